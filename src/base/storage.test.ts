@@ -69,7 +69,7 @@ describe.each([
         ['d', 1],
         ['e', () => {}],
       ]),
-    ).rejects.toThrow()
+    ).rejects.toThrow('could not be cloned')
     expect(await keyValueStore.has('d')).toBe(false)
     await keyValueStore.deleteMany(['a', 'b'])
     await keyValueStore.delete('c')

@@ -1,12 +1,12 @@
 export interface ReadableStore<State> {
-  get(): State
+  readonly get: () => State
   /** The listener runs after every change, with the state it last saw as the second argument. */
-  subscribe(listener: StoreListener<State>): () => void
+  readonly subscribe: (listener: StoreListener<State>) => () => void
 }
 
 export interface Store<State extends object> extends ReadableStore<State> {
   /** Merges the given members into the state. Equal members change nothing and tell nobody. */
-  set(change: Partial<State> | ((state: State) => Partial<State>)): void
+  readonly set: (change: Partial<State> | ((state: State) => Partial<State>)) => void
 }
 
 export type StoreListener<State> = (state: State, previous: State) => void

@@ -28,3 +28,8 @@ interface MessagePort {
   close(): void
 }
 declare const MessageChannel: { new (): { readonly port1: MessagePort; readonly port2: MessagePort } }
+/** As much of a file as shared contracts need; page, worker and Node each have the whole type. */
+interface File {
+  readonly name: string
+  readonly size: number
+}

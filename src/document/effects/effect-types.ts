@@ -1,0 +1,138 @@
+import type { EvaluatedParams } from '../evaluation/frame-types.ts'
+import type { LayerType } from '../records/layer-types.ts'
+import type { PropertyValue } from '../records/value-types.ts'
+
+/** The 32 floats of one GPU pass: `uBlock`, eight vectors in the shader. */
+export type PassUniforms = Float32Array
+
+export type EffectCategory =
+  | 'Stylize'
+  | 'Color'
+  | 'Distort'
+  | 'Transition'
+  | 'Blur & Sharpen'
+  | 'Text'
+  | 'Paths'
+  | 'Audio'
+  | 'Generate'
+  | 'Lighting'
+  | 'Time'
+  | 'Keying'
+  | 'Misc'
+  | 'Mask'
+
+export type EffectParamType =
+  | 'number'
+  | 'checkbox'
+  | 'enum'
+  | 'vec2'
+  | 'color'
+  | 'gradient'
+  | 'curve'
+  | 'text'
+  | 'path'
+  | 'mask'
+  | 'layer'
+  | 'freqBand'
+
+/** When another parameter makes this one visible; all given conditions must hold. */
+export interface ShowIf {
+  param: string
+  equals?: number
+  notEquals?: number
+  in?: readonly number[]
+  notIn?: readonly number[]
+}
+
+export interface ParamCondition {
+  param: string
+  equals: number
+}
+
+export interface EffectParamDefinition {
+  id: string
+  name: string
+  type: EffectParamType
+  default: PropertyValue
+  min?: number
+  max?: number
+  step?: number
+  /** Value change per pixel of a drag. */
+  perPixel?: number
+  integer?: boolean
+  unit?: string
+  rotation?: boolean
+  options?: readonly string[]
+  /** The stored value of each option; without it, its index. */
+  optionValues?: readonly number[]
+  showIf?: ShowIf
+  /** While it holds, the least value is minus `max`. */
+  signedIf?: ParamCondition
+  group?: string
+  /** Can't be animated. */
+  static?: boolean
+  noPointControl?: boolean
+  linkParam?: string
+  colorAlpha?: boolean
+  layerFilter?: 'path'
+  layerTypes?: readonly LayerType[]
+  /** The two colours of the slider below the field. */
+  track?: readonly [string, string]
+  aliases?: readonly string[]
+  auxOf?: string
+  ocio?: 'colorSpace' | 'lutFile' | 'display' | 'view' | 'look'
+  tooltip?: string
+}
+
+export interface SecondaryMapLayer {
+  param: string
+  gate?: ParamCondition
+  flagsSlot: number
+  availableBit: number
+}
+
+/** One GPU pass of an effect. Slots are positions in the pass's uniforms. */
+export interface EffectPass {
+  key: string
+  glsl: string
+  /** Used in float frames. */
+  hdrGlsl?: string
+  /** Packs the evaluated parameters; width and height are the buffer's. */
+  uniforms: (params: EvaluatedParams, width: number, height: number, time: number) => PassUniforms
+  layerSpace?: boolean
+  contentSpace?: boolean
+  contentCenterSlot?: number
+  needsOriginal?: boolean
+  needsLayerOriginal?: boolean
+  mapLayerParam?: string
+  mapLayerGate?: ParamCondition
+  mapLayerOptional?: boolean
+  mapDilateParam?: string
+  mapLayerPositionIndependent?: boolean
+  mapLayerRectSlot?: number
+  mapLayerTightRect?: boolean
+  mapLayerOpacitySlot?: number
+  secondaryMapLayer?: SecondaryMapLayer
+  pathPlacementParam?: string
+  pathPlacementFlagSlot?: number
+}
+
+export interface EffectDefinition {
+  id: string
+  name: string
+  category: EffectCategory
+  aliases?: readonly string[]
+  params: readonly EffectParamDefinition[]
+  passes: readonly EffectPass[]
+  paramGroups?: readonly { title: string; collapsed?: boolean }[]
+  /** Draws outside the layer's content. */
+  padded?: boolean
+  hidden?: boolean
+  timeDriven?: boolean
+  timeEffect?: boolean
+  postMotionBlur?: boolean
+  audioOnly?: boolean
+  pathOnly?: boolean
+  textOnly?: boolean
+  clipToContent?: boolean | ((params: EvaluatedParams) => boolean)
+}

@@ -1,0 +1,35 @@
+import type { Vec2 } from '../records/value-types.ts'
+
+/** Maps (x, y) to (a·x + c·y + e, b·x + d·y + f), written [a, b, c, d, e, f]. */
+export type Affine2D = readonly [a: number, b: number, c: number, d: number, e: number, f: number]
+
+/** Sixteen numbers, column by column; a product A·B applies B first. */
+export type Mat4 = ArrayLike<number>
+
+/** Nine numbers, column by column. */
+export type Mat3 = ArrayLike<number>
+
+/** [w, x, y, z], of unit length. */
+export type Quaternion = readonly [w: number, x: number, y: number, z: number]
+
+/** A composition's camera at one time. A view point v with v.z above `near` is visible. */
+export interface CameraView {
+  /** From composition space to view space, where the camera looks along +z. */
+  view: Mat4
+  /** Focal length in pixels. */
+  zoom: number
+  centerX: number
+  centerY: number
+  near: number
+  orthographic?: { distance: number; scale: number }
+}
+
+/** A filled area: polygons of rings, the outer boundary first, then its holes. */
+export type Region = RegionPolygon[]
+export type RegionPolygon = RegionRing[]
+export type RegionRing = [x: number, y: number][]
+
+export interface Line2D {
+  from: Vec2
+  to: Vec2
+}

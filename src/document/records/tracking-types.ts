@@ -1,0 +1,92 @@
+import type { AnimatedProperty } from './property-types.ts'
+import type { Vec2 } from './value-types.ts'
+
+/** A tracked position in source pixels. */
+export interface TrackSample {
+  x: number
+  y: number
+  ok: boolean
+  /** Match score, 0 to 1. */
+  c?: number
+  /** 1 when placed by hand. */
+  m?: 1
+}
+
+export interface Tracker {
+  id: string
+  name: string
+  color?: string
+  point: Vec2
+  trackSize: number
+  searchSize: Vec2
+  confidence: number
+  quality: 'low' | 'medium' | 'high'
+  /** Smoothing passes, 0 to 100. */
+  smooth?: number
+  /** By source frame number, written in decimal. */
+  samples: Record<string, TrackSample>
+  rev: number
+  samplesRev: number
+}
+
+export interface StabilizeSettings {
+  enabled: boolean
+  type: 'position' | 'position-rotation' | 'position-rotation-scale'
+  axes: 'both' | 'horizontal' | 'vertical'
+  positionTrackerId: string | null
+  rotationTrackerId: string | null
+  scaleTrackerId: string | null
+  /** A source frame. */
+  referenceFrame: number
+  strength?: AnimatedProperty<number>
+  scaleToFit?: boolean
+}
+
+export type Triple = [number, number, number]
+
+export interface SolvedCameraFrame {
+  /** Axis-angle vector of the world-to-camera rotation, in radians. */
+  rot: Triple
+  center: Triple
+  /** Pixels. */
+  focal: number
+  solved: boolean
+}
+
+export interface SolvedTrackPoint {
+  id: number
+  pos: Triple
+  error: number
+  first: number
+  last: number
+}
+
+export interface OriginPlane {
+  position: Triple
+  [field: string]: unknown
+}
+
+export interface CameraTrack {
+  startFrame: number
+  fps: number
+  size: [number, number]
+  method: string
+  turbo?: boolean
+  methodUsed: 'tripodPan' | 'mostlyFlat' | 'typical'
+  averageError: number
+  frames: SolvedCameraFrame[]
+  points: SolvedTrackPoint[]
+  origin?: OriginPlane
+}
+
+/** Point trackers or a camera solve of a video layer, never both. */
+export interface VideoTracking {
+  fps: number
+  timebase?: 'source'
+  sourceSize?: Vec2
+  trackers: Tracker[]
+  stabilize?: StabilizeSettings
+  camera?: CameraTrack
+}
+
+export type TrackerParentMode = 'position' | 'position-rotation' | 'position-rotation-scale'

@@ -1,0 +1,85 @@
+import type { Modifier, ModifierKind, AnimatedProperty } from './property-types.ts'
+import type { Layer, ShapeProps } from './layer-types.ts'
+import type { Color, PathValue, Vec2, Vec3 } from './value-types.ts'
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null
+}
+
+export function isVec2(value: unknown): value is Vec2 {
+  return isRecord(value) && 'x' in value && 'y' in value && !('r' in value) && typeof value['z'] !== 'number'
+}
+
+export function isVec3(value: unknown): value is Vec3 {
+  return isRecord(value) && 'x' in value && 'y' in value && !('r' in value) && typeof value['z'] === 'number'
+}
+
+export function isColor(value: unknown): value is Color {
+  return isRecord(value) && 'r' in value && 'g' in value && 'b' in value
+}
+
+export function isPathValue(value: unknown): value is PathValue {
+  return isRecord(value) && 'vertices' in value && 'closed' in value
+}
+
+export function isShapeLike(layer: Layer): boolean {
+  return shapePropsOf(layer) !== null
+}
+
+export function isConnectorOrHull(layer: Layer): boolean {
+  return layer.props.type === 'connector' || layer.props.type === 'convexHull'
+}
+
+export function shapePropsOf(layer: Layer): ShapeProps | null {
+  const { props } = layer
+  return props.type === 'shape' || props.type === 'connector' || props.type === 'convexHull' ? props.shape : null
+}
+
+const ADJUSTABLE_TYPES = new Set(['shape', 'connector', 'convexHull', 'precomp', 'image', 'video', 'text'])
+
+/** Whether the layer offers an adjustment switch. */
+export function canBeAdjustmentLayer(layer: Layer): boolean {
+  return !layer.isNull && ADJUSTABLE_TYPES.has(layer.type)
+}
+
+/** Whether the layer's effects change what lies below it. */
+export function actsAsAdjustmentLayer(layer: Layer): boolean {
+  if (!layer.adjustment) return false
+  return (
+    isConnectorOrHull(layer) ||
+    layer.type === 'camera' ||
+    (layer.threeD === true && layer.type !== 'audio') ||
+    !layer.parentEffectsToTransform
+  )
+}
+
+/** A layer created as an adjustment layer, whose switch can't be turned off. */
+export function isBornAdjustment(layer: Layer): boolean {
+  return layer.bornAdjustment ?? layer.adjustment ?? false
+}
+
+export function isSingleInstanceModifierKind(kind: ModifierKind): boolean {
+  return kind === 'wiggle' || kind === 'time' || kind === 'parent' || kind === 'formula'
+}
+
+/** Of these kinds, a property carries at most one in all. */
+export function isExclusiveModifierKind(kind: ModifierKind): boolean {
+  return kind === 'loop' || kind === 'bounce' || kind === 'overshoot' || kind === 'audio'
+}
+
+const NO_MODIFIERS: Modifier[] = []
+
+export function enabledModifiers(property: AnimatedProperty): Modifier[] {
+  const { modifiers } = property
+  if (!modifiers) return NO_MODIFIERS
+  return modifiers.every((modifier) => modifier.enabled !== false)
+    ? modifiers
+    : modifiers.filter((modifier) => modifier.enabled !== false)
+}
+
+/** Keeps the frame drop, which steps the finished value, at the end. Changes the list in place. */
+export function moveFramedropLast(modifiers: Modifier[]): void {
+  const index = modifiers.findIndex((modifier) => modifier.type === 'framedrop')
+  if (index < 0 || index === modifiers.length - 1) return
+  modifiers.push(...modifiers.splice(index, 1))
+}

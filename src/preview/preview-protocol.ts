@@ -1,0 +1,161 @@
+import type { Project, SequenceInfo, WorkArea } from '../document/records/document-types.ts'
+import type { Vec2 } from '../document/records/value-types.ts'
+import type { FloatImage, FrameFlowOptions } from '../render/compositor/engine/video-source-types.ts'
+import type { StructuralPatch } from './structural-patch-types.ts'
+
+// Everything that the editor page and its preview worker say to each other. Messages are handled in order;
+// records are copied, what is marked as transferred belongs to the other side from then on.
+
+export interface RenderRequest {
+  /** Grows with every render of a client, from 1. */
+  id: number
+  /** Whole, when the worker has no copy; else the patch, or neither when nothing changed. */
+  project?: Project
+  projectPatch?: StructuralPatch
+  time: number
+  /** Scale of the composition's size. */
+  resolution: number
+  /** False only fills the cache; absent means true. */
+  present?: boolean
+  /** The resolution that the user chose: frames of one such value are cached. */
+  cacheResolution: number
+  /** Bytes. */
+  budget: number
+  diskBudget: number
+  cacheReadable?: boolean
+  cacheEligible?: boolean
+  opticalFlowCacheOnly?: boolean
+  liveMeshWanted?: boolean
+  workArea?: WorkArea
+  selection: { layerId: string; start: number; end: number } | null
+}
+
+/** A deformed mesh, for the overlay of the puppet tool. */
+export type OverlayMesh = { vertices: Float32Array; triangles: Uint16Array | Uint32Array; [member: string]: unknown }
+
+export interface FrameReport {
+  id: number
+  /** Some media were not ready: the picture will change. */
+  incomplete: boolean
+  /** Incomplete, so the picture before was kept. */
+  held: boolean
+  /** Always null; "render-cost" follows. */
+  renderMs: null
+  gpuPending: boolean
+  cached: boolean
+  meshes?: [layerId: string, mesh: OverlayMesh][]
+}
+
+/** `from` and `to` are frames, both included. */
+export type CacheCommand =
+  | { kind: 'budget'; bytes: number }
+  | { kind: 'purge' }
+  | { kind: 'invalidate'; compId: string; from: number; to: number }
+
+export type FrameRange = [from: number, to: number]
+
+export interface CacheState {
+  /** By composition id, ascending. */
+  ranges: Record<string, FrameRange[]>
+  bytes: number
+  budget: number
+  diskRanges: Record<string, FrameRange[]>
+  diskBytes: number
+  diskBudget: number
+  /** Of the last "cache" message that was applied. */
+  revision: number
+}
+
+export type AnalysisRequest =
+  | { kind: 'pcm'; url: string }
+  | { kind: 'envelope'; url: string; low: number; high: number }
+
+export type MediaRequest =
+  | {
+      kind: 'video'
+      key: string
+      url: string
+      time: number
+      flow?: FrameFlowOptions
+      sequence?: SequenceInfo
+      reuseSequence?: boolean
+      stamp?: number
+    }
+  | { kind: 'svg'; blob: Blob; hiRes: boolean }
+  | { kind: 'analysis'; request: AnalysisRequest }
+
+export type MediaResult =
+  | {
+      kind: 'video'
+      /** Transferred. */
+      frame: VideoFrame | ImageBitmap | null
+      stamp: number | null
+      hdr?: FloatImage
+      incomplete: boolean
+      unchanged: boolean
+    }
+  | { kind: 'svg'; canvas: ImageBitmap; width: number; height: number }
+  | { kind: 'analysis'; data: { pcm: Float32Array; [member: string]: unknown } }
+
+export interface AlphaSnapshot {
+  /** 0 to 1, by rows from the top. */
+  alpha: Float32Array
+  width: number
+  height: number
+  /** Pixels for each composition pixel. */
+  scale: number
+}
+
+export interface FontAxisRange {
+  tag: string
+  min: number
+  max: number
+  [member: string]: unknown
+}
+
+export type PreviewWorkerCall =
+  | { type: 'init'; canvas: OffscreenCanvas }
+  | { type: 'visibility'; active: boolean; throughId: number }
+  | { type: 'font'; family: string; buffer: ArrayBuffer; axes: FontAxisRange[]; continuous: boolean }
+  | { type: 'cache'; revision: number; command: CacheCommand }
+  | {
+      type: 'cached-frame'
+      id: number
+      compId: string
+      frame: number
+      width: number
+      height: number
+      revision: number
+    }
+  | { type: 'evict'; assetId: string }
+  | { type: 'release'; keepAssetIds: string[] }
+  | ({ type: 'sample'; id: number; project: Project; time: number; resolution: number } & Vec2)
+  | { type: 'alpha'; id: number; project: Project; time: number; layerId: string; compId?: string }
+  | ({ type: 'render' } & RenderRequest)
+  | { type: 'media-result'; id: number; result?: MediaResult; error?: string }
+  | { type: 'ping'; id: number }
+
+export interface ParticleStatus {
+  state: 'calculating' | 'waiting' | 'ready' | 'error'
+  progress: number
+  count: number
+  limited: boolean
+  error?: string
+}
+
+export type PreviewWorkerReport =
+  | { type: 'ready' }
+  | ({ type: 'frame' } & FrameReport)
+  | { type: 'frame-cancelled'; id: number }
+  | { type: 'frame-failed'; id: number; message: string }
+  | { type: 'render-cost'; id: number; renderMs: number }
+  | { type: 'cache-state'; cache: CacheState }
+  | { type: 'particle-status'; statuses: [key: string, status: ParticleStatus][] }
+  | { type: 'media'; id: number; request: MediaRequest }
+  | { type: 'invalidate' }
+  | { type: 'cached-frame-result'; id: number; pixels: Uint8Array | null }
+  | { type: 'sample-result'; id: number; color: { r: number; g: number; b: number } | null }
+  | { type: 'alpha-result'; id: number; snapshot: AlphaSnapshot | null }
+  | { type: 'pong'; id: number }
+  /** Final: the worker has stopped. */
+  | { type: 'error'; message: string; reason: 'context-lost' | 'crash' | 'unsupported'; cacheBytes: number }

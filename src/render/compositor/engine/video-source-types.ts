@@ -1,0 +1,46 @@
+import type { SequenceInfo } from '../../../document/records/document-types.ts'
+
+/** What can be uploaded to a texture: the page has elements and canvases, a worker frames and bitmaps. */
+export type DrawableSource = VideoFrame | ImageBitmap | HTMLVideoElement | HTMLCanvasElement | OffscreenCanvas
+
+/** A decoded image in linear floats, RGBA. */
+export interface FloatImage {
+  width: number
+  height: number
+  data: Float32Array
+}
+
+export interface FrameFlowOptions {
+  enabled: boolean
+  /** Longest side of the analysed frames, in pixels. */
+  resolution?: number
+  engine: 'rife' | 'fast' | 'blend'
+  mode: 'scrub' | 'export'
+  /** Only results that were computed before. */
+  cacheOnly?: boolean
+  /** Why this source can't be interpolated. */
+  unsupported?: string
+}
+
+/**
+ * Decoded frames by source key: an asset id, or an asset id followed by "::" and a suffix where one asset
+ * is needed at several times.
+ */
+export interface VideoSourceManager {
+  /** The frame at a time of the medium, or null when it was dropped meanwhile. Seeks of one key run in order. */
+  seekExact(
+    key: string,
+    objectUrl: string,
+    mediaTime: number,
+    sequence?: SequenceInfo,
+    flow?: FrameFlowOptions,
+  ): Promise<DrawableSource | null>
+  get(key: string): DrawableSource | null
+  isFrameIncomplete(key: string): boolean
+  /** Changes whenever the presented frame changes; null when unknown. */
+  frameStampOf(key: string): number | null
+  hdrFrameOf(key: string): FloatImage | null
+  assetIds(): string[]
+  evict(assetId: string): void
+  destroy(): void
+}

@@ -1,6 +1,6 @@
 import type { Modifier, ModifierKind, AnimatedProperty } from './property-types.ts'
 import type { Layer, ShapeProps } from './layer-types.ts'
-import type { Color, PathValue, Vec2, Vec3 } from './value-types.ts'
+import type { Color, Paint, PathValue, Vec2, Vec3 } from './value-types.ts'
 
 function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null
@@ -20,6 +20,11 @@ export function isColor(value: unknown): value is Color {
 
 export function isPathValue(value: unknown): value is PathValue {
   return isRecord(value) && 'vertices' in value && 'closed' in value
+}
+
+/** Solid and absent paints are not; a path gradient runs along the stroke. */
+export function isGradientPaint(paint: Paint | undefined): boolean {
+  return paint?.type === 'linear' || paint?.type === 'radial' || paint?.type === 'path'
 }
 
 export function isShapeLike(layer: Layer): boolean {

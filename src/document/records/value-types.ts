@@ -30,15 +30,16 @@ export interface PathVertex {
   out: Vec2
 }
 
-export interface Subpath {
+/** One run of a path: vertices joined by bezier segments. */
+export interface Contour {
   closed: boolean
   vertices: PathVertex[]
 }
 
 export type FillRule = 'nonzero' | 'evenodd'
 
-export interface PathValue extends Subpath {
-  subpaths?: Subpath[]
+export interface PathValue extends Contour {
+  subpaths?: Contour[]
   fillRule?: FillRule
 }
 

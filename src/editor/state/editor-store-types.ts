@@ -146,15 +146,8 @@ export interface EditorStoreState {
  * the store then replaces what changed, and all above it, and leaves every other record as it is.
  */
 export interface EditorStoreContract<State extends EditorStoreState = EditorStoreState> {
-  getState(): State
-  setState(change: Partial<State> | ((draft: State) => void)): void
-  subscribe(listener: (state: State, previous: State) => void): () => void
-  getInitialState(): State
-}
-
-/** Groups all changes until the outermost end into one undo step. */
-export interface UndoBatches {
-  beginUndoBatch(): void
-  endUndoBatch(): void
-  runInUndoBatch<Result>(change: () => Result): Result
+  readonly getState: () => State
+  readonly setState: (change: Partial<State> | ((draft: State) => void)) => void
+  readonly subscribe: (listener: (state: State, previous: State) => void) => () => void
+  readonly getInitialState: () => State
 }

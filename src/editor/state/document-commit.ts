@@ -1,0 +1,68 @@
+import type { Composition } from '../../document/records/document-types.ts'
+import type { EditorStoreState } from './editor-store-types.ts'
+import { applyUpdater, getState, setState } from './store-state.ts'
+import { isSameDocument, recordUndoSnapshot } from './undo-history.ts'
+
+/**
+ * Makes the changed state the next one: each composition keeps one camera, on top and over its whole length,
+ * and the document's version grows.
+ */
+function commitDocChange(before: EditorStoreState, changed: EditorStoreState): EditorStoreState {
+  const known = new Set(before.project.compositions)
+  const compositions = changed.project.compositions.map((comp) => (known.has(comp) ? comp : withOneCamera(comp)))
+  const isNormal = compositions.every((comp, index) => comp === changed.project.compositions[index])
+  const project = isNormal ? changed.project : { ...changed.project, compositions }
+  return { ...changed, project, docVersion: before.docVersion + 1 }
+}
+
+function withOneCamera(comp: Composition): Composition {
+  const camera = comp.layers.find((layer) => layer.type === 'camera')
+  if (!camera) return comp
+  const removed = new Set(
+    comp.layers.filter((layer) => layer.type === 'camera' && layer !== camera).map(({ id }) => id),
+  )
+  const isNormal = comp.layers[0] === camera && camera.inPoint === 0 && camera.outPoint === comp.duration
+  if (isNormal && removed.size === 0) return comp
+  const kept = comp.layers.filter((layer) => layer !== camera && !removed.has(layer.id))
+  return {
+    ...comp,
+    layers: [{ ...camera, inPoint: 0, outPoint: comp.duration }, ...kept].map((layer) => {
+      const hasLostParent = layer.parentId !== null && removed.has(layer.parentId)
+      const hasLostMatte = layer.matteLayerId != null && removed.has(layer.matteLayerId)
+      if (!hasLostParent && !hasLostMatte) return layer
+      return {
+        ...layer,
+        ...(hasLostParent && { parentId: layer.id === camera.id ? null : camera.id }),
+        ...(hasLostMatte && { matteLayerId: null }),
+      }
+    }),
+  }
+}
+
+function applyAndCommit<Result>(updater: (draft: EditorStoreState) => Result, isUndoable: boolean): Result {
+  const before = getState()
+  let result: Result | undefined
+  const changed = applyUpdater(before, (draft) => {
+    result = updater(draft)
+  })
+  if (isSameDocument(before, changed)) setState(changed)
+  else {
+    if (isUndoable) recordUndoSnapshot(before)
+    setState(commitDocChange(before, changed))
+  }
+  return result as Result
+}
+
+/**
+ * How every action changes the document. The updater gets a working copy of the state and changes its records in
+ * place; all others stay the same objects. An undo step is recorded only when something changed, and when it
+ * throws, nothing happened. Answers what the updater answers: an id or a flag, never a record of the working copy.
+ */
+export function changeDocument<Result = void>(updater: (draft: EditorStoreState) => Result): Result {
+  return applyAndCommit(updater, true)
+}
+
+/** For changes that undo leaves alone or takes back with another step. */
+export function changeDocumentWithoutUndo<Result = void>(updater: (draft: EditorStoreState) => Result): Result {
+  return applyAndCommit(updater, false)
+}

@@ -1,0 +1,32 @@
+import { historyActions } from './actions/history.ts'
+
+// How to add a family of actions: one file in actions/ exports an interface and the object that implements it,
+//
+//   export interface MarkerActions { addMarker: (target: MarkerTarget, time: number) => string }
+//   export const markerActions: MarkerActions = { addMarker }
+//
+// and gets one line in the list below, in alphabetical order. Its functions read with `getState` of store-state.ts
+// and change the document with `changeDocument` of document-commit.ts, everything else with `setState`. A family that
+// needs an action of another one imports that function from its file.
+const families = [
+  // One a line, so that parallel work merges.
+  historyActions,
+] as const
+
+type Joined<Members> = (Members extends unknown ? (member: Members) => void : never) extends (all: infer All) => void
+  ? All
+  : never
+
+export type EditorActions = Joined<(typeof families)[number]>
+
+function joinFamilies(): EditorActions {
+  const joined = {}
+  for (const family of families) {
+    const twice = Object.keys(family).find((name) => Object.hasOwn(joined, name))
+    if (twice) throw new Error(`Two families of actions have a ${twice}`)
+    Object.assign(joined, family)
+  }
+  return joined as EditorActions
+}
+
+export const editorActions = joinFamilies()

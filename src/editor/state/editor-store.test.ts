@@ -1,0 +1,81 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { createLayer } from '../../document/records/layer-factory.ts'
+import { changeDocument } from './document-commit.ts'
+import { editorStore } from './editor-store.ts'
+import { clearHistory, runInUndoBatch } from './undo-history.ts'
+
+const { undo, redo } = editorStore.getState()
+const nameOfLayer = (index: number) => editorStore.getState().project.compositions[0]?.layers[index]?.name
+
+function rename(index: number, name: string) {
+  changeDocument(({ project }) => {
+    const layer = project.compositions[0]?.layers[index]
+    if (layer) layer.name = name
+  })
+}
+
+beforeEach(() => {
+  editorStore.setState(editorStore.getInitialState())
+  changeDocument(({ project }) => {
+    const comp = project.compositions[0]
+    comp?.layers.push(createLayer('solid', comp, { name: 'A' }), createLayer('solid', comp, { name: 'B' }))
+  })
+  clearHistory()
+})
+
+describe('a change of the document', () => {
+  it('replaces the changed record and those above it, and no other', () => {
+    const before = editorStore.getState().project
+    rename(1, 'C')
+    const after = editorStore.getState().project
+    expect(after.compositions[0]?.layers[0]).toBe(before.compositions[0]?.layers[0])
+    expect(after.compositions[0]?.layers[1]?.transform).toBe(before.compositions[0]?.layers[1]?.transform)
+    expect(after.assets).toBe(before.assets)
+    expect(before.compositions[0]?.layers[1]?.name).toBe('B')
+  })
+
+  it('that changes nothing, or throws, leaves state, listeners and history alone', () => {
+    rename(0, 'C')
+    undo()
+    const before = editorStore.getState()
+    const listener = vi.fn<() => void>()
+    const stop = editorStore.subscribe(listener)
+    rename(0, 'A')
+    expect(() =>
+      changeDocument((draft) => {
+        draft.project.name = 'Half done'
+        throw new Error('stop')
+      }),
+    ).toThrow('stop')
+    expect(editorStore.getState()).toBe(before)
+    expect(listener).not.toHaveBeenCalled()
+    stop()
+    redo()
+    expect(nameOfLayer(0)).toBe('C')
+  })
+})
+
+describe('undo', () => {
+  it('takes back a batch, also a nested one, as one step', () => {
+    const before = editorStore.getState().project
+    rename(0, 'C')
+    runInUndoBatch(() => {
+      rename(0, 'D')
+      runInUndoBatch(() => rename(1, 'E'))
+      rename(0, 'F')
+    })
+    undo()
+    expect([nameOfLayer(0), nameOfLayer(1)]).toEqual(['C', 'B'])
+    undo()
+    expect(editorStore.getState().project).toBe(before)
+    redo()
+    redo()
+    expect([nameOfLayer(0), nameOfLayer(1)]).toEqual(['F', 'E'])
+  })
+
+  it('reaches back 60 steps', () => {
+    for (let step = 0; step < 61; step++) rename(0, `Step ${step}`)
+    for (let step = 0; step < 70; step++) undo()
+    expect(nameOfLayer(0)).toBe('Step 0')
+  })
+})

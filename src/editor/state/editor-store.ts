@@ -1,0 +1,16 @@
+import { editorActions, type EditorActions } from './editor-actions.ts'
+import type { EditorStoreContract, EditorStoreState } from './editor-store-types.ts'
+import { getState, setState, subscribe } from './store-state.ts'
+
+export type EditorState = EditorStoreState & EditorActions
+
+setState(editorActions as Partial<EditorState>)
+const initialState = getState() as EditorState
+
+/** The editor's one store. Its actions are members of the state: `editorStore.getState().undo()`. */
+export const editorStore: EditorStoreContract<EditorState> = {
+  getState: getState as EditorStoreContract<EditorState>['getState'],
+  setState: setState as EditorStoreContract<EditorState>['setState'],
+  subscribe: subscribe as EditorStoreContract<EditorState>['subscribe'],
+  getInitialState: () => initialState,
+}

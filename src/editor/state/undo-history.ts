@@ -1,0 +1,85 @@
+import { batchChanges } from '../../base/observable-store.ts'
+import type { EditorStoreState } from './editor-store-types.ts'
+
+/** The document before a step: references to its records, which never change, so a step costs nothing. */
+export type UndoSnapshot = Pick<EditorStoreState, 'project' | 'workAreas'>
+
+const MAX_UNDO_STEPS = 60
+
+const undoStack: UndoSnapshot[] = []
+const redoStack: UndoSnapshot[] = []
+let batchDepth = 0
+let isBatchRecorded = false
+let isSuppressed = false
+
+export function isRecordingSuppressed(): boolean {
+  return isSuppressed
+}
+
+/** Changes made in `change` add no undo steps. */
+export function withoutRecording<Result>(change: () => Result): Result {
+  const wasSuppressed = isSuppressed
+  isSuppressed = true
+  try {
+    return change()
+  } finally {
+    isSuppressed = wasSuppressed
+  }
+}
+
+function push(stack: UndoSnapshot[], { project, workAreas }: UndoSnapshot) {
+  stack.push({ project, workAreas })
+  if (stack.length > MAX_UNDO_STEPS) stack.shift()
+}
+
+/** Adds an undo step that leads back to `before`. In a batch only the first one counts. */
+export function recordUndoSnapshot(before: UndoSnapshot): void {
+  if (isSuppressed || isBatchRecorded) return
+  push(undoStack, before)
+  redoStack.length = 0
+  isBatchRecorded = batchDepth > 0
+}
+
+export function isSameDocument(a: UndoSnapshot, b: UndoSnapshot): boolean {
+  return a.project === b.project && a.workAreas === b.workAreas
+}
+
+/** Takes the newest step that differs from the present document, and keeps the present one for the way back. */
+export function takeHistoryStep(direction: 'undo' | 'redo', present: UndoSnapshot): UndoSnapshot | null {
+  const [from, to] = direction === 'undo' ? [undoStack, redoStack] : [redoStack, undoStack]
+  let step = from.pop()
+  while (step && isSameDocument(step, present)) step = from.pop()
+  if (!step) return null
+  push(to, present)
+  isBatchRecorded = false
+  return step
+}
+
+export function clearHistory(): void {
+  undoStack.length = 0
+  redoStack.length = 0
+  batchDepth = 0
+  isBatchRecorded = false
+}
+
+/** Everything up to the matching `endUndoBatch` is one undo step, such as all moves of a drag. */
+export function beginUndoBatch(): void {
+  batchDepth++
+  if (batchDepth === 1) isBatchRecorded = false
+}
+
+export function endUndoBatch(): void {
+  if (batchDepth === 0) return
+  batchDepth--
+  if (batchDepth === 0) isBatchRecorded = false
+}
+
+/** One undo step, and one notice to all listeners, for everything that `change` does. */
+export function runInUndoBatch<Result>(change: () => Result): Result {
+  beginUndoBatch()
+  try {
+    return batchChanges(change)
+  } finally {
+    endUndoBatch()
+  }
+}

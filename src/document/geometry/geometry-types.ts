@@ -3,11 +3,15 @@ import type { Vec2 } from '../records/value-types.ts'
 /** Maps (x, y) to (a·x + c·y + e, b·x + d·y + f), written [a, b, c, d, e, f]. */
 export type Affine2D = readonly [a: number, b: number, c: number, d: number, e: number, f: number]
 
-/** Sixteen numbers, column by column; a product A·B applies B first. */
-export type Mat4 = ArrayLike<number>
+/** Sixteen numbers, column by column: the translation is at 12, 13 and 14. A product A·B applies B first. */
+// prettier-ignore
+export type Mat4 = readonly [
+  number, number, number, number, number, number, number, number,
+  number, number, number, number, number, number, number, number,
+]
 
 /** Nine numbers, column by column. */
-export type Mat3 = ArrayLike<number>
+export type Mat3 = readonly [number, number, number, number, number, number, number, number, number]
 
 /** [w, x, y, z], of unit length. */
 export type Quaternion = readonly [w: number, x: number, y: number, z: number]

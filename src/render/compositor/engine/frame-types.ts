@@ -1,12 +1,21 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
 
 /** The formats of render targets; float frames use rgba32f. */
 export type TargetFormat = 'rgba8' | 'rgba16f' | 'rgba32f'
 
 /** One colour texture with its framebuffer. Holds straight alpha. */
 export interface RenderTarget {
-  texture: WebGLTexture
-  fbo: WebGLFramebuffer
+  readonly texture: WebGLTexture
+  /** For drawing without `pass`: reading it counts as drawing everywhere. */
+  readonly fbo: WebGLFramebuffer
+  readonly width: number
+  readonly height: number
+  /**
+   * The whole pixels outside of which everything is transparent; null while nothing is drawn. Passes widen it.
+   * Whoever knows that less is covered may narrow it, so that later passes have less to do.
+   */
+  drawn: Rect | null
 }
 
 /** A framebuffer that somebody else owns, such as the canvas (null). */
@@ -18,12 +27,15 @@ export interface OutsideTarget {
 }
 
 export interface PassOptions {
+  /** Size of the viewport; a render target's own size by default. */
   width?: number
   height?: number
   flipY?: boolean
+  /** Whole pixels of the target to draw; all others keep what they hold. Null draws nothing. */
+  region?: Rect | null
 }
 
-/** Draws one program over a whole target. Up to three inputs are bound to uTex0, uTex1 and uTex2. */
+/** Draws one program over a target. Up to three inputs are bound to uTex0, uTex1 and uTex2. */
 export type RunPass = (
   target: RenderTarget | OutsideTarget | null,
   key: string,

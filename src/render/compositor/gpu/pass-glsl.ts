@@ -1,0 +1,40 @@
+// Starts every fragment shader, after its version line: precision and the uniform block with its names.
+export const UBLOCK_PRELUDE_GLSL = `precision highp float;
+precision highp sampler2D;
+uniform vec4 uBlock[8];
+#define U_M0 uBlock[0]
+#define U_M1 uBlock[1]
+#define U_SIZE uBlock[2]
+#define U_COLOR1 uBlock[3]
+#define U_COLOR2 uBlock[4]
+#define U_PARAMS0 uBlock[5]
+#define U_PARAMS1 uBlock[6]
+#define U_PARAMS2 uBlock[7]
+`
+
+/** toLocal: a buffer position in layer pixels; slots 0 to 5 hold the inverse of the layer's buffer matrix. */
+export const TO_LOCAL_GLSL = `vec2 toLocal(vec2 p) {
+  return vec2(U_M0.x * p.x + U_M0.z * p.y + U_M1.x, U_M0.y * p.x + U_M0.w * p.y + U_M1.y);
+}
+`
+
+/** fromLocal: the way back; far outside when there is none. */
+export const FROM_LOCAL_GLSL = `vec2 fromLocal(vec2 q) {
+  vec2 r = q - U_M1.xy;
+  float det = U_M0.x * U_M0.w - U_M0.z * U_M0.y;
+  if (abs(det) < 1e-12) return vec2(-1e6);
+  return vec2(U_M0.w * r.x - U_M0.z * r.y, U_M0.x * r.y - U_M0.y * r.x) / det;
+}
+`
+
+/** Averages and stacks work on premultiplied colour; buffers hold straight alpha. */
+export const ALPHA_GLSL = `vec4 premultiplied(vec4 c) { return vec4(c.rgb * c.a, c.a); }
+vec4 straight(vec4 c) { return c.a > 0.0 ? vec4(c.rgb / c.a, c.a) : vec4(0.0); }
+`
+
+/** One triangle over the whole viewport, without any vertex data. */
+export const VERTEX_GLSL = `#version 300 es
+void main() {
+  gl_Position = vec4(float(gl_VertexID & 1) * 4.0 - 1.0, float(gl_VertexID >> 1) * 4.0 - 1.0, 0.0, 1.0);
+}
+`

@@ -1,0 +1,43 @@
+import type { Rect } from '../../../document/records/value-types.ts'
+
+// Rectangles of whole pixels. Null is the empty one.
+
+export function unitePixels(a: Rect | null, b: Rect | null): Rect | null {
+  if (!a) return b
+  if (!b) return a
+  const x = Math.min(a.x, b.x)
+  const y = Math.min(a.y, b.y)
+  return { x, y, w: Math.max(a.x + a.w, b.x + b.w) - x, h: Math.max(a.y + a.h, b.y + b.h) - y }
+}
+
+export function intersectPixels(a: Rect | null, b: Rect | null): Rect | null {
+  if (!a || !b) return null
+  const x = Math.max(a.x, b.x)
+  const y = Math.max(a.y, b.y)
+  const w = Math.min(a.x + a.w, b.x + b.w) - x
+  const h = Math.min(a.y + a.h, b.y + b.h) - y
+  return w > 0 && h > 0 ? { x, y, w, h } : null
+}
+
+export function containsPixels(outer: Rect | null, inner: Rect | null): boolean {
+  if (!inner) return true
+  if (!outer) return false
+  return (
+    inner.x >= outer.x &&
+    inner.y >= outer.y &&
+    inner.x + inner.w <= outer.x + outer.w &&
+    inner.y + inner.h <= outer.y + outer.h
+  )
+}
+
+/** The whole pixels that a rectangle of any numbers touches, grown by a margin and cut to width × height. */
+export function touchedPixels(rect: Rect, width: number, height: number, margin = 0): Rect | null {
+  // Not a number and infinite edges count as "as far as there is".
+  const edge = (value: number, otherwise: number, size: number) =>
+    Number.isNaN(value) ? otherwise : Math.min(size, Math.max(0, value))
+  const left = edge(Math.floor(rect.x - margin), 0, width)
+  const top = edge(Math.floor(rect.y - margin), 0, height)
+  const right = edge(Math.ceil(rect.x + rect.w + margin), width, width)
+  const bottom = edge(Math.ceil(rect.y + rect.h + margin), height, height)
+  return right > left && bottom > top ? { x: left, y: top, w: right - left, h: bottom - top } : null
+}

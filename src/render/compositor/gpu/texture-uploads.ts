@@ -1,0 +1,61 @@
+import type { DrawableSource } from '../engine/video-source-types.ts'
+import { requireFloatTargets } from './gpu-context.ts'
+import { accountAllocation } from './render-target.ts'
+
+export type UploadSource = DrawableSource | HTMLImageElement | ImageData
+
+/** Fills the texture with an image, by default with premultiplied colour. */
+export function uploadImageTexture(
+  gl: WebGL2RenderingContext,
+  texture: WebGLTexture,
+  source: UploadSource,
+  premultiply = true,
+): void {
+  const { width, height } = sourceSize(source)
+  accountAllocation(gl, width * height * 4, false)
+  gl.bindTexture(gl.TEXTURE_2D, texture)
+  gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, premultiply)
+  gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, gl.RGBA, gl.UNSIGNED_BYTE, source)
+  gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false)
+}
+
+/** The size in pixels, whatever kind of source it is. */
+export function sourceSize(source: UploadSource): { width: number; height: number } {
+  const sizes = source as unknown as Record<string, number | undefined>
+  const first = (...names: string[]) => names.map((name) => sizes[name]).find((size) => size) ?? 0
+  return {
+    width: first('videoWidth', 'displayWidth', 'naturalWidth', 'width'),
+    height: first('videoHeight', 'displayHeight', 'naturalHeight', 'height'),
+  }
+}
+
+/** Keeps only the canvas's alpha, one byte a pixel. */
+export function uploadAlphaTexture(
+  gl: WebGL2RenderingContext,
+  texture: WebGLTexture,
+  canvas: HTMLCanvasElement | OffscreenCanvas,
+): void {
+  accountAllocation(gl, canvas.width * canvas.height, false)
+  gl.bindTexture(gl.TEXTURE_2D, texture)
+  gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false)
+  gl.texImage2D(gl.TEXTURE_2D, 0, gl.ALPHA, gl.ALPHA, gl.UNSIGNED_BYTE, canvas)
+}
+
+/** Fills the texture with 32-bit floats, RGBA. */
+export function uploadFloatTexture(
+  gl: WebGL2RenderingContext,
+  texture: WebGLTexture,
+  width: number,
+  height: number,
+  data: Float32Array,
+): void {
+  requireFloatTargets(gl)
+  if (Math.max(width, height) > (gl.getParameter(gl.MAX_TEXTURE_SIZE) as number)) {
+    throw new Error("EXR exceeds this GPU's maximum texture size.")
+  }
+  accountAllocation(gl, width * height * 16, false)
+  gl.bindTexture(gl.TEXTURE_2D, texture)
+  gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false)
+  gl.pixelStorei(gl.UNPACK_FLIP_Y_WEBGL, false)
+  gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA32F, width, height, 0, gl.RGBA, gl.FLOAT, data)
+}

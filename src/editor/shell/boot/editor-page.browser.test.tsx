@@ -1,0 +1,55 @@
+import { createRoot, type Root } from 'react-dom/client'
+import { afterEach, expect, it, vi } from 'vitest'
+import '../../kit/theme/interface.css'
+import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
+import { withTimeout } from './boot-sequence.ts'
+import { EditorPage } from './editor-page.tsx'
+import { StartErrorBoundary } from './start-error-boundary.tsx'
+
+const fake = createFakeDesktopBridge()
+const told = () => fake.calls.map(({ member }) => member)
+let root: Root | undefined
+
+function mount(page: React.ReactNode) {
+  globalThis.quorvel = fake.bridge
+  const host = document.createElement('div')
+  host.id = 'root'
+  document.body.replaceChildren(host)
+  root = createRoot(host, { onCaughtError: () => {} })
+  root.render(page)
+}
+
+afterEach(() => {
+  root?.unmount()
+  document.body.replaceChildren()
+  globalThis.quorvel = undefined
+})
+
+it('fills the window with title bar, workspace and status bar, and has the host show it', async () => {
+  mount(<EditorPage />)
+  await vi.waitFor(() => expect(told()).toContain('bootDone'))
+  expect(told().filter((member) => member === 'rendererReady')).toHaveLength(1)
+  const heights = ['header', 'main', 'footer'].map((name) => document.querySelector<HTMLElement>(name)!.offsetHeight)
+  expect(heights).toEqual([48, innerHeight - 72, 24])
+})
+
+it('shows why the editor failed, in a visible window', async () => {
+  const before = told().length
+  const Broken = () => {
+    throw new Error('The layout is damaged.')
+  }
+  mount(
+    <StartErrorBoundary>
+      <Broken />
+    </StartErrorBoundary>,
+  )
+  await vi.waitFor(() => expect(document.body.textContent).toContain('The layout is damaged.'))
+  expect(told().slice(before)).toContain('bootDone')
+})
+
+it('gives up waiting when the budget runs out', async () => {
+  await expect(withTimeout(new Promise(() => {}), 'font loading', 5)).rejects.toThrow(
+    '[boot] font loading exceeded its 5ms budget',
+  )
+  await expect(withTimeout(Promise.resolve(1), 'font loading', 5)).resolves.toBe(1)
+})

@@ -1,4 +1,5 @@
 import { generateId } from '../../base/ids.ts'
+import { themeTokenRgb } from '../colour/theme-tokens.ts'
 import type { Asset, Composition, Project } from './document-types.ts'
 import type {
   CameraProps,
@@ -320,9 +321,9 @@ export type NewCompositionSettings = Partial<
   Pick<Composition, 'name' | 'width' | 'height' | 'fps' | 'duration' | 'bgColor' | 'motionBlur'>
 >
 
-/** Without a page there is no theme to take the panel's colour from. */
+/** The colour of the interface's panels, so that an empty composition lies quietly in its viewport. */
 export function defaultBackgroundColor(): Color {
-  return { r: 0.047, g: 0.047, b: 0.047, a: 1 }
+  return { ...themeTokenRgb('--panel'), a: 1 }
 }
 
 export function createComposition(settings: NewCompositionSettings = {}): Composition {

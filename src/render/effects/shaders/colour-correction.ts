@@ -1,0 +1,5 @@
+import type { EffectPassTable } from './pass-conventions.ts'
+
+export const COLOUR_CORRECTION_PASSES: EffectPassTable = {
+  'color-correction': [],
+}

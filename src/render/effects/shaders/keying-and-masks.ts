@@ -1,0 +1,8 @@
+import type { EffectPassTable } from './pass-conventions.ts'
+
+export const KEYING_AND_MASK_PASSES: EffectPassTable = {
+  'chroma-key': [],
+  'linear-color-key': [],
+  'alpha-offset': [],
+  stencil: [],
+}

@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react'
-import { createComposition } from '../../../document/records/layer-factory.ts'
+import { useEffect } from 'react'
+import { useEditor } from '../../kit/use-editor.ts'
+import { getActiveComp } from '../../state/document-lookups.ts'
 import { CompositionView } from '../../viewport/composition-view.tsx'
 import { StatusBar } from '../status-bar/status-bar.tsx'
 import { TitleBar } from '../title-bar/title-bar.tsx'
@@ -8,7 +9,8 @@ import styles from './editor-root.module.css'
 
 /** The whole editor; mounted once per page. */
 export function Editor() {
-  const [composition] = useState(() => createComposition())
+  const composition = useEditor(({ project }) => getActiveComp(project))
+  const time = useEditor((state) => state.currentTime)
   useAppBoot()
   useEffect(() => globalThis.quorvel?.rendererReady(), [])
   return (
@@ -16,7 +18,7 @@ export function Editor() {
       <TitleBar />
       <main className={styles.workspace} aria-label="Workspace" data-dock-root>
         <section className={styles.panel} aria-label="Composition panel">
-          <CompositionView composition={composition} time={0} />
+          {composition && <CompositionView composition={composition} time={time} />}
         </section>
       </main>
       <StatusBar />

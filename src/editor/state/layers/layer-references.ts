@@ -1,0 +1,156 @@
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
+import { findLayer } from '../document-lookups.ts'
+import { animatedPropertiesOf } from '../properties/animated-properties.ts'
+import { plainRecord } from '../working-copy.ts'
+
+export type ReferenceTarget = 'layer' | 'effect' | 'modifier' | 'keyframe' | 'composition' | 'asset'
+
+/** Answers the id to write in place of another one: the same to leave it, null for none. */
+export type MapId = (id: string, target: ReferenceTarget) => string | null
+
+/** Follows a table of ids; null clears what names that id, and ids without an entry stay. */
+export function mapIdsBy(changes: ReadonlyMap<string, string | null>): MapId {
+  return (id) => {
+    const mapped = changes.get(id)
+    return mapped === undefined ? id : mapped
+  }
+}
+
+/**
+ * Every place in which a layer names another layer, an effect, a modifier, a composition or a medium by its id.
+ * Duplicating, pasting, converting, pre-composing and deleting all go through here: a new place is added once.
+ * Changes the given working copy, and only where an id changes. Ids that the layer itself carries stay.
+ */
+export function mapLayerReferences(layer: Layer, mapId: MapId): void {
+  // Most layers name nothing that changes. Finding that out on the plain record spares their working copies.
+  let isAffected = false
+  visitReferences(plainRecord(layer), (id, target) => {
+    isAffected ||= mapId(id, target) !== id
+    return id
+  })
+  if (isAffected) visitReferences(layer, mapId)
+}
+
+/**
+ * To be called after layers were taken out of a composition: clears all that names them, and shows the hidden mattes
+ * that only they used. Children that are to keep their place are unparented before.
+ */
+export function forgetRemovedLayers(comp: Composition, removed: readonly Layer[]): void {
+  const gone = mapIdsBy(new Map(removed.map(({ id }) => [id, null])))
+  for (const layer of comp.layers) mapLayerReferences(layer, gone)
+  for (const { matteLayerId } of removed) {
+    if (!matteLayerId || comp.layers.some((layer) => layer.matteLayerId === matteLayerId)) continue
+    const matte = findLayer(comp, matteLayerId)
+    if (matte) matte.visible = true
+  }
+}
+
+function visitReferences(layer: Layer, mapId: MapId) {
+  mapMember(layer, 'parentId', 'layer', mapId)
+  if (layer.parentId === null && layer.parentTrackerId) layer.parentTrackerId = null
+  mapMember(layer, 'matteLayerId', 'layer', mapId)
+  mapPropsReferences(layer, mapId)
+  for (const effect of layer.effects) mapEffectReferences(effect, mapId)
+  for (const { property } of animatedPropertiesOf(layer)) {
+    for (const modifier of property.modifiers ?? []) mapModifierReferences(modifier, mapId)
+  }
+}
+
+function mapMember<Record extends object, Key extends keyof Record>(
+  record: Record,
+  key: Key,
+  target: ReferenceTarget,
+  mapId: MapId,
+  none: string | null = null,
+) {
+  const id = record[key] as unknown
+  if (typeof id !== 'string' || id === '') return
+  const mapped = mapId(id, target) ?? none
+  if (mapped !== id) record[key] = mapped as Record[Key]
+}
+
+function mapPropsReferences({ props }: Layer, mapId: MapId) {
+  switch (props.type) {
+    case 'connector':
+    case 'convexHull': {
+      const ids = props.shape.layerIds ?? []
+      const mapped = ids.map((id) => mapId(id, 'layer')).filter((id) => id !== null)
+      if (mapped.length !== ids.length || mapped.some((id, index) => id !== ids[index])) props.shape.layerIds = mapped
+      return
+    }
+    case 'camera':
+      return mapMember(props.camera, 'focusLayerId', 'layer', mapId)
+    case 'precomp':
+      return mapMember(props.precomp, 'compId', 'composition', mapId, '')
+    case 'image':
+      return mapMember(props.image, 'assetId', 'asset', mapId, '')
+    case 'video':
+      return mapMember(props.video, 'assetId', 'asset', mapId, '')
+    case 'audio':
+      return mapMember(props.audio, 'assetId', 'asset', mapId, '')
+    case 'text':
+      return mapStyleStates(props.text, mapId)
+  }
+}
+
+/** The styles of keyed text stand under the ids of the content's keyframes. */
+function mapStyleStates(text: Extract<Layer['props'], { type: 'text' }>['text'], mapId: MapId) {
+  const entries = Object.entries(text.styleStates ?? {})
+  const mapped = entries.flatMap(([id, style]) => {
+    const newId = mapId(id, 'keyframe')
+    return newId === null ? [] : [[newId, style] as const]
+  })
+  const isSame = mapped.length === entries.length && mapped.every(([id], index) => id === entries[index]?.[0])
+  if (!isSame) text.styleStates = Object.fromEntries(mapped)
+}
+
+/** A text among an effect's parameters is the id of a layer or of a mask, unless the mapping doesn't know it. */
+function mapEffectReferences(effect: EffectInstance, mapId: MapId) {
+  for (const parameter of Object.values(effect.params)) {
+    if (typeof parameter.value !== 'string') continue
+    mapValue(parameter, mapId)
+    for (const key of parameter.keyframes) mapValue(key, mapId)
+  }
+  if (effect.cornerPinTracking) mapMember(effect.cornerPinTracking, 'layerId', 'layer', mapId)
+}
+
+function mapValue(holder: Pick<AnimatedProperty, 'value'>, mapId: MapId) {
+  const { value } = holder
+  if (typeof value !== 'string' || value === '') return
+  const asLayer = mapId(value, 'layer')
+  const mapped = asLayer === value ? mapId(value, 'effect') : asLayer
+  if (mapped !== value) holder.value = mapped ?? ''
+}
+
+function mapModifierReferences(modifier: Modifier, mapId: MapId) {
+  if (modifier.type === 'audio') mapMember(modifier, 'layerId', 'layer', mapId)
+  if (modifier.type === 'formula') {
+    const expression = mapIdsInFormula(modifier.expression, mapId)
+    if (expression !== modifier.expression) modifier.expression = expression
+  }
+  if (modifier.type !== 'parent' || !modifier.source) return
+  const { layerId, path } = modifier.source
+  const source = { layerId: mapId(layerId, 'layer'), path: mapPropertyPath(path, mapId) }
+  if (source.layerId === null || source.path === null) modifier.source = null
+  else if (source.layerId !== layerId || source.path !== path) modifier.source = source as typeof modifier.source
+}
+
+/** The same property after its effect or modifier got another id; null when one of them is gone. */
+export function mapPropertyPath(path: string, mapId: MapId): string | null {
+  const parts = path.split('.')
+  for (let index = 1; index < parts.length; index++) {
+    const target = index === 1 && parts[0] === 'effects' ? 'effect' : parts[index - 1] === 'mod' ? 'modifier' : null
+    if (!target) continue
+    const mapped = mapId(parts[index]!, target)
+    if (mapped === null) return null
+    parts[index] = mapped
+  }
+  return parts.join('.')
+}
+
+/** Formulas name layers by their names, but effects also by the paths of their parameters. */
+function mapIdsInFormula(expression: string, mapId: MapId): string {
+  return expression.replace(/\beffects\.(\w+)/g, (_, id: string) => `effects.${mapId(id, 'effect') ?? id}`)
+}

@@ -1,0 +1,245 @@
+import { findLayer } from '../records/layer-lookup.ts'
+import type {
+  AnimatedProperty,
+  FormulaModifier,
+  Modifier,
+  ParentModifier,
+  PropertySource,
+} from '../records/property-types.ts'
+import { isTrackPointPath } from '../records/track-point-paths.ts'
+import { enabledModifiers, isPathValue, isVec3 } from '../records/value-predicates.ts'
+import type { PropertyValue } from '../records/value-types.ts'
+import {
+  defaultEvaluationContext,
+  type EvaluationContext,
+  evaluationHooks,
+  isCutOffByFormulas,
+} from './evaluation-context.ts'
+import { interpolateKeyframes, interpolateKeyframesForPath, keyIndexAt } from './keyframe-interpolation.ts'
+import { restrictToAxes } from './modifiers/axes.ts'
+import { applyBounce, applyOvershoot, type Motion } from './modifiers/bounce-overshoot.ts'
+import { applyTimeDrift, applyWiggle } from './modifiers/drift.ts'
+import { baseValue, framedropTime } from './modifiers/loop.ts'
+import { linkAxisMode, linkValue } from './modifiers/property-link.ts'
+import { resolvePropertyPath } from './resolve-property.ts'
+import { isVector } from './value-arithmetic.ts'
+
+/** The value of any property of the document at a composition time: its keys, then its modifiers in their order. */
+export function evaluateProperty<T extends PropertyValue>(
+  property: AnimatedProperty<T>,
+  t: number,
+  context: EvaluationContext = defaultEvaluationContext,
+): T {
+  const { modifiers } = property
+  if (modifiers === undefined || modifiers.length === 0 || isCutOffByFormulas(property)) {
+    return interpolateKeyframesForPath(property, t, context.targetPath)
+  }
+  const enabled = enabledModifiers(property)
+  if (enabled.length === 0) return interpolateKeyframesForPath(property, t, context.targetPath)
+  return applyModifiers(property, enabled, framedropTime(property, t), context) as T
+}
+
+function applyModifiers(
+  property: AnimatedProperty,
+  modifiers: readonly Modifier[],
+  t: number,
+  context: EvaluationContext,
+): PropertyValue {
+  let value = baseValue(property, modifiers, t, context.targetPath)
+  let motion: LinkedMotion | null = null
+  let appliedLinks = 0
+  for (const modifier of modifiers) {
+    switch (modifier.type) {
+      case 'wiggle':
+        value = restrictToAxes(value, applyWiggle(value, t, modifier), modifier.axes)
+        break
+      case 'time':
+        value = restrictToAxes(value, applyTimeDrift(value, t, modifier), modifier.axes)
+        break
+      case 'bounce':
+      case 'overshoot':
+        if (motion?.linkCount !== appliedLinks) motion = motionBeneath(property, modifiers, appliedLinks, context)
+        value =
+          modifier.type === 'bounce'
+            ? applyBounce(value, t, modifier, motion, context.comp?.fps)
+            : applyOvershoot(value, t, modifier, motion, context.comp?.fps)
+        break
+      case 'formula':
+        value = applyFormula(value, t, property, modifier, context)
+        break
+      case 'parent':
+        value = applyLinkModifier(value, t, modifier, context, property)
+        appliedLinks++
+        break
+      default:
+    }
+  }
+  return value
+}
+
+function applyFormula(
+  value: PropertyValue,
+  t: number,
+  property: AnimatedProperty,
+  modifier: FormulaModifier,
+  context: EvaluationContext,
+): PropertyValue {
+  const { formulas } = evaluationHooks
+  if (!formulas) return value
+  try {
+    return formulas.runFormula(value, t, property, modifier, context)
+  } catch {
+    // The inspector shows what is wrong, through `validateFormula`.
+    return value
+  }
+}
+
+/** What a formula complains about at a time; null when it works. */
+export function validateFormula(
+  property: AnimatedProperty,
+  modifier: FormulaModifier,
+  t: number,
+  context: EvaluationContext = defaultEvaluationContext,
+): string | null {
+  try {
+    evaluationHooks.formulas?.runFormula(interpolateKeyframes(property, t), t, property, modifier, context)
+    return null
+  } catch (error) {
+    return error instanceof Error ? error.message : String(error)
+  }
+}
+
+/** Links that are being followed. A link back to one of them, or too deep, sees plain keyframe values. */
+const followedLinks = new Set<AnimatedProperty>()
+const MAX_FOLLOWED_LINKS = 32
+
+function linkedSource({ layerId, path }: PropertySource, context: EvaluationContext): AnimatedProperty | undefined {
+  const layer = findLayer(context.comp, layerId)
+  return layer ? resolvePropertyPath(layer, path) : undefined
+}
+
+function followLink(
+  link: PropertySource,
+  t: number,
+  context: EvaluationContext,
+  target: AnimatedProperty | undefined,
+): PropertyValue | null {
+  const layer = findLayer(context.comp, link.layerId)
+  if (!layer) return null
+  if (isTrackPointPath(link.path)) return evaluationHooks.readTrackPoint?.(layer, link.path, t) ?? null
+  const source = resolvePropertyPath(layer, link.path)
+  if (!source) return null
+  if (followedLinks.has(source) || followedLinks.size >= MAX_FOLLOWED_LINKS) {
+    return interpolateKeyframesForPath(source, t, link.path)
+  }
+  const isNewTarget = target !== undefined && !followedLinks.has(target)
+  if (isNewTarget) followedLinks.add(target)
+  followedLinks.add(source)
+  try {
+    return evaluateProperty(source, t, { ...context, targetLayer: layer, targetPath: link.path })
+  } finally {
+    followedLinks.delete(source)
+    if (isNewTarget) followedLinks.delete(target)
+  }
+}
+
+/** The value as a property link makes it. Without a source it stays. */
+export function applyLinkModifier(
+  value: PropertyValue,
+  t: number,
+  modifier: ParentModifier,
+  context: EvaluationContext,
+  property?: AnimatedProperty,
+): PropertyValue {
+  if (!modifier.source) return value
+  const source = followLink(modifier.source, t, context, property)
+  if (source === null) return value
+  return restrictToAxes(value, linkValue(value, source, t, modifier, context), modifier.axes)
+}
+
+function isLive(setting: AnimatedProperty<number> | undefined): boolean {
+  return setting !== undefined && (setting.keyframes.length > 0 || Math.abs(setting.value) > 1e-9)
+}
+
+/** Whether the link moves a value at all: one whose multipliers are all 0 brings no keys along. */
+function isMovingLink(link: ParentModifier, source: AnimatedProperty, target: PropertyValue): boolean {
+  if (typeof target !== 'number' && !isVector(target) && !isPathValue(target)) return true
+  if (isLive(link.multiplier)) return true
+  const sourceValue = source.keyframes[0]?.value ?? source.value
+  if (linkAxisMode(link.axis, isVector(sourceValue), isVector(target)) !== 'unlinked') return false
+  return isLive(link.multiplierY) || (isVec3(target) && isLive(link.multiplierZ))
+}
+
+class LinkedMotion implements Motion {
+  readonly linkCount: number
+  private readonly property: AnimatedProperty
+  private readonly modifiers: readonly Modifier[]
+  private readonly links: readonly ParentModifier[]
+  private readonly context: EvaluationContext
+  /** The keys of the property and of what it follows, once they were needed. */
+  private mergedTimes: readonly number[] | null = null
+
+  constructor(
+    property: AnimatedProperty,
+    modifiers: readonly Modifier[],
+    links: readonly ParentModifier[],
+    context: EvaluationContext,
+    linkCount = links.length,
+  ) {
+    this.property = property
+    this.modifiers = modifiers
+    this.links = links
+    this.context = context
+    this.linkCount = linkCount
+  }
+
+  get keyTimes(): readonly number[] {
+    return (this.mergedTimes ??= this.mergeKeyTimes())
+  }
+
+  private mergeKeyTimes(): readonly number[] {
+    const { keyframes, value } = this.property
+    const times = new Set(keyframes.map((key) => key.time))
+    for (const link of this.links) {
+      const source = link.source && linkedSource(link.source, this.context)
+      if (!source || !isMovingLink(link, source, keyframes[0]?.value ?? value)) continue
+      for (const key of source.keyframes) times.add(key.time)
+    }
+    return [...times].sort((a, b) => a - b)
+  }
+
+  lastArrival(t: number): number | null {
+    if (this.links.length === 0) return this.property.keyframes[keyIndexAt(this.property.keyframes, t)]?.time ?? null
+    return this.keyTimes.findLast((time) => time <= t) ?? null
+  }
+
+  sample(t: number): PropertyValue {
+    let value = baseValue(this.property, this.modifiers, t, this.context.targetPath)
+    for (const link of this.links) value = applyLinkModifier(value, t, link, this.context, this.property)
+    return value
+  }
+}
+
+/** When the keys of a property, and of what the given links follow, are reached, and its value at other times. */
+export function keyTimesWithLinks(
+  property: AnimatedProperty,
+  modifiers: readonly Modifier[],
+  links: readonly ParentModifier[],
+  context: EvaluationContext = defaultEvaluationContext,
+): Motion & { readonly keyTimes: readonly number[] } {
+  return new LinkedMotion(property, modifiers, links, context)
+}
+
+/** The motion before the modifier in hand; when it has no keys, that of all links, also later ones. */
+function motionBeneath(
+  property: AnimatedProperty,
+  modifiers: readonly Modifier[],
+  appliedLinks: number,
+  context: EvaluationContext,
+): LinkedMotion {
+  const links = modifiers.filter((modifier) => modifier.type === 'parent')
+  const applied = new LinkedMotion(property, modifiers, links.slice(0, appliedLinks), context)
+  const hasKeys = property.keyframes.length > 0 || applied.keyTimes.length > 0
+  if (hasKeys || links.length === appliedLinks) return applied
+  return new LinkedMotion(property, modifiers, links, context, appliedLinks)
+}

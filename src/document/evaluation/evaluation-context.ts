@@ -1,0 +1,158 @@
+import type { CameraView, Mat4 } from '../geometry/geometry-types.ts'
+import type { Asset, Composition } from '../records/document-types.ts'
+import type { Layer } from '../records/layer-types.ts'
+import type { AnimatedProperty, FormulaModifier } from '../records/property-types.ts'
+import type { PropertyValue, Vec2, Vector } from '../records/value-types.ts'
+
+/** What surrounds a property while it is evaluated. Whatever is absent is simply not available to modifiers. */
+export interface EvaluationContext {
+  /** The composition being evaluated. */
+  readonly comp?: Composition
+  readonly compositions?: readonly Composition[]
+  readonly assets?: readonly Asset[]
+  /** The layer and path of the property being evaluated. */
+  readonly targetLayer?: Layer
+  readonly targetPath?: string
+}
+
+const defaults: { -readonly [Member in keyof EvaluationContext]: EvaluationContext[Member] } = {
+  comp: undefined,
+  compositions: undefined,
+  assets: undefined,
+  targetLayer: undefined,
+  targetPath: undefined,
+}
+
+/** This thread's context, used where a caller gives none. */
+export const defaultEvaluationContext: EvaluationContext = defaults
+
+export function setEvaluationComp(comp: Composition | undefined): void {
+  defaults.comp = comp
+}
+
+export function setEvaluationCompositions(compositions: readonly Composition[] | undefined): void {
+  defaults.compositions = compositions
+}
+
+export function setEvaluationAssets(assets: readonly Asset[] | undefined): void {
+  defaults.assets = assets
+}
+
+/** Call it without arguments once the target has been evaluated. */
+export function setEvaluationTarget(layer?: Layer, path?: string): void {
+  defaults.targetLayer = layer
+  defaults.targetPath = path
+}
+
+export function makeEvaluationContext(comp?: Composition, targetLayer?: Layer, targetPath?: string): EvaluationContext {
+  return { comp, compositions: defaults.compositions, assets: defaults.assets, targetLayer, targetPath }
+}
+
+/** `pendingAudio` is raised when a value needs audio that is still being analysed; the renderer clears it. */
+export const evaluationStatus = { pendingAudio: false }
+
+export interface PointLinkRequest {
+  comp: Composition
+  compositions?: readonly Composition[]
+  assets?: readonly Asset[]
+  t: number
+  sourceLayerId: string
+  sourcePath: string
+  targetLayer: Layer
+  targetPath: string
+  /** The point in the space of the source. */
+  raw: Vector
+  /** The present z of a 3D target. */
+  targetZ?: number
+}
+
+/** The point in the space of the target, or null when it can't be converted. */
+export type PointLinkConverter = (request: PointLinkRequest) => Vector | null
+
+/** The tracked point that a track point path names, in pixels of its layer. */
+export type TrackPointReader = (layer: Layer, path: string, t: number) => Vec2 | null
+
+export interface LayerPointRequest {
+  comp: Composition
+  layer: Layer
+  t: number
+  point: Vec2
+  /** The layer's own pixels, or those that its transform is given in. */
+  space: 'local' | 'parent'
+  direction: 'toComp' | 'fromComp'
+}
+export type LayerPointConverter = (request: LayerPointRequest) => Vec2 | null
+
+export interface Evaluation3DHooks {
+  worldMatrix: (comp: Composition, layer: Layer, t: number) => Mat4
+  parentWorldMatrix: (comp: Composition, layer: Layer, t: number) => Mat4
+  /** Without a camera layer, the composition's view. */
+  cameraView: (comp: Composition, cameraLayer: Layer | null, t: number) => CameraView
+  activeCameraLayer: (comp: Composition, t: number) => Layer | null
+}
+
+export type CompiledFormula<Body = unknown> = { ok: true; body: Body } | { ok: false; error: string }
+
+export interface FormulaLanguage {
+  /** The value that the formula makes of `value`. Throws an error with a sentence for the user. */
+  runFormula: (
+    value: PropertyValue,
+    t: number,
+    property: AnimatedProperty,
+    modifier: FormulaModifier,
+    context: EvaluationContext,
+  ) => PropertyValue
+  compileFormula: (source: string) => CompiledFormula
+}
+
+interface EvaluationHooks {
+  convertPointLink: PointLinkConverter | null
+  readTrackPoint: TrackPointReader | null
+  convertLayerPoint: LayerPointConverter | null
+  space3D: Evaluation3DHooks | null
+  formulas: FormulaLanguage | null
+}
+
+const hooks: EvaluationHooks = {
+  convertPointLink: null,
+  readTrackPoint: null,
+  convertLayerPoint: null,
+  space3D: null,
+  formulas: null,
+}
+
+/** What higher layers of the program lend to evaluation, installed once per thread. Null means unavailable. */
+export const evaluationHooks: Readonly<EvaluationHooks> = hooks
+
+export function setPointLinkConverter(converter: PointLinkConverter | null): void {
+  hooks.convertPointLink = converter
+}
+
+export function setTrackPointReader(reader: TrackPointReader | null): void {
+  hooks.readTrackPoint = reader
+}
+
+export function setLayerPointConverter(converter: LayerPointConverter | null): void {
+  hooks.convertLayerPoint = converter
+}
+
+export function setEvaluation3DHooks(space3D: Evaluation3DHooks | null): void {
+  hooks.space3D = space3D
+}
+
+export function setFormulaLanguage(language: FormulaLanguage | null): void {
+  hooks.formulas = language
+}
+
+/** Formulas that nest deeper than this see plain keyframe values. */
+export const MAX_FORMULA_DEPTH = 8
+
+/**
+ * The properties whose formula is running, and how many formulas are nested. Whoever runs a formula adds and
+ * removes both, also when it fails, so that a formula that reads itself comes to an end.
+ */
+export const runningFormulas = { properties: new Set<AnimatedProperty>(), depth: 0 }
+
+export function isCutOffByFormulas(property: AnimatedProperty): boolean {
+  return runningFormulas.depth >= MAX_FORMULA_DEPTH || runningFormulas.properties.has(property)
+}

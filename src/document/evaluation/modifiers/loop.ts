@@ -1,0 +1,105 @@
+import type { AnimatedProperty, LoopModifier, Modifier } from '../../records/property-types.ts'
+import type { PropertyValue } from '../../records/value-types.ts'
+import { interpolateKeyframesForPath } from '../keyframe-interpolation.ts'
+import { addScaledValue, scaleValue } from '../value-arithmetic.ts'
+import { settingAt } from './drift.ts'
+
+/** The time that a property is read at once its frame drop has had its say. */
+export function framedropTime(property: AnimatedProperty, t: number): number {
+  const { modifiers } = property
+  if (!modifiers) return t
+  for (const modifier of modifiers) {
+    if (modifier.type !== 'framedrop' || modifier.enabled === false) continue
+    const rate = settingAt(modifier.frameRate, t)
+    // The nudge keeps a time that lies on a frame from falling into the one before.
+    return rate > 1e-9 ? Math.floor(t * rate + 1e-6) / rate : t
+  }
+  return t
+}
+
+/** Whether the loop repeats the keyed span at this time, rather than leaving it as it is. */
+function isLooped(property: AnimatedProperty, t: number, loop: LoopModifier): boolean {
+  const { keyframes } = property
+  if (keyframes.length < 2) return false
+  const first = keyframes[0]!.time
+  const last = keyframes.at(-1)!.time
+  if (last - first < 1e-9) return false
+  return t < first ? loop.direction !== 'out' : t > last && loop.direction !== 'in'
+}
+
+/** The time within the keyed span that a loop shows at `t`. */
+export function loopTime(property: AnimatedProperty, t: number, loop: LoopModifier): number {
+  if (loop.loopType === 'continue' || !isLooped(property, t, loop)) return t
+  const first = property.keyframes[0]!.time
+  const span = property.keyframes.at(-1)!.time - first
+  const round = Math.floor((t - first) / span)
+  const local = t - first - round * span
+  return first + (loop.loopType === 'pingpong' && round % 2 !== 0 ? span - local : local)
+}
+
+/** The time of the key that a value without in-betweens shows, after frame drop and loops. */
+export function propertyKeyTime(property: AnimatedProperty, t: number): number {
+  const steppedTime = framedropTime(property, t)
+  let time = steppedTime
+  for (const modifier of property.modifiers ?? []) {
+    if (modifier.type === 'loop' && modifier.enabled !== false) time = loopTime(property, steppedTime, modifier)
+  }
+  return time
+}
+
+/** Goes on from the first or last key with the speed that the value has there. */
+function continueValue(property: AnimatedProperty, t: number, path: string | undefined): PropertyValue {
+  const first = property.keyframes[0]!.time
+  const last = property.keyframes.at(-1)!.time
+  const step = Math.min(1 / 240, (last - first) / 8)
+  const [from, inside] = t > last ? [last, last - step] : [first, first + step]
+  const value = interpolateKeyframesForPath(property, from, path)
+  const change = addScaledValue(value, interpolateKeyframesForPath(property, inside, path), -1)
+  return addScaledValue(value, scaleValue(change, 1 / (from - inside)), t - from)
+}
+
+/**
+ * The keyed value as a loop repeats it; null for a loop of an unknown type. With the path given, an orientation
+ * repeats the same turns that its keys make.
+ */
+export function applyLoopModifier(
+  property: AnimatedProperty,
+  t: number,
+  loop: LoopModifier,
+  path?: string,
+): PropertyValue | null {
+  if (!isLooped(property, t, loop)) return interpolateKeyframesForPath(property, t, path)
+  switch (loop.loopType) {
+    case 'cycle':
+    case 'pingpong':
+      return interpolateKeyframesForPath(property, loopTime(property, t, loop), path)
+    case 'offset': {
+      const first = property.keyframes[0]!
+      const last = property.keyframes.at(-1)!
+      const rounds = Math.floor((t - first.time) / (last.time - first.time))
+      const value = interpolateKeyframesForPath(property, loopTime(property, t, loop), path)
+      return addScaledValue(value, addScaledValue(last.value, first.value, -1), rounds)
+    }
+    case 'continue':
+      return continueValue(property, t, path)
+    default:
+      return null
+  }
+}
+
+/** What the keys give before any other modifier: as the last loop shows them, or as they are. */
+export function baseValue(
+  property: AnimatedProperty,
+  modifiers: readonly Modifier[],
+  t: number,
+  path: string | undefined,
+): PropertyValue {
+  for (let i = modifiers.length - 1; i >= 0; i--) {
+    const modifier = modifiers[i]!
+    if (modifier.type !== 'loop') continue
+    const value = applyLoopModifier(property, t, modifier, path)
+    if (value !== null) return value
+    break
+  }
+  return interpolateKeyframesForPath(property, t, path)
+}

@@ -1,0 +1,119 @@
+import type { Keyframe } from '../records/property-types.ts'
+import { isVec3 } from '../records/value-predicates.ts'
+import type { Vector } from '../records/value-types.ts'
+import { blendValues, zOf } from './value-arithmetic.ts'
+
+const SAMPLES = 32
+
+interface ArcLengths {
+  /** The twelve control coordinates that the table was built for. */
+  controls: Float64Array
+  /** The fraction of the length that is passed at each sample. */
+  table: Float64Array
+}
+
+/** By the key that begins the segment. */
+const arcLengths = new WeakMap<Keyframe, ArcLengths>()
+
+/** The control points of the segment in hand: x, y and z of each. Only valid until the next one is read. */
+const controls = new Float64Array(12)
+
+function isNonZero(tangent: Vector | undefined): boolean {
+  return (
+    tangent !== undefined && (Math.abs(tangent.x) > 1e-6 || Math.abs(tangent.y) > 1e-6 || Math.abs(zOf(tangent)) > 1e-6)
+  )
+}
+
+/** Whether the way from one key to the next is a curve of its own. */
+export function isSpatialSegment(left: Keyframe, right: Keyframe): boolean {
+  return isNonZero(left.spatialOut) || isNonZero(right.spatialIn)
+}
+
+function readControls(left: Keyframe, right: Keyframe) {
+  const a = left.value as Vector
+  const b = right.value as Vector
+  const { spatialOut } = left
+  const { spatialIn } = right
+  const az = zOf(a)
+  const bz = zOf(b)
+  controls[0] = a.x
+  controls[1] = a.y
+  controls[2] = az
+  controls[3] = a.x + (spatialOut?.x ?? 0)
+  controls[4] = a.y + (spatialOut?.y ?? 0)
+  controls[5] = az + zOf(spatialOut)
+  controls[6] = b.x + (spatialIn?.x ?? 0)
+  controls[7] = b.y + (spatialIn?.y ?? 0)
+  controls[8] = bz + zOf(spatialIn)
+  controls[9] = b.x
+  controls[10] = b.y
+  controls[11] = bz
+}
+
+/** One coordinate of the cubic in `controls`: 0 is x, 1 is y, 2 is z. */
+function coordinateAt(s: number, axis: number): number {
+  const r = 1 - s
+  return (
+    r * r * r * controls[axis]! +
+    3 * r * r * s * controls[axis + 3]! +
+    3 * r * s * s * controls[axis + 6]! +
+    s * s * s * controls[axis + 9]!
+  )
+}
+
+function measureArcLengths(): Float64Array {
+  const table = new Float64Array(SAMPLES + 1)
+  let [x, y, z] = controls as unknown as [number, number, number]
+  let total = 0
+  for (let k = 1; k <= SAMPLES; k++) {
+    const nextX = coordinateAt(k / SAMPLES, 0)
+    const nextY = coordinateAt(k / SAMPLES, 1)
+    const nextZ = coordinateAt(k / SAMPLES, 2)
+    total += Math.hypot(nextX - x, nextY - y, nextZ - z)
+    table[k] = total
+    x = nextX
+    y = nextY
+    z = nextZ
+  }
+  for (let k = 1; k <= SAMPLES; k++) table[k] = total > 1e-9 ? table[k]! / total : k / SAMPLES
+  return table
+}
+
+function arcLengthsOf(left: Keyframe): Float64Array {
+  const known = arcLengths.get(left)
+  if (known) {
+    let same = 0
+    while (same < 12 && known.controls[same] === controls[same]) same++
+    if (same === 12) return known.table
+  }
+  const table = measureArcLengths()
+  arcLengths.set(left, { controls: controls.slice(), table })
+  return table
+}
+
+/** The curve parameter at which the fraction `e` of the length is passed. */
+function parameterAtLength(table: Float64Array, e: number): number {
+  let low = 0
+  let high = SAMPLES
+  while (high - low > 1) {
+    const middle = (low + high) >> 1
+    if (table[middle]! <= e) low = middle
+    else high = middle
+  }
+  const step = table[high]! - table[low]!
+  return (low + (step > 1e-12 ? (e - table[low]!) / step : 0)) / SAMPLES
+}
+
+/**
+ * The point on the way between two keys with vector values. Equal steps of `e` are equal distances along the
+ * curve; beyond 0 and 1 the curve goes on as its formula does.
+ */
+export function spatialBezierValue(left: Keyframe, right: Keyframe, e: number): Vector {
+  if (!isSpatialSegment(left, right)) return blendValues(left.value, right.value, e) as Vector
+  readControls(left, right)
+  const s = e < 0 || e > 1 ? e : parameterAtLength(arcLengthsOf(left), e)
+  const x = coordinateAt(s, 0)
+  const y = coordinateAt(s, 1)
+  const is3D = isVec3(left.value) || isVec3(right.value) || isVec3(left.spatialOut) || isVec3(right.spatialIn)
+  return is3D ? { x, y, z: coordinateAt(s, 2) } : { x, y }
+}

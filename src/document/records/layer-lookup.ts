@@ -1,0 +1,23 @@
+import type { Composition } from './document-types.ts'
+import type { Layer } from './layer-types.ts'
+
+/** Where each layer stood when its list was last searched. Only a hint: every hit is checked. */
+const positions = new WeakMap<readonly Layer[], Map<string, number>>()
+
+/** The layer with an id, without walking through the whole composition each time. */
+export function findLayer(comp: Composition | undefined, layerId: string | null | undefined): Layer | null {
+  if (!comp || !layerId) return null
+  const { layers } = comp
+  let known = positions.get(layers)
+  if (!known) {
+    known = new Map(layers.map((layer, index) => [layer.id, index]))
+    positions.set(layers, known)
+  }
+  const hinted = layers[known.get(layerId) ?? -1]
+  if (hinted?.id === layerId) return hinted
+  // A list that is being edited may have changed since.
+  const index = layers.findIndex((layer) => layer.id === layerId)
+  if (index < 0) return null
+  known.set(layerId, index)
+  return layers[index]!
+}

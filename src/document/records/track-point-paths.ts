@@ -1,0 +1,64 @@
+import type { Layer } from './layer-types.ts'
+import type { Tracker, TrackerParentMode, VideoTracking } from './tracking-types.ts'
+
+// Tracked points are read like properties, by a path, but hold no keys: "tracking.<tracker id>.point".
+
+/** In place of a tracker id: the reference point of the layer itself. */
+const LAYER_POINT_ID = '__layer'
+
+export function trackPointPath(trackerId: string): string {
+  return `tracking.${trackerId}.point`
+}
+
+const LAYER_POINT_PATH = trackPointPath(LAYER_POINT_ID)
+
+export function isLayerTrackPointPath(path: string): boolean {
+  return path === LAYER_POINT_PATH
+}
+
+export function trackerIdFromPath(path: string): string | null {
+  if (!path.startsWith('tracking.')) return null
+  const [, id, last, ...rest] = path.split('.')
+  return id && id !== LAYER_POINT_ID && last === 'point' && rest.length === 0 ? id : null
+}
+
+export function isTrackPointPath(path: string): boolean {
+  return isLayerTrackPointPath(path) || trackerIdFromPath(path) !== null
+}
+
+/** The tracking of a video layer that has trackers. */
+export function videoTrackingOf(layer: Layer): VideoTracking | undefined {
+  const tracking = layer.props.type === 'video' ? layer.props.video.tracking : undefined
+  return tracking?.trackers?.length ? tracking : undefined
+}
+
+export function videoTrackers(layer: Layer): readonly Tracker[] {
+  return videoTrackingOf(layer)?.trackers ?? []
+}
+
+export function trackerForPath(layer: Layer, path: string): Tracker | null {
+  const trackerId = trackerIdFromPath(path)
+  return (trackerId !== null && videoTrackers(layer).find(({ id }) => id === trackerId)) || null
+}
+
+/** What a layer that is parented to a tracker follows. A second tracker gives rotation and scale. */
+export interface TrackerRef {
+  trackerId: string
+  mode?: TrackerParentMode
+  secondaryTrackerId?: string | null
+}
+
+export function trackerParentOf(layer: Layer): TrackerRef | null {
+  const { parentId, parentTrackerId: trackerId, parentTrackerMode: mode, parentTrackerId2: secondary } = layer
+  if (!parentId || !trackerId) return null
+  return mode && mode !== 'position' && secondary && secondary !== trackerId
+    ? { trackerId, mode, secondaryTrackerId: secondary }
+    : { trackerId, mode: 'position', secondaryTrackerId: null }
+}
+
+export function sameTrackerParent(a: TrackerRef | null, b: TrackerRef | null): boolean {
+  if (!a || !b) return a === b
+  const mode = a.mode ?? 'position'
+  if (a.trackerId !== b.trackerId || mode !== (b.mode ?? 'position')) return false
+  return mode === 'position' || (a.secondaryTrackerId ?? null) === (b.secondaryTrackerId ?? null)
+}

@@ -10,9 +10,10 @@ export interface EaseHandle {
   y: number
 }
 
+/** A side without a handle of its own follows the keyframe's. */
 export interface ChannelHandles {
-  inHandle: EaseHandle
-  outHandle: EaseHandle
+  inHandle?: EaseHandle
+  outHandle?: EaseHandle
 }
 
 export interface Keyframe<T extends PropertyValue = PropertyValue> {

@@ -78,6 +78,19 @@ export function projectViewPoint(camera: CameraView, point: Vec3): ProjectedPoin
   return { x: camera.centerX + factor * point.x, y: camera.centerY + factor * point.y, depth: point.z }
 }
 
+/** Points before the near plane, or clipped exactly to it, are seen as if they lay on it. */
+export function projectViewPointClamped(camera: CameraView, point: Vec3): Vec2 {
+  const factor = camera.zoom / Math.max(point.z, camera.near)
+  return { x: camera.centerX + factor * point.x, y: camera.centerY + factor * point.y }
+}
+
+/** The view point behind a screen point, at the depth where one unit covers one pixel. */
+export function unprojectAtZoom(camera: CameraView, screen: Vec2): Vec3 {
+  const z = Math.max(camera.zoom, camera.near)
+  const factor = z / camera.zoom
+  return { x: (screen.x - camera.centerX) * factor, y: (screen.y - camera.centerY) * factor, z }
+}
+
 export function projectLayerPoint(world: Mat4, camera: CameraView, point: Vec2 | Vec3): ProjectedPoint | null {
   const inComp = transformPoint3(world, { x: point.x, y: point.y, z: 'z' in point ? point.z : 0 })
   return projectViewPoint(camera, transformPoint3(camera.view, inComp))
@@ -85,17 +98,22 @@ export function projectLayerPoint(world: Mat4, camera: CameraView, point: Vec2 |
 
 /** Where the line of sight through a screen point meets the layer's plane, in the layer's own coordinates. */
 export function unprojectToLayerPlane(world: Mat4, camera: CameraView, screen: Vec2): Vec2 | null {
+  return layerPlaneUnprojector(world, camera)(screen)
+}
+
+/** The same for many points of one layer. */
+export function layerPlaneUnprojector(world: Mat4, camera: CameraView): (screen: Vec2) => Vec2 | null {
   const toLayer = invertMat4(multiplyMat4(camera.view, world))
-  if (!toLayer) return null
-  const direction = transformVector3(toLayer, {
-    x: (screen.x - camera.centerX) / camera.zoom,
-    y: (screen.y - camera.centerY) / camera.zoom,
-    z: 1,
-  })
-  if (Math.abs(direction.z) < 1e-12) return null
-  const depth = -toLayer[14] / direction.z
-  if (!(depth > camera.near)) return null
-  return { x: toLayer[12] + depth * direction.x, y: toLayer[13] + depth * direction.y }
+  if (!toLayer) return () => null
+  const { centerX, centerY, zoom, near } = camera
+  return (screen) => {
+    const sight = { x: (screen.x - centerX) / zoom, y: (screen.y - centerY) / zoom, z: 1 }
+    const direction = transformVector3(toLayer, sight)
+    if (Math.abs(direction.z) < 1e-12) return null
+    const depth = -toLayer[14] / direction.z
+    if (!(depth > near)) return null
+    return { x: toLayer[12] + depth * direction.x, y: toLayer[13] + depth * direction.y }
+  }
 }
 
 /** The size in the scene of one screen pixel at the near plane. */

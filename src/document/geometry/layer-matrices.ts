@@ -1,0 +1,243 @@
+import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
+import { evaluateProperty } from '../evaluation/evaluate-property.ts'
+import { interpolateKeyframesForPath } from '../evaluation/keyframe-interpolation.ts'
+import type { Composition } from '../records/document-types.ts'
+import { staticProperty } from '../records/layer-factory.ts'
+import { findLayer } from '../records/layer-lookup.ts'
+import type { Layer, Transform } from '../records/layer-types.ts'
+import type { AnimatedProperty } from '../records/property-types.ts'
+import type { PropertyValue, Vec3, Vector } from '../records/value-types.ts'
+import { affineFromTransform, centerOffsetMatrix, IDENTITY_AFFINE, multiplyAffine2D } from './affine-2d.ts'
+import { defaultCompCamera, orthographicCamera, projectLayerPoint, viewMatrixFromWorld } from './camera-projection.ts'
+import { activeCameraLayer, cameraOrthoScaleAt, cameraZoomAt, isOrthographicCamera } from './camera-settings.ts'
+import type { Affine2D, CameraView, Mat4 } from './geometry-types.ts'
+import { affine2DToMat4, multiplyMat4, transformToMat4 } from './matrix-math.ts'
+import { currentMoment, type PlanarTransform, rememberedMatrices } from './matrix-memory.ts'
+import { isLayer3D } from './three-d-switch.ts'
+import { trackerParentMatrix } from './tracker-matrices.ts'
+
+// Matrices and cameras stand together because they need each other: a camera is a layer with a matrix, and a 2D
+// layer that follows a tracker of a 3D video sits where the camera shows the tracked point.
+
+/**
+ * Counts the parent chains that ended early: in a loop of parents, or at a tracked point inside another one. Such a
+ * matrix depends on who asked for it, so it isn't remembered.
+ */
+let cutChains = 0
+let isProjectingTracker = false
+
+/**
+ * From the layer's pixels to the composition's, through its parents. `visited` holds the ids that can't be parents
+ * any more, at first the layer's own. Without evaluation only keyframes count, no modifiers.
+ */
+export function composeLayerMatrix2D(
+  comp: Composition,
+  layer: Layer,
+  t: number,
+  visited: Set<string>,
+  throughEvaluation = false,
+): Affine2D {
+  const moment = currentMoment(comp, t, throughEvaluation)
+  const known = moment && rememberedMatrices(moment, layer)
+  const remembered = throughEvaluation ? known?.affine : known?.keyedAffine
+  if (remembered) return remembered
+
+  const cutsBefore = cutChains
+  const { position, scale, rotation, anchor } = planarTransform(comp, layer, t, throughEvaluation)
+  const local = affineFromTransform(position, scale, rotation, anchor)
+  const parent = nextParent(comp, layer, visited)
+  const matrix = parent
+    ? multiplyAffine2D(parentMatrix2D(comp, parent, layer, t, visited, throughEvaluation), local)
+    : local
+  if (known && cutChains === cutsBefore) {
+    if (throughEvaluation) known.affine = matrix
+    else known.keyedAffine = matrix
+  }
+  return matrix
+}
+
+/** Follows a parent's chain and the tracker that the child follows. */
+function parentMatrix2D(
+  comp: Composition,
+  parent: Layer,
+  child: Layer,
+  t: number,
+  visited: Set<string>,
+  throughEvaluation: boolean,
+): Affine2D {
+  const isTrackedIn3D = Boolean(child.parentTrackerId) && isLayer3D(parent) && !isLayer3D(child)
+  const visitedBefore = isTrackedIn3D ? new Set(visited).add(parent.id) : null
+  visited.add(parent.id)
+  const chain = composeLayerMatrix2D(comp, parent, t, visited, throughEvaluation)
+  const tracker = trackerParentMatrix(parent, child, t)
+  if (!tracker) return chain
+  const matrix = multiplyAffine2D(chain, tracker)
+  if (!visitedBefore) return matrix
+  if (isProjectingTracker) {
+    cutChains++
+    return matrix
+  }
+  isProjectingTracker = true
+  try {
+    const world = layerWorldMatrix(comp, parent, t, visitedBefore, throughEvaluation)
+    const camera = compCameraView(comp, t, throughEvaluation)
+    const onScreen = projectLayerPoint(world, camera, { x: tracker[4], y: tracker[5] })
+    return onScreen ? [matrix[0], matrix[1], matrix[2], matrix[3], onScreen.x, onScreen.y] : matrix
+  } finally {
+    isProjectingTracker = false
+  }
+}
+
+function nextParent(comp: Composition, layer: Layer, visited: ReadonlySet<string>): Layer | null {
+  const { parentId } = layer
+  if (!parentId) return null
+  if (visited.has(parentId)) {
+    cutChains++
+    return null
+  }
+  return findLayer(comp, parentId)
+}
+
+/** The layer's matrix in space; that of a 2D layer leaves z as it is. The other arguments are as above. */
+export function layerWorldMatrix(
+  comp: Composition,
+  layer: Layer,
+  t: number,
+  visited: Set<string>,
+  throughEvaluation = false,
+): Mat4 {
+  if (!isLayer3D(layer)) return affine2DToMat4(composeLayerMatrix2D(comp, layer, t, visited, throughEvaluation))
+  const moment = currentMoment(comp, t, throughEvaluation)
+  const known = moment && rememberedMatrices(moment, layer)
+  const remembered = throughEvaluation ? known?.world : known?.keyedWorld
+  if (remembered) return remembered
+
+  const cutsBefore = cutChains
+  const local = localMatrix3D(comp, layer, t, throughEvaluation)
+  const parent = nextParent(comp, layer, visited)
+  let matrix = local
+  if (parent) {
+    visited.add(parent.id)
+    const chain = layerWorldMatrix(comp, parent, t, visited, throughEvaluation)
+    const tracker = trackerParentMatrix(parent, layer, t)
+    matrix = multiplyMat4(tracker ? multiplyMat4(chain, affine2DToMat4(tracker)) : chain, local)
+  }
+  if (known && cutChains === cutsBefore) {
+    if (throughEvaluation) known.world = matrix
+    else known.keyedWorld = matrix
+  }
+  return matrix
+}
+
+const NO_TURN: Vec3 = { x: 0, y: 0, z: 0 }
+
+function localMatrix3D(comp: Composition, layer: Layer, t: number, throughEvaluation: boolean): Mat4 {
+  const { position, scale, rotation, anchor } = planarTransform(comp, layer, t, throughEvaluation)
+  const { orientation, xRotation, yRotation } = layer.transform
+  const read = <T extends PropertyValue>(property: AnimatedProperty<T>, name: keyof Transform) =>
+    readTransform(comp, layer, property, name, t, throughEvaluation)
+  return transformToMat4({
+    position: withZ(position, 0),
+    orientation: orientation ? read(orientation, 'orientation') : NO_TURN,
+    xRotation: xRotation ? read(xRotation, 'xRotation') : 0,
+    yRotation: yRotation ? read(yRotation, 'yRotation') : 0,
+    zRotation: rotation,
+    scale: withZ(scale, 100),
+    anchor: withZ(anchor, 0),
+  })
+}
+
+function withZ(vector: Vector, z: number): Vec3 {
+  return 'z' in vector && typeof vector.z === 'number' ? vector : { x: vector.x, y: vector.y, z }
+}
+
+/** A 3D layer needs these for both of its matrices. */
+function planarTransform(comp: Composition, layer: Layer, t: number, throughEvaluation: boolean): PlanarTransform {
+  const moment = throughEvaluation && isLayer3D(layer) ? currentMoment(comp, t, true) : null
+  const known = moment && rememberedMatrices(moment, layer)
+  if (known?.transform) return known.transform
+  const { position, scale, rotation, anchor } = layer.transform
+  const transform = {
+    position: readTransform(comp, layer, position, 'position', t, throughEvaluation),
+    scale: readTransform(comp, layer, scale, 'scale', t, throughEvaluation),
+    rotation: readTransform(comp, layer, rotation, 'rotation', t, throughEvaluation),
+    anchor: readTransform(comp, layer, anchor, 'anchor', t, throughEvaluation),
+  }
+  if (known) known.transform = transform
+  return transform
+}
+
+function readTransform<T extends PropertyValue>(
+  comp: Composition,
+  layer: Layer,
+  property: AnimatedProperty<T>,
+  name: keyof Transform,
+  t: number,
+  throughEvaluation: boolean,
+): T {
+  if (property.keyframes.length === 0 && !property.modifiers?.length) return property.value
+  const path = TRANSFORM_PATHS[name]
+  if (!throughEvaluation || !property.modifiers?.length) return interpolateKeyframesForPath(property, t, path)
+  return evaluateProperty(property, t, makeEvaluationContext(comp, layer, path))
+}
+
+const TRANSFORM_PATHS: Readonly<Record<keyof Transform, string>> = {
+  position: 'transform.position',
+  scale: 'transform.scale',
+  rotation: 'transform.rotation',
+  opacity: 'transform.opacity',
+  anchor: 'transform.anchor',
+  orientation: 'transform.orientation',
+  xRotation: 'transform.xRotation',
+  yRotation: 'transform.yRotation',
+}
+
+/** The view through the active camera layer, else through the composition's own camera. */
+export function compCameraView(comp: Composition, t: number, withModifiers = true): CameraView {
+  const moment = currentMoment(comp, t, withModifiers)
+  if (moment && withModifiers && moment.camera) return moment.camera
+  const cutsBefore = cutChains
+  const cameraLayer = activeCameraLayer(comp, t)
+  const camera = cameraLayer
+    ? cameraLayerView(comp, cameraLayer, t, withModifiers)
+    : defaultCompCamera(comp.width, comp.height)
+  if (moment && withModifiers && cutChains === cutsBefore) moment.camera = camera
+  return camera
+}
+
+const FULL_SCALE = staticProperty<Vector>({ x: 100, y: 100, z: 100 })
+
+/** The camera's own scale never distorts the view; that of its parents still moves it. */
+export function cameraLayerView(comp: Composition, cameraLayer: Layer, t: number, withModifiers = true): CameraView {
+  const worldOf = (layer: Layer) => layerWorldMatrix(comp, layer, t, new Set([layer.id]), withModifiers)
+  const unscaled = { ...cameraLayer, transform: { ...cameraLayer.transform, scale: FULL_SCALE } }
+  const full = worldOf(cameraLayer)
+  const [a, b, c, d, e, f, g, h, i, j, k, l] = worldOf(unscaled)
+  const world: Mat4 = [a, b, c, d, e, f, g, h, i, j, k, l, full[12], full[13], full[14], 1]
+  const fallbacks = cameraLayer.parentId ? [worldOf({ ...unscaled, parentId: null })] : []
+  const view = viewMatrixFromWorld(world, fallbacks)
+  if (isOrthographicCamera(cameraLayer)) {
+    return orthographicCamera(view, cameraOrthoScaleAt(comp, cameraLayer, t, withModifiers), comp.width, comp.height)
+  }
+  return {
+    ...defaultCompCamera(comp.width, comp.height, cameraZoomAt(comp, cameraLayer, t, withModifiers)),
+    view,
+  }
+}
+
+/** From the pixels of content of the given size, which start at its top left corner, to the composition. */
+export function contentWorldMatrix(matrix: Affine2D, world: Mat4 | undefined, width: number, height: number): Mat4 {
+  if (!world) return affine2DToMat4(centerOffsetMatrix(matrix, width, height))
+  return multiplyMat4(world, affine2DToMat4(centerOffsetMatrix(IDENTITY_AFFINE, width, height)))
+}
+
+/** A layer's place under the matrix of the group around it; undefined for 2D layers outside 3D groups. */
+export function viewWorldMatrix(
+  world: Mat4 | undefined,
+  matrix: Affine2D,
+  outer: Mat4,
+  is3DGroup: boolean,
+): Mat4 | undefined {
+  if (world) return multiplyMat4(outer, world)
+  return is3DGroup ? multiplyMat4(outer, affine2DToMat4(matrix)) : undefined
+}

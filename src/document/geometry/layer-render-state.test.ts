@@ -1,0 +1,50 @@
+import { describe, expect, it } from 'vitest'
+import { createComposition, createLayer, staticProperty } from '../records/layer-factory.ts'
+import type { Layer, LayerType } from '../records/layer-types.ts'
+import { evaluateCompFrame } from './layer-render-state.ts'
+
+const empty = createComposition({ width: 200, height: 100, duration: 10 })
+
+function layer(id: string, members: Partial<Layer> = {}, type: LayerType = 'solid'): Layer {
+  return { ...createLayer(type, empty), id, inPoint: 0, outPoint: 10, ...members }
+}
+
+function frameOf(layers: Layer[], t = 1) {
+  return evaluateCompFrame({ ...empty, layers }, t).layers
+}
+
+describe('evaluateCompFrame', () => {
+  it('draws visible layers from the bottom up, then hidden mattes that a drawn layer uses', () => {
+    const layers = [
+      layer('top', { matteLayerId: 'matte' }),
+      layer('hidden', { visible: false }),
+      layer('matte', { visible: false }),
+      layer('ends', { outPoint: 1 }),
+      layer('starts', { inPoint: 1, matteLayerId: 'matte' }),
+      layer('later', { inPoint: 2, matteLayerId: 'hidden' }),
+      layer('itself', { matteLayerId: 'itself' }),
+      layer('sound', {}, 'audio'),
+      layer('camera', {}, 'camera'),
+    ]
+    const states = frameOf(layers)
+    expect(states.map((state) => [state.layer.id, state.isMatteSource])).toEqual([
+      ['itself', false],
+      ['starts', false],
+      ['top', false],
+      ['matte', true],
+    ])
+    expect(states[0]!.layer).toBe(layers[6])
+  })
+
+  it('shows nothing while only a sound is soloed', () => {
+    expect(frameOf([layer('picture'), layer('sound', { solo: true }, 'audio')])).toEqual([])
+  })
+
+  it('keeps opacity between nothing and all', () => {
+    const faded = (value: number) => {
+      const plain = layer('a')
+      return { ...plain, transform: { ...plain.transform, opacity: staticProperty(value) } }
+    }
+    expect(frameOf([faded(150), faded(-20), faded(25)]).map((state) => state.opacity)).toEqual([0.25, 0, 1])
+  })
+})

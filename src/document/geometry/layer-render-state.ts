@@ -1,0 +1,101 @@
+import { evaluateProperty } from '../evaluation/evaluate-property.ts'
+import { setEvaluationComp } from '../evaluation/evaluation-context.ts'
+import type { CompFrame, LayerRenderState } from '../evaluation/frame-types.ts'
+import { heldDiscreteValue } from '../evaluation/held-value.ts'
+import type { Composition } from '../records/document-types.ts'
+import { findLayer } from '../records/layer-lookup.ts'
+import type { Layer } from '../records/layer-types.ts'
+import { isConnectorOrHull } from '../records/value-predicates.ts'
+import { IDENTITY_AFFINE, multiplyAffine2D } from './affine-2d.ts'
+import { isLayerActiveAt } from './draw-rules.ts'
+import type { Affine2D, Mat4 } from './geometry-types.ts'
+import { evaluateLayerEffects } from './layer-effects.ts'
+import { composeLayerMatrix2D, layerWorldMatrix } from './layer-matrices.ts'
+import { evaluateLayerValues } from './layer-values.ts'
+import { affine2DToMat4, multiplyMat4 } from './matrix-math.ts'
+import { withMatrixMemory } from './matrix-memory.ts'
+import { isLayer3D } from './three-d-switch.ts'
+import { stabilizationMatrix } from './tracker-matrices.ts'
+
+/**
+ * The layers that a composition shows at one time. The caller has set the assets and compositions of the evaluation
+ * context.
+ */
+export function evaluateCompFrame(comp: Composition, t: number): CompFrame {
+  return withMatrixMemory(() => {
+    const drawn = drawnLayers(comp, t)
+    const mattes = hiddenMattes(comp, drawn, t)
+    const layers: LayerRenderState[] = []
+    for (let i = drawn.length - 1; i >= 0; i--) layers.push(renderState(comp, drawn[i]!, t, false, t))
+    for (const matte of mattes) layers.push(renderState(comp, matte, t, true, t))
+    return { comp, time: t, layers }
+  })
+}
+
+/** From the top of the stack down. */
+function drawnLayers(comp: Composition, t: number): Layer[] {
+  const hasSolo = comp.layers.some((layer) => layer.solo)
+  return comp.layers.filter(
+    (layer) =>
+      layer.visible &&
+      (layer.solo || !hasSolo) &&
+      isLayerActiveAt(layer, t) &&
+      layer.props.type !== 'audio' &&
+      layer.props.type !== 'camera',
+  )
+}
+
+/** Hidden layers are evaluated only when a drawn layer uses them as its matte. */
+function hiddenMattes(comp: Composition, drawn: readonly Layer[], t: number): Layer[] {
+  const mattes = new Set<Layer>()
+  for (const layer of drawn) {
+    if (!layer.matteLayerId || layer.matteLayerId === layer.id) continue
+    const matte = findLayer(comp, layer.matteLayerId)
+    if (matte && !matte.visible && isLayerActiveAt(matte, t)) mattes.add(matte)
+  }
+  return mattes.size > 1 ? comp.layers.filter((layer) => mattes.has(layer)) : [...mattes]
+}
+
+/**
+ * One layer as it is drawn. Motion blur asks for other times than the frame's, but stabilises every sample as the
+ * frame itself.
+ */
+export function evaluateLayerRenderState(
+  comp: Composition,
+  layer: Layer,
+  t: number,
+  isMatteSource = false,
+  stabilizationTime = t,
+): LayerRenderState {
+  return withMatrixMemory(() => renderState(comp, layer, t, isMatteSource, stabilizationTime))
+}
+
+function renderState(
+  comp: Composition,
+  layer: Layer,
+  t: number,
+  isMatteSource: boolean,
+  stabilizationTime: number,
+): LayerRenderState {
+  setEvaluationComp(comp)
+  const isPlaced = !isConnectorOrHull(layer)
+  let matrix: Affine2D = isPlaced ? composeLayerMatrix2D(comp, layer, t, new Set([layer.id]), true) : IDENTITY_AFFINE
+  let world: Mat4 | undefined
+  if (isPlaced && isLayer3D(layer)) world = layerWorldMatrix(comp, layer, t, new Set([layer.id]), true)
+  const stabilization = stabilizationMatrix(layer, stabilizationTime)
+  if (stabilization) {
+    matrix = multiplyAffine2D(matrix, stabilization)
+    if (world) world = multiplyMat4(world, affine2DToMat4(stabilization))
+  }
+  const state: LayerRenderState = {
+    layer,
+    matrix,
+    opacity: Math.min(1, Math.max(0, evaluateProperty(layer.transform.opacity, t) / 100)),
+    blendMode: heldDiscreteValue(layer.blendMode, t),
+    effects: evaluateLayerEffects(layer, t, comp),
+    values: evaluateLayerValues(comp, layer, t),
+    isMatteSource,
+  }
+  if (world) state.world = world
+  return state
+}

@@ -15,6 +15,16 @@ export function pathFillRule(path: PathValue): FillRule {
   return path.fillRule === 'evenodd' ? 'evenodd' : 'nonzero'
 }
 
+/** Whether some contour can enclose an area: three vertices, or two with a handle. */
+export function pathHasArea(path: PathValue): boolean {
+  return listContours(path).some(({ vertices }) => {
+    if (vertices.length !== 2) return vertices.length > 2
+    return vertices.some((vertex) =>
+      [vertex.in.x, vertex.in.y, vertex.out.x, vertex.out.y].some((component) => Math.abs(component) > 1e-6),
+    )
+  })
+}
+
 function includePoint(bounds: PathBounds, x: number, y: number): void {
   if (x < bounds.minX) bounds.minX = x
   if (x > bounds.maxX) bounds.maxX = x

@@ -18,6 +18,11 @@ export interface VertexSlot {
   count: number
 }
 
+/** A vertex between two straight edges. */
+export function cornerVertex(x: number, y: number): PathVertex {
+  return { p: { x, y }, in: { x: 0, y: 0 }, out: { x: 0, y: 0 } }
+}
+
 /** The main contour, then the subpaths. The vertex lists are the path's own. */
 export function listContours(path: PathValue): Contour[] {
   const contours: Contour[] = [{ closed: path.closed, vertices: path.vertices }]

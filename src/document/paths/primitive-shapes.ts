@@ -1,5 +1,6 @@
 import type { ShapeKind } from '../records/layer-types.ts'
 import type { PathValue, PathVertex, Vec2 } from '../records/value-types.ts'
+import { cornerVertex } from './path-model.ts'
 
 export interface PrimitiveShapeOptions {
   points?: number
@@ -10,11 +11,6 @@ export interface PrimitiveShapeOptions {
 
 /** Handle length of a quarter circle of radius 1. */
 const QUARTER_ARC_HANDLE = 0.5522847498307936
-
-/** A vertex between two straight edges. */
-export function cornerVertex(x: number, y: number): PathVertex {
-  return { p: { x, y }, in: { x: 0, y: 0 }, out: { x: 0, y: 0 } }
-}
 
 /**
  * The closed outline of a shape, clockwise on screen. Rectangles start at the top left corner, the others at the

@@ -1,0 +1,157 @@
+import {
+  Clipper64,
+  ClipperOffset,
+  ClipType,
+  EndType,
+  FillRule as ClipperFillRule,
+  JoinType,
+  PolyTree64,
+  type Path64,
+  type Paths64,
+  type PolyPath64,
+} from 'clipper2-ts'
+import type { Region, RegionPolygon, RegionRing } from '../geometry/geometry-types.ts'
+import type { FillRule, Vec2 } from '../records/value-types.ts'
+import type { Polyline } from './flatten.ts'
+import { ringSignedArea } from './rings.ts'
+
+// Everything that combines or offsets polygons goes through here. The library works on whole numbers.
+// Regions come back with simple rings that don't cross. Every operation throws on coordinates that no number grid holds.
+
+const UNITS_PER_PIXEL = 1000
+const LARGEST_UNIT = Number.MAX_SAFE_INTEGER / 4
+
+function toUnit(value: number): number {
+  const unit = Math.round(value)
+  if (Math.abs(unit) <= LARGEST_UNIT) return unit
+  throw new RangeError(`A polygon has the coordinate ${value / UNITS_PER_PIXEL}`)
+}
+
+function toPath(ring: Readonly<RegionRing>): Path64 {
+  return ring.map(([x, y]) => ({ x: toUnit(x * UNITS_PER_PIXEL), y: toUnit(y * UNITS_PER_PIXEL) }))
+}
+
+function toRing(path: Path64 | null): RegionRing {
+  return (path ?? []).map(({ x, y }) => [x / UNITS_PER_PIXEL, y / UNITS_PER_PIXEL])
+}
+
+/** Boundaries one way round and holes the other, so that they cancel where they overlap. */
+function regionPaths(region: Region): Paths64 {
+  return region.flatMap((polygon) =>
+    polygon.map((ring, index) => {
+      const path = toPath(ring)
+      return ringSignedArea(ring) > 0 === (index === 0) ? path : path.reverse()
+    }),
+  )
+}
+
+function collectPolygons(parent: PolyPath64, region: Region): void {
+  for (let i = 0; i < parent.count; i++) {
+    const boundary = parent.child(i)
+    const polygon: RegionPolygon = [toRing(boundary.poly)]
+    for (let k = 0; k < boundary.count; k++) {
+      const hole = boundary.child(k)
+      polygon.push(toRing(hole.poly))
+      collectPolygons(hole, region)
+    }
+    region.push(polygon)
+  }
+}
+
+function combine(operation: ClipType, subject: Paths64, clip: Paths64, rule = ClipperFillRule.NonZero): Region {
+  const clipper = new Clipper64()
+  clipper.addSubject(subject)
+  if (clip.length > 0) clipper.addClip(clip)
+  const tree = new PolyTree64()
+  if (!clipper.execute(operation, rule, tree)) throw new Error('Polygons could not be combined')
+  const region: Region = []
+  collectPolygons(tree, region)
+  return region
+}
+
+/** What the rings fill together, their directions and overlaps counted as when a path is painted. */
+export function fillRings(rings: readonly RegionRing[], fillRule: FillRule): Region {
+  const rule = fillRule === 'evenodd' ? ClipperFillRule.EvenOdd : ClipperFillRule.NonZero
+  return combine(ClipType.Union, rings.map(toPath), [], rule)
+}
+
+/** Combines pairs, then pairs of those, so that no region is gone through once for each other one. */
+function combineAll(operation: ClipType, regions: readonly Region[]): Region {
+  let left = regions
+  if (left.length === 1) return combine(ClipType.Union, regionPaths(left[0]!), [])
+  while (left.length > 1) {
+    const combined: Region[] = []
+    for (let i = 0; i < left.length; i += 2) {
+      const second = left[i + 1]
+      combined.push(second ? combine(operation, regionPaths(left[i]!), regionPaths(second)) : left[i]!)
+    }
+    left = combined
+  }
+  return left[0] ?? []
+}
+
+export function unitePolygons(regions: readonly Region[]): Region {
+  return combineAll(ClipType.Union, regions)
+}
+
+export function intersectPolygons(regions: readonly Region[]): Region {
+  return combineAll(ClipType.Intersection, regions)
+}
+
+/** What an odd number of the regions cover. */
+export function excludePolygons(regions: readonly Region[]): Region {
+  return combineAll(ClipType.Xor, regions)
+}
+
+export function subtractPolygons(region: Region, others: readonly Region[]): Region {
+  const clip = others.length > 1 ? unitePolygons(others) : (others[0] ?? [])
+  return combine(ClipType.Difference, regionPaths(region), regionPaths(clip))
+}
+
+/** All points within `radius` of the lines, round at ends and corners. */
+export function thickenPolylines(lines: readonly Polyline[], radius: number): Region {
+  const offset = new ClipperOffset(4, 0.1 * UNITS_PER_PIXEL)
+  for (const { points, closed } of lines) {
+    const path = points.map(({ x, y }) => ({ x: toUnit(x * UNITS_PER_PIXEL), y: toUnit(y * UNITS_PER_PIXEL) }))
+    offset.addPath(path, JoinType.Round, closed ? EndType.Joined : EndType.Round)
+  }
+  const tree = new PolyTree64()
+  offset.execute(radius * UNITS_PER_PIXEL, tree)
+  const region: Region = []
+  collectPolygons(tree, region)
+  return region
+}
+
+export interface PolygonOffset {
+  distance: number
+  miterLimit: number
+  /** The number grid: units per pixel from this point. */
+  origin: Vec2
+  scale: number
+  /** Given, the polygons are first united under this rule. */
+  fillRule?: FillRule
+}
+
+/**
+ * Closed polygons grown by a distance, or shrunk by a negative one, with mitred corners. Boundaries come back with a
+ * positive area, holes with a negative one.
+ */
+export function offsetPolygons(polygons: readonly (readonly Vec2[])[], options: PolygonOffset): Vec2[][] {
+  const { distance, miterLimit, origin, scale, fillRule } = options
+  let paths: Paths64 = polygons.map((polygon) =>
+    polygon.map(({ x, y }) => ({ x: toUnit((x - origin.x) * scale), y: toUnit((y - origin.y) * scale) })),
+  )
+  if (fillRule) {
+    const united: Paths64 = []
+    const clipper = new Clipper64()
+    clipper.addSubject(paths)
+    const rule = fillRule === 'evenodd' ? ClipperFillRule.EvenOdd : ClipperFillRule.NonZero
+    if (!clipper.execute(ClipType.Union, rule, united)) throw new Error('Polygons could not be combined')
+    paths = united
+  }
+  const offset = new ClipperOffset(miterLimit)
+  offset.addPaths(paths, JoinType.Miter, EndType.Polygon)
+  const grown: Paths64 = []
+  offset.execute(distance * scale, grown)
+  return grown.map((path) => path.map(({ x, y }) => ({ x: x / scale + origin.x, y: y / scale + origin.y })))
+}

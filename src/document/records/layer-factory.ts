@@ -1,5 +1,6 @@
 import { generateId } from '../../base/ids.ts'
 import { themeTokenRgb } from '../colour/theme-tokens.ts'
+import { defaultCameraZoom } from '../geometry/camera-projection.ts'
 import type { Asset, Composition, Project } from './document-types.ts'
 import type {
   CameraProps,
@@ -74,11 +75,6 @@ export function defaultTransform(position: Vec2): Transform {
 
 export function mediaAudioProps(): MediaAudioProps {
   return { volume: staticProperty(0), bass: staticProperty(0), treble: staticProperty(0) }
-}
-
-/** The zoom that gives the view of a 50 mm lens on 36 mm film. */
-export function defaultCameraZoom(width: number): number {
-  return (50 * width) / 36
 }
 
 export function defaultCameraProps(width: number): CameraProps {

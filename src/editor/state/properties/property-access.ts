@@ -1,0 +1,78 @@
+import { generateId } from '../../../base/ids.ts'
+import { findEffectParam } from '../../../document/effects/parameter-rules.ts'
+import { resolveSettingPath } from '../../../document/evaluation/resolve-property.ts'
+import { DISCRETE_PROPERTY_PATHS, setDiscreteProperty } from '../../../document/records/discrete-properties.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
+import type { KeyframeRef } from '../editor-store-types.ts'
+import { plainRecord } from '../working-copy.ts'
+import { animatedPropertiesOf } from './animated-properties.ts'
+
+/** Two keyframes of a property are never closer. */
+export const KEY_TIME_TOLERANCE = 1e-4
+
+/** The animated property, or the animated setting of a modifier, that a path names on a layer. */
+export function getPropertyAtPath(layer: Layer, path: string): AnimatedProperty | null {
+  return resolveSettingPath(layer, path) ?? null
+}
+
+/** The same on a working copy, to be changed in place: a discrete setting that is stored plain can then be keyed. */
+export function getEditableProperty(layer: Layer, path: string): AnimatedProperty | null {
+  return setDiscreteProperty(layer, path) ?? getPropertyAtPath(layer, path)
+}
+
+const OPTICAL_FLOW_SWITCH = /^props\.video\.opticalFlow\.(enabled|engine|motionBlur|blurQuality)$/
+
+/** Whether the property steps from key to key. */
+export function isHoldOnlyProperty(layer: Layer, path: string): boolean {
+  if (path === 'props.text.content' || DISCRETE_PROPERTY_PATHS.includes(path) || OPTICAL_FLOW_SWITCH.test(path)) {
+    return getPropertyAtPath(layer, path) !== null
+  }
+  const type = findEffectParam(layer, path)?.param?.type
+  return type === 'checkbox' || type === 'enum'
+}
+
+/** The keyframe that counts as being at the time. */
+export function keyframeAt(property: AnimatedProperty, time: number): Keyframe | null {
+  // Found on the plain record: a long list would otherwise be copied key by key.
+  const index = plainRecord(property.keyframes).findIndex((key) => Math.abs(key.time - time) <= KEY_TIME_TOLERANCE)
+  return property.keyframes[index] ?? null
+}
+
+export function sortKeyframes(keyframes: Keyframe[]): void {
+  keyframes.sort((a, b) => a.time - b.time)
+}
+
+/** Writes to the keyframe at the time, adding one that holds, or to the value when there are no keyframes. */
+export function setValueAtTime(property: AnimatedProperty, value: PropertyValue, time: number): void {
+  const key = keyframeAt(property, time)
+  if (key) key.value = value
+  else if (property.keyframes.length === 0) property.value = value
+  else {
+    property.keyframes.push({ id: generateId('kf'), time, value, easing: 'hold' })
+    sortKeyframes(property.keyframes)
+  }
+}
+
+export function listLayerKeyframeRefs(layer: Layer): KeyframeRef[] {
+  return [...animatedPropertiesOf(layer)].flatMap(({ path, property }) =>
+    property.keyframes.map((key) => ({ layerId: layer.id, path, kfId: key.id })),
+  )
+}
+
+export function listLayerKeyframeTimes(layer: Layer): number[] {
+  return [...animatedPropertiesOf(layer)].flatMap(({ property }) => property.keyframes.map((key) => key.time))
+}
+
+/** Moves a layer with everything in it that stands at a time. Its media keep their place in the layer. */
+export function shiftLayerTime(layer: Layer, seconds: number): void {
+  if (seconds === 0) return
+  layer.inPoint += seconds
+  layer.outPoint += seconds
+  for (const { property } of animatedPropertiesOf(layer)) {
+    if (property.keyframes.length === 0) continue
+    property.keyframes = plainRecord(property.keyframes).map((key) => ({ ...key, time: key.time + seconds }))
+  }
+  for (const marker of layer.markers ?? []) marker.time += seconds
+}

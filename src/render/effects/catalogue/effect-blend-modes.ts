@@ -36,6 +36,14 @@ const EFFECT_BLEND_MODES: readonly BlendMode[] = [
 export const EFFECT_BLEND_MODE_NAMES: readonly string[] = EFFECT_BLEND_MODES.map(blendModeLabel)
 export const EFFECT_BLEND_MODE_CODES: readonly number[] = EFFECT_BLEND_MODES.map((mode) => BLEND_MODE_CODES[mode])
 
+/** What the simpler menus of generators offer. */
+export const BASIC_BLEND_MODE_NAMES: readonly string[] = EFFECT_BLEND_MODE_NAMES.slice(0, 7)
+
+/** In the order of the compositor's codes, for effects that store the code itself. */
+export const COMPOSITOR_BLEND_MODE_NAMES: readonly string[] = Object.keys(BLEND_MODE_CODES)
+  .filter((mode) => mode !== 'dissolve')
+  .map(blendModeLabel)
+
 /** The compositor's code of a stored blend mode. */
 export const effectBlendModeCode = optionCodeLookup(EFFECT_BLEND_MODE_CODES)
 

@@ -1,0 +1,94 @@
+import { describe, expect, it } from 'vitest'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { EffectCategory, EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { BUILTIN_EFFECTS, installEffectCatalogue } from './builtin-effects.ts'
+import { EFFECT_PASSES } from './effect-passes.ts'
+
+function countsBy(key: (effect: EffectDefinition) => string): Record<string, number> {
+  const counts: Record<string, number> = {}
+  for (const effect of BUILTIN_EFFECTS) counts[key(effect)] = (counts[key(effect)] ?? 0) + 1
+  return counts
+}
+
+describe('the built-in effects', () => {
+  it('are 137 in 14 categories', () => {
+    expect(new Set(BUILTIN_EFFECTS.map(({ id }) => id)).size).toBe(137)
+    expect(countsBy(({ category }) => category)).toEqual({
+      Stylize: 23,
+      Color: 22,
+      Distort: 20,
+      Transition: 17,
+      'Blur & Sharpen': 13,
+      Text: 8,
+      Paths: 7,
+      Audio: 7,
+      Generate: 6,
+      Lighting: 5,
+      Time: 3,
+      Keying: 3,
+      Misc: 2,
+      Mask: 1,
+    } satisfies Record<EffectCategory, number>)
+  })
+
+  it('refer only to parameters that they have, and start at values that they allow', () => {
+    const faults: string[] = []
+    for (const { id, params } of BUILTIN_EFFECTS) {
+      const ids = new Set(params.map((param) => param.id))
+      if (ids.size !== params.length) faults.push(`${id}: a parameter stands twice`)
+      for (const param of params) {
+        const others = [param.showIf?.param, param.signedIf?.param, param.linkParam, param.auxOf]
+        if (others.some((other) => other !== undefined && !ids.has(other))) faults.push(`${id}.${param.id}: refers`)
+        if (typeof param.default !== 'number') continue
+        const { min = -Infinity, max = Infinity, options, optionValues } = param
+        if (param.default < min || param.default > max) faults.push(`${id}.${param.id}: default outside its range`)
+        if (options && !(optionValues ?? [...options.keys()]).includes(param.default))
+          faults.push(`${id}.${param.id}: menu`)
+      }
+    }
+    expect(faults).toEqual([])
+  })
+
+  it('own their parameters', () => {
+    const records = BUILTIN_EFFECTS.flatMap(({ params }) => params)
+    expect(new Set(records).size).toBe(records.length)
+  })
+
+  it('are known to the document once installed', () => {
+    installEffectCatalogue()
+    expect(BUILTIN_EFFECTS.every((effect) => EffectRegistry.get(effect.id) === effect)).toBe(true)
+  })
+
+  it('clip Average Color to the layer only while transparency is given up', () => {
+    const clips = BUILTIN_EFFECTS.find(({ id }) => id === 'average-color')?.clipToContent
+    if (typeof clips !== 'function') throw new Error('Average Color has no rule for clipping')
+    expect([clips({}), clips({ preserveAlpha: 1 }), clips({ preserveAlpha: 0 })]).toEqual([false, false, true])
+  })
+})
+
+describe('the passes of effects', () => {
+  const drawnElsewhere = [
+    'pseudo-effect',
+    'glow',
+    'distance-to-edge',
+    'mask',
+    'audio-spectrum',
+    'puppet',
+    'mesh-warp',
+    ...['lut', 'ocio-colorspace', 'ocio-display', 'ocio-look', 'ocio-file'],
+  ]
+
+  it('are listed for every effect that the pass loop draws', () => {
+    const withoutPixels = (effect: EffectDefinition) =>
+      effect.audioOnly || effect.pathOnly || effect.textOnly || effect.timeEffect || drawnElsewhere.includes(effect.id)
+    const expected = BUILTIN_EFFECTS.filter((effect) => !withoutPixels(effect)).map(({ id }) => id)
+    expect([...EFFECT_PASSES.keys()].toSorted()).toEqual(expected.toSorted())
+  })
+
+  // Fails as long as shaders are missing. When this reports a failure, all are written: turn it into a plain `it`.
+  it.fails('are written', () => {
+    const missing = [...EFFECT_PASSES].filter(([, passes]) => passes.length === 0).map(([id]) => id)
+    if (missing.length > 0) console.info(`Effects without passes: ${missing.join(', ')}`)
+    expect(missing).toEqual([])
+  })
+})

@@ -1,0 +1,197 @@
+import { checkbox, choice, color, number, point, type EffectRecord } from './param-records.ts'
+
+export const TRANSITION_EFFECTS: readonly EffectRecord[] = [
+  {
+    id: 'corruption',
+    name: 'Corruption',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('blockWidth', 'Block Width', 16, [1, 500, 1]),
+      number('blockHeight', 'Block Height', 16, [1, 500, 1]),
+      number('softness', 'Feather', 0, [0, 100, 1]),
+    ],
+  },
+  {
+    id: 'card-shuffle',
+    name: 'Card Shuffle',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('columns', 'Columns', 12, [1, 100, 1]),
+      number('rows', 'Rows', 8, [1, 100, 1]),
+      choice('flipAxis', 'Flip Axis', 0, ['Vertical', 'Horizontal']),
+      number('randomness', 'Randomness', 50, [0, 100, 1]),
+    ],
+  },
+  {
+    id: 'vitrification',
+    name: 'Vitrification',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('displacement', 'Displacement', 60, [0, 500, 1]),
+      number('softness', 'Softness', 20, [0, 100, 1]),
+    ],
+  },
+  {
+    id: 'cc-grid-wipe',
+    name: 'Grid Dissolve',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('tileSize', 'Tile Size', 60, [2, 500, 1]),
+      choice('shape', 'Shape', 0, ['Diamonds', 'Squares']),
+      number('softness', 'Border Softness', 10, [0, 100, 1]),
+    ],
+  },
+  {
+    id: 'cc-image-wipe',
+    name: 'Luma Dissolve',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('softness', 'Softness', 10, [0, 100, 1]),
+      checkbox('invert', 'Invert Luminance'),
+    ],
+  },
+  {
+    id: 'cc-jaws',
+    name: 'Zigzag Wipe',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('direction', 'Direction', 0, [-360, 360, 1]),
+      point('center', 'Center', [0, 0]),
+      number('toothWidth', 'Tooth Width', 60, [2, 500, 1]),
+      number('toothHeight', 'Tooth Height', 40, [0, 500, 1]),
+      number('feather', 'Feather', 1, [0, 200, 0.5]),
+    ],
+  },
+  {
+    id: 'eclipse',
+    name: 'Eclipse',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      point('center', 'Center', [0, 0]),
+      number('feather', 'Feather', 30, [0, 500, 1]),
+      number('glowWidth', 'Glow Width', 40, [1, 500, 1]),
+      number('glowIntensity', 'Glow Intensity', 100, [0, 300, 1]),
+      color('glowColor', 'Glow Color', [1, 0.95, 0.8]),
+    ],
+  },
+  {
+    id: 'cc-line-sweep',
+    name: 'Staircase Wipe',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('direction', 'Direction', 45, [-360, 360, 1]),
+      number('thickness', 'Slant Width', 60, [2, 500, 1]),
+      number('slant', 'Jag Amount', 80, [0, 500, 1]),
+      number('feather', 'Feather', 1, [0, 200, 0.5]),
+    ],
+  },
+  {
+    id: 'cc-radial-scalewipe',
+    name: 'Radial Warp Wipe',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      point('center', 'Center', [0, 0]),
+      number('feather', 'Feather', 20, [0, 500, 1]),
+    ],
+  },
+  {
+    id: 'cc-scale-wipe',
+    name: 'Stretch Wipe',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('stretch', 'Stretch', 4, [0.1, 20, 0.1]),
+      number('direction', 'Direction', 0, [-360, 360, 1]),
+      point('center', 'Center', [0, 0]),
+    ],
+  },
+  {
+    id: 'alpha-twist',
+    name: 'Alpha Twist',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('axisAngle', 'Axis', 0, [-360, 360, 1]),
+      number('wave', 'Twist Unevenness', 50, [0, 100, 1]),
+    ],
+  },
+  {
+    id: 'acidic-decay',
+    name: 'Acidic Decay',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('warpAmount', 'Warp Amount', 200, [0, 1000, 1]),
+      number('noiseScale', 'Noise Scale', 120, [4, 1000, 1]),
+      number('softness', 'Softness', 25, [0, 100, 1]),
+    ],
+  },
+  {
+    id: 'clock-wipe',
+    name: 'Clock Wipe',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('startAngle', 'Start Angle', 0, [-360, 360, 1]),
+      number('blades', 'Blades', 12, [1, 128, 1], { integer: true }),
+      point('center', 'Wipe Center', [0, 0]),
+      choice('wipe', 'Wipe', 0, ['Clockwise', 'Counterclockwise', 'Both']),
+      number('feather', 'Feather', 0, [0, 100, 0.5]),
+    ],
+  },
+  {
+    id: 'iris-wipe',
+    name: 'Iris Wipe',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      point('center', 'Iris Center', [0, 0]),
+      number('points', 'Iris Points', 6, [3, 32, 1], { integer: true }),
+      number('roundness', 'Roundness', 0, [0, 100, 1]),
+      number('rotation', 'Rotation', 0, [-360, 360, 1]),
+      number('feather', 'Feather', 0, [0, 500, 0.5]),
+    ],
+  },
+  {
+    id: 'linear-wipe',
+    name: 'Linear Wipe',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('wipeAngle', 'Wipe Angle', 90, [-360, 360, 1]),
+      number('feather', 'Feather', 0, [0, 500, 0.5]),
+    ],
+  },
+  {
+    id: 'radial-wipe',
+    name: 'Radial Wipe',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('startAngle', 'Start Angle', 0, [-360, 360, 1]),
+      point('center', 'Wipe Center', [0, 0]),
+      choice('wipe', 'Wipe', 0, ['Clockwise', 'Counterclockwise', 'Both']),
+      number('feather', 'Feather', 0, [0, 100, 0.5]),
+    ],
+  },
+  {
+    id: 'venetian-blinds',
+    name: 'Venetian Blinds',
+    category: 'Transition',
+    params: [
+      number('completion', 'Progress', 0, [0, 100, 0.1]),
+      number('direction', 'Direction', 0, [-360, 360, 1]),
+      number('width', 'Width', 30, [2, 500, 1]),
+      number('feather', 'Feather', 0, [0, 200, 0.5]),
+    ],
+  },
+]

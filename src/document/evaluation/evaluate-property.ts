@@ -1,3 +1,4 @@
+import { isVector } from '../geometry/vectors.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type {
   AnimatedProperty,
@@ -6,7 +7,7 @@ import type {
   ParentModifier,
   PropertySource,
 } from '../records/property-types.ts'
-import { isTrackPointPath } from '../records/track-point-paths.ts'
+import { isTrackPointPath } from '../records/property-paths.ts'
 import { enabledModifiers, isPathValue, isVec3 } from '../records/value-predicates.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import {
@@ -22,7 +23,6 @@ import { applyTimeDrift, applyWiggle } from './modifiers/drift.ts'
 import { baseValue, framedropTime } from './modifiers/loop.ts'
 import { linkAxisMode, linkValue } from './modifiers/property-link.ts'
 import { resolvePropertyPath } from './resolve-property.ts'
-import { isVector } from './value-arithmetic.ts'
 
 /** The value of any property of the document at a composition time: its keys, then its modifiers in their order. */
 export function evaluateProperty<T extends PropertyValue>(

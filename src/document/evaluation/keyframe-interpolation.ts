@@ -1,10 +1,11 @@
 import { slerpEulerXYZ } from '../geometry/orientation.ts'
+import { isVector } from '../geometry/vectors.ts'
 import type { AnimatedProperty, ChannelName, Keyframe } from '../records/property-types.ts'
 import { isColor, isPathValue, isVec2, isVec3 } from '../records/value-predicates.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import { easeSegment } from './ease-curve.ts'
 import { isSpatialSegment, spatialBezierValue } from './spatial-curve.ts'
-import { blendValues, isVector } from './value-arithmetic.ts'
+import { blendValues } from './value-arithmetic.ts'
 
 const VEC2_CHANNELS: readonly ChannelName[] = ['x', 'y']
 const VEC3_CHANNELS: readonly ChannelName[] = ['x', 'y', 'z']

@@ -1,7 +1,7 @@
 import type { Keyframe } from '../records/property-types.ts'
+import { lerpVectors, vectorZ } from '../geometry/vectors.ts'
 import { isVec3 } from '../records/value-predicates.ts'
 import type { Vector } from '../records/value-types.ts'
-import { blendValues, zOf } from './value-arithmetic.ts'
 
 const SAMPLES = 32
 
@@ -20,7 +20,8 @@ const controls = new Float64Array(12)
 
 function isNonZero(tangent: Vector | undefined): boolean {
   return (
-    tangent !== undefined && (Math.abs(tangent.x) > 1e-6 || Math.abs(tangent.y) > 1e-6 || Math.abs(zOf(tangent)) > 1e-6)
+    tangent !== undefined &&
+    (Math.abs(tangent.x) > 1e-6 || Math.abs(tangent.y) > 1e-6 || Math.abs(vectorZ(tangent)) > 1e-6)
   )
 }
 
@@ -34,17 +35,17 @@ function readControls(left: Keyframe, right: Keyframe) {
   const b = right.value as Vector
   const { spatialOut } = left
   const { spatialIn } = right
-  const az = zOf(a)
-  const bz = zOf(b)
+  const az = vectorZ(a)
+  const bz = vectorZ(b)
   controls[0] = a.x
   controls[1] = a.y
   controls[2] = az
   controls[3] = a.x + (spatialOut?.x ?? 0)
   controls[4] = a.y + (spatialOut?.y ?? 0)
-  controls[5] = az + zOf(spatialOut)
+  controls[5] = az + vectorZ(spatialOut)
   controls[6] = b.x + (spatialIn?.x ?? 0)
   controls[7] = b.y + (spatialIn?.y ?? 0)
-  controls[8] = bz + zOf(spatialIn)
+  controls[8] = bz + vectorZ(spatialIn)
   controls[9] = b.x
   controls[10] = b.y
   controls[11] = bz
@@ -109,7 +110,7 @@ function parameterAtLength(table: Float64Array, e: number): number {
  * curve; beyond 0 and 1 the curve goes on as its formula does.
  */
 export function spatialBezierValue(left: Keyframe, right: Keyframe, e: number): Vector {
-  if (!isSpatialSegment(left, right)) return blendValues(left.value, right.value, e) as Vector
+  if (!isSpatialSegment(left, right)) return lerpVectors(left.value as Vector, right.value as Vector, e)
   readControls(left, right)
   const s = e < 0 || e > 1 ? e : parameterAtLength(arcLengthsOf(left), e)
   const x = coordinateAt(s, 0)

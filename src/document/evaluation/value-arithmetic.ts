@@ -1,6 +1,7 @@
+import { isVector, vectorLength, vectorZ } from '../geometry/vectors.ts'
 import { pathsShareTopology, rebuildPath } from '../paths/path-model.ts'
-import { isColor, isPathValue, isVec2, isVec3 } from '../records/value-predicates.ts'
-import type { Color, PathValue, PathVertex, PropertyValue, Vec2, Vec3, Vector } from '../records/value-types.ts'
+import { isColor, isPathValue, isVec3 } from '../records/value-predicates.ts'
+import type { Color, PathValue, PathVertex, PropertyValue, Vec2, Vector } from '../records/value-types.ts'
 
 /** Makes one number of a number of each value and a factor. Always one of the constants below, never a closure. */
 type Combine = (a: number, b: number, factor: number) => number
@@ -8,15 +9,6 @@ type Combine = (a: number, b: number, factor: number) => number
 const blend: Combine = (a, b, factor) => a + (b - a) * factor
 const addScaled: Combine = (a, b, factor) => a + b * factor
 const scaleFirst: Combine = (a, _, factor) => a * factor
-
-export function isVector(value: unknown): value is Vector {
-  return isVec2(value) || isVec3(value)
-}
-
-/** The z of a vector that may have none, or of no vector at all: 0. */
-export function zOf(vector: Vector | undefined): number {
-  return (vector as Vec3 | undefined)?.z ?? 0
-}
 
 function combinePoints(a: Vec2, b: Vec2, combine: Combine, factor: number): Vec2 {
   return { x: combine(a.x, b.x, factor), y: combine(a.y, b.y, factor) }
@@ -46,7 +38,7 @@ function combinePaths(a: PathValue, b: PathValue, combine: Combine, factor: numb
 function combineVectors(a: Vector, b: Vector, combine: Combine, factor: number): Vector {
   const x = combine(a.x, b.x, factor)
   const y = combine(a.y, b.y, factor)
-  return isVec3(a) || isVec3(b) ? { x, y, z: combine(zOf(a), zOf(b), factor) } : { x, y }
+  return isVec3(a) || isVec3(b) ? { x, y, z: combine(vectorZ(a), vectorZ(b), factor) } : { x, y }
 }
 
 function combineColors(a: Color, b: Color, combine: Combine, factor: number): Color {
@@ -92,7 +84,7 @@ function squaredLengthOfVertices(vertices: readonly PathVertex[]): number {
 /** The length of the value taken as one long vector; 0 for what has no arithmetic. */
 export function valueMagnitude(value: PropertyValue): number {
   if (typeof value === 'number') return Math.abs(value)
-  if (isVector(value)) return Math.hypot(value.x, value.y, zOf(value))
+  if (isVector(value)) return vectorLength(value)
   if (isColor(value)) return Math.hypot(value.r, value.g, value.b, value.a)
   if (!isPathValue(value)) return 0
   let sum = squaredLengthOfVertices(value.vertices)

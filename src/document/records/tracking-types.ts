@@ -90,3 +90,11 @@ export interface VideoTracking {
 }
 
 export type TrackerParentMode = 'position' | 'position-rotation' | 'position-rotation-scale'
+
+/** What a layer that is parented to a tracker follows. A second tracker gives rotation and scale. */
+export interface TrackerRef {
+  trackerId: string
+  /** Absent means position. */
+  mode?: TrackerParentMode
+  secondaryTrackerId?: string | null
+}

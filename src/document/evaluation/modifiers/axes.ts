@@ -1,7 +1,7 @@
+import { isVector } from '../../geometry/vectors.ts'
 import type { AxisName, ModifierAxis } from '../../records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../records/value-predicates.ts'
 import type { Color, PropertyValue } from '../../records/value-types.ts'
-import { isVector } from '../value-arithmetic.ts'
 
 /** Whether a modifier with this axis setting changes a component. Without a setting it changes all. */
 export function axisAffected(axis: ModifierAxis | undefined, component: AxisName): boolean {

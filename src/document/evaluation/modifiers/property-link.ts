@@ -1,9 +1,9 @@
+import { isVector } from '../../geometry/vectors.ts'
 import type { AxisName, ModifierAxis, ParentModifier } from '../../records/property-types.ts'
 import { valueTypeOf } from '../../records/value-kinds.ts'
 import { isVec3 } from '../../records/value-predicates.ts'
 import type { PropertyValue, Vector } from '../../records/value-types.ts'
 import { type EvaluationContext, evaluationHooks } from '../evaluation-context.ts'
-import { isVector } from '../value-arithmetic.ts'
 import { axisAffected } from './axes.ts'
 import { settingAt } from './drift.ts'
 

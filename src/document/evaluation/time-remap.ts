@@ -1,0 +1,46 @@
+import type { Layer } from '../records/layer-types.ts'
+import type { AnimatedProperty } from '../records/property-types.ts'
+import { evaluateProperty } from './evaluate-property.ts'
+
+/** The frame shown at a time. Times a hair before a frame belong to it; unusable ones to frame 0. */
+export function frameIndexAtTime(time: number, fps: number): number {
+  if (!Number.isFinite(time) || !Number.isFinite(fps) || fps <= 0) return 0
+  return Math.max(0, Math.floor((time + Math.min(1e-5, 0.25 / fps)) * fps))
+}
+
+export function timeRemapPropertyOf(layer: Layer): AnimatedProperty<number> | undefined {
+  const { props } = layer
+  if (props.type === 'video') return props.video.timeRemap
+  if (props.type === 'audio') return props.audio.timeRemap
+  return props.type === 'precomp' ? props.precomp.timeRemap : undefined
+}
+
+/** Null when the layer plays at its own pace. */
+export function remappedSourceTime(layer: Layer, t: number): number | null {
+  const remap = timeRemapPropertyOf(layer)
+  return remap ? Math.max(0, evaluateProperty(remap, t)) : null
+}
+
+/** The time within the layer's medium; `offset` is where in it the layer begins. */
+export function layerSourceTime(layer: Layer, offset: number, t: number): number {
+  return remappedSourceTime(layer, t) ?? t - layer.inPoint + offset
+}
+
+export function videoSourceTime(layer: Layer, t: number): number {
+  return layer.props.type === 'video' ? layerSourceTime(layer, layer.props.video.startTime, t) : 0
+}
+
+/** Down to the frames of the slower of two rates. Rates that aren't above 0 don't count. */
+export function snapTimeToRates(time: number, rateA: number, rateB: number): number {
+  const rate = Math.min(rateA > 0 ? rateA : Infinity, rateB > 0 ? rateB : Infinity)
+  return rate === Infinity ? time : Math.floor(time * rate + 1e-6) / rate
+}
+
+const SPEED_STEP = 1 / 120
+
+/** Seconds of the medium per second of the composition; negative when it plays backwards. */
+export function timeRemapSpeed(layer: Layer, t: number): number | null {
+  const remap = timeRemapPropertyOf(layer)
+  if (!remap) return null
+  return (evaluateProperty(remap, t + SPEED_STEP) - evaluateProperty(remap, t - SPEED_STEP)) / (2 * SPEED_STEP)
+}

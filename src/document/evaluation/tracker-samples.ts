@@ -1,0 +1,173 @@
+import type { Affine2D } from '../geometry/geometry-types.ts'
+import type { Layer } from '../records/layer-types.ts'
+import { isLayerTrackPointPath, trackerForPath, videoTrackingOf } from '../records/property-paths.ts'
+import type { Tracker, TrackerRef, TrackSample, VideoTracking } from '../records/tracking-types.ts'
+import type { Vec2 } from '../records/value-types.ts'
+import { frameIndexAtTime, videoSourceTime } from './time-remap.ts'
+
+export type TrackerSamples = Tracker['samples']
+
+export const TRACKER_SMOOTH_MAX = 100
+
+/** The frame of the tracked video that the layer shows. */
+export function trackerFrameAt(layer: Layer, tracking: VideoTracking, t: number): number {
+  return frameIndexAtTime(videoSourceTime(layer, t), tracking.fps)
+}
+
+const okFrameLists = new WeakMap<TrackerSamples, readonly number[]>()
+
+/** The frames that the tracker was found in, ascending. */
+export function okTrackedFrames(tracker: Tracker): readonly number[] {
+  const { samples } = tracker
+  let frames = okFrameLists.get(samples)
+  if (!frames) {
+    frames = Object.keys(samples)
+      .filter((frame) => samples[frame]?.ok)
+      .map(Number)
+      .sort((a, b) => a - b)
+    okFrameLists.set(samples, frames)
+  }
+  return frames
+}
+
+const smoothed = new WeakMap<TrackerSamples, { passes: number; samples: TrackerSamples }>()
+
+/** The samples with the tracker's smoothing. Ends of runs and samples placed by hand stay where they are. */
+export function smoothedTrackerSamples(tracker: Tracker): TrackerSamples {
+  const passes = Math.min(TRACKER_SMOOTH_MAX, Math.max(0, Math.round(tracker.smooth ?? 0)))
+  if (!passes) return tracker.samples
+  const known = smoothed.get(tracker.samples)
+  if (known?.passes === passes) return known.samples
+  const samples = { ...tracker.samples }
+  for (const run of consecutiveRuns(okTrackedFrames(tracker))) smoothRun(samples, run, passes)
+  smoothed.set(tracker.samples, { passes, samples })
+  return samples
+}
+
+function consecutiveRuns(frames: readonly number[]): number[][] {
+  const runs: number[][] = []
+  for (const frame of frames) {
+    const run = runs.at(-1)
+    if (run && run.at(-1) === frame - 1) run.push(frame)
+    else runs.push([frame])
+  }
+  return runs
+}
+
+/** Replaces the samples of one run in the given map. */
+function smoothRun(samples: TrackerSamples, run: readonly number[], passes: number) {
+  const last = run.length - 1
+  const own = run.map((frame) => samples[frame]!)
+  const isPinned = own.map((sample, i) => i === 0 || i === last || sample.m === 1)
+  if (isPinned.every(Boolean)) return
+  const xs = smoothSeries(
+    own.map((sample) => sample.x),
+    isPinned,
+    passes,
+  )
+  const ys = smoothSeries(
+    own.map((sample) => sample.y),
+    isPinned,
+    passes,
+  )
+  for (const [i, frame] of run.entries()) {
+    if (!isPinned[i]) samples[frame] = { ...own[i]!, x: xs[i]!, y: ys[i]! }
+  }
+}
+
+function smoothSeries(values: readonly number[], isPinned: readonly boolean[], passes: number): ArrayLike<number> {
+  let now = Float64Array.from(values)
+  let next = Float64Array.from(values)
+  for (let pass = 0; pass < passes; pass++) {
+    for (let i = 1; i < values.length - 1; i++) {
+      if (!isPinned[i]) next[i] = now[i]! + 0.5 * ((now[i - 1]! + now[i + 1]!) / 2 - now[i]!)
+    }
+    ;[now, next] = [next, now]
+  }
+  return now
+}
+
+function pointOf({ x, y }: TrackSample | Vec2): Vec2 {
+  return { x, y }
+}
+
+/** Where the tracker is, between frames too. Where it was lost, it stays where it was last seen. */
+export function interpolatedTrackerPosition(
+  tracker: Tracker,
+  frame: number,
+  okFrames: readonly number[] = okTrackedFrames(tracker),
+): Vec2 {
+  const samples = smoothedTrackerSamples(tracker)
+  const floor = Math.floor(frame)
+  const a = samples[floor]
+  const b = samples[Math.ceil(frame)]
+  if (a?.ok && b?.ok) {
+    const fraction = frame - floor
+    return { x: a.x + (b.x - a.x) * fraction, y: a.y + (b.y - a.y) * fraction }
+  }
+  if (a?.ok) return pointOf(a)
+  if (b?.ok) return pointOf(b)
+  const held = okFrames.findLast((each) => each <= frame) ?? okFrames[0]
+  return pointOf((held !== undefined && samples[held]) || tracker.point)
+}
+
+export function trackerPositionAtFrame(tracker: Tracker, frame: number): Vec2 {
+  return interpolatedTrackerPosition(tracker, frame)
+}
+
+/** The point that a track point path names, in source pixels; the layer's own point is its origin. */
+export function trackPointAt(layer: Layer, path: string, t: number): Vec2 | null {
+  const tracking = videoTrackingOf(layer)
+  if (!tracking) return null
+  if (isLayerTrackPointPath(path)) return { x: 0, y: 0 }
+  const tracker = trackerForPath(layer, path)
+  return tracker && interpolatedTrackerPosition(tracker, trackerFrameAt(layer, tracking, t))
+}
+
+/** From source pixels to the layer's own, whose origin is the middle of the picture. */
+export function centeredSourcePoint(tracking: VideoTracking, point: Vec2): Vec2 {
+  const { sourceSize } = tracking
+  return sourceSize ? { x: point.x - sourceSize.x / 2, y: point.y - sourceSize.y / 2 } : point
+}
+
+/** Where a layer that follows a tracker is put, turned and scaled, in the pixels of the video layer. */
+export function trackerMatrix(layer: Layer, tracker: string | TrackerRef, t: number): Affine2D {
+  const ref: TrackerRef = typeof tracker === 'string' ? { trackerId: tracker } : tracker
+  const tracking = videoTrackingOf(layer)
+  const primary = tracking?.trackers.find(({ id }) => id === ref.trackerId)
+  if (!tracking || !primary) return [1, 0, 0, 1, 0, 0]
+  const frame = trackerFrameAt(layer, tracking, t)
+  const point = interpolatedTrackerPosition(primary, frame)
+  const { x, y } = centeredSourcePoint(tracking, point)
+  const turn = secondTrackerTurn(tracking, primary, ref, frame, point)
+  return turn ? [turn.x, turn.y, -turn.y, turn.x, x, y] : [1, 0, 0, 1, x, y]
+}
+
+/** How the line between two trackers has turned and grown since both were first seen; null without a second one. */
+function secondTrackerTurn(
+  tracking: VideoTracking,
+  primary: Tracker,
+  { mode = 'position', secondaryTrackerId }: TrackerRef,
+  frame: number,
+  point: Vec2,
+): Vec2 | null {
+  if (mode === 'position' || !secondaryTrackerId || secondaryTrackerId === primary.id) return null
+  const secondary = tracking.trackers.find(({ id }) => id === secondaryTrackerId)
+  const reference = secondary && okTrackedFrames(primary).find((each) => secondary.samples[each]?.ok)
+  if (!secondary || reference === undefined) return null
+  const start = differenceOf(
+    interpolatedTrackerPosition(secondary, reference),
+    interpolatedTrackerPosition(primary, reference),
+  )
+  const now = differenceOf(interpolatedTrackerPosition(secondary, frame), point)
+  const startLength = Math.hypot(start.x, start.y)
+  const length = Math.hypot(now.x, now.y)
+  if (startLength < 1e-6 || length < 1e-6) return null
+  const angle = Math.atan2(now.y, now.x) - Math.atan2(start.y, start.x)
+  const scale = mode === 'position-rotation-scale' ? length / startLength : 1
+  return { x: Math.cos(angle) * scale, y: Math.sin(angle) * scale }
+}
+
+export function differenceOf(a: Vec2, b: Vec2): Vec2 {
+  return { x: a.x - b.x, y: a.y - b.y }
+}

@@ -11,7 +11,8 @@ export function affineFromTransform(position: Vec2, scale: Vec2, rotation: numbe
   const cos = rotation === 0 ? 1 : Math.cos(rotation * RADIANS)
   const a = (cos * scale.x) / 100
   const b = (sin * scale.x) / 100
-  const c = (-sin * scale.y) / 100
+  // Subtracted, so that an unturned layer gets 0 and not -0.
+  const c = 0 - (sin * scale.y) / 100
   const d = (cos * scale.y) / 100
   return [a, b, c, d, position.x - (a * anchor.x + c * anchor.y), position.y - (b * anchor.x + d * anchor.y)]
 }

@@ -2,6 +2,7 @@ import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { setEvaluationComp } from '../evaluation/evaluation-context.ts'
 import type { CompFrame, LayerRenderState } from '../evaluation/frame-types.ts'
 import { heldDiscreteValue } from '../evaluation/held-value.ts'
+import { hasStabilizeScaleToFit } from '../evaluation/stabilization.ts'
 import type { Composition } from '../records/document-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
@@ -83,7 +84,9 @@ function renderState(
   let world: Mat4 | undefined
   if (isPlaced && isLayer3D(layer)) world = layerWorldMatrix(comp, layer, t, new Set([layer.id]), true)
   const stabilization = stabilizationMatrix(layer, stabilizationTime)
-  if (stabilization) {
+  // Fitted to the frame, the stabilisation moves the picture within the layer instead of the layer.
+  const isFitted = stabilization !== null && hasStabilizeScaleToFit(layer)
+  if (stabilization && !isFitted) {
     matrix = multiplyAffine2D(matrix, stabilization)
     if (world) world = multiplyMat4(world, affine2DToMat4(stabilization))
   }
@@ -97,5 +100,6 @@ function renderState(
     isMatteSource,
   }
   if (world) state.world = world
+  if (stabilization && isFitted) state.stabilizeSample = stabilization
   return state
 }

@@ -36,7 +36,7 @@ export function rotationZMat4(angle: number): Mat4 {
   return [cos, sin, 0, 0, -sin, cos, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]
 }
 
-/** Rx·Ry·Rz, written out. */
+/** Rx·Ry·Rz, written out. The subtractions give 0 instead of -0 for angles of 0. */
 export function eulerXYZToMat4(angles: Vec3): Mat4 {
   const { x, y, z } = angles
   const sx = x === 0 ? 0 : Math.sin(x * RADIANS)
@@ -48,8 +48,8 @@ export function eulerXYZToMat4(angles: Vec3): Mat4 {
   // prettier-ignore
   return [
     cy * cz, cx * sz + sx * sy * cz, sx * sz - cx * sy * cz, 0,
-    -cy * sz, cx * cz - sx * sy * sz, sx * cz + cx * sy * sz, 0,
-    sy, -sx * cy, cx * cy, 0,
+    0 - cy * sz, cx * cz - sx * sy * sz, sx * cz + cx * sy * sz, 0,
+    sy, 0 - sx * cy, cx * cy, 0,
     0, 0, 0, 1,
   ]
 }

@@ -6,8 +6,14 @@ import { historyActions } from './actions/history.ts'
 //   export const markerActions: MarkerActions = { addMarker }
 //
 // and gets one line in the list below, in alphabetical order. Its functions read with `getState` of store-state.ts
-// and change the document with `changeDocument` of document-commit.ts, everything else with `setState`. A family that
+// and change the document with `changeDocument` of document-commit.ts, which also takes the undo step; everything
+// else changes with `setState`. Inside an updater, find the record in the working copy (document-lookups.ts), change
+// it in place, and call no other action. An action made of others calls them inside `runInUndoBatch`; a family that
 // needs an action of another one imports that function from its file.
+//
+// What most actions need: layers/ (references between layers, source range, order of effects, folders), properties/
+// (property by path, keyframes that keep the curve, reset values, shifting in time, turning under another parent) and
+// working-copy.ts. Long lists are read and copied through `plainRecord`, not key by key.
 const families = [
   // One a line, so that parallel work merges.
   historyActions,

@@ -1,0 +1,72 @@
+import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import type { Asset, Composition } from '../../../document/records/document-types.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import { isShapeLike } from '../../../document/records/value-predicates.ts'
+
+export const EFFECT_CATEGORY_COUNT = 4
+
+/** The place of an effect's kind in a layer's list: paths first, then text, pictures and sound. */
+export function effectCategory(effect: Pick<EffectInstance, 'effectId' | 'pseudoParams'>): 0 | 1 | 2 | 3 {
+  const definition = getEffectDefinition(effect)
+  if (definition?.pathOnly) return 0
+  if (definition?.textOnly) return 1
+  return definition?.audioOnly ? 3 : 2
+}
+
+/** Groups effects by category; a list that is in order stays the same list. */
+export function sortEffectsByCategory(effects: EffectInstance[]): EffectInstance[] {
+  const categories = effects.map(effectCategory)
+  if (categories.every((category, index) => index === 0 || categories[index - 1]! <= category)) return effects
+  const order = effects.map((_, index) => index).sort((a, b) => categories[a]! - categories[b]!)
+  return order.map((index) => effects[index]!)
+}
+
+/** The nearest index to the wanted one at which an effect of the category may stand. */
+export function effectInsertIndex(effects: readonly EffectInstance[], category: number, wanted: number): number {
+  const categories = effects.map(effectCategory)
+  const first = categories.filter((other) => other < category).length
+  const last = categories.filter((other) => other <= category).length
+  return Math.min(last, Math.max(first, wanted))
+}
+
+export function isPathLayer(layer: Layer): boolean {
+  return isShapeLike(layer) && !layer.adjustment
+}
+
+const ONCE_PER_LAYER = new Set(['puppet', 'particle-emitter'])
+
+/** Whether the layer may take a new instance of the effect. */
+export function isEffectApplicable(
+  definition: EffectDefinition,
+  layer: Layer,
+  compositions: readonly Composition[],
+  assets: readonly Asset[],
+): boolean {
+  if (layer.isNull || isCameraLayer(layer)) return false
+  if (ONCE_PER_LAYER.has(definition.id) && layer.effects.some(({ effectId }) => effectId === definition.id))
+    return false
+  if (definition.audioOnly) return layerHasAudio(layer, compositions, assets)
+  if (layer.type === 'audio') return false
+  if (definition.pathOnly) return isPathLayer(layer)
+  return !definition.textOnly || layer.type === 'text'
+}
+
+const MAX_AUDIO_DEPTH = 10
+
+/** Whether the layer carries sound, also from inside nested compositions. */
+export function layerHasAudio(
+  layer: Layer,
+  compositions: readonly Composition[],
+  assets: readonly Asset[],
+  outerCompIds: readonly string[] = [],
+): boolean {
+  const { props } = layer
+  if (outerCompIds.length >= MAX_AUDIO_DEPTH) return false
+  if (props.type === 'audio') return true
+  if (props.type === 'video') return assets.find(({ id }) => id === props.video.assetId)?.hasAudio !== false
+  if (props.type !== 'precomp' || outerCompIds.includes(props.precomp.compId)) return false
+  const comp = compositions.find(({ id }) => id === props.precomp.compId)
+  return comp?.layers.some((inner) => layerHasAudio(inner, compositions, assets, [...outerCompIds, comp.id])) ?? false
+}

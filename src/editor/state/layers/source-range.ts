@@ -1,0 +1,59 @@
+import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
+import type { Project } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+
+/** Where the frames of a layer's source lie in its composition, in seconds. */
+export interface SourceRange {
+  start: number
+  end: number
+  duration: number
+}
+
+/** The time of the source that shows where the layer begins. */
+export function layerSourceOffset({ props }: Layer): number {
+  if (props.type === 'video') return props.video.startTime
+  if (props.type === 'audio') return props.audio.startTime
+  return props.type === 'precomp' ? props.precomp.timeOffset : 0
+}
+
+export function setLayerSourceOffset({ props }: Layer, seconds: number): void {
+  if (props.type === 'video') props.video.startTime = seconds
+  else if (props.type === 'audio') props.audio.startTime = seconds
+  else if (props.type === 'precomp') props.precomp.timeOffset = seconds
+}
+
+function sourceDuration({ props }: Layer, project: Project): number | undefined {
+  if (props.type === 'precomp') return project.compositions.find(({ id }) => id === props.precomp.compId)?.duration
+  const assetId = props.type === 'video' ? props.video.assetId : props.type === 'audio' ? props.audio.assetId : null
+  return assetId === null ? undefined : project.assets.find(({ id }) => id === assetId)?.duration
+}
+
+/** Null for layers that no source limits, which includes those with time remapping. */
+export function layerSourceRange(layer: Layer, project: Project): SourceRange | null {
+  const duration = timeRemapPropertyOf(layer) ? undefined : sourceDuration(layer, project)
+  if (!duration || !(duration > 0)) return null
+  const start = layer.inPoint - layerSourceOffset(layer)
+  return { start, end: start + duration, duration }
+}
+
+/** Cuts off what reaches beyond the layer's source; at least a frame stays. Answers whether anything changed. */
+export function clampLayerToSource(layer: Layer, project: Project, frameDuration: number): boolean {
+  const range = layerSourceRange(layer, project)
+  if (!range) return false
+  const { inPoint, outPoint } = layer
+  if (layer.inPoint < range.start) {
+    layer.inPoint = range.start
+    setLayerSourceOffset(layer, 0)
+  }
+  if (layer.outPoint > range.end) layer.outPoint = Math.max(range.end, layer.inPoint + frameDuration)
+  if (layer.outPoint <= layer.inPoint) layer.outPoint = layer.inPoint + frameDuration
+  return layer.inPoint !== inPoint || layer.outPoint !== outPoint
+}
+
+export function clampProjectLayersToSources(project: Project): boolean {
+  let hasChanged = false
+  for (const comp of project.compositions) {
+    for (const layer of comp.layers) hasChanged = clampLayerToSource(layer, project, 1 / comp.fps) || hasChanged
+  }
+  return hasChanged
+}

@@ -1,0 +1,107 @@
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import {
+  affineFromTransform,
+  applyAffine2D,
+  applyAffineLinear2D,
+  multiplyAffine2D,
+} from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
+import {
+  decomposeRotationScale,
+  eulerXYZToMat4,
+  IDENTITY_MAT4,
+  mat4ToEulerXYZ,
+  multiplyMat4,
+  transformPoint3,
+  transformVector3,
+} from '../../../document/geometry/matrix-math.ts'
+import { nearestEquivalentAngle } from '../../../document/geometry/orientation.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import type { PropertyValue, Vec3, Vector } from '../../../document/records/value-types.ts'
+import { plainRecord } from '../working-copy.ts'
+
+const IDENTITY: Affine2D = [1, 0, 0, 1, 0, 0]
+
+function isIdentity(matrix: Affine2D | Mat4, identity: Affine2D | Mat4) {
+  return matrix.every((value, index) => Math.abs(value - identity[index]!) <= 1e-9)
+}
+
+export function decomposeMatrix2D([a, b, c, d]: Affine2D): { rotDeg: number; sx: number; sy: number } {
+  const sx = Math.hypot(a, b)
+  return { rotDeg: (Math.atan2(b, a) * 180) / Math.PI, sx, sy: sx > 1e-12 ? (a * d - b * c) / sx : 0 }
+}
+
+function changeValues<T extends PropertyValue>(property: AnimatedProperty<T>, change: (value: T) => T) {
+  property.value = change(plainRecord(property.value))
+  if (property.keyframes.length === 0) return
+  property.keyframes = plainRecord(property.keyframes).map((key) => ({ ...key, value: change(key.value) }))
+}
+
+/** Positions move with their tangents, so that a curved way keeps its form. */
+function changePositions(
+  property: AnimatedProperty<Vector>,
+  movePoint: (point: Vector) => Vector,
+  turnTangent: (tangent: Vector) => Vector,
+) {
+  changeValues(property, movePoint)
+  if (!plainRecord(property.keyframes).some((key) => key.spatialIn ?? key.spatialOut)) return
+  property.keyframes = plainRecord(property.keyframes).map((key) => ({
+    ...key,
+    ...(key.spatialIn && { spatialIn: turnTangent(key.spatialIn) }),
+    ...(key.spatialOut && { spatialOut: turnTangent(key.spatialOut) }),
+  }))
+}
+
+/**
+ * Bakes a matrix into position, rotation and scale, all keyframes included. What is skewed by it is exact only in the
+ * direction that the layer has at the time.
+ */
+export function rebaseTransform2D(layer: Layer, matrix: Affine2D, time: number): void {
+  if (isIdentity(matrix, IDENTITY)) return
+  const { position, rotation, scale } = layer.transform
+  const angle = interpolateKeyframes(rotation, time)
+  const turned = multiplyAffine2D(
+    matrix,
+    affineFromTransform({ x: 0, y: 0 }, { x: 100, y: 100 }, angle, { x: 0, y: 0 }),
+  )
+  const { rotDeg, sx, sy } = decomposeMatrix2D(turned)
+  const turn = nearestEquivalentAngle(rotDeg, angle) - angle
+  changePositions(
+    position,
+    (point) => ({ ...point, ...applyAffine2D(matrix, point) }),
+    (tangent) => ({ ...tangent, ...applyAffineLinear2D(matrix, tangent) }),
+  )
+  changeValues(rotation, (value) => value + turn)
+  changeValues(scale, (value) => ({ ...value, x: value.x * sx, y: value.y * sy }))
+}
+
+function in3D(vector: Vector, missing = 0): Vec3 {
+  return { x: vector.x, y: vector.y, z: 'z' in vector ? vector.z : missing }
+}
+
+export function rebaseTransform3D(layer: Layer, matrix: Mat4): void {
+  if (isIdentity(matrix, IDENTITY_MAT4)) return
+  const { rotation, scale } = decomposeRotationScale(matrix)
+  const { transform } = layer
+  changePositions(
+    transform.position,
+    (point) => transformPoint3(matrix, in3D(point)),
+    (tangent) => transformVector3(matrix, in3D(tangent)),
+  )
+  changeValues(transform.scale, (value) => {
+    const { x, y, z } = in3D(value, 100)
+    return { x: x * scale.x, y: y * scale.y, z: z * scale.z }
+  })
+  if (isIdentity(rotation, IDENTITY_MAT4)) return
+  transform.orientation ??= staticProperty({ x: 0, y: 0, z: 0 })
+  changeValues(transform.orientation, (angles) => {
+    const turned = mat4ToEulerXYZ(multiplyMat4(rotation, eulerXYZToMat4(angles)))
+    return {
+      x: nearestEquivalentAngle(turned.x, angles.x),
+      y: nearestEquivalentAngle(turned.y, angles.y),
+      z: nearestEquivalentAngle(turned.z, angles.z),
+    }
+  })
+}

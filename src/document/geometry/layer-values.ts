@@ -1,8 +1,8 @@
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import type { LayerValues } from '../evaluation/frame-types.ts'
-import { heldDiscreteValue } from '../evaluation/held-value.ts'
 import { propertyKeyTime } from '../evaluation/modifiers/loop.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
+import { strokeStyleAt } from '../evaluation/stroke-style.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps, VideoProps } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
@@ -51,7 +51,7 @@ function shapeValues(shape: ShapeProps, t: number): LayerValues {
 
 /** What shapes, connectors and hulls have in common. */
 function paintValues(shape: ShapeProps, t: number): LayerValues {
-  const strokeCap = heldDiscreteValue(shape.strokeCap ?? 'round', t)
+  const { cap, join, position, fillOverStroke } = strokeStyleAt(shape, t)
   return {
     fill: evaluateProperty(shape.fill, t),
     stroke: evaluateProperty(shape.stroke, t),
@@ -69,10 +69,10 @@ function paintValues(shape: ShapeProps, t: number): LayerValues {
     taperStartEase: numberAt(shape.taperStartEase, t, 0),
     taperEndEase: numberAt(shape.taperEndEase, t, 0),
     gradientOffset: numberAt(shape.gradientOffset, t, 0),
-    strokeCap,
-    strokeJoin: heldDiscreteValue(shape.strokeJoin ?? (strokeCap === 'round' ? 'round' : 'miter'), t),
-    strokePosition: heldDiscreteValue(shape.strokePosition ?? 'center', t),
-    fillOverStroke: heldDiscreteValue(shape.fillOverStroke ?? false, t) ? 1 : 0,
+    strokeCap: cap,
+    strokeJoin: join,
+    strokePosition: position,
+    fillOverStroke: fillOverStroke ? 1 : 0,
   }
 }
 

@@ -1,6 +1,7 @@
 import type { Project, WorkArea } from '../../document/records/document-types.ts'
 import type { Modifier } from '../../document/records/property-types.ts'
 import type { Color, Rect } from '../../document/records/value-types.ts'
+import type { TextSelection } from '../../document/text/text-selection.ts'
 
 export type ToolId = 'select' | 'hand' | 'anchor' | 'shape' | 'pen' | 'text' | 'puppet'
 export type PaintSlot = 'fill' | 'stroke' | 'color' | 'textFill' | 'textStroke'
@@ -28,11 +29,6 @@ export interface PropertyRowRef {
 
 export interface ModifierRef extends PropertyRowRef {
   modifierId: string
-}
-
-export interface TextSelection {
-  start: number
-  end: number
 }
 
 export interface Guide {

@@ -1,0 +1,62 @@
+/** The longest name that a layer, effect, composition, asset or folder may be given. */
+export const MAX_NAME_LENGTH = 25
+
+export function clampName(name: string): string {
+  return name.trim().slice(0, MAX_NAME_LENGTH)
+}
+
+/** The name of one of several things that are renamed together; the number always fits. */
+export function numberedName(base: string, index: number, count: number): string {
+  if (count <= 1) return clampName(base)
+  const suffix = ` ${index + 1}`
+  return (
+    base
+      .trim()
+      .slice(0, MAX_NAME_LENGTH - suffix.length)
+      .trimEnd() + suffix
+  )
+}
+
+/** "Logo 4" is the fourth Logo, and a plain "Logo" the first. */
+function splitNumberedName(name: string): { base: string; number: number } {
+  const match = /^([^]*) (\d+)$/.exec(name)
+  return match ? { base: match[1]!, number: Number(match[2]) } : { base: name, number: 1 }
+}
+
+function usedNumbers(base: string, names: readonly string[]): Set<number> {
+  return new Set(
+    names.flatMap((name) => {
+      const split = splitNumberedName(name)
+      if (name === base) return 1
+      return split.base === base ? split.number : []
+    }),
+  )
+}
+
+/** The name itself when it is free, else with the smallest free number. For new things. */
+export function uniqueName(name: string, names: readonly string[]): string {
+  if (!names.includes(name)) return name
+  const { base } = splitNumberedName(name)
+  const used = usedNumbers(base, names)
+  let number = 2
+  while (used.has(number)) number++
+  return `${base} ${number}`
+}
+
+/** The name with one more than the highest number in use. For copies. */
+export function nextCopyName(name: string, names: readonly string[]): string {
+  const { base, number } = splitNumberedName(name)
+  return `${base} ${Math.max(number, ...usedNumbers(base, names)) + 1}`
+}
+
+const SHAPE_KIND_LABELS: ReadonlyMap<string, string> = new Map([
+  ['rectangle', 'Rectangle'],
+  ['ellipse', 'Ellipse'],
+  ['polygon', 'Polygon'],
+  ['star', 'Star'],
+  ['path', 'Path'],
+])
+
+export function shapeKindLabel(kind: string): string {
+  return SHAPE_KIND_LABELS.get(kind) ?? kind
+}

@@ -120,8 +120,16 @@ export interface SolidProps {
   size?: AnimatedProperty<Vec2>
 }
 
-export type TextAlign = 'left' | 'center' | 'right' | 'justify'
-export type VerticalAlign = 'top' | 'middle' | 'bottom'
+/** The justified ones fill every line of a text box; what follows tells where the last line of a paragraph stands. */
+export type TextAlign =
+  | 'left'
+  | 'center'
+  | 'right'
+  | 'justify-left'
+  | 'justify-center'
+  | 'justify-right'
+  | 'justify-all'
+export type VerticalAlign = 'top' | 'center' | 'bottom'
 export type FontAxes = Record<string, number>
 
 /** What a character's style may override; an absent key leaves the base style. */

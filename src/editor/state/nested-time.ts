@@ -1,0 +1,86 @@
+import { layerSourceTime, remappedSourceTime, timeRemapPropertyOf } from '../../document/evaluation/time-remap.ts'
+import type { Composition } from '../../document/records/document-types.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
+import { clampToCompDuration, snapToCompFrame } from './time-functions.ts'
+
+/** The time inside the composition that a layer shows; null for other layers. */
+export function precompSourceTime(layer: Layer, time: number): number | null {
+  return layer.props.type === 'precomp' ? layerSourceTime(layer, layer.props.precomp.timeOffset, time) : null
+}
+
+function shows(outer: Composition, innerId: string) {
+  return ({ props }: Layer) => props.type === 'precomp' && props.precomp.compId === innerId && outer.id !== innerId
+}
+
+/** The shortest way from a composition outwards to one that shows it. */
+function nestingPath(compositions: readonly Composition[], innerId: string, outerId: string): Composition[] | null {
+  const start = compositions.find(({ id }) => id === innerId)
+  const paths = start ? [[start]] : []
+  const visited = new Set([innerId])
+  for (const path of paths) {
+    const last = path.at(-1)!
+    if (last.id === outerId) return path
+    for (const comp of compositions) {
+      if (visited.has(comp.id) || !comp.layers.some(shows(comp, last.id))) continue
+      visited.add(comp.id)
+      paths.push([...path, comp])
+    }
+  }
+  return null
+}
+
+/** The outer time within the layer's span at which a remapped layer shows the inner time best. */
+function searchRemappedTime(outer: Composition, layer: Layer, inner: number, from: number, to: number): number | null {
+  const step = 1 / (outer.fps > 0 ? outer.fps : 30)
+  const count = Math.min(100_000, Math.max(1, Math.ceil((to - from) / step)))
+  let best: number | null = null
+  let smallest = Infinity
+  for (let k = 0; k <= count; k++) {
+    const time = k === count ? to : from + k * step
+    const source = remappedSourceTime(layer, time)
+    if (source === null || !Number.isFinite(source)) return null
+    const distance = Math.abs(source - inner)
+    if (distance >= smallest) continue
+    smallest = distance
+    best = time
+  }
+  return best
+}
+
+function mapOutwards(outer: Composition, innerId: string, time: number): number | null {
+  const layer = outer.layers.findLast(shows(outer, innerId))
+  if (layer?.props.type !== 'precomp') return null
+  const inner = Number.isFinite(time) ? Math.max(0, time) : 0
+  let from = clampToCompDuration(outer, layer.inPoint)
+  let to = clampToCompDuration(outer, layer.outPoint)
+  if (to <= from) [from, to] = [0, outer.duration]
+  const mapped = timeRemapPropertyOf(layer)
+    ? searchRemappedTime(outer, layer, inner, from, to)
+    : inner + layer.inPoint - layer.props.precomp.timeOffset
+  if (mapped === null || !Number.isFinite(mapped)) return null
+  return snapToCompFrame(outer, Math.min(to, Math.max(from, mapped)))
+}
+
+function mapInwards(outer: Composition, innerId: string, time: number): number | null {
+  const layer = outer.layers.findLast(shows(outer, innerId))
+  return layer ? precompSourceTime(layer, time) : null
+}
+
+/** The same moment in another composition; null when neither shows the other. */
+export function mapTimeBetweenComps(
+  compositions: readonly Composition[],
+  fromId: string,
+  toId: string,
+  time: number,
+): number | null {
+  if (fromId === toId) return null
+  const outwards = nestingPath(compositions, fromId, toId)
+  const path = outwards ?? nestingPath(compositions, toId, fromId)?.reverse()
+  if (!path) return null
+  let mapped: number | null = time
+  for (let step = 1; step < path.length && mapped !== null; step++) {
+    const [previous, next] = [path[step - 1]!, path[step]!]
+    mapped = outwards ? mapOutwards(next, previous.id, mapped) : mapInwards(previous, next.id, mapped)
+  }
+  return mapped
+}

@@ -1,20 +1,20 @@
 /** The longest name that a layer, effect, composition, asset or folder may be given. */
 export const MAX_NAME_LENGTH = 25
 
+/** Never ends in half a character. */
+function cutText(text: string, length: number): string {
+  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')
+}
+
 export function clampName(name: string): string {
-  return name.trim().slice(0, MAX_NAME_LENGTH)
+  return cutText(name.trim(), MAX_NAME_LENGTH)
 }
 
 /** The name of one of several things that are renamed together; the number always fits. */
 export function numberedName(base: string, index: number, count: number): string {
   if (count <= 1) return clampName(base)
   const suffix = ` ${index + 1}`
-  return (
-    base
-      .trim()
-      .slice(0, MAX_NAME_LENGTH - suffix.length)
-      .trimEnd() + suffix
-  )
+  return cutText(base.trim(), MAX_NAME_LENGTH - suffix.length).trimEnd() + suffix
 }
 
 /** "Logo 4" is the fourth Logo, and a plain "Logo" the first. */

@@ -1,7 +1,11 @@
 import { generateId } from '../../../base/ids.ts'
 import { findEffectParam } from '../../../document/effects/parameter-rules.ts'
 import { resolveSettingPath } from '../../../document/evaluation/resolve-property.ts'
-import { DISCRETE_PROPERTY_PATHS, setDiscreteProperty } from '../../../document/records/discrete-properties.ts'
+import {
+  DISCRETE_PROPERTY_PATHS,
+  makeHoldOnly,
+  setDiscreteProperty,
+} from '../../../document/records/discrete-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
@@ -17,9 +21,16 @@ export function getPropertyAtPath(layer: Layer, path: string): AnimatedProperty 
   return resolveSettingPath(layer, path) ?? null
 }
 
-/** The same on a working copy, to be changed in place: a discrete setting that is stored plain can then be keyed. */
+/**
+ * The same on a working copy, to be changed in place: a discrete setting that is stored plain can then be keyed, and
+ * a property that steps from key to key loses what earlier versions let its keys have.
+ */
 export function getEditableProperty(layer: Layer, path: string): AnimatedProperty | null {
-  return setDiscreteProperty(layer, path) ?? getPropertyAtPath(layer, path)
+  const discrete = setDiscreteProperty(layer, path)
+  if (discrete) return discrete
+  const property = getPropertyAtPath(layer, path)
+  if (property && isHoldOnlyProperty(layer, path)) makeHoldOnly(property)
+  return property
 }
 
 const OPTICAL_FLOW_SWITCH = /^props\.video\.opticalFlow\.(enabled|engine|motionBlur|blurQuality)$/

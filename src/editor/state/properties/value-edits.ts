@@ -1,0 +1,59 @@
+import { addVectors, isVector, subtractVectors } from '../../../document/geometry/vectors.ts'
+import type { AxisName } from '../../../document/records/property-types.ts'
+import { isVec3 } from '../../../document/records/value-predicates.ts'
+import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
+import { copyRecord, plainRecord } from '../working-copy.ts'
+
+export function isSameValue(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false
+  const keys = Object.keys(a)
+  const [recordA, recordB] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every((key) => Object.hasOwn(b, key) && isSameValue(recordA[key], recordB[key]))
+  )
+}
+
+/** Stores a copy. An equal value leaves the record as it is, so that nothing counts as changed. */
+export function writeValue(holder: { value: PropertyValue }, value: PropertyValue): void {
+  if (!isSameValue(plainRecord(holder.value), value)) holder.value = copyRecord(value)
+}
+
+/** False for what a calculation gone wrong leaves: saved as JSON, it would open as nothing. */
+export function hasFiniteNumbers(value: unknown): boolean {
+  if (typeof value === 'number') return Number.isFinite(value)
+  return typeof value !== 'object' || !value || Object.values(value).every(hasFiniteNumbers)
+}
+
+/** Null unless all are vectors of the same dimension, and have the axis. */
+function asVectors(values: readonly PropertyValue[], axis?: AxisName): Vector[] | null {
+  const vectors = values.filter(isVector)
+  const spatial = vectors.filter(isVec3).length
+  const isFit = vectors.length === values.length && (spatial === 0 ? axis !== 'z' : spatial === values.length)
+  return isFit ? vectors : null
+}
+
+function replaceAxis(vector: Vector, axis: AxisName, source: Vector): Vector {
+  return { ...vector, [axis]: (source as Record<AxisName, number>)[axis] }
+}
+
+/** A value that another one of its property was dragged along with, from `from` to `to`. Null when they don't fit. */
+export function followDrag(
+  value: PropertyValue,
+  from: PropertyValue,
+  to: PropertyValue,
+  axis?: AxisName,
+): PropertyValue | null {
+  if (typeof value === 'number' && typeof from === 'number' && typeof to === 'number') return value + to - from
+  const [vector, start, end] = asVectors([value, from, to], axis) ?? []
+  if (!vector || !start || !end) return null
+  const moved = addVectors(vector, subtractVectors(end, start))
+  return axis ? replaceAxis(vector, axis, moved) : moved
+}
+
+/** What a value becomes when another key of its property is set to `to`: only the edited axis changes. */
+export function withEditedAxis(value: PropertyValue, to: PropertyValue, axis?: AxisName): PropertyValue {
+  const [vector, edited] = (axis && asVectors([value, to], axis)) || []
+  return axis && vector && edited ? replaceAxis(vector, axis, edited) : to
+}

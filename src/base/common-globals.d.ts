@@ -7,6 +7,8 @@ declare const console: {
 }
 declare const performance: { now(): number }
 declare function structuredClone<T>(value: T): T
+declare function atob(text: string): string
+declare function btoa(binary: string): string
 declare function queueMicrotask(task: () => void): void
 declare function setTimeout(task: () => void, delayMs?: number): unknown
 declare function clearTimeout(timer: unknown): void

@@ -21,20 +21,55 @@ export function createPassRunner(
   defaultSize: DefaultSize,
 ): RunPass {
   return (target, key, fragmentSource, uniforms, inputs, options = {}) => {
-    const { width, height } = passSize(target, options, defaultSize)
-    const whole = { x: 0, y: 0, w: width, h: height }
-    const region = options.region === undefined ? whole : intersectPixels(options.region, whole)
-    if (!region) return
+    const size = passSize(target, options, defaultSize)
     const entry = programs.get(key, fragmentSource)
-    // Inputs come first: taking a texture may clear it, which binds other framebuffers.
-    bindInputs(gl, entry, inputs)
-    gl.bindFramebuffer(gl.FRAMEBUFFER, framebufferOf(target, region, entry.writesEveryPixel))
-    gl.viewport(0, 0, width, height)
-    gl.useProgram(entry.program)
-    setUniforms(gl, entry, uniforms, Boolean(options.flipY))
-    drawRegion(gl, region, width, height)
-    countDrawnPixels(gl, region.w, region.h)
+    const setUp = () => {
+      gl.useProgram(entry.program)
+      setUniforms(gl, entry, uniforms, Boolean(options.flipY))
+    }
+    drawRegion(gl, { target, size, region: options.region, writesEveryPixel: entry.writesEveryPixel }, setUp, () =>
+      bindInputs(gl, entry, inputs),
+    )
   }
+}
+
+/**
+ * For passes with programs of their own: prepares the target and draws the triangle once `setUp` has bound program,
+ * textures and uniforms. The textures of render targets must have been read before.
+ */
+export function drawPass(
+  gl: WebGL2RenderingContext,
+  target: RenderTarget | OutsideTarget,
+  region: Rect | null | undefined,
+  writesEveryPixel: boolean,
+  setUp: () => void,
+): void {
+  drawRegion(gl, { target, size: target, region, writesEveryPixel }, setUp)
+}
+
+interface RegionJob {
+  target: RenderTarget | OutsideTarget | null
+  size: { width: number; height: number }
+  region: Rect | null | undefined
+  writesEveryPixel: boolean
+}
+
+function drawRegion(
+  gl: WebGL2RenderingContext,
+  { target, size: { width, height }, region: asked, writesEveryPixel }: RegionJob,
+  setUp: () => void,
+  bindTextures?: () => void,
+) {
+  const whole = { x: 0, y: 0, w: width, h: height }
+  const region = asked === undefined ? whole : intersectPixels(asked, whole)
+  if (!region) return
+  // Inputs come first: taking a texture may clear it, which binds other framebuffers.
+  bindTextures?.()
+  gl.bindFramebuffer(gl.FRAMEBUFFER, framebufferOf(target, region, writesEveryPixel))
+  gl.viewport(0, 0, width, height)
+  setUp()
+  drawTriangle(gl, region, width, height)
+  countDrawnPixels(gl, region.w, region.h)
 }
 
 function passSize(target: RenderTarget | OutsideTarget | null, options: PassOptions, defaultSize: DefaultSize) {
@@ -68,7 +103,7 @@ function setUniforms(gl: WebGL2RenderingContext, entry: ProgramEntry, uniforms: 
   })
 }
 
-function drawRegion(gl: WebGL2RenderingContext, region: Rect, width: number, height: number) {
+function drawTriangle(gl: WebGL2RenderingContext, region: Rect, width: number, height: number) {
   const isPart = region.w < width || region.h < height
   if (isPart) {
     gl.enable(gl.SCISSOR_TEST)

@@ -1,0 +1,9 @@
+import { expect, it } from 'vitest'
+import { DEFAULT_OCIO_CONFIG, loadColorConfig } from './color-configs.ts'
+import { colorSpaceProcessor, transformColor } from './color-transforms.ts'
+
+it('converts colours without a browser too', async () => {
+  const loaded = await loadColorConfig({ kind: 'builtin', name: DEFAULT_OCIO_CONFIG })
+  const toLinear = colorSpaceProcessor(loaded, 'sRGB Encoded Rec.709 (sRGB)', 'Linear Rec.709 (sRGB)')
+  expect(transformColor(toLinear, [0.5, 0, 1])).toEqual([0.21404, 0, 1].map((value) => expect.closeTo(value, 4)))
+})

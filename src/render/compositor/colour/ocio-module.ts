@@ -1,0 +1,13 @@
+import createOcio, { type Ocio } from '../../../../vendor/opencolorio/ocio.mjs'
+
+let loading: Promise<Ocio> | undefined
+
+/** The colour library of this thread. After a failure the next call tries again. */
+export function loadOcioModule(): Promise<Ocio> {
+  loading ??= createOcio().catch((cause: unknown) => {
+    loading = undefined
+    const message = cause instanceof Error ? cause.message : String(cause)
+    throw new Error(`OpenColorIO failed to load: ${message}`, { cause })
+  })
+  return loading
+}

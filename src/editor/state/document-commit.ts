@@ -39,17 +39,19 @@ function withOneCamera(comp: Composition): Composition {
   }
 }
 
+function commit(before: EditorStoreState, changed: EditorStoreState, isUndoable: boolean) {
+  if (isSameDocument(before, changed)) return setState(changed)
+  if (isUndoable) recordUndoSnapshot(before)
+  setState(commitDocChange(before, changed))
+}
+
 function applyAndCommit<Result>(updater: (draft: EditorStoreState) => Result, isUndoable: boolean): Result {
   const before = getState()
   let result: Result | undefined
   const changed = applyUpdater(before, (draft) => {
     result = updater(draft)
   })
-  if (isSameDocument(before, changed)) setState(changed)
-  else {
-    if (isUndoable) recordUndoSnapshot(before)
-    setState(commitDocChange(before, changed))
-  }
+  commit(before, changed, isUndoable)
   return result as Result
 }
 
@@ -65,4 +67,17 @@ export function changeDocument<Result = void>(updater: (draft: EditorStoreState)
 /** For changes that undo leaves alone or takes back with another step. */
 export function changeDocumentWithoutUndo<Result = void>(updater: (draft: EditorStoreState) => Result): Result {
   return applyAndCommit(updater, false)
+}
+
+/**
+ * Puts finished records in place of those of the state, such as another project; `adjust` then fits the rest to them.
+ * An updater can't do both: what it puts into its working copy is no copy, and further changes would reach the record.
+ */
+export function replaceDocument(
+  records: Partial<EditorStoreState>,
+  adjust: (draft: EditorStoreState) => void,
+  { isUndoable = false } = {},
+): void {
+  const before = getState()
+  commit(before, applyUpdater({ ...before, ...records }, adjust), isUndoable)
 }

@@ -1,5 +1,6 @@
 import type { Composition, Project } from '../../document/records/document-types.ts'
-import type { Layer } from '../../document/records/layer-types.ts'
+import type { Layer, Marker } from '../../document/records/layer-types.ts'
+import type { MarkerTarget } from './editor-store-types.ts'
 
 export function findComp(project: Project, compId: string): Composition | null {
   return project.compositions.find((comp) => comp.id === compId) ?? null
@@ -56,4 +57,15 @@ export function isAncestorOrSelf(comp: Composition, ancestorId: string, layerId:
     if (link.id === ancestorId) return true
   }
   return false
+}
+
+export function markerOwnerId(target: MarkerTarget): string {
+  return target.kind === 'comp' ? target.compId : target.layerId
+}
+
+/** With `create`, an owner without a list gets one; for working copies. Null when there is no owner or no list. */
+export function getMarkerList(project: Project, target: MarkerTarget, create = false): Marker[] | null {
+  const owner = target.kind === 'comp' ? findComp(project, target.compId) : findActiveLayer(project, target.layerId)
+  if (owner && create) owner.markers ??= []
+  return owner?.markers ?? null
 }

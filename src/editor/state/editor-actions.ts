@@ -8,7 +8,8 @@ import { historyActions } from './actions/history.ts'
 // and gets one line in the list below, in alphabetical order. Its functions read with `getState` of store-state.ts
 // and change the document with `changeDocument` of document-commit.ts, which also takes the undo step; everything
 // else changes with `setState`. Inside an updater, find the record in the working copy (document-lookups.ts), change
-// it in place, and call no other action. An action made of others calls them inside `runInUndoBatch`; a family that
+// it in place, and call no other action. What you put into the working copy must be a copy (`copyRecord`): from then on
+// it is changed directly. An action made of others calls them inside `runInUndoBatch`; a family that
 // needs an action of another one imports that function from its file.
 //
 // What most actions need: layers/ (references between layers, source range, order of effects, folders), properties/

@@ -27,6 +27,9 @@ export interface PropertyRowRef {
   path: string
 }
 
+/** Whose markers are meant. A layer is one of the active composition. */
+export type MarkerTarget = { kind: 'comp'; compId: string } | { kind: 'layer'; layerId: string }
+
 export interface ModifierRef extends PropertyRowRef {
   modifierId: string
 }

@@ -44,15 +44,22 @@ export function isSameDocument(a: UndoSnapshot, b: UndoSnapshot): boolean {
   return a.project === b.project && a.workAreas === b.workAreas
 }
 
-/** Takes the newest step that differs from the present document, and keeps the present one for the way back. */
-export function takeHistoryStep(direction: 'undo' | 'redo', present: UndoSnapshot): UndoSnapshot | null {
+/**
+ * Hands the newest step that differs from the present document to `restore`, and keeps the present one for the way
+ * back. When `restore` throws, the history stays as it was.
+ */
+export function jumpInHistory(
+  direction: 'undo' | 'redo',
+  present: UndoSnapshot,
+  restore: (step: UndoSnapshot) => void,
+): void {
   const [from, to] = direction === 'undo' ? [undoStack, redoStack] : [redoStack, undoStack]
-  let step = from.pop()
-  while (step && isSameDocument(step, present)) step = from.pop()
-  if (!step) return null
+  const index = from.findLastIndex((step) => !isSameDocument(step, present))
+  if (index < 0) return
+  withoutRecording(() => restore(from[index]!))
+  from.length = index
   push(to, present)
   isBatchRecorded = false
-  return step
 }
 
 export function clearHistory(): void {

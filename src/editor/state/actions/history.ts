@@ -1,6 +1,10 @@
-import { changeDocumentWithoutUndo } from '../document-commit.ts'
+import type { Project } from '../../../document/records/document-types.ts'
+import { clampTimeToComp } from '../comp-times.ts'
+import { replaceDocument } from '../document-commit.ts'
+import { endLayerStylePreview, endTextStylePreview, isCompSettingsPreviewActive } from '../previews.ts'
+import { dropLockedFromSelection, sanitiseAfterHistoryJump } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
-import { recordUndoSnapshot, takeHistoryStep, withoutRecording } from '../undo-history.ts'
+import { jumpInHistory, recordUndoSnapshot } from '../undo-history.ts'
 
 export interface HistoryActions {
   undo: () => void
@@ -9,13 +13,33 @@ export interface HistoryActions {
   snapshotBeforeTrackingRun: () => void
 }
 
+type Expansion = Record<string, boolean>
+
+function folderEntries(expansion: Expansion | undefined): [string, boolean][] {
+  return Object.entries(expansion ?? {}).filter(([key]) => key.startsWith('project-folder:'))
+}
+
+/** Folders of the project panel stay as open as they are, whatever is undone. */
+function withPresentFolders(restored: Project, present: Project): Project {
+  const open = folderEntries(present.uiState?.panelExpansion)
+  const expansion = restored.uiState?.panelExpansion
+  const restoredFolders = folderEntries(expansion)
+  const isSame = open.length === restoredFolders.length && open.every(([key, flag]) => expansion?.[key] === flag)
+  if (isSame) return restored
+  const others = Object.entries(expansion ?? {}).filter(([key]) => !key.startsWith('project-folder:'))
+  return { ...restored, uiState: { ...restored.uiState, panelExpansion: Object.fromEntries([...others, ...open]) } }
+}
+
 function jump(direction: 'undo' | 'redo') {
-  const step = takeHistoryStep(direction, getState())
-  if (!step) return
-  withoutRecording(() =>
-    changeDocumentWithoutUndo((draft) => {
-      draft.project = step.project
-      draft.workAreas = step.workAreas
+  if (isCompSettingsPreviewActive()) return
+  endTextStylePreview()
+  endLayerStylePreview()
+  const present = getState()
+  jumpInHistory(direction, present, ({ project, workAreas }) =>
+    replaceDocument({ project: withPresentFolders(project, present.project), workAreas }, (draft) => {
+      sanitiseAfterHistoryJump(draft)
+      dropLockedFromSelection(draft)
+      clampTimeToComp(draft, draft.project.activeCompId)
     }),
   )
 }

@@ -132,13 +132,13 @@ function mapModifierReferences(modifier: Modifier, mapId: MapId) {
   }
   if (modifier.type !== 'parent' || !modifier.source) return
   const { layerId, path } = modifier.source
-  const source = { layerId: mapId(layerId, 'layer'), path: mapPropertyPath(path, mapId) }
+  const source = { layerId: mapId(layerId, 'layer'), path: mapIdsInPath(path, mapId) }
   if (source.layerId === null || source.path === null) modifier.source = null
   else if (source.layerId !== layerId || source.path !== path) modifier.source = source as typeof modifier.source
 }
 
 /** The same property after its effect or modifier got another id; null when one of them is gone. */
-export function mapPropertyPath(path: string, mapId: MapId): string | null {
+export function mapIdsInPath(path: string, mapId: MapId): string | null {
   const parts = path.split('.')
   for (let index = 1; index < parts.length; index++) {
     const target = index === 1 && parts[0] === 'effects' ? 'effect' : parts[index - 1] === 'mod' ? 'modifier' : null

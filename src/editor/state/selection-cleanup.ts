@@ -1,0 +1,53 @@
+import { isLayerLockedInComp } from '../../document/records/solo-and-lock.ts'
+import { findComp, findLayer, getActiveComp } from './document-lookups.ts'
+import type { EditorStoreState, PropertyRowRef } from './editor-store-types.ts'
+import { getPropertyAtPath } from './properties/property-access.ts'
+import { plainRecord } from './working-copy.ts'
+
+// These work on the working copy of an updater. A list that loses nothing stays the same list.
+
+function keepOnly<Item>(list: Item[], isKept: (item: Item) => boolean): Item[] {
+  return list.every(isKept) ? list : list.filter(isKept)
+}
+
+/** After undo or redo: nothing open or selected that the document no longer has. */
+export function sanitiseAfterHistoryJump(draft: EditorStoreState): void {
+  const project = plainRecord(draft.project)
+  draft.openCompIds = keepOnly(draft.openCompIds, (id) => findComp(project, id) !== null)
+  const comp = getActiveComp(project)
+  if (comp && comp.id !== project.activeCompId) draft.project.activeCompId = comp.id
+  if (comp && !draft.openCompIds.includes(comp.id)) draft.openCompIds.push(comp.id)
+  draft.selectedLayerIds = keepOnly(draft.selectedLayerIds, (id) => findLayer(comp, id) !== null)
+  draft.selectedKeyframes = keepOnly(draft.selectedKeyframes, ({ layerId, path, kfId }) => {
+    const layer = findLayer(comp, layerId)
+    return layer !== null && getPropertyAtPath(layer, path)?.keyframes.some(({ id }) => id === kfId) === true
+  })
+}
+
+/** Ends the editing of a mask and gives back the tool from before it. */
+export function leaveMaskEditing(draft: EditorStoreState): void {
+  if (draft.maskEditPrevTool) draft.activeTool = draft.maskEditPrevTool
+  draft.maskEditPrevTool = null
+  draft.penTarget = null
+  draft.penDrawing = false
+}
+
+/** Takes locked and solo-muted layers out of everything that the user could go on editing. */
+export function dropLockedFromSelection(draft: EditorStoreState): void {
+  const comp = getActiveComp(plainRecord(draft.project))
+  const locked = (comp?.layers ?? []).filter((layer) => isLayerLockedInComp(layer, comp))
+  if (locked.length === 0) return
+  const lockedIds = new Set(locked.map(({ id }) => id))
+  const isFree = ({ layerId }: PropertyRowRef) => !lockedIds.has(layerId)
+  draft.selectedLayerIds = keepOnly(draft.selectedLayerIds, (id) => !lockedIds.has(id))
+  draft.selectedKeyframes = keepOnly(draft.selectedKeyframes, isFree)
+  draft.selectedPropertyRows = keepOnly(draft.selectedPropertyRows, isFree)
+  const lockedEffectIds = new Set(locked.flatMap(({ effects }) => effects.map(({ id }) => id)))
+  const hasLayers = draft.selectedLayerIds.length > 0
+  draft.selectedEffectIds = keepOnly(draft.selectedEffectIds, (id) => hasLayers && !lockedEffectIds.has(id))
+  if (draft.penTarget && !isFree(draft.penTarget)) leaveMaskEditing(draft)
+  const { colorEditor, renameRequestLayerId, batchRename } = draft
+  if (colorEditor && 'layerId' in colorEditor && lockedIds.has(colorEditor.layerId)) draft.colorEditor = null
+  if (renameRequestLayerId && lockedIds.has(renameRequestLayerId)) draft.renameRequestLayerId = null
+  if (batchRename?.kind === 'layer' && batchRename.ids.some((id) => lockedIds.has(id))) draft.batchRename = null
+}

@@ -7,6 +7,7 @@ import { ProgramCache } from './program-cache.ts'
 import { RenderTargetPool } from './render-target-pool.ts'
 import { createRenderTarget } from './render-target.ts'
 import { trackedPools } from './target-pool-registry.ts'
+import { evictRetainedTextures } from './texture-retention.ts'
 
 const { gl, pass, read, run, upload } = passBench()
 const HEAD = `#version 300 es
@@ -86,7 +87,7 @@ describe('a pool', () => {
     expect(pool.allocatedBytes).toBe(0)
   })
 
-  it('keeps at most 64 MiB free in a context, the earliest pools giving first', () => {
+  it('keeps at most 64 MiB free in a context, the earliest pools giving first, but all that recent frames used', () => {
     const pools = [0, 1, 2].map(() => {
       const pool = new RenderTargetPool(gl)
       pool.setSize(1619, 1619) // about 10 MiB a target
@@ -94,6 +95,9 @@ describe('a pool', () => {
       return pool
     })
     for (const pool of pools) pool.releaseAll()
+    expect(pools.map((pool) => pool.freeBytes / pool.targetBytes)).toEqual([4, 4, 4])
+    for (let frame = 0; frame < 3; frame++) evictRetainedTextures(gl)
+    pools[2]!.releaseAll()
     expect(pools.map((pool) => pool.freeBytes / pool.targetBytes)).toEqual([0, 2, 4])
     expect(trackedPools(gl).has(pools[0]!)).toBe(false)
     for (const pool of pools) pool.destroy()

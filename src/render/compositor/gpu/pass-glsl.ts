@@ -1,4 +1,6 @@
-// Starts every fragment shader, after its version line: precision and the uniform block with its names.
+// What the engine's fragment shaders start with, and the helpers that they share.
+
+/** Precision and the uniform block with its names; follows the version line. */
 export const UBLOCK_PRELUDE_GLSL = `precision highp float;
 precision highp sampler2D;
 uniform vec4 uBlock[8];
@@ -10,6 +12,15 @@ uniform vec4 uBlock[8];
 #define U_PARAMS0 uBlock[5]
 #define U_PARAMS1 uBlock[6]
 #define U_PARAMS2 uBlock[7]
+`
+
+/** The start of every engine pass: version line, uniforms, the three inputs and the output. */
+export const PASS_HEAD_GLSL = `#version 300 es
+${UBLOCK_PRELUDE_GLSL}
+uniform sampler2D uTex0;
+uniform sampler2D uTex1;
+uniform sampler2D uTex2;
+out vec4 outColor;
 `
 
 /** toLocal: a buffer position in layer pixels; slots 0 to 5 hold the inverse of the layer's buffer matrix. */
@@ -29,7 +40,27 @@ export const FROM_LOCAL_GLSL = `vec2 fromLocal(vec2 q) {
 
 /** Averages and stacks work on premultiplied colour; buffers hold straight alpha. */
 export const ALPHA_GLSL = `vec4 premultiplied(vec4 c) { return vec4(c.rgb * c.a, c.a); }
-vec4 straight(vec4 c) { return c.a > 0.0 ? vec4(c.rgb / c.a, c.a) : vec4(0.0); }
+vec4 straight(vec4 c) { return c.a > 1e-5 ? vec4(c.rgb / c.a, c.a) : vec4(0.0); }
+`
+
+/**
+ * sampleStraight: a straight-alpha picture between its pixels. Smoothed with weights of alpha, so that the colour
+ * of transparent pixels never shows.
+ */
+export const SAMPLE_STRAIGHT_GLSL = `${ALPHA_GLSL}
+vec4 sampleStraight(sampler2D image, vec2 position) {
+  ivec2 last = textureSize(image, 0) - 1;
+  vec2 p = position - 0.5;
+  vec2 base = floor(p);
+  vec2 f = p - base;
+  ivec2 i = ivec2(base);
+  ivec2 low = clamp(i, ivec2(0), last);
+  if (f.x < 1e-3 && f.y < 1e-3) return texelFetch(image, low, 0);
+  ivec2 high = clamp(i + 1, ivec2(0), last);
+  vec4 top = mix(premultiplied(texelFetch(image, low, 0)), premultiplied(texelFetch(image, ivec2(high.x, low.y), 0)), f.x);
+  vec4 bottom = mix(premultiplied(texelFetch(image, ivec2(low.x, high.y), 0)), premultiplied(texelFetch(image, high, 0)), f.x);
+  return straight(mix(top, bottom, f.y));
+}
 `
 
 /** One triangle over the whole viewport, without any vertex data. */

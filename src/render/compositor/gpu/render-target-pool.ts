@@ -1,6 +1,7 @@
 import type { RenderTarget, TargetFormat } from '../engine/frame-types.ts'
 import { BYTES_PER_PIXEL, createRenderTarget, type GpuRenderTarget } from './render-target.ts'
 import { trackedPools, trimFreeTargets } from './target-pool-registry.ts'
+import { currentFrame } from './texture-retention.ts'
 
 /** Targets of one size and format, used again and again. Whoever acquires one releases it, on every way out. */
 export class RenderTargetPool {
@@ -29,6 +30,11 @@ export class RenderTargetPool {
     return this.#free.length * this.targetBytes
   }
 
+  get warmBytes(): number {
+    const cutoff = currentFrame(this.#gl) - 2
+    return this.#free.filter((target) => target.lastUsed >= cutoff).length * this.targetBytes
+  }
+
   get allocatedBytes(): number {
     return (this.#free.length + this.#used.size) * this.targetBytes
   }
@@ -51,6 +57,7 @@ export class RenderTargetPool {
     trackedPools(this.#gl).add(this)
     const target = this.#free.pop() ?? createRenderTarget(this.#gl, this.#width, this.#height, this.format)
     target.reset()
+    target.lastUsed = currentFrame(this.#gl)
     this.#used.add(target)
     return target
   }

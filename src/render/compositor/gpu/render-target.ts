@@ -20,8 +20,10 @@ export class GpuRenderTarget implements RenderTarget {
   readonly width: number
   readonly height: number
   drawn: Rect | null = null
+  /** The context's frame in which the target was last handed out. */
+  lastUsed = 0
   /** Where an earlier use may have left pixels that now count as transparent. */
-  #leftover: Rect | null
+  #leftover: Rect | null = null
 
   constructor(gl: WebGL2RenderingContext, texture: WebGLTexture, fbo: WebGLFramebuffer, width: number, height: number) {
     this.#gl = gl
@@ -29,7 +31,6 @@ export class GpuRenderTarget implements RenderTarget {
     this.#fbo = fbo
     this.width = width
     this.height = height
-    this.#leftover = null
   }
 
   get texture(): WebGLTexture {
@@ -61,6 +62,17 @@ export class GpuRenderTarget implements RenderTarget {
     this.#clearLeftover()
     this.drawn = unitePixels(this.drawn, region)
     return this.#fbo
+  }
+
+  /** Copies a region from a target of the same size and format. */
+  copyFrom(source: GpuRenderTarget, { x, y, w, h }: Rect): void {
+    const gl = this.#gl
+    const from = source.readableFbo
+    const to = this.beginPass({ x, y, w, h }, true)
+    gl.bindFramebuffer(gl.READ_FRAMEBUFFER, from)
+    gl.bindFramebuffer(gl.DRAW_FRAMEBUFFER, to)
+    gl.blitFramebuffer(x, y, x + w, y + h, x, y, x + w, y + h, gl.COLOR_BUFFER_BIT, gl.NEAREST)
+    gl.bindFramebuffer(gl.FRAMEBUFFER, null)
   }
 
   delete(): void {

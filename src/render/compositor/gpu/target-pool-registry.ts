@@ -2,11 +2,15 @@
 export interface TrackedPool {
   readonly freeBytes: number
   readonly allocatedBytes: number
+  /** Free targets that one of the last three frames used. */
+  readonly warmBytes: number
   trimFree(bytes: number): void
 }
 
 /** What all free targets of one context may hold together. */
 const FREE_BYTES = 64 * 1024 * 1024
+/** The same for targets that the next frame will most likely need again. */
+const WARM_BYTES = 512 * 1024 * 1024
 
 const poolsOf = new WeakMap<WebGL2RenderingContext, Set<TrackedPool>>()
 
@@ -17,15 +21,23 @@ export function trackedPools(gl: WebGL2RenderingContext): Set<TrackedPool> {
   return pools
 }
 
-/** Deletes free targets, the first pools' first, until they fit the limit together with what is about to be allocated. */
+/**
+ * Deletes free targets, the first pools' first, until they fit the limit together with what is about to be allocated.
+ * Those that recent frames used have a higher limit, so that an animation doesn't allocate in every frame.
+ */
 export function trimFreeTargets(gl: WebGL2RenderingContext, incoming = 0): void {
-  const limit = Math.max(0, FREE_BYTES - incoming)
+  trimTo(gl, FREE_BYTES - incoming, (pool) => pool.warmBytes)
+  trimTo(gl, WARM_BYTES - incoming, () => 0)
+}
+
+function trimTo(gl: WebGL2RenderingContext, limit: number, sparedBytes: (pool: TrackedPool) => number) {
   const pools = [...trackedPools(gl)]
   let total = pools.reduce((sum, pool) => sum + pool.freeBytes, 0)
   for (const pool of pools) {
-    if (total <= limit) return
+    const surplus = total - Math.max(0, limit)
+    if (surplus <= 0) return
     const before = pool.freeBytes
-    pool.trimFree(Math.max(0, before - (total - limit)))
+    pool.trimFree(Math.max(sparedBytes(pool), before - surplus))
     total -= before - pool.freeBytes
   }
 }

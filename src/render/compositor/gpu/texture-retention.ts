@@ -13,6 +13,12 @@ const records = new WeakMap<WebGL2RenderingContext, ContextRecord>()
 /** What all caches of one context may keep between frames. */
 const RETAINED_BYTES = 96 * 1024 * 1024
 
+function recordOf(gl: WebGL2RenderingContext): ContextRecord {
+  let record = records.get(gl)
+  if (!record) records.set(gl, (record = { frame: 0, retentions: new Set() }))
+  return record
+}
+
 /** How much a cache holds on the GPU, and when each entry was last used. Each cache owns one. */
 export class TextureRetention {
   readonly #evictEntry: (key: string) => void
@@ -22,10 +28,8 @@ export class TextureRetention {
   /** `evictEntry` deletes the cache's entry and its texture. */
   constructor(gl: WebGL2RenderingContext, evictEntry: (key: string) => void) {
     this.#evictEntry = evictEntry
-    let record = records.get(gl)
-    if (!record) records.set(gl, (record = { frame: 0, retentions: new Set() }))
-    this.#record = record
-    record.retentions.add(this)
+    this.#record = recordOf(gl)
+    this.#record.retentions.add(this)
   }
 
   /** Tells that the key is used in this frame; `bytes` is given when its texture is new. */
@@ -64,6 +68,11 @@ export class TextureRetention {
   }
 }
 
+/** The number of the context's current frame. What was used in it or the two before counts as in use. */
+export function currentFrame(gl: WebGL2RenderingContext): number {
+  return records.get(gl)?.frame ?? 0
+}
+
 export function retainedTextureBytes(gl: WebGL2RenderingContext): number {
   let total = 0
   for (const retention of records.get(gl)?.retentions ?? []) total += retention.bytes
@@ -75,8 +84,7 @@ export function retainedTextureBytes(gl: WebGL2RenderingContext): number {
  * used are evicted, the oldest first.
  */
 export function evictRetainedTextures(gl: WebGL2RenderingContext, budget = RETAINED_BYTES): void {
-  const record = records.get(gl)
-  if (!record) return
+  const record = recordOf(gl)
   const cutoff = record.frame - 2
   record.frame++
   let total = retainedTextureBytes(gl)

@@ -1,0 +1,84 @@
+import { applyAffine2D, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import { touchedPixels } from '../gpu/pixel-rect.ts'
+import type { DrawScope } from './engine-context.ts'
+
+// From a layer's pixels to those of the buffer that is being drawn, and back.
+
+type Space = Pick<DrawScope, 'resScale' | 'groupMatrix' | 'padOffset'>
+
+/** The buffer of a composition, at the top as well as nested. */
+export function scaledSize({ width, height }: Pick<Composition, 'width' | 'height'>, resScale: number) {
+  return { width: Math.max(1, Math.round(width * resScale)), height: Math.max(1, Math.round(height * resScale)) }
+}
+
+/** From composition pixels to buffer pixels, by scale alone. */
+export function scaledMatrix({ resScale }: Pick<Space, 'resScale'>, matrix: Affine2D): Affine2D {
+  if (resScale === 1) return matrix
+  const [a, b, c, d, e, f] = matrix
+  return [a * resScale, b * resScale, c * resScale, d * resScale, e * resScale, f * resScale]
+}
+
+/** For a matrix into the pixels of the composition being drawn: the same into the buffer's. */
+export function bufferMatrix(space: Space, matrix: Affine2D): Affine2D {
+  const inComp = space.groupMatrix ? multiplyAffine2D(space.groupMatrix, matrix) : matrix
+  const scaled = scaledMatrix(space, inComp)
+  if (!space.padOffset) return scaled
+  const [a, b, c, d, e, f] = scaled
+  return [a, b, c, d, e + space.padOffset.x, f + space.padOffset.y]
+}
+
+const NOWHERE: Affine2D = [0, 0, 0, 0, 0, 0]
+
+/** For the matrix slots of a pass; zeros when the layer is flattened to a line or a point. */
+export function inverseForPass(matrix: Affine2D): Affine2D {
+  const [a, b, c, d, e, f] = matrix
+  const determinant = a * d - b * c
+  const smallest = 1e-12 * (Math.abs(a * d) + Math.abs(b * c))
+  if (!Number.isFinite(determinant) || Math.abs(determinant) <= smallest) return NOWHERE
+  return [
+    d / determinant,
+    -b / determinant,
+    -c / determinant,
+    a / determinant,
+    (c * f - d * e) / determinant,
+    (b * e - a * f) / determinant,
+  ]
+}
+
+/** The uniforms that every pass over a layer starts from: from buffer to layer pixels, and both sizes. */
+export function baseUniforms(
+  inverse: Affine2D,
+  contentWidth: number,
+  contentHeight: number,
+  comp: Pick<Composition, 'width' | 'height'>,
+): PassUniforms {
+  const uniforms = new Float32Array(32)
+  uniforms.set(inverse)
+  uniforms[6] = comp.width
+  uniforms[7] = comp.height
+  uniforms[8] = contentWidth
+  uniforms[9] = contentHeight
+  return uniforms
+}
+
+/** The box round a layer's rectangle, in the pixels that the matrix leads to. */
+export function mappedBounds(matrix: Affine2D, center: Vec2, width: number, height: number): Rect {
+  const middle = applyAffine2D(matrix, center)
+  const [a, b, c, d] = matrix
+  const w = Math.abs(a * width) + Math.abs(c * height)
+  const h = Math.abs(b * width) + Math.abs(d * height)
+  return { x: middle.x - w / 2, y: middle.y - h / 2, w, h }
+}
+
+/** The buffer's pixels that a layer's rectangle touches, with one more on each side for smooth edges. */
+export function footprintOf(
+  { width, height }: Pick<DrawScope, 'width' | 'height'>,
+  layerToBuffer: Affine2D,
+  rect: { center: Vec2; width: number; height: number },
+): Rect | null {
+  return touchedPixels(mappedBounds(layerToBuffer, rect.center, rect.width, rect.height), width, height, 1)
+}

@@ -1,0 +1,43 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
+import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
+import type { EngineContext } from './engine-context.ts'
+import type { EngineParts } from './engine-parts.ts'
+
+/** Every part of an engine: whoever builds one puts it here in place of its stand-in, which draws nothing. */
+export function createEngineParts({ gl }: EngineContext): EngineParts {
+  return {
+    color: new OcioGpuProcessor(gl),
+    shapes: { get: nothing, clear() {} },
+    gradientShapes: { get: nothing, clear() {} },
+    masks: { get: nothing, clear() {} },
+    images: { get: nothing, assetIds: () => [], evict() {}, residentBytes: () => 0, clear() {} },
+    texts: { get: nothing, getSelection: nothing },
+    videos: { seek: () => Promise.resolve(), frameAt: nothing, textureBytes: () => 0, evict() {} },
+    effects: { run: steps, renderSource: noSteps },
+    padding: { render: noSteps, overscan: nothing },
+    motionBlur: {
+      sweep3D: nothing,
+      renderSweep3D: noSteps,
+      matters: () => false,
+      transformSweeps: () => false,
+      render: noSteps,
+      runEffects: steps,
+      adjustmentCoverage: noSteps,
+    },
+    timeEffects: { render: noSteps, temporalBlurAt: noSteps },
+    projection: { cameraAt: compCameraView, planOf: nothing, render: noSteps },
+    depthCuts: { drawList: nothing, cut: noSteps },
+    maps: { render: noSteps },
+    particles: { render: steps },
+  }
+}
+
+const nothing = () => null
+const noSteps = () => steps(null)
+
+/** Ends at once. */
+function* steps<Result>(result: Result): Steps<Result> {
+  yield* []
+  return result
+}

@@ -1,0 +1,119 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { Affine2D, Mat3 } from '../../../document/geometry/geometry-types.ts'
+import type { Asset, Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
+import type { TextSelection } from '../../../document/text/text-selection.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import type { ProgramCache } from '../gpu/program-cache.ts'
+import type { EngineParts } from './engine-parts.ts'
+import type { RenderTarget, RunPass } from './frame-types.ts'
+import { OwnedTargets, type ScratchTargets } from './scratch-targets.ts'
+
+export type RenderMode = 'scrub' | 'export'
+
+/** What holds for a whole frame. */
+export interface FrameInputs {
+  mode: RenderMode
+  assets: ReadonlyMap<string, Asset>
+  compositions: ReadonlyMap<string, Composition>
+  /** Buffers hold floats in the working colour space. */
+  isColorManaged: boolean
+  /** Buffers hold floats. */
+  isFloat: boolean
+}
+
+/** A layer that is drawn flat, to be warped into the output afterwards. */
+export interface FlatFrame {
+  /** Where the warped picture will go. */
+  output: DrawScope
+  flatToOutput: Mat3
+}
+
+/**
+ * Where and under what conditions is being drawn. Never changed in place: `within` puts another scope in force, and
+ * the earlier one back on every way out.
+ */
+export interface DrawScope {
+  /** The size of the buffers, in pixels. */
+  readonly width: number
+  readonly height: number
+  /** Buffer pixels per composition pixel. */
+  readonly resScale: number
+  /** Moves everything, in buffer pixels, within buffers that reach beyond the frame. */
+  readonly padOffset: Vec2 | null
+  /** From the composition's pixels to those of the composition around it, while drawn straight into its buffer. */
+  readonly groupMatrix: Affine2D | null
+  readonly flatFrame: FlatFrame | null
+  /** Replaces the composition's own settings. */
+  readonly blurOverride: MotionBlurSettings | null
+  /** The time of the composition that is being composited. */
+  readonly compositeTime: number | null
+  /** How many compositions are open round this one. */
+  readonly depth: number
+  /** Their precomp layers' ids, which tells apart what several copies of one composition keep in caches. */
+  readonly path: string
+  readonly openCompositions: readonly string[]
+  /** Backdrops of adjustment layers within each other. */
+  readonly backdropDepth: number
+  /** Layers that are being drawn as maps for effects. */
+  readonly mapLayerIds: readonly string[]
+}
+
+/** What every part of the engine works with. */
+export interface EngineContext {
+  readonly gl: WebGL2RenderingContext
+  readonly programs: ProgramCache
+  readonly pass: RunPass
+  readonly targets: ScratchTargets
+  readonly parts: EngineParts
+  readonly frame: FrameInputs
+  scope: DrawScope
+  /** Set when drawing again later can add something. */
+  frameIncomplete: boolean
+  getTextSelection: ((layerId: string) => TextSelection | null) | null
+  onSourceReady: (() => void) | null
+}
+
+/** Runs steps under a changed scope. */
+export function* within<Result>(
+  engine: EngineContext,
+  changes: Partial<DrawScope>,
+  steps: () => Steps<Result>,
+): Steps<Result> {
+  const before = engine.scope
+  engine.scope = { ...before, ...changes }
+  try {
+    return yield* steps()
+  } finally {
+    engine.scope = before
+  }
+}
+
+/**
+ * Runs steps that acquire targets through `own`. All but the one that they return are released, also when they fail
+ * or are stopped.
+ */
+export function* withTargets<Result extends RenderTarget | null>(
+  engine: EngineContext,
+  steps: (own: FrameTargets) => Steps<Result>,
+): Steps<Result> {
+  const own = new FrameTargets(engine)
+  try {
+    return own.handOver(yield* steps(own))
+  } finally {
+    own.releaseAll()
+  }
+}
+
+/** Targets of the size that the scope in force asks for. */
+export class FrameTargets extends OwnedTargets {
+  readonly #engine: EngineContext
+
+  constructor(engine: EngineContext) {
+    super(engine.targets)
+    this.#engine = engine
+  }
+
+  next(): RenderTarget {
+    return this.acquire(this.#engine.scope.width, this.#engine.scope.height)
+  }
+}

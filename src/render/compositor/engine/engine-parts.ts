@@ -1,0 +1,186 @@
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import type { Affine2D, CameraView } from '../../../document/geometry/geometry-types.ts'
+import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
+import type {
+  Loadable,
+  ContentRaster,
+  GradientShapes,
+  ImageRasters,
+  MaskRasters,
+  ShapeRasters,
+} from '../raster/raster-types.ts'
+import type { RenderTarget } from './frame-types.ts'
+import type { LayerFrame, LayerJob, LayerState } from './layer-job.ts'
+
+// The engine is made of parts that need each other: effects need maps, maps need layers, layers need effects. They
+// meet here, and each is created in create-engine-parts.ts. For all of them:
+// - They draw in the scope in force (engine.scope), and change it only through `within`.
+// - Every target goes through `withTargets`. A result belongs to the caller, an input stays the caller's.
+// - `null` means that nothing was drawn. What drawing again can add also sets engine.frameIncomplete.
+// - They yield before every piece of work that may take longer than a few passes.
+
+/** What a part may do when the document or the engine goes. */
+export interface EnginePart {
+  /** Drops what belongs to the document, except what belongs to the given assets. The part stays usable. */
+  releaseDocument?(keptAssetIds: ReadonlySet<string>): void
+  destroy?(): void
+}
+
+/** Where an array effect finds its source, when that was drawn at another place of a padded buffer. */
+export interface PaddedArrayPlan {
+  effectIndex: number
+  sourcePad: Vec2
+  outputPad: Vec2
+}
+
+/** A layer's source in its own space. The caller releases the target. */
+export interface EffectSource {
+  target: RenderTarget
+  /** From layer pixels to the target's. */
+  matrix: Affine2D
+  inverse: Affine2D
+  bounds: { minX: number; minY: number; maxX: number; maxY: number }
+}
+
+export interface EffectStack extends EnginePart {
+  /** Applies the state's effects. Returns the input itself when they change nothing. */
+  run(input: RenderTarget, job: LayerJob, plan?: PaddedArrayPlan): Steps<RenderTarget>
+  /** The layer with the effects before `effectIndex`, for effects that work in the layer's own space. */
+  renderSource(job: LayerJob, effectIndex: number): Steps<EffectSource | null>
+}
+
+/** Draws one effect of a stack that isn't a chain of passes. `null` leaves the picture as it is. */
+export type EffectRenderer = (
+  input: RenderTarget,
+  effect: EvaluatedEffect,
+  job: LayerJob,
+  effectIndex: number,
+) => Steps<RenderTarget | null>
+
+export interface PaddedLayers extends EnginePart {
+  /** Draws a layer and its effects in a buffer that has room for what they carry beyond the frame. */
+  render(job: LayerJob): Steps<RenderTarget | null>
+  /** How far, in buffer pixels, the effects of an adjustment layer read and write beyond the frame on each side. */
+  overscan(frame: LayerFrame): { left: number; top: number; right: number; bottom: number } | null
+}
+
+export interface MotionBlur extends EnginePart {
+  /** The shutter sweep of a 3D layer, when it changes how the layer is projected. */
+  sweep3D(job: LayerJob, settings: MotionBlurSettings, allowsMatte?: boolean): ShutterSweep | null
+  renderSweep3D(job: LayerJob, sweep: ShutterSweep): Steps<RenderTarget | null>
+  /** Whether drawing at several times of the shutter gives another picture than drawing once. */
+  matters(job: LayerJob, settings: MotionBlurSettings): boolean
+  /** Whether the layer itself moves while the shutter is open. */
+  transformSweeps(job: LayerJob, settings: MotionBlurSettings): boolean
+  render(job: LayerJob): Steps<RenderTarget | null>
+  /** An adjustment layer's effects with animated parameters. */
+  runEffects(input: RenderTarget, job: LayerJob): Steps<RenderTarget>
+  /** An adjustment layer's own content, while the layer moves. */
+  adjustmentCoverage(job: LayerJob): Steps<RenderTarget | null>
+}
+
+/** A 3D layer at several times of the shutter; only the part that made it looks inside. */
+export interface ShutterSweep {
+  readonly samples: readonly unknown[]
+}
+
+export interface TimeEffects extends EnginePart {
+  /** A layer with echoes, frame drop or temporal blur. `blur` is null when it has no motion blur. */
+  render(job: LayerJob, blur: MotionBlurSettings | null, camera: () => CameraView): Steps<RenderTarget | null>
+  /** Temporal blur of whatever `renderAt` draws. */
+  temporalBlurAt(
+    time: number,
+    effect: EvaluatedEffect,
+    comp: Composition,
+    renderAt: (time: number, isNeighbour: boolean) => Steps<RenderTarget | null>,
+  ): Steps<RenderTarget | null>
+}
+
+/** How a 3D layer is projected; only the part that made it looks inside. */
+export interface ProjectionPlan {
+  readonly camera: CameraView
+}
+
+export interface Projection3D extends EnginePart {
+  /** The composition's camera, with depth of field when that is on. */
+  cameraAt(comp: Composition, time: number): CameraView
+  /** Null for layers that look the same when drawn flat. */
+  planOf(job: LayerJob, camera: () => CameraView, allowsMatte?: boolean): ProjectionPlan | null
+  render(job: LayerJob, plan: ProjectionPlan): Steps<RenderTarget | null>
+}
+
+/** A plane in the camera's view; what lies on the positive side is kept. */
+export interface CutPlane {
+  normal: { x: number; y: number; z: number }
+  offset: number
+  isSoft: boolean
+}
+
+export interface DrawItem {
+  state: LayerState
+  cuts: readonly CutPlane[]
+}
+
+export interface DepthCuts extends EnginePart {
+  /** The order in which layers that cut through each other are drawn piece by piece, or null when none do. */
+  drawList(frame: LayerFrame, camera: () => CameraView): readonly DrawItem[] | null
+  cut(layer: RenderTarget, item: DrawItem, camera: CameraView): Steps<RenderTarget | null>
+}
+
+export interface MapLayerInfo {
+  opacity: number
+  /** Where the map lies in the buffer. */
+  rect: Rect
+}
+
+export interface MapLayers extends EnginePart {
+  /** Another layer of the composition as `job`'s effects need it. Null also for layers that need each other. */
+  render(
+    layerId: string,
+    job: LayerJob,
+    isCentered?: boolean,
+  ): Steps<{ target: RenderTarget; info: MapLayerInfo } | null>
+}
+
+export interface Particles extends EnginePart {
+  /** Draws the layer's particles over its own picture, or alone. */
+  render(layer: RenderTarget | null, job: LayerJob): Steps<RenderTarget | null>
+}
+
+export interface VideoFrames extends EnginePart {
+  /** Before a frame: decodes and uploads every picture of footage that it needs. */
+  seek(comp: Composition, time: number, options: { flowCacheOnly: boolean }, signal?: AbortSignal): Promise<void>
+  /** The picture of a video layer at a time of its composition; 'pending' when it couldn't be decoded yet. */
+  frameAt(layerId: string, time: number): Loadable<WebGLTexture>
+  /** Pixels of media on the GPU. */
+  textureBytes(): number
+  evict(assetId: string): void
+}
+
+export interface TextRasters extends EnginePart {
+  /** `key` and `scale` as for the other rasters. */
+  get(key: string, job: LayerJob, scale: number): Loadable<ContentRaster>
+  /** The selection of a text with effects, which is drawn over the finished layer. */
+  getSelection(key: string, job: LayerJob, scale: number): Loadable<ContentRaster>
+}
+
+export interface EngineParts {
+  readonly color: OcioGpuProcessor
+  readonly shapes: ShapeRasters
+  readonly gradientShapes: GradientShapes
+  readonly masks: MaskRasters
+  readonly images: ImageRasters
+  readonly texts: TextRasters
+  readonly videos: VideoFrames
+  readonly effects: EffectStack
+  readonly padding: PaddedLayers
+  readonly motionBlur: MotionBlur
+  readonly timeEffects: TimeEffects
+  readonly projection: Projection3D
+  readonly depthCuts: DepthCuts
+  readonly maps: MapLayers
+  readonly particles: Particles
+}

@@ -1,0 +1,64 @@
+import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
+import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
+import { unitePixels } from '../gpu/pixel-rect.ts'
+import { packSlots } from './pass-uniforms.ts'
+
+// uTex0 the new sample, uTex1 the mean so far, both straight; 20 the new sample's weight.
+const MB_ACCUM_FRAG = `${PASS_HEAD_GLSL}${ALPHA_GLSL}
+void main() {
+  ivec2 at = ivec2(gl_FragCoord.xy);
+  outColor = straight(mix(premultiplied(texelFetch(uTex1, at, 0)), premultiplied(texelFetch(uTex0, at, 0)), U_PARAMS0.x));
+}
+`
+
+// uTex0 the new echo, uTex1 the echoes so far, both straight; 20 operator, 21 intensity, 22 weight of "Blend".
+const ECHO_COMBINE_FRAG = `${PASS_HEAD_GLSL}${ALPHA_GLSL}
+void main() {
+  ivec2 at = ivec2(gl_FragCoord.xy);
+  vec4 echo = premultiplied(texelFetch(uTex0, at, 0));
+  vec4 e = vec4(echo.rgb * U_PARAMS0.y, echo.a * clamp(U_PARAMS0.y, 0.0, 1.0));
+  vec4 a = premultiplied(texelFetch(uTex1, at, 0));
+  float kind = U_PARAMS0.x;
+  vec4 c;
+  if (kind < 0.5) c = vec4(a.rgb + e.rgb, min(a.a + e.a, 1.0));
+  else if (kind < 1.5) c = max(a, e);
+  else if (kind < 2.5) c = min(a, e);
+  else if (kind < 3.5) c = vec4(1.0 - (1.0 - a.rgb) * (1.0 - clamp(e.rgb, 0.0, 1.0)), a.a + e.a * (1.0 - a.a));
+  else if (kind < 4.5) c = a + e * (1.0 - a.a);
+  else if (kind < 5.5) c = e + a * (1.0 - e.a);
+  else c = mix(a, e, U_PARAMS0.z);
+  outColor = c.a > 1e-5 ? vec4(clamp(c.rgb / c.a, 0.0, 1.0), c.a) : vec4(0.0);
+}
+`
+
+/** Adds a sample to the mean of those before; the k-th sample has the weight 1/k. */
+export function runMeanStep(
+  pass: RunPass,
+  sample: RenderTarget,
+  mean: RenderTarget,
+  output: RenderTarget,
+  weight: number,
+): void {
+  const region = unitePixels(sample.drawn, mean.drawn)
+  const inputs = [sample.texture, mean.texture]
+  pass(output, 'mb-accum', MB_ACCUM_FRAG, packSlots({ 20: weight }), inputs, { region })
+}
+
+export interface EchoStep {
+  echo: RenderTarget
+  before: RenderTarget
+  output: RenderTarget
+  /** As the effect's operators are numbered: add, maximum, minimum, screen, in back, in front, blend. */
+  operator: number
+  intensity: number
+  /** Of the new echo, when blending. */
+  weight?: number
+}
+
+/** Combines an echo with those before. */
+export function runEchoStep(pass: RunPass, step: EchoStep): void {
+  const uniforms = packSlots({ 20: [step.operator, step.intensity, step.weight ?? 0] })
+  const region = unitePixels(step.echo.drawn, step.before.drawn)
+  const inputs = [step.echo.texture, step.before.texture]
+  pass(step.output, 'echo-combine', ECHO_COMBINE_FRAG, uniforms, inputs, { region })
+}

@@ -1,0 +1,115 @@
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
+import type { ShapeKind, StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
+import type { Color, Paint, PathValue, Vec2 } from '../../../document/records/value-types.ts'
+
+// What the engine asks of the caches that paint content and keep it on the GPU. A key stands for one layer wherever
+// it appears; its entry is painted again when anything else that was given changed. Null means that there is nothing
+// to draw.
+
+/** A picture in premultiplied colour. */
+export interface ContentRaster {
+  readonly texture: WebGLTexture
+  /** What the texture covers, in layer pixels. */
+  readonly width: number
+  readonly height: number
+  /** The middle of that, in layer pixels; the layer's origin when absent. */
+  readonly center?: Vec2
+}
+
+/** For content that is still being made: drawing the frame again later can add it. */
+export type Loadable<Raster> = Raster | 'pending' | null
+
+interface PaintedOutline {
+  fill: Color
+  stroke: Color
+  strokeWidth: number
+  fillPaint?: Paint | undefined
+  strokePaint?: Paint | undefined
+  cap?: StrokeCap | undefined
+  join?: StrokeJoin | undefined
+  /** Only when they change anything. */
+  extras?: StrokeExtras | undefined
+  /** Absent means centred. */
+  strokePosition?: StrokePosition | undefined
+  fillOverStroke?: boolean | undefined
+}
+
+export interface ShapeRasterInput extends PaintedOutline {
+  path: PathValue
+}
+
+export interface GradientShapeSpec extends PaintedOutline {
+  kind: Exclude<ShapeKind, 'path'>
+  /** At least 1. */
+  w: number
+  h: number
+  cornerRadius: number
+  points: number
+  innerRadius: number
+  /** Degrees. */
+  phase: number
+}
+
+export interface MaskRasterSpec {
+  path: PathValue
+  emptyIsTransparent: boolean
+  /** 0 add, 1 subtract, 2 none. */
+  mode: number
+  /** Buffer pixels. */
+  feather: number
+  /** Percent. */
+  opacity: number
+  /** Layer pixels. */
+  expansion: number
+  isInverted: boolean
+}
+
+export interface RasterCache {
+  /** Drops every texture; the cache stays usable. */
+  clear(): void
+}
+
+export interface ShapeRasters extends RasterCache {
+  /** `scale`: buffer pixels per layer pixel. */
+  get(key: string, input: ShapeRasterInput, scale: number): ContentRaster | null
+}
+
+export interface GradientShapes extends RasterCache {
+  get(key: string, spec: GradientShapeSpec, scale: number): ContentRaster | null
+}
+
+export interface MaskRasters extends RasterCache {
+  /** All masks of a layer together, as the alpha of one texture over the whole buffer. */
+  get(
+    key: string,
+    masks: readonly MaskRasterSpec[],
+    layerToBuffer: Affine2D,
+    width: number,
+    height: number,
+  ): WebGLTexture | null
+}
+
+export interface ImageRaster extends ContentRaster {
+  /** Linear light, as EXR images hold it. */
+  readonly isLinear?: boolean
+  readonly hasMipmaps: boolean
+}
+
+export interface ImageRequest {
+  assetId: string
+  /** Without it, the image is missing. */
+  url: string | undefined
+  /** A vector image that is drawn larger than its own size. */
+  isHighResolution: boolean
+  isExr: boolean
+  /** Called once, when a load that this request started has ended. */
+  onReady: () => void
+}
+
+export interface ImageRasters extends RasterCache {
+  get(request: ImageRequest): Loadable<ImageRaster>
+  assetIds(): string[]
+  evict(assetId: string): void
+  residentBytes(): number
+}

@@ -1,0 +1,11 @@
+type KeyPress = Pick<KeyboardEvent, 'isComposing' | 'keyCode'>
+
+/** Keys that an input method takes to compose a character mean nothing else. */
+export function isComposingKey(event: KeyPress): boolean {
+  return event.isComposing || event.keyCode === 229
+}
+
+/** Ctrl or Cmd makes drags and arrow steps ten times finer. */
+export function isFineModifier(event: { readonly ctrlKey: boolean; readonly metaKey: boolean }): boolean {
+  return event.ctrlKey || event.metaKey
+}

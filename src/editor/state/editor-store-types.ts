@@ -1,4 +1,5 @@
 import type { Project, WorkArea } from '../../document/records/document-types.ts'
+import type { CharacterStyle } from '../../document/records/layer-types.ts'
 import type { Modifier } from '../../document/records/property-types.ts'
 import type { Color, Rect } from '../../document/records/value-types.ts'
 import type { TextSelection } from '../../document/text/text-selection.ts'
@@ -26,6 +27,9 @@ export interface PropertyRowRef {
   layerId: string
   path: string
 }
+
+/** What changes in the style of some characters; null takes a setting away. */
+export type TextStylePatch = { [Key in keyof CharacterStyle]?: CharacterStyle[Key] | null }
 
 /** Whose markers are meant. A layer is one of the active composition. */
 export type MarkerTarget = { kind: 'comp'; compId: string } | { kind: 'layer'; layerId: string }
@@ -57,7 +61,7 @@ export interface SnapTargetSet {
 /** Where the open paint editor writes: a layer's paint, an effect's colour or a brush. */
 export type ColorEditorTarget =
   | { layerId: string; prop: PaintSlot; solidOnly?: boolean; autoDismiss?: boolean }
-  | { layerId: string; effectPath: string; label: string; stopIndex?: number; paintFx?: unknown }
+  | { layerId: string; effectPath: string; label: string; stopIndex?: number; paintFx?: string }
   | { brush: string; autoDismiss?: boolean }
 
 export interface PropertyPickTarget extends ModifierRef {

@@ -1,5 +1,5 @@
 import type { CharTransform } from '../../../document/text/char-transform.ts'
-import type { TextCursorShape } from '../../../document/text/text-cursor.ts'
+import type { TextCursorShape } from '../../../document/text/text-cursor-shapes.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import type {
   FontAxes,

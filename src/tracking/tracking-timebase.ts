@@ -1,15 +1,12 @@
+import { isPositiveFinite } from '../document/evaluation/frame-index.ts'
 import type { TrackSample, VideoTracking } from '../document/records/tracking-types.ts'
 
 type Samples = Record<string, TrackSample>
 
-function isRate(rate: number): boolean {
-  return Number.isFinite(rate) && rate > 0
-}
-
 /** Moves samples to the frames of the source, in place. `sourceFps` is the source's own frame rate. */
 export function conformTrackingTimebase(tracking: VideoTracking, sourceFps: number): void {
-  if (!isRate(sourceFps)) throw new Error('Invalid source frame rate')
-  if (!isRate(tracking.fps)) throw new Error('Invalid tracking frame rate')
+  if (!isPositiveFinite(sourceFps)) throw new Error('Invalid source frame rate')
+  if (!isPositiveFinite(tracking.fps)) throw new Error('Invalid tracking frame rate')
   if (tracking.fps !== sourceFps) {
     const ratio = sourceFps / tracking.fps
     for (const tracker of tracking.trackers) tracker.samples = retimeSamples(tracker.samples, ratio)

@@ -2,12 +2,6 @@ import type { Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import { evaluateProperty } from './evaluate-property.ts'
 
-/** The frame shown at a time. Times a hair before a frame belong to it; unusable ones to frame 0. */
-export function frameIndexAtTime(time: number, fps: number): number {
-  if (!Number.isFinite(time) || !Number.isFinite(fps) || fps <= 0) return 0
-  return Math.max(0, Math.floor((time + Math.min(1e-5, 0.25 / fps)) * fps))
-}
-
 export function timeRemapPropertyOf(layer: Layer): AnimatedProperty<number> | undefined {
   const { props } = layer
   if (props.type === 'video') return props.video.timeRemap

@@ -3,7 +3,8 @@ import type { Layer } from '../records/layer-types.ts'
 import { isLayerTrackPointPath, trackerForPath, videoTrackingOf } from '../records/property-paths.ts'
 import type { Tracker, TrackerRef, TrackSample, VideoTracking } from '../records/tracking-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
-import { frameIndexAtTime, videoSourceTime } from './time-remap.ts'
+import { frameIndexAtTime } from './frame-index.ts'
+import { videoSourceTime } from './time-remap.ts'
 
 export type TrackerSamples = Tracker['samples']
 

@@ -3,8 +3,9 @@ import { createComposition, createLayer } from '../records/layer-factory.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { StabilizeSettings, Tracker, TrackSample } from '../records/tracking-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
+import { frameIndexAtTime } from './frame-index.ts'
 import { stabilizationFit, stabilizationMotionAt } from './stabilization.ts'
-import { frameIndexAtTime, remappedSourceTime, snapTimeToRates, timeRemapSpeed, videoSourceTime } from './time-remap.ts'
+import { remappedSourceTime, snapTimeToRates, timeRemapSpeed, videoSourceTime } from './time-remap.ts'
 import { interpolatedTrackerPosition, smoothedTrackerSamples, trackerMatrix } from './tracker-samples.ts'
 
 const FPS = 10

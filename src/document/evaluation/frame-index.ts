@@ -1,0 +1,21 @@
+import type { Asset } from '../records/document-types.ts'
+
+export function isPositiveFinite(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0
+}
+
+/** How far before a frame's start a time still counts as that frame: 10 µs, or a quarter of very short frames. */
+export function frameTimeEpsilon(frameDuration: number): number {
+  return Math.min(1e-5, frameDuration / 4)
+}
+
+/** The frame shown at a time. Times a hair before a frame belong to it; unusable ones to frame 0. */
+export function frameIndexAtTime(time: number, fps: number): number {
+  if (!Number.isFinite(time) || !isPositiveFinite(fps)) return 0
+  return Math.max(0, Math.floor((time + frameTimeEpsilon(1 / fps)) * fps))
+}
+
+/** Of its image sequence or its video; undefined when unknown. */
+export function assetFrameRate({ sequence, fps }: Pick<Asset, 'sequence' | 'fps'>): number | undefined {
+  return [sequence?.fps, fps].find(isPositiveFinite)
+}

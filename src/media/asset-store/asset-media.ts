@@ -1,0 +1,108 @@
+import { keyValueStore } from '../../base/key-value-store.ts'
+import type { Asset } from '../../document/records/document-types.ts'
+import { discardStashedExrImage } from '../exr/exr-handoff.ts'
+import { baseNameOfPath } from './desktop-paths.ts'
+
+/** The bytes of an asset lie under this and its id. The name holds what earlier versions stored. */
+export const ASSET_MEDIA_KEY_PREFIX = 'ostrel-asset-'
+
+const keyOf = (assetId: string) => `${ASSET_MEDIA_KEY_PREFIX}${assetId}`
+const assetObjectUrls = new Map<string, string>()
+/** Media that were stored or read since the editor started; the clean-up of old media spares them. */
+const touchedAssetIds = new Set<string>()
+const replacedListeners = new Set<(assetId: string) => void>()
+
+function forgetObjectUrl(assetId: string) {
+  const url = assetObjectUrls.get(assetId)
+  if (url === undefined) return
+  discardStashedExrImage(url)
+  URL.revokeObjectURL(url)
+  assetObjectUrls.delete(assetId)
+}
+
+/** Replaces the asset's media. When the device refuses, the earlier ones stay in use. */
+export async function storeAssetMedia(assetId: string, media: Blob): Promise<void> {
+  touchedAssetIds.add(assetId)
+  await keyValueStore.set(keyOf(assetId), media)
+  forgetObjectUrl(assetId)
+}
+
+export async function deleteAssetMedia(assetId: string): Promise<void> {
+  forgetObjectUrl(assetId)
+  await keyValueStore.delete(keyOf(assetId))
+}
+
+export async function readAssetMedia(assetId: string): Promise<Blob | null> {
+  touchedAssetIds.add(assetId)
+  const media = await keyValueStore.get(keyOf(assetId))
+  return media instanceof Blob ? media : null
+}
+
+/** Where decoders and elements read the media; null when none are stored. */
+export async function getAssetObjectUrl(assetId: string): Promise<string | null> {
+  touchedAssetIds.add(assetId)
+  const known = assetObjectUrls.get(assetId)
+  if (known) return known
+  const media = await readAssetMedia(assetId)
+  // Somebody else may have asked meanwhile.
+  const meanwhile = assetObjectUrls.get(assetId)
+  if (meanwhile || !media) return meanwhile ?? null
+  const url = URL.createObjectURL(media)
+  assetObjectUrls.set(assetId, url)
+  return url
+}
+
+/** The assets of a project that was read, with the addresses of their media; missing media leave it out. */
+export function attachAssetObjectUrls(assets: readonly Asset[]): Promise<Asset[]> {
+  return Promise.all(
+    assets.map(async ({ objectUrl: _old, ...asset }) => {
+      const objectUrl = await getAssetObjectUrl(asset.id)
+      return objectUrl ? { ...asset, objectUrl } : asset
+    }),
+  )
+}
+
+/** When another project takes the place of the open one. */
+export function revokeUnusedAssetUrls(keptIds: ReadonlySet<string>): void {
+  for (const assetId of [...assetObjectUrls.keys()]) if (!keptIds.has(assetId)) forgetObjectUrl(assetId)
+}
+
+/** Deletes media that belong to no asset any more. Answers how many. */
+export async function removeStaleAssetMedia(keptIds: ReadonlySet<string>): Promise<number> {
+  const stale = (await keyValueStore.keys()).filter((key) => {
+    if (!key.startsWith(ASSET_MEDIA_KEY_PREFIX)) return false
+    const assetId = key.slice(ASSET_MEDIA_KEY_PREFIX.length)
+    return !keptIds.has(assetId) && !touchedAssetIds.has(assetId)
+  })
+  if (stale.length > 0) await keyValueStore.deleteMany(stale)
+  return stale.length
+}
+
+/** Told after an asset's media were replaced, so that decoded pictures of the old ones can go. */
+export function onAssetMediaReplaced(listener: (assetId: string) => void): () => void {
+  const own = (assetId: string) => listener(assetId)
+  replacedListeners.add(own)
+  return () => void replacedListeners.delete(own)
+}
+
+export function notifyAssetMediaReplaced(assetId: string): void {
+  for (const listener of [...replacedListeners]) listener(assetId)
+}
+
+export interface RelinkCandidate {
+  assetId: string
+  assetName: string
+  fileName: string
+}
+
+/** Other assets without media that a folder with the right file names could bring back. */
+export function findRelinkCandidates(assets: readonly Asset[], excludedAssetId: string): RelinkCandidate[] {
+  return assets
+    .filter((asset) => asset.id !== excludedAssetId && !asset.objectUrl && !asset.vector && !asset.sequence)
+    .map((asset) => ({
+      assetId: asset.id,
+      assetName: asset.name,
+      fileName: (asset.filePath && baseNameOfPath(asset.filePath)) || asset.name,
+    }))
+    .filter(({ fileName }) => fileName !== '')
+}

@@ -1,0 +1,57 @@
+// Paths of the user's system as texts, with either separator.
+
+const lastSeparator = (path: string) => Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
+const isBareDrive = (path: string) => /^[a-z]:$/i.test(path)
+
+/** Empty without a folder; the folder of a file in a root is the root. */
+export function folderOfPath(path: string): string {
+  const at = lastSeparator(path)
+  if (at < 0) return ''
+  const folder = path.slice(0, at)
+  return folder === '' || isBareDrive(folder) ? path.slice(0, at + 1) : folder
+}
+
+export function baseNameOfPath(path: string): string {
+  return path.slice(lastSeparator(path) + 1)
+}
+
+export function joinPath(folder: string, name: string): string {
+  const base = folder.replace(/[\\/]+$/, '')
+  const at = lastSeparator(base)
+  const separator = at >= 0 ? base[at] : isBareDrive(base) ? '\\' : '/'
+  return `${base}${separator}${name}`
+}
+
+const isAbsolutePath = (path: string) => /^([a-z]:[\\/]|\\\\|\/)/i.test(path)
+
+/** A path stored in a project, which may be relative to the project's file. Null when that file is not known. */
+export function resolveProjectPath(storedPath: string, projectPath: string | null | undefined): string | null {
+  if (isAbsolutePath(storedPath)) return storedPath
+  const folder = projectPath ? folderOfPath(projectPath) : ''
+  if (!folder) return null
+  const separator = folder.includes('\\') ? '\\' : '/'
+  return joinPath(
+    folder,
+    storedPath.replace(/^[\\/]+/, '').replace(/[\\/]+/g, () => separator),
+  )
+}
+
+/** Of a file that came from a picker or a drop; null in a browser without the host and for files made in memory. */
+export async function getFilePath(file: File): Promise<string | null> {
+  const bridge = globalThis.quorvel
+  if (!bridge) return null
+  try {
+    return bridge.getPathForFile(file) ?? (await bridge.findPathForFile(file))
+  } catch {
+    return null
+  }
+}
+
+/** The file behind a path, backed by the disk: its bytes are read when they are asked for. Null when it can't be had. */
+export async function openDesktopFile(path: string): Promise<File | null> {
+  try {
+    return (await globalThis.quorvel?.openMediaFile(path)) ?? null
+  } catch {
+    return null
+  }
+}

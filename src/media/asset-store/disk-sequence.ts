@@ -1,0 +1,65 @@
+import type { Asset } from '../../document/records/document-types.ts'
+import { baseNameOfPath, folderOfPath, getFilePath, joinPath, openDesktopFile } from './desktop-paths.ts'
+
+/** The frames of a sequence that came from one folder. */
+export interface DiskSequenceSource {
+  dir: string
+  /** Names without folders, in the order of the frames. */
+  files: readonly string[]
+}
+
+const READERS = 4
+
+/** Null when a file has no path, or they lie in different folders. */
+export async function commonFolderOfFiles(files: readonly File[]): Promise<DiskSequenceSource | null> {
+  const paths = await Promise.all(files.map(getFilePath))
+  const dir = paths[0] ? folderOfPath(paths[0]) : ''
+  if (!dir || !paths.every((path) => path !== null && folderOfPath(path) === dir)) return null
+  return { dir, files: paths.map((path) => baseNameOfPath(path!)) }
+}
+
+/** Null when the asset names no files, or names some outside its folder. */
+export function sequenceSourceOf({ sequence }: Pick<Asset, 'sequence'>): DiskSequenceSource | null {
+  if (!sequence?.dir || !sequence.files?.length) return null
+  const arePlain = sequence.files.every((name) => name !== '' && name !== '..' && baseNameOfPath(name) === name)
+  return arePlain ? { dir: sequence.dir, files: sequence.files } : null
+}
+
+/** All frames back to back with their sizes, or null when one of them is missing. */
+export async function readSequenceFromDisk(
+  { dir, files }: DiskSequenceSource,
+  mime: string,
+): Promise<{ blob: Blob; sizes: number[] } | null> {
+  const frames: File[] = []
+  let next = 0
+  let hasFailed = false
+  async function readFrames() {
+    while (next < files.length && !hasFailed) {
+      const index = next++
+      const frame = await openDesktopFile(joinPath(dir, files[index]!))
+      if (frame) frames[index] = frame
+      else hasFailed = true
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(READERS, files.length) }, readFrames))
+  if (hasFailed) return null
+  return { blob: new Blob(frames, { type: mime }), sizes: frames.map(({ size }) => size) }
+}
+
+export function splitSequenceBlob(blob: Blob, sizes: readonly number[]): Blob[] {
+  let start = 0
+  return sizes.map((size) => blob.slice(start, (start += size), blob.type))
+}
+
+/** "smoke_0001.png" and so on, with more digits when there are more frames. */
+export function sequenceFrameNames(stem: string, count: number, extension: string): string[] {
+  const digits = Math.max(4, String(count).length)
+  return Array.from({ length: count }, (_, index) => `${stem}_${String(index + 1).padStart(digits, '0')}.${extension}`)
+}
+
+export function sequenceFrameExtension(mime: string): string {
+  const type = mime.toLowerCase()
+  if (['image/exr', 'image/x-exr', 'image/aces'].includes(type)) return 'exr'
+  if (/jpe?g/.test(type)) return 'jpg'
+  return type.includes('webp') ? 'webp' : 'png'
+}

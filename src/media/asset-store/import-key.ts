@@ -1,0 +1,76 @@
+import type { Asset } from '../../document/records/document-types.ts'
+import { readAssetMedia } from './asset-media.ts'
+import { getFilePath } from './desktop-paths.ts'
+
+const SLICE_BYTES = 4 * 1024 * 1024
+const keysOfFiles = new WeakMap<Blob, Promise<string>>()
+
+async function sha256(bytes: BufferSource): Promise<string> {
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
+  return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
+}
+
+/** The size and a hash of the contents, read slice by slice. */
+export async function hashFileSlices(blob: Blob): Promise<string> {
+  let digests = ''
+  for (let at = 0; at < blob.size; at += SLICE_BYTES) {
+    digests += await sha256(await blob.slice(at, at + SLICE_BYTES).arrayBuffer())
+  }
+  return `${blob.size}:${await sha256(new TextEncoder().encode(digests))}`
+}
+
+/** The same for files with the same contents. Each file is read once. */
+export function importKeyOfFile(file: Blob): Promise<string> {
+  let key = keysOfFiles.get(file)
+  if (!key) {
+    key = hashFileSlices(file).then((hash) => `file:${hash}`)
+    // A file that can't be read now may be readable later.
+    key.catch(() => keysOfFiles.delete(file))
+    keysOfFiles.set(file, key)
+  }
+  return key
+}
+
+async function sequenceKey(media: Blob, sizes: readonly number[]): Promise<string> {
+  return `sequence:${sizes.join(',')}:${await hashFileSlices(media)}`
+}
+
+export function importKeyOfSequence(frames: readonly Blob[]): Promise<string> {
+  return sequenceKey(
+    new Blob([...frames]),
+    frames.map(({ size }) => size),
+  )
+}
+
+/** The asset with the same contents. `byteSize` spares reading the media of assets that have no key yet. */
+export async function findAssetByImportKey(
+  assets: readonly Asset[],
+  importKey: string,
+  byteSize: number,
+): Promise<Asset | undefined> {
+  for (const asset of assets) {
+    if (asset.importKey === importKey) return asset
+    if (asset.importKey || importKey.startsWith('sequence:') !== Boolean(asset.sequence)) continue
+    const media = await readAssetMedia(asset.id)
+    if (media?.size !== byteSize) continue
+    const key = asset.sequence ? await sequenceKey(media, asset.sequence.sizes) : await importKeyOfFile(media)
+    if (key === importKey) return asset
+  }
+  return undefined
+}
+
+/**
+ * Leaves out files that were dropped twice. Equal frames of two sequences have the same name and contents as well,
+ * so files count as the same only when they don't lie in different folders.
+ */
+export async function dedupeDroppedFiles(files: readonly File[]): Promise<File[]> {
+  const seen = new Set<string>()
+  const kept: File[] = []
+  for (const file of files) {
+    const place = (await getFilePath(file)) ?? file.webkitRelativePath
+    const identity = JSON.stringify([file.name, place, await importKeyOfFile(file)])
+    if (!seen.has(identity)) kept.push(file)
+    seen.add(identity)
+  }
+  return kept
+}

@@ -1,3 +1,4 @@
+import { runStepsSync, type Steps } from '../../base/cooperative-tasks.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { setEvaluationComp } from '../evaluation/evaluation-context.ts'
 import type { CompFrame, LayerRenderState } from '../evaluation/frame-types.ts'
@@ -14,23 +15,31 @@ import { evaluateLayerEffects } from './layer-effects.ts'
 import { composeLayerMatrix2D, layerWorldMatrix } from './layer-matrices.ts'
 import { evaluateLayerValues } from './layer-values.ts'
 import { affine2DToMat4, multiplyMat4 } from './matrix-math.ts'
-import { withMatrixMemory } from './matrix-memory.ts'
+import { MatrixMemory, withMatrixMemory } from './matrix-memory.ts'
 import { isLayer3D } from './three-d-switch.ts'
 import { stabilizationMatrix } from './tracker-matrices.ts'
 
 /**
- * The layers that a composition shows at one time. The caller has set the assets and compositions of the evaluation
- * context.
+ * The layers that a composition shows at one time, one a step. The caller has set the assets and compositions of the
+ * evaluation context, and sees to it that they are set in every step.
  */
+export function* compFrameSteps(comp: Composition, t: number): Steps<CompFrame> {
+  const memory = new MatrixMemory()
+  const drawn = drawnLayers(comp, t)
+  const mattes = hiddenMattes(comp, drawn, t)
+  const layers: LayerRenderState[] = []
+  const add = (layer: Layer, isMatte: boolean) =>
+    layers.push(withMatrixMemory(() => renderState(comp, layer, t, isMatte, t), memory))
+  for (let i = drawn.length - 1; i >= 0; i--) {
+    add(drawn[i]!, false)
+    yield
+  }
+  for (const matte of mattes) add(matte, true)
+  return { comp, time: t, layers }
+}
+
 export function evaluateCompFrame(comp: Composition, t: number): CompFrame {
-  return withMatrixMemory(() => {
-    const drawn = drawnLayers(comp, t)
-    const mattes = hiddenMattes(comp, drawn, t)
-    const layers: LayerRenderState[] = []
-    for (let i = drawn.length - 1; i >= 0; i--) layers.push(renderState(comp, drawn[i]!, t, false, t))
-    for (const matte of mattes) layers.push(renderState(comp, matte, t, true, t))
-    return { comp, time: t, layers }
-  })
+  return runStepsSync(compFrameSteps(comp, t))
 }
 
 /** From the top of the stack down. */

@@ -8,6 +8,7 @@ import type {
   PropertySource,
 } from '../records/property-types.ts'
 import { isTrackPointPath } from '../records/property-paths.ts'
+import { clampValueToRange, NO_RANGE, propertyRange, type ValueRange } from '../records/property-ranges.ts'
 import { enabledModifiers, isPathValue, isVec3 } from '../records/value-predicates.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import {
@@ -17,12 +18,13 @@ import {
   isCutOffByFormulas,
 } from './evaluation-context.ts'
 import { interpolateKeyframes, interpolateKeyframesForPath, keyIndexAt } from './keyframe-interpolation.ts'
+import { applyAudioLevel } from './modifiers/audio.ts'
 import { restrictToAxes } from './modifiers/axes.ts'
 import { applyBounce, applyOvershoot, type Motion } from './modifiers/bounce-overshoot.ts'
 import { applyTimeDrift, applyWiggle } from './modifiers/drift.ts'
 import { baseValue, framedropTime } from './modifiers/loop.ts'
 import { linkAxisMode, linkValue } from './modifiers/property-link.ts'
-import { resolvePropertyPath } from './resolve-property.ts'
+import { propertyPathIndex, resolvePropertyPath } from './resolve-property.ts'
 
 /** The value of any property of the document at a composition time: its keys, then its modifiers in their order. */
 export function evaluateProperty<T extends PropertyValue>(
@@ -36,7 +38,25 @@ export function evaluateProperty<T extends PropertyValue>(
   }
   const enabled = enabledModifiers(property)
   if (enabled.length === 0) return interpolateKeyframesForPath(property, t, context.targetPath)
-  return applyModifiers(property, enabled, framedropTime(property, t), context) as T
+  const time = framedropTime(property, t)
+  // Sound may drive a value anywhere, so only such values are held to their range.
+  const range = enabled.some(isAudioModifier) ? rangeOfProperty(property, time, context) : null
+  const value = applyModifiers(property, enabled, time, context, range)
+  return (range ? clampValueToRange(value, range) : value) as T
+}
+
+function isAudioModifier(modifier: Modifier): boolean {
+  return modifier.type === 'audio'
+}
+
+function rangeOfProperty(property: AnimatedProperty, t: number, { targetLayer, comp }: EvaluationContext): ValueRange {
+  const path = targetLayer && propertyPathIndex(targetLayer).get(property)
+  if (path !== undefined) return propertyRange(targetLayer, path, t)
+  for (const layer of comp?.layers ?? []) {
+    const found = propertyPathIndex(layer).get(property)
+    if (found !== undefined) return propertyRange(layer, found, t)
+  }
+  return NO_RANGE
 }
 
 function applyModifiers(
@@ -44,6 +64,7 @@ function applyModifiers(
   modifiers: readonly Modifier[],
   t: number,
   context: EvaluationContext,
+  range: ValueRange | null,
 ): PropertyValue {
   let value = baseValue(property, modifiers, t, context.targetPath)
   let motion: LinkedMotion | null = null
@@ -55,6 +76,10 @@ function applyModifiers(
         break
       case 'time':
         value = restrictToAxes(value, applyTimeDrift(value, t, modifier), modifier.axes)
+        break
+      case 'audio':
+        value = restrictToAxes(value, applyAudioLevel(value, t, modifier, context), modifier.axes)
+        if (range) value = clampValueToRange(value, range)
         break
       case 'bounce':
       case 'overshoot':

@@ -91,6 +91,21 @@ export interface Evaluation3DHooks {
   activeCameraLayer: (comp: Composition, t: number) => Layer | null
 }
 
+/** What is heard of an asset, in Hz and seconds of its sound. */
+export interface AudioAnalysis {
+  /** From 0 to 1, as the mean over `averageTime` seconds. Asks for the analysis when it is missing. */
+  averagedBandLevel: (
+    assetId: string,
+    url: string | undefined,
+    low: number,
+    high: number,
+    mediaTime: number,
+    averageTime: number,
+  ) => number
+  /** False while the analysis is missing or running; one that has failed is ready, and silent. */
+  isBandReady: (assetId: string, low: number, high: number) => boolean
+}
+
 export type CompiledFormula<Body = unknown> = { ok: true; body: Body } | { ok: false; error: string }
 
 export interface FormulaLanguage {
@@ -111,6 +126,7 @@ interface EvaluationHooks {
   convertLayerPoint: LayerPointConverter | null
   space3D: Evaluation3DHooks | null
   formulas: FormulaLanguage | null
+  audio: AudioAnalysis | null
 }
 
 const hooks: EvaluationHooks = {
@@ -119,6 +135,7 @@ const hooks: EvaluationHooks = {
   convertLayerPoint: null,
   space3D: null,
   formulas: null,
+  audio: null,
 }
 
 /** What higher layers of the program lend to evaluation, installed once per thread. Null means unavailable. */
@@ -142,6 +159,10 @@ export function setEvaluation3DHooks(space3D: Evaluation3DHooks | null): void {
 
 export function setFormulaLanguage(language: FormulaLanguage | null): void {
   hooks.formulas = language
+}
+
+export function setAudioAnalysis(audio: AudioAnalysis | null): void {
+  hooks.audio = audio
 }
 
 /** Formulas that nest deeper than this see plain keyframe values. */

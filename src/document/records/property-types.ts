@@ -148,7 +148,7 @@ export interface FramedropModifier extends ModifierBase {
 export interface TextVariableModifier extends ModifierBase {
   type: 'textvar'
   varName: string
-  mode: 'time' | 'counter' | 'frame'
+  mode: 'time' | 'counter' | 'frames'
   timeFormat: string
   timeOffset: AnimatedProperty<number>
   counterValue: AnimatedProperty<number>

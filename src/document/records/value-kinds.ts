@@ -56,6 +56,14 @@ export function valueTypeOf(value: unknown): ValueKind {
   return Array.isArray(value) && value.every(isGradientStop) ? 'gradient' : 'unsupported'
 }
 
+export function isNumericType(kind: ValueKind): boolean {
+  return kind === 'number' || isVectorType(kind)
+}
+
+export function isVectorType(kind: ValueKind): boolean {
+  return kind === 'vec2' || kind === 'vec3'
+}
+
 export function modifierKindsForType(kind: ValueKind): readonly ModifierKind[] {
   return MODIFIER_KINDS_BY_VALUE[kind]
 }

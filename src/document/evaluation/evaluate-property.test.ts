@@ -1,0 +1,255 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import { createComposition, createLayer, staticProperty } from '../records/layer-factory.ts'
+import type { Layer } from '../records/layer-types.ts'
+import type { AnimatedProperty, Modifier, ParentModifier } from '../records/property-types.ts'
+import type { PropertyValue } from '../records/value-types.ts'
+import { applyLinkModifier, evaluateProperty, validateFormula } from './evaluate-property.ts'
+import {
+  type EvaluationContext,
+  evaluationStatus,
+  makeEvaluationContext,
+  setAudioAnalysis,
+  setFormulaLanguage,
+} from './evaluation-context.ts'
+import { canLinkProperty, offeredModifierKinds } from './modifier-offers.ts'
+import { resolvePropertyPath } from './resolve-property.ts'
+
+type Settings = Record<string, unknown>
+
+/** A modifier whose numbers are settings. */
+function modifier(type: Modifier['type'], settings: Settings = {}): Modifier {
+  const animated = Object.entries(settings).map(([name, value]) => [
+    name,
+    typeof value === 'number' ? staticProperty(value) : value,
+  ])
+  return { id: `amod_${type}`, type, ...Object.fromEntries(animated) } as Modifier
+}
+
+/** From one value at 0 s to another at 1 s, evenly. */
+function moving(from: PropertyValue, to: PropertyValue, ...modifiers: Modifier[]): AnimatedProperty {
+  const keyframes = [from, to].map((value, time) => ({ id: `kf${time}`, time, value, easing: 'linear' as const }))
+  return { value: from, keyframes, modifiers }
+}
+
+function still(value: PropertyValue, ...modifiers: Modifier[]): AnimatedProperty {
+  return { value, keyframes: [], modifiers }
+}
+
+const rounded = (value: PropertyValue) => Math.round((value as number) * 1e6) / 1e6 + 0
+
+describe('a frame drop', () => {
+  it('shows the last of its frames, also where a time falls a hair short of one', () => {
+    const property = moving(0, 12, modifier('framedrop', { frameRate: 12 }))
+    expect([0.16, 1 / 6, 2 / 12 - 1e-9, 0.7].map((t) => rounded(evaluateProperty(property, t)))).toEqual([1, 2, 2, 8])
+  })
+})
+
+describe('a loop', () => {
+  it.each([
+    ['cycle', undefined, [2.5, 7.5, 2.5]],
+    ['pingpong', undefined, [7.5, 2.5, 2.5]],
+    ['pingpong', 'out', [7.5, 0, 2.5]],
+    ['pingpong', 'in', [10, 2.5, 10]],
+    ['offset', undefined, [12.5, -2.5, 22.5]],
+    ['continue', undefined, [12.5, -2.5, 22.5]],
+  ])('%s, %s, goes on beyond the keys', (loopType, direction, expected) => {
+    const property = moving(0, 10, modifier('loop', { loopType, direction }))
+    expect([1.25, -0.25, 2.25].map((t) => rounded(evaluateProperty(property, t)))).toEqual(expected)
+  })
+
+  it('is the last one when there are several', () => {
+    const loops = [modifier('loop', { loopType: 'continue' }), modifier('loop', { loopType: 'cycle' })]
+    expect(evaluateProperty(moving(0, 10, ...loops), 1.25)).toBe(2.5)
+  })
+})
+
+describe('a wiggle', () => {
+  const wiggle = (settings: Settings = {}) =>
+    modifier('wiggle', { axis: 'unlinked', frequency: 2, amplitude: 20, phase: 0, ...settings })
+
+  /** The hash worked out with whole numbers of any size, but for the sum, which is a double's. */
+  function hash(index: number, seed: number) {
+    let a = BigInt.asIntN(32, BigInt(374761393 * index + 668265263 * seed))
+    a ^= a >> 13n
+    a = BigInt.asIntN(32, a * 1274126177n)
+    a ^= a >> 16n
+    return Number(a & 268435455n) / 134217728 - 1
+  }
+  function noise(x: number, seed: number) {
+    const i = Math.floor(x)
+    const f = x - i
+    const w = 6 * f ** 5 - 15 * f ** 4 + 10 * f ** 3
+    return hash(i, seed) * f * (1 - w) + hash(i + 1, seed) * (f - 1) * w
+  }
+  function seedOf(id: string, salt: number) {
+    return Number(
+      id.split('').reduce((h, unit) => BigInt.asIntN(32, h * 31n + BigInt(unit.charCodeAt(0))), BigInt(salt)),
+    )
+  }
+
+  it('adds the same noise for the same modifier and time', () => {
+    const x = 0.35 * 2
+    const expected = [1, 2].map((salt) => {
+      const seed = seedOf('amod_wiggle', salt)
+      return ((noise(x, seed) + 0.5 * noise(2.1 * x + 100, seed)) / 1.5) * 2.2 * 20
+    })
+    const { x: wiggledX, y: wiggledY } = evaluateProperty(still({ x: 100, y: 0 }, wiggle()), 0.35) as {
+      x: number
+      y: number
+    }
+    expect(wiggledX).toBeCloseTo(100 + expected[0]!, 9)
+    expect(wiggledY).toBeCloseTo(expected[1]!, 9)
+    expect(evaluateProperty(still(100, wiggle()), 0.35)).toBeCloseTo(100 + expected[0]!, 9)
+  })
+
+  it('leaves alone what it may not move', () => {
+    const point = { x: 1, y: 2 }
+    expect(evaluateProperty(still(point, wiggle({ axis: 'z' })), 0.3)).toBe(point)
+    expect(evaluateProperty(still(5, wiggle({ frequency: 1e-10 })), 0.3)).toBe(5)
+    expect(evaluateProperty(still(point, wiggle({ axes: ['y'] })), 0.3)).toMatchObject({ x: 1 })
+    const color = evaluateProperty(still({ r: 1, g: 0, b: 0, a: 0.5 }, wiggle()), 0.3) as { r: number; a: number }
+    expect(color.a).toBe(0.5)
+    expect(color.r).toBeLessThanOrEqual(1)
+  })
+})
+
+describe('the end of a motion', () => {
+  // It arrives with 100 per second.
+  it('bounces back in ever lower arcs', () => {
+    const bounce = modifier('bounce', { amplitude: 50, decay: 8, maxBounces: 2 })
+    const values = [1, 1.2, 1.4 + 0.2 / Math.E, 1.9].map((t) => rounded(evaluateProperty(moving(0, 100, bounce), t)))
+    // Thrown back with 300, it takes 0.4 s to return: highest after 0.2 s, at 300 · 0.2 / 2. Then 1/e of both.
+    expect(values).toEqual([100, 70, rounded(100 - 30 / Math.E ** 2), 100])
+  })
+
+  it('overshoots in ever smaller waves', () => {
+    const overshoot = modifier('overshoot', { amplitude: 10, frequency: 1, decay: 2 })
+    const property = moving(0, 100, overshoot)
+    expect(evaluateProperty(property, 1.25)).toBeCloseTo(100 + 10 / Math.sqrt(Math.E), 6)
+    expect(evaluateProperty(property, 5.3)).toBe(100)
+    const arrival = moving({ x: 0, y: 0 }, { x: 100, y: 0 }, { ...overshoot, axes: ['x'] } as Modifier)
+    expect(evaluateProperty(arrival, 1.25)).toEqual({ x: expect.closeTo(100 + 10 / Math.sqrt(Math.E), 6), y: 0 })
+  })
+})
+
+it('drifts with time at rates that are not animated', () => {
+  const drift = modifier('time', { axis: 'unlinked', multiplier: 3, multiplierY: -1 })
+  expect(evaluateProperty(still({ x: 1, y: 1 }, drift), 2)).toEqual({ x: 7, y: -1 })
+  expect(evaluateProperty(still({ x: 1, y: 1, z: 1 }, drift), 2)).toEqual({ x: 7, y: -1, z: 7 })
+})
+
+describe('a property link', () => {
+  const comp = createComposition({ width: 100, height: 100 })
+  function layerOf(id: string, opacity: AnimatedProperty, position: AnimatedProperty = still({ x: 3, y: 5 })): Layer {
+    const layer = createLayer('solid', comp)
+    const transform = { ...layer.transform, opacity, position } as Layer['transform']
+    return { ...layer, id, transform }
+  }
+  function linkTo(layerId: string, path: string, settings: Settings = {}): ParentModifier {
+    const link = { source: { layerId, path }, axis: 'linked', multiplier: 1, multiplierY: 1, shift: 0, shiftY: 0 }
+    return modifier('parent', { ...link, ...settings }) as ParentModifier
+  }
+  function contextOf(...layers: Layer[]): EvaluationContext {
+    return makeEvaluationContext({ ...comp, layers })
+  }
+
+  it('gives numbers and vectors what they can take of the source', () => {
+    const context = contextOf(layerOf('a', still(40)))
+    const linked = (value: PropertyValue, path: string, settings?: Settings) =>
+      applyLinkModifier(value, 0, linkTo('a', path, settings), context)
+    expect(linked(7, 'transform.opacity', { multiplier: 2, shift: 1 })).toBe(81)
+    expect(linked(7, 'transform.position', { sourceAxis: 'y' })).toBe(5)
+    expect(linked(7, 'transform.position', { sourceAxis: 'z' })).toBe(7)
+    expect(linked({ x: 0, y: 0 }, 'transform.position', { multiplier: 2, shiftY: 1 })).toEqual({ x: 6, y: 6 })
+    expect(linked({ x: 0, y: 9 }, 'transform.opacity', { axis: 'x' })).toEqual({ x: 40, y: 9 })
+    expect(linked({ x: 0, y: 9, z: 8 }, 'transform.position')).toEqual({ x: 3, y: 5, z: 8 })
+    expect(linked('text', 'transform.opacity')).toBe('text')
+    expect(linked(7, 'transform.constructor')).toBe(7)
+  })
+
+  it('back to itself ends at the keys', () => {
+    const a = layerOf('a', still(1, linkTo('b', 'transform.opacity', { shift: 10 })))
+    const b = layerOf('b', still(2, linkTo('a', 'transform.opacity', { shift: 100 })))
+    // a follows b, which follows a as it is keyed.
+    expect(evaluateProperty(a.transform.opacity, 0, contextOf(a, b))).toBe(111)
+    const asked = { layerId: 'a', path: 'transform.opacity' }
+    expect(canLinkProperty([a, b], asked, { layerId: 'b', path: 'transform.opacity' })).toBe(false)
+    expect(canLinkProperty([a, b], asked, { layerId: 'b', path: 'transform.rotation' })).toBe(true)
+    expect(canLinkProperty([a, b], asked, { layerId: 'b', path: 'props.solid.color' })).toBe(false)
+  })
+
+  it('bounces where its source arrives', () => {
+    const source = layerOf('a', moving(0, 100))
+    const bounce = modifier('bounce', { amplitude: 50, decay: 8, maxBounces: 2 })
+    const linked = still(0, linkTo('a', 'transform.opacity'), bounce)
+    expect(evaluateProperty(linked, 1.2, contextOf(source))).toBeCloseTo(70, 6)
+  })
+})
+
+describe('sound', () => {
+  afterEach(() => {
+    setAudioAnalysis(null)
+    evaluationStatus.pendingAudio = false
+  })
+  const comp = createComposition()
+  const sound: Layer = { ...createLayer('audio', comp, { assetId: 'asset' }), id: 'sound', inPoint: 1, outPoint: 3 }
+  const target = createLayer('solid', comp)
+  function contextFor(property: AnimatedProperty): EvaluationContext {
+    const transform = { ...target.transform, opacity: property as AnimatedProperty<number> }
+    const layer = { ...target, transform }
+    const assets = [{ id: 'asset', name: '', type: 'audio' as const }]
+    return { comp: { ...comp, layers: [layer, sound] }, assets, targetLayer: layer, targetPath: 'transform.opacity' }
+  }
+  const audio = (settings: Settings = {}) =>
+    modifier('audio', { layerId: 'sound', axis: 'linked', multiplier: 100, averageTime: 0, ...settings })
+
+  it('adds its level, within the range of the property', () => {
+    const asked: number[] = []
+    setAudioAnalysis({ averagedBandLevel: (...args) => asked.push(args[4]) && 0.5, isBandReady: () => true })
+    const quiet = still(20, audio())
+    expect(evaluateProperty(quiet, 1.5, contextFor(quiet))).toBe(70)
+    expect(asked).toEqual([0.5])
+    const loud = still(80, audio(), modifier('time', { multiplier: -20 }))
+    // Held to 100 before the drift takes 30 away.
+    expect(evaluateProperty(loud, 1.5, contextFor(loud))).toBe(70)
+    expect(evaluateProperty(quiet, 3, contextFor(quiet))).toBe(20)
+  })
+
+  it('adds up what was heard so far', () => {
+    setAudioAnalysis({ averagedBandLevel: () => 0.25, isBandReady: () => true })
+    const growing = still(0, audio({ additive: true }))
+    const context = contextFor(growing)
+    expect(evaluateProperty(growing, 2.001, context)).toBeCloseTo(25.025, 9)
+    expect(evaluateProperty(growing, 1.5, context)).toBeCloseTo(12.5, 9)
+    expect(evaluateProperty(growing, 9, context)).toBeCloseTo(50, 9)
+  })
+
+  it('that is still being analysed is silent and makes the frame wait', () => {
+    setAudioAnalysis({ averagedBandLevel: () => 0, isBandReady: () => false })
+    const property = still(20, audio({ additive: true }))
+    expect(evaluateProperty(property, 2, contextFor(property))).toBe(20)
+    expect(evaluationStatus.pendingAudio).toBe(true)
+  })
+})
+
+it('keeps the value when a formula fails, and says why', () => {
+  const formula = modifier('formula', { expression: 'x' }) as Extract<Modifier, { type: 'formula' }>
+  const fail = () => {
+    throw new Error('x is unknown')
+  }
+  setFormulaLanguage({ runFormula: fail, compileFormula: () => ({ ok: false, error: '' }) })
+  const property = still(5, formula, modifier('time', { multiplier: 1 }))
+  expect(evaluateProperty(property, 2)).toBe(7)
+  expect(validateFormula(property, formula, 2)).toBe('x is unknown')
+  setFormulaLanguage(null)
+})
+
+it('offers the modifiers that suit a property', () => {
+  const text = createLayer('text', createComposition())
+  expect(offeredModifierKinds(text, 'props.text.content')).toEqual(['textvar', 'loop', 'framedrop'])
+  expect(offeredModifierKinds(text, 'blendMode')).toEqual(['loop', 'formula'])
+  expect(offeredModifierKinds(text, 'props.text.fill')).toEqual(['parent', 'formula', 'framedrop'])
+  expect(offeredModifierKinds(text, 'props.text.gone')).toEqual([])
+  expect(offeredModifierKinds(text, 'transform.rotation', ['wiggle', 'loop'])).toEqual(['wiggle', 'loop'])
+  expect(resolvePropertyPath(text, 'props.text.__proto__.x')).toBeUndefined()
+})

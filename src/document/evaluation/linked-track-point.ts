@@ -1,0 +1,23 @@
+import type { Layer } from '../records/layer-types.ts'
+import { trackPointPath } from '../records/property-paths.ts'
+import type { Vector } from '../records/value-types.ts'
+import { type EvaluationContext, evaluationHooks } from './evaluation-context.ts'
+
+/** A tracked point of another layer, as a point parameter of the target layer stores it. */
+export function linkedTrackPoint(
+  context: EvaluationContext,
+  t: number,
+  sourceLayerId: string,
+  trackerId: string,
+  targetLayer: Layer,
+  targetPath: string,
+): Vector | null {
+  const { comp, compositions, assets } = context
+  const { readTrackPoint, convertPointLink } = evaluationHooks
+  const source = comp?.layers.find(({ id }) => id === sourceLayerId)
+  if (!comp || !source || !readTrackPoint || !convertPointLink) return null
+  const sourcePath = trackPointPath(trackerId)
+  const raw = readTrackPoint(source, sourcePath, t)
+  if (!raw) return null
+  return convertPointLink({ comp, compositions, assets, t, sourceLayerId, sourcePath, targetLayer, targetPath, raw })
+}

@@ -1,0 +1,120 @@
+import type { Asset, Composition } from '../../records/document-types.ts'
+import { findLayer } from '../../records/layer-lookup.ts'
+import type { Layer } from '../../records/layer-types.ts'
+import type { AnimatedProperty, AudioModifier } from '../../records/property-types.ts'
+import type { PropertyValue, Vec3 } from '../../records/value-types.ts'
+import { type EvaluationContext, evaluationHooks, evaluationStatus } from '../evaluation-context.ts'
+import { interpolateKeyframes } from '../keyframe-interpolation.ts'
+import { layerVolumeGain } from '../layer-volume.ts'
+import { addAmounts, clamp01 } from './axes.ts'
+import { settingAt } from './drift.ts'
+
+interface AudioSource {
+  layer: Layer
+  asset: Asset
+  startTime: number
+  timeRemap: AnimatedProperty<number> | undefined
+}
+
+const SILENCE: Readonly<Vec3> = { x: 0, y: 0, z: 0 }
+
+/** Adds how loud a band of a layer's sound is, or how much of it was heard so far. */
+export function applyAudioLevel(
+  value: PropertyValue,
+  t: number,
+  modifier: AudioModifier,
+  context: EvaluationContext,
+): PropertyValue {
+  const source = audioSourceOf(modifier, context)
+  if (!source) return value
+  const level = modifier.additive
+    ? accumulatedLevel(t, modifier, source, context)
+    : levelVector(audioLevelAt(t, modifier, source), t, modifier)
+  return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
+}
+
+function audioSourceOf({ layerId }: AudioModifier, { comp, assets }: EvaluationContext): AudioSource | null {
+  const layer = assets && findLayer(comp, layerId)
+  if (!layer) return null
+  const { props } = layer
+  const medium = props.type === 'audio' ? props.audio : props.type === 'video' ? props.video : null
+  const asset = medium && assets.find(({ id }) => id === medium.assetId)
+  return asset ? { layer, asset, startTime: medium.startTime, timeRemap: medium.timeRemap } : null
+}
+
+/** From 0 to 1; 0 while the layer is silent or its sound is still being analysed. */
+function audioLevelAt(t: number, modifier: AudioModifier, source: AudioSource): number {
+  const { layer, asset, startTime, timeRemap } = source
+  const gain = layerVolumeGain(layer, t)
+  const { audio } = evaluationHooks
+  if (gain === null || !audio) return 0
+  const mediaTime = timeRemap ? Math.max(0, interpolateKeyframes(timeRemap, t)) : t - layer.inPoint + startTime
+  const low = Math.min(modifier.freqLow, modifier.freqHigh)
+  const high = Math.max(modifier.freqLow, modifier.freqHigh)
+  const averageTime = Math.max(0, settingAt(modifier.averageTime, t)) / 1000
+  const level = audio.averagedBandLevel(asset.id, asset.objectUrl, low, high, mediaTime, averageTime)
+  if (!audio.isBandReady(asset.id, low, high)) evaluationStatus.pendingAudio = true
+  return clamp01(level * gain)
+}
+
+function levelVector(level: number, t: number, { axis, multiplier, multiplierY, multiplierZ }: AudioModifier): Vec3 {
+  if (level === 0) return SILENCE
+  const factor = settingAt(multiplier, t)
+  const isUnlinked = axis === 'unlinked'
+  return {
+    x: level * factor,
+    y: level * (isUnlinked ? settingAt(multiplierY, t, factor) : factor),
+    z: level * (isUnlinked ? settingAt(multiplierZ, t, factor) : factor),
+  }
+}
+
+/** What was heard from the start up to each step: x, y and z by turns. */
+interface RunningSum {
+  comp: Composition | undefined
+  assets: readonly Asset[] | undefined
+  targetLayer: Layer | undefined
+  sums: number[]
+}
+
+const STEPS_PER_SECOND = 240
+
+/** A later time goes on from where an earlier one ended. */
+const runningSums = new WeakMap<AudioModifier, RunningSum>()
+
+function runningSumOf(modifier: AudioModifier, { comp, assets, targetLayer }: EvaluationContext): number[] {
+  const known = runningSums.get(modifier)
+  if (known && known.comp === comp && known.assets === assets && known.targetLayer === targetLayer) return known.sums
+  const sums = [0, 0, 0]
+  runningSums.set(modifier, { comp, assets, targetLayer, sums })
+  return sums
+}
+
+function accumulatedLevel(t: number, modifier: AudioModifier, source: AudioSource, context: EvaluationContext): Vec3 {
+  const start = Math.max(0, source.layer.inPoint, context.targetLayer?.inPoint ?? 0)
+  const end = Math.min(t, source.layer.outPoint)
+  if (end <= start) return SILENCE
+  audioLevelAt(start, modifier, source)
+  const low = Math.min(modifier.freqLow, modifier.freqHigh)
+  const high = Math.max(modifier.freqLow, modifier.freqHigh)
+  if (!evaluationHooks.audio?.isBandReady(source.asset.id, low, high)) {
+    runningSums.delete(modifier)
+    return SILENCE
+  }
+  const levelAt = (time: number) => levelVector(audioLevelAt(time, modifier, source), time, modifier)
+  const sums = runningSumOf(modifier, context)
+  const steps = (end - start) * STEPS_PER_SECOND
+  const whole = Math.floor(steps)
+  for (let step = sums.length / 3 - 1; step < whole; step++) {
+    const { x, y, z } = levelAt(start + step / STEPS_PER_SECOND)
+    const before = step * 3
+    sums.push(
+      sums[before]! + x / STEPS_PER_SECOND,
+      sums[before + 1]! + y / STEPS_PER_SECOND,
+      sums[before + 2]! + z / STEPS_PER_SECOND,
+    )
+  }
+  const rest = (steps - whole) / STEPS_PER_SECOND
+  const { x, y, z } = levelAt(start + whole / STEPS_PER_SECOND)
+  const at = whole * 3
+  return { x: sums[at]! + x * rest, y: sums[at + 1]! + y * rest, z: sums[at + 2]! + z * rest }
+}

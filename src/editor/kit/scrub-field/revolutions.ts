@@ -7,6 +7,10 @@ export interface Revolutions {
 
 const isNegative = (value: number) => value < 0 || Object.is(value, -0)
 
+export function zeroWithSignOf(value: number): number {
+  return isNegative(value) ? -0 : 0
+}
+
 export function splitRevolutions(angle: number): Revolutions {
   let turns = Math.floor(Math.abs(angle) / 360)
   let degrees = Number((Math.abs(angle) - 360 * turns).toPrecision(12))

@@ -1,0 +1,139 @@
+import { useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { classNames } from '../class-names.ts'
+import { useKeyHistoryGesture } from '../history-gesture.ts'
+import { isComposingKey } from '../key-events.ts'
+import { activateNumericField, findNextNumericField } from './numeric-focus.ts'
+import styles from './scrub-field.module.css'
+import { decimalText, editText, normalizeScrubValue, parseScrubInput, type NumberRules } from './scrub-values.ts'
+
+interface Props {
+  rules: NumberRules
+  value: number
+  label: string
+  className: string
+  minWidth: number
+  /** Texts of stepped numbers stay within 0 and below this. */
+  wrapText?: number
+  onTyped: (value: number) => void
+  onRestore: (value: number) => void
+  onEnd: () => void
+}
+
+/** Takes a number as text. It sends what was typed exactly once: on Enter, Tab or loss of focus, or when it goes. */
+export function NumberEditBox({
+  rules,
+  value,
+  label,
+  className,
+  minWidth,
+  wrapText,
+  onTyped,
+  onRestore,
+  onEnd,
+}: Props) {
+  const inputRef = useRef<HTMLInputElement>(null)
+  const [initial] = useState(() => ({ value, text: editText(value, rules) }))
+  const edit = useRef({ isDone: false, hasStepped: false })
+  const stepGesture = useKeyHistoryGesture()
+  const isTimecode = rules.timecodeFps !== undefined
+
+  function commit(text: string) {
+    if (edit.current.isDone) return
+    edit.current.isDone = true
+    if (isTimecode && text === initial.text) {
+      // A time between two frames must not move onto one because someone looked at it.
+      if (edit.current.hasStepped) onRestore(normalizeScrubValue(initial.value, rules))
+      return
+    }
+    const typed = parseScrubInput(text, rules)
+    if (typed !== null) onTyped(normalizeScrubValue(typed, rules))
+  }
+
+  function cancel() {
+    edit.current.isDone = true
+    if (edit.current.hasStepped) onRestore(normalizeScrubValue(initial.value, rules))
+    onEnd()
+  }
+
+  function step(input: HTMLInputElement, direction: 1 | -1, isBig: boolean) {
+    stepGesture.open()
+    const typed = parseScrubInput(input.value, rules)
+    if (typed === null) return
+    const unit = rules.timecodeFps === undefined ? 1 : 1 / rules.timecodeFps
+    const stepped = normalizeScrubValue(typed + direction * unit * (isBig ? 10 : 1), rules)
+    input.value = isTimecode ? editText(stepped, rules) : decimalText(wrap(stepped, wrapText))
+    edit.current.hasStepped = true
+    onTyped(stepped)
+  }
+
+  function moveOn(event: KeyboardEvent<HTMLInputElement>) {
+    const target = findNextNumericField(event.currentTarget, event.shiftKey)
+    if (!target) return
+    event.preventDefault()
+    commit(event.currentTarget.value)
+    onEnd()
+    requestAnimationFrame(() => {
+      if (target.isConnected) activateNumericField(target)
+    })
+  }
+
+  function handleKey(event: KeyboardEvent<HTMLInputElement>) {
+    if (isComposingKey(event.nativeEvent)) return
+    const input = event.currentTarget
+    if (event.key === 'Tab') return moveOn(event)
+    const action = {
+      Enter: () => {
+        commit(input.value)
+        onEnd()
+      },
+      Escape: cancel,
+      ArrowUp: () => step(input, 1, event.shiftKey),
+      ArrowDown: () => step(input, -1, event.shiftKey),
+    }[event.key]
+    if (!action) return
+    event.preventDefault()
+    action()
+  }
+
+  function takeCommas(input: HTMLInputElement) {
+    if (isTimecode || !input.value.includes(',')) return
+    const { selectionStart, selectionEnd } = input
+    input.value = input.value.replaceAll(',', '.')
+    input.setSelectionRange(selectionStart, selectionEnd)
+  }
+
+  const commitWhenGone = useEffectEvent(commit)
+  useLayoutEffect(() => {
+    const input = inputRef.current!
+    input.focus()
+    input.select()
+    return () => commitWhenGone(input.value)
+  }, [])
+
+  return (
+    <input
+      ref={inputRef}
+      className={classNames(styles.edit, className)}
+      style={{ minWidth }}
+      defaultValue={initial.text}
+      inputMode="decimal"
+      autoComplete="off"
+      spellCheck={false}
+      aria-label={`${label}. Arrow keys step by 1, Shift+arrows by 10.`}
+      data-numeric-edit="true"
+      data-scope-neutral=""
+      onInput={(event) => {
+        if (!(event.nativeEvent as InputEvent).isComposing) takeCommas(event.currentTarget)
+      }}
+      onKeyDown={handleKey}
+      onBlur={(event) => {
+        commit(event.currentTarget.value)
+        onEnd()
+      }}
+    />
+  )
+}
+
+function wrap(value: number, size = 0): number {
+  return size > 0 ? ((value % size) + size) % size : value
+}

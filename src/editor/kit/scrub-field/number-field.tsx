@@ -1,0 +1,189 @@
+import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { classNames } from '../class-names.ts'
+import { useHistoryGesture, useKeyHistoryGesture } from '../history-gesture.ts'
+import { isFineModifier } from '../key-events.ts'
+import { NumberEditBox } from './number-edit-box.tsx'
+import { BEGIN_EDIT_EVENT } from './numeric-focus.ts'
+import { usePressFocusGuard } from './press-focus-guard.ts'
+import styles from './scrub-field.module.css'
+import { zeroWithSignOf } from './revolutions.ts'
+import {
+  displayText,
+  normalizeScrubValue,
+  scrubArrowValue,
+  SCRUB_DRAG_THRESHOLD_PX,
+  scrubDragValue,
+  type NumberRules,
+} from './scrub-values.ts'
+import { valueStateClass } from './value-state.ts'
+
+/** "drag" and "arrow" follow each other quickly while a value changes; "typed" is a number entered as text. */
+export type ScrubChangeSource = 'drag' | 'arrow' | 'typed'
+
+export interface NumberFieldProps extends NumberRules {
+  /** Shown at rest. */
+  value: number
+  /** The value without modifiers, from which dragging, stepping and typing start. */
+  rawValue?: number
+  onChange: (value: number, source: ScrubChangeSource) => void
+  /** Accessible name. */
+  label: string
+  /** Of the arrow keys. */
+  step?: number
+  /** Change for each pixel of a drag. */
+  perPixel?: number
+  /** With Shift, drags and arrow keys go to multiples of this. */
+  snapDrag?: number
+  unit?: string
+  wrapText?: number
+  animated?: boolean
+  hasModifiers?: boolean
+  /** The colour of the property's curve in the graph editor. */
+  graphHighlight?: string
+  className?: string
+}
+
+interface InnerProps extends NumberFieldProps {
+  /** Revolutions: minus zero is another value than zero, so a drag that ends at none keeps the sign it began with. */
+  hasSignedZero?: boolean
+  /** Where the text is only a part of the value: makes the value of what was typed. */
+  joinTyped?: (typed: number) => number
+}
+
+interface Drag {
+  pointerId: number
+  startX: number
+  startValue: number
+  isMoving: boolean
+}
+
+/** One number: drag it sideways, click to type, step it with the arrow keys. */
+export function NumberField(props: InnerProps) {
+  const { value, rawValue = value, onChange, label, animated = false, hasModifiers = false, joinTyped } = props
+  const [editWidth, setEditWidth] = useState<number | null>(null)
+  const className = classNames(valueStateClass(animated, hasModifiers), props.className)
+  if (editWidth === null) return <IdleNumber {...props} className={className} onEdit={setEditWidth} />
+  return (
+    <NumberEditBox
+      rules={props}
+      value={rawValue}
+      label={label}
+      className={className}
+      minWidth={editWidth}
+      wrapText={props.wrapText}
+      onTyped={(typed) => onChange(joinTyped ? joinTyped(typed) : typed, 'typed')}
+      onRestore={(earlier) => onChange(earlier, 'typed')}
+      onEnd={() => setEditWidth(null)}
+    />
+  )
+}
+
+function IdleNumber(props: InnerProps & { onEdit: (width: number) => void }) {
+  const { value, rawValue = value, label, unit: givenUnit, snapDrag, graphHighlight, timecodeFps, onEdit } = props
+  const buttonRef = useRef<HTMLButtonElement>(null)
+  const begin = () => onEdit(buttonRef.current!.offsetWidth)
+  const { isPressed, handlers } = useScrubbing(props, begin)
+  const beginOnEvent = useEffectEvent(begin)
+  useEffect(() => {
+    const button = buttonRef.current!
+    const listener = () => beginOnEvent()
+    button.addEventListener(BEGIN_EDIT_EVENT, listener)
+    return () => button.removeEventListener(BEGIN_EDIT_EVENT, listener)
+  }, [])
+
+  const shown = isPressed ? rawValue : value
+  const text = displayText(shown, props)
+  const unit = timecodeFps === undefined ? givenUnit : undefined
+  const snapHint = snapDrag ? `, Shift: snap to ${snapDrag}` : ''
+  return (
+    <button
+      ref={buttonRef}
+      type="button"
+      className={classNames(
+        styles.idle,
+        'scrub-cursor',
+        timecodeFps !== undefined && styles.timecode,
+        graphHighlight && styles.highlighted,
+        props.className,
+      )}
+      style={graphHighlight ? { color: graphHighlight } : undefined}
+      aria-label={`${label}: ${text}${unit ?? ''}. Drag to scrub (Ctrl: fine${snapHint}) or click to edit.`}
+      data-scrub-field=""
+      data-scope-neutral=""
+      data-graph-highlight={graphHighlight}
+      {...handlers}
+    >
+      <span data-number-full="">{text}</span>
+      {timecodeFps === undefined && (
+        <span data-number-whole="" aria-hidden>
+          {(props.formatValue ?? String)(Math.round(shown) + 0)}
+        </span>
+      )}
+      {unit && <span data-number-unit="">{unit}</span>}
+    </button>
+  )
+}
+
+/** What pointer and arrow keys do to the number at rest. A press that doesn't move begins typing. */
+function useScrubbing(props: InnerProps, beginEdit: () => void) {
+  const { value, rawValue = value, onChange } = props
+  const drag = useRef<Drag | null>(null)
+  const [isPressed, setPressed] = useState(false)
+  const guard = usePressFocusGuard()
+  const dragGesture = useHistoryGesture()
+  const stepGesture = useKeyHistoryGesture()
+
+  function press(event: PointerEvent<HTMLButtonElement>) {
+    guard.markPointerPress()
+    drag.current = { pointerId: event.pointerId, startX: event.clientX, startValue: rawValue, isMoving: false }
+    setPressed(true)
+    try {
+      event.currentTarget.setPointerCapture(event.pointerId)
+    } catch {
+      // The pointer is gone already; without capture the drag works above the field.
+    }
+  }
+
+  function move(event: PointerEvent) {
+    const current = drag.current
+    if (current?.pointerId !== event.pointerId) return
+    const dx = event.clientX - current.startX
+    if (Math.abs(dx) > SCRUB_DRAG_THRESHOLD_PX) current.isMoving = true
+    if (!current.isMoving) return
+    dragGesture.open()
+    const modifiers = { isFine: isFineModifier(event), isSnapping: event.shiftKey }
+    const dragged = normalizeScrubValue(scrubDragValue(current.startValue, dx, props, modifiers), props)
+    onChange(props.hasSignedZero && dragged === 0 ? zeroWithSignOf(current.startValue) : dragged, 'drag')
+  }
+
+  function release(event: PointerEvent<HTMLButtonElement>, isCancelled: boolean) {
+    const current = drag.current
+    if (current?.pointerId !== event.pointerId) return
+    drag.current = null
+    setPressed(false)
+    dragGesture.close()
+    if (isCancelled) return
+    if (current.isMoving) guard.releaseAfterDrag(event.currentTarget)
+    else beginEdit()
+  }
+
+  function stepByKey(event: KeyboardEvent) {
+    if ((event.key !== 'ArrowUp' && event.key !== 'ArrowDown') || !guard.ownsArrowKeys()) return
+    event.preventDefault()
+    stepGesture.open()
+    const modifiers = { isFine: isFineModifier(event), isSnapping: event.shiftKey }
+    const stepped = scrubArrowValue(rawValue, event.key === 'ArrowUp' ? 1 : -1, props, modifiers)
+    onChange(normalizeScrubValue(stepped, props), 'arrow')
+  }
+
+  const handlers = {
+    onPointerDown: press,
+    onPointerMove: move,
+    onPointerUp: (event: PointerEvent<HTMLButtonElement>) => release(event, false),
+    onPointerCancel: (event: PointerEvent<HTMLButtonElement>) => release(event, true),
+    onFocus: () => guard.markFocus(drag.current !== null),
+    onBlur: guard.markBlur,
+    onKeyDown: stepByKey,
+  }
+  return { isPressed, handlers }
+}

@@ -1,0 +1,93 @@
+import type { ReactNode } from 'react'
+import { flushSync } from 'react-dom'
+import { createRoot, type Root } from 'react-dom/client'
+import { cdp } from 'vitest/browser'
+// Its types say what `cdp()` can do.
+import type {} from '@vitest/browser-playwright'
+import '../theme/interface.css'
+import { applyTheme } from '../theme/apply-theme.ts'
+import { DEFAULT_THEME_SETTINGS } from '../../../document/colour/theme-settings.ts'
+
+/*
+ * For browser tests of interface code: mounts components and moves the browser's own mouse, so that hovering, focus,
+ * pointer capture and clicks come about as they do for a user. Keys: `userEvent.keyboard` of vitest/browser.
+ */
+
+let root: Root | null = null
+
+/** Replaces the page's content. Later calls update it; `unmount` clears it. */
+export function mount(content: ReactNode): HTMLElement {
+  if (!root) {
+    applyTheme(DEFAULT_THEME_SETTINGS, { persist: false })
+    const host = document.createElement('div')
+    host.id = 'root'
+    document.body.replaceChildren(host)
+    root = createRoot(host)
+  }
+  flushSync(() => root!.render(content))
+  return document.getElementById('root')!
+}
+
+export function unmount() {
+  flushSync(() => root?.unmount())
+  root = null
+  document.body.replaceChildren()
+}
+
+interface Point {
+  x: number
+  y: number
+}
+
+type ModifierKey = 'Alt' | 'Control' | 'Meta' | 'Shift'
+const MODIFIER_BITS: Record<ModifierKey, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
+const BUTTON_BITS = { none: 0, left: 1, right: 2, middle: 4 }
+type Button = keyof typeof BUTTON_BITS
+
+let pressed: Button = 'none'
+let position: Point = { x: 0, y: 0 }
+
+/** Tests run in a frame, which the mouse's coordinates don't know. */
+function toPagePoint({ x, y }: Point): Point {
+  const frame = window.frameElement?.getBoundingClientRect()
+  if (!frame) return { x, y }
+  return { x: frame.x + (x * frame.width) / innerWidth, y: frame.y + (y * frame.height) / innerHeight }
+}
+
+async function send(type: string, button: Button, keys: readonly ModifierKey[], more: object = {}) {
+  const modifiers = keys.reduce((bits, key) => bits | MODIFIER_BITS[key], 0)
+  const event = { type, button, buttons: BUTTON_BITS[pressed], modifiers, ...toPagePoint(position), ...more }
+  await cdp().send('Input.dispatchMouseEvent', event as never)
+}
+
+export function centerOf(element: Element): Point {
+  const { x, y, width, height } = element.getBoundingClientRect()
+  return { x: x + width / 2, y: y + height / 2 }
+}
+
+export const mouse = {
+  async moveTo(target: Element | Point, ...keys: ModifierKey[]) {
+    position = target instanceof Element ? centerOf(target) : target
+    await send('mouseMoved', pressed, keys)
+  },
+  async moveBy(x: number, y: number, ...keys: ModifierKey[]) {
+    await mouse.moveTo({ x: position.x + x, y: position.y + y }, ...keys)
+  },
+  async press(button: Exclude<Button, 'none'> = 'left', clickCount = 1) {
+    pressed = button
+    await send('mousePressed', button, [], { clickCount })
+  },
+  async release(clickCount = 1) {
+    const button = pressed
+    pressed = 'none'
+    await send('mouseReleased', button, [], { clickCount })
+  },
+  async click(target: Element | Point, button: Exclude<Button, 'none'> = 'left') {
+    await mouse.moveTo(target)
+    await mouse.press(button)
+    await mouse.release()
+  },
+  async wheel(deltaX: number, deltaY: number) {
+    await send('mouseWheel', 'none', [], { deltaX, deltaY })
+  },
+}

@@ -69,15 +69,18 @@ export function changeDocumentWithoutUndo<Result = void>(updater: (draft: Editor
   return applyAndCommit(updater, false)
 }
 
+interface Replacement {
+  /** Fits the rest of the state to the new records. */
+  adjust?: (draft: EditorStoreState) => void
+  isUndoable?: boolean
+}
+
 /**
- * Puts finished records in place of those of the state, such as another project; `adjust` then fits the rest to them.
- * An updater can't do both: what it puts into its working copy is no copy, and further changes would reach the record.
+ * Puts finished records in place of those of the state, such as another project. An updater can't both do that and go
+ * on: what it puts into its working copy is no copy, and further changes would reach the record.
  */
-export function replaceDocument(
-  records: Partial<EditorStoreState>,
-  adjust: (draft: EditorStoreState) => void,
-  { isUndoable = false } = {},
-): void {
+export function replaceDocument(records: Partial<EditorStoreState>, { adjust, isUndoable = false }: Replacement = {}) {
   const before = getState()
-  commit(before, applyUpdater({ ...before, ...records }, adjust), isUndoable)
+  const replaced = { ...before, ...records }
+  commit(before, adjust ? applyUpdater(replaced, adjust) : replaced, isUndoable)
 }

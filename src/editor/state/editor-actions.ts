@@ -1,4 +1,13 @@
+import { guideActions } from './actions/guides.ts'
 import { historyActions } from './actions/history.ts'
+import { pickerActions } from './actions/pickers.ts'
+import { playbackActions } from './actions/playback.ts'
+import { projectSessionActions } from './actions/project-session.ts'
+import { rowExpansionActions } from './actions/row-expansion.ts'
+import { selectionActions } from './actions/selection.ts'
+import { viewOptionActions } from './actions/view-options.ts'
+import { windowActions } from './actions/windows-and-requests.ts'
+import { workAreaActions } from './actions/work-areas.ts'
 
 // How to add a family of actions: one file in actions/ exports an interface and the object that implements it,
 //
@@ -17,7 +26,16 @@ import { historyActions } from './actions/history.ts'
 // working-copy.ts. Long lists are read and copied through `plainRecord`, not key by key.
 const families = [
   // One a line, so that parallel work merges.
+  guideActions,
   historyActions,
+  pickerActions,
+  playbackActions,
+  projectSessionActions,
+  rowExpansionActions,
+  selectionActions,
+  viewOptionActions,
+  windowActions,
+  workAreaActions,
 ] as const
 
 type Joined<Members> = (Members extends unknown ? (member: Members) => void : never) extends (all: infer All) => void

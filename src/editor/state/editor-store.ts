@@ -14,3 +14,8 @@ export const editorStore: EditorStoreContract<EditorState> = {
   subscribe: subscribe as EditorStoreContract<EditorState>['subscribe'],
   getInitialState: () => initialState,
 }
+
+// A text is only edited in place while its layer is selected, whatever ends the selection.
+subscribe(({ textEditLayerId, selectedLayerIds }) => {
+  if (textEditLayerId !== null && !selectedLayerIds.includes(textEditLayerId)) editorActions.exitTextEdit()
+})

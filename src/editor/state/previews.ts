@@ -89,12 +89,17 @@ export function beginCompSettingsPreview(compId: string): boolean {
 function replaceComp(comp: Composition, currentTime: number, change?: (comp: Composition) => void) {
   const { project } = getState()
   const compositions = project.compositions.map((other) => (other.id === comp.id ? comp : other))
-  replaceDocument({ project: { ...project, compositions }, currentTime }, (draft) => {
-    const changed = change && findComp(draft.project, comp.id)
-    if (!changed) return
-    change(changed)
-    clampTimeToComp(draft, comp.id)
-  })
+  replaceDocument(
+    { project: { ...project, compositions }, currentTime },
+    {
+      adjust(draft) {
+        const changed = change && findComp(draft.project, comp.id)
+        if (!changed) return
+        change(changed)
+        clampTimeToComp(draft, comp.id)
+      },
+    },
+  )
 }
 
 /** Shows the composition as it was when the preview began, with `change` applied to it. */

@@ -1,13 +1,22 @@
-import { isLayerLockedInComp } from '../../document/records/solo-and-lock.ts'
+import type { Composition } from '../../document/records/document-types.ts'
+import { anySolo } from '../../document/records/solo-and-lock.ts'
 import { findComp, findLayer, getActiveComp } from './document-lookups.ts'
 import type { EditorStoreState, PropertyRowRef } from './editor-store-types.ts'
 import { getPropertyAtPath } from './properties/property-access.ts'
 import { plainRecord } from './working-copy.ts'
 
-// These work on the working copy of an updater. A list that loses nothing stays the same list.
+// These work on the working copy of an updater.
 
-function keepOnly<Item>(list: Item[], isKept: (item: Item) => boolean): Item[] {
+/** A list that loses nothing stays the same list. */
+export function keepOnly<Item>(list: Item[], isKept: (item: Item) => boolean): Item[] {
   return list.every(isKept) ? list : list.filter(isKept)
+}
+
+/** The layers that can't be edited: locked, or muted because others are soloed. */
+export function lockedLayerIds(comp: Composition | null): Set<string> {
+  const layers = comp?.layers ?? []
+  const hasSolo = anySolo(layers)
+  return new Set(layers.flatMap((layer) => (layer.locked || (hasSolo && !layer.solo) ? layer.id : [])))
 }
 
 /** After undo or redo: nothing open or selected that the document no longer has. */
@@ -35,14 +44,15 @@ export function leaveMaskEditing(draft: EditorStoreState): void {
 /** Takes locked and solo-muted layers out of everything that the user could go on editing. */
 export function dropLockedFromSelection(draft: EditorStoreState): void {
   const comp = getActiveComp(plainRecord(draft.project))
-  const locked = (comp?.layers ?? []).filter((layer) => isLayerLockedInComp(layer, comp))
-  if (locked.length === 0) return
-  const lockedIds = new Set(locked.map(({ id }) => id))
+  const lockedIds = lockedLayerIds(comp)
+  if (lockedIds.size === 0) return
   const isFree = ({ layerId }: PropertyRowRef) => !lockedIds.has(layerId)
   draft.selectedLayerIds = keepOnly(draft.selectedLayerIds, (id) => !lockedIds.has(id))
   draft.selectedKeyframes = keepOnly(draft.selectedKeyframes, isFree)
   draft.selectedPropertyRows = keepOnly(draft.selectedPropertyRows, isFree)
-  const lockedEffectIds = new Set(locked.flatMap(({ effects }) => effects.map(({ id }) => id)))
+  const lockedEffectIds = new Set(
+    (comp?.layers ?? []).flatMap(({ id, effects }) => (lockedIds.has(id) ? effects.map((effect) => effect.id) : [])),
+  )
   const hasLayers = draft.selectedLayerIds.length > 0
   draft.selectedEffectIds = keepOnly(draft.selectedEffectIds, (id) => hasLayers && !lockedEffectIds.has(id))
   if (draft.penTarget && !isFree(draft.penTarget)) leaveMaskEditing(draft)

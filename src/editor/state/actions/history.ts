@@ -1,6 +1,7 @@
 import type { Project } from '../../../document/records/document-types.ts'
 import { clampTimeToComp } from '../comp-times.ts'
 import { replaceDocument } from '../document-commit.ts'
+import type { EditorStoreState } from '../editor-store-types.ts'
 import { endLayerStylePreview, endTextStylePreview, isCompSettingsPreviewActive } from '../previews.ts'
 import { dropLockedFromSelection, sanitiseAfterHistoryJump } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
@@ -36,12 +37,14 @@ function jump(direction: 'undo' | 'redo') {
   endLayerStylePreview()
   const present = getState()
   jumpInHistory(direction, present, ({ project, workAreas }) =>
-    replaceDocument({ project: withPresentFolders(project, present.project), workAreas }, (draft) => {
-      sanitiseAfterHistoryJump(draft)
-      dropLockedFromSelection(draft)
-      clampTimeToComp(draft, draft.project.activeCompId)
-    }),
+    replaceDocument({ project: withPresentFolders(project, present.project), workAreas }, { adjust: fitToDocument }),
   )
+}
+
+function fitToDocument(draft: EditorStoreState) {
+  sanitiseAfterHistoryJump(draft)
+  dropLockedFromSelection(draft)
+  clampTimeToComp(draft, draft.project.activeCompId)
 }
 
 export const historyActions: HistoryActions = {

@@ -17,7 +17,10 @@ export function evaluateLayerValues(_comp: Composition, layer: Layer, t: number)
     case 'convexHull':
       return { kind: 'path', ...paintValues(props.shape, t) }
     case 'solid':
-      return { color: evaluateProperty(props.solid.color, t) }
+      return {
+        color: evaluateProperty(props.solid.color, t),
+        ...(props.solid.size ? { size: evaluateProperty(props.solid.size, t) } : null),
+      }
     case 'text':
       return textValues(props.text, t)
     case 'image':

@@ -312,7 +312,7 @@ export interface EffectInstance {
   labelColor?: string
   pseudoParams?: PseudoControl[]
   /** The z of 3D points while the layer is 2D, by control id. */
-  pseudoStash?: Record<string, { value: [number]; keys: Record<string, [number]> }>
+  pseudoStash?: Record<string, { value: number[]; keys: Record<string, number[]> }>
   cornerPinMode?: 'manual' | 'tracker'
   cornerPinTracking?: CornerPinTracking
 }

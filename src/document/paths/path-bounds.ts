@@ -15,14 +15,17 @@ export function pathFillRule(path: PathValue): FillRule {
   return path.fillRule === 'evenodd' ? 'evenodd' : 'nonzero'
 }
 
-/** Whether some contour can enclose an area: three vertices, or two with a handle. */
+/** Whether vertices can enclose an area: three of them, or two with a handle. */
+export function canEncloseArea(vertices: readonly PathVertex[]): boolean {
+  if (vertices.length !== 2) return vertices.length > 2
+  return vertices.some((vertex) =>
+    [vertex.in.x, vertex.in.y, vertex.out.x, vertex.out.y].some((component) => Math.abs(component) > 1e-6),
+  )
+}
+
+/** Whether some contour can enclose an area. */
 export function pathHasArea(path: PathValue): boolean {
-  return listContours(path).some(({ vertices }) => {
-    if (vertices.length !== 2) return vertices.length > 2
-    return vertices.some((vertex) =>
-      [vertex.in.x, vertex.in.y, vertex.out.x, vertex.out.y].some((component) => Math.abs(component) > 1e-6),
-    )
-  })
+  return listContours(path).some((contour) => canEncloseArea(contour.vertices))
 }
 
 function includePoint(bounds: PathBounds, x: number, y: number): void {

@@ -122,14 +122,57 @@ export function thickenPolylines(lines: readonly Polyline[], radius: number): Re
   return region
 }
 
+/** The whole numbers that the library works on: units per pixel from this point. */
+export interface NumberGrid {
+  origin: Vec2
+  scale: number
+}
+
+function toGrid(points: readonly Vec2[], { origin, scale }: NumberGrid): Path64 {
+  return points.map(({ x, y }) => ({ x: toUnit((x - origin.x) * scale), y: toUnit((y - origin.y) * scale) }))
+}
+
+function fromGrid(path: Path64 | null, { origin, scale }: NumberGrid): Vec2[] {
+  return (path ?? []).map(({ x, y }) => ({ x: x / scale + origin.x, y: y / scale + origin.y }))
+}
+
+/** Which parts of a polygon that crosses itself count: those it goes round one way, the other way, or either. */
+export type WindingSide = 'positive' | 'negative' | 'either'
+
+const WINDING_RULES: Readonly<Record<WindingSide, ClipperFillRule>> = {
+  positive: ClipperFillRule.Positive,
+  negative: ClipperFillRule.Negative,
+  either: ClipperFillRule.NonZero,
+}
+
+/** A polygon that crosses itself as ones that don't, each boundary followed by its holes. */
+export function resolveCrossings(polygon: readonly Vec2[], side: WindingSide, grid: NumberGrid): Vec2[][][] {
+  const clipper = new Clipper64()
+  clipper.addSubject([toGrid(polygon, grid)])
+  const tree = new PolyTree64()
+  if (!clipper.execute(ClipType.Union, WINDING_RULES[side], tree)) throw new Error('A polygon could not be resolved')
+  const polygons: Vec2[][][] = []
+  const collect = (parent: PolyPath64) => {
+    for (let i = 0; i < parent.count; i++) {
+      const boundary = parent.child(i)
+      const rings = [fromGrid(boundary.poly, grid)]
+      polygons.push(rings)
+      for (let k = 0; k < boundary.count; k++) {
+        rings.push(fromGrid(boundary.child(k).poly, grid))
+        collect(boundary.child(k))
+      }
+    }
+  }
+  collect(tree)
+  return polygons
+}
+
 export interface PolygonOffset {
   distance: number
   miterLimit: number
-  /** The number grid: units per pixel from this point. */
-  origin: Vec2
-  scale: number
-  /** Given, the polygons are first united under this rule. */
-  fillRule?: FillRule
+  grid: NumberGrid
+  /** How the polygons are united before they grow. */
+  fillRule: FillRule
 }
 
 /**
@@ -137,21 +180,16 @@ export interface PolygonOffset {
  * positive area, holes with a negative one.
  */
 export function offsetPolygons(polygons: readonly (readonly Vec2[])[], options: PolygonOffset): Vec2[][] {
-  const { distance, miterLimit, origin, scale, fillRule } = options
-  let paths: Paths64 = polygons.map((polygon) =>
-    polygon.map(({ x, y }) => ({ x: toUnit((x - origin.x) * scale), y: toUnit((y - origin.y) * scale) })),
-  )
-  if (fillRule) {
-    const united: Paths64 = []
-    const clipper = new Clipper64()
-    clipper.addSubject(paths)
-    const rule = fillRule === 'evenodd' ? ClipperFillRule.EvenOdd : ClipperFillRule.NonZero
-    if (!clipper.execute(ClipType.Union, rule, united)) throw new Error('Polygons could not be combined')
-    paths = united
-  }
+  const { distance, miterLimit, grid, fillRule } = options
+  const united: Paths64 = []
+  const clipper = new Clipper64()
+  clipper.addSubject(polygons.map((polygon) => toGrid(polygon, grid)))
+  const rule = fillRule === 'evenodd' ? ClipperFillRule.EvenOdd : ClipperFillRule.NonZero
+  if (!clipper.execute(ClipType.Union, rule, united)) throw new Error('Polygons could not be combined')
   const offset = new ClipperOffset(miterLimit)
-  offset.addPaths(paths, JoinType.Miter, EndType.Polygon)
+  // The library never mitres at such a limit but cuts corners farther out.
+  offset.addPaths(united, miterLimit > 1 ? JoinType.Miter : JoinType.Bevel, EndType.Polygon)
   const grown: Paths64 = []
-  offset.execute(distance * scale, grown)
-  return grown.map((path) => path.map(({ x, y }) => ({ x: x / scale + origin.x, y: y / scale + origin.y })))
+  offset.execute(distance * grid.scale, grown)
+  return grown.map((path) => fromGrid(path, grid))
 }

@@ -1,0 +1,259 @@
+import type { PathVertex, Vec2 } from '../records/value-types.ts'
+import {
+  contourCubics,
+  type Cubic,
+  cubicDerivative,
+  cubicPoint,
+  cubicsToVertices,
+  type ReadonlyContour,
+  straightCubic,
+  subCurve,
+} from './bezier.ts'
+import { distanceToSegment, flattenContourAdaptive, flatteningTolerance, type FlatPoint, handleBox } from './flatten.ts'
+import { canEncloseArea } from './path-bounds.ts'
+import { cornerVertex } from './path-model.ts'
+import { PointIndex } from './point-index.ts'
+
+// Polygons that were cut out of curves become curves again: each part that still lies on its old curve takes over
+// that curve's piece.
+
+function cornersAt(points: readonly Vec2[]): PathVertex[] {
+  return points.map(({ x, y }) => cornerVertex(x, y))
+}
+
+/** Where one flattened edge lies on its segment, also when it starts or ends at a vertex between two segments. */
+function edgeOnSegment(from: FlatPoint, to: FlatPoint, count: number, closed: boolean) {
+  const starts = [from]
+  const ends = [to]
+  if (from.t === 1 && (closed || from.seg + 1 < count)) starts.push({ ...from, seg: (from.seg + 1) % count, t: 0 })
+  if (to.t === 0 && (closed || to.seg > 0)) ends.push({ ...to, seg: (to.seg + count - 1) % count, t: 1 })
+  for (const start of starts) {
+    const end = ends.find(({ seg, t }) => seg === start.seg && t - start.t > 1e-7)
+    if (end) return { segment: start.seg, start: start.t, end: end.t }
+  }
+  return null
+}
+
+/** The points as vertices, with the handles of the reference wherever an edge follows one of its segments. */
+export function fitToReferenceCurve(
+  points: readonly Vec2[],
+  reference: readonly PathVertex[],
+  tolerance: number,
+  shortest: number,
+  closed = true,
+): PathVertex[] {
+  const vertices = cornersAt(points)
+  const flat = flattenContourAdaptive(reference, tolerance, shortest, closed)
+  if (flat.length < 2) return vertices
+  const cubics = contourCubics({ closed, vertices: reference })
+  const index = new PointIndex(flat.map(({ p }) => p))
+  const nearest = points.map((point) => flat[index.nearest(point, 1.5 * tolerance)])
+  const edges = closed ? points.length : points.length - 1
+  for (let i = 0; i < edges; i++) {
+    const next = (i + 1) % points.length
+    const from = nearest[i]
+    const to = nearest[next]
+    const edge = from && to && edgeOnSegment(from, to, cubics.length, closed)
+    if (!edge) continue
+    const piece = subCurve(cubics[edge.segment]!, edge.start, edge.end)
+    const middle = cubicPoint(piece, 0.5)
+    const a = points[i]!
+    const b = points[next]!
+    if (Math.hypot(middle.x - (a.x + b.x) / 2, middle.y - (a.y + b.y) / 2) > 2 * tolerance) continue
+    vertices[i]!.out = { x: piece[1].x - piece[0].x, y: piece[1].y - piece[0].y }
+    vertices[next]!.in = { x: piece[2].x - piece[3].x, y: piece[2].y - piece[3].y }
+  }
+  return vertices
+}
+
+interface Reference {
+  closed: boolean
+  cubics: Cubic[]
+}
+
+/** A point's place on a reference: the segment's index plus the parameter on it. */
+interface Projection {
+  reference: Reference
+  position: number
+}
+
+/** The parameter of the nearest point on a curve, and its distance. */
+function nearestOnCubic(cubic: Cubic, point: Vec2): { t: number; distance: number } {
+  const distanceAt = (t: number) => {
+    const { x, y } = cubicPoint(cubic, t)
+    return Math.hypot(x - point.x, y - point.y)
+  }
+  let t = 0
+  let distance = Infinity
+  for (let k = 0; k <= 24; k++) {
+    const sampled = distanceAt(k / 24)
+    if (sampled < distance) {
+      distance = sampled
+      t = k / 24
+    }
+  }
+  let low = Math.max(0, t - 1 / 24)
+  let high = Math.min(1, t + 1 / 24)
+  for (let step = 0; step < 40 && high - low > 1e-12; step++) {
+    // Towards the nearest point the direction to it stands at a right angle to the curve.
+    const { x, y } = cubicPoint(cubic, t)
+    const d = cubicDerivative(cubic, t)
+    const slope = (x - point.x) * d.x + (y - point.y) * d.y
+    if (slope > 0) high = t
+    else low = t
+    const squared = d.x * d.x + d.y * d.y
+    const next = squared > 0 ? t - slope / squared : -1
+    const isInside = next > low && next < high
+    if (isInside && Math.abs(next - t) < 1e-13) break
+    t = isInside ? next : (low + high) / 2
+  }
+  return { t, distance: Math.min(distance, distanceAt(t)) }
+}
+
+/** Answers where a point lies on any of the references, if within the tolerance. */
+function projector(
+  references: readonly Reference[],
+  contours: readonly ReadonlyContour[],
+  tolerance: number,
+  shortest: number,
+) {
+  const samples: { p: Vec2; reference: Reference; segment: number }[] = []
+  for (const [i, reference] of references.entries()) {
+    const { vertices, closed } = contours[i]!
+    for (const { p, seg } of flattenContourAdaptive(vertices, tolerance, shortest, closed)) {
+      samples.push({ p, reference, segment: seg })
+    }
+  }
+  const index = new PointIndex(samples.map(({ p }) => p))
+  return (point: Vec2): Projection | null => {
+    const sample = samples[index.nearest(point)]
+    if (!sample) return null
+    const { reference, segment } = sample
+    const count = reference.cubics.length
+    let best: Projection | null = null
+    let bestDistance = Infinity
+    for (const candidate of new Set([segment, segment - 1, segment + 1])) {
+      if (!reference.closed && (candidate < 0 || candidate >= count)) continue
+      const wrapped = (candidate + count) % count
+      const { t, distance } = nearestOnCubic(reference.cubics[wrapped]!, point)
+      if (distance > tolerance || distance >= bestDistance) continue
+      bestDistance = distance
+      best = { reference, position: wrapped + t }
+    }
+    return best
+  }
+}
+
+/** How far one projection lies before another along their reference; null when the way leads back. */
+function wayForward(from: Projection | null | undefined, to: Projection | null | undefined): number | null {
+  if (!from || !to || from.reference !== to.reference) return null
+  const { closed, cubics } = from.reference
+  let way = to.position - from.position
+  if (closed && way < 0) way += cubics.length
+  return way > 1e-9 && (!closed || way <= cubics.length / 2) ? way : null
+}
+
+/** The reference's curves from one projection to a later one. */
+function curvesBetween(from: Projection, way: number): Cubic[] {
+  const { cubics } = from.reference
+  const curves: Cubic[] = []
+  const end = from.position + way
+  let segment = Math.floor(from.position)
+  let start = from.position - segment
+  while (segment + 1e-6 < end) {
+    const stop = Math.min(1, end - segment)
+    if (stop - start > 1e-6) curves.push(subCurve(cubics[segment % cubics.length]!, start, stop))
+    segment++
+    start = 0
+  }
+  return curves
+}
+
+function isNearPolyline(curves: readonly Cubic[], line: readonly Vec2[], distance: number): boolean {
+  return curves.every((curve) =>
+    [0.25, 0.5, 0.75].every((t) => {
+      const { x, y } = cubicPoint(curve, t)
+      for (let i = 1; i < line.length; i++) {
+        const a = line[i - 1]!
+        const b = line[i]!
+        if (distanceToSegment(x, y, a.x, a.y, b.x, b.y) <= distance) return true
+      }
+      return false
+    }),
+  )
+}
+
+/** The longest stretch of edges from `start` that one run of reference curves can stand for. */
+function fitSpan(
+  points: readonly Vec2[],
+  projections: readonly (Projection | null)[],
+  start: number,
+  longest: number,
+  tolerance: number,
+): { curves: Cubic[]; edges: number } | null {
+  const count = points.length
+  const at = (edges: number) => projections[(start + edges) % count]
+  let run = 0
+  while (run < longest && wayForward(at(run), at(run + 1)) !== null) run++
+  for (let edges = run; edges > 0; edges--) {
+    const way = wayForward(at(0), at(edges))
+    if (way === null) continue
+    const curves = curvesBetween(at(0)!, way)
+    const line = Array.from({ length: edges + 1 }, (_, i) => points[(start + i) % count]!)
+    if (curves.length > 0 && isNearPolyline(curves, line, 2 * tolerance)) return { curves, edges }
+  }
+  return null
+}
+
+function straightened(cubic: Cubic): Cubic {
+  const [from, a, b, to] = cubic
+  const limit = Math.max(1e-9, 1e-9 * Math.hypot(to.x - from.x, to.y - from.y))
+  const isStraight = [a, b].every(({ x, y }) => distanceToSegment(x, y, from.x, from.y, to.x, to.y) <= limit)
+  return isStraight ? straightCubic(from, to) : cubic
+}
+
+/** Leaves out curves that are no longer than a rounding error. */
+function withoutPoints(cubics: readonly Cubic[]): Cubic[] {
+  return cubics.filter(([from, , , to]) => Math.hypot(to.x - from.x, to.y - from.y) > 1e-6)
+}
+
+export interface SmoothPathOptions {
+  closed?: boolean
+  /** How far the curves may be from the points. */
+  tolerance?: number
+  /** The shortest edge of a flattened curve. */
+  epsilon?: number
+}
+
+/**
+ * The polygon as few curves, taken from the references that it was cut out of. Parts that follow none of them stay
+ * straight.
+ */
+export function fitSmoothPath(
+  points: readonly Vec2[],
+  references: readonly ReadonlyContour[],
+  options: SmoothPathOptions = {},
+): PathVertex[] {
+  const usable = references.filter(({ vertices }) => vertices.length >= 2)
+  const corners = cornersAt(points)
+  if (points.length < 3 || usable.length === 0) return corners
+  const { closed = true } = options
+  const { size } = handleBox([{ vertices: corners }])
+  const tolerance = options.tolerance ?? flatteningTolerance(size)
+  const shortest = options.epsilon ?? Math.max(1e-5, 1e-7 * size)
+  const curved = usable.map((contour) => ({ closed: contour.closed, cubics: contourCubics(contour) }))
+  const projections = points.map(projector(curved, usable, tolerance, shortest))
+
+  const edgeCount = closed ? points.length : points.length - 1
+  const cubics: Cubic[] = []
+  for (let i = 0; i < edgeCount;) {
+    const span = fitSpan(points, projections, i, Math.min(edgeCount - i, closed ? edgeCount - 1 : edgeCount), tolerance)
+    if (span) cubics.push(...span.curves.map(straightened))
+    else cubics.push(straightCubic(points[i]!, points[(i + 1) % points.length]!))
+    i += span?.edges ?? 1
+  }
+  const vertices = cubicsToVertices(withoutPoints(cubics), closed)
+  if (closed ? !canEncloseArea(vertices) : vertices.length < 2) return corners
+  const withoutStubs = ({ x, y }: Vec2) => (Math.hypot(x, y) <= 1e-6 * size ? { x: 0, y: 0 } : { x, y })
+  return vertices.map((vertex) => ({ p: vertex.p, in: withoutStubs(vertex.in), out: withoutStubs(vertex.out) }))
+}

@@ -1,8 +1,14 @@
 import { guideActions } from './actions/guides.ts'
 import { historyActions } from './actions/history.ts'
+import { keyframeEasingActions } from './actions/keyframe-easing.ts'
+import { keyframeTimeActions } from './actions/keyframe-times.ts'
+import { keyframeActions } from './actions/keyframes.ts'
+import { modifierActions } from './actions/modifiers.ts'
+import { parentingActions } from './actions/parenting.ts'
 import { pickerActions } from './actions/pickers.ts'
 import { playbackActions } from './actions/playback.ts'
 import { projectSessionActions } from './actions/project-session.ts'
+import { propertyValueActions } from './actions/property-values.ts'
 import { rowExpansionActions } from './actions/row-expansion.ts'
 import { selectionActions } from './actions/selection.ts'
 import { viewOptionActions } from './actions/view-options.ts'
@@ -28,9 +34,15 @@ const families = [
   // One a line, so that parallel work merges.
   guideActions,
   historyActions,
+  keyframeActions,
+  keyframeEasingActions,
+  keyframeTimeActions,
+  modifierActions,
+  parentingActions,
   pickerActions,
   playbackActions,
   projectSessionActions,
+  propertyValueActions,
   rowExpansionActions,
   selectionActions,
   viewOptionActions,

@@ -1,0 +1,268 @@
+import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
+import type { EaseHandle, Keyframe } from '../../../document/records/property-types.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
+import { pruneStyleSnapshots } from '../../../document/text/style-snapshots.ts'
+import { arrivingHandle, leavingHandle } from '../../../document/evaluation/ease-curve.ts'
+import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts'
+import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.ts'
+import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
+import { limitCurve, limitedKeyframes } from '../properties/keyframe-limits.ts'
+import { deselectKeyframes, groupByProperty } from '../properties/keyframe-refs.ts'
+import { getPropertyAtPath, KEY_TIME_TOLERANCE, sortKeyframes } from '../properties/property-access.ts'
+import { hasFiniteNumbers, writeValue } from '../properties/value-edits.ts'
+import { getState } from '../store-state.ts'
+import { copyRecord, plainRecord } from '../working-copy.ts'
+import { keyedTextOf } from './keyframes.ts'
+
+export interface KeyframeMove extends KeyframeRef {
+  time: number
+  value?: PropertyValue
+}
+
+export interface KeyframeValueChange extends KeyframeRef {
+  value: PropertyValue
+}
+
+interface CapturedProperty {
+  layerId: string
+  path: string
+  keyframes: Keyframe[]
+  styleStates: TextProps['styleStates']
+}
+
+/** What a drag that scales keyframes in time starts from. It keeps references to records, which never change. */
+export interface KeyframeScaleCapture {
+  compId: string
+  selection: readonly KeyframeRef[]
+  properties: readonly CapturedProperty[]
+}
+
+export interface KeyframeTimeActions {
+  captureKeyframeScale: (refs: readonly KeyframeRef[]) => KeyframeScaleCapture
+  /** Each call starts from the capture again, so keyframes that an earlier one dropped come back. */
+  previewKeyframeScale: (capture: KeyframeScaleCapture, moves: readonly KeyframeMove[]) => void
+  /** Moved keyframes of a property stay on frames of their own. */
+  setKeyframeTimes: (moves: readonly KeyframeMove[]) => void
+  setKeyframeValues: (changes: readonly KeyframeValueChange[]) => void
+  /** Ends a drag, as part of its undo batch: removes what the given keyframes were dropped on. */
+  resolveKeyframeOverlaps: (moved: readonly KeyframeRef[]) => void
+  reverseKeyframeTimes: (refs: readonly KeyframeRef[]) => void
+}
+
+function captureKeyframeScale(refs: readonly KeyframeRef[]): KeyframeScaleCapture {
+  const { project, selectedKeyframes } = getState()
+  const comp = getActiveComp(project)
+  const properties = groupByProperty(refs).flatMap(({ layerId, path, ids }) => {
+    const layer = findLayer(comp, layerId)
+    if (!layer || isLayerLockedInComp(layer, comp)) return []
+    const keyframes = getPropertyAtPath(layer, path)?.keyframes ?? []
+    if (!keyframes.some(({ id }) => ids.has(id))) return []
+    return { layerId, path, keyframes, styleStates: keyedTextOf(layer, path)?.styleStates }
+  })
+  return { compId: comp?.id ?? '', selection: selectedKeyframes, properties }
+}
+
+/** Every keyframe on a frame; where two meet, the ends of the selection win, then moved ones, then the later. */
+function scaledKeyframes(
+  captured: readonly Keyframe[],
+  moves: ReadonlyMap<string, Pick<KeyframeMove, 'time' | 'value'>>,
+  fps: number,
+): Keyframe[] {
+  const moved = captured.filter(({ id }) => moves.has(id))
+  const ends = new Set([moved[0]?.id, moved.at(-1)?.id])
+  const byFrame = new Map<number, { key: Keyframe; priority: number }>()
+  for (const key of captured) {
+    const move = moves.get(key.id)
+    const frame = Math.round((move ?? key).time * fps)
+    const priority = ends.has(key.id) ? 2 : move ? 1 : 0
+    if ((byFrame.get(frame)?.priority ?? 0) > priority) continue
+    const time = frame / fps
+    const isSame = time === key.time && move?.value === undefined
+    byFrame.set(frame, {
+      key: isSame ? key : { ...key, time, ...(move?.value !== undefined && { value: copyRecord(move.value) }) },
+      priority,
+    })
+  }
+  return [...byFrame.entries()].sort(([a], [b]) => a - b).map(([, { key }]) => key)
+}
+
+function isFiniteMove({ time, value }: KeyframeMove) {
+  return Number.isFinite(time) && hasFiniteNumbers(value)
+}
+
+function previewKeyframeScale(capture: KeyframeScaleCapture, moves: readonly KeyframeMove[]) {
+  const comp = getActiveComp(getState().project)
+  if (capture.properties.length === 0 || comp?.id !== capture.compId) return
+  const finite = moves.filter(isFiniteMove)
+  changeDocument((draft) => {
+    const kept = new Set<string>()
+    for (const { layerId, path, keyframes, styleStates } of capture.properties) {
+      const layer = findActiveLayer(draft.project, layerId)
+      const property = layer && getPropertyAtPath(layer, path)
+      if (!property) continue
+      const own = new Map(
+        finite.flatMap((move) => (move.layerId === layerId && move.path === path ? [[move.kfId, move]] : [])),
+      )
+      const isLocked = moves.length > 0 && isLayerLockedInComp(findLayer(comp, layerId)!, comp)
+      if (!isLocked) {
+        property.keyframes =
+          own.size > 0 ? limitedKeyframes(layer, path, scaledKeyframes(keyframes, own, comp.fps)) : keyframes
+        restoreStyles(layer, path, styleStates)
+      }
+      for (const { id } of plainRecord(property.keyframes)) kept.add(id)
+    }
+    const captured = new Set(capture.properties.map(({ layerId, path }) => `${layerId}|${path}`))
+    draft.selectedKeyframes = capture.selection.filter(
+      ({ layerId, path, kfId }) => !captured.has(`${layerId}|${path}`) || kept.has(kfId),
+    )
+  })
+}
+
+function restoreStyles(layer: Layer, path: string, styleStates: TextProps['styleStates']) {
+  const text = keyedTextOf(layer, path)
+  if (!text || !styleStates) return
+  text.styleStates = { ...styleStates }
+  pruneStyleSnapshots(text)
+}
+
+/** Calls `change` with the properties that the items name, and the positions of their keyframes. */
+function changeKeyframes<Item extends KeyframeRef>(
+  draft: EditorStoreState,
+  items: readonly Item[],
+  change: (layer: Layer, path: string, keyframes: Keyframe[], found: { index: number; item: Item }[]) => void,
+) {
+  const itemOf = new Map(items.map((item) => [`${item.layerId}|${item.path}|${item.kfId}`, item]))
+  for (const { layerId, path } of groupByProperty(items)) {
+    const layer = findActiveLayer(draft.project, layerId)
+    const property = layer && getPropertyAtPath(layer, path)
+    if (!property) continue
+    const found = plainRecord(property.keyframes).flatMap(({ id }, index) => {
+      const item = itemOf.get(`${layerId}|${path}|${id}`)
+      return item ? [{ index, item }] : []
+    })
+    if (found.length > 0) change(layer, path, property.keyframes, found)
+  }
+}
+
+/** Of keyframes that would share a frame, the later ones go to the next free frame. */
+function separateFrames(keys: { index: number; time: number }[], fps: number) {
+  keys.sort((a, b) => a.time - b.time || a.index - b.index)
+  let lastFrame = -Infinity
+  return keys.map(({ index, time }) => {
+    const frame = Math.round(time * fps)
+    const isFree = frame > lastFrame
+    lastFrame = isFree ? frame : lastFrame + 1
+    return { index, time: isFree ? time : lastFrame / fps }
+  })
+}
+
+export function setKeyframeTimes(moves: readonly KeyframeMove[]) {
+  changeDocument((draft) => {
+    const fps = getActiveComp(draft.project)?.fps ?? 30
+    changeKeyframes(draft, moves.filter(isFiniteMove), (_, __, keyframes, found) => {
+      const times = found.map(({ index, item }) => ({ index, time: item.time }))
+      for (const { index, time } of separateFrames(times, fps)) keyframes[index]!.time = time
+      const isSorted = plainRecord(keyframes).every(
+        (key, index, all) => index === 0 || all[index - 1]!.time <= key.time,
+      )
+      if (!isSorted) sortKeyframes(keyframes)
+    })
+  })
+}
+
+export function setKeyframeValues(changes: readonly KeyframeValueChange[]) {
+  changeDocument((draft) => {
+    const finite = changes.filter(({ value }) => hasFiniteNumbers(value))
+    changeKeyframes(draft, finite, (layer, path, keyframes, found) => {
+      for (const { index, item } of found) writeValue(keyframes[index]!, item.value)
+      const property = getPropertyAtPath(layer, path)
+      if (property) limitCurve(layer, path, property)
+    })
+  })
+}
+
+/** Whether a neighbour that fulfils the condition stands at the same time. */
+function hasTwin(keyframes: readonly Keyframe[], index: number, isMeant: (id: string) => boolean, steps: number[]) {
+  const { time } = keyframes[index]!
+  return steps.some((step) => {
+    for (let other = index + step; keyframes[other]; other += step) {
+      if (Math.abs(keyframes[other]!.time - time) > KEY_TIME_TOLERANCE) return false
+      if (isMeant(keyframes[other]!.id)) return true
+    }
+    return false
+  })
+}
+
+function resolveKeyframeOverlaps(moved: readonly KeyframeRef[]) {
+  const movedIds = new Set(moved.map(({ kfId }) => kfId))
+  const isMoved = (id: string) => movedIds.has(id)
+  changeDocumentWithoutUndo((draft) => {
+    const removed = new Set<string>()
+    for (const { layerId, path } of groupByProperty(moved)) {
+      const layer = findActiveLayer(draft.project, layerId)
+      const property = layer && getPropertyAtPath(layer, path)
+      if (!property) continue
+      const keyframes = plainRecord(property.keyframes)
+      // Of moved keyframes that meet, the last one stays.
+      const covered = keyframes.filter(({ id }, index) =>
+        hasTwin(keyframes, index, isMoved, isMoved(id) ? [1] : [-1, 1]),
+      )
+      if (covered.length === 0) continue
+      for (const { id } of covered) removed.add(id)
+      property.keyframes = keyframes.filter((key) => !covered.includes(key))
+      const text = keyedTextOf(layer, path)
+      if (text) pruneStyleSnapshots(text)
+    }
+    deselectKeyframes(draft, ({ kfId }) => removed.has(kfId))
+  })
+}
+
+function mirrored({ x, y }: Readonly<EaseHandle>): EaseHandle {
+  return { x: 1 - x, y: 1 - y }
+}
+
+/** A keyframe as it is when time runs the other way. */
+function mirroredKeyframe(key: Keyframe, time: number): Keyframe {
+  const { spatialIn, spatialOut, channelHandles, ...others } = key
+  const [into, out] = [arrivingHandle(key), leavingHandle(key)]
+  const channels = Object.entries(channelHandles ?? {}).map(([channel, handles]) => {
+    const hasHandles = handles.inHandle ?? handles.outHandle
+    if (!hasHandles) return [channel, handles] as const
+    const { inHandle = into, outHandle = out } = handles
+    return [channel, { inHandle: mirrored(outHandle), outHandle: mirrored(inHandle) }] as const
+  })
+  return {
+    ...others,
+    time,
+    ...(key.easing === 'bezier' && { inHandle: mirrored(out), outHandle: mirrored(into) }),
+    ...(channelHandles && { channelHandles: Object.fromEntries(channels) }),
+    ...(spatialOut && { spatialIn: spatialOut }),
+    ...(spatialIn && { spatialOut: spatialIn }),
+  }
+}
+
+function reverseKeyframeTimes(refs: readonly KeyframeRef[]) {
+  changeDocument((draft) => {
+    changeKeyframes(draft, refs, (layer, path, _, found) => {
+      const property = getPropertyAtPath(layer, path)
+      if (found.length < 2 || !property) return
+      const keyframes = [...plainRecord(property.keyframes)]
+      const sum = keyframes[found[0]!.index]!.time + keyframes[found.at(-1)!.index]!.time
+      for (const { index } of found) {
+        keyframes[index] = mirroredKeyframe(keyframes[index]!, sum - keyframes[index]!.time)
+      }
+      sortKeyframes(keyframes)
+      property.keyframes = keyframes
+    })
+  })
+}
+
+export const keyframeTimeActions: KeyframeTimeActions = {
+  captureKeyframeScale,
+  previewKeyframeScale,
+  setKeyframeTimes,
+  setKeyframeValues,
+  resolveKeyframeOverlaps,
+  reverseKeyframeTimes,
+}

@@ -1,0 +1,102 @@
+import { generateId } from '../../../base/ids.ts'
+import { canKeyframePath } from '../../../document/effects/parameter-rules.ts'
+import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
+import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
+import { applyStyleSnapshot, captureTextStyle, pruneStyleSnapshots } from '../../../document/text/style-snapshots.ts'
+import { changeDocument } from '../document-commit.ts'
+import { findActiveLayer } from '../document-lookups.ts'
+import type { KeyframeRef } from '../editor-store-types.ts'
+import { changeLayer } from '../layer-change.ts'
+import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
+import { deselectKeyframes, groupByProperty } from '../properties/keyframe-refs.ts'
+import {
+  getEditableProperty,
+  getPropertyAtPath,
+  isHoldOnlyProperty,
+  keyframeAt,
+} from '../properties/property-access.ts'
+import { writeValue } from '../properties/value-edits.ts'
+import { copyRecord, plainRecord } from '../working-copy.ts'
+import { editTextStyle } from './property-values.ts'
+
+export interface KeyframeActions {
+  /** Starts animating a property with one keyframe, or stops it at the value of the time. */
+  toggleStopwatch: (layerId: string, path: string, time: number) => void
+  /** Without a value, the picture stays as it is. */
+  addOrUpdateKeyframe: (layerId: string, path: string, time: number, value?: PropertyValue) => void
+  removeKeyframe: (layerId: string, path: string, kfId: string) => void
+  removeKeyframes: (refs: readonly KeyframeRef[]) => void
+}
+
+/** The text record when the path is its content, whose keyframes carry styles. */
+export function keyedTextOf(layer: Layer, path: string): TextProps | null {
+  return path === 'props.text.content' && layer.props.type === 'text' ? layer.props.text : null
+}
+
+/** Leaves a property without keyframes, at the value that it has at the time. */
+function freeze(layer: Layer, path: string, property: AnimatedProperty, time: number) {
+  const text = keyedTextOf(layer, path)
+  if (text) applyStyleSnapshot(text, time)
+  writeValue(property, interpolateKeyframesForPath(plainRecord(property), time, path))
+  property.keyframes = []
+  if (text) delete text.styleStates
+}
+
+export function toggleStopwatch(layerId: string, path: string, time: number) {
+  changeLayer(layerId, (layer) => {
+    const property = canKeyframePath(layer, path) ? getEditableProperty(layer, path) : null
+    if (!property) return
+    if (property.keyframes.length > 0) return freeze(layer, path, property, time)
+    const id = generateId('kf')
+    const easing = isHoldOnlyProperty(layer, path) ? 'hold' : 'linear'
+    property.keyframes = [{ id, time, value: copyRecord(property.value), easing }]
+    const text = keyedTextOf(layer, path)
+    if (text) text.styleStates = { [id]: captureTextStyle(text) }
+  })
+}
+
+export function addOrUpdateKeyframe(layerId: string, path: string, time: number, value?: PropertyValue) {
+  changeLayer(layerId, (layer) => {
+    const property = canKeyframePath(layer, path) ? getEditableProperty(layer, path) : null
+    if (!property) return
+    const write = () => {
+      const key = keyframeAt(property, time)
+      if (!key) insertKeyframeKeepingCurve(layer, path, time, value)
+      else if (value !== undefined) writeValue(key, value)
+    }
+    if (keyedTextOf(layer, path)) editTextStyle(layer, path, time, write)
+    else write()
+  })
+}
+
+/** The value at `time` stays when no keyframe does. */
+function removeFromProperty(layer: Layer, path: string, ids: ReadonlySet<string>, time: number) {
+  const property = getPropertyAtPath(layer, path)
+  const keyframes = plainRecord(property?.keyframes ?? [])
+  const kept = keyframes.filter(({ id }) => !ids.has(id))
+  if (!property || kept.length === keyframes.length) return
+  if (kept.length === 0) return freeze(layer, path, property, time)
+  property.keyframes = kept
+  const text = keyedTextOf(layer, path)
+  if (text) pruneStyleSnapshots(text)
+}
+
+export function removeKeyframes(refs: readonly KeyframeRef[]) {
+  const removed = new Set(refs.map(({ kfId }) => kfId))
+  changeDocument((draft) => {
+    for (const { layerId, path, ids } of groupByProperty(refs)) {
+      const layer = findActiveLayer(draft.project, layerId)
+      if (layer) removeFromProperty(layer, path, ids, draft.currentTime)
+    }
+    deselectKeyframes(draft, ({ kfId }) => removed.has(kfId))
+  })
+}
+
+export const keyframeActions: KeyframeActions = {
+  toggleStopwatch,
+  addOrUpdateKeyframe,
+  removeKeyframe: (layerId, path, kfId) => removeKeyframes([{ layerId, path, kfId }]),
+  removeKeyframes,
+}

@@ -1,0 +1,103 @@
+import { beforeEach, expect, it } from 'vitest'
+import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { composeLayerMatrix2D, layerWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { Transform } from '../../../document/records/layer-types.ts'
+import { editorStore } from '../editor-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+
+function transform(x: number, y: number, rotation = 0, scale = 100): Transform {
+  return {
+    ...testLayer('shape', '').transform,
+    position: staticProperty({ x, y }),
+    rotation: staticProperty(rotation),
+    scale: staticProperty({ x: scale, y: scale }),
+  }
+}
+
+const matrixOf = (id: string) => composeLayerMatrix2D(activeComp(), layerNamed(id), 2, new Set([id]))
+const worldOf = (id: string) => layerWorldMatrix(activeComp(), layerNamed(id), 2, new Set([id]))
+const rounded = (matrix: readonly number[]) => matrix.map((value) => Math.round(value * 1e6) / 1e6 + 0)
+
+beforeEach(() => {
+  const keyed = transform(300, 200)
+  keyed.position.keyframes = [
+    { id: 'a', time: 0, value: { x: 0, y: 0 }, easing: 'linear' },
+    { id: 'b', time: 4, value: { x: 600, y: 400 }, easing: 'linear' },
+  ]
+  const flat = transform(0, 0, 0, 0)
+  const space = { x: 5, y: 20, z: 40 }
+  openTestComp([
+    testLayer('shape', 'child', { transform: transform(300, 200) }),
+    testLayer('shape', 'keyed', { transform: keyed }),
+    testLayer('shape', 'parent', { transform: transform(100, 100, 90, 50) }),
+    testLayer('shape', 'flat', { transform: flat }),
+    testLayer('shape', '3d', { threeD: true, transform: { ...transform(10, 20), orientation: staticProperty(space) } }),
+    testLayer('shape', '3d parent', {
+      threeD: true,
+      transform: { ...transform(9, 9, 30), orientation: staticProperty({ x: 50, y: 0, z: 170 }) },
+    }),
+  ])
+  actions.setTime(2)
+})
+
+it('leaves a layer where it is on screen, keyframes included', () => {
+  actions.setLayerParent('child', 'parent')
+  const { position, rotation, scale } = layerNamed('child').transform
+  expect(position.value.x).toBeCloseTo(200)
+  expect(position.value.y).toBeCloseTo(-400)
+  expect([rotation.value, scale.value]).toEqual([
+    expect.closeTo(-90),
+    { x: expect.closeTo(200), y: expect.closeTo(200) },
+  ])
+
+  const before = matrixOf('keyed')
+  actions.setLayerParent('keyed', 'parent')
+  expect(rounded(matrixOf('keyed'))).toEqual(rounded(before))
+  actions.setLayerParent('keyed', null)
+  const [first] = layerNamed('keyed').transform.position.keyframes
+  expect(first?.value).toEqual({ x: expect.closeTo(0), y: expect.closeTo(0) })
+})
+
+it('keeps a layer in its place in space', () => {
+  const before = worldOf('3d')
+  actions.setLayerParent('3d', '3d parent')
+  expect(rounded(worldOf('3d'))).toEqual(rounded(before))
+})
+
+it('refuses circles, and changes nothing for the same parent or under one without extent', () => {
+  actions.setLayerParent('child', 'parent')
+  const { project } = editorStore.getState()
+  actions.setLayerParent('parent', 'child')
+  actions.setLayerParent('child', 'child')
+  actions.setLayerParent('child', 'parent')
+  expect(editorStore.getState().project).toBe(project)
+  const unturned = layerNamed('keyed').transform
+  actions.setLayerParent('keyed', 'flat')
+  expect(layerNamed('keyed')).toMatchObject({ parentId: 'flat', transform: unturned })
+})
+
+it('moves between a tracker, the stabilised picture and the video itself without a jump', () => {
+  const samples = { 0: { x: 10, y: 10, ok: true }, 50: { x: 70, y: 30, ok: true }, 100: { x: 90, y: 90, ok: true } }
+  const tracker = { id: 't', name: 't', point: { x: 0, y: 0 }, trackSize: 1, searchSize: { x: 1, y: 1 } }
+  const rest = { confidence: 1, quality: 'low', samples, rev: 0, samplesRev: 0 } as const
+  const video = testLayer('video', 'video', { transform: transform(80, 90, 20, 70) })
+  if (video.props.type === 'video') {
+    video.props.video.tracking = { fps: 25, sourceSize: { x: 100, y: 100 }, trackers: [{ ...tracker, ...rest }] }
+  }
+  openTestComp([testLayer('shape', 'child', { transform: transform(300, 200) }), video])
+  actions.setTime(2)
+  const before = rounded(matrixOf('child'))
+  actions.setLayerParentTracker('child', 'video', 't')
+  expect(layerNamed('child')).toMatchObject({ parentId: 'video', parentTrackerId: 't', parentTrackerMode: 'position' })
+  expect(rounded(matrixOf('child'))).toEqual(before)
+  const later = composeLayerMatrix2D(activeComp(), layerNamed('child'), 4, new Set(['child']))
+  expect(applyAffine2D(later, { x: 0, y: 0 })).not.toEqual({ x: 300, y: 200 })
+  const { project } = editorStore.getState()
+  actions.setLayerParentTracker('child', 'video', { trackerId: 't', mode: 'position', secondaryTrackerId: 'other' })
+  expect(editorStore.getState().project).toBe(project)
+  actions.setLayerParentStabilized('child', 'video')
+  actions.setLayerParent('child', 'video')
+  expect(layerNamed('child')).toMatchObject({ parentId: 'video', parentTrackerId: null, parentStabilized: false })
+  expect(rounded(matrixOf('child'))).toEqual(before)
+})

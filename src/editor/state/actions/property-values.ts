@@ -1,0 +1,146 @@
+import { canKeyframePath } from '../../../document/effects/parameter-rules.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty, AxisName } from '../../../document/records/property-types.ts'
+import { isColor, shapePropsOf } from '../../../document/records/value-predicates.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
+import { applyStyleSnapshot, recordStyleSnapshot } from '../../../document/text/style-snapshots.ts'
+import { findActiveLayer } from '../document-lookups.ts'
+import type { EditorStoreState } from '../editor-store-types.ts'
+import { changeLayer } from '../layer-change.ts'
+import {
+  layerStrokeWidthAt,
+  paintMemoryKind,
+  rememberPaintColor,
+  rememberStrokeWidth,
+  rememberTextBaseStyle,
+} from '../new-layer-styles.ts'
+import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
+import { getEditableProperty, keyframeAt } from '../properties/property-access.ts'
+import { followDrag, hasFiniteNumbers, withEditedAxis, writeValue } from '../properties/value-edits.ts'
+import { getState } from '../store-state.ts'
+import { isRecordingSuppressed } from '../undo-history.ts'
+import { plainRecord } from '../working-copy.ts'
+
+export interface PropertyEditOptions {
+  /** The value comes from a drag: selected keyframes of the property move along. */
+  interactive?: boolean
+  /** Only this component of the vector was edited. */
+  axis?: AxisName
+}
+
+export interface PropertyValueActions {
+  /** Writes to a keyframe at the time when the property has keyframes, else its static value. */
+  setPropertyValue: (
+    layerId: string,
+    path: string,
+    value: PropertyValue,
+    time?: number,
+    options?: PropertyEditOptions,
+  ) => void
+}
+
+/** A stroke that becomes visible gets this width when it has none. */
+export const NEW_STROKE_WIDTH = 15
+
+function isLockedFlow({ props }: Layer, path: string): boolean {
+  const isFlow = path.startsWith('props.video.opticalFlow.')
+  return isFlow && props.type === 'video' && props.video.opticalFlow?.locked === true
+}
+
+const FILL_PATHS = new Set(['props.shape.fill', 'props.solid.color', 'props.text.fill'])
+
+/** What the user chose here, the next new layer starts with. */
+function rememberChoice(layer: Layer, path: string, value: PropertyValue, time: number) {
+  const kind = paintMemoryKind(layer)
+  if (!kind) return
+  if (isColor(value)) {
+    if (FILL_PATHS.has(path)) rememberPaintColor(kind, 'fill', value)
+    if (path !== 'props.shape.stroke') return
+    rememberPaintColor(kind, 'stroke', value)
+    if (value.a > 0 && layerStrokeWidthAt(layer, time) === 0) rememberStrokeWidth(kind, NEW_STROKE_WIDTH)
+  }
+  if (path === 'props.shape.strokeWidth') rememberStrokeWidth(kind, value)
+  if (kind !== 'text' || typeof value !== 'number' || isRecordingSuppressed()) return
+  if (path === 'props.text.fontSize') rememberTextBaseStyle('fontSize', value)
+  if (path === 'props.text.letterSpacing') rememberTextBaseStyle('letterSpacing', value)
+}
+
+/** Text that is keyed has a style for each of its keys; an edit starts from the one that is seen at the time. */
+export function editTextStyle(layer: Layer, path: string, time: number, edit: () => void): void {
+  const text = layer.props.type === 'text' && path.startsWith('props.text.') ? layer.props.text : null
+  if (text) applyStyleSnapshot(text, time)
+  edit()
+  if (text) recordStyleSnapshot(text, time)
+}
+
+function makeStrokeVisible(layer: Layer, path: string, value: PropertyValue, time: number) {
+  const shape = shapePropsOf(layer)
+  if (path !== 'props.shape.stroke' || !shape || !isColor(value) || !(value.a > 0)) return
+  if (layerStrokeWidthAt(layer, time) === 0) shape.strokeWidth.value = NEW_STROKE_WIDTH
+}
+
+/** The positions of the property's selected keyframes, when several are selected and the one at the time is too. */
+function selectedAlong(
+  draft: EditorStoreState,
+  layerId: string,
+  path: string,
+  property: AnimatedProperty,
+  keyId: string,
+) {
+  const selected = new Set(
+    draft.selectedKeyframes.filter((ref) => ref.layerId === layerId && ref.path === path).map(({ kfId }) => kfId),
+  )
+  if (selected.size < 2 || !selected.has(keyId)) return []
+  return plainRecord(property.keyframes).flatMap(({ id }, index) => (selected.has(id) ? index : []))
+}
+
+/** Writes at a time of a keyed property; the selected keyframes follow. */
+export function writeKeyedValue(
+  draft: EditorStoreState,
+  layer: Layer,
+  path: string,
+  value: PropertyValue,
+  time: number,
+  { interactive = false, axis }: PropertyEditOptions = {},
+): void {
+  const property = getEditableProperty(layer, path)
+  const key = property && keyframeAt(property, time)
+  if (!key) return void insertKeyframeKeepingCurve(layer, path, time, value)
+  const from = plainRecord(key.value)
+  const along = selectedAlong(draft, layer.id, path, property, key.id)
+  const isFollowed = along.length > 1 && (!interactive || followDrag(from, from, value, axis) !== null)
+  if (!isFollowed) return writeValue(key, value)
+  for (const index of along) {
+    const other = property.keyframes[index]!
+    const present = plainRecord(other.value)
+    const next = interactive ? followDrag(present, from, value, axis) : withEditedAxis(present, value, axis)
+    writeValue(other, next ?? value)
+  }
+}
+
+export function setPropertyValue(
+  layerId: string,
+  path: string,
+  value: PropertyValue,
+  time?: number,
+  options?: PropertyEditOptions,
+) {
+  const { project, currentTime } = getState()
+  const target = findActiveLayer(project, layerId)
+  if (!target || isLockedFlow(target, path) || !hasFiniteNumbers(value)) return
+  const editTime = time ?? currentTime
+  rememberChoice(target, path, value, editTime)
+  changeLayer(layerId, (layer, _, draft) => {
+    const property = getEditableProperty(layer, path)
+    if (!property) return
+    if (path === 'transform.anchor') layer.anchorManual = true
+    editTextStyle(layer, path, editTime, () => {
+      makeStrokeVisible(layer, path, value, editTime)
+      const isKeyed = property.keyframes.length > 0 && time !== undefined && canKeyframePath(layer, path)
+      if (isKeyed) writeKeyedValue(draft, layer, path, value, time, options)
+      else writeValue(property, value)
+    })
+  })
+}
+
+export const propertyValueActions: PropertyValueActions = { setPropertyValue }

@@ -1,0 +1,91 @@
+import { invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
+import { composeLayerMatrix2D, layerWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
+import { invertMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
+import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { defaultTransform } from '../../../document/records/layer-factory.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { rebaseTransform2D, rebaseTransform3D } from '../properties/transform-rebasing.ts'
+import { plainRecord } from '../working-copy.ts'
+
+/** What a layer follows: another layer, a tracker of a video, or a video's stabilised picture. */
+export type Parenting = Pick<
+  Layer,
+  'parentId' | 'parentTrackerId' | 'parentTrackerMode' | 'parentTrackerId2' | 'parentStabilized'
+>
+
+const UNMOVED = defaultTransform({ x: 0, y: 0 })
+
+/** From a layer's own transform to the composition, as its parents are at the time; null without a parent. */
+export function parentMatrix2D(comp: Composition, layer: Layer, time: number): Affine2D | null {
+  if (!layer.parentId) return null
+  return composeLayerMatrix2D(comp, { ...layer, transform: UNMOVED }, time, new Set([layer.id]), true)
+}
+
+/** The same in space. */
+export function parentWorldMatrixOrNull(comp: Composition, layer: Layer, time: number): Mat4 | null {
+  if (!layer.parentId) return null
+  return layerWorldMatrix(comp, { ...layer, transform: UNMOVED }, time, new Set([layer.id]), true)
+}
+
+export function isPlainlyParented(layer: Layer): boolean {
+  return !layer.parentTrackerId && !layer.parentStabilized
+}
+
+/** Replaces all of a layer's parenting; what it never had isn't written into it just to be off. */
+function setParenting(layer: Layer, parenting: Partial<Parenting>) {
+  const { parentId = null, parentTrackerId, parentTrackerMode, parentTrackerId2, parentStabilized } = parenting
+  layer.parentId = parentId
+  if (parentTrackerId || layer.parentTrackerId) layer.parentTrackerId = parentTrackerId ?? null
+  if (parentTrackerId2 || layer.parentTrackerId2) layer.parentTrackerId2 = parentTrackerId2 ?? null
+  if (parentStabilized || layer.parentStabilized) layer.parentStabilized = parentStabilized ?? false
+  if (parentTrackerMode) layer.parentTrackerMode = parentTrackerMode
+  else delete layer.parentTrackerMode
+}
+
+/**
+ * Gives a layer of a working copy another parent, or none, and turns its transform so that it stays where it is on
+ * screen at the time. Under a parent without extent it can't stay.
+ */
+export function changeParentKeepingLook(
+  comp: Composition,
+  layer: Layer,
+  parenting: Partial<Parenting>,
+  time: number,
+): void {
+  const plainComp = plainRecord(comp)
+  const before = plainRecord(layer)
+  const after = { ...before }
+  setParenting(after, parenting)
+  setParenting(layer, parenting)
+  if (isLayer3D(before)) {
+    const old = parentWorldMatrixOrNull(plainComp, before, time)
+    const next = parentWorldMatrixOrNull(plainComp, after, time)
+    const inverse = next && invertMat4(next)
+    if (next && !inverse) return
+    const matrix = old && inverse ? multiplyMat4(inverse, old) : (old ?? inverse)
+    if (matrix) rebaseTransform3D(layer, matrix)
+  } else {
+    const old = parentMatrix2D(plainComp, before, time)
+    const next = parentMatrix2D(plainComp, after, time)
+    const inverse = next && invertLayerMatrix(next)
+    if (next && !inverse) return
+    const matrix = old && inverse ? multiplyAffine2D(inverse, old) : (old ?? inverse)
+    if (matrix) rebaseTransform2D(layer, matrix, time)
+  }
+}
+
+export function unparentKeepingLook(comp: Composition, layer: Layer, time: number): void {
+  changeParentKeepingLook(comp, layer, {}, time)
+}
+
+/** To be called before layers leave a composition: their children stay where they are on screen. */
+export function unparentChildrenOf(comp: Composition, removedIds: ReadonlySet<string>, time: number): void {
+  const plainComp = plainRecord(comp)
+  plainComp.layers.forEach(({ id, parentId }, index) => {
+    if (parentId && removedIds.has(parentId) && !removedIds.has(id)) {
+      unparentKeepingLook(plainComp, comp.layers[index]!, time)
+    }
+  })
+}

@@ -1,23 +1,41 @@
 import { getEffectDefinition } from '../effects/effect-definitions.ts'
 import { PSEUDO_EFFECT_ID } from '../effects/pseudo-effects.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import { setEvaluationTarget } from '../evaluation/evaluation-context.ts'
+import { makeEvaluationContext, setEvaluationTarget } from '../evaluation/evaluation-context.ts'
 import type { EvaluatedEffect, EvaluatedParams } from '../evaluation/frame-types.ts'
 import { evaluateHeldProperty } from '../evaluation/held-value.ts'
+import { linkedTrackPoint } from '../evaluation/linked-track-point.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { EffectInstance, Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import type { PropertyValue } from '../records/value-types.ts'
+import { CORNER_PIN_CORNERS, CORNER_PIN_EFFECT_ID, cornerPinModeOf, cornerTrackerRef } from './corner-pin-trackers.ts'
 
-/** The layer's enabled effects with their parameters at one time, in the order in which they apply. */
-export function evaluateLayerEffects(layer: Layer, t: number, _comp?: Composition): EvaluatedEffect[] {
+/**
+ * The layer's enabled effects with their parameters at one time, in the order in which they apply. Corners that
+ * follow trackers are only found within a composition.
+ */
+export function evaluateLayerEffects(layer: Layer, t: number, comp?: Composition): EvaluatedEffect[] {
   const effects: EvaluatedEffect[] = []
   for (const instance of layer.effects) {
     if (instance.enabled === false || instance.effectId === PSEUDO_EFFECT_ID) continue
-    const params = evaluateParams(layer, instance, t)
+    const isTracked = comp && instance.effectId === CORNER_PIN_EFFECT_ID && cornerPinModeOf(instance) === 'tracker'
+    const params = isTracked ? trackedCorners(comp, layer, instance, t) : evaluateParams(layer, instance, t)
     effects.push({ effectId: instance.effectId, instanceId: instance.id, params })
   }
   return effects
+}
+
+function trackedCorners(comp: Composition, layer: Layer, instance: EffectInstance, t: number): EvaluatedParams {
+  const context = makeEvaluationContext(comp)
+  const params: EvaluatedParams = {}
+  for (const { id } of CORNER_PIN_CORNERS) {
+    const ref = cornerTrackerRef(instance, id)
+    const path = `effects.${instance.id}.${id}`
+    const point = ref && linkedTrackPoint(context, t, ref.layerId, ref.trackerId, layer, path)
+    params[id] = point ?? { x: 0, y: 0 }
+  }
+  return params
 }
 
 function evaluateParams(layer: Layer, instance: EffectInstance, t: number): EvaluatedParams {

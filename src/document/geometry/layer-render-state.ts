@@ -4,10 +4,12 @@ import { setEvaluationComp } from '../evaluation/evaluation-context.ts'
 import type { CompFrame, LayerRenderState } from '../evaluation/frame-types.ts'
 import { heldDiscreteValue } from '../evaluation/held-value.ts'
 import { hasStabilizeScaleToFit } from '../evaluation/stabilization.ts'
+import { propertyKeyTime } from '../evaluation/modifiers/loop.ts'
 import type { Composition } from '../records/document-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { isConnectorOrHull } from '../records/value-predicates.ts'
+import { styleSnapshotAt } from '../text/style-snapshots.ts'
 import { IDENTITY_AFFINE, multiplyAffine2D } from './affine-2d.ts'
 import { isLayerActiveAt } from './draw-rules.ts'
 import type { Affine2D, Mat4 } from './geometry-types.ts'
@@ -109,6 +111,10 @@ function renderState(
     isMatteSource,
   }
   if (world) state.world = world
+  if (layer.props.type === 'text') {
+    const { text } = layer.props
+    state.textState = styleSnapshotAt(text, propertyKeyTime(text.content, t))
+  }
   if (stabilization && isFitted) state.stabilizeSample = stabilization
   return state
 }

@@ -6,9 +6,12 @@ import { strokeStyleAt } from '../evaluation/stroke-style.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps, VideoProps } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
+import type { PropertyValue } from '../records/value-types.ts'
+import { styleSnapshotAt } from '../text/style-snapshots.ts'
+import { expandTextVariables, textVariableModifiers } from '../text/text-variables.ts'
 
 /** What a layer's own record holds at one time, for the code that draws its type. */
-export function evaluateLayerValues(_comp: Composition, layer: Layer, t: number): LayerValues {
+export function evaluateLayerValues(comp: Composition, layer: Layer, t: number): LayerValues {
   const { props } = layer
   switch (props.type) {
     case 'shape':
@@ -22,7 +25,7 @@ export function evaluateLayerValues(_comp: Composition, layer: Layer, t: number)
         ...(props.solid.size ? { size: evaluateProperty(props.solid.size, t) } : null),
       }
     case 'text':
-      return textValues(props.text, t)
+      return textValues(props.text, t, comp.fps || 30)
     case 'image':
       return { assetId: props.image.assetId }
     case 'video':
@@ -92,22 +95,36 @@ function videoValues(video: VideoProps, t: number): LayerValues {
   }
 }
 
-function textValues(text: TextProps, t: number): LayerValues {
+/** Where a keyed text has a style of its own, that counts before the layer's, but for what is itself keyed. */
+function textValues(text: TextProps, t: number, fps: number): LayerValues {
+  const keyTime = propertyKeyTime(text.content, t)
+  const style = styleSnapshotAt(text, keyTime)
+  const own = style ?? text
+  const valueOf = <T extends PropertyValue>(property: AnimatedProperty<T>, styled: T | undefined) =>
+    property.keyframes.length > 0 || styled === undefined ? evaluateProperty(property, t) : styled
   const values: LayerValues = {
-    content: interpolateKeyframes(text.content, propertyKeyTime(text.content, t)),
-    fontFamily: text.fontFamily,
-    fontSize: evaluateProperty(text.fontSize, t),
-    fontWeight: text.fontWeight,
-    fontAxes: text.fontAxes,
-    lineHeight: text.lineHeight,
-    align: text.align,
-    italic: text.italic ? 1 : 0,
-    fill: evaluateProperty(text.fill, t),
-    letterSpacing: evaluateProperty(text.letterSpacing, t),
-    verticalAlign: text.verticalAlign ?? 'top',
-    strokeOverFill: text.strokeOverFill ? 1 : 0,
+    content: interpolateKeyframes(text.content, keyTime),
+    fontFamily: style?.fontFamily ?? text.fontFamily,
+    fontSize: valueOf(text.fontSize, style?.fontSize),
+    fontWeight: style?.fontWeight ?? text.fontWeight,
+    fontAxes: style?.fontAxes ?? text.fontAxes,
+    lineHeight: style?.lineHeight ?? text.lineHeight,
+    align: style?.align ?? text.align,
+    italic: own.italic ? 1 : 0,
+    fill: valueOf(text.fill, style?.fill),
+    letterSpacing: valueOf(text.letterSpacing, style?.letterSpacing),
+    verticalAlign: own.verticalAlign ?? 'top',
+    strokeOverFill: own.strokeOverFill ? 1 : 0,
   }
   if (text.boxSize) values['boxSize'] = evaluateProperty(text.boxSize, t)
-  if (text.styleRuns?.length) values['styleRuns'] = text.styleRuns
+  let { styleRuns } = own
+  const variables = textVariableModifiers(text.content)
+  if (variables.length > 0 && typeof values['content'] === 'string') {
+    const expanded = expandTextVariables(values['content'], styleRuns, variables, keyTime, fps)
+    values['content'] = expanded.text
+    values['textVarMap'] = expanded.map
+    styleRuns = expanded.styleRuns
+  }
+  if (styleRuns?.length) values['styleRuns'] = styleRuns
   return values
 }

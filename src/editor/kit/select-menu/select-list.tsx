@@ -1,0 +1,234 @@
+import { Check } from 'lucide-react'
+import {
+  Fragment,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent as ReactKeyboardEvent,
+  type PointerEvent as ReactPointerEvent,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { classNames } from '../class-names.ts'
+import { isComposingKey } from '../key-events.ts'
+import { keepPointerEvents, setPopupOwner } from '../popup-owner.ts'
+import { placeList } from './list-placement.ts'
+import styles from './select-menu.module.css'
+import { filterOptions, type SelectOption } from './select-options.ts'
+
+interface Props<Value extends string | number> {
+  id: string
+  button: HTMLButtonElement
+  options: readonly SelectOption<Value>[]
+  /** Highlighted at first. */
+  startValue: Value
+  /** Has the check mark. */
+  selectedValue: Value
+  ariaLabel: string
+  optionClassName?: string
+  searchable?: boolean
+  minWidth: number
+  alignRight: boolean
+  onPreview: (value: Value) => void
+  onPreviewEnd: () => void
+  isPreviewing: () => boolean
+  onChoose: (value: Value) => void
+  onClose: () => void
+}
+
+const LIST_KEYS = new Set(['ArrowDown', 'ArrowUp', 'Enter', 'Escape'])
+
+/** The open list of a select menu. It takes its keys before anything else of the page, wherever the focus is. */
+export function SelectList<Value extends string | number>(props: Props<Value>) {
+  const { id, button, options, ariaLabel, onPreview, onChoose, onClose } = props
+  const listRef = useRef<HTMLDivElement>(null)
+  const [search, setSearch] = useState('')
+  const [highlighted, setHighlighted] = useState(() =>
+    Math.max(
+      0,
+      options.findIndex(({ value }) => value === props.startValue),
+    ),
+  )
+  const placement = useListPlacement(listRef, props)
+  useOpeningFocus(listRef, button)
+  const shown = filterOptions(options, search)
+  const optionId = (index: number) => `${id}-${index}`
+
+  function highlight(index: number) {
+    setHighlighted(index)
+    onPreview(shown[index]!.value)
+  }
+
+  function moveHighlight(by: 1 | -1) {
+    const next = Math.min(shown.length - 1, Math.max(0, highlighted + by))
+    if (next === highlighted || !shown[next]) return
+    highlight(next)
+    document.getElementById(optionId(next))?.scrollIntoView({ block: 'nearest' })
+  }
+
+  useListKeys({
+    ArrowDown: () => moveHighlight(1),
+    ArrowUp: () => moveHighlight(-1),
+    Escape: onClose,
+    Enter() {
+      const option = shown[highlighted]
+      if (option) onChoose(option.value)
+      else onClose()
+    },
+    Tab: onClose,
+  })
+
+  // Screen readers follow the highlight from the control that holds the focus.
+  const highlightedId = shown[highlighted] && optionId(highlighted)
+  useLayoutEffect(() => {
+    if (highlightedId) button.setAttribute('aria-activedescendant', highlightedId)
+    return () => button.removeAttribute('aria-activedescendant')
+  }, [button, highlightedId])
+
+  // Moves, not entries: rows also pass under a resting pointer when the list opens or scrolls.
+  function followPointer(event: ReactPointerEvent) {
+    const row = (event.target as Element).closest<HTMLElement>('[data-index]')
+    if (!row) return
+    const index = Number(row.dataset['index'])
+    if (index !== highlighted || !props.isPreviewing()) highlight(index)
+  }
+
+  return createPortal(
+    <div
+      {...keepPointerEvents}
+      ref={listRef}
+      id={id}
+      role="listbox"
+      aria-label={ariaLabel}
+      className={classNames(styles.list, 'editor-scroll', props.searchable && styles.searchable)}
+      style={placement}
+      data-takes-escape=""
+      onMouseDown={(event) => {
+        event.stopPropagation()
+        if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
+      }}
+      onPointerMove={followPointer}
+      onPointerLeave={props.onPreviewEnd}
+    >
+      {props.searchable && (
+        <input
+          className={styles.search}
+          aria-label={`Search ${ariaLabel}`}
+          aria-controls={id}
+          aria-activedescendant={highlightedId}
+          placeholder="Search…"
+          autoComplete="off"
+          spellCheck={false}
+          value={search}
+          onChange={(event) => {
+            setSearch(event.target.value)
+            setHighlighted(0)
+          }}
+          onKeyDown={keepTyping}
+        />
+      )}
+      {shown.map((option, index) => (
+        <Fragment key={option.value}>
+          {index > 0 && option.separatorBefore && <div className={styles.separator} aria-hidden />}
+          <div
+            id={optionId(index)}
+            role="option"
+            aria-selected={option.value === props.selectedValue}
+            data-index={index}
+            data-highlighted={index === highlighted || undefined}
+            className={classNames(styles.option, props.optionClassName)}
+            onClick={() => onChoose(option.value)}
+          >
+            <span className={styles.check}>{option.value === props.selectedValue && <Check aria-hidden />}</span>
+            {option.icon && <span className={styles.icon}>{option.icon}</span>}
+            <span className={styles.label} style={option.style}>
+              {option.label}
+            </span>
+          </div>
+        </Fragment>
+      ))}
+      {shown.length === 0 && <div className={styles.empty}>No matches</div>}
+    </div>,
+    document.body,
+  )
+}
+
+/** What is typed reaches no shortcut and no control around the menu. */
+function keepTyping(event: ReactKeyboardEvent) {
+  if (!LIST_KEYS.has(event.key)) event.stopPropagation()
+}
+
+function useListKeys(actions: Readonly<Record<'ArrowDown' | 'ArrowUp' | 'Enter' | 'Escape' | 'Tab', () => void>>) {
+  const takeKey = useEffectEvent((event: KeyboardEvent) => {
+    if (isComposingKey(event) || !Object.hasOwn(actions, event.key)) return
+    if (event.key !== 'Tab') event.preventDefault()
+    if (event.key === 'Escape') event.stopImmediatePropagation()
+    actions[event.key as keyof typeof actions]()
+  })
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => takeKey(event)
+    window.addEventListener('keydown', listener, true)
+    return () => window.removeEventListener('keydown', listener, true)
+  }, [])
+}
+
+/** Brings the selected row into view, lets the user type a search, and gives the focus back in the end. */
+function useOpeningFocus(listRef: React.RefObject<HTMLDivElement | null>, button: HTMLButtonElement) {
+  useLayoutEffect(() => {
+    const list = listRef.current!
+    const focusedBefore = document.activeElement
+    setPopupOwner(list, button)
+    list.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+    list.querySelector('input')?.focus({ preventScroll: true })
+    return () => {
+      if (list.contains(document.activeElement) && focusedBefore instanceof HTMLElement)
+        focusedBefore.focus({ preventScroll: true })
+    }
+  }, [listRef, button])
+}
+
+function useListPlacement<Value extends string | number>(
+  listRef: React.RefObject<HTMLDivElement | null>,
+  { button, options, minWidth, alignRight, isPreviewing, onClose }: Props<Value>,
+) {
+  const place = () =>
+    placeList(
+      button.getBoundingClientRect(),
+      options,
+      { minWidth, alignRight },
+      { width: innerWidth, height: innerHeight },
+    )
+  const [placement, setPlacement] = useState(place)
+
+  const follow = useEffectEvent((event: Event) => {
+    const isOwnScroll = event.target instanceof Node && listRef.current!.contains(event.target)
+    if (isOwnScroll || isPreviewing()) return
+    if (isInView(button)) setPlacement(place())
+    else onClose()
+  })
+  const pressOutside = useEffectEvent((event: PointerEvent) => {
+    const target = event.target as Node
+    if (!listRef.current!.contains(target) && !button.contains(target)) onClose()
+  })
+  useEffect(() => {
+    const followScroll = (event: Event) => follow(event)
+    const closeOnPress = (event: PointerEvent) => pressOutside(event)
+    window.addEventListener('scroll', followScroll, true)
+    window.addEventListener('resize', followScroll)
+    window.addEventListener('pointerdown', closeOnPress, true)
+    return () => {
+      window.removeEventListener('scroll', followScroll, true)
+      window.removeEventListener('resize', followScroll)
+      window.removeEventListener('pointerdown', closeOnPress, true)
+    }
+  }, [])
+  return placement
+}
+
+function isInView(button: HTMLElement): boolean {
+  if (!button.isConnected) return false
+  const { top, bottom } = button.getBoundingClientRect()
+  const panel = button.closest('.editor-scroll')?.getBoundingClientRect()
+  return bottom > Math.max(0, panel?.top ?? 0) && top < Math.min(innerHeight, panel?.bottom ?? innerHeight)
+}

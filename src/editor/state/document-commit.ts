@@ -1,3 +1,4 @@
+import { normalizeCompCamera } from '../../document/geometry/comp-camera.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
 import { applyUpdater, getState, setState } from './store-state.ts'
@@ -16,27 +17,10 @@ function commitDocChange(before: EditorStoreState, changed: EditorStoreState): E
 }
 
 function withOneCamera(comp: Composition): Composition {
-  const camera = comp.layers.find((layer) => layer.type === 'camera')
-  if (!camera) return comp
-  const removed = new Set(
-    comp.layers.filter((layer) => layer.type === 'camera' && layer !== camera).map(({ id }) => id),
-  )
-  const isNormal = comp.layers[0] === camera && camera.inPoint === 0 && camera.outPoint === comp.duration
-  if (isNormal && removed.size === 0) return comp
-  const kept = comp.layers.filter((layer) => layer !== camera && !removed.has(layer.id))
-  return {
-    ...comp,
-    layers: [{ ...camera, inPoint: 0, outPoint: comp.duration }, ...kept].map((layer) => {
-      const hasLostParent = layer.parentId !== null && removed.has(layer.parentId)
-      const hasLostMatte = layer.matteLayerId != null && removed.has(layer.matteLayerId)
-      if (!hasLostParent && !hasLostMatte) return layer
-      return {
-        ...layer,
-        ...(hasLostParent && { parentId: layer.id === camera.id ? null : camera.id }),
-        ...(hasLostMatte && { matteLayerId: null }),
-      }
-    }),
-  }
+  // On the finished record: a working copy of every layer would be made just to look for cameras.
+  const normal = { ...comp }
+  normalizeCompCamera(normal)
+  return normal.layers === comp.layers ? comp : normal
 }
 
 function commit(before: EditorStoreState, changed: EditorStoreState, isUndoable: boolean) {

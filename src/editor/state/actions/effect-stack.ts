@@ -1,0 +1,89 @@
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import { createMaskEffect } from '../../../document/records/layer-factory.ts'
+import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { changeDocument } from '../document-commit.ts'
+import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.ts'
+import { changeLayer } from '../layer-change.ts'
+import { effectCategory, effectInsertIndex } from '../layers/effect-order.ts'
+import { clampName } from '../names.ts'
+import { getState } from '../store-state.ts'
+import { plainRecord } from '../working-copy.ts'
+
+export interface EffectStackActions {
+  /** Adds an empty mask and selects it; answers its id, or "" for layers that take none. */
+  addMaskEffect: (layerId: string) => string
+  removeEffect: (layerId: string, effectId: string) => void
+  toggleEffect: (layerId: string, effectId: string) => void
+  toggleEffectLock: (layerId: string, effectId: string) => void
+  /** Moves an effect within its category. */
+  reorderEffect: (layerId: string, effectId: string, index: number) => void
+  setEffectLabelColor: (layerId: string, effectId: string, color: string) => void
+  renameEffect: (layerId: string, effectId: string, name: string) => void
+}
+
+function changeEffect(layerId: string, effectId: string, change: (effect: EffectInstance) => void) {
+  changeLayer(layerId, (layer) => {
+    const effect = layer.effects.find(({ id }) => id === effectId)
+    if (effect) change(effect)
+  })
+}
+
+/** Sound, cameras and nulls have no picture to mask. */
+export function canBeMasked(layer: Layer): boolean {
+  return layer.type !== 'audio' && layer.type !== 'camera' && !layer.isNull
+}
+
+function addMaskEffect(layerId: string): string {
+  const layer = findActiveLayer(getState().project, layerId)
+  if (!layer || !canBeMasked(layer)) return ''
+  const mask = createMaskEffect()
+  changeDocument((draft) => {
+    const effects = findActiveLayer(draft.project, layerId)?.effects
+    effects?.splice(effectInsertIndex(plainRecord(effects), effectCategory(mask), effects.length), 0, mask)
+    draft.selectedEffectIds = [mask.id]
+  })
+  return mask.id
+}
+
+function reorderEffect(layerId: string, effectId: string, index: number) {
+  changeLayer(layerId, (layer) => {
+    const effects = plainRecord(layer.effects)
+    const effect = effects.find(({ id }) => id === effectId)
+    if (!effect) return
+    const rest = effects.filter((other) => other !== effect)
+    const place = effectInsertIndex(rest, effectCategory(effect), index)
+    if (place !== effects.indexOf(effect)) layer.effects = rest.toSpliced(place, 0, effect)
+  })
+}
+
+function setEffectLabelColor(layerId: string, effectId: string, color: string) {
+  const comp = getActiveComp(getState().project)
+  const layer = findLayer(comp, layerId)
+  if (!layer || isLayerLockedInComp(layer, comp)) return
+  changeEffect(layerId, effectId, (effect) => {
+    if (!effect.locked) effect.labelColor = color
+  })
+}
+
+export const effectStackActions: EffectStackActions = {
+  addMaskEffect,
+  removeEffect: (layerId, effectId) =>
+    changeLayer(layerId, (layer) => {
+      const index = layer.effects.findIndex(({ id }) => id === effectId)
+      if (index >= 0) layer.effects.splice(index, 1)
+    }),
+  toggleEffect: (layerId, effectId) =>
+    changeEffect(layerId, effectId, (effect) => {
+      effect.enabled = !effect.enabled
+    }),
+  toggleEffectLock: (layerId, effectId) =>
+    changeEffect(layerId, effectId, (effect) => {
+      effect.locked = !effect.locked
+    }),
+  reorderEffect,
+  setEffectLabelColor,
+  renameEffect: (layerId, effectId, name) =>
+    changeEffect(layerId, effectId, (effect) => {
+      effect.name = clampName(name)
+    }),
+}

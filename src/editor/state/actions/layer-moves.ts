@@ -1,0 +1,112 @@
+import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { setLayer3D } from '../../../document/geometry/three-d-values.ts'
+import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { changeDocument } from '../document-commit.ts'
+import { findLayer, getActiveComp } from '../document-lookups.ts'
+import { movableLayers, type StaggerOrder, staggerOrder } from '../layers/layer-selection.ts'
+import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
+import { keyframeAt, shiftLayerTime } from '../properties/property-access.ts'
+import { lockedLayerIds } from '../selection-cleanup.ts'
+import { plainRecord } from '../working-copy.ts'
+
+export interface LayerMoveActions {
+  /** `index` is the place in the stack without the moved layers; 0 is on top. */
+  reorderLayer: (layerId: string, index: number) => void
+  /** The layers move as one block. */
+  reorderLayers: (layerIds: readonly string[], index: number) => void
+  setLayersThreeD: (layerIds: readonly string[], isOn: boolean) => void
+  /** Layers move with their keyframes and markers. */
+  moveLayersInTime: (moves: readonly { id: string; targetIn: number }[]) => void
+  moveLayerBoundsToTime: (layerIds: readonly string[], edge: 'in' | 'out', time: number) => void
+  /** Lines the layers up in time, one after the other; the first stays. */
+  sequenceLayers: (layerIds: readonly string[], order: StaggerOrder) => void
+  /** Moves positions by pixels of the composition. */
+  nudgeLayers: (layerIds: readonly string[], dx: number, dy: number, time: number) => void
+}
+
+function changeActiveComp(change: (comp: Composition) => void) {
+  changeDocument(({ project }) => {
+    const comp = getActiveComp(project)
+    if (comp) change(comp)
+  })
+}
+
+function reorderLayers(layerIds: readonly string[], index: number) {
+  changeActiveComp((comp) => {
+    const layers = plainRecord(comp.layers)
+    const isMoved = (layer: Layer) => layerIds.includes(layer.id) && !isCameraLayer(layer)
+    const rest = layers.filter((layer) => !isMoved(layer))
+    const next = rest.toSpliced(Math.max(0, index), 0, ...layers.filter(isMoved))
+    if (next.some((layer, place) => layer !== layers[place])) comp.layers = next
+  })
+}
+
+function setLayersThreeD(layerIds: readonly string[], isOn: boolean) {
+  changeActiveComp((comp) => {
+    for (const layerId of new Set(layerIds)) {
+      const layer = findLayer(comp, layerId)
+      if (layer) setLayer3D(layer, isOn)
+    }
+  })
+}
+
+function moveLayersInTime(moves: readonly { id: string; targetIn: number }[]) {
+  changeActiveComp((comp) => {
+    const targets = new Map(moves.map(({ id, targetIn }) => [id, targetIn]))
+    for (const { layer } of movableLayers(comp, targets.keys())) {
+      shiftLayerTime(layer, targets.get(layer.id)! - layer.inPoint)
+    }
+  })
+}
+
+function moveLayerBoundsToTime(layerIds: readonly string[], edge: 'in' | 'out', time: number) {
+  changeActiveComp((comp) => {
+    for (const { layer } of movableLayers(comp, layerIds)) {
+      shiftLayerTime(layer, time - (edge === 'in' ? layer.inPoint : layer.outPoint))
+    }
+  })
+}
+
+function sequenceLayers(layerIds: readonly string[], order: StaggerOrder) {
+  changeActiveComp((comp) => {
+    const entries = staggerOrder(movableLayers(comp, layerIds), order)
+    let cursor = entries[0]?.layer.inPoint ?? 0
+    for (const { layer } of entries) {
+      shiftLayerTime(layer, cursor - layer.inPoint)
+      cursor = layer.outPoint
+    }
+  })
+}
+
+function nudgeLayers(layerIds: readonly string[], dx: number, dy: number, time: number) {
+  if (dx === 0 && dy === 0) return
+  changeActiveComp((comp) => {
+    const locked = lockedLayerIds(plainRecord(comp))
+    for (const layerId of new Set(layerIds)) {
+      const layer = locked.has(layerId) ? null : findLayer(comp, layerId)
+      if (layer) nudgeLayer(layer, dx, dy, time)
+    }
+  })
+}
+
+function nudgeLayer(layer: Layer, dx: number, dy: number, time: number) {
+  const { position } = layer.transform
+  const present = interpolateKeyframesForPath(plainRecord(position), time, 'transform.position')
+  const value = { ...present, x: present.x + dx, y: present.y + dy }
+  const key = keyframeAt(position, time)
+  if (key) key.value = value
+  else if (position.keyframes.length > 0) insertKeyframeKeepingCurve(layer, 'transform.position', time, value)
+  else position.value = value
+}
+
+export const layerMoveActions: LayerMoveActions = {
+  reorderLayer: (layerId, index) => reorderLayers([layerId], index),
+  reorderLayers,
+  setLayersThreeD,
+  moveLayersInTime,
+  moveLayerBoundsToTime,
+  sequenceLayers,
+  nudgeLayers,
+}

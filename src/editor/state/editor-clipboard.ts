@@ -1,0 +1,162 @@
+import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
+import type { Keyframe, Modifier } from '../../document/records/property-types.ts'
+import { isColor, isVec2, isVec3 } from '../../document/records/value-predicates.ts'
+import type { PropertyValue } from '../../document/records/value-types.ts'
+import { findActiveLayer, getActiveComp } from './document-lookups.ts'
+import type { KeyframeRef } from './editor-store-types.ts'
+import { groupByProperty } from './properties/keyframe-refs.ts'
+import { copyPinnedGroup, type PinnedGroupSnapshot, pinnedGroupOf } from './properties/pinned-groups.ts'
+import { getPropertyAtPath } from './properties/property-access.ts'
+import { modifierParamPath, parseEffectPath, parseModifierPath } from './properties/property-paths.ts'
+import { getState } from './store-state.ts'
+
+// What was copied last, whole, so that it can be pasted after its source changed or went. The records are those of the
+// document, which never change: whoever pastes puts copies into the document.
+
+/** Which of the copied layers and effects were open in panels, by the keys of `panelExpansion`. */
+export type CopiedExpansion = Record<string, boolean>
+
+export interface CopiedLayers {
+  kind: 'layers'
+  /** In stack order. */
+  layers: readonly Layer[]
+  expansion: CopiedExpansion
+}
+
+export type CopiedValueKind = 'number' | 'color' | 'vec3' | 'vec2' | 'other'
+
+export interface CopiedProperty {
+  /** Names the property by kinds of effects and modifiers in place of ids, as it may be found on other layers. */
+  key: string
+  sourceLayerId: string
+  sourcePath: string
+  sourceModifier?: Modifier
+  valueKind: CopiedValueKind
+  /** By time, from 0 at the earliest keyframe of all that was copied. */
+  keyframes: readonly Keyframe[]
+}
+
+export interface CopiedKeyframes {
+  kind: 'keyframes'
+  sourceLayerIds: readonly string[]
+  /** The effects that keyframes belong to, with their places among those of their kind. */
+  sourceEffects: readonly { sourceLayerId: string; index: number; instance: EffectInstance }[]
+  entries: readonly CopiedProperty[]
+}
+
+export interface CopiedEffects {
+  kind: 'effects'
+  effects: readonly EffectInstance[]
+  pinned: readonly PinnedGroupSnapshot[]
+  sourceLayerId: string
+  sourceLayer: Layer
+  expansion: CopiedExpansion
+}
+
+export type EditorClipboard = CopiedLayers | CopiedKeyframes | CopiedEffects
+
+let clipboard: EditorClipboard | null = null
+
+export function getEditorClipboard(): EditorClipboard | null {
+  return clipboard
+}
+
+function expansionOf(ids: readonly string[]): CopiedExpansion {
+  const expansion = getState().project.uiState?.panelExpansion ?? {}
+  return Object.fromEntries(Object.entries(expansion).filter(([key]) => ids.some((id) => key.includes(id))))
+}
+
+/** Answers false, and leaves what was copied before, when there is nothing to copy. So do the others. */
+export function copyLayers(layerIds: readonly string[]): boolean {
+  const layers = (getActiveComp(getState().project)?.layers ?? []).filter(({ id }) => layerIds.includes(id))
+  if (layers.length === 0) return false
+  const ids = layers.flatMap(({ id, effects }) => [id, ...effects.map((effect) => effect.id)])
+  clipboard = { kind: 'layers', layers, expansion: expansionOf(ids) }
+  return true
+}
+
+export function copyEffects(layerId: string, ids: readonly string[]): boolean {
+  const sourceLayer = findActiveLayer(getState().project, layerId)
+  if (!sourceLayer) return false
+  const effects = sourceLayer.effects.filter(({ id }) => ids.includes(id))
+  const pinned = ids.flatMap((id) => {
+    const group = pinnedGroupOf(id)
+    return (group && copyPinnedGroup(sourceLayer, group)) ?? []
+  })
+  if (effects.length === 0 && pinned.length === 0) return false
+  const expansion = expansionOf(effects.map(({ id }) => id))
+  clipboard = { kind: 'effects', effects, pinned, sourceLayerId: layerId, sourceLayer, expansion }
+  return true
+}
+
+function valueKindOf(value: PropertyValue): CopiedValueKind {
+  if (typeof value === 'number') return 'number'
+  if (isColor(value)) return 'color'
+  if (isVec3(value)) return 'vec3'
+  return isVec2(value) ? 'vec2' : 'other'
+}
+
+/** A path with the kinds of its effect and modifier in place of their ids. */
+export function clipboardPropertyKey(layer: Layer, path: string): string {
+  const modifier = parseModifierPath(path)
+  if (modifier) {
+    const { basePath, modifierId, param } = modifier
+    const record = getPropertyAtPath(layer, basePath)?.modifiers?.find(({ id }) => id === modifierId)
+    return modifierParamPath(clipboardPropertyKey(layer, basePath), record?.type ?? modifierId, param)
+  }
+  const effect = parseEffectPath(path)
+  if (!effect) return path
+  const kind = layer.effects.find(({ id }) => id === effect.fxId)?.effectId ?? effect.fxId
+  return `effects.${kind}.${effect.tail}`
+}
+
+function copyProperty(layer: Layer, path: string, ids: ReadonlySet<string>): CopiedProperty | null {
+  const keyframes = getPropertyAtPath(layer, path)?.keyframes.filter(({ id }) => ids.has(id)) ?? []
+  const [first] = keyframes
+  if (!first) return null
+  const modifier = parseModifierPath(path)
+  const sourceModifier =
+    modifier && getPropertyAtPath(layer, modifier.basePath)?.modifiers?.find(({ id }) => id === modifier.modifierId)
+  return {
+    key: clipboardPropertyKey(layer, path),
+    sourceLayerId: layer.id,
+    sourcePath: path,
+    ...(sourceModifier && { sourceModifier }),
+    valueKind: valueKindOf(first.value),
+    keyframes,
+  }
+}
+
+function sourceEffectOf(layer: Layer, path: string) {
+  const fxId = parseEffectPath(path)?.fxId
+  const instance = layer.effects.find(({ id }) => id === fxId)
+  if (!instance) return null
+  const index = layer.effects.filter(({ effectId }) => effectId === instance.effectId).indexOf(instance)
+  return { sourceLayerId: layer.id, index, instance }
+}
+
+export function copyKeyframes(refs: readonly KeyframeRef[]): boolean {
+  const { project } = getState()
+  const entries: CopiedProperty[] = []
+  const sourceEffects = new Map<EffectInstance, CopiedKeyframes['sourceEffects'][number]>()
+  for (const { layerId, path, ids } of groupByProperty(refs)) {
+    const layer = findActiveLayer(project, layerId)
+    const entry = layer && copyProperty(layer, path, ids)
+    if (!entry) continue
+    entries.push(entry)
+    const source = sourceEffectOf(layer, path)
+    if (source) sourceEffects.set(source.instance, source)
+  }
+  if (entries.length === 0) return false
+  const start = Math.min(...entries.map(({ keyframes }) => keyframes[0]!.time))
+  clipboard = {
+    kind: 'keyframes',
+    sourceLayerIds: [...new Set(entries.map(({ sourceLayerId }) => sourceLayerId))],
+    sourceEffects: [...sourceEffects.values()],
+    entries: entries.map((entry) => ({
+      ...entry,
+      keyframes: entry.keyframes.map((key) => ({ ...key, time: key.time - start })),
+    })),
+  }
+  return true
+}

@@ -1,0 +1,39 @@
+import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { lockedLayerIds } from '../selection-cleanup.ts'
+import { plainRecord } from '../working-copy.ts'
+
+export interface StackEntry {
+  layer: Layer
+  /** In the composition's list of layers. */
+  index: number
+}
+
+/**
+ * The layers among the given ids whose place and time may change, in the order of the ids: no cameras, none that are
+ * locked or muted by others. On a working copy, the layers can be changed.
+ */
+export function movableLayers(comp: Composition, layerIds: Iterable<string>): StackEntry[] {
+  const layers = plainRecord(comp.layers)
+  const locked = lockedLayerIds({ ...comp, layers })
+  return [...new Set(layerIds)].flatMap((id) => {
+    const index = locked.has(id) ? -1 : layers.findIndex((layer) => layer.id === id)
+    return index < 0 || isCameraLayer(layers[index]!) ? [] : { layer: comp.layers[index]!, index }
+  })
+}
+
+export type StaggerOrder = 'asc' | 'desc' | 'random'
+
+/** From the top of the stack down, upwards, or shuffled. */
+export function staggerOrder<Entry extends StackEntry>(entries: readonly Entry[], order: StaggerOrder): Entry[] {
+  const ordered = [...entries].sort((a, b) => a.index - b.index)
+  if (order === 'desc') return ordered.reverse()
+  if (order === 'random') {
+    for (let last = ordered.length - 1; last > 0; last--) {
+      const other = Math.floor(Math.random() * (last + 1))
+      ;[ordered[last], ordered[other]] = [ordered[other]!, ordered[last]!]
+    }
+  }
+  return ordered
+}

@@ -1,0 +1,143 @@
+import { directionOf, isCombiningMark, isDigit, JOINER } from './character-classes.ts'
+import type { BidiRun, RangeMeasure, TextDirection } from './text-types.ts'
+
+function firstStrongDirection(text: string, start: number, end: number): TextDirection | null {
+  for (let index = start; index < end;) {
+    const code = text.codePointAt(index)!
+    const direction = directionOf(code)
+    if (direction) return direction
+    index += code > 0xffff ? 2 : 1
+  }
+  return null
+}
+
+/** A paragraph without letters is read like the one before it. */
+export function paragraphDirectionAt(content: string, index: number, fallback: TextDirection = 'ltr'): TextDirection {
+  let direction = firstStrongDirection(content, 0, content.length) ?? fallback
+  let start = 0
+  for (;;) {
+    const lineBreak = content.indexOf('\n', start)
+    const end = lineBreak < 0 ? content.length : lineBreak
+    direction = firstStrongDirection(content, start, end) ?? direction
+    if (index <= end || lineBreak < 0) return direction
+    start = end + 1
+  }
+}
+
+type CharacterClass = 'left' | 'right' | 'number' | 'neutral'
+
+/**
+ * The line's runs of one direction, from left to right as they are seen. `directionAt` gives the direction that a
+ * style sets for a character.
+ */
+export function computeBidiRuns(
+  lineText: string,
+  baseDir: TextDirection,
+  mrX: RangeMeasure,
+  directionAt?: (index: number) => TextDirection | null,
+): BidiRun[] {
+  const { length } = lineText
+  if (!length) return [{ start: 0, end: 0, dir: baseDir, x: 0, w: 0 }]
+  const classes = classify(lineText, directionAt)
+  if (baseDir === 'ltr' && !classes.includes('right')) {
+    return [{ start: 0, end: length, dir: 'ltr', x: 0, w: mrX(0, length) }]
+  }
+  let x = 0
+  return visualOrder(levelRuns(resolveLevels(classes, baseDir))).map(({ start, end, level }) => {
+    const run: BidiRun = { start, end, dir: level % 2 ? 'rtl' : 'ltr', x, w: mrX(start, end) }
+    x += run.w
+    return run
+  })
+}
+
+function classify(text: string, directionAt?: (index: number) => TextDirection | null): CharacterClass[] {
+  const classes: CharacterClass[] = []
+  for (let index = 0; index < text.length; index++) {
+    const code = text.codePointAt(index)!
+    const explicit = directionAt?.(index)
+    const own = explicit ? (explicit === 'rtl' ? 'right' : 'left') : classOf(code)
+    // Marks and joiners stay with what they belong to.
+    classes.push(!explicit && index > 0 && ridesOnPrevious(code) ? classes[index - 1]! : own)
+    if (code > 0xffff) classes.push(classes[index++]!)
+  }
+  return classes
+}
+
+function classOf(code: number): CharacterClass {
+  if (isDigit(code)) return 'number'
+  const direction = directionOf(code)
+  if (!direction) return 'neutral'
+  return direction === 'rtl' ? 'right' : 'left'
+}
+
+function ridesOnPrevious(code: number): boolean {
+  return code === JOINER || (code >= 0x300 && isCombiningMark(String.fromCodePoint(code)))
+}
+
+/** Odd levels are read from right to left. */
+function resolveLevels(classes: CharacterClass[], baseDir: TextDirection): number[] {
+  const baseLevel = baseDir === 'rtl' ? 1 : 0
+  const leftLevel = baseDir === 'rtl' ? 2 : 0
+  const levels: (number | null)[] = []
+  let lastStrong: CharacterClass = baseDir === 'rtl' ? 'right' : 'left'
+  let lastLevel = baseLevel
+  const resolved = classes.map((own) => {
+    const isAfterLeft = own === 'number' && lastStrong === 'left'
+    const result = isAfterLeft ? 'left' : own
+    if (result === 'left' || result === 'right') lastStrong = result
+    return result
+  })
+  for (const own of resolved) {
+    if (own === 'neutral') levels.push(null)
+    else if (own === 'number') levels.push(lastLevel >= 1 ? 2 : lastLevel)
+    else levels.push((lastLevel = own === 'right' ? 1 : leftLevel))
+  }
+  return fillNeutrals(levels, resolved, baseLevel, leftLevel)
+}
+
+function fillNeutrals(
+  levels: (number | null)[],
+  classes: readonly CharacterClass[],
+  baseLevel: number,
+  leftLevel: number,
+): number[] {
+  const isRight = (index: number) => (classes[index] ? classes[index] !== 'left' : baseLevel === 1)
+  for (let start = 0; start < levels.length; start++) {
+    if (levels[start] !== null) continue
+    let end = start
+    while (levels[end] === null) end++
+    const sides = Number(isRight(start - 1)) + Number(isRight(end))
+    levels.fill([leftLevel, baseLevel, 1][sides]!, start, end)
+    start = end
+  }
+  return levels as number[]
+}
+
+interface LevelRun {
+  start: number
+  end: number
+  level: number
+}
+
+function levelRuns(levels: readonly number[]): LevelRun[] {
+  const runs: LevelRun[] = []
+  levels.forEach((level, index) => {
+    const last = runs.at(-1)
+    if (last?.level === level) last.end = index + 1
+    else runs.push({ start: index, end: index + 1, level })
+  })
+  return runs
+}
+
+function visualOrder(runs: LevelRun[]): LevelRun[] {
+  for (let level = Math.max(...runs.map((run) => run.level)); level >= 1; level--) {
+    for (let start = 0; start < runs.length; start++) {
+      if (runs[start]!.level < level) continue
+      let end = start
+      while (end < runs.length && runs[end]!.level >= level) end++
+      runs.splice(start, end - start, ...runs.slice(start, end).reverse())
+      start = end
+    }
+  }
+  return runs
+}

@@ -1,0 +1,55 @@
+import { fontVariationSettingsValue, resolveAxisValues } from '../fonts/axis-values.ts'
+import { fontChanges, isContinuousFamily } from '../fonts/font-registry.ts'
+import { instancedFaceFamily } from '../fonts/instanced-faces.ts'
+import { shapeArabic } from './arabic-shaping.ts'
+import { hasArabic } from './character-classes.ts'
+import { effectiveFontSize, effectiveFontWeight } from './character-styles.ts'
+import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
+
+interface CanvasFont {
+  font: string
+  variations: string
+  changes: number
+}
+
+const canvasFonts = new WeakMap<ResolvedTextStyle, CanvasFont>()
+
+/** Selects the font in which the canvas draws and measures the style. */
+export function applyCanvasFont(canvas: TextCanvas, style: ResolvedTextStyle): void {
+  let known = canvasFonts.get(style)
+  const changes = fontChanges().all
+  if (known?.changes !== changes) canvasFonts.set(style, (known = { ...describeFont(style), changes }))
+  canvas.font = known.font
+  if ('fontVariationSettings' in canvas) canvas.fontVariationSettings = known.variations
+}
+
+function describeFont(style: ResolvedTextStyle) {
+  const { fontFamily, fontAxes, italic, caps } = style
+  const weight = effectiveFontWeight(style)
+  const hasAxes = Object.keys(fontAxes ?? {}).length > 0
+  const axes =
+    hasAxes || (!italic && isContinuousFamily(fontFamily)) ? resolveAxisValues(fontFamily, fontAxes, weight) : undefined
+  const slant = italic ? 'italic ' : ''
+  const variant = caps === 'small' ? 'small-caps ' : ''
+  const families = [instancedFaceFamily(fontFamily, axes), fontFamily].map((name) => JSON.stringify(name))
+  return {
+    font: `${slant}${variant}${clampForCss(weight, 1, 1000)} ${clampForCss(effectiveFontSize(style), 0, 1e5)}px ${families.join(', ')}, system-ui, sans-serif`,
+    variations: fontVariationSettingsValue(axes) || 'normal',
+  }
+}
+
+/** A canvas ignores a font that isn't valid, and would go on with the one before. */
+function clampForCss(value: number, min: number, max: number): number {
+  return Number.isFinite(value) ? Math.min(max, Math.max(min, value)) : min
+}
+
+export function setLetterSpacing(canvas: TextCanvas, spacing: number): void {
+  if ('letterSpacing' in canvas) canvas.letterSpacing = `${Number.isFinite(spacing) ? spacing : 0}px`
+}
+
+/** The text as it is drawn: in capitals where the style says so, and with Arabic letters in their joined forms. */
+export function displayText(text: string, { caps }: Pick<ResolvedTextStyle, 'caps'>): string {
+  const cased = caps === 'all' ? text.toUpperCase() : text
+  const clusters = hasArabic(cased) ? shapeArabic(cased) : null
+  return clusters ? clusters.map(({ glyph }) => glyph).join('') : cased
+}

@@ -1,0 +1,183 @@
+import { measureArabicSegments } from './arabic-segments.ts'
+import { isCutJoined, joinedSlice, shapeArabic, type ArabicCluster } from './arabic-shaping.ts'
+import { applyCanvasFont, displayText, setLetterSpacing } from './canvas-font.ts'
+import { arabicMask, hasArabic } from './character-classes.ts'
+import { measureStyleKey, mergeStyleSegments, TextStyles, trackingPx, type AxisDeltaAt } from './character-styles.ts'
+import { drawableText } from './joined-forms.ts'
+import type {
+  RangeMeasure,
+  ResolvedTextStyle,
+  StyleSegment,
+  TextBaseStyle,
+  TextCanvas,
+  TextMeasure,
+} from './text-types.ts'
+import type { StyleRun } from '../../../document/records/layer-types.ts'
+
+/** Measures pieces of one content on a canvas, whose font it changes. It lives as long as one drawing. */
+export function createTextMeasurer(
+  canvas: TextCanvas,
+  base: TextBaseStyle,
+  styleRuns: readonly StyleRun[] | null | undefined,
+  trackingBoost = 0,
+  axisDeltaAt?: AxisDeltaAt,
+): TextMeasure {
+  return createStyledMeasurer(canvas, new TextStyles(base, styleRuns), trackingBoost, axisDeltaAt)
+}
+
+export function createStyledMeasurer(
+  canvas: TextCanvas,
+  styles: TextStyles,
+  trackingBoost = 0,
+  axisDeltaAt?: AxisDeltaAt,
+): TextMeasure {
+  const widths = new Map<string, number>()
+  const kernings = new Map<string, number>()
+
+  function segmentWidth(glyphs: string, style: ResolvedTextStyle, isCluster: boolean): number {
+    const key = `${isCluster ? 1 : 0}${measureStyleKey(style)}${glyphs}`
+    const known = widths.get(key)
+    if (known !== undefined) return known
+    applyCanvasFont(canvas, style)
+    setLetterSpacing(canvas, trackingPx(style, trackingBoost))
+    const isArabic = isCluster || (trackingBoost !== 0 && hasArabic(glyphs))
+    const width = isArabic
+      ? measureArabicSegments(canvas, glyphs, style, trackingBoost, isCluster).reduce((sum, { w }) => sum + w, 0)
+      : canvas.measureText(drawableText(canvas, glyphs)).width * style.charWidth
+    widths.set(key, width)
+    return width
+  }
+
+  /** Half of what either font would kern the two characters by. */
+  function kerningBetween(before: StyleSegment, after: StyleSegment): number {
+    const a = lastCharacter(before.text)
+    const b = String.fromCodePoint(after.text.codePointAt(0)!)
+    if (!canKern(before.style, after.style) || hasArabic(a + b)) return 0
+    const key = JSON.stringify([measureStyleKey(before.style), measureStyleKey(after.style), a, b])
+    const known = kernings.get(key)
+    if (known !== undefined) return known
+    const kern = (style: ResolvedTextStyle) => {
+      applyCanvasFont(canvas, style)
+      setLetterSpacing(canvas, trackingPx(style, trackingBoost))
+      return canvas.measureText(a + b).width - canvas.measureText(a).width - canvas.measureText(b).width
+    }
+    const { charWidth, fontSize } = before.style
+    const mean = ((kern(before.style) + kern(after.style)) / 2) * charWidth
+    const kerning = Number.isFinite(mean) ? Math.min(fontSize / 2, Math.max(-fontSize / 2, mean)) : 0
+    kernings.set(key, kerning)
+    return kerning
+  }
+
+  return (text, absStart = 0, arabicCluster = false) => {
+    if (!text) return 0
+    const clusters = hasArabic(text) ? shapeArabic(text) : null
+    const segments = mergeStyleSegments(styles.segments(text, absStart, axisDeltaAt))
+    return segments.reduce((width, segment, index) => {
+      const previous = segments[index - 1]
+      const glyphs = segmentGlyphs(segment, segment.absStart - absStart, clusters)
+      return (
+        width + segmentWidth(glyphs, segment.style, arabicCluster) + (previous ? kerningBetween(previous, segment) : 0)
+      )
+    }, 0)
+  }
+}
+
+function segmentGlyphs(
+  { text, style }: StyleSegment,
+  start: number,
+  clusters: readonly ArabicCluster[] | null,
+): string {
+  return clusters ? clusterGlyphs(clusters, start, start + text.length, style) : displayText(text, style)
+}
+
+/** What draws the clusters that start between the two indexes. */
+export function clusterGlyphs(
+  clusters: readonly ArabicCluster[],
+  start: number,
+  end: number,
+  { caps }: Pick<ResolvedTextStyle, 'caps'>,
+): string {
+  let glyphs = ''
+  for (const cluster of clusters) if (cluster.start >= start && cluster.start < end) glyphs += cluster.glyph
+  return caps === 'all' ? glyphs.toUpperCase() : glyphs
+}
+
+function lastCharacter(text: string): string {
+  return text.match(/.$/su)?.[0] ?? ''
+}
+
+function canKern(a: ResolvedTextStyle, b: ResolvedTextStyle): boolean {
+  return (
+    a.fontSize === b.fontSize &&
+    a.charWidth === b.charWidth &&
+    a.tracking === b.tracking &&
+    a.caps === b.caps &&
+    a.script === b.script &&
+    a.direction === b.direction
+  )
+}
+
+interface ClusterStretch {
+  start: number
+  end: number
+  isArabic: boolean
+  clusters: ArabicCluster[]
+}
+
+/**
+ * Measures ranges of one line, `measure` being a measurer of the whole content. Arabic is measured letter by letter,
+ * so that every caret stands at the edge of one.
+ */
+export function bidiRunMeasurer(lineText: string, lineStart: number, measure: TextMeasure): RangeMeasure {
+  const known = new Map<number, number>()
+  const clusters = hasArabic(lineText) ? shapeArabic(lineText) : null
+  const stretches = clusters && groupClusters(lineText, clusters)
+  const clusterWidths = new Map<ArabicCluster, number>()
+
+  function plainWidth(a: number, b: number): number {
+    if (b <= a) return 0
+    return measure(joinedSlice(lineText, a, b), lineStart + a - (isCutJoined(lineText, a) ? 1 : 0))
+  }
+
+  function clusterWidth(cluster: ArabicCluster): number {
+    let width = clusterWidths.get(cluster)
+    if (width === undefined) {
+      width = measure(cluster.glyph, lineStart + cluster.start, true)
+      clusterWidths.set(cluster, width)
+    }
+    return width
+  }
+
+  function stretchWidth({ start, end, isArabic, clusters: own }: ClusterStretch, a: number, b: number): number {
+    if (!isArabic) return plainWidth(Math.max(a, start), Math.min(b, end))
+    let width = 0
+    for (const cluster of own) if (cluster.start >= a && cluster.start < b) width += clusterWidth(cluster)
+    return width
+  }
+
+  return (a, b) => {
+    const key = a * (lineText.length + 1) + b
+    let width = known.get(key)
+    if (width === undefined) {
+      width = stretches ? stretches.reduce((sum, stretch) => sum + stretchWidth(stretch, a, b), 0) : plainWidth(a, b)
+      known.set(key, width)
+    }
+    return width
+  }
+}
+
+function groupClusters(text: string, clusters: readonly ArabicCluster[]): ClusterStretch[] {
+  const mask = arabicMask(text)
+  const stretches: ClusterStretch[] = []
+  for (const cluster of clusters) {
+    const isArabic = mask[cluster.start]!
+    const last = stretches.at(-1)
+    if (last?.isArabic === isArabic) {
+      last.clusters.push(cluster)
+      last.end = cluster.end
+    } else {
+      stretches.push({ start: cluster.start, end: cluster.end, isArabic, clusters: [cluster] })
+    }
+  }
+  return stretches
+}

@@ -1,0 +1,101 @@
+import { beforeEach, expect, it } from 'vitest'
+import type { Keyframe } from '../../../document/records/property-types.ts'
+import { editorStore } from '../editor-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+
+const path = 'transform.opacity'
+const refs = (...ids: string[]) => ids.map((kfId) => ({ layerId: 'a', path, kfId }))
+const moves = (times: Record<string, number>) =>
+  Object.entries(times).map(([kfId, time]) => ({ layerId: 'a', path, kfId, time }))
+const keyframes = () => layerNamed('a').transform.opacity.keyframes
+const times = () => Object.fromEntries(keyframes().map(({ id, time }) => [id, time]))
+
+/** Keyframes at whole seconds, named k0, k1 and so on. */
+function open(count: number, members: Partial<Keyframe<number>> = {}) {
+  const layer = testLayer('shape', 'a')
+  layer.transform.opacity.keyframes = Array.from({ length: count }, (_, time) => ({
+    id: `k${time}`,
+    time,
+    value: time * 10,
+    easing: 'linear' as const,
+    ...members,
+  }))
+  openTestComp([layer], { fps: 30 })
+}
+
+beforeEach(() => open(4))
+
+it('keeps moved keyframes on frames of their own', () => {
+  actions.setKeyframeTimes(moves({ k0: 1, k1: 1.01 }))
+  expect(times()).toMatchObject({ k0: 1, k1: 31 / 30, k2: 2 })
+  actions.setKeyframeTimes(moves({ k0: 1, k1: 1.503, k2: Number.NaN }))
+  expect(times()).toMatchObject({ k0: 1, k1: 1.503, k2: 2 })
+})
+
+it('removes what keyframes were dropped on, as part of the drag', () => {
+  actions.setKeyframeTimes(moves({ k0: 2 }))
+  expect(keyframes()).toHaveLength(4)
+  editorStore.setState({ selectedKeyframes: refs('k0', 'k2') })
+  actions.resolveKeyframeOverlaps(refs('k0'))
+  expect(Object.keys(times())).toEqual(['k1', 'k0', 'k3'])
+  expect(editorStore.getState().selectedKeyframes).toEqual(refs('k0'))
+  actions.undo()
+  expect(Object.keys(times())).toEqual(['k0', 'k1', 'k2', 'k3'])
+})
+
+it('scales each time from the start of the drag, so that dropped keyframes come back', () => {
+  editorStore.setState({ selectedKeyframes: refs('k0', 'k1', 'k2') })
+  const capture = actions.captureKeyframeScale(refs('k0', 'k1', 'k2'))
+  actions.previewKeyframeScale(capture, moves({ k0: 0, k1: 1.5, k2: 3 }))
+  expect(times()).toEqual({ k0: 0, k1: 1.5, k2: 3 })
+  actions.previewKeyframeScale(capture, moves({ k0: 0, k1: 0.01, k2: 0.011 }))
+  expect(times()).toEqual({ k2: 0, k3: 3 })
+  expect(editorStore.getState().selectedKeyframes).toEqual(refs('k2'))
+  actions.previewKeyframeScale(capture, [])
+  expect(times()).toEqual({ k0: 0, k1: 1, k2: 2, k3: 3 })
+  expect(editorStore.getState().selectedKeyframes).toEqual(refs('k0', 'k1', 'k2'))
+})
+
+it('mirrors keyframes in time, with their curves', () => {
+  open(4, { easing: 'bezier', outHandle: { x: 0.2, y: 0.1 } })
+  actions.reverseKeyframeTimes(refs('k0', 'k2'))
+  expect(times()).toEqual({ k0: 2, k1: 1, k2: 0, k3: 3 })
+  expect(keyframes()[0]).toEqual({
+    id: 'k2',
+    time: 0,
+    value: 20,
+    easing: 'bezier',
+    inHandle: { x: 0.8, y: 0.9 },
+    outHandle: { x: expect.closeTo(0.33), y: 0 },
+  })
+  expect(keyframes()[1]).not.toHaveProperty('inHandle')
+})
+
+it('keeps values and curves within the limits of the property', () => {
+  actions.setKeyframeValues(refs('k1').map((ref) => ({ ...ref, value: 250 })))
+  expect(keyframes()[1]?.value).toBe(100)
+  actions.setKeyframeEasing('a', path, ['k1'], 'bezier', { inHandle: { x: 0.5, y: 3 } }, { custom: true })
+  expect(keyframes()[1]).toMatchObject({ easing: 'bezier', customEase: true })
+  expect(keyframes()[1]!.inHandle!.y).toBeLessThan(1.5)
+})
+
+it('eases between selected neighbours and leaves what leads to them', () => {
+  actions.applyEasingPreset(refs('k1', 'k2'), 'easy-ease')
+  expect(keyframes().map(({ easing }) => easing)).toEqual(['linear', 'bezier', 'bezier', 'linear'])
+  expect(keyframes()[1]?.inHandle?.y).toBeCloseTo(2 / 3)
+  expect(keyframes()[2]?.inHandle).toEqual({ x: 0.67, y: 1 })
+  actions.applyEasingPreset(refs('k1', 'k2'), 'linear')
+  expect(keyframes().map(({ easing }) => easing)).toEqual(['linear', 'linear', 'linear', 'linear'])
+})
+
+it('shapes one axis alone while the axes of a scale are separated', () => {
+  const scale = 'transform.scale'
+  actions.toggleStopwatch('a', scale, 0)
+  const [key] = layerNamed('a').transform.scale.keyframes
+  const easeX = () => actions.setKeyframeEasing('a', scale, [key!.id], 'bezier', {}, { channel: 'x' })
+  easeX()
+  expect(layerNamed('a').transform.scale.keyframes[0]).not.toHaveProperty('channelHandles')
+  actions.toggleScaleLink('a')
+  easeX()
+  expect(layerNamed('a').transform.scale.keyframes[0]).toMatchObject({ channelHandles: { x: { inHandle: { y: 1 } } } })
+})

@@ -62,7 +62,10 @@ function measureArabic(canvas: TextCanvas, text: string, style: ResolvedTextStyl
 
 /** Tatweels and what stands between them, with widths that add up to that of the whole. */
 function naturalUnits(canvas: TextCanvas, text: string, style: ResolvedTextStyle, natural: number): StretchedUnit[] {
-  const pieces = cutAtChanges(text, Array.from({ length: text.length }, (_, index) => text[index] === '\u0640'))
+  const pieces = cutAtChanges(
+    text,
+    Array.from({ length: text.length }, (_, index) => text[index] === '\u0640'),
+  )
   const units = pieces.map((piece, index) => {
     const before = piece.value || index > 0 ? JOINER_TEXT : ''
     const after = piece.value || index < pieces.length - 1 ? JOINER_TEXT : ''

@@ -1,4 +1,5 @@
 import type { FontAxes, StyleRun } from '../../../document/records/layer-types.ts'
+import { styleAtIndex } from '../../../document/text/style-runs.ts'
 import { axesKey, hasAxisOffsets, resolveAxisValues } from '../fonts/axis-values.ts'
 import { caretBoundaryAfter } from './carets.ts'
 import { JOINER_TEXT } from './character-classes.ts'
@@ -17,13 +18,7 @@ type Runs = readonly StyleRun[] | null | undefined
 
 /** The style of one character: later runs win, key by key. */
 export function resolvedStyleAt(base: TextBaseStyle, styleRuns: Runs, index: number): ResolvedTextStyle {
-  const own: Partial<StyleRun> = {}
-  for (const run of styleRuns ?? []) {
-    if (run.start > index || run.end <= index) continue
-    for (const [key, value] of Object.entries(run)) {
-      if (value !== undefined && value !== null) (own as Record<string, unknown>)[key] = value
-    }
-  }
+  const own = styleAtIndex(styleRuns ?? undefined, index)
   return {
     fontFamily: own.fontFamily ?? base.fontFamily,
     fontSize: own.fontSize ?? base.fontSize,

@@ -1,0 +1,108 @@
+import type { StyleRun, VerticalAlign } from '../../../document/records/layer-types.ts'
+import { caretBoundaryAfter, caretBoundaryBefore } from './carets.ts'
+import { TextStyles } from './character-styles.ts'
+import type { TextBaseStyle, TextLayout, TextLine, TextMeasure } from './text-types.ts'
+
+/** Characters measured at first when a word may be far longer than its line. */
+const FIRST_PROBE = 128
+
+/**
+ * Breaks the content into lines. The blanks at a break belong to neither line; a word that is wider than a line is
+ * hyphenated.
+ */
+export function wrapTextLines(measure: TextMeasure, content: string, maxWidth?: number): TextLine[] {
+  const lines: TextLine[] = []
+  let start = 0
+  for (const paragraph of content.split('\n')) {
+    if (maxWidth === undefined || measure(paragraph, start) <= maxWidth) {
+      lines.push({ text: paragraph, start, end: start + paragraph.length })
+    } else {
+      lines.push(...wrapParagraph(measure, paragraph, start, maxWidth))
+    }
+    start += paragraph.length + 1
+  }
+  return lines
+}
+
+function* wrapParagraph(measure: TextMeasure, text: string, start: number, maxWidth: number): Generator<TextLine> {
+  const lineOf = (from: number, to: number) => ({ text: text.slice(from, to), start: start + from, end: start + to })
+  const isTooWide = (from: number, to: number) => {
+    for (let end = from + FIRST_PROBE; end < to; end = from + 2 * (end - from)) {
+      if (measure(text.slice(from, end), start + from) > maxWidth) return true
+    }
+    return measure(text.slice(from, to), start + from) > maxWidth
+  }
+  let from = 0
+  let to = 0
+  for (let scan = 0; scan < text.length; scan = to) {
+    let word = scan
+    while (text[word] === ' ') word++
+    const space = text.indexOf(' ', word)
+    const wordEnd = space < 0 ? text.length : space
+    if (to > from && isTooWide(from, wordEnd)) {
+      yield lineOf(from, to)
+      from = word
+    }
+    to = wordEnd
+    while (to - from > 1 && isTooWide(from, to)) {
+      const head = headThatFits(text.slice(from, to), (part) => measure(`${part}-`, start + from) <= maxWidth)
+      if (head === to - from) break
+      yield { ...lineOf(from, from + head), hyphen: true }
+      from += head
+    }
+  }
+  yield lineOf(from, to)
+}
+
+/** The longest head of a word that fits, whole characters and at least one. */
+function headThatFits(word: string, fits: (part: string) => boolean): number {
+  let low = 1
+  let high = 2
+  while (high < word.length && fits(word.slice(0, high))) {
+    low = high
+    high *= 2
+  }
+  high = Math.min(high, word.length)
+  while (high - low > 1) {
+    const middle = (low + high) >> 1
+    if (fits(word.slice(0, middle))) low = middle
+    else high = middle
+  }
+  return caretBoundaryBefore(word, low) || caretBoundaryAfter(word, 1)
+}
+
+/** The content's lines with their heights; only box text has a width. */
+export function layoutTextLines(
+  measure: TextMeasure,
+  base: TextBaseStyle,
+  styleRuns: readonly StyleRun[] | null | undefined,
+  content: string,
+  maxWidth?: number,
+): TextLayout {
+  return stackLines(new TextStyles(base, styleRuns), wrapTextLines(measure, content, maxWidth))
+}
+
+export function stackLines(styles: TextStyles, lines: TextLine[]): TextLayout {
+  const heights = lines.map((line) => lineHeight(styles, line))
+  let totalHeight = 0
+  const tops = heights.map((height) => (totalHeight += height) - height)
+  return { lines, heights, tops, totalHeight }
+}
+
+/** As high as its largest character asks for; small raised and lowered ones count in full. */
+function lineHeight(styles: TextStyles, { text, start }: TextLine): number {
+  const heights = styles.segments(text, start).map(({ style }) => style.fontSize * style.leading)
+  return Math.max(...heights)
+}
+
+/** Moves the lines down in a box that has room left. */
+export function alignTextVertically(
+  layout: TextLayout,
+  boxHeight: number,
+  verticalAlign: VerticalAlign | undefined,
+): TextLayout {
+  const spare = boxHeight - layout.totalHeight
+  if (!verticalAlign || verticalAlign === 'top' || spare <= 0) return layout
+  const offset = verticalAlign === 'center' ? spare / 2 : spare
+  return { ...layout, tops: layout.tops.map((top) => top + offset) }
+}

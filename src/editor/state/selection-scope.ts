@@ -74,7 +74,7 @@ function handleEscape(event: KeyboardEvent) {
     return
   }
   if (event.key !== 'Escape' || event.defaultPrevented || (isModalOpen() && scope !== 'tracking')) return
-  if (!cancelPick() && (isTyping(event.target) || getState().penDrawing || !clearNextSelection())) return
+  if (!cancelPick() && (isLeftToOthers(event.target) || !clearNextSelection())) return
   event.preventDefault()
   event.stopPropagation()
 }
@@ -83,6 +83,11 @@ function cancelPick(): boolean {
   const isPicking = getState().propPickTarget !== null
   if (isPicking) setState({ propPickTarget: null })
   return isPicking
+}
+
+/** What closes or ends on Escape gets the key first: text fields, the pen, open menus and floating windows. */
+function isLeftToOthers(target: EventTarget | null): boolean {
+  return isTyping(target) || getState().penDrawing || document.querySelector('[data-takes-escape]') !== null
 }
 
 function isTyping(target: EventTarget | null): boolean {

@@ -55,6 +55,11 @@ const PATH_EFFECTS: ReadonlyMap<string, PathEffect> = new Map<string, PathEffect
   ['round-corners', (path, read) => roundPathCorners(path, read('radius', 0))],
 ])
 
+/** Whether an effect changes the outline of a layer. */
+export function isPathEffect(effectId: string): boolean {
+  return PATH_EFFECTS.has(effectId)
+}
+
 /** The outline after one effect of the category "Paths"; other effects leave it as it is. */
 export function applyPathEffect(path: PathValue, effectId: string, params: EvaluatedParams): PathValue {
   const read: ParamReader = (id, fallback) => numberParam(params, id, fallback)

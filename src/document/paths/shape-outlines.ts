@@ -1,0 +1,98 @@
+import { evaluateProperty } from '../evaluation/evaluate-property.ts'
+import { defaultEvaluationContext } from '../evaluation/evaluation-context.ts'
+import { applyAffine2D, applyAffineLinear2D } from '../geometry/affine-2d.ts'
+import type { Affine2D } from '../geometry/geometry-types.ts'
+import { evaluateLayerEffects } from '../geometry/layer-effects.ts'
+import type { Composition } from '../records/document-types.ts'
+import type { Layer, ShapeKind } from '../records/layer-types.ts'
+import type { PathValue, PathVertex, Vec2 } from '../records/value-types.ts'
+import { flattenPathContours } from './flatten.ts'
+import { clipRegionByMasks } from './mask-regions.ts'
+import { applyPathEffect, isPathEffect } from './path-effects.ts'
+import { intrinsicMediaSize } from './path-guides.ts'
+import { primitiveShapePath } from './primitive-shapes.ts'
+import { rectRegion } from './regions.ts'
+import { roundPathCorners } from './round-corners.ts'
+
+/** The evaluated members of a shape that make its outline. */
+export interface ShapeOutlineValues {
+  kind: ShapeKind
+  path?: PathValue
+  size: Vec2
+  points?: number
+  innerRadius?: number
+  /** Degrees. */
+  phase?: number
+  cornerRadius?: number
+}
+
+/** A shape's outline before its path effects; null for a path that isn't there. */
+export function shapeOutline(values: ShapeOutlineValues): PathValue | null {
+  const { kind, size, cornerRadius = 0 } = values
+  if (kind === 'path') return values.path ?? null
+  const outline = primitiveShapePath(
+    kind,
+    { x: 0, y: 0 },
+    { x: size.x, y: size.y },
+    { points: Math.round(values.points ?? 5), innerRatio: values.innerRadius, phaseDeg: values.phase ?? 0 },
+  )
+  return kind === 'rectangle' && cornerRadius > 0 ? roundPathCorners(outline, cornerRadius) : outline
+}
+
+/** The path after the layer's path effects. */
+export function applyPathEffects(layer: Layer, t: number, path: PathValue): PathValue {
+  if (!layer.effects.some(({ effectId }) => isPathEffect(effectId))) return path
+  let changed = path
+  for (const { effectId, params } of evaluateLayerEffects(layer, t)) {
+    changed = applyPathEffect(changed, effectId, params)
+  }
+  return changed
+}
+
+/** The outline of a shape layer in its own pixels, path effects included; null for other layers. */
+export function shapeLayerPath(layer: Layer, t: number): PathValue | null {
+  if (layer.props.type !== 'shape') return null
+  const { kind, path, size, points, innerRadius, phase, cornerRadius } = layer.props.shape
+  const outline =
+    kind === 'path'
+      ? path && evaluateProperty(path, t)
+      : shapeOutline({
+          kind,
+          size: evaluateProperty(size, t),
+          points: evaluateProperty(points, t),
+          innerRadius: evaluateProperty(innerRadius, t),
+          phase,
+          cornerRadius: evaluateProperty(cornerRadius, t),
+        })
+  return outline ? applyPathEffects(layer, t, outline) : null
+}
+
+export function mapPathAffine2D(path: PathValue, matrix: Affine2D): PathValue {
+  const mapVertices = (vertices: readonly PathVertex[]) =>
+    vertices.map((vertex) => ({
+      p: applyAffine2D(matrix, vertex.p),
+      in: applyAffineLinear2D(matrix, vertex.in),
+      out: applyAffineLinear2D(matrix, vertex.out),
+    }))
+  const mapped: PathValue = { closed: path.closed, vertices: mapVertices(path.vertices) }
+  if (path.subpaths?.length) {
+    mapped.subpaths = path.subpaths.map(({ closed, vertices }) => ({ closed, vertices: mapVertices(vertices) }))
+  }
+  if (path.fillRule) mapped.fillRule = path.fillRule
+  return mapped
+}
+
+/** Points along a shape layer's outline, contour after contour. */
+export function shapeOutlinePoints(layer: Layer, t: number): Vec2[] {
+  const path = shapeLayerPath(layer, t)
+  return path ? flattenPathContours(path, 16).flatMap(({ points }) => points) : []
+}
+
+/** The borders of what an image, video or nested composition shows through its masks. */
+export function maskedMediaOutline(comp: Composition, layer: Layer, t: number): Vec2[][] {
+  const { assets, compositions } = defaultEvaluationContext
+  const size = intrinsicMediaSize(layer, comp, assets, compositions ?? [comp])
+  if (!size) return []
+  const area = rectRegion({ x: -size.x / 2, y: -size.y / 2 }, { x: size.x / 2, y: size.y / 2 })
+  return clipRegionByMasks(layer, t, area).flatMap((polygon) => polygon.map((ring) => ring.map(([x, y]) => ({ x, y }))))
+}

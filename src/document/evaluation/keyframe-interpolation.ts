@@ -44,10 +44,14 @@ export function interpolateKeyframes<T extends PropertyValue>(property: Animated
   const left = keyframes[index] ?? first
   if (property.holdOnly) return left.value
   const right = keyframes[index + 1]!
-  const u = segmentProgress(left, right, t)
+  return interpolateSegment(left, right, segmentProgress(left, right, t)) as T
+}
+
+/** The value between two neighbouring keys after the fraction `u` of their time, with their easing. */
+export function interpolateSegment(left: Keyframe, right: Keyframe, u: number): PropertyValue {
   const value = interpolateKeyPair(left, right, easeSegment(left, right, u))
-  if (!left.channelHandles && !right.channelHandles) return value as T
-  return timeChannels(left, right, u, value) as T
+  if (!left.channelHandles && !right.channelHandles) return value
+  return timeChannels(left, right, u, value)
 }
 
 /** As `interpolateKeyframes`, but an orientation turns the shortest way. */

@@ -18,7 +18,7 @@ const arcLengths = new WeakMap<Keyframe, ArcLengths>()
 /** The control points of the segment in hand: x, y and z of each. Only valid until the next one is read. */
 const controls = new Float64Array(12)
 
-function isNonZero(tangent: Vector | undefined): boolean {
+export function hasSpatialTangent(tangent: Vector | undefined): tangent is Vector {
   return (
     tangent !== undefined &&
     (Math.abs(tangent.x) > 1e-6 || Math.abs(tangent.y) > 1e-6 || Math.abs(vectorZ(tangent)) > 1e-6)
@@ -27,7 +27,7 @@ function isNonZero(tangent: Vector | undefined): boolean {
 
 /** Whether the way from one key to the next is a curve of its own. */
 export function isSpatialSegment(left: Keyframe, right: Keyframe): boolean {
-  return isNonZero(left.spatialOut) || isNonZero(right.spatialIn)
+  return hasSpatialTangent(left.spatialOut) || hasSpatialTangent(right.spatialIn)
 }
 
 function readControls(left: Keyframe, right: Keyframe) {

@@ -90,17 +90,7 @@ function renderState(
   stabilizationTime: number,
 ): LayerRenderState {
   setEvaluationComp(comp)
-  const isPlaced = !isConnectorOrHull(layer)
-  let matrix: Affine2D = isPlaced ? composeLayerMatrix2D(comp, layer, t, new Set([layer.id]), true) : IDENTITY_AFFINE
-  let world: Mat4 | undefined
-  if (isPlaced && isLayer3D(layer)) world = layerWorldMatrix(comp, layer, t, new Set([layer.id]), true)
-  const stabilization = stabilizationMatrix(layer, stabilizationTime)
-  // Fitted to the frame, the stabilisation moves the picture within the layer instead of the layer.
-  const isFitted = stabilization !== null && hasStabilizeScaleToFit(layer)
-  if (stabilization && !isFitted) {
-    matrix = multiplyAffine2D(matrix, stabilization)
-    if (world) world = multiplyMat4(world, affine2DToMat4(stabilization))
-  }
+  const { matrix, world, stabilizeSample } = placeLayer(comp, layer, t, stabilizationTime)
   const state: LayerRenderState = {
     layer,
     matrix,
@@ -115,6 +105,27 @@ function renderState(
     const { text } = layer.props
     state.textState = styleSnapshotAt(text, propertyKeyTime(text.content, t))
   }
-  if (stabilization && isFitted) state.stabilizeSample = stabilization
+  if (stabilizeSample) state.stabilizeSample = stabilizeSample
   return state
+}
+
+/** Where a layer is drawn, its stabilisation included: the matrices of its render state. */
+export function placeLayer(
+  comp: Composition,
+  layer: Layer,
+  t: number,
+  stabilizationTime = t,
+): Pick<LayerRenderState, 'matrix' | 'world' | 'stabilizeSample'> {
+  const isPlaced = !isConnectorOrHull(layer)
+  let matrix: Affine2D = isPlaced ? composeLayerMatrix2D(comp, layer, t, new Set([layer.id]), true) : IDENTITY_AFFINE
+  let world: Mat4 | undefined
+  if (isPlaced && isLayer3D(layer)) world = layerWorldMatrix(comp, layer, t, new Set([layer.id]), true)
+  const stabilization = stabilizationMatrix(layer, stabilizationTime)
+  // Fitted to the frame, the stabilisation moves the picture within the layer instead of the layer.
+  const isFitted = stabilization !== null && hasStabilizeScaleToFit(layer)
+  if (stabilization && !isFitted) {
+    matrix = multiplyAffine2D(matrix, stabilization)
+    if (world) world = multiplyMat4(world, affine2DToMat4(stabilization))
+  }
+  return { matrix, world, stabilizeSample: stabilization && isFitted ? stabilization : undefined }
 }

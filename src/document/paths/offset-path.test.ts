@@ -29,9 +29,9 @@ describe('offset path', () => {
     for (const path of [square, reversed(square)]) {
       const grown = offsetPath(path, 10)
       expect(grown.vertices).toHaveLength(4)
-      expect(boxOf(grown, -60, -60, 60)).toEqual([60)
+      expect(boxOf(grown)).toEqual([-60, -60, 60, 60])
       expect(areaOf(grown)).toBeCloseTo(14400, 3)
-      expect(areaOf(offsetPath(path, -10))).toBeCloseTo(6400, 3])
+      expect(areaOf(offsetPath(path, -10))).toBeCloseTo(6400, 3)
       expect(areaOf(offsetPath(path, 10, 1))).toBeCloseTo(14400 - 200, 3)
       expect(offsetPath(path, -51).vertices).toEqual([])
     }
@@ -50,7 +50,7 @@ describe('offset path', () => {
       for (const amount of [0.5, 20, -60]) {
         const moved = offsetPath(path, amount)
         const wanted = 100 + amount
-        expect(boxOf(moved, -wanted, -wanted, wanted)).toEqual([wanted)
+        expect(boxOf(moved)).toEqual([-wanted, -wanted, wanted, wanted])
         expect(areaOf(moved) / (Math.PI * wanted ** 2)).toBeGreaterThan(0.96)
       }
       expect(countPathVertices(offsetPath(path, -110))).toBe(0)
@@ -59,7 +59,7 @@ describe('offset path', () => {
 
   it('lines up copies from the first to the last', () => {
     const widths = (path: PathValue) => listContours(path).map((c) => Math.sqrt(Math.abs(contourArea(c))))
-    const expectWidths = (path: PathValue, wanted: number[]]) => {
+    const expectWidths = (path: PathValue, wanted: number[]) => {
       for (const [i, width] of widths(path).entries()) expect(width).toBeCloseTo(wanted[i]!, 3)
     }
     expectWidths(offsetPath(square, 10, 4, 3), [120, 140, 160])
@@ -71,11 +71,11 @@ describe('offset path', () => {
     const two: PathValue = { ...circle(0, 0, 50), subpaths: [circle(70, 0, 50)] }
     const merged = offsetPath(two, 10)
     expect(listContours(merged)).toHaveLength(1)
-    expect(boxOf(merged, -60, -60, 130)).toEqual([60)
+    expect(boxOf(merged)).toEqual([-60, -60, 130, 60])
     expect(merged.vertices.length).toBeLessThan(20)
     // Two discs of radius 60, 70 apart, without their common lens.
     const lens = 2 * 3600 * Math.acos(70 / 120) - 35 * Math.sqrt(4 * 3600 - 4900)
-    expect(areaOf(merged) / (2 * Math.PI * 3600 - lens)).toBeCloseTo(1, 2])
+    expect(areaOf(merged) / (2 * Math.PI * 3600 - lens)).toBeCloseTo(1, 2)
     expect(listContours(offsetPath(two, 10, 4, 1, 0, false))).toHaveLength(2)
     expect(listContours(offsetPath({ ...circle(0, 0, 50), subpaths: [circle(110, 0, 50)] }, 10))).toHaveLength(1)
   })
@@ -93,8 +93,8 @@ describe('offset path', () => {
 
   it('moves open lines to one side and drops the loops that arise', () => {
     const line: PathValue = { closed: false, vertices: [cornerVertex(0, 0), cornerVertex(100, 0)] }
-    expect(boxOf(offsetPath(line, 10), 0)).toEqual([10, 100, 10)
-    expectBox(offsetPath(line, -10]), 0, -10, 100, -10)
+    expect(boxOf(offsetPath(line, 10))).toEqual([0, 10, 100, 10])
+    expect(boxOf(offsetPath(line, -10))).toEqual([0, -10, 100, -10])
     // A notch narrower than the distance closes.
     const notch = [
       [0, 0],
@@ -105,10 +105,10 @@ describe('offset path', () => {
       [110, 0],
     ] as const
     const path: PathValue = { closed: false, vertices: notch.map(([x, y]) => cornerVertex(x, y)) }
-    expect(boxOf(offsetPath(path, 10), 0)).toEqual([10, 110, 10)
+    expect(boxOf(offsetPath(path, 10))).toEqual([0, 10, 110, 10])
   })
 
-  it('splits a dumbbell at its neck', (]) => {
+  it('splits a dumbbell at its neck', () => {
     const dumbbell = polygon(
       [0, 0],
       [100, 0],

@@ -1,16 +1,33 @@
+import { clipboardActions } from './actions/clipboard.ts'
+import { colourSettingActions } from './actions/colour-settings.ts'
+import { cornerPinActions } from './actions/corner-pin.ts'
+import { effectPointActions } from './actions/effect-points.ts'
+import { effectStackActions } from './actions/effect-stack.ts'
 import { guideActions } from './actions/guides.ts'
 import { historyActions } from './actions/history.ts'
+import { keyframeDetailActions } from './actions/keyframe-details.ts'
 import { keyframeEasingActions } from './actions/keyframe-easing.ts'
 import { keyframeTimeActions } from './actions/keyframe-times.ts'
 import { keyframeActions } from './actions/keyframes.ts'
+import { layerAttributeActions } from './actions/layer-attributes.ts'
+import { layerMoveActions } from './actions/layer-moves.ts'
+import { maskActions } from './actions/masks.ts'
 import { modifierActions } from './actions/modifiers.ts'
+import { paintActions } from './actions/paint.ts'
 import { parentingActions } from './actions/parenting.ts'
 import { pickerActions } from './actions/pickers.ts'
 import { playbackActions } from './actions/playback.ts'
+import { projectRecordActions } from './actions/project-records.ts'
 import { projectSessionActions } from './actions/project-session.ts'
 import { propertyValueActions } from './actions/property-values.ts'
+import { renamingActions } from './actions/renaming.ts'
+import { rigidBodySettingActions } from './actions/rigid-body-settings.ts'
 import { rowExpansionActions } from './actions/row-expansion.ts'
 import { selectionActions } from './actions/selection.ts'
+import { shapeAnchorActions } from './actions/shape-anchor.ts'
+import { textStyleActions } from './actions/text-styles.ts'
+import { toolActions } from './actions/tools.ts'
+import { trackerSampleActions } from './actions/tracker-samples.ts'
 import { viewOptionActions } from './actions/view-options.ts'
 import { windowActions } from './actions/windows-and-requests.ts'
 import { workAreaActions } from './actions/work-areas.ts'
@@ -32,19 +49,36 @@ import { workAreaActions } from './actions/work-areas.ts'
 // working-copy.ts. Long lists are read and copied through `plainRecord`, not key by key.
 const families = [
   // One a line, so that parallel work merges.
+  clipboardActions,
+  colourSettingActions,
+  cornerPinActions,
+  effectPointActions,
+  effectStackActions,
   guideActions,
   historyActions,
   keyframeActions,
+  keyframeDetailActions,
   keyframeEasingActions,
   keyframeTimeActions,
+  layerAttributeActions,
+  layerMoveActions,
+  maskActions,
   modifierActions,
+  paintActions,
   parentingActions,
   pickerActions,
   playbackActions,
+  projectRecordActions,
   projectSessionActions,
   propertyValueActions,
+  renamingActions,
+  rigidBodySettingActions,
   rowExpansionActions,
   selectionActions,
+  shapeAnchorActions,
+  textStyleActions,
+  toolActions,
+  trackerSampleActions,
   viewOptionActions,
   windowActions,
   workAreaActions,

@@ -1,7 +1,5 @@
-import { changeDocument } from '../document-commit.ts'
-import { findActiveLayer } from '../document-lookups.ts'
 import { changeLayer } from '../layer-change.ts'
-import { getEditableProperty, getPropertyAtPath, sortKeyframes } from '../properties/property-access.ts'
+import { getPropertyAtPath, sortKeyframes } from '../properties/property-access.ts'
 
 export interface KeyframeDetailActions {
   /** Moves one keyframe, without rounding the time and whatever lies there. */

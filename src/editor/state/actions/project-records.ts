@@ -1,0 +1,96 @@
+import { generateId } from '../../../base/ids.ts'
+import type { Asset, Composition, Project } from '../../../document/records/document-types.ts'
+import { clampTimeToComp } from '../comp-times.ts'
+import { changeDocument } from '../document-commit.ts'
+import { findComp } from '../document-lookups.ts'
+import { folderAncestors, MAX_FOLDER_DEPTH } from '../layers/folders.ts'
+import { clampProjectLayersToSources } from '../layers/source-range.ts'
+import { clampName, uniqueName } from '../names.ts'
+import { getState } from '../store-state.ts'
+import { copyRecord } from '../working-copy.ts'
+
+export interface ProjectRecordActions {
+  addAsset: (asset: Asset) => void
+  renameAsset: (assetId: string, name: string) => void
+  /** Layers that a shorter medium no longer fills are cut. */
+  replaceAsset: (assetId: string, patch: Partial<Omit<Asset, 'id'>>) => void
+  /** Answers the folder's id, or "" when there is no such parent or it lies too deep. */
+  createFolder: (name?: string, parentId?: string | null) => string
+  renameFolder: (folderId: string, name: string) => void
+  addComposition: (comp: Composition) => void
+  /** Changes the active composition in place. */
+  updateComp: (change: (comp: Composition) => void) => void
+  updateCompById: (compId: string, change: (comp: Composition) => void) => void
+  renameComp: (compId: string, name: string) => void
+  /** For compositions, media and folders. */
+  setProjectItemLabelColor: (ids: readonly string[], color: string) => void
+  clampLayersToSources: () => void
+}
+
+type ProjectItem = { id: string; name: string; labelColor?: string }
+
+function findItem({ compositions, assets, folders = [] }: Project, itemId: string): ProjectItem | undefined {
+  const hasId = ({ id }: ProjectItem) => id === itemId
+  return compositions.find(hasId) ?? assets.find(hasId) ?? folders.find(hasId)
+}
+
+function renameItem(itemId: string, name: string) {
+  changeDocument(({ project }) => {
+    const item = findItem(project, itemId)
+    if (item) item.name = clampName(name)
+  })
+}
+
+function createFolder(name = 'New Folder', parentId: string | null = null): string {
+  const folders = getState().project.folders ?? []
+  const depth = folderAncestors(folders, parentId).length
+  if (parentId !== null && (depth === 0 || depth >= MAX_FOLDER_DEPTH)) return ''
+  const names = folders.map((folder) => folder.name)
+  const folder = { id: generateId('folder'), name: uniqueName(name, names), parentId }
+  changeDocument(({ project }) => {
+    project.folders = [...(project.folders ?? []), folder]
+  })
+  return folder.id
+}
+
+function updateCompById(compId: string, change: (comp: Composition) => void) {
+  changeDocument((draft) => {
+    const comp = findComp(draft.project, compId)
+    if (!comp) return
+    change(comp)
+    clampTimeToComp(draft, compId)
+  })
+}
+
+export const projectRecordActions: ProjectRecordActions = {
+  addAsset: (asset) =>
+    changeDocument(({ project }) => {
+      project.assets.push(copyRecord(asset))
+    }),
+  renameAsset: renameItem,
+  replaceAsset: (assetId, patch) =>
+    changeDocument(({ project }) => {
+      const asset = project.assets.find(({ id }) => id === assetId)
+      if (!asset) return
+      const { duration } = asset
+      Object.assign(asset, copyRecord(patch))
+      if (asset.duration !== duration) clampProjectLayersToSources(project)
+    }),
+  createFolder,
+  renameFolder: renameItem,
+  addComposition: (comp) =>
+    changeDocument(({ project }) => {
+      project.compositions.push(copyRecord(comp))
+    }),
+  updateComp: (change) => updateCompById(getState().project.activeCompId, change),
+  updateCompById,
+  renameComp: renameItem,
+  setProjectItemLabelColor: (ids, color) =>
+    changeDocument(({ project }) => {
+      for (const id of ids) {
+        const item = findItem(project, id)
+        if (item) item.labelColor = color
+      }
+    }),
+  clampLayersToSources: () => changeDocument(({ project }) => void clampProjectLayersToSources(project)),
+}

@@ -1,0 +1,50 @@
+import { affineFromTransform, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import type { Vec2, Vector } from '../../../document/records/value-types.ts'
+import { changeDocumentWithoutUndo } from '../document-commit.ts'
+import { findActiveLayer } from '../document-lookups.ts'
+import { pathBounds } from '../layers/layer-paths.ts'
+import { getState } from '../store-state.ts'
+import { plainRecord } from '../working-copy.ts'
+
+export interface ShapeAnchorActions {
+  /** After an edit of a path: the anchor goes to its middle, and the picture stays. Part of that edit's undo step. */
+  autoCenterShapeAnchor: (layerId: string) => void
+}
+
+function moveBy(property: AnimatedProperty<Vector>, offset: Vec2) {
+  const move = (value: Vector) => ({ ...value, x: value.x + offset.x, y: value.y + offset.y })
+  property.value = move(plainRecord(property.value))
+  if (property.keyframes.length === 0) return
+  property.keyframes = plainRecord(property.keyframes).map((key) => ({ ...key, value: move(key.value) }))
+}
+
+/** From the layer's anchor to the middle of its path; null where the anchor is to stay. */
+function offsetToMiddle(layerId: string): Vec2 | null {
+  const layer = findActiveLayer(getState().project, layerId)
+  if (layer?.props.type !== 'shape' || layer.anchorManual) return null
+  const { kind, path } = layer.props.shape
+  const { anchor } = layer.transform
+  if (kind !== 'path' || !path || anchor.keyframes.length > 0) return null
+  const bounds = pathBounds(path.value)
+  if (!bounds) return null
+  const offset = {
+    x: (bounds.min.x + bounds.max.x) / 2 - anchor.value.x,
+    y: (bounds.min.y + bounds.max.y) / 2 - anchor.value.y,
+  }
+  return Math.abs(offset.x) < 1e-6 && Math.abs(offset.y) < 1e-6 ? null : offset
+}
+
+export const shapeAnchorActions: ShapeAnchorActions = {
+  autoCenterShapeAnchor(layerId) {
+    const offset = offsetToMiddle(layerId)
+    if (!offset) return
+    changeDocumentWithoutUndo(({ project }) => {
+      const { anchor, position, scale, rotation } = findActiveLayer(project, layerId)!.transform
+      const origin = { x: 0, y: 0 }
+      const turned = affineFromTransform(origin, plainRecord(scale.value), rotation.value, origin)
+      moveBy(anchor, offset)
+      moveBy(position, applyAffineLinear2D(turned, offset))
+    })
+  },
+}

@@ -1,0 +1,74 @@
+import type { Tracker, TrackSample, VideoTracking } from '../../../document/records/tracking-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { conformTrackingTimebase } from '../../../tracking/tracking-timebase.ts'
+import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts'
+import { findActiveLayer } from '../document-lookups.ts'
+import type { EditorStoreState } from '../editor-store-types.ts'
+import { getState } from '../store-state.ts'
+
+/** Frames are those of the source. A tracking run is one undo step, which `snapshotBeforeTrackingRun` makes. */
+export interface TrackerSampleActions {
+  /** Brings a video layer's tracking to the frame rate of its source. */
+  prepareTracking: (layerId: string, sourceFps: number) => void
+  setTrackerLabelColor: (layerId: string, trackerIds: readonly string[], color: string) => void
+  /** Places a tracker by hand. */
+  placeTrackerAtFrame: (layerId: string, trackerId: string, frame: number, point: Vec2) => void
+  writeTrackerSamples: (layerId: string, trackerId: string, samples: Readonly<Record<number, TrackSample>>) => void
+  clearTrackerSamples: (layerId: string, trackerIds: readonly string[]) => void
+}
+
+function trackingOf({ project }: EditorStoreState, layerId: string): VideoTracking | undefined {
+  const props = findActiveLayer(project, layerId)?.props
+  return props?.type === 'video' ? props.video.tracking : undefined
+}
+
+/** In a working copy, so that each tracker can be changed. */
+function trackersOf(draft: EditorStoreState, layerId: string, trackerIds: readonly string[]): Tracker[] {
+  return trackingOf(draft, layerId)?.trackers.filter(({ id }) => trackerIds.includes(id)) ?? []
+}
+
+function markSamplesCurrent(tracker: Tracker) {
+  tracker.samplesRev = tracker.rev ?? 0
+}
+
+function prepareTracking(layerId: string, sourceFps: number) {
+  if (!Number.isFinite(sourceFps) || sourceFps <= 0) return
+  const tracking = trackingOf(getState(), layerId)
+  if (tracking?.fps === sourceFps && tracking.timebase === 'source') return
+  changeDocumentWithoutUndo(({ project }) => {
+    const props = findActiveLayer(project, layerId)?.props
+    if (props?.type !== 'video') return
+    props.video.tracking ??= { fps: sourceFps, trackers: [] }
+    conformTrackingTimebase(props.video.tracking, sourceFps)
+  })
+}
+
+export const trackerSampleActions: TrackerSampleActions = {
+  prepareTracking,
+  setTrackerLabelColor: (layerId, trackerIds, color) =>
+    changeDocument((draft) => {
+      for (const tracker of trackersOf(draft, layerId, trackerIds)) tracker.color = color
+    }),
+  placeTrackerAtFrame: (layerId, trackerId, frame, point) =>
+    changeDocument((draft) => {
+      for (const tracker of trackersOf(draft, layerId, [trackerId])) {
+        tracker.point = { ...point }
+        tracker.samples[frame] = { x: point.x, y: point.y, ok: true, c: 1, m: 1 }
+        markSamplesCurrent(tracker)
+      }
+    }),
+  writeTrackerSamples: (layerId, trackerId, samples) =>
+    changeDocumentWithoutUndo((draft) => {
+      for (const tracker of trackersOf(draft, layerId, [trackerId])) {
+        Object.assign(tracker.samples, samples)
+        markSamplesCurrent(tracker)
+      }
+    }),
+  clearTrackerSamples: (layerId, trackerIds) =>
+    changeDocument((draft) => {
+      for (const tracker of trackersOf(draft, layerId, trackerIds)) {
+        if (Object.keys(tracker.samples).length > 0) tracker.samples = {}
+        markSamplesCurrent(tracker)
+      }
+    }),
+}

@@ -1,0 +1,66 @@
+import type { CharacterStyle, StyleRun } from '../../document/records/layer-types.ts'
+import {
+  diffText,
+  normalizeStyleRuns,
+  shiftRunsForEdit,
+  styleAtIndex,
+  type StylePatch,
+  uniformRunStyle,
+} from '../../document/text/style-runs.ts'
+import { copyRecord } from './working-copy.ts'
+
+// The style for the first characters that are typed into an empty text, by the id of its layer.
+const typedStyles = new Map<string, CharacterStyle>()
+
+/** A style without members forgets the one from before. */
+export function rememberTypedTextStyle(layerId: string, style: CharacterStyle): void {
+  if (Object.keys(style).length > 0) typedStyles.set(layerId, copyRecord(style))
+  else typedStyles.delete(layerId)
+}
+
+function takeTypedStyle(layerId: string): CharacterStyle {
+  const style = typedStyles.get(layerId) ?? {}
+  typedStyles.delete(layerId)
+  return style
+}
+
+function runOf(style: CharacterStyle, length: number): StyleRun[] {
+  return normalizeStyleRuns([{ start: 0, end: length, ...style }])
+}
+
+/** The style runs after a text was edited. Typing into a text that was emptied goes on in its style. */
+export function styleRunsAfterTextEdit(
+  layerId: string,
+  runs: readonly StyleRun[] | undefined,
+  before: string,
+  after: string,
+): StyleRun[] {
+  const { at, removed, inserted } = diffText(before, after)
+  if (before !== '' && removed === before.length) {
+    const style = styleAtIndex(runs, 0)
+    const hasStyle = Object.keys(style).length > 0
+    if (inserted === 0) {
+      if (hasStyle) rememberTypedTextStyle(layerId, style)
+      return []
+    }
+    const typed = takeTypedStyle(layerId)
+    return runOf(hasStyle ? style : typed, inserted)
+  }
+  const typed = inserted > 0 || before !== '' ? takeTypedStyle(layerId) : {}
+  if (before === '' && Object.keys(typed).length > 0) return runOf(typed, inserted)
+  return shiftRunsForEdit(runs, at, removed, inserted)
+}
+
+/** Gives a stroke that becomes visible a width, where the range has none or several. */
+export function withVisibleStrokeWidth(
+  patch: StylePatch,
+  runs: readonly StyleRun[] | undefined,
+  start: number,
+  end: number,
+  strokeWidth: number,
+): StylePatch {
+  if (typeof patch.strokeWidth === 'number') return patch
+  const { strokePaint, strokeColor } = patch
+  const showsStroke = (strokePaint && strokePaint.type !== 'none') || (strokeColor && strokeColor.a > 0)
+  return showsStroke && !uniformRunStyle(runs, start, end, 'strokeWidth') ? { ...patch, strokeWidth } : patch
+}

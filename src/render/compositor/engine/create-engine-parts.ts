@@ -1,12 +1,16 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
 import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { EngineParts } from './engine-parts.ts'
+import { createCompositing } from './frame-compositing.ts'
 
 /** Every part of an engine: whoever builds one puts it here in place of its stand-in, which draws nothing. */
-export function createEngineParts({ gl }: EngineContext): EngineParts {
+export function createEngineParts(engine: EngineContext): EngineParts {
+  const { gl } = engine
   return {
+    compositing: createCompositing(engine),
     color: new OcioGpuProcessor(gl),
     shapes: { get: nothing, clear() {} },
     gradientShapes: { get: nothing, clear() {} },
@@ -15,7 +19,7 @@ export function createEngineParts({ gl }: EngineContext): EngineParts {
     texts: { get: nothing, getSelection: nothing },
     videos: { seek: () => Promise.resolve(), frameAt: nothing, textureBytes: () => 0, evict() {} },
     effects: { run: steps, renderSource: noSteps },
-    padding: { render: noSteps, overscan: nothing },
+    padding: { render: noSteps, overscan: nothing, contentRect: centeredOnOrigin },
     motionBlur: {
       sweep3D: nothing,
       renderSweep3D: noSteps,
@@ -30,9 +34,14 @@ export function createEngineParts({ gl }: EngineContext): EngineParts {
     depthCuts: { drawList: nothing, cut: noSteps },
     maps: { render: noSteps },
     particles: { render: steps },
+    deformations: { puppet: noSteps, meshWarp: noSteps },
   }
 }
 
+const centeredOnOrigin = (_state: unknown, { width, height }: Composition) => ({
+  center: { x: 0, y: 0 },
+  size: { x: width, y: height },
+})
 const nothing = () => null
 const noSteps = () => steps(null)
 

@@ -65,12 +65,14 @@ export interface EngineContext {
   readonly pass: RunPass
   readonly targets: ScratchTargets
   readonly parts: EngineParts
-  readonly frame: FrameInputs
+  frame: FrameInputs
   scope: DrawScope
   /** Set when drawing again later can add something. */
   frameIncomplete: boolean
   getTextSelection: ((layerId: string) => TextSelection | null) | null
   onSourceReady: (() => void) | null
+  /** The editor shows the deformed meshes of puppets and warps, which the frame gives away. */
+  publishesMeshes: boolean
 }
 
 /** Runs steps under a changed scope. */

@@ -1,5 +1,6 @@
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D, CameraView } from '../../../document/geometry/geometry-types.ts'
+import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
@@ -24,6 +25,9 @@ import type { LayerFrame, LayerJob, LayerState } from './layer-job.ts'
 
 /** What a part may do when the document or the engine goes. */
 export interface EnginePart {
+  beginFrame?(): void
+  /** Also after a frame that failed or was stopped. */
+  endFrame?(): void
   /** Drops what belongs to the document, except what belongs to the given assets. The part stays usable. */
   releaseDocument?(keptAssetIds: ReadonlySet<string>): void
   destroy?(): void
@@ -61,6 +65,8 @@ export type EffectRenderer = (
 ) => Steps<RenderTarget | null>
 
 export interface PaddedLayers extends EnginePart {
+  /** What effects take for the layer's content, in layer pixels. */
+  contentRect(state: LayerState, comp: Composition): CenteredRect
   /** Draws a layer and its effects in a buffer that has room for what they carry beyond the frame. */
   render(job: LayerJob): Steps<RenderTarget | null>
   /** How far, in buffer pixels, the effects of an adjustment layer read and write beyond the frame on each side. */
@@ -145,6 +151,12 @@ export interface MapLayers extends EnginePart {
   ): Steps<{ target: RenderTarget; info: MapLayerInfo } | null>
 }
 
+/** The effects that bend a layer over a mesh. */
+export interface Deformations extends EnginePart {
+  puppet: EffectRenderer
+  meshWarp: EffectRenderer
+}
+
 export interface Particles extends EnginePart {
   /** Draws the layer's particles over its own picture, or alone. */
   render(layer: RenderTarget | null, job: LayerJob): Steps<RenderTarget | null>
@@ -164,10 +176,18 @@ export interface TextRasters extends EnginePart {
   /** `key` and `scale` as for the other rasters. */
   get(key: string, job: LayerJob, scale: number): Loadable<ContentRaster>
   /** The selection of a text with effects, which is drawn over the finished layer. */
-  getSelection(key: string, job: LayerJob, scale: number): Loadable<ContentRaster>
+  getSelection(key: string, job: LayerJob): Loadable<ContentRaster>
+}
+
+export interface Compositing extends EnginePart {
+  /** A composition at one time, in a buffer of the scope's size. */
+  composite(comp: Composition, time: number): Steps<RenderTarget>
+  /** Only some of its layers, from the bottom up. */
+  compositeFrame(frame: LayerFrame): Steps<RenderTarget>
 }
 
 export interface EngineParts {
+  readonly compositing: Compositing
   readonly color: OcioGpuProcessor
   readonly shapes: ShapeRasters
   readonly gradientShapes: GradientShapes
@@ -183,4 +203,5 @@ export interface EngineParts {
   readonly depthCuts: DepthCuts
   readonly maps: MapLayers
   readonly particles: Particles
+  readonly deformations: Deformations
 }

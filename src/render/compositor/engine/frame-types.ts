@@ -7,6 +7,8 @@ export type TargetFormat = 'rgba8' | 'rgba16f' | 'rgba32f'
 /** One colour texture with its framebuffer. Holds straight alpha. */
 export interface RenderTarget {
   readonly texture: WebGLTexture
+  /** For passes that read nothing outside of `drawn`, where anything may lie. Costs less than `texture`. */
+  readonly drawnTexture: WebGLTexture
   /** For drawing without `pass`: reading it counts as drawing everywhere. */
   readonly fbo: WebGLFramebuffer
   readonly width: number
@@ -16,6 +18,11 @@ export interface RenderTarget {
    * Whoever knows that less is covered may narrow it, so that later passes have less to do.
    */
   drawn: Rect | null
+  /**
+   * Copies a region of a target of the same size and format, for a pass that can't read what it draws on. Only that
+   * region may be read from the texture; the target itself stays transparent.
+   */
+  copyRegion(source: RenderTarget, region: Rect): WebGLTexture
 }
 
 /** A framebuffer that somebody else owns, such as the canvas (null). */

@@ -90,6 +90,12 @@ export class OwnedTargets {
     if (target && this.#held.delete(target)) this.#scratch.release(target)
   }
 
+  /** Holds what an operation made of a target, which may be that very target. */
+  replace<Target extends RenderTarget | null>(before: RenderTarget | null, after: Target): Target {
+    if (before !== after) this.release(before)
+    return this.take(after)
+  }
+
   handOver<Target extends RenderTarget | null>(target: Target): Target {
     if (target) this.#held.delete(target)
     return target

@@ -19,6 +19,21 @@ export function intersectPixels(a: Rect | null, b: Rect | null): Rect | null {
   return w > 0 && h > 0 ? { x, y, w, h } : null
 }
 
+/** What is left of a rectangle without another, in up to four pieces. */
+export function subtractPixels(rect: Rect | null, removed: Rect | null): Rect[] {
+  if (!rect) return []
+  const hole = intersectPixels(rect, removed)
+  if (!hole) return [rect]
+  const right = hole.x + hole.w
+  const bottom = hole.y + hole.h
+  return [
+    { x: rect.x, y: rect.y, w: rect.w, h: hole.y - rect.y },
+    { x: rect.x, y: bottom, w: rect.w, h: rect.y + rect.h - bottom },
+    { x: rect.x, y: hole.y, w: hole.x - rect.x, h: hole.h },
+    { x: right, y: hole.y, w: rect.x + rect.w - right, h: hole.h },
+  ].filter(({ w, h }) => w > 0 && h > 0)
+}
+
 export function containsPixels(outer: Rect | null, inner: Rect | null): boolean {
   if (!inner) return true
   if (!outer) return false

@@ -2,7 +2,7 @@ import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, TargetFormat } from '../engine/frame-types.ts'
 import { GpuMemoryError, isGpuMemoryError } from './gpu-memory-error.ts'
 import { ALL_BYTES, countAllocation, flushGpuWork, gpuWork, reportGpuMemoryPressure } from './gpu-work.ts'
-import { containsPixels, unitePixels } from './pixel-rect.ts'
+import { containsPixels, subtractPixels, unitePixels } from './pixel-rect.ts'
 import { trimAllFreeTargets, trimFreeTargets } from './target-pool-registry.ts'
 
 export const BYTES_PER_PIXEL: Record<TargetFormat, number> = { rgba8: 4, rgba16f: 8, rgba32f: 16 }
@@ -10,8 +10,8 @@ export const BYTES_PER_PIXEL: Record<TargetFormat, number> = { rgba8: 4, rgba16f
 const TRANSPARENT = new Float32Array(4)
 
 /**
- * A target that clears itself only where somebody would see what an earlier use left behind. A pass that covers all
- * of that costs no clearing.
+ * A target that clears itself only where somebody would see what an earlier use left behind: most are drawn, read
+ * where they were drawn, and released without any clearing.
  */
 export class GpuRenderTarget implements RenderTarget {
   readonly #gl: WebGL2RenderingContext
@@ -22,7 +22,7 @@ export class GpuRenderTarget implements RenderTarget {
   drawn: Rect | null = null
   /** The context's frame in which the target was last handed out. */
   lastUsed = 0
-  /** Where an earlier use may have left pixels that now count as transparent. */
+  /** Where pixels of an earlier use may still lie, except within `drawn`. */
   #leftover: Rect | null = null
 
   constructor(gl: WebGL2RenderingContext, texture: WebGLTexture, fbo: WebGLFramebuffer, width: number, height: number) {
@@ -38,9 +38,13 @@ export class GpuRenderTarget implements RenderTarget {
     return this.#texture
   }
 
+  get drawnTexture(): WebGLTexture {
+    return this.#texture
+  }
+
   get fbo(): WebGLFramebuffer {
     this.#clearLeftover()
-    this.drawn = this.#whole()
+    this.drawn = { x: 0, y: 0, w: this.width, h: this.height }
     return this.#fbo
   }
 
@@ -58,21 +62,21 @@ export class GpuRenderTarget implements RenderTarget {
 
   /** Gives the framebuffer to a pass that is about to write every pixel of the region, or at least may write it. */
   beginPass(region: Rect, writesEveryPixel: boolean): WebGLFramebuffer {
-    if (writesEveryPixel && containsPixels(region, this.#leftover)) this.#leftover = null
-    this.#clearLeftover()
+    const coversDrawn = writesEveryPixel && containsPixels(region, this.drawn)
+    // What is drawn must stay one rectangle without leftovers in it.
+    if (!coversDrawn && !(this.drawn && containsPixels(this.drawn, region))) this.#clearLeftover()
     this.drawn = unitePixels(this.drawn, region)
+    if (containsPixels(this.drawn, this.#leftover)) this.#leftover = null
     return this.#fbo
   }
 
-  /** Copies a region from a target of the same size and format. */
-  copyFrom(source: GpuRenderTarget, { x, y, w, h }: Rect): void {
+  copyRegion(source: RenderTarget, { x, y, w, h }: Rect): WebGLTexture {
     const gl = this.#gl
-    const from = source.readableFbo
-    const to = this.beginPass({ x, y, w, h }, true)
-    gl.bindFramebuffer(gl.READ_FRAMEBUFFER, from)
-    gl.bindFramebuffer(gl.DRAW_FRAMEBUFFER, to)
+    gl.bindFramebuffer(gl.READ_FRAMEBUFFER, (source as GpuRenderTarget).readableFbo)
+    gl.bindFramebuffer(gl.DRAW_FRAMEBUFFER, this.#fbo)
     gl.blitFramebuffer(x, y, x + w, y + h, x, y, x + w, y + h, gl.COLOR_BUFFER_BIT, gl.NEAREST)
-    gl.bindFramebuffer(gl.FRAMEBUFFER, null)
+    this.#leftover = unitePixels(this.#leftover, { x, y, w, h })
+    return this.#texture
   }
 
   delete(): void {
@@ -80,20 +84,18 @@ export class GpuRenderTarget implements RenderTarget {
     this.#gl.deleteFramebuffer(this.#fbo)
   }
 
-  #whole(): Rect {
-    return { x: 0, y: 0, w: this.width, h: this.height }
-  }
-
   #clearLeftover() {
-    const rect = this.#leftover
-    if (!rect) return
+    const pieces = subtractPixels(this.#leftover, this.drawn)
     this.#leftover = null
+    if (pieces.length === 0) return
     const gl = this.#gl
     const bound = gl.getParameter(gl.FRAMEBUFFER_BINDING) as WebGLFramebuffer | null
     gl.bindFramebuffer(gl.FRAMEBUFFER, this.#fbo)
     gl.enable(gl.SCISSOR_TEST)
-    gl.scissor(rect.x, rect.y, rect.w, rect.h)
-    gl.clearBufferfv(gl.COLOR, 0, TRANSPARENT)
+    for (const { x, y, w, h } of pieces) {
+      gl.scissor(x, y, w, h)
+      gl.clearBufferfv(gl.COLOR, 0, TRANSPARENT)
+    }
     gl.disable(gl.SCISSOR_TEST)
     gl.bindFramebuffer(gl.FRAMEBUFFER, bound)
   }

@@ -15,5 +15,5 @@ void main() {
 
 /** Cuts an effect's output back to a rectangle of the layer. */
 export function runClipRect(pass: RunPass, source: RenderTarget, output: RenderTarget, uniforms: PassUniforms): void {
-  pass(output, 'fx-clip-rect', CLIP_RECT_FRAG, uniforms, [source.texture], { region: source.drawn })
+  pass(output, 'fx-clip-rect', CLIP_RECT_FRAG, uniforms, [source.drawnTexture], { region: source.drawn })
 }

@@ -2,6 +2,7 @@ import { BLEND_MODE_CODES, type BlendMode } from '../../../document/records/laye
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
 import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
+import { containsPixels } from '../gpu/pixel-rect.ts'
 import { BLEND_FUNCTIONS_GLSL } from './blend-functions-glsl.ts'
 import { packSlots } from './pass-uniforms.ts'
 
@@ -59,23 +60,26 @@ void main() {
 
 export interface CompositeJob {
   layer: RenderTarget
-  backdrop: RenderTarget
+  /** What lies below the layer, at least where that is drawn. */
+  backdrop: WebGLTexture
   output: RenderTarget
   opacity?: number
   mode?: BlendMode
+  /** What the layer has drawn, by default. */
   region?: Rect | null
 }
 
-/** Draws a layer over what lies below it into a third target. */
+/** Draws a layer over what lies below it into another target. */
 export function runComposite(pass: RunPass, job: CompositeJob): void {
   const uniforms = packSlots({ 20: job.opacity ?? 1, 21: BLEND_MODE_CODES[job.mode ?? 'normal'] ?? 0 })
-  const inputs = [job.layer.texture, job.backdrop.texture]
-  pass(job.output, 'composite', COMPOSITE_FRAG, uniforms, inputs, { region: job.region })
+  const { layer, region = layer.drawn } = job
+  const source = containsPixels(layer.drawn, region) ? layer.drawnTexture : layer.texture
+  pass(job.output, 'composite', COMPOSITE_FRAG, uniforms, [source, job.backdrop], { region })
 }
 
 export interface AdjustmentMixJob {
   processed: RenderTarget
-  original: RenderTarget
+  original: WebGLTexture
   coverage: RenderTarget
   output: RenderTarget
   opacity: number
@@ -86,6 +90,6 @@ export interface AdjustmentMixJob {
 /** Lets an adjustment layer's processed picture show where the layer covers the original. */
 export function runAdjustmentMix(pass: RunPass, job: AdjustmentMixJob): void {
   const uniforms = packSlots({ 20: job.opacity, 21: BLEND_MODE_CODES[job.mode] ?? 0 })
-  const inputs = [job.processed.texture, job.original.texture, job.coverage.texture]
+  const inputs = [job.processed.texture, job.original, job.coverage.texture]
   pass(job.output, 'adjustment-mix', ADJUSTMENT_MIX_FRAG, uniforms, inputs, { region: job.region })
 }

@@ -31,5 +31,5 @@ export function runCopy(pass: RunPass, source: RenderTarget, output: RenderTarge
 export function runCrop(pass: RunPass, source: RenderTarget, output: RenderTarget, left: number, top: number): void {
   const drawn = source.drawn && { ...source.drawn, x: source.drawn.x - left, y: source.drawn.y - top }
   const region = intersectPixels(drawn, { x: 0, y: 0, w: output.width, h: output.height })
-  pass(output, 'pad-crop', CROP_FRAG, packSlots({ 20: [left, top] }), [source.texture], { region })
+  pass(output, 'pad-crop', CROP_FRAG, packSlots({ 20: [left, top] }), [source.drawnTexture], { region })
 }

@@ -39,5 +39,5 @@ export function runDepthCut(
   if (cuts.length > CUTS_PER_PASS) throw new RangeError(`${cuts.length} cuts in one pass`)
   const lines = cuts.flatMap(({ line, isSoft }) => [...line, isSoft ? 1 : 0])
   const uniforms = packSlots({ 0: [...sideLine, cuts.length, ...lines] })
-  pass(output, 'bsp-cut', BSP_CUT_FRAG, uniforms, [layer.texture], { region: layer.drawn })
+  pass(output, 'bsp-cut', BSP_CUT_FRAG, uniforms, [layer.drawnTexture], { region: layer.drawn })
 }

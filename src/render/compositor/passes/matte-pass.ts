@@ -1,3 +1,4 @@
+import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
 import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
 import { packSlots } from './pass-uniforms.ts'
@@ -21,10 +22,14 @@ export interface MatteJob {
   inverted?: boolean
   opacity?: number
   byLuminance?: boolean
+  /** Within what is drawn of the layer, which is the default. */
+  region?: Rect | null
 }
 
 /** Keeps a layer's colour and multiplies its alpha by a matte or mask. */
 export function runMatte(pass: RunPass, job: MatteJob): void {
   const uniforms = packSlots({ 20: [job.inverted ? 1 : 0, job.opacity ?? 1, job.byLuminance ? 1 : 0] })
-  pass(job.output, 'matte', MATTE_FRAG, uniforms, [job.layer.texture, job.matte], { region: job.layer.drawn })
+  pass(job.output, 'matte', MATTE_FRAG, uniforms, [job.layer.drawnTexture, job.matte], {
+    region: job.region === undefined ? job.layer.drawn : job.region,
+  })
 }

@@ -1,0 +1,164 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import { runEchoStep } from '../passes/accumulation-passes.ts'
+import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
+import type { FrameJob } from './frame-compositing.ts'
+import type { RenderTarget } from './frame-types.ts'
+import type { LayerJob, LayerState } from './layer-job.ts'
+import { ghostSampleTimes, MAX_BACKDROP_ECHOES, stutterTime } from './sample-times.ts'
+import { stateAt } from './spliced-layers.ts'
+
+// What adjustment layers with time effects work on: the layers below them at other times.
+
+const MAX_OPEN_BACKDROPS = 3
+
+type EffectList = readonly EvaluatedEffect[]
+type Sampler = (time: number) => Steps<RenderTarget | null>
+
+const hasEffect = (effects: EffectList, id: string) => effects.some(({ effectId }) => effectId === id)
+
+/**
+ * The picture that the effects of an adjustment layer start from, when it isn't simply what was drawn below. With
+ * temporal blur, all effects have run on it.
+ */
+export function* drawBackdropForEffects(
+  engine: EngineContext,
+  frameJob: FrameJob,
+  job: LayerJob,
+): Steps<RenderTarget | null> {
+  const { state, time } = job
+  const { effects } = state
+  if (hasEffect(effects, 'temporal-blur')) return yield* effectedBackdropAt(engine, frameJob, job, effects, time)
+  return yield* echoedBackdrop(engine, effects, time, (t) => backdropAt(engine, frameJob, state, t))
+}
+
+/** The layers below at another time; null when there are none, or too many backdrops within each other. */
+function* backdropAt(
+  engine: EngineContext,
+  { frame }: FrameJob,
+  state: LayerState,
+  time: number,
+): Steps<RenderTarget | null> {
+  const { backdropDepth } = engine.scope
+  const index = frame.layers.indexOf(state)
+  if (index <= 0 || backdropDepth >= MAX_OPEN_BACKDROPS) return null
+  const { comp } = frame
+  const below = frame.layers.slice(0, index).filter((other) => isActiveAt(other, time))
+  if (below.length === 0) return null
+  const layers = [...below, ...mattesOf(below, frame.layers)].map((other) => stateAt(other, comp, time))
+  return yield* within(engine, { backdropDepth: backdropDepth + 1 }, () =>
+    engine.parts.compositing.compositeFrame({ comp, time, layers }),
+  )
+}
+
+function isActiveAt({ layer, spliced }: LayerState, time: number): boolean {
+  const own = spliced ? spliced.remap(time) : time
+  return layer.inPoint <= own && own < layer.outPoint
+}
+
+/** Layers that only serve as mattes for others. */
+function mattesOf(below: readonly LayerState[], all: readonly LayerState[]): LayerState[] {
+  const wanted = new Set(below.map(({ layer }) => layer.matteLayerId))
+  const present = new Set(below.map(({ layer }) => layer.id))
+  return all
+    .filter(({ layer }) => wanted.has(layer.id) && !present.has(layer.id))
+    .map((state) => ({ ...state, isMatteSource: true }))
+}
+
+/** Echoes and frame drop over whatever the sampler draws; null without these effects. */
+function echoedBackdrop(
+  engine: EngineContext,
+  effects: EffectList,
+  time: number,
+  sample: Sampler,
+): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const ghosts = effects.find(({ effectId }) => effectId === 'ghosts')
+    if (!ghosts) return hasEffect(effects, 'stutter') ? own.take(yield* sample(stutterTime(effects, time))) : null
+    const operator = Number(ghosts.params['operator'] ?? 0)
+    const echoes = new EchoSum(engine, own, operator)
+    for (const { time: at, intensity } of ghostSampleTimes(effects, time, MAX_BACKDROP_ECHOES)) {
+      yield
+      echoes.add(own.take(yield* sample(at)), intensity)
+    }
+    return echoes.result
+  })
+}
+
+/** Echoes combined one after the other. */
+export class EchoSum {
+  result: RenderTarget | null = null
+  readonly #engine: EngineContext
+  readonly #own: FrameTargets
+  readonly #operator: number
+  #count = 0
+
+  constructor(engine: EngineContext, own: FrameTargets, operator: number) {
+    this.#engine = engine
+    this.#own = own
+    this.#operator = operator
+  }
+
+  /** Uses the echo up. */
+  add(echo: RenderTarget | null, intensity: number): void {
+    if (!echo) return
+    this.#count++
+    const before = this.result ?? this.#own.next()
+    const output = this.#own.next()
+    const operator = this.result ? this.#operator : 0
+    runEchoStep(this.#engine.pass, { echo, before, output, operator, intensity, weight: 1 / this.#count })
+    this.#own.release(echo)
+    this.#own.release(before)
+    this.result = output
+  }
+}
+
+/** The layers below at another time, with the given effects of the adjustment layer, temporal blur among them. */
+function effectedBackdropAt(
+  engine: EngineContext,
+  frameJob: FrameJob,
+  job: LayerJob,
+  effects: EffectList,
+  time: number,
+): Steps<RenderTarget | null> {
+  const held = stutterTime(effects, time)
+  const blurIndex = effects.findLastIndex(({ effectId }) => effectId === 'temporal-blur')
+  const ghostIndex = effects.findIndex(({ effectId }) => effectId === 'ghosts')
+  const before = (index: number) => (t: number) => effectedBackdropAt(engine, frameJob, job, effects.slice(0, index), t)
+  return withTargets(engine, function* (own) {
+    if (blurIndex > ghostIndex) {
+      const { timeEffects } = engine.parts
+      const blurred = yield* timeEffects.temporalBlurAt(held, effects[blurIndex]!, job.comp, before(blurIndex))
+      return yield* runEffectsAt(engine, own, own.take(blurred), job, effects.slice(blurIndex + 1), held)
+    }
+    if (blurIndex >= 0) {
+      const inner = effects.slice(0, ghostIndex).filter(({ effectId }) => effectId !== 'stutter')
+      const sample: Sampler = (t) => effectedBackdropAt(engine, frameJob, job, inner, t)
+      const echoed = own.take(yield* echoedBackdrop(engine, effects, time, sample))
+      return yield* runEffectsAt(engine, own, echoed, job, effects.slice(ghostIndex + 1), held)
+    }
+    const sample: Sampler = (t) => backdropAt(engine, frameJob, job.state, t)
+    const echoed = own.take(yield* echoedBackdrop(engine, effects, time, sample))
+    const backdrop = echoed ?? own.take(yield* sample(held))
+    return yield* runEffectsAt(engine, own, backdrop, job, effects, held)
+  })
+}
+
+/** Uses the picture up. The effects are those of the layer at that time. */
+function* runEffectsAt(
+  engine: EngineContext,
+  own: FrameTargets,
+  picture: RenderTarget | null,
+  { state, comp }: LayerJob,
+  effects: EffectList,
+  time: number,
+): Steps<RenderTarget | null> {
+  if (!picture || effects.length === 0) return picture
+  const wanted = new Set(effects.map(({ instanceId }) => instanceId))
+  const then = stateAt(state, comp, time)
+  const kept = then.effects.filter(({ instanceId }) => wanted.has(instanceId))
+  return own.replace(
+    picture,
+    yield* engine.parts.effects.run(picture, { state: { ...then, effects: kept }, comp, time }),
+  )
+}

@@ -1,0 +1,53 @@
+import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { setTextureFilter } from '../gpu/texture-filter.ts'
+import { runTextured } from '../passes/textured-passes.ts'
+import type { ContentRaster, Loadable } from '../raster/raster-types.ts'
+import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
+import type { EngineContext, FrameTargets } from './engine-context.ts'
+import type { RenderTarget } from './frame-types.ts'
+import type { LayerJob } from './layer-job.ts'
+
+const ORIGIN: Vec2 = { x: 0, y: 0 }
+
+/** Notes that the frame can be drawn again when the content is there. */
+export function readyRaster<Raster extends object>(engine: EngineContext, raster: Loadable<Raster>): Raster | null {
+  if (raster !== 'pending') return raster
+  engine.frameIncomplete = true
+  return null
+}
+
+export interface RasterOptions {
+  isNearest?: boolean
+  hasMipmaps?: boolean
+  /** Linear light that no colour management will convert. */
+  isLinear?: boolean
+}
+
+/** Draws a picture of a layer's content where the layer lies. */
+export function drawContent(
+  engine: EngineContext,
+  own: FrameTargets,
+  { state, comp }: LayerJob,
+  { texture, width, height, center = ORIGIN }: ContentRaster,
+  { isLinear = false, ...filter }: RasterOptions = {},
+): RenderTarget | null {
+  const toBuffer = bufferMatrix(engine.scope, movedTo(state.matrix, center))
+  const region = footprintOf(engine.scope, toBuffer, { center: ORIGIN, width, height })
+  if (!region) return null
+  const uniforms = baseUniforms(inverseForPass(toBuffer), width, height, comp)
+  uniforms[20] = 1
+  uniforms[21] = isLinear ? 1 : 0
+  setTextureFilter(engine.gl, texture, filter)
+  const target = own.next()
+  runTextured(engine.pass, target, texture, uniforms, region)
+  return target
+}
+
+/** The same matrix with a point of the layer as its origin. */
+function movedTo(matrix: Affine2D, point: Vec2): Affine2D {
+  if (point.x === 0 && point.y === 0) return matrix
+  const { x, y } = applyAffine2D(matrix, point)
+  return [matrix[0], matrix[1], matrix[2], matrix[3], x, y]
+}

@@ -1,0 +1,43 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import {
+  defaultEvaluationContext,
+  setEvaluationAssets,
+  setEvaluationComp,
+  setEvaluationCompositions,
+  type EvaluationContext,
+} from '../../../document/evaluation/evaluation-context.ts'
+
+type Surroundings = Pick<EvaluationContext, 'comp' | 'compositions' | 'assets'>
+
+function setSurroundings({ comp, compositions, assets }: Surroundings) {
+  setEvaluationComp(comp)
+  setEvaluationCompositions(compositions)
+  setEvaluationAssets(assets)
+}
+
+/**
+ * Runs every step with the given document as the thread's evaluation context. Between the steps the thread has its
+ * own context back, because other work may then evaluate other documents.
+ */
+export function* evaluatedIn<Result>(surroundings: Surroundings, steps: Steps<Result>): Steps<Result> {
+  let own = surroundings
+  const run = <Outcome>(work: () => Outcome): Outcome => {
+    const { comp, compositions, assets } = defaultEvaluationContext
+    setSurroundings(own)
+    try {
+      return work()
+    } finally {
+      own = { ...own, comp: defaultEvaluationContext.comp }
+      setSurroundings({ comp, compositions, assets })
+    }
+  }
+  try {
+    for (;;) {
+      const step = run(() => steps.next())
+      if (step.done) return step.value
+      yield step.value
+    }
+  } finally {
+    run(() => steps.return(undefined as Result))
+  }
+}

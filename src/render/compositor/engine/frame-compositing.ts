@@ -1,0 +1,149 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { depthSortedStates } from '../../../document/geometry/draw-order-3d.ts'
+import type { CameraView } from '../../../document/geometry/geometry-types.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
+import { runCrop } from '../passes/copy-passes.ts'
+import { drawOver } from './accumulation.ts'
+import { applyAdjustment } from './adjustment-layers.ts'
+import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
+import type { Compositing, DrawItem } from './engine-parts.ts'
+import type { RenderTarget } from './frame-types.ts'
+import type { LayerFrame, LayerJob, LayerState } from './layer-job.ts'
+import { drawLayerPicture } from './layer-routes.ts'
+import { splicedFrameSteps } from './spliced-layers.ts'
+import { drawTextSelection } from './text-selection-overlay.ts'
+import { applyTrackMatte } from './track-mattes.ts'
+
+export function createCompositing(engine: EngineContext): Compositing {
+  return {
+    composite: (comp, time) => composite(engine, comp, time),
+    compositeFrame: (frame) => compositeFrame(engine, frame),
+  }
+}
+
+function* composite(engine: EngineContext, comp: Composition, time: number): Steps<RenderTarget> {
+  const { depth, openCompositions: open } = engine.scope
+  const frame = yield* splicedFrameSteps({ comp, time, depth, open, compositions: engine.frame.compositions })
+  const overscan = engine.parts.padding.overscan(frame)
+  return yield* overscan ? compositeWithRoom(engine, frame, overscan) : compositeFrame(engine, frame)
+}
+
+/** In a larger buffer, for adjustment effects that need what lies beyond the frame. */
+function compositeWithRoom(
+  engine: EngineContext,
+  frame: LayerFrame,
+  { left, top, right, bottom }: { left: number; top: number; right: number; bottom: number },
+): Steps<RenderTarget> {
+  const { width, height, padOffset } = engine.scope
+  const larger = {
+    width: width + left + right,
+    height: height + top + bottom,
+    padOffset: { x: (padOffset?.x ?? 0) + left, y: (padOffset?.y ?? 0) + top },
+  }
+  return withTargets(engine, function* (own) {
+    const picture = own.take(yield* within(engine, larger, () => compositeFrame(engine, frame)))
+    const cropped = own.next()
+    runCrop(engine.pass, picture, cropped, left, top)
+    return cropped
+  })
+}
+
+/** What the layers of one frame share while they are drawn. */
+export interface FrameJob {
+  readonly frame: LayerFrame
+  readonly states: ReadonlyMap<string, LayerState>
+  readonly camera: () => CameraView
+}
+
+function compositeFrame(engine: EngineContext, frame: LayerFrame): Steps<RenderTarget> {
+  return within(engine, { compositeTime: frame.time }, () =>
+    withTargets(engine, function* (own) {
+      const camera = onDemand(() => engine.parts.projection.cameraAt(frame.comp, frame.time))
+      const items = drawList(engine, frame, camera)
+      const layers = [...new Set(items.map(({ state }) => state))]
+      const states = new Map(frame.layers.map((state) => [state.layer.id, state]))
+      const job: FrameJob = { frame: { ...frame, layers }, states, camera }
+      const pieces = new PieceKeeper(items)
+      let below = own.next()
+      for (const item of items) {
+        yield
+        if (item.state.isMatteSource) continue
+        below = actsAsAdjustmentLayer(item.state.layer)
+          ? own.replace(below, yield* applyAdjustment(engine, job, item.state, below))
+          : yield* addLayer(engine, own, job, item, below, pieces)
+      }
+      return below
+    }),
+  )
+}
+
+function onDemand<Value extends object>(make: () => Value): () => Value {
+  let value: Value | null = null
+  return () => (value ??= make())
+}
+
+/** From the bottom up; layers in space by their distance, and in pieces where they cut through each other. */
+function drawList(engine: EngineContext, frame: LayerFrame, camera: () => CameraView): readonly DrawItem[] {
+  const pieces = engine.scope.groupMatrix ? null : engine.parts.depthCuts.drawList(frame, camera)
+  if (pieces) return pieces
+  const contentCenter = (state: LayerState) => engine.parts.padding.contentRect(state, frame.comp).center
+  return depthSortedStates(frame.layers, camera, contentCenter).map((state) => ({ state, cuts: [] }))
+}
+
+/** Keeps the picture of a layer that is drawn in several pieces until the last of them. */
+class PieceKeeper {
+  readonly #left = new Map<LayerState, number>()
+  readonly #pictures = new Map<LayerState, RenderTarget | null>()
+
+  constructor(items: readonly DrawItem[]) {
+    for (const { state } of items) this.#left.set(state, (this.#left.get(state) ?? 0) + 1)
+  }
+
+  *pictureOf(state: LayerState, draw: () => Steps<RenderTarget | null>): Steps<RenderTarget | null> {
+    const left = this.#left.get(state)! - 1
+    this.#left.set(state, left)
+    const known = this.#pictures.get(state)
+    const picture = known === undefined ? yield* draw() : known
+    if (left > 0) this.#pictures.set(state, picture)
+    return picture
+  }
+
+  isNeededAgain(state: LayerState): boolean {
+    return this.#left.get(state)! > 0
+  }
+}
+
+function* addLayer(
+  engine: EngineContext,
+  own: FrameTargets,
+  frameJob: FrameJob,
+  item: DrawItem,
+  below: RenderTarget,
+  pieces: PieceKeeper,
+): Steps<RenderTarget> {
+  const { state, cuts } = item
+  const { comp, time } = frameJob.frame
+  if (state.opacity <= 0) return below
+  const draw = () => drawFinishedLayer(engine, frameJob, { state, comp, time })
+  const picture = own.take(yield* pieces.pictureOf(state, draw))
+  if (!picture) return below
+  const onTop = { opacity: state.opacity, mode: state.blendMode }
+  const isKept = pieces.isNeededAgain(state)
+  if (cuts.length === 0) return drawOver(engine, own, below, { ...onTop, layer: picture, isKept })
+  const piece = own.take(yield* engine.parts.depthCuts.cut(picture, item, frameJob.camera()))
+  if (!isKept && piece !== picture) own.release(picture)
+  return piece ? drawOver(engine, own, below, { ...onTop, layer: piece, isKept: isKept && piece === picture }) : below
+}
+
+/** With its effects and its matte, ready to be blended. */
+function drawFinishedLayer(engine: EngineContext, frameJob: FrameJob, job: LayerJob): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const { picture, isProjected } = yield* drawLayerPicture(engine, job, frameJob.camera)
+    own.take(picture)
+    if (!picture) return null
+    const matted = own.replace(picture, yield* applyTrackMatte(engine, frameJob, job, picture))
+    if (!matted || isProjected) return matted
+    return own.replace(matted, yield* drawTextSelection(engine, matted, job))
+  })
+}

@@ -1,0 +1,61 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { CameraView } from '../../../document/geometry/geometry-types.ts'
+import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
+import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { type EngineContext, withTargets } from './engine-context.ts'
+import type { RenderTarget } from './frame-types.ts'
+import type { LayerJob, LayerState } from './layer-job.ts'
+import { rasterize } from './layer-rasterizing.ts'
+
+/** The motion blur that holds for a composition: its own, or that of the layer which shows it. */
+export function blurSettings({ scope }: EngineContext, comp: Composition): MotionBlurSettings {
+  return scope.blurOverride ?? comp.motionBlur
+}
+
+export function isMotionBlurred({ layer, spliced }: LayerState): boolean {
+  return layer.motionBlur || spliced?.hasMotionBlur === true
+}
+
+/** The settings under which the layer is blurred, or null when it isn't. */
+export function layerBlur(engine: EngineContext, { state, comp }: LayerJob): MotionBlurSettings | null {
+  const settings = blurSettings(engine, comp)
+  return settings.enabled && isMotionBlurred(state) ? settings : null
+}
+
+export function hasEffectWith(state: LayerState, flag: keyof EffectDefinition): boolean {
+  return state.effects.some(({ effectId }) => Boolean(EffectRegistry.get(effectId)?.[flag]))
+}
+
+export interface DrawnLayer {
+  picture: RenderTarget | null
+  /** Drawn through a camera, so that nothing flat may be drawn over it. */
+  isProjected: boolean
+}
+
+/** A layer with its effects, by the simplest way that shows it right. */
+export function* drawLayerPicture(engine: EngineContext, job: LayerJob, camera: () => CameraView): Steps<DrawnLayer> {
+  const { motionBlur, timeEffects, projection, padding } = engine.parts
+  const { state } = job
+  const blur = layerBlur(engine, job)
+  const hasTimeEffect = hasEffectWith(state, 'timeEffect')
+  const sweep = blur && state.world ? motionBlur.sweep3D(job, blur) : null
+  const plan = state.world ? projection.planOf(job, camera) : null
+  const isProjected = Boolean(sweep ?? plan)
+  const drawn = (picture: RenderTarget | null) => ({ picture, isProjected })
+  if (sweep && !hasTimeEffect) return drawn(yield* motionBlur.renderSweep3D(job, sweep))
+  if (hasTimeEffect) return drawn(yield* timeEffects.render(job, blur, camera))
+  if (plan) return drawn(yield* projection.render(job, plan))
+  if (blur && motionBlur.matters(job, blur)) return drawn(yield* motionBlur.render(job))
+  if (hasEffectWith(state, 'padded')) return drawn(yield* padding.render(job))
+  return drawn(yield* drawPlainLayer(engine, job))
+}
+
+/** The layer's content with its effects, drawn once and flat. */
+export function drawPlainLayer(engine: EngineContext, job: LayerJob): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const raster = own.take(yield* rasterize(engine, job))
+    if (!raster || job.state.effects.length === 0) return raster
+    return own.replace(raster, yield* engine.parts.effects.run(raster, job))
+  })
+}

@@ -1,0 +1,84 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
+import { runTextured } from '../passes/textured-passes.ts'
+import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, scaledSize } from './buffer-space.ts'
+import { type DrawScope, type EngineContext, type FrameTargets, within } from './engine-context.ts'
+import type { RenderTarget } from './frame-types.ts'
+import type { LayerJob } from './layer-job.ts'
+import { childCompTime, MAX_NEST_DEPTH } from './spliced-layers.ts'
+
+/** Draws the composition that a layer shows: into the buffer itself when it is rasterised continuously. */
+export function* drawPrecompLayer(engine: EngineContext, own: FrameTargets, job: LayerJob): Steps<RenderTarget | null> {
+  const { state, comp } = job
+  const { depth, openCompositions, path } = engine.scope
+  const child = engine.frame.compositions.get(String(state.values['compId']))
+  if (!child || depth >= MAX_NEST_DEPTH || openCompositions.includes(child.id)) return null
+  const time = nestedTime(job, child)
+  const inner: Partial<DrawScope> = {
+    depth: depth + 1,
+    openCompositions: [...openCompositions, child.id],
+    path: `${path}${state.spliced?.path ?? ''}${state.layer.id}/`,
+  }
+  const handedDown = handedDownBlur(engine, job, child)
+  if (state.layer.continuousRaster) {
+    const placed = centerOffsetMatrix(state.matrix, child.width, child.height)
+    const groupMatrix = engine.scope.groupMatrix ? multiplyAffine2D(engine.scope.groupMatrix, placed) : placed
+    const blurOverride = handedDown ?? engine.scope.blurOverride
+    const scope = { ...inner, groupMatrix, blurOverride }
+    return own.take(yield* within(engine, scope, () => engine.parts.compositing.composite(child, time)))
+  }
+  const size = scaledSize(child, engine.scope.resScale)
+  const apart = { ...inner, ...size, padOffset: null, groupMatrix: null, flatFrame: null, blurOverride: handedDown }
+  const nested = own.take(yield* within(engine, apart, () => engine.parts.compositing.composite(child, time)))
+  const raster = placeNested(engine, own, nested, child, { comp, matrix: state.matrix })
+  if (raster !== nested) own.release(nested)
+  return raster
+}
+
+function nestedTime({ state, comp, time, contentTime }: LayerJob, child: Composition): number {
+  const { layer, values, spliced } = state
+  const offset = typeof values['timeOffset'] === 'number' ? values['timeOffset'] : 0
+  const asked = contentTime ?? time
+  return childCompTime(layer, child, spliced?.comp ?? comp, offset, spliced ? spliced.remap(asked) : asked)
+}
+
+/** A layer with motion blur lends its settings to a composition that has none of its own. */
+function handedDownBlur({ scope }: EngineContext, { state, comp }: LayerJob, child: Composition) {
+  const settings: MotionBlurSettings = scope.blurOverride ?? comp.motionBlur
+  return settings.enabled && state.layer.motionBlur && !child.motionBlur.enabled ? settings : null
+}
+
+function placeNested(
+  engine: EngineContext,
+  own: FrameTargets,
+  nested: RenderTarget,
+  { width, height }: Composition,
+  { comp, matrix }: { comp: Composition; matrix: Affine2D },
+): RenderTarget | null {
+  const { drawn } = nested
+  if (!drawn) return null
+  const { scope } = engine
+  const toBuffer = bufferMatrix(scope, matrix)
+  if (isAligned(toBuffer, width, height, scope) && nested.width === scope.width && nested.height === scope.height) {
+    return nested
+  }
+  const scale = { x: width / nested.width, y: height / nested.height }
+  const covered = {
+    center: { x: (drawn.x + drawn.w / 2) * scale.x - width / 2, y: (drawn.y + drawn.h / 2) * scale.y - height / 2 },
+    width: drawn.w * scale.x,
+    height: drawn.h * scale.y,
+  }
+  const region = footprintOf(scope, toBuffer, covered)
+  if (!region) return null
+  const target = own.next()
+  runTextured(engine.pass, target, nested.texture, baseUniforms(inverseForPass(toBuffer), width, height, comp), region)
+  return target
+}
+
+/** Whether a composition that fills the buffer lands pixel on pixel. */
+function isAligned(toBuffer: Affine2D, width: number, height: number, { resScale }: DrawScope): boolean {
+  const expected: Affine2D = [resScale, 0, 0, resScale, (width * resScale) / 2, (height * resScale) / 2]
+  return expected.every((value, index) => Math.abs(value - toBuffer[index]!) <= 1e-6 * Math.max(1, Math.abs(value)))
+}

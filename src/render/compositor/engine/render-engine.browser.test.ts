@@ -1,0 +1,48 @@
+import { expect, it } from 'vitest'
+import { bytesAt } from '../../testing/pass-bench.ts'
+import { box, nested, renderScene, scene } from '../../testing/scene-bench.ts'
+
+const red = { r: 1, g: 0, b: 0, a: 1 }
+const green = { r: 0, g: 1, b: 0, a: 1 }
+const blue = { r: 0, g: 0, b: 1, a: 1 }
+const size = { width: 8, height: 8 }
+const CLEAR = [0, 0, 0, 0]
+
+it('draws shapes over each other with opacity and blend modes', async () => {
+  const comp = scene(8, 8, [
+    box(size, { at: { x: 4, y: 0 }, size: { x: 4, y: 4 }, color: green, blendMode: 'add' }),
+    box(size, { at: { x: 2, y: 2 }, size: { x: 4, y: 4 }, color: blue, opacity: 50 }),
+    box(size, { size: { x: 6, y: 3 }, color: red }),
+  ])
+  const image = await renderScene(comp)
+  expect(bytesAt(image, 0, 0)).toEqual([255, 0, 0, 255])
+  expect(bytesAt(image, 2, 2)).toEqual([128, 0, 128, 255])
+  expect(bytesAt(image, 3, 5)).toEqual([0, 0, 128, 128])
+  expect(bytesAt(image, 5, 0)).toEqual([255, 255, 0, 255])
+  expect(bytesAt(image, 7, 3)).toEqual([0, 255, 0, 255])
+  expect(bytesAt(image, 7, 7)).toEqual(CLEAR)
+})
+
+it('shows a nested composition like an image, and one that is rasterised continuously as its layers', async () => {
+  const child = scene(4, 4, [box({ width: 4, height: 4 }, { size: { x: 2, y: 4 }, color: red })])
+  for (const continuousRaster of [false, true]) {
+    const comp = scene(8, 8, [
+      nested(size, child, { continuousRaster }),
+      box(size, { size: { x: 8, y: 4 }, color: blue }),
+    ])
+    const image = await renderScene(comp, { compositions: [comp, child] })
+    expect(bytesAt(image, 1, 3)).toEqual([0, 0, 255, 255])
+    expect(bytesAt(image, 2, 3)).toEqual([255, 0, 0, 255])
+    expect(bytesAt(image, 3, 5)).toEqual([255, 0, 0, 255])
+    expect(bytesAt(image, 4, 5)).toEqual(CLEAR)
+  }
+})
+
+it('draws a smaller picture of a composition over its background', async () => {
+  const comp = scene(8, 8, [box(size, { size: { x: 4, y: 4 }, color: red })], { bgColor: green })
+  const image = await renderScene(comp, { width: 4, height: 4 })
+  expect([bytesAt(image, 1, 1), bytesAt(image, 2, 1)]).toEqual([
+    [255, 0, 0, 255],
+    [0, 255, 0, 255],
+  ])
+})

@@ -1,0 +1,179 @@
+import { runSteps, runStepsSync, type Steps } from '../../../base/cooperative-tasks.ts'
+import { evaluationStatus } from '../../../document/evaluation/evaluation-context.ts'
+import type { Asset, ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
+import type { Color } from '../../../document/records/value-types.ts'
+import type { TextSelection } from '../../../document/text/text-selection.ts'
+import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
+import { currentColorManagement } from '../colour/color-providers.ts'
+import { requireFloatTargets } from '../gpu/gpu-context.ts'
+import { registerGpuFootprint } from '../gpu/gpu-footprint.ts'
+import { beginDeferredAllocations, waitForGpu } from '../gpu/gpu-work.ts'
+import { evictRetainedTextures } from '../gpu/texture-retention.ts'
+import { presentFrame, presentPremultiplied } from '../passes/present-passes.ts'
+import { scaledSize } from './buffer-space.ts'
+import { createEngineContext, topScope } from './create-engine-context.ts'
+import type { EngineContext, RenderMode } from './engine-context.ts'
+import type { EnginePart } from './engine-parts.ts'
+import { evaluatedIn } from './evaluation-steps.ts'
+import type { OutsideTarget, RenderTarget } from './frame-types.ts'
+import { reachableDocument, type ReachableDocument } from './reachable-document.ts'
+
+const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
+
+export interface RenderJob {
+  comp: Composition
+  time: number
+  target: OutsideTarget
+  assets: readonly Asset[]
+  /** Every composition that nested layers may name; only `comp` by default. */
+  compositions?: readonly Composition[]
+  /** 'scrub' by default. */
+  mode?: RenderMode
+  hasTransparentBackground?: boolean
+  /** Optical flow shows only what was computed before. */
+  flowCacheOnly?: boolean
+  /** Makes the frame a sequence of steps: other work runs between them, and it can be stopped. */
+  signal?: AbortSignal
+}
+
+/** Draws compositions on one GPU context. One `render` runs at a time. */
+export class RenderEngine {
+  /** In place of the settings that this thread's provider gives. */
+  colorManagement: ColorManagementSettings | undefined
+  readonly #context: EngineContext
+  readonly #unregisterFootprint: () => void
+
+  constructor(gl: WebGL2RenderingContext) {
+    this.#context = createEngineContext(gl)
+    this.#unregisterFootprint = registerGpuFootprint(gl, () => this.mediaTextureBytes())
+  }
+
+  /** Whether something was left out of the last frame that drawing it again later can add. */
+  get frameIncomplete(): boolean {
+    return this.#context.frameIncomplete
+  }
+
+  /** Called when a picture that was still loading can be drawn. */
+  set onSourceReady(listener: (() => void) | null) {
+    this.#context.onSourceReady = listener
+  }
+
+  set getTextSelection(reader: ((layerId: string) => TextSelection | null) | null) {
+    this.#context.getTextSelection = reader
+  }
+
+  /** Whether frames give away the deformed meshes that the editor shows over them. */
+  set publishesMeshes(isWanted: boolean) {
+    this.#context.publishesMeshes = isWanted
+  }
+
+  /** Draws a frame into the target. Rejects with the signal's reason when it is stopped. */
+  async render(job: RenderJob): Promise<void> {
+    const { comp, time, signal, compositions = [comp], flowCacheOnly = false } = job
+    const context = this.#context
+    signal?.throwIfAborted()
+    const reachable = reachableDocument(comp, compositions, job.assets)
+    const isColorManaged = await this.#prepareColor(job.assets, reachable)
+    signal?.throwIfAborted()
+    const isFloat = isColorManaged || reachable.hasExr
+    if (isFloat) requireFloatTargets(context.gl)
+    context.targets.format = isFloat ? 'rgba32f' : 'rgba8'
+    const { mode = 'scrub' } = job
+    context.frame = { mode, isColorManaged, isFloat, assets: reachable.assets, compositions: reachable.compositions }
+    context.frameIncomplete = false
+    const resScale = Math.min(1, Math.max(0.01, job.target.width / comp.width))
+    context.scope = topScope(scaledSize(comp, resScale), resScale, comp.id)
+    await this.#drawFrame(job, compositions, async () => {
+      await context.parts.videos.seek(comp, time, { flowCacheOnly }, signal)
+      signal?.throwIfAborted()
+    })
+  }
+
+  /** Shows a frame that was drawn before and kept, in premultiplied colour. */
+  presentTexture(texture: WebGLTexture, target: OutsideTarget): void {
+    presentPremultiplied(this.#context.pass, texture, target)
+    this.#unbind()
+  }
+
+  /** Forgets the pictures of an asset that has changed or gone. */
+  evictMedia(assetId: string): void {
+    this.#context.parts.images.evict(assetId)
+    this.#context.parts.videos.evict(assetId)
+  }
+
+  /** Frees what belongs to the document, except the media of the given assets. */
+  releaseDocumentCaches(keptAssetIds: Iterable<string> = []): void {
+    const kept = new Set(keptAssetIds)
+    const { parts, targets } = this.#context
+    for (const part of this.#parts()) part.releaseDocument?.(kept)
+    for (const cache of [parts.shapes, parts.gradientShapes, parts.masks]) cache.clear()
+    for (const id of parts.images.assetIds()) if (!kept.has(id)) parts.images.evict(id)
+    targets.destroy()
+  }
+
+  mediaTextureBytes(): number {
+    return this.#context.parts.images.residentBytes() + this.#context.parts.videos.textureBytes()
+  }
+
+  destroy(): void {
+    this.#unregisterFootprint()
+    this.releaseDocumentCaches()
+    for (const part of this.#parts()) part.destroy?.()
+    this.#context.programs.destroy()
+  }
+
+  #parts(): readonly EnginePart[] {
+    return Object.values(this.#context.parts) as EnginePart[]
+  }
+
+  async #prepareColor(assets: readonly Asset[], { effectIds }: ReachableDocument): Promise<boolean> {
+    const { color } = this.#context.parts
+    const settings = this.colorManagement ?? currentColorManagement()
+    const isActive = await color.prepare(settings, assets)
+    await color.prepareEffects(
+      settings,
+      [...effectIds].some((id) => OCIO_EFFECT_IDS.has(id)),
+    )
+    return isActive
+  }
+
+  async #drawFrame(job: RenderJob, compositions: readonly Composition[], prepareMedia: () => Promise<void>) {
+    const { gl, targets } = this.#context
+    const { signal } = job
+    const closeScope = signal ? beginDeferredAllocations(gl) : null
+    for (const part of this.#parts()) part.beginFrame?.()
+    try {
+      await prepareMedia()
+      const steps = evaluatedIn({ compositions, assets: job.assets }, this.#frameSteps(job))
+      if (signal) await runSteps(steps, signal, () => waitForGpu(gl, signal))
+      else runStepsSync(steps)
+    } finally {
+      closeScope?.()
+      this.#unbind()
+      for (const part of this.#parts()) part.endFrame?.()
+      targets.endFrame()
+      evictRetainedTextures(gl)
+    }
+  }
+
+  *#frameSteps(job: RenderJob): Steps<void> {
+    const { parts, targets } = this.#context
+    evaluationStatus.pendingAudio = false
+    const picture = yield* parts.compositing.composite(job.comp, job.time)
+    this.#present(picture, job)
+    targets.release(picture)
+    if (evaluationStatus.pendingAudio) this.#context.frameIncomplete = true
+  }
+
+  #present(picture: RenderTarget, { comp, target, hasTransparentBackground }: RenderJob) {
+    const { parts, frame, pass } = this.#context
+    const background = hasTransparentBackground ? TRANSPARENT : comp.bgColor
+    if (frame.isColorManaged) parts.color.runDisplay(picture.texture, target, parts.color.toWorking(background))
+    else presentFrame(pass, picture.texture, target, background)
+  }
+
+  #unbind() {
+    const { gl } = this.#context
+    gl.bindFramebuffer(gl.FRAMEBUFFER, null)
+  }
+}

@@ -1,0 +1,52 @@
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+
+/** A time at which a layer or backdrop is drawn, and how strongly it shows. */
+export interface EchoSample {
+  time: number
+  intensity: number
+}
+
+/** The most samples between a frame and its last echo. */
+const MAX_LAYER_ECHOES = 1024
+export const MAX_BACKDROP_ECHOES = 24
+
+function numberOf(params: EvaluatedParams, id: string, fallback: number): number {
+  const value = params[id]
+  return typeof value === 'number' && Number.isFinite(value) ? value : fallback
+}
+
+/** The time that Frame Drop holds; without that effect, the time itself. */
+export function stutterTime(effects: readonly EvaluatedEffect[], time: number): number {
+  const stutter = effects.find(({ effectId }) => effectId === 'stutter')
+  if (!stutter) return time
+  const rate = Math.max(0.1, numberOf(stutter.params, 'frameRate', 24) || 24)
+  return Math.floor(time * rate + 1e-6) / rate
+}
+
+/** The frame itself and its echoes; only the frame without the effect. */
+export function ghostSampleTimes(
+  effects: readonly EvaluatedEffect[],
+  time: number,
+  cap = MAX_LAYER_ECHOES,
+): EchoSample[] {
+  const held = stutterTime(effects, time)
+  const ghosts = effects.find(({ effectId }) => effectId === 'ghosts')
+  if (!ghosts) return [{ time: held, intensity: 1 }]
+  const { params } = ghosts
+  const whole = (id: string, min: number, max: number) =>
+    Math.min(max, Math.max(min, Math.round(numberOf(params, id, 1))))
+  const substeps = whole('substeps', 1, 64)
+  const total = whole('numEchoes', 0, 32) * substeps
+  const count = Math.min(total, cap)
+  const step = total > 0 ? total / count : 1
+  const echoTime = numberOf(params, 'echoTime', -33) / 1000
+  const start = numberOf(params, 'startingIntensity', 1)
+  const decay = Math.max(0, numberOf(params, 'decay', 1))
+  const samples: EchoSample[] = []
+  for (let k = 0; k <= count; k++) {
+    const echo = (k * step) / substeps
+    const intensity = start * decay ** echo
+    if (intensity > 1e-4) samples.push({ time: stutterTime(effects, held + echo * echoTime), intensity })
+  }
+  return samples
+}

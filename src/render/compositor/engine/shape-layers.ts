@@ -1,0 +1,98 @@
+import type { Color, Paint, Vec2 } from '../../../document/records/value-types.ts'
+import { isGradientPaint } from '../../../document/records/value-predicates.ts'
+import { runShape, SHAPE_KIND_CODES } from '../passes/shape-pass.ts'
+import type { GradientShapeSpec } from '../raster/raster-types.ts'
+import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
+import { drawContent } from './content-drawing.ts'
+import type { EngineContext, FrameTargets } from './engine-context.ts'
+import type { RenderTarget } from './frame-types.ts'
+import type { LayerJob } from './layer-job.ts'
+import { rasterKey, rasterScale } from './layer-space.ts'
+import { effectivePath, needsPainting, readShapeLook, type ShapeLook } from './shape-values.ts'
+
+const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
+
+/** Plain shapes are drawn from their distances; all others from a picture that a cache paints. */
+export function drawShapeLayer(engine: EngineContext, own: FrameTargets, job: LayerJob): RenderTarget | null {
+  const { state, comp } = job
+  const look = readShapeLook(state, comp)
+  const path = effectivePath(state, look)
+  const key = rasterKey(engine, state)
+  const scale = rasterScale(engine, state.matrix)
+  const filter = { isNearest: state.layer.rasterize === false }
+  if (path) {
+    const raster = engine.parts.shapes.get(key, { ...outlineOf(look), path }, scale)
+    return raster && drawContent(engine, own, job, raster, filter)
+  }
+  if (look.kind === 'path') return null
+  if (!needsPainting(look)) return drawPlainShape(engine, own, job, look)
+  const raster = engine.parts.gradientShapes.get(key, gradientSpec(look, look.kind), scale)
+  return raster && drawContent(engine, own, job, raster, filter)
+}
+
+function outlineOf(look: ShapeLook) {
+  const { fill, stroke, strokeWidth, fillPaint, strokePaint, cap, join, extras, strokePosition, fillOverStroke } = look
+  return { fill, stroke, strokeWidth, fillPaint, strokePaint, cap, join, extras, strokePosition, fillOverStroke }
+}
+
+function gradientSpec(look: ShapeLook, kind: GradientShapeSpec['kind']): GradientShapeSpec {
+  const { size, cornerRadius, points, innerRadius, phase } = look
+  const shape = { kind, w: Math.max(1, size.x), h: Math.max(1, size.y), cornerRadius, points, innerRadius, phase }
+  return { ...outlineOf(look), ...shape }
+}
+
+function drawPlainShape(engine: EngineContext, own: FrameTargets, { state, comp }: LayerJob, look: ShapeLook) {
+  const { size, strokeWidth } = look
+  const toBuffer = bufferMatrix(engine.scope, state.matrix)
+  const fill = painted(look.fill, look.fillPaint)
+  const stroke = painted(look.stroke, look.strokePaint)
+  const grown = stroke.a > 0 ? strokeWidth : 0
+  const rect = { center: { x: 0, y: 0 }, width: Math.abs(size.x) + grown, height: Math.abs(size.y) + grown }
+  const region = footprintOf(engine.scope, toBuffer, rect)
+  if (!region || (fill.a <= 0 && (stroke.a <= 0 || strokeWidth <= 0.01))) return null
+  const uniforms = baseUniforms(inverseForPass(toBuffer), size.x, size.y, comp)
+  uniforms[10] = look.kind === 'path' ? 0 : SHAPE_KIND_CODES[look.kind]
+  uniforms.set([fill.r, fill.g, fill.b, fill.a, stroke.r, stroke.g, stroke.b, stroke.a], 12)
+  uniforms.set([look.cornerRadius, strokeWidth, look.points, look.innerRadius, (look.phase * Math.PI) / 180], 20)
+  const target = own.next()
+  runShape(engine.pass, target, uniforms, region)
+  return target
+}
+
+function painted(color: Color, paint: Paint | undefined): Color {
+  return paint?.type === 'none' ? TRANSPARENT : color
+}
+
+/** A solid is a rectangle, as large as the composition unless it has a size. */
+export function drawSolidLayer(engine: EngineContext, own: FrameTargets, job: LayerJob): RenderTarget | null {
+  const { state, comp } = job
+  const { props } = state.layer
+  if (props.type !== 'solid') return null
+  const owner = state.spliced?.comp ?? comp
+  const size = (state.values['size'] as Vec2 | undefined) ?? { x: owner.width, y: owner.height }
+  const fill = state.values['color'] as Color
+  const look: ShapeLook = { ...PLAIN_RECTANGLE, size, fill, fillPaint: props.solid.colorPaint }
+  if (!isGradientPaint(look.fillPaint)) return drawPlainShape(engine, own, job, look)
+  const raster = engine.parts.gradientShapes.get(rasterKey(engine, state), gradientSpec(look, 'rectangle'), 1)
+  return raster && drawContent(engine, own, job, raster)
+}
+
+const PLAIN_RECTANGLE: ShapeLook = {
+  kind: 'rectangle',
+  size: { x: 0, y: 0 },
+  fill: TRANSPARENT,
+  stroke: TRANSPARENT,
+  strokeWidth: 0,
+  cornerRadius: 0,
+  points: 3,
+  innerRadius: 0.5,
+  phase: 0,
+  path: null,
+  fillPaint: undefined,
+  strokePaint: undefined,
+  cap: undefined,
+  join: undefined,
+  extras: undefined,
+  strokePosition: undefined,
+  fillOverStroke: undefined,
+}

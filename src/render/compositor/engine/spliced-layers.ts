@@ -1,0 +1,139 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { layerSourceTime, snapTimeToRates } from '../../../document/evaluation/time-remap.ts'
+import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { isContinuousRasterPrecomp } from '../../../document/geometry/draw-rules.ts'
+import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
+import { contentWorldMatrix, viewWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
+import { compFrameSteps, evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
+import { multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { LayerFrame, LayerState, SplicedGroup } from './layer-job.ts'
+
+/** Compositions within each other, counted from the one that is asked for. */
+export const MAX_NEST_DEPTH = 12
+
+/** What a precomp layer shows at a time of the composition around it, moved to a frame of both. */
+export function childCompTime(layer: Layer, child: Composition, parent: Composition, offset: number, time: number) {
+  return snapTimeToRates(layerSourceTime(layer, offset, time), child.fps, parent.fps)
+}
+
+export interface FrameRequest {
+  comp: Composition
+  time: number
+  /** Compositions open round `comp`. */
+  depth: number
+  compositions: ReadonlyMap<string, Composition>
+  /** Ids of the open compositions; one that holds itself is not entered again. */
+  open: readonly string[]
+}
+
+/**
+ * A composition's layers at one time. Precomp layers that are rasterised continuously give way to the layers of their
+ * composition, which then blend and sort among the others.
+ */
+export function* splicedFrameSteps(request: FrameRequest): Steps<LayerFrame> {
+  const { comp, time } = request
+  const frame = yield* compFrameSteps(comp, time)
+  let layers: LayerState[] | null = null
+  for (const [index, state] of frame.layers.entries()) {
+    const child = splicedComposition(state, request)
+    if (child) (layers ??= frame.layers.slice(0, index)).push(...(yield* splicedStates(state, child, request)))
+    else layers?.push(state)
+  }
+  return { comp, time, layers: layers ?? frame.layers }
+}
+
+function splicedComposition({ layer, values }: LayerState, { comp, depth, compositions, open }: FrameRequest) {
+  if (depth + 1 >= MAX_NEST_DEPTH || !isContinuousRasterPrecomp(layer, comp)) return null
+  const child = compositions.get(String(values['compId']))
+  return child && !open.includes(child.id) ? child : null
+}
+
+function* splicedStates(outer: LayerState, child: Composition, request: FrameRequest): Steps<LayerState[]> {
+  const { time, depth, open } = request
+  const group = groupOf(outer, child, request)
+  const inner = { ...request, comp: child, time: group.remapToFrame(time), depth: depth + 1, open: [...open, child.id] }
+  const frame = yield* splicedFrameSteps(inner)
+  return frame.layers.map((state) => {
+    const spliced = state.spliced ? nestedGroup(group, state.spliced) : group
+    return placeInGroup(state, group.groupAt(time), group.groupWorldAt(time), spliced.isGroup3D, outer.opacity, spliced)
+  })
+}
+
+/** How a precomp layer maps times and places of its composition into the one around it. */
+function groupOf(outer: LayerState, child: Composition, { comp, time }: FrameRequest): SplicedGroup {
+  const { layer } = outer
+  const offset = typeof outer.values['timeOffset'] === 'number' ? outer.values['timeOffset'] : 0
+  const { width, height } = child
+  const stateAt = (t: number) => (t === time ? outer : evaluateLayerRenderState(comp, layer, t))
+  const remap = (t: number) => layerSourceTime(layer, offset, t)
+  return {
+    comp: child,
+    remap,
+    remapToFrame: (t) => snapTimeToRates(remap(t), child.fps, comp.fps),
+    groupAt: remembered((t) => centerOffsetMatrix(stateAt(t).matrix, width, height)),
+    groupWorldAt: remembered((t) => {
+      const { matrix, world } = stateAt(t)
+      return contentWorldMatrix(matrix, world, width, height)
+    }),
+    isGroup3D: outer.world !== undefined,
+    baseTime: time,
+    opacityScale: outer.opacity,
+    hasMotionBlur: layer.motionBlur,
+    path: `${layer.id}/`,
+  }
+}
+
+function nestedGroup(outer: SplicedGroup, inner: SplicedGroup): SplicedGroup {
+  return {
+    comp: inner.comp,
+    remap: (t) => inner.remap(outer.remap(t)),
+    remapToFrame: (t) => inner.remapToFrame(outer.remapToFrame(t)),
+    groupAt: (t) => multiplyAffine2D(outer.groupAt(t), inner.groupAt(outer.remap(t))),
+    groupWorldAt: (t) => multiplyMat4(outer.groupWorldAt(t), inner.groupWorldAt(outer.remap(t))),
+    isGroup3D: outer.isGroup3D || inner.isGroup3D,
+    baseTime: outer.baseTime,
+    opacityScale: outer.opacityScale * inner.opacityScale,
+    hasMotionBlur: outer.hasMotionBlur || inner.hasMotionBlur,
+    path: outer.path + inner.path,
+  }
+}
+
+/** Every layer of a group asks for the same times. */
+function remembered<Result extends Affine2D | Mat4>(compute: (time: number) => Result): (time: number) => Result {
+  const known = new Map<number, Result>()
+  return (time) => {
+    let result = known.get(time)
+    if (!result) known.set(time, (result = compute(time)))
+    return result
+  }
+}
+
+function placeInGroup(
+  state: LayerState,
+  group: Affine2D,
+  groupWorld: Mat4,
+  isGroup3D: boolean,
+  opacity: number,
+  spliced: SplicedGroup,
+): LayerState {
+  const { world: ownWorld, ...rest } = state
+  const world = viewWorldMatrix(ownWorld, state.matrix, groupWorld, isGroup3D)
+  const placed = { ...rest, matrix: multiplyAffine2D(group, state.matrix), opacity: state.opacity * opacity, spliced }
+  return world ? { ...placed, world } : placed
+}
+
+/**
+ * The same layer at another time of the composition being drawn. Stabilised footage stays as it is at
+ * `stabilizationTime`.
+ */
+export function stateAt(state: LayerState, comp: Composition, time: number, stabilizationTime = time): LayerState {
+  const { layer, spliced, isMatteSource } = state
+  if (!spliced) return evaluateLayerRenderState(comp, layer, time, isMatteSource, stabilizationTime)
+  const { remap, groupAt, groupWorldAt, hasMotionBlur, baseTime, isGroup3D, opacityScale } = spliced
+  const own = evaluateLayerRenderState(spliced.comp, layer, remap(time), isMatteSource, remap(stabilizationTime))
+  // Without motion blur of its own, the group stands still while the shutter is open.
+  const groupTime = hasMotionBlur ? time : baseTime
+  return placeInGroup(own, groupAt(groupTime), groupWorldAt(groupTime), isGroup3D, opacityScale, spliced)
+}

@@ -1,0 +1,94 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import type { PathValue } from '../../../document/records/value-types.ts'
+import { isPathValue } from '../../../document/records/value-predicates.ts'
+import { intersectPixels } from '../gpu/pixel-rect.ts'
+import { runMatte } from '../passes/matte-pass.ts'
+import type { MaskRasterSpec } from '../raster/raster-types.ts'
+import { bufferMatrix } from './buffer-space.ts'
+import { type EngineContext, withTargets } from './engine-context.ts'
+import type { FrameJob } from './frame-compositing.ts'
+import type { RenderTarget } from './frame-types.ts'
+import type { LayerJob, LayerState } from './layer-job.ts'
+import { blurSettings, drawPlainLayer, isMotionBlurred } from './layer-routes.ts'
+import { rasterKey } from './layer-space.ts'
+
+/**
+ * A layer's picture as far as its matte lets it show: the picture itself when there is no matte, null when nothing is
+ * left. The given picture stays the caller's.
+ */
+export function applyTrackMatte(
+  engine: EngineContext,
+  frameJob: FrameJob,
+  { state, comp, time }: LayerJob,
+  picture: RenderTarget,
+): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const { matteLayerId, matteInverted: inverted = false, matteSource } = state.layer
+    if (!matteLayerId) return picture
+    const source = frameJob.states.get(matteLayerId)
+    const matte = source ? own.take(yield* drawMatte(engine, { state: source, comp, time }, frameJob)) : null
+    if (!source || !matte) return inverted ? picture : null
+    // Where the matte holds nothing, nothing of the layer is left.
+    const region = inverted ? picture.drawn : intersectPixels(picture.drawn, matte.drawn)
+    if (!region) return null
+    const output = own.next()
+    const byLuminance = matteSource === 'luma'
+    const opacity = ownOpacity(source)
+    runMatte(engine.pass, { layer: picture, matte: matte.texture, output, inverted, opacity, byLuminance, region })
+    return output
+  })
+}
+
+/** Without that of collapsed compositions around. */
+function ownOpacity({ opacity, spliced }: LayerState): number {
+  const scale = spliced?.opacityScale ?? 1
+  return scale > 0 ? opacity / scale : 0
+}
+
+function* drawMatte(engine: EngineContext, job: LayerJob, { camera }: FrameJob): Steps<RenderTarget | null> {
+  const { motionBlur, timeEffects, projection } = engine.parts
+  const { state, comp } = job
+  const settings = blurSettings(engine, comp)
+  if (state.effects.some(({ effectId }) => effectId === 'temporal-blur')) {
+    return yield* timeEffects.render(job, settings.enabled && isMotionBlurred(state) ? settings : null, camera)
+  }
+  const isBlurred = comp.motionBlur.enabled && state.layer.motionBlur
+  const sweep = isBlurred && state.world ? motionBlur.sweep3D(job, settings, true) : null
+  if (sweep) return yield* motionBlur.renderSweep3D(job, sweep)
+  const plan = state.world ? projection.planOf(job, camera, true) : null
+  if (plan) return yield* projection.render(job, plan)
+  return yield* isBlurred ? motionBlur.render(job) : drawPlainLayer(engine, job)
+}
+
+const EMPTY_PATH: PathValue = { closed: false, vertices: [] }
+
+/** All masks of a layer as one texture over the buffer, whose alpha says how much shows. */
+export function maskTexture(
+  engine: EngineContext,
+  state: LayerState,
+  masks: readonly EvaluatedEffect[],
+): WebGLTexture | null {
+  const [first] = masks
+  if (!first) return null
+  const { width, height } = engine.scope
+  const key = `${rasterKey(engine, state)}:${first.instanceId}`
+  return engine.parts.masks.get(key, masks.map(maskSpec), bufferMatrix(engine.scope, state.matrix), width, height)
+}
+
+function maskSpec({ params }: EvaluatedEffect): MaskRasterSpec {
+  const number = (id: string, fallback: number) => {
+    const value = params[id]
+    return typeof value === 'number' ? value : fallback
+  }
+  const path = params['path']
+  return {
+    path: isPathValue(path) ? path : EMPTY_PATH,
+    emptyIsTransparent: number('emptyIsTransparent', 0) === 1,
+    mode: number('mode', 0),
+    feather: number('feather', 0),
+    opacity: number('opacity', 100),
+    expansion: number('expansion', 0),
+    isInverted: number('inverted', 0) >= 0.5,
+  }
+}

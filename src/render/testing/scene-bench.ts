@@ -1,0 +1,61 @@
+import type { Composition } from '../../document/records/document-types.ts'
+import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
+import type { Color, Vec2 } from '../../document/records/value-types.ts'
+import { RenderEngine, type RenderJob } from '../compositor/engine/render-engine.ts'
+import { passBench, type Picture } from './pass-bench.ts'
+
+// Small compositions, drawn whole, for tests that compare pixels.
+
+const CLEAR: Color = { r: 0, g: 0, b: 0, a: 0 }
+
+/** Transparent behind its layers, index 0 on top. */
+export function scene(width: number, height: number, layers: Layer[], changes: Partial<Composition> = {}): Composition {
+  return { ...createComposition({ width, height, fps: 25, duration: 10 }), bgColor: CLEAR, layers, ...changes }
+}
+
+export interface BoxOptions extends Partial<Layer> {
+  /** Of the top left corner. */
+  at?: Vec2
+  size: Vec2
+  color: Color
+  /** Percent. */
+  opacity?: number
+}
+
+/** A plain rectangle. */
+export function box(comp: Pick<Composition, 'width' | 'height'>, options: BoxOptions): Layer {
+  const { at = { x: 0, y: 0 }, size, color, opacity = 100, ...changes } = options
+  const layer = createLayer('shape', { ...createComposition(), ...comp }, { shapeKind: 'rectangle', shapeSize: size })
+  if (layer.props.type !== 'shape') throw new TypeError(layer.type)
+  const shape = { ...layer.props.shape, fill: staticProperty(color), strokeWidth: staticProperty(0) }
+  const position = { x: at.x + size.x / 2, y: at.y + size.y / 2 }
+  const transform = { ...layer.transform, position: staticProperty(position), opacity: staticProperty(opacity) }
+  return { ...layer, inPoint: 0, outPoint: 10, transform, props: { type: 'shape', shape }, ...changes }
+}
+
+/** A layer that shows a composition, in the middle of another. */
+export function nested(comp: Pick<Composition, 'width' | 'height'>, child: Composition, changes: Partial<Layer> = {}) {
+  const layer = createLayer('precomp', { ...createComposition(), ...comp }, { compId: child.id })
+  const position = staticProperty({ x: comp.width / 2, y: comp.height / 2 })
+  return { ...layer, inPoint: 0, outPoint: 10, transform: { ...layer.transform, position }, ...changes }
+}
+
+let shared: RenderEngine | undefined
+
+/** Draws a frame, by default at the composition's own size and at time 0. The picture is premultiplied. */
+export async function renderScene(
+  comp: Composition,
+  job: Partial<RenderJob> & { width?: number; height?: number } = {},
+): Promise<Picture> {
+  const bench = passBench()
+  shared ??= new RenderEngine(bench.gl)
+  const { width = comp.width, height = comp.height, ...rest } = job
+  const surface = bench.target(width, height)
+  try {
+    await shared.render({ comp, time: 0, assets: [], target: { fbo: surface.fbo, width, height }, ...rest })
+    return bench.read(surface)
+  } finally {
+    surface.delete()
+  }
+}

@@ -20,6 +20,8 @@ import { playbackActions } from './actions/playback.ts'
 import { projectRecordActions } from './actions/project-records.ts'
 import { projectSessionActions } from './actions/project-session.ts'
 import { propertyValueActions } from './actions/property-values.ts'
+import { pseudoParamActions } from './actions/pseudo-params.ts'
+import { puppetPinActions } from './actions/puppet-pins.ts'
 import { renamingActions } from './actions/renaming.ts'
 import { rigidBodySettingActions } from './actions/rigid-body-settings.ts'
 import { rowExpansionActions } from './actions/row-expansion.ts'
@@ -71,6 +73,8 @@ const families = [
   projectRecordActions,
   projectSessionActions,
   propertyValueActions,
+  pseudoParamActions,
+  puppetPinActions,
   renamingActions,
   rigidBodySettingActions,
   rowExpansionActions,

@@ -47,6 +47,27 @@ export function forgetRemovedLayers(comp: Composition, removed: readonly Layer[]
   }
 }
 
+/** For copies of effects: what named one of their sources, on the layer of that, names its copy on the new layer. */
+export function mapCopiedEffectReferences(
+  copies: readonly EffectInstance[],
+  newEffectIds: ReadonlyMap<string, string>,
+  sourceLayerId: string | null,
+  targetLayerId: string,
+): void {
+  const mapId: MapId = (id, target) => (target === 'effect' && newEffectIds.get(id)) || id
+  const mapOwnId: MapId = (id, target) => (target === 'layer' ? targetLayerId : mapId(id, target))
+  for (const copy of copies) {
+    mapEffectReferences(copy, mapId)
+    for (const modifier of Object.values(copy.params).flatMap(({ modifiers }) => modifiers ?? [])) {
+      const source = modifier.type === 'parent' ? modifier.source : null
+      if (!source) mapModifierReferences(modifier, mapId)
+      else if (source.layerId === sourceLayerId && mapIdsInPath(source.path, mapId) !== source.path) {
+        mapModifierReferences(modifier, mapOwnId)
+      }
+    }
+  }
+}
+
 function visitReferences(layer: Layer, mapId: MapId) {
   mapMember(layer, 'parentId', 'layer', mapId)
   if (layer.parentId === null && layer.parentTrackerId) layer.parentTrackerId = null

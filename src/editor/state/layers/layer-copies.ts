@@ -1,0 +1,27 @@
+import { generateId } from '../../../base/ids.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { copyRecord } from '../working-copy.ts'
+import { mapIdsBy, mapLayerReferences } from './layer-references.ts'
+
+export interface LayerCopies {
+  layers: Layer[]
+  /** From the ids of the sources and their effects to those of the copies. */
+  newIds: ReadonlyMap<string, string>
+}
+
+/** Copies with ids of their own that name each other where their sources did. Other layers are named as before. */
+export function copyLayersAsNew(sources: readonly Layer[]): LayerCopies {
+  const newIds = new Map<string, string>()
+  for (const { id, effects } of sources) {
+    newIds.set(id, generateId('layer'))
+    for (const effect of effects) newIds.set(effect.id, generateId('fx'))
+  }
+  const layers = sources.map((source) => {
+    const copy = copyRecord(source)
+    copy.id = newIds.get(source.id)!
+    for (const effect of copy.effects) effect.id = newIds.get(effect.id)!
+    mapLayerReferences(copy, mapIdsBy(newIds))
+    return copy
+  })
+  return { layers, newIds }
+}

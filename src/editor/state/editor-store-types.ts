@@ -1,5 +1,4 @@
 import type { Project, WorkArea } from '../../document/records/document-types.ts'
-import type { CharacterStyle } from '../../document/records/layer-types.ts'
 import type { Modifier } from '../../document/records/property-types.ts'
 import type { Color, Rect } from '../../document/records/value-types.ts'
 import type { TextSelection } from '../../document/text/text-selection.ts'
@@ -27,9 +26,6 @@ export interface PropertyRowRef {
   layerId: string
   path: string
 }
-
-/** What changes in the style of some characters; null takes a setting away. */
-export type TextStylePatch = { [Key in keyof CharacterStyle]?: CharacterStyle[Key] | null }
 
 /** Whose markers are meant. A layer is one of the active composition. */
 export type MarkerTarget = { kind: 'comp'; compId: string } | { kind: 'layer'; layerId: string }

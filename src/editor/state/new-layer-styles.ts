@@ -3,7 +3,7 @@ import type { NewLayerTextStyle } from '../../document/records/layer-factory.ts'
 import type { CharacterStyle, Layer, TextProps } from '../../document/records/layer-types.ts'
 import { isShapeLike, shapePropsOf } from '../../document/records/value-predicates.ts'
 import type { Color, Paint } from '../../document/records/value-types.ts'
-import type { TextStylePatch } from './editor-store-types.ts'
+import type { StylePatch } from '../../document/text/style-runs.ts'
 import { isRecordingSuppressed } from './undo-history.ts'
 import { copyRecord } from './working-copy.ts'
 
@@ -120,7 +120,7 @@ const BASE_KEY_OF_CHOICE = new Map<string, BaseStyleKey>([
 const CHARACTER_KEYS = ['bold', 'underline', 'strokePosition', 'charWidth', 'caps', 'script', 'direction'] as const
 
 /** Remembers a style that the user chose for a range of text. What a preview shows isn't chosen yet. */
-export function rememberTextStyleChoice(choice: TextStylePatch): void {
+export function rememberTextStyleChoice(choice: StylePatch): void {
   if (isRecordingSuppressed()) return
   for (const [key, value] of Object.entries(choice)) {
     const baseKey = BASE_KEY_OF_CHOICE.get(key)

@@ -1,9 +1,10 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import type { StylePatch } from '../../../document/text/style-runs.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { isRigidBodyParticipant } from '../../../rigid-bodies/rigid-body-settings.ts'
 import { findActiveLayer, findComp, findLayer } from '../document-lookups.ts'
-import type { EditorStoreState, PaintSlot, TextStylePatch } from '../editor-store-types.ts'
+import type { EditorStoreState, PaintSlot } from '../editor-store-types.ts'
 import { rememberTextStyleChoice } from '../new-layer-styles.ts'
 import { parseEffectPath } from '../properties/property-paths.ts'
 import { getState, setState } from '../store-state.ts'
@@ -24,7 +25,7 @@ export interface WindowActions {
   enterTextEdit: (layerId: string, selection?: TextSelection) => void
   exitTextEdit: () => void
   setTextEditSelection: (selection: TextSelection | null) => void
-  rememberTextStyleChoice: (choice: TextStylePatch) => void
+  rememberTextStyleChoice: (choice: StylePatch) => void
   requestRename: (layerId: string) => void
   clearRenameRequest: () => void
   requestEffectRename: (effectId: string) => void

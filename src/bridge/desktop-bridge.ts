@@ -237,7 +237,13 @@ export interface ZoomBridge {
   setZoomFactor(factor: number): void
 }
 
+/** The global `quorvelSplash` of the splash page. */
+export interface SplashBridge {
+  onStatus(callback: (status: SplashStatus) => void): void
+}
+
 declare global {
   var quorvel: DesktopBridge | undefined
   var zoomBridge: ZoomBridge | undefined
+  var quorvelSplash: SplashBridge | undefined
 }

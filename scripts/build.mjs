@@ -1,0 +1,57 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
+import path from 'node:path'
+
+const folder = 'build'
+/** Builds that a running application may still read are left alone for this long. */
+const KEPT_MS = 24 * 60 * 60 * 1000
+
+/**
+ * Builds page and host unless that was done for these very sources, and answers the build's folder. Each build has a
+ * folder of its own, so that starts and tests beside each other, and a running application, keep their files.
+ */
+export async function ensureBuild() {
+  const target = path.join(folder, `app-${stampOfSources()}`)
+  if (existsSync(target)) {
+    utimesSync(target, new Date(), new Date())
+    return target
+  }
+  const unfinished = path.join(folder, `unfinished-${randomUUID()}`)
+  const { createBuilder } = await import('vite')
+  const outDir = (name) => ({ build: { outDir: path.join(unfinished, name), emptyOutDir: true } })
+  const builder = await createBuilder({
+    logLevel: 'warn',
+    environments: { client: outDir('page'), host: outDir('host') },
+  })
+  await builder.buildApp()
+  try {
+    renameSync(unfinished, target)
+  } catch {
+    // Another start has built the same.
+    rmSync(unfinished, { recursive: true, force: true })
+  }
+  removeOldBuilds(target)
+  return target
+}
+
+function stampOfSources() {
+  const hash = createHash('sha1').update(process.version)
+  const sources = ['src', 'vendor', 'public', 'tools'].flatMap((name) =>
+    readdirSync(name, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile() && !/\.(test|bench)\.tsx?$/.test(entry.name))
+      .map((entry) => path.join(entry.parentPath, entry.name)),
+  )
+  for (const file of [...sources.sort(), 'index.html', 'vite.config.ts', 'package-lock.json']) {
+    const { size, mtimeMs } = statSync(file)
+    hash.update(`${file} ${size} ${mtimeMs}\n`)
+  }
+  return hash.digest('hex').slice(0, 16)
+}
+
+function removeOldBuilds(current) {
+  for (const name of readdirSync(folder)) {
+    const build = path.join(folder, name)
+    const age = Date.now() - (statSync(build, { throwIfNoEntry: false })?.mtimeMs ?? Date.now())
+    if (build !== current && age > KEPT_MS) rmSync(build, { recursive: true, force: true })
+  }
+}

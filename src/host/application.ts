@@ -1,0 +1,85 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { EDITOR_ORIGIN } from '../bridge/app-config.ts'
+import { ChannelRegistry } from './bridge/channel-registry.ts'
+import { PageLink } from './bridge/page-link.ts'
+import { DiagnosticsLog } from './diagnostics-log.ts'
+import { ChromiumPlatform } from './platform/chromium/chromium-platform.ts'
+import type { DesktopPlatform } from './platform/desktop-platform.ts'
+import { EditorSession, SPLASH_PATH } from './session/editor-session.ts'
+import { registerSessionChannels } from './session/session-channels.ts'
+import { becomeOnlyInstance, type LaunchRequest } from './single-instance.ts'
+import { type UserFolders, userFolders } from './user-folders.ts'
+import { PageServer } from './web/page-server.ts'
+
+/** What each service of the host is given to register its channels and to reach the rest. */
+export interface HostServices {
+  readonly channels: ChannelRegistry
+  readonly link: PageLink
+  readonly session: EditorSession
+  readonly platform: DesktopPlatform
+  readonly folders: UserFolders
+  readonly log: DiagnosticsLog
+  /** Runs when the application ends; it's waited for, but not for long. */
+  onQuit(task: () => unknown): void
+}
+
+const QUIT_BUDGET_MS = 3000
+
+/** Runs the desktop application until its window closes. A further start hands its project over and ends at once. */
+export async function runApplication(request: LaunchRequest, pageRoot: string): Promise<void> {
+  const browser = process.env['CHROMIUM'] ?? ''
+  const folders = userFolders(browser)
+  const early: LaunchRequest[] = []
+  let takeLaunch = (launch: LaunchRequest) => void early.push(launch)
+  const lock = await becomeOnlyInstance(folders.userData, request, (launch) => takeLaunch(launch))
+  if (!lock) return
+
+  mkdirSync(folders.browserProfile, { recursive: true })
+  const extraSwitches = (process.env['QUORVEL_BROWSER_SWITCHES'] ?? '').split(' ').filter(Boolean)
+  const platform = new ChromiumPlatform({ executable: browser, profile: folders.browserProfile, extraSwitches })
+  const usesDevServer = request.args.includes('--dev-server')
+  const server = new PageServer({ root: pageRoot, origin: EDITOR_ORIGIN, splashPath: SPLASH_PATH, usesDevServer })
+  await server.listen()
+
+  const log = new DiagnosticsLog(folders.logs)
+  const channels = new ChannelRegistry()
+  const link = new PageLink(channels, server.transfers)
+  const quitTasks: (() => unknown)[] = []
+  await new Promise<void>((resolve, reject) => {
+    const session = new EditorSession({ platform, server, link, log, onEnd: resolve })
+    registerServices({ channels, link, session, platform, folders, log, onQuit: (task) => void quitTasks.push(task) })
+    takeLaunch = (launch) => void session.furtherLaunch(launch)
+    endOnSignals(session)
+    session.start(request).catch(reject)
+    early.forEach(takeLaunch)
+  })
+
+  const timeout = new Promise((resolve) => setTimeout(resolve, QUIT_BUDGET_MS).unref())
+  await Promise.race([Promise.allSettled(quitTasks.map(async (task) => task())), timeout])
+  server.close()
+  lock.release()
+}
+
+/** One line for each service, so that they can be added side by side. */
+function registerServices(services: HostServices) {
+  registerSessionChannels(services.channels, services.session)
+}
+
+/** Ctrl+C closes the window like its close button, and asks about unsaved work; a second one ends it at once. */
+function endOnSignals(session: EditorSession) {
+  process.once('SIGINT', () => {
+    session.requestClose()
+    process.once('SIGINT', () => void session.endNow())
+  })
+  process.once('SIGTERM', () => void session.endNow())
+  process.once('SIGHUP', () => void session.endNow())
+}
+
+/** Serves the editor for a browser on this machine, without the host's services. */
+export async function servePages(pageRoot: string): Promise<string> {
+  // The same port each time, because the browser files what the editor stores under the address.
+  const server = new PageServer({ root: path.resolve(pageRoot), port: 4870, splashPath: SPLASH_PATH })
+  await server.listen()
+  return server.enterAddress()
+}

@@ -1,0 +1,45 @@
+/** What a channel carries. Byte arrays travel apart, by HTTP; `bytes` names the transfer of each by its field. */
+export interface PackedValue {
+  readonly value: unknown
+  /** The key is a field of `value`, or empty when the value is itself a byte array. */
+  readonly bytes?: Readonly<Record<string, string>>
+}
+
+/** From the page to the host. `page` names the loaded document, so that a late message of an earlier one is told apart. */
+export type PageMessage = { readonly page: string } & (
+  | { readonly kind: 'started' }
+  | ({ readonly kind: 'request'; readonly id: number; readonly channel: string } & PackedValue)
+  | ({ readonly kind: 'message'; readonly channel: string } & PackedValue)
+  /** Wants `File` objects of these paths in the file input of that id. */
+  | { readonly kind: 'open-files'; readonly id: number; readonly paths: readonly string[] }
+  /** Wants the paths of the files that wait under that id. */
+  | { readonly kind: 'find-paths'; readonly id: number }
+  | { readonly kind: 'resized' }
+  | { readonly kind: 'notification-clicked'; readonly id: number }
+)
+
+/** From the host to the page. */
+export type HostMessage =
+  | ({ readonly kind: 'answer'; readonly id: number } & PackedValue)
+  | { readonly kind: 'failure'; readonly id: number; readonly message: string }
+  | ({ readonly kind: 'event'; readonly channel: string } & PackedValue)
+  | { readonly kind: 'title'; readonly title: string }
+  | { readonly kind: 'notify'; readonly id: number; readonly title: string; readonly body: string }
+
+/** What the page script is told when it's installed. */
+export interface PageFacts {
+  readonly platform: string
+  /** GiB; null when unknown. */
+  readonly systemRamGb: number | null
+  readonly softwareRendering: boolean
+  readonly splashPath: string
+  /** Global function of the page that takes each `HostMessage` as JSON. */
+  readonly receiver: string
+}
+
+/** Global function with which the page script sends each `PageMessage` as JSON; the script hides it from the page. */
+export const SEND_BINDING = 'quorvelSendToHost'
+/** Global that holds the `PageFacts` until the page script has taken them. */
+export const FACTS_GLOBAL = 'quorvelPageFacts'
+/** Under this path of the editor's origin, byte arrays are handed over: PUT to the host, GET from it, each once. */
+export const BYTES_PATH = '/host/bytes/'

@@ -1,0 +1,89 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { DebuggingPipe } from './debugging-pipe.ts'
+
+export interface BrowserLaunch {
+  readonly executable: string
+  readonly profile: string
+  readonly address: string
+  readonly origin: string
+  readonly port: number
+  readonly softwareRendering: boolean
+  readonly extraSwitches: readonly string[]
+}
+
+export interface BrowserProcess {
+  readonly pipe: DebuggingPipe
+  readonly process: ChildProcess
+  readonly exited: Promise<void>
+}
+
+/** Opens the browser in application mode on one address, with a debugging pipe and no open port. */
+export function launchBrowser(launch: BrowserLaunch): BrowserProcess {
+  releaseDeadProfileLock(launch.profile)
+  const child = spawn(launch.executable, browserSwitches(launch), {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // A group of its own, so that Ctrl+C in the terminal reaches the host alone, which then asks about unsaved work.
+    detached: process.platform !== 'win32',
+  })
+  const exited = new Promise<void>((resolve) => {
+    child.once('exit', () => resolve())
+    child.once('error', () => resolve())
+  })
+  return { pipe: new DebuggingPipe(child.stdio[3] as Writable, child.stdio[4] as Readable), process: child, exited }
+}
+
+function browserSwitches({ address, profile, origin, port, softwareRendering, extraSwitches }: BrowserLaunch) {
+  const isRoot = process.getuid?.() === 0
+  const withoutGpu = process.platform === 'linux' && !hasGpu()
+  return [
+    `--app=${address}`,
+    `--user-data-dir=${profile}`,
+    '--remote-debugging-pipe',
+    `--host-resolver-rules=MAP ${new URL(origin).hostname}:80 127.0.0.1:${port}`,
+    // Leaves out the bar that calls the line above unsupported.
+    '--test-type',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-sync',
+    '--disable-component-update',
+    '--disable-background-networking',
+    '--disable-extensions',
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--autoplay-policy=no-user-gesture-required',
+    '--disable-features=BackForwardCache,Translate',
+    '--start-maximized',
+    '--password-store=basic',
+    ...(isRoot ? ['--no-sandbox'] : []),
+    ...(softwareRendering ? ['--use-gl=angle', '--use-angle=swiftshader', '--disable-gpu-rasterization'] : []),
+    ...(softwareRendering || withoutGpu ? ['--enable-unsafe-swiftshader'] : []),
+    ...extraSwitches,
+  ]
+}
+
+function hasGpu(): boolean {
+  try {
+    return readdirSync('/dev/dri').some((name) => name.startsWith('renderD'))
+  } catch {
+    return false
+  }
+}
+
+/** A crash leaves the profile's lock behind; the browser refuses a lock that another machine name made. */
+function releaseDeadProfileLock(profile: string) {
+  const lock = path.join(profile, 'SingletonLock')
+  let owner: string
+  try {
+    owner = readlinkSync(lock)
+  } catch {
+    return
+  }
+  const pid = owner.slice(owner.lastIndexOf('-') + 1)
+  if (owner === `${os.hostname()}-${pid}` && existsSync(`/proc/${pid}`)) return
+  rmSync(lock, { force: true })
+}

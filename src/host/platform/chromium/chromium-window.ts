@@ -1,0 +1,182 @@
+import type { DesktopWindow, WindowOptions, WindowState } from '../desktop-platform.ts'
+import { isEditorUrl } from '../../web/editor-url.ts'
+import type { BrowserProcess } from './browser-process.ts'
+import type { ProtocolEvent } from './debugging-pipe.ts'
+
+interface RemoteValue {
+  readonly result: { readonly value?: unknown; readonly objectId?: string }
+}
+interface TargetInfo {
+  readonly targetId: string
+  readonly type: string
+  readonly url: string
+}
+
+/** What the editor's pages may use without a question; the browser refuses everything else. */
+const permissions = ['localFonts', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'durableStorage', 'notifications']
+/** Time that the browser has to write its stored data before it's ended. */
+const CLOSE_BUDGET_MS = 10_000
+
+/** The application's one window, in a browser of its own. */
+export class ChromiumWindow implements DesktopWindow {
+  private sessionId = ''
+  private targetId = ''
+  private windowId = 0
+  private isClosed = false
+
+  private readonly browser: BrowserProcess
+  private readonly options: WindowOptions
+
+  constructor(browser: BrowserProcess, options: WindowOptions) {
+    this.browser = browser
+    this.options = options
+  }
+
+  /** Takes hold of the window that the browser opened at its start. */
+  async attach(): Promise<void> {
+    const { pipe } = this.browser
+    const found = new Promise<string>((resolve) => {
+      pipe.listen((event) => {
+        const info = event.params['targetInfo'] as TargetInfo | undefined
+        if (event.method === 'Target.targetCreated' && info) {
+          if (info.type === 'page' && !this.targetId) resolve((this.targetId = info.targetId))
+          else if (info.type === 'page' && info.targetId !== this.targetId) this.refuseWindow(info)
+        } else this.handle(event)
+      })
+    })
+    void this.browser.exited.then(() => this.end())
+    await pipe.send('Target.setDiscoverTargets', { discover: true })
+    const targetId = await Promise.race([found, this.browser.exited])
+    if (!targetId) throw new Error('The browser ended before it opened a window.')
+    await this.prepare(targetId)
+  }
+
+  async load(address: string) {
+    await this.send('Page.navigate', { url: address })
+  }
+
+  post(text: string) {
+    const expression = `globalThis.${this.options.receiver}?.(${JSON.stringify(text)})`
+    this.send('Runtime.evaluate', { expression }).catch(() => {})
+  }
+
+  async fillFileInput(input: number, paths: readonly string[]) {
+    const { result } = await this.evaluate(`${this.options.receiver}Files.inputs.get(${input})`)
+    await this.send('DOM.setFileInputFiles', { files: paths, objectId: result.objectId })
+    await this.release(result.objectId)
+  }
+
+  async pathsOfFiles(key: number) {
+    const files = `${this.options.receiver}Files.unknown.get(${key})`
+    const count = Number((await this.evaluate(`${files}?.length ?? 0`)).result.value)
+    return Promise.all(
+      Array.from({ length: count }, async (_, index) => {
+        const { result } = await this.evaluate(`${files}[${index}]`)
+        const info = await this.send<{ path?: string }>('DOM.getFileInfo', { objectId: result.objectId }).catch(
+          () => null,
+        )
+        await this.release(result.objectId)
+        return info?.path || null
+      }),
+    )
+  }
+
+  async getState() {
+    const { bounds } = await this.browser.pipe.send<{ bounds: { windowState: WindowState } }>(
+      'Browser.getWindowBounds',
+      { windowId: this.windowId },
+    )
+    return bounds.windowState
+  }
+
+  async setState(windowState: WindowState) {
+    const change = (state: WindowState) =>
+      this.browser.pipe.send('Browser.setWindowBounds', { windowId: this.windowId, bounds: { windowState: state } })
+    // The browser goes from one special state to another only by way of the normal one.
+    if (windowState !== 'normal' && (await this.getState()) !== 'normal') await change('normal')
+    await change(windowState)
+  }
+
+  async focus() {
+    if ((await this.getState()) === 'minimized') await this.setState('normal')
+    await this.send('Page.bringToFront')
+  }
+
+  async close() {
+    const timer = setTimeout(() => this.browser.process.kill('SIGKILL'), CLOSE_BUDGET_MS)
+    // Closing the browser writes what the page has stored; it ends without asking the page again.
+    await this.browser.pipe.send('Browser.close').catch(() => {})
+    await this.browser.exited
+    clearTimeout(timer)
+  }
+
+  private async prepare(targetId: string) {
+    const { pipe } = this.browser
+    const { origin, pageScript, sendBinding } = this.options
+    const attached = await pipe.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
+    this.sessionId = attached.sessionId
+    // In one go: the protocol keeps their order, and the first page is already on its way.
+    const [bounds] = await Promise.all([
+      pipe.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId }),
+      this.send('Runtime.enable'),
+      this.send('Runtime.addBinding', { name: sendBinding }),
+      this.send('Page.enable'),
+      this.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }),
+      this.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 17, g: 17, b: 19, a: 1 } }),
+      this.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+      pipe.send('Browser.grantPermissions', { origin, permissions }),
+    ])
+    this.windowId = bounds.windowId
+  }
+
+  private handle({ method, params, sessionId }: ProtocolEvent) {
+    const { listener } = this.options
+    if (method === 'Target.targetDestroyed' && params['targetId'] === this.targetId) this.end()
+    else if (method === 'Target.targetCrashed' && params['targetId'] === this.targetId)
+      listener.pageGone(String(params['status']), Number(params['errorCode']))
+    else if (sessionId !== this.sessionId) return
+    else if (method === 'Runtime.bindingCalled') listener.messageReceived(String(params['payload']))
+    else if (method === 'Fetch.requestPaused')
+      this.judgeNavigation(params['requestId'], (params['request'] as { url: string }).url)
+    else if (method === 'Page.loadEventFired') void this.tellLoaded()
+    else if (method === 'Page.javascriptDialogOpening' && params['type'] === 'beforeunload')
+      void this.send('Page.handleJavaScriptDialog', { accept: listener.mayLeavePage() }).catch(() => {})
+  }
+
+  private async tellLoaded() {
+    const { result } = await this.evaluate('location.href')
+    const address = String(result.value)
+    if (address.startsWith(this.options.origin)) this.options.listener.pageLoaded(address)
+    else this.options.listener.pageFailed(address)
+  }
+
+  private end() {
+    if (this.isClosed) return
+    this.isClosed = true
+    this.options.listener.windowClosed()
+  }
+
+  private send<Result = Record<string, unknown>>(method: string, params: object = {}): Promise<Result> {
+    return this.browser.pipe.send<Result>(method, params, this.sessionId)
+  }
+
+  private evaluate(expression: string): Promise<RemoteValue> {
+    return this.send('Runtime.evaluate', { expression })
+  }
+
+  private release(objectId: string | undefined) {
+    return this.send('Runtime.releaseObject', { objectId }).catch(() => {})
+  }
+
+  /** Whatever opens a further window or tab: the application has just one. */
+  private refuseWindow({ targetId, url }: TargetInfo) {
+    if (!url.startsWith('devtools:')) this.browser.pipe.send('Target.closeTarget', { targetId }).catch(() => {})
+  }
+
+  /** Documents come from the editor's origin alone; a link that leads elsewhere leaves the page as it is. */
+  private judgeNavigation(requestId: unknown, address: string) {
+    const isOwn = isEditorUrl(address, this.options.origin)
+    const verdict = isOwn ? 'Fetch.continueRequest' : 'Fetch.failRequest'
+    this.send(verdict, { requestId, ...(!isOwn && { errorReason: 'Aborted' }) }).catch(() => {})
+  }
+}

@@ -1,0 +1,293 @@
+import { constants } from 'node:fs'
+import { access } from 'node:fs/promises'
+import os from 'node:os'
+import type { SplashStatus } from '../../bridge/desktop-bridge.ts'
+import { APP_NAME, APP_VERSION, EDITOR_ORIGIN } from '../../bridge/app-config.ts'
+import type { PageLink } from '../bridge/page-link.ts'
+import { pageScript } from '../bridge/page-link.ts'
+import type { DiagnosticsLog } from '../diagnostics-log.ts'
+import {
+  GPU_RECOVERY_FLAG,
+  projectPathFromArgs,
+  relaunchArgs,
+  SOFTWARE_RENDERING_FLAG,
+  softwareRelaunchArgs,
+} from '../launch-arguments.ts'
+import { SEND_BINDING } from '../page/bridge-messages.ts'
+import type { DesktopPlatform, DesktopWindow, WindowListener } from '../platform/desktop-platform.ts'
+import type { LaunchRequest } from '../single-instance.ts'
+import type { PageServer } from '../web/page-server.ts'
+import { ProjectDelivery } from './project-delivery.ts'
+
+export const SPLASH_PATH = '/src/host/splash/index.html'
+const STOPPED_PATH = '/src/host/splash/stopped.html'
+const SPLASH_WAIT_MS = 500
+const LAUNCH_NET_MS = 30_000
+
+export interface SessionServices {
+  readonly platform: DesktopPlatform
+  readonly server: PageServer
+  readonly link: PageLink
+  readonly log: DiagnosticsLog
+  /** The last window has closed and nothing is to follow. */
+  readonly onEnd: () => void
+}
+
+type Pending = { readonly project: string } | 'software'
+
+/** State of one editor page, as the page reports it. */
+const freshPage = { isReady: false, hasBooted: false, isDirty: false, isRendering: false, mayClose: false }
+
+/**
+ * The application's window from splash to close. Another project, and the change to software rendering, are never put
+ * into a live page: the page closes as for quitting, and a new session starts in its place with new arguments.
+ */
+export class EditorSession implements WindowListener {
+  readonly projects = new ProjectDelivery()
+  page = { ...freshPage }
+  private args: readonly string[] = []
+  private window: DesktopWindow | null = null
+  private pending: Pending | null = null
+  private hasRecoveryClaim = false
+  private wasMaximized = true
+  private status: SplashStatus = { label: 'Starting Up', progress: null }
+  private splashLoaded: () => void = () => {}
+  private launchNet: NodeJS.Timeout | undefined
+  private readonly receiver = `quorvelReceive${Math.random().toString(36).slice(2)}`
+
+  private readonly services: SessionServices
+
+  constructor(services: SessionServices) {
+    this.services = services
+
+    services.link.onPageStarted = () => void (this.page = { ...freshPage })
+    services.link.onResized = () => void this.tellMaximized()
+  }
+
+  get isSoftwareRendering() {
+    return this.args.includes(SOFTWARE_RENDERING_FLAG)
+  }
+
+  /** Opens the splash, then the editor in the same window; a project among the arguments is read meanwhile. */
+  async start({ args, workingFolder }: LaunchRequest, label = 'Starting Up') {
+    this.args = args
+    this.page = { ...freshPage }
+    this.status = { label, progress: null }
+    this.hasRecoveryClaim = args.includes(GPU_RECOVERY_FLAG)
+    const project = projectPathFromArgs(args, workingFolder)
+    if (project) void this.openProject(project)
+    const splash = new Promise<void>((resolve) => (this.splashLoaded = resolve))
+    const address = this.services.server.enterAddress(SPLASH_PATH)
+    if (this.window) await this.window.load(address)
+    else await this.openWindow(address)
+    await Promise.race([splash, new Promise((resolve) => setTimeout(resolve, SPLASH_WAIT_MS))])
+    await this.loadEditor()
+  }
+
+  /** Opens a project in the coming editor page, or, when one is live, in a new session after it. */
+  async openProject(filePath: string) {
+    if (this.page.isReady && this.window) {
+      await this.relaunchWithProject(filePath)
+      return
+    }
+    try {
+      this.projects.pending = await this.projects.read(filePath)
+      this.deliverProject()
+    } catch (error) {
+      this.projects.pending = null
+      void this.services.platform.showError('Could not open project', (error as Error).message)
+    }
+  }
+
+  /** False when the file can't be read, which the user has been told. */
+  async relaunchWithProject(filePath: string): Promise<boolean> {
+    try {
+      await access(filePath, constants.R_OK)
+    } catch {
+      void this.services.platform.showError('Could not open project', `${filePath} could not be read.`)
+      return false
+    }
+    this.pending = { project: filePath }
+    this.requestClose()
+    return true
+  }
+
+  /** Starts again without the GPU, unasked: the page has stored its checkpoint. */
+  restartInSoftware(): boolean {
+    if (this.isSoftwareRendering || this.pending === 'software' || this.page.isRendering) return false
+    this.pending = 'software'
+    this.page.mayClose = true
+    // The page gets its answer first.
+    setTimeout(() => this.requestClose(), 50)
+    return true
+  }
+
+  /** True once in a session that was started to restore a checkpoint. */
+  claimGpuRecovery(): boolean {
+    const mayClaim = this.isSoftwareRendering && this.hasRecoveryClaim
+    if (this.isSoftwareRendering) this.hasRecoveryClaim = false
+    return mayClaim
+  }
+
+  /** A second start of the application: brings the window forward, with the project that it was given. */
+  async furtherLaunch({ args, workingFolder }: LaunchRequest) {
+    await this.window?.focus().catch(() => {})
+    const project = projectPathFromArgs(args, workingFolder)
+    if (project) await this.openProject(project)
+  }
+
+  /** Ends without asking; the page stores its work as it goes. */
+  async endNow() {
+    this.pending = null
+    if (this.window) await this.window.close()
+    else this.services.onEnd()
+  }
+
+  /** Closes the editor, or has the page ask first when work would be lost. */
+  requestClose() {
+    if (this.isWorkAtStake) this.services.link.currentPage?.send('menu:command', 'close-request')
+    else void this.endPage()
+  }
+
+  cancelClose() {
+    if (this.pending !== 'software') this.pending = null
+  }
+
+  confirmClose() {
+    this.page.mayClose = true
+    this.requestClose()
+  }
+
+  pageReady() {
+    this.page.isReady = true
+    this.page.isRendering = false
+    this.deliverProject()
+  }
+
+  bootDone() {
+    this.page.hasBooted = true
+    clearTimeout(this.launchNet)
+    if (this.projects.pending) void this.services.log.append('boot:done while the launch document is still undelivered')
+  }
+
+  setTitle(fileName: string | null) {
+    const mark = this.page.isDirty ? '• ' : ''
+    this.services.link.setTitle(fileName ? `${mark}${fileName} — ${APP_NAME}` : APP_NAME)
+  }
+
+  async windowControl(action: 'minimize' | 'maximize' | 'close') {
+    if (action === 'close') this.requestClose()
+    else if (action === 'minimize') await this.window?.setState('minimized')
+    else await this.window?.setState((await this.isMaximized()) ? 'normal' : 'maximized')
+  }
+
+  async isMaximized(): Promise<boolean> {
+    const state = await this.window?.getState()
+    return state === 'maximized' || state === 'fullscreen'
+  }
+
+  messageReceived(text: string) {
+    this.services.link.receive(text)
+  }
+
+  pageLoaded(address: string) {
+    if (new URL(address).pathname !== SPLASH_PATH) return
+    this.services.link.sendSplashStatus(this.status)
+    this.splashLoaded()
+  }
+
+  pageFailed(address: string) {
+    void this.services.log.append(`did-fail-load (main frame) ${address}`)
+  }
+
+  pageGone(reason: string, exitCode: number) {
+    void this.services.log.append(`render-process-gone reason=${reason} exitCode=${exitCode}`)
+    // A dead page can't be asked, and must not hold the window.
+    this.page = { ...freshPage }
+    this.services.link.endPage()
+    void this.window?.load(EDITOR_ORIGIN + STOPPED_PATH).catch(() => {})
+  }
+
+  mayLeavePage(): boolean {
+    if (!this.isWorkAtStake) return true
+    this.services.link.currentPage?.send('menu:command', 'close-request')
+    return false
+  }
+
+  windowClosed() {
+    this.window = this.services.link.window = null
+    this.services.link.endPage()
+    clearTimeout(this.launchNet)
+    if (this.pending) void this.startPending()
+    else this.services.onEnd()
+  }
+
+  private get isWorkAtStake(): boolean {
+    const { isDirty, isRendering, mayClose } = this.page
+    return (isDirty || isRendering) && !mayClose
+  }
+
+  private async tellMaximized() {
+    const isMaximized = await this.isMaximized()
+    if (isMaximized === this.wasMaximized) return
+    this.wasMaximized = isMaximized
+    this.services.link.currentPage?.send('window:maximized', isMaximized)
+  }
+
+  private async endPage() {
+    // Another browser process is only needed where its switches change.
+    if (this.window && this.pending && this.pending !== 'software') await this.startPending()
+    else if (this.window) await this.window.close()
+    else this.services.onEnd()
+  }
+
+  private startPending() {
+    const { pending, args } = this
+    this.pending = null
+    const next = pending && pending !== 'software' ? relaunchArgs(args, pending.project) : softwareRelaunchArgs(args)
+    return this.start({ args: next, workingFolder: process.cwd() }, 'Opening Project')
+  }
+
+  private async openWindow(address: string) {
+    const { platform, server, link } = this.services
+    const softwareRendering = this.isSoftwareRendering
+    const facts = {
+      platform: process.platform,
+      systemRamGb: os.totalmem() / 2 ** 30,
+      softwareRendering,
+      splashPath: SPLASH_PATH,
+      receiver: this.receiver,
+    }
+    this.window = link.window = await platform.openWindow({
+      address,
+      origin: EDITOR_ORIGIN,
+      port: server.port,
+      pageScript: pageScript(facts),
+      sendBinding: SEND_BINDING,
+      receiver: this.receiver,
+      softwareRendering,
+      listener: this,
+    })
+    await this.window.setState('maximized')
+  }
+
+  private async loadEditor() {
+    const { log, link } = this.services
+    void log.append(`--- launch: ${APP_VERSION}, ${process.platform}, packaged=false ---`)
+    if (this.status.label === 'Starting Up') this.status = { label: 'Loading Application', progress: null }
+    link.sendSplashStatus(this.status)
+    clearTimeout(this.launchNet)
+    this.launchNet = setTimeout(() => {
+      void log.append('WARNING: 30s launch net fired — boot:done never arrived')
+    }, LAUNCH_NET_MS)
+    this.launchNet.unref()
+    await this.window?.load(`${EDITOR_ORIGIN}/`)
+  }
+
+  private deliverProject() {
+    const page = this.services.link.currentPage
+    if (!this.page.isReady || !page) return
+    const project = this.projects.take()
+    if (project) page.send('project:open', project)
+  }
+}

@@ -1,0 +1,106 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { connect, createServer, type Server } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** What a further start of the application was given. */
+export interface LaunchRequest {
+  /** The arguments after the program's own name. */
+  readonly args: readonly string[]
+  readonly workingFolder: string
+}
+
+export interface InstanceLock {
+  release(): void
+}
+
+const HANDOVER_BUDGET_MS = 5000
+const TAKEOVER_BUDGET_MS = 10_000
+
+/**
+ * Makes this process the user's one instance and answers the lock. When another already runs, it's given the request, and
+ * the answer is null.
+ */
+export async function becomeOnlyInstance(
+  userData: string,
+  request: LaunchRequest,
+  onFurtherLaunch: (request: LaunchRequest) => void,
+): Promise<InstanceLock | null> {
+  mkdirSync(userData, { recursive: true })
+  const address = lockAddress(userData)
+  for (;;) {
+    if (await handOver(address, request)) return null
+    const server = await takeOver(userData, address, onFurtherLaunch)
+    if (server) return { release: () => server.close() }
+    await wait(50)
+  }
+}
+
+function lockAddress(userData: string): string {
+  const name = `quorvel-${createHash('sha256').update(userData).digest('hex').slice(0, 16)}`
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
+  const own = path.join(userData, 'instance.sock')
+  // Systems allow about a hundred characters for the path of a socket.
+  return own.length < 100 ? own : path.join(os.tmpdir(), `${name}.sock`)
+}
+
+/** Gives the request to a running instance; false when there is none. */
+function handOver(address: string, request: LaunchRequest): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address)
+    socket.setTimeout(HANDOVER_BUDGET_MS, () => socket.destroy())
+    socket.once('connect', () => socket.end(JSON.stringify(request)))
+    socket.once('data', () => resolve(true))
+    socket.once('error', () => resolve(false))
+    socket.once('close', () => resolve(false))
+  })
+}
+
+/** A socket that nobody answers is left from a crash. Only one process at a time may put its own in that place. */
+async function takeOver(userData: string, address: string, onFurtherLaunch: (request: LaunchRequest) => void) {
+  const turn = path.join(userData, 'instance.turn')
+  try {
+    mkdirSync(turn)
+  } catch {
+    const since = statSync(turn, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
+    if (Date.now() - since > TAKEOVER_BUDGET_MS) rmSync(turn, { recursive: true, force: true })
+    return null
+  }
+  try {
+    if (await isAnswered(address)) return null
+    if (process.platform !== 'win32') rmSync(address, { force: true })
+    return await listen(address, onFurtherLaunch)
+  } finally {
+    rmdirSync(turn)
+  }
+}
+
+function isAnswered(address: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address)
+    socket.once('connect', () => {
+      socket.destroy()
+      resolve(true)
+    })
+    socket.once('error', () => resolve(false))
+  })
+}
+
+function listen(address: string, onFurtherLaunch: (request: LaunchRequest) => void): Promise<Server | null> {
+  const server = createServer({ allowHalfOpen: true }, (socket) => {
+    let text = ''
+    socket.setEncoding('utf8')
+    socket.on('data', (part: string) => (text += part))
+    socket.on('error', () => {})
+    socket.on('end', () => {
+      socket.end('taken')
+      if (text) onFurtherLaunch(JSON.parse(text) as LaunchRequest)
+    })
+  })
+  return new Promise((resolve) => {
+    server.once('error', () => resolve(null))
+    server.listen(address, () => resolve(server))
+  })
+}

@@ -1,0 +1,5 @@
+globalThis.quorvelSplash?.onStatus(({ label }) => {
+  if (label) document.getElementById('status')!.textContent = label
+})
+
+export {}

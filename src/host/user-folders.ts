@@ -1,0 +1,29 @@
+import os from 'node:os'
+import path from 'node:path'
+import { APP_NAME } from '../bridge/app-config.ts'
+
+export interface UserFolders {
+  /** Settings, the recent list, and what the editor's pages store. */
+  readonly userData: string
+  readonly logs: string
+  readonly browserProfile: string
+}
+
+/** Where the application keeps its files, by the customs of the system. */
+export function userFolders(browser: string, env = process.env, platform = process.platform): UserFolders {
+  const home = os.homedir()
+  const userData = path.join(settingsFolder(home, env, platform), APP_NAME)
+  // A browser in a snap package may not enter hidden folders.
+  const isSnap = browser.startsWith('/snap/')
+  return {
+    userData,
+    logs: platform === 'darwin' ? path.join(home, 'Library/Logs', APP_NAME) : path.join(userData, 'logs'),
+    browserProfile: isSnap ? path.join(home, 'snap/chromium/common', APP_NAME) : path.join(userData, 'browser'),
+  }
+}
+
+function settingsFolder(home: string, env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string {
+  if (platform === 'darwin') return path.join(home, 'Library/Application Support')
+  if (platform === 'win32') return env['APPDATA'] ?? path.join(home, 'AppData/Roaming')
+  return env['XDG_CONFIG_HOME'] || path.join(home, '.config')
+}

@@ -1,0 +1,119 @@
+import { randomBytes } from 'node:crypto'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { BYTES_PATH } from '../page/bridge-messages.ts'
+import { AccessGuard } from './access-guard.ts'
+import { ByteTransfers } from './byte-transfers.ts'
+import { contentPolicy, ISOLATION_HEADERS } from './content-policy.ts'
+import { forwardToDevServer } from './dev-server.ts'
+import { servePageFile } from './page-files.ts'
+
+const ENTER_PATH = '/host/enter/'
+
+export interface PageServerOptions {
+  /** Folder with the built pages. */
+  readonly root: string
+  /** The origin under which the browser knows this server; without one it's the loopback address with its port. */
+  readonly origin?: string
+  readonly port?: number
+  readonly usesDevServer?: boolean
+  /** Path of the splash page. It runs apart from the editor's process, so that each editor page starts in a new one. */
+  readonly splashPath: string
+}
+
+/** Serves pages and byte arrays to this session's own browser, on the loopback interface only. */
+export class PageServer {
+  readonly transfers = new ByteTransfers()
+  private readonly guard = new AccessGuard()
+  private readonly nonce = randomBytes(16).toString('base64url')
+  private readonly server: Server
+  private readonly root: string
+
+  private readonly options: PageServerOptions
+
+  constructor(options: PageServerOptions) {
+    this.options = options
+
+    this.root = path.resolve(options.root)
+    this.server = createServer((request, response) => {
+      this.answer(request, response).catch(() => {
+        if (response.headersSent) response.destroy()
+        else response.writeHead(400).end()
+      })
+    })
+    this.server.on('upgrade', (request, socket, head) => {
+      if (options.usesDevServer && this.guard.admits(request.headers, this.origin))
+        forwardToDevServer(request, socket, head)
+      else socket.destroy()
+    })
+  }
+
+  async listen(): Promise<void> {
+    const attempt = (port: number) =>
+      new Promise<void>((resolve, reject) => {
+        this.server.once('error', reject).listen(port, '127.0.0.1', () => {
+          this.server.off('error', reject)
+          resolve()
+        })
+      })
+    await attempt(this.options.port ?? 0).catch(() => attempt(0))
+  }
+
+  get port(): number {
+    return (this.server.address() as AddressInfo).port
+  }
+
+  get origin(): string {
+    return this.options.origin ?? `http://localhost:${this.port}`
+  }
+
+  /** Starts a new session and answers the address by which its browser enters. */
+  enterAddress(target = '/'): string {
+    this.transfers.clear()
+    return `${this.origin}${ENTER_PATH}${this.guard.renew()}${target}`
+  }
+
+  close() {
+    this.server.close()
+    this.server.closeAllConnections()
+  }
+
+  private async answer(request: IncomingMessage, response: ServerResponse) {
+    const { pathname, search } = new URL(request.url ?? '/', this.origin)
+    if (request.method === 'GET' && pathname.startsWith(ENTER_PATH)) {
+      this.enter(pathname.slice(ENTER_PATH.length), search, response)
+      return
+    }
+    if (!this.guard.admits(request.headers, this.origin)) {
+      response.writeHead(403).end('Forbidden')
+      return
+    }
+    if (pathname.startsWith(BYTES_PATH)) {
+      const token = pathname.slice(BYTES_PATH.length)
+      if (request.method === 'PUT') await this.transfers.take(token, request, response)
+      else this.transfers.give(token, response)
+      return
+    }
+    if (request.method !== 'GET') {
+      response.writeHead(405).end()
+      return
+    }
+    response.setHeader('Content-Security-Policy', contentPolicy(this.nonce))
+    response.setHeader('X-Content-Type-Options', 'nosniff')
+    response.setHeader('Referrer-Policy', 'no-referrer')
+    if (pathname !== this.options.splashPath) {
+      for (const [name, value] of Object.entries(ISOLATION_HEADERS)) response.setHeader(name, value)
+    }
+    if (this.options.usesDevServer) forwardToDevServer(request, response)
+    else await servePageFile(this.root, pathname, this.nonce, response)
+  }
+
+  private enter(rest: string, search: string, response: ServerResponse) {
+    const slash = rest.indexOf('/')
+    // In an ordinary browser the address is printed for a person, who may use it again.
+    const cookie = this.guard.redeem(rest.slice(0, slash), this.options.origin === undefined)
+    if (!cookie) response.writeHead(403).end('Forbidden')
+    else response.writeHead(303, { 'Set-Cookie': cookie, Location: rest.slice(slash) + search }).end()
+  }
+}

@@ -1,0 +1,33 @@
+import type { KeyboardEvent } from 'react'
+import { usePressFocusGuard } from './scrub-field/press-focus-guard.ts'
+
+const STEPS = new Map([
+  ['ArrowRight', 1],
+  ['ArrowDown', 1],
+  ['ArrowLeft', -1],
+  ['ArrowUp', -1],
+])
+
+/**
+ * Arrow keys for a group of radio buttons or tabs, whose buttons choose on a click. As with numeric fields, the keys
+ * stay with the panel after a press with the pointer. To be spread on the group.
+ */
+export function useChoiceKeys() {
+  const guard = usePressFocusGuard()
+  return {
+    onPointerDown: guard.markPointerPress,
+    onBlur: guard.markBlur,
+    onKeyDown(event: KeyboardEvent<HTMLElement>) {
+      const step = STEPS.get(event.key)
+      if (!step || event.defaultPrevented || !guard.ownsArrowKeys()) return
+      const choices = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('[role="radio"], [role="tab"]')]
+      const usable = choices.filter((choice) => !choice.disabled)
+      const index = usable.findIndex((choice) => choice === document.activeElement)
+      if (index === -1) return
+      event.preventDefault()
+      const next = usable[(index + step + usable.length) % usable.length]!
+      next.focus()
+      next.click()
+    },
+  }
+}

@@ -1,0 +1,26 @@
+type Platform = 'darwin' | 'win32' | 'linux' | 'unknown'
+
+const PAGE_PLATFORMS: readonly (readonly [RegExp, Platform])[] = [
+  [/mac|iphone|ipad|ipod/i, 'darwin'],
+  [/win/i, 'win32'],
+  [/linux|android|cros/i, 'linux'],
+]
+
+function currentPlatform(): Platform {
+  const told = globalThis.quorvel?.platform
+  if (told) return told === 'darwin' || told === 'win32' || told === 'linux' ? told : 'unknown'
+  if (typeof navigator === 'undefined') return 'unknown'
+  const { userAgentData, platform } = navigator as Navigator & { userAgentData?: { platform?: string } }
+  const names = `${userAgentData?.platform ?? ''} ${platform}`
+  return PAGE_PLATFORMS.find(([pattern]) => pattern.test(names))?.[1] ?? 'unknown'
+}
+
+/** Asked anew each time, as tests change the host. */
+export function isMacPlatform(): boolean {
+  return currentPlatform() === 'darwin'
+}
+
+/** Begins the shortcut texts of menus: `${modifierKeyPrefix()}D`. */
+export function modifierKeyPrefix(): string {
+  return isMacPlatform() ? '⌘' : 'Ctrl+'
+}

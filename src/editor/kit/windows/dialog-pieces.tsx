@@ -1,0 +1,55 @@
+import type { ReactNode } from 'react'
+import { BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../button-classes.ts'
+import { RadioDot } from '../panel/check-marks.tsx'
+import styles from './windows.module.css'
+
+interface RadioOptionCardProps {
+  selected: boolean
+  disabled?: boolean
+  onSelect: () => void
+  label: ReactNode
+  description?: ReactNode
+  autoFocus?: boolean
+}
+
+/** One of several choices, each with an explanation. Its owner provides the radio group. */
+export function RadioOptionCard(props: RadioOptionCardProps) {
+  const { selected, disabled, onSelect, label, description, autoFocus } = props
+  return (
+    <button
+      type="button"
+      role="radio"
+      aria-checked={selected}
+      disabled={disabled}
+      autoFocus={autoFocus}
+      className={styles.card}
+      onClick={onSelect}
+    >
+      <RadioDot selected={selected} />
+      <span>
+        <span className={styles.cardLabel}>{label}</span>
+        {description && <span className={styles.cardDescription}>{description}</span>}
+      </span>
+    </button>
+  )
+}
+
+interface DialogFooterProps {
+  onCancel: () => void
+  onConfirm: () => void
+  confirmLabel: string
+  confirmDisabled?: boolean
+}
+
+export function DialogFooter({ onCancel, onConfirm, confirmLabel, confirmDisabled }: DialogFooterProps) {
+  return (
+    <footer className={styles.footer}>
+      <button type="button" className={BUTTON_CLASS} onClick={onCancel}>
+        Cancel
+      </button>
+      <button type="button" className={PRIMARY_BUTTON_CLASS} disabled={confirmDisabled} onClick={onConfirm}>
+        {confirmLabel}
+      </button>
+    </footer>
+  )
+}

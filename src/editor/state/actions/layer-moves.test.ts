@@ -1,0 +1,64 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { editorStore } from '../editor-store.ts'
+import { actions, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+
+beforeEach(() => openTestComp(['0', '1', '2', '3', '4'].map((id) => testLayer('shape', id))))
+
+const times = (id: string) => [layerNamed(id).inPoint, layerNamed(id).outPoint]
+
+describe('the stack', () => {
+  it('takes layers as one block, and keeps the camera on top', () => {
+    actions.reorderLayers(['3', '1'], 0)
+    expect(layerNames()).toEqual(['1', '3', '0', '2', '4'])
+    actions.reorderLayer('1', 99)
+    expect(layerNames()).toEqual(['3', '0', '2', '4', '1'])
+    const { docVersion } = editorStore.getState()
+    actions.reorderLayer('1', 99)
+    expect(editorStore.getState().docVersion).toBe(docVersion)
+  })
+})
+
+describe('layers in time', () => {
+  it('move with their keyframes, those of modifiers included, and their markers', () => {
+    actions.addOrUpdateKeyframe('0', 'transform.opacity', 1, 50)
+    actions.addModifier('0', 'transform.opacity', 'wiggle')
+    const modifierId = layerNamed('0').transform.opacity.modifiers![0]!.id
+    actions.addOrUpdateKeyframe('0', `transform.opacity.mod.${modifierId}.amplitude`, 2, 5)
+    actions.moveLayersInTime([{ id: '0', targetIn: 2 }])
+    const { opacity } = layerNamed('0').transform
+    expect(times('0')).toEqual([2, 12])
+    expect(opacity.keyframes[0]?.time).toBe(3)
+    expect(opacity.modifiers).toMatchObject([{ amplitude: { keyframes: [{ time: 4 }] } }])
+    actions.moveLayerBoundsToTime(['0'], 'out', 5)
+    expect(times('0')).toEqual([-5, 5])
+  })
+
+  it('line up from the top of the stack', () => {
+    for (const [id, start] of [
+      ['0', 0],
+      ['1', 5],
+      ['2', 1],
+    ] as const) {
+      actions.updateCompById('comp', (comp) => {
+        Object.assign(comp.layers[Number(id)]!, { inPoint: start, outPoint: start + 2 })
+      })
+    }
+    actions.sequenceLayers(['2', '0', '1'], 'asc')
+    expect(['0', '1', '2'].map((id) => times(id)[0])).toEqual([0, 2, 4])
+    actions.sequenceLayers(['0', '1', '2'], 'desc')
+    expect(['0', '1', '2'].map((id) => times(id)[0])).toEqual([8, 6, 4])
+  })
+})
+
+it('nudges positions in keyframes and keeps the depth', () => {
+  actions.setLayersThreeD(['0'], true)
+  actions.setPropertyValue('0', 'transform.position', { x: 1, y: 2, z: 300 })
+  actions.nudgeLayers(['0'], 10, 0, 1)
+  expect(layerNamed('0').transform.position.value).toEqual({ x: 11, y: 2, z: 300 })
+  actions.addOrUpdateKeyframe('0', 'transform.position', 0)
+  actions.nudgeLayers(['0'], 0, -1, 1)
+  expect(layerNamed('0').transform.position.keyframes).toMatchObject([
+    { time: 0, value: { y: 2 } },
+    { time: 1, value: { x: 11, y: 1, z: 300 } },
+  ])
+})

@@ -46,3 +46,16 @@ it('draws a smaller picture of a composition over its background', async () => {
     [0, 255, 0, 255],
   ])
 })
+
+it('draws the same in a worker', async () => {
+  const worker = new Worker(new URL('../../testing/scene.worker.ts', import.meta.url), { type: 'module' })
+  const answer = new Promise<ImageBitmap>((resolve, reject) => {
+    worker.onmessage = ({ data }) => resolve(data as ImageBitmap)
+    worker.onerror = ({ message }) => reject(new Error(message))
+  })
+  worker.postMessage(scene(4, 4, [box(size, { size: { x: 4, y: 2 }, color: red })]))
+  const context = new OffscreenCanvas(4, 4).getContext('2d')!
+  context.drawImage(await answer, 0, 0)
+  expect([...context.getImageData(0, 1, 1, 2).data]).toEqual([255, 0, 0, 255, ...CLEAR])
+  worker.terminate()
+})

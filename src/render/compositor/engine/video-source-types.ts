@@ -1,7 +1,7 @@
 import type { SequenceInfo } from '../../../document/records/document-types.ts'
 
 /** What can be uploaded to a texture: the page has elements and canvases, a worker frames and bitmaps. */
-export type DrawableSource = VideoFrame | ImageBitmap | HTMLVideoElement | HTMLCanvasElement | OffscreenCanvas
+export type DrawableSource = Exclude<TexImageSource, ImageData>
 
 /** A decoded image in linear floats, RGBA. */
 export interface FloatImage {

@@ -3,9 +3,12 @@ export interface GpuContextOptions {
   preserveDrawingBuffer?: boolean
 }
 
+/** The page's canvases and those of workers, whose code can't name the page's elements. */
+export type AnyCanvas = Extract<TexImageSource, { getContext: unknown }>
+
 /** The context that everything here draws on, or null when the machine has none to give. */
 export function createGpuContext(
-  canvas: HTMLCanvasElement | OffscreenCanvas,
+  canvas: AnyCanvas,
   { preserveDrawingBuffer = false }: GpuContextOptions = {},
 ): WebGL2RenderingContext | null {
   const gl = canvas.getContext('webgl2', {

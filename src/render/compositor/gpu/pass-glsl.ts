@@ -38,6 +38,18 @@ export const FROM_LOCAL_GLSL = `vec2 fromLocal(vec2 q) {
 }
 `
 
+/**
+ * coverage: how much of one screen pixel lies on the layer's rectangle, so that turned and shifted layers have smooth
+ * borders and aligned ones exact borders.
+ */
+export const COVERAGE_GLSL = `float coverage(vec2 local, vec2 size) {
+  vec2 pixel = max(vec2(length(vec2(dFdx(local.x), dFdy(local.x))), length(vec2(dFdx(local.y), dFdy(local.y)))), 1e-6);
+  vec2 overlap = min(local + pixel * 0.5, size * 0.5) - max(local - pixel * 0.5, size * -0.5);
+  vec2 share = clamp(overlap / pixel, 0.0, 1.0);
+  return share.x * share.y;
+}
+`
+
 /** Averages and stacks work on premultiplied colour; buffers hold straight alpha. */
 export const ALPHA_GLSL = `vec4 premultiplied(vec4 c) { return vec4(c.rgb * c.a, c.a); }
 vec4 straight(vec4 c) { return c.a > 1e-5 ? vec4(c.rgb / c.a, c.a) : vec4(0.0); }

@@ -1,14 +1,11 @@
-import type { DrawableSource } from '../engine/video-source-types.ts'
-import { requireFloatTargets } from './gpu-context.ts'
+import { type AnyCanvas, requireFloatTargets } from './gpu-context.ts'
 import { accountAllocation } from './render-target.ts'
-
-export type UploadSource = DrawableSource | HTMLImageElement | ImageData
 
 /** Fills the texture with an image, by default with premultiplied colour. */
 export function uploadImageTexture(
   gl: WebGL2RenderingContext,
   texture: WebGLTexture,
-  source: UploadSource,
+  source: TexImageSource,
   premultiply = true,
 ): void {
   const { width, height } = sourceSize(source)
@@ -20,7 +17,7 @@ export function uploadImageTexture(
 }
 
 /** The size in pixels, whatever kind of source it is. */
-export function sourceSize(source: UploadSource): { width: number; height: number } {
+export function sourceSize(source: TexImageSource): { width: number; height: number } {
   const sizes = source as unknown as Record<string, number | undefined>
   const first = (...names: string[]) => names.map((name) => sizes[name]).find((size) => size) ?? 0
   return {
@@ -30,11 +27,7 @@ export function sourceSize(source: UploadSource): { width: number; height: numbe
 }
 
 /** Keeps only the canvas's alpha, one byte a pixel. */
-export function uploadAlphaTexture(
-  gl: WebGL2RenderingContext,
-  texture: WebGLTexture,
-  canvas: HTMLCanvasElement | OffscreenCanvas,
-): void {
+export function uploadAlphaTexture(gl: WebGL2RenderingContext, texture: WebGLTexture, canvas: AnyCanvas): void {
   accountAllocation(gl, canvas.width * canvas.height, false)
   gl.bindTexture(gl.TEXTURE_2D, texture)
   gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false)

@@ -1,14 +1,14 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
+import { COVERAGE_GLSL, PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
 
 /** Slot 10 of the pass. */
 export const SHAPE_KIND_CODES = { rectangle: 0, ellipse: 1, polygon: 2, star: 3 } as const
 
 // Draws one shape from its signed distance, in layer pixels and straight alpha. 0 to 5 buffer to layer, 8, 9 size,
 // 10 kind, 12 fill, 16 stroke, 20 corner radius, 21 stroke width, 22 points, 23 inner radius, 24 phase in radians.
-const SHAPE_FRAG = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}
+const SHAPE_FRAG = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}${COVERAGE_GLSL}
 const float PI = 3.141592653589793;
 float sdRoundRect(vec2 p, vec2 extent, float radius) {
   float r = min(radius, min(extent.x, extent.y));
@@ -46,7 +46,13 @@ float distanceToShape(vec2 p, vec2 extent) {
   return U_SIZE.z < 2.5 ? sdPolygon(turned, radius, points) : sdStar(turned, radius, points, U_PARAMS0.w);
 }
 void main() {
-  float d = distanceToShape(toLocal(gl_FragCoord.xy), U_SIZE.xy * 0.5);
+  vec2 local = toLocal(gl_FragCoord.xy);
+  if (U_SIZE.z < 0.5 && U_PARAMS0.x <= 0.0) {
+    // Distances are of no use at sharp corners.
+    outColor = vec4(U_COLOR1.rgb, U_COLOR1.a * coverage(local, U_SIZE.xy));
+    return;
+  }
+  float d = distanceToShape(local, U_SIZE.xy * 0.5);
   // The distance in screen pixels across the edge, however unevenly the layer is scaled.
   float gradient = max(length(vec2(dFdx(d), dFdy(d))), 1e-6);
   float fill = U_COLOR1.a * clamp(0.5 - d / gradient, 0.0, 1.0);

@@ -1,17 +1,9 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
+import { COVERAGE_GLSL, PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
 
-// coverage: how much of one screen pixel lies on the layer's rectangle, so that turned and shifted layers have smooth
-// borders and aligned ones exact borders.
-const CONTENT_GLSL = `${SAMPLE_STRAIGHT_GLSL}${TO_LOCAL_GLSL}
-float coverage(vec2 local, vec2 size) {
-  vec2 pixel = max(vec2(length(vec2(dFdx(local.x), dFdy(local.x))), length(vec2(dFdx(local.y), dFdy(local.y)))), 1e-6);
-  vec2 overlap = min(local + pixel * 0.5, size * 0.5) - max(local - pixel * 0.5, size * -0.5);
-  vec2 share = clamp(overlap / pixel, 0.0, 1.0);
-  return share.x * share.y;
-}
+const CONTENT_GLSL = `${SAMPLE_STRAIGHT_GLSL}${TO_LOCAL_GLSL}${COVERAGE_GLSL}
 vec4 contentAt(vec2 uv) {
   uv = clamp(uv, 0.0, 1.0);
   vec4 c;

@@ -160,7 +160,11 @@ export class TextStyles {
 
   #movedStyle(index: number, axisDeltaAt?: AxisDeltaAt): ResolvedTextStyle {
     const style = this.at(index)
-    const offsets = axisDeltaAt?.(index)
+    return this.movedBy(style, axisDeltaAt?.(index))
+  }
+
+  /** Like `withAxisDelta`, but made once for each style and offsets. */
+  movedBy(style: ResolvedTextStyle, offsets: FontAxes | undefined): ResolvedTextStyle {
     if (!offsets) return style
     let moved = this.#moved.get(style)
     if (!moved) this.#moved.set(style, (moved = new WeakMap()))

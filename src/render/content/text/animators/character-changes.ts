@@ -1,0 +1,79 @@
+import type { Color, Vec2 } from '../../../../document/records/value-types.ts'
+import type { CharTransform } from '../../../../document/text/char-transform.ts'
+import { hasAxisOffsets } from '../../fonts/axis-values.ts'
+import type { TextLayoutInput } from '../text-types.ts'
+import type { TextUnit } from './text-units.ts'
+
+const BLACK = { r: 0, g: 0, b: 0, a: 1 }
+
+/** Makes every character of the unit as much more transparent. */
+export function fadeUnit(input: TextLayoutInput, { start, end }: TextUnit, factor: number): void {
+  const alphas = (input.charAlphas ??= Array<number>(input.content.length).fill(1))
+  for (let index = start; index < end; index++) alphas[index] = (alphas[index] ?? 1) * factor
+}
+
+/** Moves every character of the unit, in addition to what other animators do. */
+export function moveUnit(input: TextLayoutInput, { start, end }: TextUnit, transform: CharTransform): void {
+  const transforms = (input.charTransforms ??= Array<null>(input.content.length).fill(null))
+  // Characters that were moved alike stay alike: they keep sharing one record.
+  const combined = new Map<CharTransform, CharTransform>()
+  for (let index = start; index < end; index++) {
+    const before = transforms[index]
+    if (!before) {
+      transforms[index] = transform
+      continue
+    }
+    let both = combined.get(before)
+    if (!both) combined.set(before, (both = combineCharTransform(before, transform)))
+    transforms[index] = both
+  }
+}
+
+export function isNeutral({ tx, ty, sx, sy, rot, blur, axisDelta, fillMix = 0 }: CharTransform): boolean {
+  const isInPlace = tx === 0 && ty === 0 && sx === 1 && sy === 1 && rot === 0
+  return isInPlace && blur === 0 && fillMix <= 0 && !hasAxisOffsets(axisDelta)
+}
+
+export function combineCharTransform(a: CharTransform, b: CharTransform): CharTransform {
+  const combined: CharTransform = {
+    tx: a.tx + b.tx,
+    ty: a.ty + b.ty,
+    sx: a.sx * b.sx,
+    sy: a.sy * b.sy,
+    rot: a.rot + b.rot,
+    blur: a.blur + b.blur,
+    ...mixedFills(a, b),
+  }
+  const axisDelta = addedOffsets(a.axisDelta, b.axisDelta)
+  if (axisDelta) combined.axisDelta = axisDelta
+  if (a.unit !== undefined && a.unit === b.unit) combined.unit = a.unit
+  return combined
+}
+
+function addedOffsets(a: CharTransform['axisDelta'], b: CharTransform['axisDelta']) {
+  if (!a || !b) return a ?? b
+  const tags = new Set([...Object.keys(a), ...Object.keys(b)])
+  return Object.fromEntries([...tags].map((tag) => [tag, (a[tag] ?? 0) + (b[tag] ?? 0)]))
+}
+
+/** The second colour is laid over the first. */
+function mixedFills(a: CharTransform, b: CharTransform): Pick<CharTransform, 'fill' | 'fillMix'> {
+  const below = clamp01(a.fillMix ?? 0)
+  const above = clamp01(b.fillMix ?? 0)
+  const fillMix = 1 - (1 - below) * (1 - above)
+  if (fillMix <= 1e-6) return {}
+  const first = a.fill ?? b.fill ?? BLACK
+  const second = b.fill ?? first
+  const channel = (key: keyof Color) => (first[key] * below * (1 - above) + second[key] * above) / fillMix
+  return { fill: { r: channel('r'), g: channel('g'), b: channel('b'), a: channel('a') }, fillMix }
+}
+
+function clamp01(value: number): number {
+  return Math.min(1, Math.max(0, value))
+}
+
+/** Keeps room round the text for characters that move out of it. */
+export function addBleed(input: TextLayoutInput, { x, y }: Vec2): void {
+  const before = input.charXformBleed ?? { x: 0, y: 0 }
+  input.charXformBleed = { x: before.x + Math.max(0, x), y: before.y + Math.max(0, y) }
+}

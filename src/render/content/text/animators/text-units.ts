@@ -1,0 +1,31 @@
+/** The letters or words of a text, which animators move as wholes. */
+export interface TextUnit {
+  /** UTF-16 indexes; `end` isn't part of it. */
+  start: number
+  end: number
+}
+
+const MAX_CACHED_TEXTS = 64
+const lettersOf = new Map<string, readonly TextUnit[]>()
+let segmenter: Intl.Segmenter | null | undefined
+
+/** Runs of characters other than blanks and line breaks. */
+export function wordUnits(text: string): TextUnit[] {
+  return Array.from(text.matchAll(/[^ \n]+/g), (match) => ({ start: match.index, end: match.index + match[0].length }))
+}
+
+/** What a reader sees as one character each, emoji and marks included; blanks and line breaks are none. */
+export function graphemeUnits(text: string): readonly TextUnit[] {
+  let units = lettersOf.get(text)
+  if (units) return units
+  units = splitGraphemes(text).filter(({ start }) => text[start] !== ' ' && text[start] !== '\n')
+  if (lettersOf.size >= MAX_CACHED_TEXTS) lettersOf.delete(lettersOf.keys().next().value!)
+  lettersOf.set(text, units)
+  return units
+}
+
+function splitGraphemes(text: string): TextUnit[] {
+  segmenter ??= typeof Intl.Segmenter === 'function' ? new Intl.Segmenter() : null
+  if (!segmenter) return Array.from({ length: text.length }, (_, start) => ({ start, end: start + 1 }))
+  return Array.from(segmenter.segment(text), ({ index, segment }) => ({ start: index, end: index + segment.length }))
+}

@@ -1,0 +1,166 @@
+import type { CharTransform } from '../../../document/text/char-transform.ts'
+import { measureArabicSegments, type ArabicSegment } from './arabic-segments.ts'
+import { applyCanvasFont, setLetterSpacing } from './canvas-font.ts'
+import { hasArabic } from './character-classes.ts'
+import { trackingPx } from './character-styles.ts'
+import { underlineExtent } from './ink-overhang.ts'
+import { drawableText } from './joined-forms.ts'
+import type { TextGeometry } from './text-geometry.ts'
+import type { TextPaints } from './text-paints.ts'
+import type { ResolvedTextStyle, TextCanvas, TextDirection, TextRasterSink } from './text-types.ts'
+
+/** Strokes of one letter never lie on the fill of the next: all of one kind are drawn before the other. */
+export type TextPass = 'both' | 'fill' | 'stroke'
+
+/** What all steps of one drawing share. */
+export interface TextDrawing {
+  geometry: TextGeometry
+  paints: TextPaints
+  scratch: TextRasterSink['scratch']
+  /** Canvas pixels per layer pixel. */
+  scale: number
+  /** One per UTF-16 code unit of the content: from animators, or the places on a path. */
+  transforms: readonly (CharTransform | null)[] | null
+}
+
+/** A piece of text in one style, with its left edge and the middle of its line. */
+export interface GlyphRun {
+  text: string
+  x: number
+  y: number
+  width: number
+  style: ResolvedTextStyle
+  dir: TextDirection
+  /** Fills in place of the style's own fill. */
+  fill?: string | undefined
+}
+
+export function selectFont(canvas: TextCanvas, run: GlyphRun, boost: number): void {
+  applyCanvasFont(canvas, run.style)
+  setLetterSpacing(canvas, trackingPx(run.style, boost))
+  canvas.direction = run.dir
+}
+
+/** Draws on the given canvas, whose state changes but for transforms and clips. */
+export function drawGlyphRun(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {
+  const { boost } = drawing.geometry
+  selectFont(canvas, run, boost)
+  if (boost === 0 || !hasArabic(run.text)) drawGlyphs(drawing, canvas, run, pass)
+  else drawStretched(drawing, canvas, run, pass)
+}
+
+function drawGlyphs(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {
+  const { charWidth } = run.style
+  if (charWidth === 1) return paintGlyphs(drawing, canvas, run, pass)
+  if (charWidth === 0) return
+  canvas.save()
+  canvas.translate(run.x, 0)
+  canvas.scale(charWidth, 1)
+  canvas.translate(-run.x, 0)
+  paintGlyphs(drawing, canvas, { ...run, width: run.width / charWidth }, pass)
+  canvas.restore()
+}
+
+function paintGlyphs({ geometry, paints }: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {
+  const { style, x, y } = run
+  const text = drawableText(canvas, run.text)
+  const fill = run.fill ?? paints.fillOf(style)
+  const stroke = paints.strokeOf(style)
+  const { strokeOverFill } = geometry.input
+  const isInside = style.strokePosition === 'inside'
+  const drawFill = () => {
+    if (!fill) return
+    canvas.fillStyle = fill
+    canvas.fillText(text, x, y)
+  }
+  const drawStroke = () => {
+    if (stroke) strokeGlyphs(canvas, text, run, stroke)
+  }
+  // A stroke within the letter needs its fill below it, and goes along with it.
+  const strokesInFillPass = isInside && !strokeOverFill
+  if (pass === 'both' && !strokeOverFill && !isInside) drawStroke()
+  if (pass !== 'stroke') drawFill()
+  if (pass === 'both' && (strokeOverFill || isInside)) drawStroke()
+  if (pass === 'fill' && strokesInFillPass) drawStroke()
+  if (pass === 'stroke' && !strokesInFillPass) drawStroke()
+  if (style.underline && fill && pass !== 'stroke') fillUnderline(canvas, run, fill)
+}
+
+function strokeGlyphs(canvas: TextCanvas, text: string, { style, x, y }: GlyphRun, stroke: string | CanvasGradient) {
+  const { strokePosition, strokeWidth } = style
+  canvas.strokeStyle = stroke
+  canvas.lineJoin = 'round'
+  canvas.miterLimit = 2
+  canvas.lineWidth = strokePosition === 'center' ? strokeWidth : 2 * strokeWidth
+  const blending = canvas.globalCompositeOperation
+  if (strokePosition === 'inside') canvas.globalCompositeOperation = 'source-atop'
+  canvas.strokeText(text, x, y)
+  canvas.globalCompositeOperation = blending
+}
+
+function fillUnderline(
+  canvas: TextCanvas,
+  { style, x, y, width }: Pick<GlyphRun, 'style' | 'x' | 'y' | 'width'>,
+  fill: string | CanvasGradient,
+): void {
+  const { top, height } = underlineExtent(style)
+  canvas.fillStyle = fill
+  canvas.fillRect(Math.round(x), Math.round(y + top), Math.ceil(width), height)
+}
+
+/** An underline alone, for text whose words are drawn one by one. */
+export function drawUnderline(
+  { geometry, paints }: TextDrawing,
+  run: Pick<GlyphRun, 'style' | 'x' | 'y' | 'width'>,
+): void {
+  const fill = paints.fillOf(run.style)
+  if (fill) fillUnderline(geometry.canvas, run, fill)
+}
+
+/** Arabic under a tracking boost: its letters stay joined, and its tatweels grow. */
+function drawStretched(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {
+  const { boost } = drawing.geometry
+  const { style, dir } = run
+  let x = dir === 'rtl' ? run.x + run.width : run.x
+  for (const segment of measureArabicSegments(canvas, run.text, style, boost)) {
+    if (dir === 'rtl') x -= segment.w
+    setLetterSpacing(canvas, trackingPx(style, segment.arabic ? 0 : boost))
+    const own = { ...run, text: segment.text, x, width: segment.w }
+    if (segment.units) drawUnits(drawing, canvas, own, segment.units, pass)
+    else drawGlyphs(drawing, canvas, own, pass)
+    if (dir !== 'rtl') x += segment.w
+  }
+  setLetterSpacing(canvas, trackingPx(style, boost))
+}
+
+function drawUnits(
+  drawing: TextDrawing,
+  canvas: TextCanvas,
+  run: GlyphRun,
+  units: NonNullable<ArabicSegment['units']>,
+  pass: TextPass,
+): void {
+  let x = run.dir === 'rtl' ? run.x + run.width : run.x
+  for (const unit of units) {
+    if (run.dir === 'rtl') x -= unit.drawnW
+    const own = { ...run, text: unit.text, x, width: unit.drawnW }
+    if (unit.tatweel && Math.abs(unit.drawnW - unit.w) > 0.01) drawTatweels(drawing, canvas, own, unit.w, pass)
+    else drawGlyphs(drawing, canvas, own, pass)
+    if (run.dir !== 'rtl') x += unit.drawnW
+  }
+}
+
+/** Fills the width with copies of the tatweel, each half over the one before. */
+function drawTatweels(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, natural: number, pass: TextPass): void {
+  const { x, width } = run
+  const places: number[] = []
+  const step = Math.max(natural / 2, 1)
+  for (let offset = 0; offset < width - natural; offset += step) places.push(x + offset)
+  places.push(width < natural ? x : x + width - natural)
+  canvas.save()
+  canvas.beginPath()
+  canvas.rect(x - 0.5, 0, width + 1, drawing.geometry.height)
+  canvas.clip()
+  for (const place of places) drawGlyphs(drawing, canvas, { ...run, x: place, width: natural }, pass)
+  canvas.restore()
+}

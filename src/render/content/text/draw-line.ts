@@ -1,0 +1,115 @@
+import { hasArabic } from './character-classes.ts'
+import { characterGroups, hasCharacterChanges, LEAST_ALPHA, type CharacterGroup } from './character-groups.ts'
+import { measureStyleKey } from './character-styles.ts'
+import { drawGlyphRun, drawUnderline, type GlyphRun, type TextDrawing, type TextPass } from './draw-glyphs.ts'
+import { drawMoved, withTransformedStyle } from './draw-moved.ts'
+import { drawPartialArabic } from './draw-partial-arabic.ts'
+import { scriptShift } from './ink-overhang.ts'
+import { glyphsOf, rangeBox, wordsIn } from './line-positions.ts'
+import type { PlacedLine, TextGeometry } from './text-geometry.ts'
+import type { BidiRun, ResolvedTextStyle } from './text-types.ts'
+
+/** A range of one line in one style and one direction. */
+interface Piece {
+  run: BidiRun
+  start: number
+  end: number
+  style: ResolvedTextStyle
+  /** The range around it whose glyphs are the same as if it had one style: colours don't break joined letters. */
+  joinedStart: number
+  joinedEnd: number
+}
+
+export function drawTextLine(drawing: TextDrawing, placed: PlacedLine, pass: TextPass): void {
+  for (const piece of linePieces(drawing.geometry, placed)) drawPiece(drawing, placed, piece, pass)
+  if (placed.line.hyphen && pass !== 'stroke') drawHyphen(drawing, placed)
+  drawing.geometry.canvas.direction = 'ltr'
+}
+
+function* linePieces({ styles }: TextGeometry, { line, placement }: PlacedLine): Generator<Piece> {
+  const joined: { start: number; end: number }[] = []
+  const segments = styles.segments(line.text, line.start).map(({ text, absStart, style }, index, all) => {
+    const start = absStart - line.start
+    const before = all[index - 1]
+    const isJoined = before && measureStyleKey(before.style) === measureStyleKey(style)
+    if (!isJoined) joined.push({ start, end: start })
+    const group = joined.at(-1)!
+    group.end = start + text.length
+    return { start, end: group.end, style, group }
+  })
+  for (const run of placement.runs) {
+    for (const { start, end, style, group } of segments) {
+      if (start >= run.end || end <= run.start) continue
+      yield {
+        run,
+        start: Math.max(start, run.start),
+        end: Math.min(end, run.end),
+        style,
+        joinedStart: Math.max(group.start, run.start),
+        joinedEnd: Math.min(group.end, run.end),
+      }
+    }
+  }
+}
+
+function drawPiece(drawing: TextDrawing, placed: PlacedLine, piece: Piece, pass: TextPass): void {
+  const { line, placement } = placed
+  if (!placement.spaceExtra) return drawRange(drawing, placed, piece, pass)
+  // The blanks of a justified line differ from the font's, so that its words are drawn one by one.
+  const { style, joinedStart, joinedEnd } = piece
+  const isUnderlined = style.underline && !hasCharacterChanges(drawing)
+  const wordStyle = isUnderlined ? { ...style, underline: false } : style
+  for (const word of wordsIn(line.text, piece.start, piece.end)) {
+    const nextSpace = line.text.indexOf(' ', word.start)
+    const joined = {
+      joinedStart: Math.max(joinedStart, line.text.lastIndexOf(' ', word.start) + 1),
+      joinedEnd: nextSpace < 0 ? joinedEnd : Math.min(joinedEnd, nextSpace),
+    }
+    drawRange(drawing, placed, { ...piece, ...word, ...joined, style: wordStyle }, pass)
+  }
+  if (isUnderlined && pass !== 'stroke') {
+    const y = placed.y + scriptShift(style)
+    drawUnderline(drawing, { ...rangeBox(placed, piece.run, piece.start, piece.end), y, style })
+  }
+}
+
+function drawRange(drawing: TextDrawing, placed: PlacedLine, piece: Piece, pass: TextPass): void {
+  const { run, start, end, style, joinedStart, joinedEnd } = piece
+  const groups: CharacterGroup[] = hasCharacterChanges(drawing)
+    ? characterGroups(drawing, placed, start, end)
+    : [{ start, end, alpha: 1, transform: null }]
+  const isPart = start > joinedStart || end < joinedEnd
+  if ((isPart || groups.length > 1) && hasArabic(placed.line.text.slice(start, end))) {
+    const word = { run, start: joinedStart, end: joinedEnd, style, groups, y: placed.y + scriptShift(style) }
+    if (drawPartialArabic(drawing, placed, word, pass)) return
+  }
+  for (const group of groups) if (group.alpha > LEAST_ALPHA) drawGroup(drawing, placed, piece, group, pass)
+}
+
+function drawGroup(drawing: TextDrawing, placed: PlacedLine, piece: Piece, group: CharacterGroup, pass: TextPass) {
+  const { canvas } = drawing.geometry
+  const { run, style } = piece
+  const { alpha, transform } = group
+  const { x, width } = rangeBox(placed, run, group.start, group.end)
+  const text = glyphsOf(placed, group.start, group.end, style)
+  const plain: GlyphRun = { text, x, y: placed.y + scriptShift(style), width, style, dir: run.dir }
+  if (!transform && alpha === 1) return drawGlyphRun(drawing, canvas, plain, pass)
+  const glyphs = withTransformedStyle(drawing, plain, transform)
+  canvas.save()
+  canvas.globalAlpha *= alpha
+  drawMoved(drawing, glyphs, transform, x + width / 2, () => drawGlyphRun(drawing, canvas, glyphs, pass))
+  canvas.restore()
+}
+
+/** In the style of the letter before it, but without stroke and underline. */
+function drawHyphen(drawing: TextDrawing, { line, placement, y }: PlacedLine): void {
+  const { canvas, styles, input } = drawing.geometry
+  const style = { ...styles.at(line.end - 1), strokeWidth: 0, underline: false }
+  const alpha = Math.min(1, input.charAlphas?.[line.end - 1] ?? 1)
+  if (alpha <= LEAST_ALPHA) return
+  canvas.save()
+  canvas.globalAlpha *= alpha
+  const hyphen: GlyphRun = { text: '-', x: placement.hyphenX, y: y + scriptShift(style), width: 0, style, dir: 'ltr' }
+  drawGlyphRun(drawing, canvas, hyphen, 'fill')
+  canvas.restore()
+}

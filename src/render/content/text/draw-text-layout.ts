@@ -1,0 +1,46 @@
+import type { CharTransform } from '../../../document/text/char-transform.ts'
+import type { TextDrawing, TextPass } from './draw-glyphs.ts'
+import { drawTextLine } from './draw-line.ts'
+import { drawTextSelection, drawTypewriterCursor } from './draw-selection.ts'
+import { pathGlyphPlacements } from './path-placements.ts'
+import { TextGeometry } from './text-geometry.ts'
+import { TextPaints } from './text-paints.ts'
+import type { TextLayoutInput, TextRasterSink } from './text-types.ts'
+
+/**
+ * Draws a text with all that belongs to it. The picture has the layer's origin in its middle; returned is its size in
+ * layer pixels.
+ */
+export function drawTextLayout(input: TextLayoutInput, sink: TextRasterSink): { width: number; height: number } {
+  const canvas = sink.ctx
+  const geometry = new TextGeometry(canvas, input)
+  const { width, height } = geometry
+  const scale = sink.resize(width, height) || 1
+  canvas.textBaseline = 'middle'
+  canvas.textAlign = 'left'
+  const transforms = transformsOf(geometry)
+  const drawing: TextDrawing = { geometry, paints: new TextPaints(geometry), scratch: sink.scratch, scale, transforms }
+  if (!input.selectionOnly) {
+    for (const pass of passesOf(input)) drawLines(drawing, pass)
+    drawTypewriterCursor(drawing)
+  }
+  drawTextSelection(drawing)
+  return { width, height }
+}
+
+function transformsOf(geometry: TextGeometry): readonly (CharTransform | null)[] | null {
+  const { guide, input } = geometry
+  return guide ? pathGlyphPlacements(geometry, geometry.lineAt(0), guide) : (input.charTransforms ?? null)
+}
+
+function passesOf({ styleRuns, strokeOverFill }: TextLayoutInput): readonly TextPass[] {
+  if (!styleRuns?.some(({ strokeWidth = 0 }) => strokeWidth > 0)) return ['both']
+  return strokeOverFill ? ['fill', 'stroke'] : ['stroke', 'fill']
+}
+
+function drawLines(drawing: TextDrawing, pass: TextPass): void {
+  const { geometry } = drawing
+  for (const [index, { text }] of geometry.layout.lines.entries()) {
+    if (text && !geometry.isHidden(index)) drawTextLine(drawing, geometry.lineAt(index), pass)
+  }
+}

@@ -1,0 +1,61 @@
+import { applyCanvasFont, displayText, setLetterSpacing } from './canvas-font.ts'
+import { effectiveFontSize, measureStyleKey, mergeStyleSegments, trackingPx } from './character-styles.ts'
+import { drawableText } from './joined-forms.ts'
+import { clusterGlyphs } from './text-measuring.ts'
+import type { PlacedLine, TextGeometry } from './text-geometry.ts'
+import type { ResolvedTextStyle, StyleSegment } from './text-types.ts'
+
+/** How far raised and lowered characters are moved, in font sizes of the text round them. */
+const SCRIPT_SHIFTS = { sub: 0.18, super: -0.38 } as const
+const UNDERLINE_OFFSET = 0.38
+
+export function scriptShift({ script, fontSize }: ResolvedTextStyle): number {
+  return script ? SCRIPT_SHIFTS[script] * fontSize : 0
+}
+
+/** Relative to the line on which the letters stand, which runs through their middle. */
+export function underlineExtent(style: ResolvedTextStyle): { top: number; height: number } {
+  const size = effectiveFontSize(style)
+  return { top: UNDERLINE_OFFSET * size, height: Math.max(1, Math.round(size / 14)) }
+}
+
+/** How far letters reach out of the content: to the sides of their lines, above the first and below the last. */
+export function measureInkOverhang(geometry: TextGeometry): { x: number; y: number } {
+  const measured = new Set<string>()
+  const overhang = { x: 0, y: 0 }
+  for (const [index, line] of geometry.layout.lines.entries()) {
+    if (!line.text || geometry.isHidden(index)) continue
+    const segments = mergeStyleSegments(geometry.styles.segments(line.text, line.start))
+    const middle = geometry.layout.tops[index]! + geometry.layout.heights[index]! / 2
+    segments.forEach((segment, position) => {
+      const isFirst = position === 0
+      const isLast = position === segments.length - 1
+      const key = measureStyleKey(segment.style)
+      if (!isFirst && !isLast && measured.has(key)) return
+      measured.add(key)
+      const ink = measureSegment(geometry, geometry.lineAt(index), segment)
+      if (isFirst) overhang.x = Math.max(overhang.x, ink.left)
+      if (isLast) overhang.x = Math.max(overhang.x, ink.right)
+      overhang.y = Math.max(overhang.y, ink.above - middle, middle + ink.below - geometry.contentHeight)
+    })
+  }
+  return { x: Math.ceil(overhang.x), y: Math.ceil(overhang.y) }
+}
+
+function measureSegment({ canvas, boost }: TextGeometry, placed: PlacedLine, { text, absStart, style }: StyleSegment) {
+  const start = absStart - placed.line.start
+  const glyphs = placed.clusters
+    ? clusterGlyphs(placed.clusters, start, start + text.length, style)
+    : displayText(text, style)
+  applyCanvasFont(canvas, style)
+  setLetterSpacing(canvas, trackingPx(style, boost))
+  const ink = canvas.measureText(drawableText(canvas, glyphs))
+  const shift = scriptShift(style)
+  const underline = underlineExtent(style)
+  return {
+    left: ink.actualBoundingBoxLeft * style.charWidth,
+    right: (ink.actualBoundingBoxRight - ink.width) * style.charWidth,
+    above: ink.actualBoundingBoxAscent - shift,
+    below: Math.max(ink.actualBoundingBoxDescent, style.underline ? underline.top + underline.height : 0) + shift,
+  }
+}

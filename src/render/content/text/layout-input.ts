@@ -1,0 +1,62 @@
+import type { LayerRenderState } from '../../../document/evaluation/frame-types.ts'
+import type { TextProps, TextStyleSnapshot } from '../../../document/records/layer-types.ts'
+import type { TextSelection } from '../../../document/text/text-selection.ts'
+import { rawRangeToDisplay, type TextVariableMap } from '../../../document/text/text-variable-map.ts'
+import type { TextLayoutInput } from './text-types.ts'
+
+/** The members of a text layer's values that a layout is made of. */
+type TextValues = Pick<
+  TextLayoutInput,
+  | 'content'
+  | 'fontFamily'
+  | 'fontSize'
+  | 'fontWeight'
+  | 'fontAxes'
+  | 'fill'
+  | 'letterSpacing'
+  | 'lineHeight'
+  | 'align'
+  | 'verticalAlign'
+> & {
+  italic: number
+  strokeOverFill: number
+  boxSize?: TextLayoutInput['boxSize']
+  styleRuns?: TextLayoutInput['styleRuns']
+  textVarMap?: TextVariableMap
+}
+
+/** A text layer's layout before any animator. The selection is one of the text as it is stored. */
+export function textLayoutInput(
+  state: LayerRenderState,
+  selection: TextSelection | null,
+  selectionOnly = false,
+): TextLayoutInput {
+  const values = state.values as unknown as TextValues
+  const paints = paintsOf(state)
+  return {
+    content: values.content,
+    fontFamily: values.fontFamily,
+    fontSize: values.fontSize,
+    fontWeight: values.fontWeight,
+    fontAxes: values.fontAxes,
+    italic: values.italic === 1,
+    fill: values.fill,
+    fillPaint: paints?.fillPaint,
+    strokePaint: paints?.strokePaint,
+    strokeOverFill: values.strokeOverFill === 1,
+    letterSpacing: values.letterSpacing,
+    lineHeight: values.lineHeight,
+    align: values.align,
+    verticalAlign: values.verticalAlign ?? 'top',
+    boxSize: values.boxSize ?? null,
+    selection: selection && (values.textVarMap ? rawRangeToDisplay(values.textVarMap, selection) : selection),
+    selectionOnly,
+    styleRuns: values.styleRuns ?? null,
+  }
+}
+
+/** A text with styles of its own for each key has its paints there, also when it has none. */
+function paintsOf({ layer, textState }: LayerRenderState): TextProps | TextStyleSnapshot | undefined {
+  if (textState) return textState
+  return layer.props.type === 'text' ? layer.props.text : undefined
+}

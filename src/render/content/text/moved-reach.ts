@@ -1,0 +1,79 @@
+import type { CharTransform } from '../../../document/text/char-transform.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { caretBoundaryAfter } from './carets.ts'
+import { glyphsOnGuide } from './path-placements.ts'
+import type { PlacedLine, TextGeometry } from './text-geometry.ts'
+import type { BidiRun } from './text-types.ts'
+
+/** Half of what a letter may be high, and what it may reach to its sides, in font sizes. */
+const HALF_HEIGHT = 0.75
+const SIDE = 0.2
+
+interface MovedPiece {
+  /** Its middle before it moves. */
+  x: number
+  y: number
+  halfWidth: number
+  fontSize: number
+}
+
+/** How far characters that animators or a path have moved reach out of the content. */
+export function measureMovedReach(geometry: TextGeometry): Vec2 {
+  const reach = { x: 0, y: 0 }
+  const { contentWidth, contentHeight, guide, input } = geometry
+  if (!guide && !input.charTransforms?.some((transform) => transform)) return reach
+  const add = (piece: MovedPiece, moved: CharTransform | null | undefined, angle = 0) => {
+    const half = halfSize(piece, moved, angle)
+    const x = piece.x + (moved?.tx ?? 0) - contentWidth / 2
+    const y = piece.y + (moved?.ty ?? 0) - contentHeight / 2
+    reach.x = Math.max(reach.x, Math.abs(x) + half.x - contentWidth / 2)
+    reach.y = Math.max(reach.y, Math.abs(y) + half.y - contentHeight / 2)
+  }
+  for (const index of geometry.layout.lines.keys()) {
+    if (geometry.isHidden(index)) continue
+    const placed = geometry.lineAt(index)
+    if (!guide) {
+      for (const { moved, ...piece } of movedPieces(geometry, placed)) add(piece, moved)
+      continue
+    }
+    for (const { start, width, sample } of glyphsOnGuide(geometry, placed, guide)) {
+      const { fontSize } = geometry.styles.at(start)
+      const x = contentWidth / 2 + sample.x
+      const y = contentHeight / 2 + sample.y
+      add({ x, y, halfWidth: width / 2, fontSize }, input.charTransforms?.[start], sample.angle)
+    }
+  }
+  return reach
+}
+
+/** The neighbours of each line that move as one. */
+function* movedPieces({ input, styles }: TextGeometry, { line, placement, y }: PlacedLine) {
+  const transformAt = (index: number) => input.charTransforms?.[line.start + index] ?? null
+  for (const run of placement.runs) {
+    for (let start = run.start, end = start; start < run.end; start = end) {
+      const moved = transformAt(start)
+      end = caretBoundaryAfter(line.text, start + 1)
+      if (!moved) continue
+      while (end < run.end && moved.unit !== undefined && transformAt(end)?.unit === moved.unit) end++
+      const [a, b] = [prefixX(run, start, placement.mrX), prefixX(run, end, placement.mrX)]
+      const { fontSize } = styles.at(line.start + start)
+      yield { moved, x: placement.textX + (a + b) / 2, y, halfWidth: Math.abs(b - a) / 2, fontSize }
+    }
+  }
+}
+
+function prefixX(run: BidiRun, index: number, mrX: (a: number, b: number) => number): number {
+  const width = mrX(run.start, index)
+  return run.dir === 'ltr' ? run.x + width : run.x + run.w - width
+}
+
+function halfSize({ halfWidth, fontSize }: MovedPiece, moved: CharTransform | null | undefined, angle: number): Vec2 {
+  const turn = angle + ((moved?.rot ?? 0) * Math.PI) / 180
+  const cos = Math.abs(Math.cos(turn))
+  const sin = Math.abs(Math.sin(turn))
+  const w = (halfWidth + SIDE * fontSize) * Math.abs(moved?.sx ?? 1)
+  const h = HALF_HEIGHT * fontSize * Math.abs(moved?.sy ?? 1)
+  // A gaussian blur is invisible beyond three times its radius.
+  const blur = 3 * (moved?.blur ?? 0)
+  return { x: w * cos + h * sin + blur, y: w * sin + h * cos + blur }
+}

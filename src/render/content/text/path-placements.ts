@@ -1,0 +1,99 @@
+import { rotateGlyphTransform, type GuideSample, type PathGuide } from '../../../document/paths/path-guides.ts'
+import type { CharTransform } from '../../../document/text/char-transform.ts'
+import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
+import { applyCanvasFont } from './canvas-font.ts'
+import { caretBoundaryAfter, caretXInRun } from './carets.ts'
+import { effectiveFontSize, measureStyleKey } from './character-styles.ts'
+import { scriptShift } from './ink-overhang.ts'
+import { ALIGNED_SHARES } from './line-placement.ts'
+import type { PlacedLine, TextGeometry } from './text-geometry.ts'
+import type { LinePlacement, ResolvedTextStyle, TextCanvas, TextLayoutInput } from './text-types.ts'
+
+/** Twice how far the path reaches from the layer's origin, its handles included. */
+export function pathExtents({ vertices }: PathValue): Vec2 {
+  let x = 0
+  let y = 0
+  for (const { p, in: before, out } of vertices) {
+    for (const handle of [{ x: 0, y: 0 }, before, out]) {
+      x = Math.max(x, Math.abs(p.x + handle.x))
+      y = Math.max(y, Math.abs(p.y + handle.y))
+    }
+  }
+  return { x: 2 * x, y: 2 * y }
+}
+
+/** A character with its marks on the path. */
+export interface GlyphOnGuide {
+  /** In the line. */
+  start: number
+  end: number
+  width: number
+  /** Relative to the layer's origin. */
+  sample: GuideSample
+}
+
+function startOnGuide({ align, textPath }: TextLayoutInput, { textW }: LinePlacement, { length }: PathGuide): number {
+  return (length - textW) * ALIGNED_SHARES[align] + length * textPath!.offset
+}
+
+/** Moves the canvas so that what is drawn at `x` of the line stands on the path. */
+export function placeOnGuide(geometry: TextGeometry, placed: PlacedLine, guide: PathGuide, x: number): void {
+  const { canvas, input, styles, width, height } = geometry
+  const { placement, line, y } = placed
+  const sample = guide.at(x - placement.textX + startOnGuide(input, placement, guide))
+  canvas.translate(width / 2 + sample.x, height / 2 + sample.y)
+  if (input.textPath!.orient) canvas.rotate(sample.angle)
+  canvas.translate(-x, -y - baselineBelowMiddle(canvas, styles.at(line.start)))
+}
+
+/** Signs without a width of their own share the place of the character before them. */
+export function* glyphsOnGuide(
+  { input }: TextGeometry,
+  { line, placement }: PlacedLine,
+  guide: PathGuide,
+): Generator<GlyphOnGuide> {
+  const { orient } = input.textPath!
+  const { runs, mrX } = placement
+  const first = startOnGuide(input, placement, guide)
+  for (const run of runs) {
+    const xAt = (index: number) => caretXInRun(run, index, mrX)
+    const next = (index: number) => Math.min(run.end, caretBoundaryAfter(line.text, index + 1))
+    for (let start = run.start, end = start; start < run.end; start = end) {
+      end = next(start)
+      while (end < run.end && Math.abs(xAt(next(end)) - xAt(end)) < 1e-6) end = next(end)
+      const [a, b] = [xAt(start), xAt(end)]
+      const sample = guide.at((a + b) / 2 + first)
+      yield { start, end, width: Math.abs(b - a), sample: orient ? sample : { ...sample, angle: 0 } }
+    }
+  }
+}
+
+/** How each character of the line is moved to stand on the path, its baseline on it. */
+export function pathGlyphPlacements(
+  geometry: TextGeometry,
+  placed: PlacedLine,
+  guide: PathGuide,
+): (CharTransform | null)[] {
+  const { input, styles, canvas } = geometry
+  const placements: (CharTransform | null)[] = Array(input.content.length).fill(null)
+  const centring = new Map<string, number>()
+  let unit = 0
+  for (const { start, end, sample } of glyphsOnGuide(geometry, placed, guide)) {
+    const style = styles.at(placed.line.start + start)
+    const key = measureStyleKey(style)
+    if (!centring.has(key)) centring.set(key, baselineBelowMiddle(canvas, style))
+    const pathTo = { x: geometry.width / 2 + sample.x, y: geometry.height / 2 + sample.y }
+    const pivotY = placed.y + scriptShift(style) + centring.get(key)!
+    const own = input.charTransforms?.[placed.line.start + start]
+    placements.fill(rotateGlyphTransform(own, sample, pathTo, pivotY, unit++), start, end)
+  }
+  return placements
+}
+
+function baselineBelowMiddle(canvas: TextCanvas, style: ResolvedTextStyle): number {
+  applyCanvasFont(canvas, style)
+  canvas.textBaseline = 'alphabetic'
+  const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = canvas.measureText('Hxg')
+  canvas.textBaseline = 'middle'
+  return ascent > 0 || descent > 0 ? (ascent - descent) / 2 : 0.3 * effectiveFontSize(style)
+}

@@ -1,0 +1,256 @@
+import { textPathGuide, type PathGuide } from '../../../document/paths/path-guides.ts'
+import { textCursorMetrics } from '../../../document/text/text-cursor.ts'
+import { shapeArabic } from './arabic-shaping.ts'
+import { hasArabic } from './character-classes.ts'
+import { TextStyles, type AxisDeltaAt } from './character-styles.ts'
+import { measureInkOverhang } from './ink-overhang.ts'
+import { placeLine } from './line-placement.ts'
+import { alignTextVertically, stackLines, wrapTextLines } from './line-wrapping.ts'
+import { measureMovedReach } from './moved-reach.ts'
+import { pathExtents } from './path-placements.ts'
+import { createStyledMeasurer } from './text-measuring.ts'
+import type { ArabicCluster } from './arabic-shaping.ts'
+import type { LinePlacement, TextCanvas, TextLayout, TextLayoutInput, TextLine, TextMeasure } from './text-types.ts'
+
+/**
+ * Pixels of a layout on one side. Rasters have fewer, so that larger texts are drawn at a smaller scale instead of
+ * being cut.
+ */
+const MAX_LAYOUT = 32768
+/** Room for letters that move stops here: text must not lose its sharpness to letters far outside the picture. */
+const MAX_WITH_MOVEMENT = 4096
+/** Point text has at least this much room round it, in font sizes. */
+const LEAST_MARGIN = 0.35
+
+/** The width of a caret, in pixels. */
+export const CARET_WIDTH = 2
+/** The width that a selected line break shows, in font sizes. */
+export const LINE_BREAK_MARK = 0.3
+
+/** One line with what drawing it needs, in pixels of the raster. */
+export interface PlacedLine {
+  line: TextLine
+  placement: LinePlacement
+  /** The middle of the line, on which its letters stand. */
+  y: number
+  /** Its Arabic letters in joined forms. */
+  clusters: readonly ArabicCluster[] | null
+}
+
+interface Room {
+  x: number
+  y: number
+}
+
+/** Where everything of one text stands, and how large its raster is. Made anew for every drawing. */
+export class TextGeometry {
+  readonly input: TextLayoutInput
+  readonly canvas: TextCanvas
+  readonly styles: TextStyles
+  readonly boost: number
+  /** Null when the text doesn't follow a path. */
+  readonly guide: PathGuide | null
+  readonly isBox: boolean
+  readonly layout: TextLayout
+  /** Of the box, or of all lines together. */
+  readonly contentWidth: number
+  readonly contentHeight: number
+  readonly marginX: number
+  readonly marginY: number
+  readonly width: number
+  readonly height: number
+  readonly #plain: TextMeasure
+  readonly #boosted: TextMeasure
+  readonly #full: TextMeasure
+  readonly #lines = new Map<number, PlacedLine>()
+  #left = 0
+  #top = 0
+
+  constructor(canvas: TextCanvas, input: TextLayoutInput) {
+    canvas.textBaseline = 'middle'
+    canvas.textAlign = 'left'
+    this.canvas = canvas
+    this.input = input
+    this.boost = input.trackingBoost ?? 0
+    this.styles = new TextStyles(input, input.styleRuns)
+    this.guide = input.textPath ? textPathGuide(input.textPath.path, input.textPath.flip) : null
+    this.isBox = input.boxSize !== null && !this.guide
+    this.#plain = createStyledMeasurer(canvas, this.styles)
+    this.#boosted = this.boost ? createStyledMeasurer(canvas, this.styles, this.boost) : this.#plain
+    const delta = axisDeltaOf(input)
+    this.#full = delta ? createStyledMeasurer(canvas, this.styles, this.boost, delta) : this.#boosted
+    const { layout, width, height } = this.isBox ? this.#layOutBox() : this.#layOutPoint()
+    this.layout = layout
+    this.contentWidth = width
+    this.contentHeight = height
+    const margins = this.#margins()
+    this.marginX = margins.x
+    this.marginY = margins.y
+    this.width = Math.max(2, width + 2 * margins.x)
+    this.height = Math.max(2, height + 2 * margins.y)
+    this.#left = margins.x
+    this.#top = margins.y
+    this.#lines.clear()
+  }
+
+  /** The content as it is laid out; on a path, in one line. */
+  get content(): string {
+    return this.guide ? this.input.content.replaceAll('\n', ' ') : this.input.content
+  }
+
+  /** Lines below a box aren't drawn. */
+  isHidden(index: number): boolean {
+    return this.isBox && this.layout.tops[index]! >= this.contentHeight
+  }
+
+  lineAt(index: number): PlacedLine {
+    let placed = this.#lines.get(index)
+    if (!placed) this.#lines.set(index, (placed = this.#placeLine(index)))
+    return placed
+  }
+
+  #placeLine(index: number): PlacedLine {
+    const { input, boost, isBox, contentWidth } = this
+    const line = this.layout.lines[index]!
+    const placement = placeLine(line, {
+      content: this.content,
+      base: input,
+      styleRuns: input.styleRuns,
+      trackingBoost: boost,
+      measure: this.#full,
+      width: contentWidth,
+      left: this.#left,
+      isBox,
+      align: input.align,
+    })
+    const y = this.#top + this.layout.tops[index]! + this.layout.heights[index]! / 2
+    return { line, placement, y, clusters: hasArabic(line.text) ? shapeArabic(line.text) : null }
+  }
+
+  #layOutBox() {
+    const { boxSize, content, verticalAlign } = this.input
+    const width = clampSize(boxSize!.x, 2)
+    const height = clampSize(boxSize!.y, 2)
+    const lines = stackLines(this.styles, wrapTextLines(this.#plain, content, width))
+    return { layout: alignTextVertically(lines, height, verticalAlign), width, height }
+  }
+
+  #layOutPoint() {
+    const layout = stackLines(this.styles, wrapTextLines(this.#plain, this.content))
+    const block = this.#blockWidth(layout)
+    const path = this.guide && pathExtents(this.input.textPath!.path)
+    return {
+      layout,
+      width: clampSize(path?.x ?? block, 1),
+      height: clampSize(Math.max(path?.y ?? 0, layout.totalHeight), 1),
+    }
+  }
+
+  /** The width of the widest line, which tighter spacing doesn't reduce. */
+  #blockWidth(layout: TextLayout): number {
+    const widths = layout.lines.map(({ text, start }) => {
+      const boosted = this.#boosted(text || ' ', start)
+      return this.boost < 0 ? Math.max(boosted, this.#plain(text || ' ', start)) : boosted
+    })
+    return widths.reduce((widest, width) => Math.max(widest, width), 1)
+  }
+
+  #margins(): Room {
+    const { contentWidth, contentHeight } = this
+    const still = this.#roomForStillText()
+    const moved = this.#roomForMovement()
+    const reach = measureMovedReach(this)
+    const marginOf = (size: number, needed: number, wanted: number) => {
+      const limit = (side: number) => Math.max(0, Math.floor((side - size) / 2))
+      return Math.min(Math.max(needed, Math.min(wanted, limit(MAX_WITH_MOVEMENT))), limit(MAX_LAYOUT))
+    }
+    return {
+      x: marginOf(contentWidth, still.x, Math.max(still.x + moved.x, Math.ceil(reach.x))),
+      y: marginOf(contentHeight, still.y, Math.max(still.y + moved.y, Math.ceil(reach.y))),
+    }
+  }
+
+  /** For strokes, the cursor, and glyphs that are larger than their advance or their line. */
+  #roomForStillText(): Room {
+    const stroke = strokeRoom(this.input)
+    const cursor = cursorRoom(this.input)
+    const ink = measureInkOverhang(this)
+    const { fontSize, selection } = this.input
+    // A caret and the mark of a selected line break stand beyond the last letter.
+    const selected = selection ? Math.ceil(LINE_BREAK_MARK * fontSize) + CARET_WIDTH : 0
+    const least = this.isBox ? 0 : Math.ceil(LEAST_MARGIN * fontSize)
+    return {
+      x: stroke + Math.max(least, ink.x, cursor.x, selected) + this.#overflow(),
+      y: stroke + Math.max(least, ink.y, cursor.y),
+    }
+  }
+
+  /** How far lines stand out of the box or block, because of wide spacing or letters wider than a line. */
+  #overflow(): number {
+    if (this.guide) return 0
+    let overflow = 0
+    for (const index of this.layout.lines.keys()) {
+      if (this.isHidden(index)) continue
+      const { textX, textW, hyphenX } = this.lineAt(index).placement
+      overflow = Math.max(overflow, -Math.min(textX, hyphenX), Math.max(textX + textW, hyphenX) - this.contentWidth)
+    }
+    return Math.ceil(overflow - 1e-6)
+  }
+
+  #roomForMovement(): Room {
+    const { charXformBleed, charAxisSpread = 0 } = this.input
+    const path = this.guide ? this.#roomOnPath(this.guide) : 0
+    return {
+      x: bleedRoom(charXformBleed?.x) + Math.ceil(this.contentWidth * Math.max(0, charAxisSpread)) + path,
+      y: bleedRoom(charXformBleed?.y) + path,
+    }
+  }
+
+  /** Beyond the ends of an open path the text goes straight on. */
+  #roomOnPath({ closed, length }: PathGuide): number {
+    const beyond = Math.max(0, this.#blockWidth(this.layout) - length) + length * Math.abs(this.input.textPath!.offset)
+    return Math.ceil(this.layout.totalHeight + (closed ? 0 : beyond))
+  }
+}
+
+function clampSize(size: number, least: number): number {
+  return Math.min(MAX_LAYOUT, Math.max(least, Math.ceil(Number.isFinite(size) ? size : least)))
+}
+
+function bleedRoom(bleed = 0): number {
+  return Math.ceil(Math.max(0, bleed))
+}
+
+function axisDeltaOf({ charTransforms }: TextLayoutInput): AxisDeltaAt | undefined {
+  const hasDelta = charTransforms?.some((transform) => transform?.axisDelta)
+  return hasDelta ? (index) => charTransforms![index]?.axisDelta : undefined
+}
+
+const STROKE_SHARES = { outside: 1, center: 0.5, inside: 0 } as const
+
+/** How far the widest stroke reaches out of its letters. */
+function strokeRoom({ styleRuns, strokePaint }: TextLayoutInput): number {
+  let room = 0
+  for (const run of styleRuns ?? []) {
+    if (!run.strokeWidth || (run.strokePaint ?? strokePaint)?.type === 'none') continue
+    room = Math.max(room, run.strokeWidth * STROKE_SHARES[run.strokePosition ?? 'center'])
+  }
+  return Math.ceil(room)
+}
+
+export function largestFontSize({ fontSize, styleRuns }: TextLayoutInput): number {
+  return Math.max(fontSize, ...(styleRuns ?? []).map((run) => run.fontSize ?? 0))
+}
+
+/** Kept also while the cursor doesn't show, so that the raster stays as it is when it blinks. */
+function cursorRoom(input: TextLayoutInput): Room {
+  const { cursorGap = 0, cursorWidth, cursorSize, cursorShape } = input
+  if (!cursorGap && !cursorWidth && !cursorSize) return { x: 0, y: 0 }
+  const fontSize = largestFontSize(input)
+  const { width, height } = textCursorMetrics(fontSize, cursorShape, cursorWidth, cursorSize)
+  const gap = 1 + fontSize * cursorGap
+  return {
+    x: Math.ceil(Math.max(Math.abs(gap), gap + width)),
+    y: Math.ceil(Math.max(0, (height - fontSize) / 2)),
+  }
+}

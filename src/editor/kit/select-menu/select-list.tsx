@@ -11,6 +11,7 @@ import {
 } from 'react'
 import { createPortal } from 'react-dom'
 import { classNames } from '../class-names.ts'
+import { useFocusReturn } from '../focus-return.ts'
 import { isComposingKey } from '../key-events.ts'
 import { keepPointerEvents, setPopupOwner } from '../popup-owner.ts'
 import { placeList } from './list-placement.ts'
@@ -51,7 +52,8 @@ export function SelectList<Value extends string | number>(props: Props<Value>) {
     ),
   )
   const placement = useListPlacement(listRef, props)
-  useOpeningFocus(listRef, button)
+  useFocusReturn(listRef)
+  useOpening(listRef, button)
   const shown = filterOptions(options, search)
   const optionId = (index: number) => `${id}-${index}`
 
@@ -173,18 +175,13 @@ function useListKeys(actions: Readonly<Record<'ArrowDown' | 'ArrowUp' | 'Enter' 
   }, [])
 }
 
-/** Brings the selected row into view, lets the user type a search, and gives the focus back in the end. */
-function useOpeningFocus(listRef: React.RefObject<HTMLDivElement | null>, button: HTMLButtonElement) {
+/** Brings the selected row into view and lets the user type a search. */
+function useOpening(listRef: React.RefObject<HTMLDivElement | null>, button: HTMLButtonElement) {
   useLayoutEffect(() => {
     const list = listRef.current!
-    const focusedBefore = document.activeElement
     setPopupOwner(list, button)
     list.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
     list.querySelector('input')?.focus({ preventScroll: true })
-    return () => {
-      if (list.contains(document.activeElement) && focusedBefore instanceof HTMLElement)
-        focusedBefore.focus({ preventScroll: true })
-    }
   }, [listRef, button])
 }
 

@@ -1,0 +1,85 @@
+import { useEffect, useLayoutEffect, useRef, type KeyboardEvent as ReactKeyboardEvent, type RefObject } from 'react'
+import { createPortal } from 'react-dom'
+import { classNames } from '../class-names.ts'
+import { useFocusReturn } from '../focus-return.ts'
+import { setPopupOwner } from '../popup-owner.ts'
+import { useStore } from '../use-store.ts'
+import { ContextMenuItemList, holdsSubmenu } from './context-menu-item-list.tsx'
+import { ContextMenuStore } from './context-menu-store.ts'
+import styles from './context-menu.module.css'
+import { MENU_MARGIN } from './submenu-panel.tsx'
+
+/** Draws the menu that `openContextMenu` asks for. Mounted once, by the editor's root. */
+export function ContextMenu() {
+  const isOpen = useStore(ContextMenuStore, (state) => state.open)
+  return isOpen ? createPortal(<OpenMenu />, document.body) : null
+}
+
+function OpenMenu() {
+  const { x, y, items, owner, isByKey } = useStore(ContextMenuStore)
+  const menuRef = useRef<HTMLDivElement>(null)
+  useClosingEvents(menuRef)
+  useFocusReturn(menuRef)
+  useLayoutEffect(() => {
+    const menu = menuRef.current!
+    const limit = (wanted: number, size: number, room: number) =>
+      Math.max(MENU_MARGIN, Math.min(wanted, room - size - MENU_MARGIN))
+    menu.style.left = `${limit(x, menu.offsetWidth, innerWidth)}px`
+    menu.style.top = `${limit(y, menu.offsetHeight, innerHeight)}px`
+    if (owner) setPopupOwner(menu, owner)
+    if (isByKey) menu.querySelector('button')?.focus()
+  }, [x, y, items, owner, isByKey])
+  return (
+    <div
+      ref={menuRef}
+      role="menu"
+      aria-label="Context menu"
+      className={classNames(styles.panel, styles.menu, !holdsSubmenu(items) && styles.scrollable)}
+      data-takes-escape=""
+      onContextMenu={(event) => {
+        event.preventDefault()
+        event.stopPropagation()
+      }}
+      onKeyDown={moveFocus}
+    >
+      <ContextMenuItemList items={items} hide={ContextMenuStore.hide} />
+    </div>
+  )
+}
+
+function useClosingEvents(menuRef: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const { hide } = ContextMenuStore
+    const hideIfOutside = ({ target }: Event) => {
+      if (!(target instanceof Node) || !menuRef.current?.contains(target)) hide()
+    }
+    const hideOnEscape = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      hide()
+    }
+    window.addEventListener('pointerdown', hideIfOutside, true)
+    window.addEventListener('scroll', hideIfOutside, true)
+    window.addEventListener('keydown', hideOnEscape, true)
+    window.addEventListener('resize', hide)
+    return () => {
+      window.removeEventListener('pointerdown', hideIfOutside, true)
+      window.removeEventListener('scroll', hideIfOutside, true)
+      window.removeEventListener('keydown', hideOnEscape, true)
+      window.removeEventListener('resize', hide)
+    }
+  }, [menuRef])
+}
+
+/** Up and Down within the menu that holds the focus. While it holds none, the keys stay with the panel. */
+function moveFocus(event: ReactKeyboardEvent) {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  const current = document.activeElement
+  const menu = current?.closest('[role="menu"]')
+  if (!step || !menu) return
+  event.preventDefault()
+  event.stopPropagation()
+  const rows = [...menu.querySelectorAll<HTMLElement>('button')].filter((row) => row.closest('[role="menu"]') === menu)
+  rows[(rows.findIndex((row) => row === current) + step + rows.length) % rows.length]?.focus()
+}

@@ -8,6 +8,9 @@ import { isLayer3D } from './three-d-switch.ts'
 const COPLANAR_DOT = 1 - 1e-7
 const COPLANAR_DISTANCE = 0.001
 
+/** As much of a render state as the order depends on. */
+export type PlacedLayer = Pick<LayerRenderState, 'layer' | 'world' | 'isMatteSource'>
+
 /** A layer's plane as the camera sees it. */
 export interface LayerPlane {
   /** Grows away from the camera. */
@@ -41,7 +44,7 @@ function areCoplanar(a: LayerPlane, b: LayerPlane): boolean {
  * Sorts each run of 3D layers by depth, the farthest first. Layers in one plane keep their order among themselves,
  * and 2D layers keep their place. A list that is in order already is returned itself.
  */
-export function depthSortedStates<State extends LayerRenderState>(
+export function depthSortedStates<State extends PlacedLayer>(
   states: readonly State[],
   cameraOf: () => CameraView,
   pointOf: (state: State) => Vec2,
@@ -53,7 +56,7 @@ export function depthSortedStates<State extends LayerRenderState>(
 }
 
 /** Whether the layer keeps its place and parts the 3D layers below it from those above. */
-export function endsRun3D(state: LayerRenderState & { spliced?: unknown }): boolean {
+export function endsRun3D(state: PlacedLayer & { spliced?: unknown }): boolean {
   if (!state.world || state.layer.adjustment === true || state.isMatteSource) return true
   return Boolean(state.spliced) && !isLayer3D(state.layer)
 }

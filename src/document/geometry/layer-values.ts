@@ -3,6 +3,7 @@ import type { LayerValues } from '../evaluation/frame-types.ts'
 import { propertyKeyTime } from '../evaluation/modifiers/loop.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { strokeStyleAt } from '../evaluation/stroke-style.ts'
+import { linkedOutline } from '../paths/layer-outlines.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps, VideoProps } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
@@ -17,12 +18,14 @@ export function evaluateLayerValues(comp: Composition, layer: Layer, t: number):
     case 'shape':
       return shapeValues(props.shape, t)
     case 'connector':
-    case 'convexHull':
-      return { kind: 'path', ...paintValues(props.shape, t) }
+    case 'convexHull': {
+      const path = linkedOutline(comp, layer, t)
+      return { kind: 'path', ...paintValues(props.shape, t), ...(path && { path }) }
+    }
     case 'solid':
       return {
         color: evaluateProperty(props.solid.color, t),
-        ...(props.solid.size ? { size: evaluateProperty(props.solid.size, t) } : null),
+        ...(props.solid.size && { size: props.solid.size }),
       }
     case 'text':
       return textValues(props.text, t, comp.fps || 30)

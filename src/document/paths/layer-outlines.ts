@@ -54,6 +54,11 @@ export function convexHullPath(comp: Composition, hull: Layer, t: number): PathV
   }
 }
 
+/** The path that a connector or a hull draws, in composition pixels. */
+export function linkedOutline(comp: Composition, layer: Layer, t: number): PathValue | null {
+  return layer.props.type === 'connector' ? connectorPath(comp, layer, t) : convexHullPath(comp, layer, t)
+}
+
 /** What a hull encloses of one layer, in composition pixels. */
 function enclosedPoints(comp: Composition, layer: Layer, t: number, respectArrays: boolean): Vec2[] {
   if (layer.adjustment || (layer.type !== 'shape' && !isMediaSizedLayer(layer))) return []

@@ -117,7 +117,8 @@ export interface ShapeProps {
 export interface SolidProps {
   color: AnimatedProperty<Color>
   colorPaint?: Paint
-  size?: AnimatedProperty<Vec2>
+  /** Absent means as large as the composition. */
+  size?: Vec2
 }
 
 /** The justified ones fill every line of a text box; what follows tells where the last line of a paragraph stands. */

@@ -1,0 +1,125 @@
+import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
+import { evaluateProperty } from '../evaluation/evaluate-property.ts'
+import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
+import { strokeStyleAt } from '../evaluation/stroke-style.ts'
+import { linkedOutline } from '../paths/layer-outlines.ts'
+import { type PathBounds, strokedPathBounds } from '../paths/path-bounds.ts'
+import { intrinsicMediaSize } from '../paths/path-guides.ts'
+import { paddedShapeBounds, strokeBoundsPadding } from '../paths/polygon-star-bounds.ts'
+import type { Asset, Composition } from '../records/document-types.ts'
+import type { Layer, ShapeProps, TextProps } from '../records/layer-types.ts'
+import type { PathValue, Vec2 } from '../records/value-types.ts'
+import { measureTextWidth } from '../text/text-width.ts'
+import type { CenteredRect } from './layer-planes.ts'
+
+/** Where layers find their media and nested compositions: the project, or as much of it as is known. */
+export interface MediaSources {
+  readonly assets?: readonly Asset[]
+  readonly compositions?: readonly Composition[]
+}
+
+const ORIGIN: Readonly<Vec2> = { x: 0, y: 0 }
+
+/** The box round what a layer shows, with its strokes, in the layer's own pixels. */
+export function layerContentBox(layer: Layer, comp: Composition, project: MediaSources, t: number): CenteredRect {
+  const { props } = layer
+  switch (props.type) {
+    case 'shape':
+      return shapeBox(props.shape, t)
+    case 'connector':
+    case 'convexHull':
+      return linkedOutlineBox(comp, layer, props.shape, t)
+    case 'solid':
+      return centered(props.solid.size ?? { x: comp.width, y: comp.height })
+    case 'text':
+      return centered(textSize(props.text, t))
+    case 'image':
+    case 'video':
+    case 'precomp':
+      return centered(intrinsicMediaSize(layer, comp, project.assets, project.compositions) ?? { x: 100, y: 100 })
+    default:
+      return centered({ x: 2, y: 2 })
+  }
+}
+
+export function layerContentSize(layer: Layer, comp: Composition, project: MediaSources, t: number): Vec2 {
+  return layerContentBox(layer, comp, project, t).size
+}
+
+export function layerContentCenter(layer: Layer, t: number, comp?: Composition): Vec2 {
+  const { props } = layer
+  if (props.type === 'shape') return shapeBox(props.shape, t).center
+  if (props.type !== 'connector' && props.type !== 'convexHull') return ORIGIN
+  return comp ? linkedOutlineBox(comp, layer, props.shape, t).center : ORIGIN
+}
+
+function centered(size: Vec2): CenteredRect {
+  return { center: ORIGIN, size }
+}
+
+function boxOfBounds({ minX, minY, maxX, maxY }: PathBounds): CenteredRect {
+  return {
+    center: { x: (minX + maxX) / 2, y: (minY + maxY) / 2 },
+    size: { x: Math.max(2, maxX - minX), y: Math.max(2, maxY - minY) },
+  }
+}
+
+const NOTHING: CenteredRect = centered({ x: 2, y: 2 })
+
+function shapeBox(shape: ShapeProps, t: number): CenteredRect {
+  const { position } = strokeStyleAt(shape, t)
+  const strokeWidth = interpolateKeyframes(shape.strokeWidth, t)
+  if (shape.kind === 'path' && shape.path) {
+    const bounds = boundsWithStroke(shape, interpolateKeyframes(shape.path, t), strokeWidth, t)
+    return bounds ? boxOfBounds(bounds) : NOTHING
+  }
+  const size = interpolateKeyframes(shape.size, t)
+  if (shape.kind === 'polygon' || shape.kind === 'star') {
+    const points = interpolateKeyframes(shape.points, t)
+    const innerRatio = shape.kind === 'star' ? interpolateKeyframes(shape.innerRadius, t) : undefined
+    const { min, max } = paddedShapeBounds(size.x, size.y, points, innerRatio, shape.phase, strokeWidth, position)
+    return boxOfBounds({ minX: min.x, minY: min.y, maxX: max.x, maxY: max.y })
+  }
+  const padding = 2 * strokeBoundsPadding(strokeWidth, position)
+  return centered({ x: size.x + padding, y: size.y + padding })
+}
+
+function boundsWithStroke(shape: ShapeProps, path: PathValue, strokeWidth: number, t: number): PathBounds | null {
+  const { cap, join, position } = strokeStyleAt(shape, t)
+  return strokedPathBounds(path, strokeWidth, cap, join, position)
+}
+
+export function linkedStrokeWidth(comp: Composition, layer: Layer, shape: ShapeProps, t: number): number {
+  return evaluateProperty(shape.strokeWidth, t, makeEvaluationContext(comp, layer, 'props.shape.strokeWidth'))
+}
+
+function linkedOutlineBox(comp: Composition, layer: Layer, shape: ShapeProps, t: number): CenteredRect {
+  const path = linkedOutline(comp, layer, t)
+  const bounds = path && boundsWithStroke(shape, path, linkedStrokeWidth(comp, layer, shape, t), t)
+  return bounds ? boxOfBounds(bounds) : { center: { x: comp.width / 2, y: comp.height / 2 }, size: NOTHING.size }
+}
+
+const MAX_TEXT_SIZE = 4096
+
+function textSize(text: TextProps, t: number): Vec2 {
+  if (text.boxSize) {
+    const { x, y } = interpolateKeyframes(text.boxSize, t)
+    return { x: Math.max(2, x), y: Math.max(2, y) }
+  }
+  const fontSize = interpolateKeyframes(text.fontSize, t)
+  const letterSpacing = interpolateKeyframes(text.letterSpacing, t)
+  const font = `${text.fontWeight} ${fontSize}px ${JSON.stringify(text.fontFamily)}`
+  const lines = interpolateKeyframes(text.content, t).split('\n')
+  let widest = 0
+  for (const line of lines) {
+    const width = measureTextWidth(font, line || ' ')
+    if (width === null) return { x: 100, y: 100 }
+    widest = Math.max(widest, width + Math.max(0, line.length - 1) * letterSpacing)
+  }
+  const margin = 2 * Math.ceil(0.25 * fontSize)
+  const limit = (size: number) => Math.min(MAX_TEXT_SIZE, Math.max(2, size))
+  return {
+    x: limit(Math.ceil(widest) + margin),
+    y: limit(Math.ceil(fontSize * text.lineHeight * lines.length) + margin),
+  }
+}

@@ -2,7 +2,6 @@ import type { PathVertex, Vec2 } from '../records/value-types.ts'
 import {
   contourCubics,
   type Cubic,
-  cubicDerivative,
   cubicPoint,
   cubicsToVertices,
   type ReadonlyContour,
@@ -13,6 +12,7 @@ import { distanceToSegment, flattenContourAdaptive, flatteningTolerance, type Fl
 import { canEncloseArea } from './path-bounds.ts'
 import { cornerVertex } from './path-model.ts'
 import { PointIndex } from './point-index.ts'
+import { curvesBetween, type Projection, ReferenceCurves, wayForward } from './reference-curves.ts'
 
 // Polygons that were cut out of curves become curves again: each part that still lies on its old curve takes over
 // that curve's piece.
@@ -64,109 +64,6 @@ export function fitToReferenceCurve(
     vertices[next]!.in = { x: piece[2].x - piece[3].x, y: piece[2].y - piece[3].y }
   }
   return vertices
-}
-
-interface Reference {
-  closed: boolean
-  cubics: Cubic[]
-}
-
-/** A point's place on a reference: the segment's index plus the parameter on it. */
-interface Projection {
-  reference: Reference
-  position: number
-}
-
-/** The parameter of the nearest point on a curve, and its distance. */
-function nearestOnCubic(cubic: Cubic, point: Vec2): { t: number; distance: number } {
-  const distanceAt = (t: number) => {
-    const { x, y } = cubicPoint(cubic, t)
-    return Math.hypot(x - point.x, y - point.y)
-  }
-  let t = 0
-  let distance = Infinity
-  for (let k = 0; k <= 24; k++) {
-    const sampled = distanceAt(k / 24)
-    if (sampled < distance) {
-      distance = sampled
-      t = k / 24
-    }
-  }
-  let low = Math.max(0, t - 1 / 24)
-  let high = Math.min(1, t + 1 / 24)
-  for (let step = 0; step < 40 && high - low > 1e-12; step++) {
-    // Towards the nearest point the direction to it stands at a right angle to the curve.
-    const { x, y } = cubicPoint(cubic, t)
-    const d = cubicDerivative(cubic, t)
-    const slope = (x - point.x) * d.x + (y - point.y) * d.y
-    if (slope > 0) high = t
-    else low = t
-    const squared = d.x * d.x + d.y * d.y
-    const next = squared > 0 ? t - slope / squared : -1
-    const isInside = next > low && next < high
-    if (isInside && Math.abs(next - t) < 1e-13) break
-    t = isInside ? next : (low + high) / 2
-  }
-  return { t, distance: Math.min(distance, distanceAt(t)) }
-}
-
-/** Answers where a point lies on any of the references, if within the tolerance. */
-function projector(
-  references: readonly Reference[],
-  contours: readonly ReadonlyContour[],
-  tolerance: number,
-  shortest: number,
-) {
-  const samples: { p: Vec2; reference: Reference; segment: number }[] = []
-  for (const [i, reference] of references.entries()) {
-    const { vertices, closed } = contours[i]!
-    for (const { p, seg } of flattenContourAdaptive(vertices, tolerance, shortest, closed)) {
-      samples.push({ p, reference, segment: seg })
-    }
-  }
-  const index = new PointIndex(samples.map(({ p }) => p))
-  return (point: Vec2): Projection | null => {
-    const sample = samples[index.nearest(point)]
-    if (!sample) return null
-    const { reference, segment } = sample
-    const count = reference.cubics.length
-    let best: Projection | null = null
-    let bestDistance = Infinity
-    for (const candidate of new Set([segment, segment - 1, segment + 1])) {
-      if (!reference.closed && (candidate < 0 || candidate >= count)) continue
-      const wrapped = (candidate + count) % count
-      const { t, distance } = nearestOnCubic(reference.cubics[wrapped]!, point)
-      if (distance > tolerance || distance >= bestDistance) continue
-      bestDistance = distance
-      best = { reference, position: wrapped + t }
-    }
-    return best
-  }
-}
-
-/** How far one projection lies before another along their reference; null when the way leads back. */
-function wayForward(from: Projection | null | undefined, to: Projection | null | undefined): number | null {
-  if (!from || !to || from.reference !== to.reference) return null
-  const { closed, cubics } = from.reference
-  let way = to.position - from.position
-  if (closed && way < 0) way += cubics.length
-  return way > 1e-9 && (!closed || way <= cubics.length / 2) ? way : null
-}
-
-/** The reference's curves from one projection to a later one. */
-function curvesBetween(from: Projection, way: number): Cubic[] {
-  const { cubics } = from.reference
-  const curves: Cubic[] = []
-  const end = from.position + way
-  let segment = Math.floor(from.position)
-  let start = from.position - segment
-  while (segment + 1e-6 < end) {
-    const stop = Math.min(1, end - segment)
-    if (stop - start > 1e-6) curves.push(subCurve(cubics[segment % cubics.length]!, start, stop))
-    segment++
-    start = 0
-  }
-  return curves
 }
 
 function isNearPolyline(curves: readonly Cubic[], line: readonly Vec2[], distance: number): boolean {
@@ -227,22 +124,24 @@ export interface SmoothPathOptions {
 
 /**
  * The polygon as few curves, taken from the references that it was cut out of. Parts that follow none of them stay
- * straight.
+ * straight. Many polygons may share one `ReferenceCurves`.
  */
 export function fitSmoothPath(
   points: readonly Vec2[],
-  references: readonly ReadonlyContour[],
+  references: readonly ReadonlyContour[] | ReferenceCurves,
   options: SmoothPathOptions = {},
 ): PathVertex[] {
-  const usable = references.filter(({ vertices }) => vertices.length >= 2)
   const corners = cornersAt(points)
-  if (points.length < 3 || usable.length === 0) return corners
+  if (points.length < 3) return corners
   const { closed = true } = options
   const { size } = handleBox([{ vertices: corners }])
   const tolerance = options.tolerance ?? flatteningTolerance(size)
-  const shortest = options.epsilon ?? Math.max(1e-5, 1e-7 * size)
-  const curved = usable.map((contour) => ({ closed: contour.closed, cubics: contourCubics(contour) }))
-  const projections = points.map(projector(curved, usable, tolerance, shortest))
+  const curves =
+    references instanceof ReferenceCurves
+      ? references
+      : new ReferenceCurves(references, tolerance, options.epsilon ?? Math.max(1e-5, 1e-7 * size))
+  if (curves.isEmpty) return corners
+  const projections = points.map((point) => curves.project(point))
 
   const edgeCount = closed ? points.length : points.length - 1
   const cubics: Cubic[] = []

@@ -62,22 +62,26 @@ function moveCubic(cubic: Cubic, distance: number): Cubic {
   ]
 }
 
-/** The curve between the moved ends with handles as much longer as its chord is. Exact for arcs of a circle. */
-function scaleCubic(cubic: Cubic, distance: number): Cubic {
+/** How many times longer the curve's speed at a handle's end becomes: more on the outside of a bend, less inside. */
+function speedFactor(handle: Vec2, next: Vec2, distance: number): number {
+  const length = Math.hypot(handle.x, handle.y)
+  if (length < 1e-9) return 1
+  const curvature = ((2 / 3) * (handle.x * next.y - handle.y * next.x)) / length ** 3
+  return 1 - curvature * distance
+}
+
+/** The curve that leaves and reaches its moved ends at the right speed. */
+function bendCubic(cubic: Cubic, distance: number): Cubic {
   const [p0, p1, p2, p3] = cubic
   const start = beside(p0, startTangent(cubic), distance)
   const end = beside(p3, endTangent(cubic), distance)
-  const chordX = p3.x - p0.x
-  const chordY = p3.y - p0.y
-  const squared = chordX * chordX + chordY * chordY
-  // Negative when the ends change places, on the inside of a bend that is too tight.
-  const factor = squared > 0 ? ((end.x - start.x) * chordX + (end.y - start.y) * chordY) / squared : 1
-  return [
-    start,
-    { x: start.x + (p1.x - p0.x) * factor, y: start.y + (p1.y - p0.y) * factor },
-    { x: end.x + (p2.x - p3.x) * factor, y: end.y + (p2.y - p3.y) * factor },
-    end,
-  ]
+  const leaving = { x: p1.x - p0.x, y: p1.y - p0.y }
+  const middle = { x: p2.x - p1.x, y: p2.y - p1.y }
+  const arriving = { x: p3.x - p2.x, y: p3.y - p2.y }
+  const first = speedFactor(leaving, middle, distance)
+  // Seen from its end, the legs come in the reverse order.
+  const last = speedFactor(arriving, { x: -middle.x, y: -middle.y }, distance)
+  return [start, along(start, leaving, first), along(end, arriving, -last), end]
 }
 
 const CHECKED_PARAMETERS = [0.25, 0.5, 0.75]
@@ -89,9 +93,9 @@ function appendMoved(pieces: Cubic[], cubic: Cubic, distance: number, tolerance:
       const point = cubicPoint(moved, t)
       return Math.hypot(point.x - wanted[i]!.x, point.y - wanted[i]!.y) > tolerance
     })
-  const scaled = scaleCubic(cubic, distance)
-  const moved = isFar(scaled) ? moveCubic(cubic, distance) : scaled
-  if (moved === scaled || depth >= MAX_DEPTH || !isFar(moved)) {
+  const bent = bendCubic(cubic, distance)
+  const moved = isFar(bent) ? moveCubic(cubic, distance) : bent
+  if (moved === bent || depth >= MAX_DEPTH || !isFar(moved)) {
     pieces.push(moved)
     return
   }

@@ -8,6 +8,7 @@ import { canEncloseArea, pathFillRule } from './path-bounds.ts'
 import { listContours, rebuildPath } from './path-model.ts'
 import { offsetPolygons } from './polygon-operations.ts'
 import { cleanPolyline, polygonArea } from './polylines.ts'
+import { ReferenceCurves } from './reference-curves.ts'
 
 /**
  * The path grown by a distance, or shrunk by a negative one, still as curves. Open contours move to one side. Of
@@ -80,12 +81,12 @@ function offsetMerged(path: PathValue, shapes: readonly Contour[], amount: numbe
     return [...shapes]
   }
   if (polygons.length === 0) return []
-  const references = mergedReferences(path, shapes, amount, miterLimit)
-  const options = { tolerance: 2 * tolerance + offsetTolerance(amount), epsilon: shortest }
+  const fitTolerance = 2 * tolerance + offsetTolerance(amount)
+  const references = new ReferenceCurves(mergedReferences(path, shapes, amount, miterLimit), fitTolerance, shortest)
   return polygons.flatMap((polygon) => {
     const points = cleanPolyline(polygon, shortest)
     if (points.length < 3 || Math.abs(polygonArea(points)) <= shortest * shortest) return []
-    return [{ closed: true, vertices: fitSmoothPath(points, references, options) }]
+    return [{ closed: true, vertices: fitSmoothPath(points, references, { tolerance: fitTolerance }) }]
   })
 }
 

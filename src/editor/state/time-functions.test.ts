@@ -33,7 +33,7 @@ it.each([
   ['', 24, null],
   ['1:x', 24, null],
 ])('reads "%s" from the right', (text, fps, time) => {
-  expect(parseTimecode(text, fps)).toEqual(time === null ? null : expect.closeTo(time, 9))
+  expect(parseTimecode(text, fps)).toBe(time)
 })
 
 it('knows the last frame and the nearest one', () => {

@@ -1,5 +1,8 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { findEffectParam } from '../../../document/effects/parameter-rules.ts'
+import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { layerMatrix2D } from '../../../document/geometry/layer-placement.ts'
+import { layerLocalOrigin } from '../../../document/geometry/point-spaces.ts'
 import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
@@ -10,9 +13,9 @@ import {
   defaultTransform,
 } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { ModifierKind } from '../../../document/records/property-types.ts'
+import type { AnimatedProperty, ModifierKind } from '../../../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
-import { isBornAdjustment } from '../../../document/records/value-predicates.ts'
+import { actsAsAdjustmentLayer, isBornAdjustment, isVec2 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { copyRecord } from '../working-copy.ts'
 import { getPropertyAtPath } from './property-access.ts'
@@ -119,4 +122,26 @@ export function resetShapeProps(layer: Layer, comp: Composition): boolean {
   if (fresh.props.type !== 'shape') return false
   layer.props.shape = { ...fresh.props.shape, kind, ...(path && { path }), ...(phase !== undefined && { phase }) }
   return true
+}
+
+/**
+ * A copy of an effect's new parameters, whose centre lies where the layer's picture has its own: only pictures that
+ * aren't drawn round the layer's origin need that.
+ */
+export function centreEffectParams(
+  layer: Layer,
+  comp: Composition,
+  params: Readonly<Record<string, AnimatedProperty>>,
+  time: number,
+): Record<string, AnimatedProperty> {
+  const copy = copyRecord(params) as Record<string, AnimatedProperty>
+  const center = copy['center']
+  const origin = layerLocalOrigin(layer, comp, time)
+  const isAtOrigin = isVec2(center?.value) && center.value.x === 0 && center.value.y === 0
+  if (!center || !isAtOrigin || center.keyframes.length > 0 || (origin.x === 0 && origin.y === 0)) return copy
+  center.value = origin
+  if (!actsAsAdjustmentLayer(layer)) return copy
+  const inComp = applyAffine2D(layerMatrix2D(comp, layer, time), origin)
+  center.value = { x: inComp.x - comp.width / 2, y: inComp.y - comp.height / 2 }
+  return copy
 }

@@ -1,0 +1,115 @@
+import { applyAffine2D, invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
+import { layerLocalBounds, type LocalBounds } from '../../../document/geometry/layer-bounds.ts'
+import { layerOverlayMapper } from '../../../document/geometry/overlay-mapper.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { isGradientPaint } from '../../../document/records/value-predicates.ts'
+import type { Color, Gradient, Paint, Vec2 } from '../../../document/records/value-types.ts'
+import { paintActions, paintOfSlot } from '../actions/paint.ts'
+import { propertyValueActions } from '../actions/property-values.ts'
+import { textStyleActions } from '../actions/text-styles.ts'
+import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
+import type { PaintSlot } from '../editor-store-types.ts'
+import { equivalentPaintSlot, PAINT_SLOT_PATHS } from '../properties/matching-properties.ts'
+import { getState } from '../store-state.ts'
+import { editTargets } from './multi-edit-targets.ts'
+
+/** Paints the slot of each layer that answers the edited one; null from `paintFor` leaves a layer out. */
+function paintTargets(layerId: string, slot: PaintSlot, paintFor: (own: Paint | null, target: Layer) => Paint | null) {
+  editTargets(layerId, (target) => {
+    const ownSlot = equivalentPaintSlot(slot, target)
+    const paint = ownSlot && paintFor(paintOfSlot(target, ownSlot), target)
+    // Characters have no path for the colours to run along.
+    if (!paint || (ownSlot === 'textStroke' && paint.type === 'path')) return null
+    return () => paintActions.setLayerPaint(target.id, ownSlot, paint)
+  })
+}
+
+export function setPaintOnSelection(layerId: string, slot: PaintSlot, paint: Paint | null): void {
+  if (paint) return paintTargets(layerId, slot, () => paint)
+  editTargets(layerId, (target) => {
+    const ownSlot = equivalentPaintSlot(slot, target)
+    return ownSlot && (() => paintActions.setLayerPaint(target.id, ownSlot, null))
+  })
+}
+
+export function setPaintColorOnSelection(layerId: string, slot: PaintSlot, color: Color, time: number): void {
+  editTargets(layerId, (target, edited) => {
+    const ownSlot = equivalentPaintSlot(slot, target)
+    if (!ownSlot) return null
+    if (ownSlot !== 'textStroke') {
+      return () => propertyValueActions.setPropertyValue(target.id, PAINT_SLOT_PATHS[ownSlot], color, time)
+    }
+    // The stroke of the edited text is styled by its characters.
+    return target === edited ? null : () => textStyleActions.setTextRangeStyle(target.id, { strokeColor: color })
+  })
+}
+
+/** Each layer keeps the place and kind of its own gradient. */
+export function setGradientStopsOnSelection(layerId: string, slot: PaintSlot, { stops }: { stops?: Gradient }): void {
+  paintTargets(layerId, slot, (own) => (own && isGradientPaint(own) ? { ...own, ...(stops && { stops }) } : null))
+}
+
+function reversed(paint: Paint): Paint {
+  if (paint.type === 'linear') {
+    const { start, end, ...others } = paint
+    return { ...others, ...(end && { start: end }), ...(start && { end: start }) }
+  }
+  const stops = paint.stops?.map((stop) => ({ ...stop, pos: 1 - stop.pos })).sort((a, b) => a.pos - b.pos)
+  return { ...paint, ...(stops && { stops }) }
+}
+
+export function reverseGradientOnSelection(layerId: string, slot: PaintSlot): void {
+  paintTargets(layerId, slot, (own) => (own && isGradientPaint(own) ? reversed(own) : null))
+}
+
+interface PaintedBox {
+  toComp: (fraction: Vec2) => Vec2 | null
+  toFraction: (point: Vec2) => Vec2 | null
+}
+
+/** The box whose fractions a layer's gradient is placed in; null for one without an area. */
+function paintedBox(layer: Layer): PaintedBox | null {
+  const { project, currentTime } = getState()
+  const comp = getActiveComp(project)
+  const bounds = comp && layerLocalBounds(comp, project, layer, currentTime)
+  if (!bounds || bounds.size.x <= 1e-6 || bounds.size.y <= 1e-6) return null
+  const { matrix, origin, size }: LocalBounds = bounds
+  const mapper = layerOverlayMapper(comp, layer, currentTime, matrix)
+  const inverse = invertLayerMatrix(matrix)
+  if (!mapper.projected && !inverse) return null
+  return {
+    toComp({ x, y }) {
+      const local = { x: origin.x + x * size.x, y: origin.y + y * size.y }
+      return mapper.projected ? mapper.toComp(local) : applyAffine2D(matrix, local)
+    },
+    toFraction(point) {
+      const local = mapper.projected ? mapper.toLocal(point) : applyAffine2D(inverse!, point)
+      return local && { x: (local.x - origin.x) / size.x, y: (local.y - origin.y) / size.y }
+    },
+  }
+}
+
+/** `start` and `end` lie in the composition: the gradient runs through all layers as one. */
+export function setGradientEndsOnSelection(
+  layerId: string,
+  slot: PaintSlot,
+  paint: Paint,
+  start: Vec2,
+  end: Vec2,
+): void {
+  paintTargets(layerId, slot, (_, target) => {
+    const box = paintedBox(target)
+    const ends = { start: box?.toFraction(start) ?? paint.start, end: box?.toFraction(end) ?? paint.end }
+    return { ...paint, ...(ends.start && { start: ends.start }), ...(ends.end && { end: ends.end }) }
+  })
+}
+
+/** The ends of the paint are fractions of the edited layer's box; the other layers get them at the same place. */
+export function setGradientEndsFromBox(layerId: string, slot: PaintSlot, paint: Paint): void {
+  const edited = findActiveLayer(getState().project, layerId)
+  const box = edited && paintedBox(edited)
+  const start = paint.start && box?.toComp(paint.start)
+  const end = paint.end && box?.toComp(paint.end)
+  if (start && end) setGradientEndsOnSelection(layerId, slot, paint, start, end)
+  else setPaintOnSelection(layerId, slot, paint)
+}

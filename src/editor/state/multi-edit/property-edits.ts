@@ -1,0 +1,146 @@
+import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { canLinkProperty } from '../../../document/evaluation/modifier-offers.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AxisName, Modifier, ModifierKind, PropertySource } from '../../../document/records/property-types.ts'
+import { isColor } from '../../../document/records/value-predicates.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
+import { keyframeActions } from '../actions/keyframes.ts'
+import { keyframeDetailActions } from '../actions/keyframe-details.ts'
+import { modifierActions, type ModifierPatch } from '../actions/modifiers.ts'
+import { propertyValueActions } from '../actions/property-values.ts'
+import { textStyleActions } from '../actions/text-styles.ts'
+import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
+import { mapPropertyPath } from '../properties/matching-properties.ts'
+import { getPropertyAtPath } from '../properties/property-access.ts'
+import { followDrag, withEditedAxis } from '../properties/value-edits.ts'
+import { getState } from '../store-state.ts'
+import { editTargets, forEachMappedTarget, multiEditTargets } from './multi-edit-targets.ts'
+
+const { setPropertyValue } = propertyValueActions
+
+/** The stroke of a text is a style of its characters. */
+function setTextStroke(textId: string, path: string, value: PropertyValue): (() => void) | null {
+  const set = (patch: Parameters<typeof textStyleActions.setTextRangeStyle>[1]) => () =>
+    textStyleActions.setTextRangeStyle(textId, patch)
+  if (path === 'props.shape.strokeWidth' && typeof value === 'number') {
+    return set({ strokeWidth: value > 0 ? value : null })
+  }
+  return path === 'props.shape.stroke' && isColor(value) ? set({ strokeColor: value }) : null
+}
+
+function keyedValue(layer: Layer, path: string, time: number): PropertyValue | undefined {
+  const property = getPropertyAtPath(layer, path)
+  return property ? interpolateKeyframesForPath(property, time, path) : undefined
+}
+
+/**
+ * With `isRelative`, as while a value is dragged, the other layers change by as much as the edited one; else they get
+ * its value. With an axis, their other axes stay.
+ */
+export function setPropertyOnSelection(
+  layerId: string,
+  path: string,
+  value: PropertyValue,
+  time: number,
+  isRelative = false,
+  axis?: AxisName,
+  interactive = false,
+): void {
+  const options = { interactive, ...(axis && { axis }) }
+  if (multiEditTargets(layerId).length === 1) return setPropertyValue(layerId, path, value, time, options)
+  editTargets(layerId, (target, edited) => {
+    const before = keyedValue(edited, path, time)
+    if (before === undefined) return null
+    if (target === edited) return () => setPropertyValue(layerId, path, value, time, options)
+    const textStroke = target.props.type === 'text' ? setTextStroke(target.id, path, value) : null
+    if (textStroke) return textStroke
+    const mapped = mapPropertyPath(edited, path, target)
+    const own = mapped === null ? undefined : keyedValue(target, mapped, time)
+    if (mapped === null || own === undefined) return null
+    const next = isRelative ? (followDrag(own, before, value, axis) ?? value) : withEditedAxis(own, value, axis)
+    return () => setPropertyValue(target.id, mapped, next, time, options)
+  })
+}
+
+/** For parameters that name a layer; none of them gets its own. */
+export function setLayerRefOnSelection(layerId: string, path: string, value: string | null, time: number): void {
+  forEachMappedTarget(layerId, path, (targetId, mapped) => {
+    if (targetId !== value) setPropertyValue(targetId, mapped, value ?? '', time)
+  })
+}
+
+/** All layers end up animated, or none. */
+export function toggleStopwatchOnSelection(layerId: string, path: string, time: number): void {
+  const isKeyed = (layer: Layer, at: string) => (getPropertyAtPath(layer, at)?.keyframes.length ?? 0) > 0
+  editTargets(layerId, (target, edited) => {
+    const mapped = mapPropertyPath(edited, path, target)
+    if (mapped === null || isKeyed(target, mapped) !== isKeyed(edited, path)) return null
+    return () => keyframeActions.toggleStopwatch(target.id, mapped, time)
+  })
+}
+
+export function addModifierOnSelection(layerId: string, path: string, kind: ModifierKind): void {
+  forEachMappedTarget(layerId, path, (targetId, mapped) => modifierActions.addModifier(targetId, mapped, kind))
+}
+
+export function pasteModifierOnSelection(layerId: string, path: string): void {
+  forEachMappedTarget(layerId, path, (targetId, mapped) => modifierActions.pasteModifier(targetId, mapped))
+}
+
+/** Calls `edit` with the modifier on the edited layer, and with the first of its kind on each other one. */
+function editMatchingModifiers(
+  layerId: string,
+  path: string,
+  modifierId: string,
+  edit: (target: Layer, mappedPath: string, modifier: Modifier, edited: Layer) => void,
+) {
+  editTargets(layerId, (target, edited) => {
+    const modifier = getPropertyAtPath(edited, path)?.modifiers?.find(({ id }) => id === modifierId)
+    const mapped = modifier ? mapPropertyPath(edited, path, target) : null
+    const candidates = mapped === null ? undefined : getPropertyAtPath(target, mapped)?.modifiers
+    const match = target === edited ? modifier : candidates?.find(({ type }) => type === modifier?.type)
+    return match && mapped !== null ? () => edit(target, mapped, match, edited) : null
+  })
+}
+
+export function removeModifierOnSelection(layerId: string, path: string, modifierId: string): void {
+  editMatchingModifiers(layerId, path, modifierId, (target, mapped, { id }) =>
+    keyframeDetailActions.removeModifier(target.id, mapped, id),
+  )
+}
+
+export function updateModifierOnSelection(
+  layerId: string,
+  path: string,
+  modifierId: string,
+  patch: ModifierPatch,
+): void {
+  editMatchingModifiers(layerId, path, modifierId, (target, mapped, { id }) =>
+    modifierActions.updateModifier(target.id, mapped, id, patch),
+  )
+}
+
+/** A link to another property of the same layer becomes one within each layer. */
+function sourceFor(target: Layer, edited: Layer, source: PropertySource): PropertySource | null {
+  if (target === edited || source.layerId !== edited.id) return source
+  const path = mapPropertyPath(edited, source.path, target)
+  return path === null ? null : { layerId: target.id, path }
+}
+
+/** Links that would close a circle are left out. */
+export function setParentModifierSourceOnSelection(
+  layerId: string,
+  path: string,
+  modifierId: string,
+  source: PropertySource,
+): void {
+  const edited = findActiveLayer(getState().project, layerId)
+  const modifier = edited && getPropertyAtPath(edited, path)?.modifiers?.find(({ id }) => id === modifierId)
+  if (modifier?.type !== 'parent') return
+  editMatchingModifiers(layerId, path, modifierId, (target, mapped, { id }, from) => {
+    const own = sourceFor(target, from, source)
+    const layers = getActiveComp(getState().project)?.layers ?? []
+    if (!own || !canLinkProperty(layers, { layerId: target.id, path: mapped }, own)) return
+    modifierActions.updateModifier(target.id, mapped, id, { source: own })
+  })
+}

@@ -2,7 +2,9 @@ import { clipboardActions } from './actions/clipboard.ts'
 import { colourSettingActions } from './actions/colour-settings.ts'
 import { cornerPinActions } from './actions/corner-pin.ts'
 import { effectPointActions } from './actions/effect-points.ts'
+import { effectResetActions } from './actions/effect-reset.ts'
 import { effectStackActions } from './actions/effect-stack.ts'
+import { effectActions } from './actions/effects.ts'
 import { guideActions } from './actions/guides.ts'
 import { historyActions } from './actions/history.ts'
 import { keyframeDetailActions } from './actions/keyframe-details.ts'
@@ -10,11 +12,17 @@ import { keyframeEasingActions } from './actions/keyframe-easing.ts'
 import { keyframeTimeActions } from './actions/keyframe-times.ts'
 import { keyframeActions } from './actions/keyframes.ts'
 import { layerAttributeActions } from './actions/layer-attributes.ts'
+import { layerCreationActions } from './actions/layer-creation.ts'
 import { layerMoveActions } from './actions/layer-moves.ts'
+import { layerStackActions } from './actions/layer-stack.ts'
+import { layerTimingActions } from './actions/layer-timing.ts'
+import { layerUpdateActions } from './actions/layer-update.ts'
+import { markerActions } from './actions/markers.ts'
 import { maskActions } from './actions/masks.ts'
 import { modifierActions } from './actions/modifiers.ts'
 import { paintActions } from './actions/paint.ts'
 import { parentingActions } from './actions/parenting.ts'
+import { pathConversionActions } from './actions/path-conversion.ts'
 import { pickerActions } from './actions/pickers.ts'
 import { playbackActions } from './actions/playback.ts'
 import { projectRecordActions } from './actions/project-records.ts'
@@ -54,7 +62,9 @@ const families = [
   clipboardActions,
   colourSettingActions,
   cornerPinActions,
+  effectActions,
   effectPointActions,
+  effectResetActions,
   effectStackActions,
   guideActions,
   historyActions,
@@ -63,11 +73,17 @@ const families = [
   keyframeEasingActions,
   keyframeTimeActions,
   layerAttributeActions,
+  layerCreationActions,
   layerMoveActions,
+  layerStackActions,
+  layerTimingActions,
+  layerUpdateActions,
+  markerActions,
   maskActions,
   modifierActions,
   paintActions,
   parentingActions,
+  pathConversionActions,
   pickerActions,
   playbackActions,
   projectRecordActions,

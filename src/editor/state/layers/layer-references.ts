@@ -40,9 +40,16 @@ export function mapLayerReferences(layer: Layer, mapId: MapId): void {
 export function forgetRemovedLayers(comp: Composition, removed: readonly Layer[]): void {
   const gone = mapIdsBy(new Map(removed.map(({ id }) => [id, null])))
   for (const layer of comp.layers) mapLayerReferences(layer, gone)
-  for (const { matteLayerId } of removed) {
-    if (!matteLayerId || comp.layers.some((layer) => layer.matteLayerId === matteLayerId)) continue
-    const matte = findLayer(comp, matteLayerId)
+  showUnusedMattes(
+    comp,
+    removed.flatMap(({ matteLayerId }) => matteLayerId ?? []),
+  )
+}
+
+/** Layers that were hidden while they served as mattes come back when nobody uses them any more. */
+export function showUnusedMattes(comp: Composition, formerMatteIds: readonly string[]): void {
+  for (const matteId of formerMatteIds) {
+    const matte = comp.layers.some(({ matteLayerId }) => matteLayerId === matteId) ? null : findLayer(comp, matteId)
     if (matte) matte.visible = true
   }
 }

@@ -1,4 +1,5 @@
 import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
+import { keepOnly } from '../selection-cleanup.ts'
 
 /** Keyframes of one property. */
 export interface PropertyKeyframes {
@@ -20,7 +21,5 @@ export function groupByProperty(refs: readonly KeyframeRef[]): PropertyKeyframes
 }
 
 export function deselectKeyframes(draft: EditorStoreState, gone: (ref: KeyframeRef) => boolean): void {
-  if (draft.selectedKeyframes.some(gone)) {
-    draft.selectedKeyframes = draft.selectedKeyframes.filter((ref) => !gone(ref))
-  }
+  draft.selectedKeyframes = keepOnly(draft.selectedKeyframes, (ref) => !gone(ref))
 }

@@ -1,0 +1,120 @@
+import { beforeEach, expect, it } from 'vitest'
+import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
+import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { EffectInstance } from '../../../document/records/layer-types.ts'
+import { editorStore } from '../editor-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+
+const definition = (id: string, members: Partial<EffectDefinition> = {}): EffectDefinition => ({
+  id,
+  name: id,
+  category: 'Misc',
+  passes: [],
+  params: [
+    { id: 'amount', name: 'Amount', type: 'number', default: 10 },
+    { id: 'point', name: 'Point', type: 'vec2', default: { x: 0, y: 0 } },
+  ],
+  ...members,
+})
+const effect = (id: string, effectId: string, params: EffectInstance['params'] = {}): EffectInstance => ({
+  id,
+  effectId,
+  enabled: true,
+  params: { amount: staticProperty(1), ...params },
+})
+const namesOf = (id: string) => layerNamed(id).effects.map((entry) => entry.name ?? getEffectDefinition(entry)?.name)
+
+beforeEach(() => {
+  registerEffectDefinitions([
+    definition('Glow'),
+    definition('Blur'),
+    definition('Wave', { pathOnly: true }),
+    definition('Type', { textOnly: true }),
+    definition('Echo', { audioOnly: true }),
+    definition('puppet'),
+  ])
+  openTestComp([
+    testLayer('shape', 'a', { effects: [effect('glow', 'Glow')] }, { shapeSize: { x: 100, y: 100 } }),
+    testLayer('shape', 'big', {}, { shapeSize: { x: 200, y: 200 } }),
+    testLayer('text', 't'),
+    testLayer('video', 'v'),
+  ])
+})
+
+it('adds effects where they apply, in their category', () => {
+  actions.addEffect('a', 'Blur', {})
+  actions.addEffect('a', 'Wave', {})
+  actions.addEffect('a', 'Type', {})
+  expect(namesOf('a')).toEqual(['Wave', 'Glow', 'Blur'])
+  expect(editorStore.getState().selectedEffectIds).toEqual([layerNamed('a').effects[0]!.id])
+  actions.addEffect('v', 'Echo', {})
+  actions.addEffect('v', 'Glow', {})
+  actions.addEffect('v', 'Blur', {})
+  actions.reorderEffects('v', [layerNamed('v').effects[2]!.id, layerNamed('v').effects[1]!.id], 0)
+  expect(namesOf('v')).toEqual(['Blur', 'Glow', 'Echo'])
+})
+
+it('numbers duplicates, puts them behind their source, and lets them name themselves', () => {
+  actions.addModifier('a', 'effects.glow.amount', 'formula')
+  const [formula] = layerNamed('a').effects[0]!.params['amount']!.modifiers!
+  const expression = 'thisLayer.prop("effects.glow.amount")'
+  actions.updateModifier('a', 'effects.glow.amount', formula!.id, { expression })
+  actions.duplicateEffects('a', ['glow'])
+  actions.duplicateEffects('a', ['glow'])
+  expect(namesOf('a')).toEqual(['Glow', 'Glow 3', 'Glow 2'])
+  const [, copy] = layerNamed('a').effects
+  expect(copy!.params['amount']!.modifiers).toMatchObject([{ expression: expression.replace('glow', copy!.id) }])
+})
+
+it('pastes onto each layer what fits it, with points at the same place of the picture', () => {
+  const point = staticProperty({ x: 25, y: 0 })
+  openTestComp([
+    testLayer('solid', 'source', {
+      effects: [effect('b', 'Blur', { point }), { ...effect('w', 'Wave'), locked: true }],
+    }),
+    testLayer('shape', 'half', {}, { shapeSize: { x: 500, y: 500 } }),
+    testLayer('text', 't'),
+  ])
+  actions.copyEffects('source', ['b', 'w', 'pinned:transform'])
+  actions.setPropertyValue('source', 'transform.rotation', 40)
+  actions.pasteEffects(['half', 't'])
+  expect([namesOf('half'), namesOf('t')]).toEqual([['Wave', 'Blur'], ['Blur']])
+  expect(layerNamed('half').effects[0]).not.toHaveProperty('locked')
+  expect(layerNamed('half').effects[1]!.params['point']!.value).toEqual({ x: 12.5, y: 0 })
+  expect(layerNamed('half').transform.rotation.value).toBe(0)
+  actions.undo()
+  expect([namesOf('half'), namesOf('t')]).toEqual([[], []])
+})
+
+it('applies presets to all layers that take them', () => {
+  actions.applyEffectPreset(['a', 't'], [effect('x', 'Glow'), effect('y', 'Type'), effect('z', 'unknown')])
+  expect([namesOf('a'), namesOf('t')]).toEqual([
+    ['Glow', 'Glow 2'],
+    ['Type', 'Glow'],
+  ])
+  expect(editorStore.getState().selectedEffectIds).toHaveLength(3)
+})
+
+it('resets effects and sections; a puppet keeps its mesh, and its pins go back', () => {
+  const meshData = staticProperty({ pins: [{ id: 'pin_1', restX: 3, restY: 4 }] })
+  const puppet = effect('p', 'puppet', { meshData, pin_1: staticProperty({ x: 50, y: 50 }) })
+  openTestComp([testLayer('shape', 'a', { effects: [puppet, { ...effect('g', 'Glow'), locked: true }] })])
+  actions.setPropertyValue('a', 'transform.rotation', 40)
+  actions.resetEffects('a', ['p', 'g', 'pinned:transform'])
+  expect(layerNamed('a').effects).toMatchObject([
+    { params: { amount: { value: 10 }, meshData, pin_1: { value: { x: 3, y: 4 } } } },
+    { params: { amount: { value: 1 } } },
+  ])
+  expect(layerNamed('a').transform.rotation.value).toBe(0)
+})
+
+it('gives text animators their font axes without an undo step', () => {
+  const animator = effect('x', 'text-random-letter')
+  openTestComp([testLayer('text', 't', { effects: [animator] })])
+  actions.ensureAxisParams('t', 'x', ['axis_inter_wght', 'other'])
+  expect(layerNamed('t').effects[0]!.params).toEqual({ ...animator.params, axis_inter_wght: staticProperty(0) })
+  actions.undo()
+  expect(layerNamed('t').effects[0]!.params).toHaveProperty('axis_inter_wght')
+})

@@ -1,0 +1,183 @@
+import { generateId } from '../../../base/ids.ts'
+import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { migratePseudoControls } from '../../../document/effects/pseudo-effects.ts'
+import { syncPseudoVector3DParams } from '../../../document/geometry/pseudo-points-3d.ts'
+import { remapPointParamsBetweenLayers } from '../../../document/geometry/point-spaces.ts'
+import { isVariableAxisParamId, TEXT_ANIMATOR_EFFECT_IDS } from '../../../document/records/font-axis-params.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { isSoloMuted } from '../../../document/records/solo-and-lock.ts'
+import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts'
+import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
+import { type CopiedEffects, getEditorClipboard } from '../editor-clipboard.ts'
+import type { EditorStoreState } from '../editor-store-types.ts'
+import { changeLayer } from '../layer-change.ts'
+import { applicableDefinition, copyEffectFor } from '../layers/effect-copies.ts'
+import {
+  effectCategory,
+  EFFECT_CATEGORY_COUNT,
+  effectInsertIndex,
+  sortEffectsByCategory,
+} from '../layers/effect-order.ts'
+import { mapCopiedEffectReferences } from '../layers/layer-references.ts'
+import { copyPanelExpansion } from '../panel-expansion.ts'
+import { centreEffectParams } from '../properties/default-values.ts'
+import { pastePinnedGroup } from '../properties/pinned-groups.ts'
+import { copyRecord, plainRecord } from '../working-copy.ts'
+
+export interface EffectActions {
+  addEffect: (layerId: string, effectId: string, params: Readonly<Record<string, AnimatedProperty>>) => void
+  duplicateEffects: (layerId: string, ids: readonly string[]) => void
+  /** Each layer gets those of the copied effects and property groups that fit it. */
+  pasteEffects: (layerIds: readonly string[]) => void
+  applyEffectPreset: (layerIds: readonly string[], effects: readonly EffectInstance[]) => void
+  /** Moves effects to a place, each within its category. */
+  reorderEffects: (layerId: string, ids: readonly string[], index: number) => void
+  /** Gives a text animator the parameters for the axes of the fonts in use, which is no step to undo. */
+  ensureAxisParams: (layerId: string, effectId: string, paramIds: readonly string[]) => void
+}
+
+/** Puts new effects into the list of a working copy, behind those of their category. */
+function appendEffects(layer: Layer, added: readonly EffectInstance[]) {
+  layer.effects.push(...added)
+  layer.effects = sortEffectsByCategory(layer.effects)
+}
+
+export function addEffect(layerId: string, effectId: string, params: Readonly<Record<string, AnimatedProperty>>): void {
+  changeLayer(layerId, (layer, comp, draft) => {
+    const [plainLayer, plainComp, project] = [plainRecord(layer), plainRecord(comp), plainRecord(draft.project)]
+    if (isSoloMuted(plainLayer, plainComp.layers)) return
+    if (getEffectDefinition({ effectId }) && !applicableDefinition({ effectId }, plainLayer, project)) return
+    const effect: EffectInstance = {
+      id: generateId('fx'),
+      effectId,
+      enabled: true,
+      params: centreEffectParams(plainLayer, plainComp, params, draft.currentTime),
+    }
+    appendEffects(layer, [effect])
+    draft.selectedEffectIds = [effect.id]
+  })
+}
+
+const ONCE_PER_LAYER = new Set(['puppet', 'particle-emitter'])
+
+function duplicateEffects(layerId: string, ids: readonly string[]) {
+  changeLayer(layerId, (layer, _, draft) => {
+    const effects = [...plainRecord(layer.effects)]
+    const sources = effects.filter(({ id, effectId }) => ids.includes(id) && !ONCE_PER_LAYER.has(effectId))
+    const copies = sources.map((source) => {
+      const copy = copyEffectFor(effects, source)
+      effects.splice(effects.indexOf(source) + 1, 0, copy)
+      return copy
+    })
+    if (copies.length === 0) return
+    const newIds = new Map(sources.map(({ id }, index) => [id, copies[index]!.id]))
+    mapCopiedEffectReferences(copies, newIds, layerId, layerId)
+    layer.effects = effects
+    copyPanelExpansion(draft.project, newIds)
+    draft.selectedEffectIds = copies.map(({ id }) => id)
+  })
+}
+
+/** Puts copies of effects onto a layer, which takes those that fit it; answers their ids by those of their sources. */
+function addCopies(
+  draft: EditorStoreState,
+  layer: Layer,
+  sources: readonly EffectInstance[],
+  sourceLayerId: string | null,
+): Map<string, string> {
+  const newIds = new Map<string, string>()
+  const project = plainRecord(draft.project)
+  const present = plainRecord(layer)
+  const copies: EffectInstance[] = []
+  for (const source of sources) {
+    const effects = [...present.effects, ...copies]
+    if (!applicableDefinition(source, { ...present, effects }, project)) continue
+    const copy = copyEffectFor(effects, source)
+    copies.push(copy)
+    newIds.set(source.id, copy.id)
+  }
+  if (copies.length === 0) return newIds
+  mapCopiedEffectReferences(copies, newIds, sourceLayerId, layer.id)
+  appendEffects(layer, copies)
+  syncPseudoVector3DParams(layer)
+  return newIds
+}
+
+function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects) {
+  const project = plainRecord(draft.project)
+  const comp = getActiveComp(project)!
+  const { sourceLayerId, sourceLayer } = copied
+  let sources = copied.effects
+  if (sourceLayerId !== layer.id) {
+    const moved = copyRecord(copied.effects) as EffectInstance[]
+    remapPointParamsBetweenLayers(moved, sourceLayer, plainRecord(layer), comp, project, draft.currentTime)
+    sources = moved
+  }
+  const newIds = addCopies(draft, layer, sources, sourceLayerId)
+  for (const snapshot of copied.pinned) pastePinnedGroup(layer, snapshot)
+  if (newIds.size > 0) {
+    copyPanelExpansion(draft.project, newIds.set(sourceLayerId, layer.id), copied.expansion)
+  }
+}
+
+function pasteEffects(layerIds: readonly string[]) {
+  const copied = getEditorClipboard()
+  if (copied?.kind !== 'effects') return
+  changeDocument((draft) => {
+    const layers = plainRecord(getActiveComp(draft.project))?.layers
+    for (const layerId of new Set(layerIds)) {
+      const layer = findActiveLayer(draft.project, layerId)
+      if (layer && !isSoloMuted(plainRecord(layer), layers)) pasteOnto(draft, layer, copied)
+    }
+  })
+}
+
+function applyEffectPreset(layerIds: readonly string[], effects: readonly EffectInstance[]) {
+  const sources = effects.map((effect) =>
+    effect.pseudoParams ? { ...effect, pseudoParams: migratePseudoControls(effect.pseudoParams) } : effect,
+  )
+  changeDocument((draft) => {
+    const added: string[] = []
+    for (const layerId of new Set(layerIds)) {
+      const layer = findActiveLayer(draft.project, layerId)
+      if (layer) added.push(...addCopies(draft, layer, sources, null).values())
+    }
+    if (added.length > 0) draft.selectedEffectIds = added
+  })
+}
+
+function reorderEffects(layerId: string, ids: readonly string[], index: number) {
+  changeLayer(layerId, (layer) => {
+    const before = plainRecord(layer.effects)
+    const moved = before.filter(({ id }) => ids.includes(id))
+    const effects = before.filter((effect) => !moved.includes(effect))
+    for (let category = EFFECT_CATEGORY_COUNT - 1; category >= 0; category--) {
+      const block = moved.filter((effect) => effectCategory(effect) === category)
+      effects.splice(effectInsertIndex(effects, category, index), 0, ...block)
+    }
+    if (effects.some((effect, place) => effect !== before[place])) layer.effects = effects
+  })
+}
+
+function ensureAxisParams(layerId: string, effectId: string, paramIds: readonly string[]) {
+  changeDocumentWithoutUndo((draft) => {
+    const effect = findActiveLayer(draft.project, layerId)?.effects.find(({ id }) => id === effectId)
+    if (!effect || !TEXT_ANIMATOR_EFFECT_IDS.has(effect.effectId)) return
+    for (const paramId of paramIds) {
+      if (isVariableAxisParamId(paramId) && !Object.hasOwn(effect.params, paramId)) {
+        effect.params[paramId] = staticProperty(0)
+      }
+    }
+  })
+}
+
+export const effectActions: EffectActions = {
+  addEffect,
+  duplicateEffects,
+  pasteEffects,
+  applyEffectPreset,
+  reorderEffects,
+  ensureAxisParams,
+}

@@ -1,0 +1,120 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.ts'
+import { cornerVertex } from '../../../document/paths/path-model.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { PathValue } from '../../../document/records/value-types.ts'
+import { editorStore } from '../editor-store.ts'
+import { PATH_LAYER_LABEL_COLOR } from '../label-colors.ts'
+import { forgetNewLayerStyles } from '../new-layer-styles.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+
+const at = (x: number, y: number) => ({ ...testLayer('shape', '').transform, position: staticProperty({ x, y }) })
+const matrixOf = (id: string) => composeLayerMatrix2D(activeComp(), layerNamed(id), 0, new Set([id]))
+const path: PathValue = { closed: true, vertices: [cornerVertex(0, 0), cornerVertex(100, 0), cornerVertex(100, 50)] }
+const white = { r: 1, g: 1, b: 1, a: 1 }
+const shape = { path, fill: white, stroke: white, strokeWidth: 2 }
+
+beforeEach(() => {
+  forgetNewLayerStyles()
+  openTestComp([
+    testLayer('camera', 'camera'),
+    testLayer('shape', 'grade', {}, { adjustment: true }),
+    testLayer('shape', 'a', { transform: at(100, 100) }),
+    testLayer('shape', 'locked', { locked: true, parentId: 'b' }),
+    testLayer('shape', 'b', { transform: at(300, 50), parentId: 'a', matteLayerId: 'a' }),
+    testLayer('connector', 'line'),
+  ])
+})
+
+describe('addLayer', () => {
+  it('puts content below cameras and adjustment layers, under a free name, as visible as the others', () => {
+    actions.addLayer('shape')
+    const id = actions.addLayer('shape')
+    expect(layerNames()).toEqual(['camera', 'grade', 'Rectangle 2', 'Rectangle', 'a', 'locked', 'b', 'line'])
+    expect(editorStore.getState().selectedLayerIds).toEqual([id])
+    actions.updateLayer(id, (layer) => {
+      layer.solo = true
+    })
+    expect(layerNamed(actions.addLayer('text')).solo).toBe(true)
+  })
+
+  it('lets a null adopt the selected layers, which stay in place', () => {
+    const before = [matrixOf('a'), matrixOf('b')]
+    actions.selectLayers(['b', 'a'])
+    const id = actions.addLayer('shape', { nullLayer: true, targetIds: ['b', 'locked', 'a', 'line'] })
+    expect(layerNames().indexOf('Null')).toBe(layerNames().indexOf('a') - 1)
+    expect([layerNamed('a').parentId, layerNamed('b').parentId, layerNamed('locked').parentId]).toEqual([id, id, 'b'])
+    expect([matrixOf('a'), matrixOf('b')]).toEqual(before)
+    actions.undo()
+    expect(layerNamed('b').parentId).toBe('a')
+  })
+
+  it('joins what is selected by a connector below it, or a hull around it', () => {
+    actions.selectLayers(['b', 'a'])
+    const connector = layerNamed(actions.addLayer('connector'))
+    expect(connector.props).toMatchObject({ shape: { layerIds: ['b', 'a'] } })
+    expect(layerNames().indexOf(connector.name)).toBe(layerNames().indexOf('b') + 1)
+    const hull = layerNamed(actions.addLayer('convexHull', { targetIds: ['a', 'line', 'grade', 'camera'] }))
+    expect(hull.props).toMatchObject({ shape: { layerIds: ['a'] } })
+  })
+
+  it('selects the camera that there is instead of adding another', () => {
+    const { project } = editorStore.getState()
+    expect(actions.addLayer('camera')).toBe('camera')
+    expect(editorStore.getState()).toMatchObject({ project, selectedLayerIds: ['camera'] })
+  })
+
+  it('starts with the colours that were chosen last', () => {
+    actions.setPropertyValue('a', 'props.shape.fill', white)
+    expect(layerNamed(actions.addLayer('shape')).props).toMatchObject({ shape: { fill: { value: white } } })
+    expect(layerNamed(actions.addLayer('shape', { defaultFill: { ...white, r: 0 } })).props).toMatchObject({
+      shape: { fill: { value: { r: 0 } } },
+    })
+  })
+})
+
+it('turns a vector picture into paths that take its place for all other layers', () => {
+  const [first, last] = actions.convertLayerToPaths('a', [shape, shape], { x: 100, y: 50 }, { x: 200, y: 100 })
+  expect(layerNames()).toEqual(['camera', 'grade', 'a 2', 'a 1', 'locked', 'b', 'line'])
+  expect(layerNamed('b')).toMatchObject({ parentId: first, matteLayerId: first })
+  expect(layerNamed(last!)).toMatchObject({
+    transform: at(100, 100),
+    labelColor: PATH_LAYER_LABEL_COLOR,
+    props: {
+      shape: { path: { value: { vertices: [{ p: { x: -100, y: -50 } }, {}, {}] } }, strokeWidth: { value: 4 } },
+    },
+  })
+  actions.undo()
+  expect(layerNamed('b')).toMatchObject({ parentId: 'a', matteLayerId: 'a' })
+})
+
+it('replaces layers by static paths, centred, where the topmost stood', () => {
+  const item = { name: 'Union', path, paint: shape }
+  const before = matrixOf('b')
+  const [id] = actions.replaceWithStaticPaths(['a', 'locked'], [item])
+  expect(layerNames()).toEqual(['camera', 'grade', 'Union', 'b', 'line'])
+  expect(layerNamed(id!).transform.position.value).toEqual({ x: 50, y: 25 })
+  expect(layerNamed('b')).toMatchObject({ parentId: null, matteLayerId: id })
+  expect(matrixOf('b')).toEqual(before)
+  const plane = [1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 10, 20, 30, 1] as never
+  const parts = actions.replaceWithStaticPaths([id!], [item, { ...item, plane }])
+  expect(parts.map((part) => layerNamed(part).name)).toEqual(['Union 1', 'Union 2'])
+  expect(layerNamed(parts[1]!)).toMatchObject({
+    threeD: true,
+    transform: { position: { value: { x: 60, y: 20, z: 5 } } },
+  })
+})
+
+it('edits the points of a path in all its keyframes, or in none', () => {
+  const id = actions.addLayer('shape', { shapeKind: 'path' })
+  const prop = 'props.shape.path'
+  actions.addOrUpdateKeyframe(id, prop, 0, path)
+  actions.addOrUpdateKeyframe(id, prop, 1, { ...path, vertices: [cornerVertex(7, 7)] })
+  const { project } = editorStore.getState()
+  actions.mutatePathTopology(id, prop, (value) => (value.vertices.length === 1 ? null : value))
+  expect(editorStore.getState().project).toBe(project)
+  actions.mutatePathTopology(id, prop, (value) => ({ ...value, closed: false, vertices: value.vertices.slice(1) }))
+  const { props } = layerNamed(id)
+  const edited = props.type === 'shape' ? props.shape.path!.keyframes.map(({ value }) => value.vertices.length) : []
+  expect(edited).toEqual([2, 0])
+})

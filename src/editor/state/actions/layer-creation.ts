@@ -1,0 +1,116 @@
+import { createLayer, type NewLayerOptions } from '../../../document/records/layer-factory.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer, LayerType } from '../../../document/records/layer-types.ts'
+import { anySolo } from '../../../document/records/solo-and-lock.ts'
+import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
+import { changeDocument } from '../document-commit.ts'
+import { findLayer, getActiveComp } from '../document-lookups.ts'
+import { canFeedHull } from '../layers/hull-candidates.ts'
+import { changeParentKeepingLook } from '../layers/parenting.ts'
+import { firstContentIndex } from '../layers/stack-position.ts'
+import { uniqueName } from '../names.ts'
+import { type PaintKind, rememberedPaints, rememberedTextStyle } from '../new-layer-styles.ts'
+import { lockedLayerIds } from '../selection-cleanup.ts'
+import { getState } from '../store-state.ts'
+import { rememberTypedTextStyle } from '../typed-text-style.ts'
+import { plainRecord } from '../working-copy.ts'
+import { selectionActions } from './selection.ts'
+
+export interface AddLayerOptions extends NewLayerOptions {
+  /** What a null, connector or hull is made for; the selected layers unless given. */
+  targetIds?: readonly string[]
+}
+
+export interface LayerCreationActions {
+  /** Answers the id of the new layer, or of the camera that the composition has already. */
+  addLayer: (type: LayerType, options?: AddLayerOptions) => string
+}
+
+const PAINTS_OF: Partial<Record<LayerType, PaintKind>> = {
+  shape: 'shape',
+  connector: 'shape',
+  convexHull: 'shape',
+  text: 'text',
+  solid: 'solid',
+}
+
+/** The last colours and text style that the user chose. */
+function rememberedDefaults(type: LayerType): NewLayerOptions {
+  const kind = PAINTS_OF[type]
+  if (!kind) return {}
+  const { fillColor, strokeColor, strokeWidth, fillPaint, strokePaint } = rememberedPaints(kind)
+  return {
+    ...(fillColor && { defaultFill: fillColor }),
+    ...(strokeColor && { defaultStroke: strokeColor }),
+    ...(strokeWidth !== undefined && { defaultStrokeWidth: strokeWidth }),
+    ...(fillPaint && { defaultFillPaint: fillPaint }),
+    ...(strokePaint && { defaultStrokePaint: strokePaint }),
+    ...(type === 'text' && { defaultTextStyle: rememberedTextStyle().base }),
+  }
+}
+
+/** The first characters typed into a new text take this style. */
+function rememberFirstTyping(layerId: string) {
+  const { base, chars } = rememberedTextStyle()
+  const { strokeColor } = rememberedPaints('text')
+  const { fontFamily, fontWeight, italic } = base
+  rememberTypedTextStyle(layerId, {
+    ...chars,
+    ...(fontFamily && { fontFamily }),
+    ...(fontWeight !== undefined && { fontWeight }),
+    ...(italic !== undefined && { italic }),
+    ...(strokeColor && { strokeColor }),
+  })
+}
+
+function linkTargets(layer: Layer, targets: readonly Layer[]) {
+  const { props } = layer
+  if (props.type === 'connector') {
+    props.shape.layerIds = targets.flatMap((target) => (isConnectorOrHull(target) ? [] : target.id))
+  }
+  if (props.type === 'convexHull') {
+    props.shape.layerIds = targets.flatMap((target) => (canFeedHull(target, layer.id) ? target.id : []))
+  }
+}
+
+/** Above the children of a null, below what a connector joins, else on top. */
+function insertionIndex(comp: Composition, layer: Layer, targets: readonly Layer[], children: readonly Layer[]) {
+  let index = 0
+  if (children.length > 0) index = Math.min(...children.map((child) => comp.layers.indexOf(child)))
+  else if (isConnectorOrHull(layer)) index = Math.max(-1, ...targets.map((target) => comp.layers.indexOf(target))) + 1
+  return Math.max(firstContentIndex(comp.layers), index)
+}
+
+export function addLayer(type: LayerType, { targetIds, ...options }: AddLayerOptions = {}): string {
+  const { project, selectedLayerIds, currentTime } = getState()
+  const before = getActiveComp(project)
+  const camera = type === 'camera' ? before?.layers.find((layer) => layer.type === 'camera') : null
+  if (!before) return ''
+  if (camera) {
+    selectionActions.selectLayers([camera.id])
+    return camera.id
+  }
+  const targets = (targetIds ?? selectedLayerIds).flatMap((id) => findLayer(before, id) ?? [])
+  const layer = createLayer(type, before, { ...rememberedDefaults(type), ...options })
+  layer.name = uniqueName(
+    layer.name,
+    before.layers.map(({ name }) => name),
+  )
+  if (anySolo(before.layers)) layer.solo = true
+  linkTargets(layer, targets)
+  const locked = lockedLayerIds(before)
+  const children = layer.isNull ? targets.filter((target) => !isConnectorOrHull(target) && !locked.has(target.id)) : []
+  changeDocument((draft) => {
+    const comp = getActiveComp(draft.project)!
+    comp.layers.splice(insertionIndex(before, layer, targets, children), 0, layer)
+    const plainComp = plainRecord(comp)
+    for (const { id } of children) {
+      changeParentKeepingLook(plainComp, findLayer(comp, id)!, { parentId: layer.id }, currentTime)
+    }
+    draft.selectedLayerIds = [layer.id]
+  })
+  if (type === 'text') rememberFirstTyping(layer.id)
+  return layer.id
+}
+
+export const layerCreationActions: LayerCreationActions = { addLayer }

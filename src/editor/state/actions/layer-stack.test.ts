@@ -1,0 +1,139 @@
+import { beforeEach, expect, it } from 'vitest'
+import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.ts'
+import type { Asset } from '../../../document/records/document-types.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { editorStore } from '../editor-store.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+
+const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 6 }
+const selection = () => editorStore.getState().selectedLayerIds.map((id) => layerNamed(id))
+
+/** The whole document stays the same record. */
+function expectNoChange(act: () => void) {
+  const { project } = editorStore.getState()
+  act()
+  expect(editorStore.getState().project).toBe(project)
+}
+
+function openWithVideo(inPoint: number, startTime: number) {
+  const video = testLayer('video', 'video', { inPoint, outPoint: inPoint + 3 }, { assetId: 'clip' })
+  if (video.props.type === 'video') video.props.video.startTime = startTime
+  openTestComp([video, testLayer('shape', 'low')])
+  actions.addAsset(clip)
+}
+
+beforeEach(() => {
+  const link: Partial<Layer> = { parentId: 'parent', matteLayerId: 'matte' }
+  const hull = testLayer('convexHull', 'hull')
+  if (hull.props.type === 'convexHull') hull.props.shape.layerIds = ['child', 'matte']
+  const linked = testLayer('shape', 'linked')
+  actions.newProject()
+  openTestComp([
+    testLayer('camera', 'camera'),
+    hull,
+    testLayer('shape', 'child', link),
+    linked,
+    testLayer('shape', 'matte', { visible: false }),
+    testLayer('shape', 'parent', { transform: { ...linked.transform, rotation: staticProperty(30) } }),
+  ])
+  actions.addModifier('linked', 'transform.rotation', 'parent')
+  const [modifier] = layerNamed('linked').transform.rotation.modifiers!
+  actions.updateModifier('linked', 'transform.rotation', modifier!.id, {
+    source: { layerId: 'child', path: 'transform.rotation' },
+  })
+})
+
+it('removes a layer without moving its children, and shows the matte that only it used', () => {
+  const matrix = () => composeLayerMatrix2D(activeComp(), layerNamed('child'), 0, new Set(['child']))
+  const before = matrix()
+  actions.removeLayers(['parent'])
+  expect(layerNamed('child').parentId).toBeNull()
+  matrix().forEach((value, index) => expect(value).toBeCloseTo(before[index]!))
+  actions.selectLayers(['child', 'matte'])
+  actions.removeLayers(['child'])
+  expect(layerNamed('matte').visible).toBe(true)
+  expect(layerNamed('hull').props).toMatchObject({ shape: { layerIds: ['matte'] } })
+  expect(layerNamed('linked').transform.rotation.modifiers).toMatchObject([{ source: null }])
+  expect(selection().map(({ id }) => id)).toEqual(['matte'])
+})
+
+it('duplicates layers so that the copies name each other, but keep their parents', () => {
+  actions.duplicateLayers(['child', 'matte', 'parent', 'linked', 'hull', 'camera'])
+  const [child, matte, , linked, hull] = selection()
+  expect(selection()).toHaveLength(5)
+  expect(child).toMatchObject({ name: 'child 2', parentId: 'parent', matteLayerId: matte!.id })
+  expect(linked!.transform.rotation.modifiers).toMatchObject([{ source: { layerId: child!.id } }])
+  expect(hull!.props).toMatchObject({ shape: { layerIds: [child!.id, matte!.id] } })
+  expect(layerNames().slice(0, 5)).toEqual(['camera', 'hull 2', 'hull', 'child 2', 'child'])
+  actions.duplicateLayers(['child'])
+  expect(selection()[0]).toMatchObject({ name: 'child 3', matteLayerId: 'matte' })
+})
+
+it('cuts a layer in two without a jump in its medium', () => {
+  openWithVideo(2, 0)
+  actions.addMarker({ kind: 'layer', layerId: 'video' }, 3)
+  actions.addMarker({ kind: 'layer', layerId: 'video' }, 4.5)
+  actions.splitLayers(['video', 'low'], 4)
+  const [late] = selection()
+  expect(late).toMatchObject({ name: 'video', inPoint: 4, outPoint: 5, props: { video: { startTime: 2 } } })
+  expect(late!.markers).toMatchObject([{ time: 4.5 }])
+  expect(layerNamed('video')).toMatchObject({ outPoint: 4, markers: [{ time: 3 }] })
+  expect(layerNames()).toEqual(['video', 'video', 'low', 'low'])
+  expectNoChange(() => actions.splitLayers(['video'], 2))
+})
+
+it('moves layers as one block, below the camera', () => {
+  actions.moveLayersInStack(['matte', 'child'], 'front')
+  expect(layerNames()).toEqual(['camera', 'child', 'matte', 'hull', 'linked', 'parent'])
+  expectNoChange(() => actions.moveLayersInStack(['child'], 'forward'))
+  actions.moveLayersInStack(['child', 'hull'], 'backward')
+  expect(layerNames()).toEqual(['camera', 'matte', 'child', 'hull', 'linked', 'parent'])
+  expectNoChange(() => actions.reverseLayerOrder(['matte', 'hull']))
+  actions.reverseLayerOrder(['child', 'matte', 'hull'])
+  expect(layerNames()).toEqual(['camera', 'hull', 'child', 'matte', 'linked', 'parent'])
+})
+
+it('hides a matte while it is used, and refuses circles', () => {
+  actions.setLayersMatte(['child', 'linked'], 'parent')
+  expect([layerNamed('parent').visible, layerNamed('matte').visible]).toEqual([false, true])
+  expectNoChange(() => actions.setLayersMatte(['parent'], 'child'))
+  expectNoChange(() => actions.setLayersMatte(['child'], 'nobody'))
+  actions.setLayersMatte(['child'], null)
+  expect(layerNamed('parent').visible).toBe(false)
+  actions.setLayersMatte(['linked'], null)
+  expect(layerNamed('parent').visible).toBe(true)
+})
+
+it('keeps solo, lock and mattes consistent whatever an update does', () => {
+  const update = (change: Partial<Layer>, id = 'matte') =>
+    actions.updateLayer(id, (layer) => void Object.assign(layer, change))
+  update({ solo: true })
+  expect(layerNamed('matte')).toMatchObject({ solo: false, visible: false })
+  actions.selectLayers(['child', 'linked'])
+  update({ locked: true }, 'child')
+  expect(selection().map(({ id }) => id)).toEqual(['linked'])
+  expectNoChange(() => update({ matteLayerId: 'child' }))
+  actions.setLayerLabelColor('linked', 'red')
+  actions.updateLayer('linked', (layer) => {
+    delete layer.labelColor
+  })
+  expect(layerNamed('linked')).not.toHaveProperty('labelColor')
+})
+
+it('trims layers to their media and to at least a frame', () => {
+  openWithVideo(2, 1)
+  const trim = (edge: 'in' | 'out', target: number) => actions.trimLayers([{ id: 'video', target }], edge)
+  trim('in', 0)
+  expect(layerNamed('video')).toMatchObject({ inPoint: 1, props: { video: { startTime: 0 } } })
+  trim('out', 100)
+  expect(layerNamed('video').outPoint).toBe(7)
+  trim('out', 0)
+  expect(layerNamed('video').outPoint).toBeCloseTo(1.04)
+  expectNoChange(() => actions.trimLayersToTime(['video'], 'in', 0))
+})
+
+it('offsets layers by more and more frames', () => {
+  actions.staggerLayers(['hull', 'child', 'linked'], 'layers', 'desc', 5)
+  expect(['linked', 'child', 'hull'].map((id) => layerNamed(id).inPoint)).toEqual([0, 0.2, 0.4])
+})

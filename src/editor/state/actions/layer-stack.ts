@@ -1,0 +1,173 @@
+import { generateId } from '../../../base/ids.ts'
+import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer, Marker } from '../../../document/records/layer-types.ts'
+import { changeDocument } from '../document-commit.ts'
+import { findLayer, getActiveComp, wouldMatteCycle } from '../document-lookups.ts'
+import type { EditorStoreState } from '../editor-store-types.ts'
+import { copyLayersAsNew } from '../layers/layer-copies.ts'
+import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
+import { movableLayers } from '../layers/layer-selection.ts'
+import { showUnusedMattes } from '../layers/layer-references.ts'
+import { layerSourceOffset, setLayerSourceOffset } from '../layers/source-range.ts'
+import { nextCopyName } from '../names.ts'
+import { copyPanelExpansion } from '../panel-expansion.ts'
+import { getState } from '../store-state.ts'
+import { plainRecord } from '../working-copy.ts'
+import { layerMoveActions } from './layer-moves.ts'
+
+export interface LayerStackActions {
+  removeLayers: (layerIds: readonly string[]) => void
+  /** Each copy stands directly above its source. */
+  duplicateLayers: (layerIds: readonly string[]) => void
+  /** Cuts layers in two at a time; the later half stands above. */
+  splitLayers: (layerIds: readonly string[], time: number) => void
+  /** The layers move as one block. */
+  moveLayersInStack: (layerIds: readonly string[], where: 'front' | 'back' | 'forward' | 'backward') => void
+  /** Turns a run of neighbours upside down. */
+  reverseLayerOrder: (layerIds: readonly string[]) => void
+  setLayersMatte: (layerIds: readonly string[], matteId: string | null) => void
+}
+
+function changeComp(change: (comp: Composition, draft: EditorStoreState) => void) {
+  changeDocument((draft) => {
+    const comp = getActiveComp(draft.project)
+    if (comp) change(comp, draft)
+  })
+}
+
+export function removeLayers(layerIds: readonly string[]): void {
+  const ids = new Set(layerIds)
+  changeComp((comp, draft) => {
+    deselectLayers(
+      draft,
+      removeLayersFrom(comp, ({ id }) => ids.has(id), draft.currentTime),
+    )
+  })
+}
+
+/** Puts copies directly above their sources and selects them. They keep the parents of their sources. */
+function insertCopies(
+  draft: EditorStoreState,
+  comp: Composition,
+  sources: readonly Layer[],
+  adjust: (copy: Layer, source: Layer, names: readonly string[]) => void,
+) {
+  const { layers: copies, newIds } = copyLayersAsNew(sources)
+  const stack = [...plainRecord(comp.layers)]
+  copies.forEach((copy, index) => {
+    const source = sources[index]!
+    copy.parentId = source.parentId
+    adjust(
+      copy,
+      source,
+      stack.map(({ name }) => name),
+    )
+    stack.splice(
+      stack.findIndex(({ id }) => id === source.id),
+      0,
+      copy,
+    )
+  })
+  comp.layers = stack
+  copyPanelExpansion(draft.project, newIds)
+  draft.selectedLayerIds = copies.map(({ id }) => id)
+}
+
+function findSources(comp: Composition, layerIds: readonly string[]): Layer[] {
+  const layers = plainRecord(comp.layers)
+  return [...new Set(layerIds)].flatMap((layerId) => {
+    const layer = layers.find(({ id }) => id === layerId)
+    return layer && !isCameraLayer(layer) ? layer : []
+  })
+}
+
+export function duplicateLayers(layerIds: readonly string[]): void {
+  changeComp((comp, draft) => {
+    const sources = findSources(comp, layerIds)
+    if (sources.length === 0) return
+    insertCopies(draft, comp, sources, (copy, source, names) => {
+      copy.name = nextCopyName(source.name, names)
+    })
+  })
+}
+
+const EDGE_TOLERANCE = 1e-6
+
+function startAt(copy: Layer, time: number) {
+  setLayerSourceOffset(copy, layerSourceOffset(copy) + time - copy.inPoint)
+  copy.inPoint = time
+  if (!copy.markers) return
+  const later = copy.markers.filter((marker) => marker.time >= time)
+  copy.markers = later.map((marker): Marker => ({ ...marker, id: generateId('marker') }))
+}
+
+export function splitLayers(layerIds: readonly string[], time: number): void {
+  changeComp((comp, draft) => {
+    const sources = findSources(comp, layerIds).filter(
+      ({ inPoint, outPoint }) => time > inPoint + EDGE_TOLERANCE && time < outPoint - EDGE_TOLERANCE,
+    )
+    if (sources.length === 0) return
+    for (const { id } of sources) {
+      const layer = findLayer(comp, id)!
+      layer.outPoint = time
+      if (layer.markers?.some((marker) => marker.time >= time)) {
+        layer.markers = plainRecord(layer.markers).filter((marker) => marker.time < time)
+      }
+    }
+    insertCopies(draft, comp, sources, (copy) => startAt(copy, time))
+  })
+}
+
+function moveLayersInStack(layerIds: readonly string[], where: 'front' | 'back' | 'forward' | 'backward') {
+  const comp = getActiveComp(getState().project)
+  if (!comp) return
+  const moving = movableLayers(comp, layerIds)
+  if (moving.length === 0) return
+  const top = Math.min(...moving.map(({ index }) => index))
+  const places = { front: 0, back: Infinity, forward: top - 1, backward: top + 1 }
+  // The camera stays on top.
+  const highest = comp.layers[0]?.type === 'camera' ? 1 : 0
+  layerMoveActions.reorderLayers(
+    moving.map(({ layer }) => layer.id),
+    Math.max(highest, places[where]),
+  )
+}
+
+function reverseLayerOrder(layerIds: readonly string[]) {
+  changeComp((comp) => {
+    const layers = plainRecord(comp.layers)
+    const ids = new Set(layerIds.filter((id) => layers.find((layer) => layer.id === id)?.type !== 'camera'))
+    const first = layers.findIndex(({ id }) => ids.has(id))
+    const run = first < 0 ? [] : layers.slice(first, first + ids.size)
+    if (run.length < 2 || !run.every(({ id }) => ids.has(id))) return
+    comp.layers = layers.toSpliced(first, run.length, ...run.toReversed())
+  })
+}
+
+function setLayersMatte(layerIds: readonly string[], matteId: string | null) {
+  changeComp((comp) => {
+    const before = plainRecord(comp)
+    const matte = matteId ? findLayer(comp, matteId) : null
+    if (matteId && !matte) return
+    const formerMattes: string[] = []
+    for (const layerId of new Set(layerIds)) {
+      const layer = findLayer(comp, layerId)
+      if (!layer || (matteId && wouldMatteCycle(before, layerId, matteId))) continue
+      const former = layer.matteLayerId ?? null
+      if (former && former !== matteId) formerMattes.push(former)
+      if (former !== matteId) layer.matteLayerId = matteId
+      if (matte) matte.visible = false
+    }
+    showUnusedMattes(comp, formerMattes)
+  })
+}
+
+export const layerStackActions: LayerStackActions = {
+  removeLayers,
+  duplicateLayers,
+  splitLayers,
+  moveLayersInStack,
+  reverseLayerOrder,
+  setLayersMatte,
+}

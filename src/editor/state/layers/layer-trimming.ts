@@ -1,0 +1,22 @@
+import type { Project } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { layerSourceOffset, layerSourceRange, setLayerSourceOffset } from './source-range.ts'
+
+export type LayerEdge = 'in' | 'out'
+
+/**
+ * Moves one end of a layer, as far as its medium reaches; at least a frame stays. The medium keeps its place in the
+ * composition.
+ */
+export function trimLayerEdge(layer: Layer, project: Project, edge: LayerEdge, target: number, frame: number): void {
+  const range = layerSourceRange(layer, project)
+  if (edge === 'out') {
+    layer.outPoint = Math.min(range?.end ?? Infinity, Math.max(target, layer.inPoint + frame))
+    return
+  }
+  const inPoint = Math.max(range?.start ?? -Infinity, Math.min(target, layer.outPoint - frame))
+  const shift = inPoint - layer.inPoint
+  if (shift === 0) return
+  if (range) setLayerSourceOffset(layer, Math.max(0, layerSourceOffset(layer) + shift))
+  layer.inPoint = inPoint
+}

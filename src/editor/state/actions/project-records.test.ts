@@ -1,0 +1,95 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import type { Asset } from '../../../document/records/document-types.ts'
+import type { Tracker } from '../../../document/records/tracking-types.ts'
+import { editorStore } from '../editor-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+
+const state = () => editorStore.getState()
+const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 8 }
+
+beforeEach(() => {
+  openTestComp([
+    testLayer('video', 'video', {}, { assetId: 'clip' }),
+    testLayer('shape', 'null', {}, { nullLayer: true }),
+  ])
+  actions.addAsset(clip)
+})
+
+it('names folders apart and keeps them three deep', () => {
+  const a = actions.createFolder()
+  const b = actions.createFolder(undefined, a)
+  const c = actions.createFolder(undefined, b)
+  expect(state().project.folders?.map(({ name }) => name)).toEqual(['New Folder', 'New Folder 2', 'New Folder 3'])
+  const { docVersion } = state()
+  expect([actions.createFolder('deep', c), actions.createFolder('lost', 'gone')]).toEqual(['', ''])
+  expect(state().docVersion).toBe(docVersion)
+})
+
+it('changes project items, and cuts layers to a shorter medium', () => {
+  actions.renameComp('comp', `  ${'x'.repeat(40)}`)
+  expect(state().project.compositions[0]?.name).toBe('x'.repeat(25))
+  actions.setProjectItemLabelColor(['comp', 'clip'], 'red')
+  actions.replaceAsset('clip', { duration: 3 })
+  expect(state().project.assets).toEqual([{ ...clip, duration: 3, labelColor: 'red' }])
+  expect(layerNamed('video').outPoint).toBe(3)
+  actions.undo()
+  expect(layerNamed('video').outPoint).toBe(10)
+})
+
+it('keeps one swatch for colours that look the same', () => {
+  const red = { r: 1, g: 0, b: 0, a: 1 }
+  actions.addSwatch(red)
+  actions.addSwatch({ ...red, g: 0.001 })
+  actions.addSwatch({ ...red, g: 0.5 })
+  actions.removeSwatch(5)
+  expect(state().project.swatches).toEqual([{ ...red, g: 0.5 }, red])
+})
+
+it('completes the settings of rigid bodies, and leaves nulls out', () => {
+  actions.setRigidBody(['video', 'null'], { type: 'active' })
+  expect(layerNamed('video').rigidBody).toMatchObject({ type: 'active', friction: 40 })
+  expect(layerNamed('null').rigidBody).toBeUndefined()
+  actions.setRigidBodyWorld('comp', { walls: { left: true } })
+  expect(state().project.compositions[0]?.rigidBodyWorld?.walls).toMatchObject({ left: true, bottom: true })
+})
+
+describe('trackers', () => {
+  const trackers = () => {
+    const { props } = layerNamed('video')
+    return props.type === 'video' ? props.video.tracking?.trackers : undefined
+  }
+  const tracker = {
+    id: 't',
+    name: 't',
+    point: { x: 0, y: 0 },
+    samples: {},
+    rev: 2,
+    samplesRev: 0,
+  } as unknown as Tracker
+
+  it('write a whole run as one undo step', () => {
+    actions.prepareTracking('video', 0)
+    actions.prepareTracking('video', 25)
+    const { docVersion } = state()
+    actions.prepareTracking('video', 25)
+    expect(state().docVersion).toBe(docVersion)
+    actions.updateCompById('comp', ({ layers }) => {
+      const { props } = layers[0]!
+      if (props.type === 'video') props.video.tracking?.trackers.push(tracker)
+    })
+    actions.snapshotBeforeTrackingRun()
+    for (let frame = 0; frame < 10; frame++) {
+      actions.writeTrackerSamples('video', 't', { [frame]: { x: frame, y: 0, ok: true } })
+    }
+    actions.placeTrackerAtFrame('video', 't', 4, { x: 9, y: 9 })
+    expect(trackers()?.[0]).toMatchObject({
+      samplesRev: 2,
+      point: { x: 9 },
+      samples: { 3: { x: 3 }, 4: { x: 9, m: 1 } },
+    })
+    actions.undo()
+    expect(Object.keys(trackers()![0]!.samples)).toHaveLength(10)
+    actions.undo()
+    expect(trackers()).toEqual([tracker])
+  })
+})

@@ -1,0 +1,109 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { editorStore } from './editor-store.ts'
+import { enterModalWindow, isForeignModalOpen, isModalOpen } from './modal-gate.ts'
+import { propertyRowKey, propertyRowsBetween, refsFromElements, selectablePropertyRows } from './selection-records.ts'
+import {
+  getSelectionScope,
+  installEscapeHandler,
+  installScopeTracker,
+  isGraphKeyframeScope,
+  registerScopeHandler,
+  type SelectionScope,
+  setSelectionScope,
+} from './selection-scope.ts'
+
+const page = document.createElement('div')
+const selected = new Set<SelectionScope>()
+
+beforeAll(() => {
+  installScopeTracker()
+  installEscapeHandler()
+  for (const scope of ['layers', 'keyframes', 'tracking'] as const) {
+    registerScopeHandler(scope, {
+      hasSelection: () => selected.has(scope),
+      clearSelection: () => void selected.delete(scope),
+    })
+  }
+})
+
+beforeEach(() => {
+  document.body.append(page)
+  setSelectionScope('layers')
+  selected.add('layers').add('keyframes').add('tracking')
+})
+afterEach(() => page.remove())
+
+function press(target: EventTarget, key = 'Escape', modifiers: KeyboardEventInit = {}) {
+  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...modifiers }))
+  return [...selected].sort()
+}
+
+it('follows the pointer, but not in neutral places', () => {
+  page.innerHTML = `
+    <div data-graph-editor><p data-select-scope="keyframes"><b id="graph"></b></p></div>
+    <div data-select-scope="layers"><i data-scope-neutral id="neutral"></i></div>
+    <div data-select-scope="nonsense" id="nonsense"></div>`
+  for (const id of ['graph', 'neutral', 'nonsense']) {
+    page.querySelector(`#${id}`)!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    expect([getSelectionScope(), isGraphKeyframeScope()]).toEqual(['keyframes', true])
+  }
+})
+
+it('clears what was worked on with the first Escape and the layers with the second', () => {
+  setSelectionScope('keyframes')
+  expect(press(page)).toEqual(['layers', 'tracking'])
+  expect(press(page)).toEqual(['tracking'])
+  selected.add('layers')
+  expect(press(page, 'A', { ctrlKey: true, shiftKey: true })).toEqual(['tracking'])
+})
+
+it('leaves Escape to text fields and modal windows, and ends a pick first', () => {
+  page.innerHTML = '<input>'
+  expect(press(page.querySelector('input')!)).toHaveLength(3)
+  const close = enterModalWindow()
+  expect(press(page)).toHaveLength(3)
+  setSelectionScope('tracking')
+  expect(press(page)).toEqual(['keyframes', 'layers'])
+  close()
+  editorStore.getState().startPropPick('layer', 'path', 'modifier')
+  expect(press(page)).toEqual(['keyframes', 'layers'])
+  expect(editorStore.getState().propPickTarget).toBeNull()
+})
+
+it('knows modal windows with a playback of their own, and stops the editor for all', () => {
+  editorStore.getState().setPlaying(true)
+  const closeOwner = enterModalWindow({ ownsPlayback: true })
+  const closeForeign = enterModalWindow()
+  expect([isModalOpen(), isForeignModalOpen(), editorStore.getState().isPlaying]).toEqual([true, true, false])
+  closeForeign()
+  closeForeign()
+  expect([isModalOpen(), isForeignModalOpen()]).toEqual([true, false])
+  closeOwner()
+})
+
+it('gives a scope back only from the handler that has it', () => {
+  const handler = { hasSelection: () => true, clearSelection: vi.fn<() => void>() }
+  const removeFirst = registerScopeHandler('mesh', { hasSelection: () => false, clearSelection: () => {} })
+  registerScopeHandler('mesh', handler)
+  removeFirst()
+  setSelectionScope('mesh')
+  press(page)
+  expect(handler.clearSelection).toHaveBeenCalledOnce()
+})
+
+it('reads rows and keyframes from marked elements', () => {
+  const row = (path: string, inner = '') => {
+    const element = document.createElement('div')
+    Object.assign(element.dataset, { propertyRow: '', propSelectable: '', propKey: propertyRowKey('a', path) })
+    element.innerHTML = inner
+    return element
+  }
+  page.replaceChildren(row('x'), row('y', '<i data-kf-id="k" data-kf-layer="a" data-kf-path="y"></i>'), row('z'))
+  const between = propertyRowsBetween(page, propertyRowKey('a', 'y'), propertyRowKey('a', 'x'))
+  expect(between).toEqual(selectablePropertyRows(page).slice(0, 2))
+  expect(refsFromElements(between)).toEqual({
+    keyframes: [{ layerId: 'a', path: 'y', kfId: 'k' }],
+    rows: [{ layerId: 'a', path: 'x' }],
+  })
+  expect(propertyRowsBetween(page, 'gone', propertyRowKey('a', 'x'))).toEqual([])
+})

@@ -1,0 +1,170 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
+import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import { editorStore } from '../editor-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { duplicateEffectsOnSelection, reorderEffectsOnSelection, toggleEffectOnSelection } from './effect-edits.ts'
+import { multiEditTargets } from './multi-edit-targets.ts'
+import { reverseGradientOnSelection, setGradientEndsFromBox, setPaintColorOnSelection } from './paint-edits.ts'
+import {
+  addModifierOnSelection,
+  setParentModifierSourceOnSelection,
+  setPropertyOnSelection,
+  toggleStopwatchOnSelection,
+  updateModifierOnSelection,
+} from './property-edits.ts'
+import { setTextStyleOnSelection, toggleTextStyleOnSelection } from './text-edits.ts'
+
+registerEffectDefinitions([{ id: 'blur', name: 'Blur', params: [] } as unknown as EffectDefinition])
+
+const positionOf = (id: string) => layerNamed(id).transform.position.value
+const effect = (id: string, members: Partial<EffectInstance> = {}): EffectInstance => ({
+  id,
+  effectId: 'blur',
+  enabled: true,
+  params: {},
+  ...members,
+})
+
+function open(...layers: Layer[]) {
+  openTestComp(layers)
+  actions.selectLayers(layers.map(({ id }) => id))
+}
+
+describe('an edit of one of several selected layers', () => {
+  beforeEach(() => {
+    open(testLayer('shape', 'a'), testLayer('shape', 'b'), testLayer('solid', 'c'), testLayer('shape', 'other'))
+    for (const [id, x] of [
+      ['a', 100],
+      ['b', 200],
+      ['c', 300],
+    ] as const) {
+      actions.setPropertyValue(id, 'transform.position', { x, y: x })
+    }
+    actions.selectLayers(['a', 'b', 'c'])
+  })
+
+  it('reaches those that can be edited, and the edited one always', () => {
+    actions.updateCompById('comp', (comp) => {
+      comp.layers[0]!.locked = true
+      comp.layers[1]!.locked = true
+    })
+    editorStore.setState({ selectedLayerIds: ['a', 'b', 'c', 'gone'] })
+    expect([multiEditTargets('a'), multiEditTargets('other')]).toEqual([['a', 'c'], ['other']])
+  })
+
+  it('moves all by as much while a value is dragged, and sets one axis when it is typed', () => {
+    const before = editorStore.getState().project
+    setPropertyOnSelection('a', 'transform.position', { x: 110, y: 100 }, 0, true)
+    expect([positionOf('a'), positionOf('b'), positionOf('c')]).toEqual([
+      { x: 110, y: 100 },
+      { x: 210, y: 200 },
+      { x: 310, y: 300 },
+    ])
+    actions.undo()
+    expect(editorStore.getState().project).toBe(before)
+    setPropertyOnSelection('a', 'transform.position', { x: 50, y: 100 }, 0, false, 'x')
+    expect([positionOf('a'), positionOf('b')]).toEqual([
+      { x: 50, y: 100 },
+      { x: 50, y: 200 },
+    ])
+  })
+
+  it('leaves all animated or none', () => {
+    actions.toggleStopwatch('b', 'transform.opacity', 0)
+    const keyed = () => ['a', 'b', 'c'].map((id) => layerNamed(id).transform.opacity.keyframes.length)
+    toggleStopwatchOnSelection('a', 'transform.opacity', 0)
+    expect(keyed()).toEqual([1, 1, 1])
+    toggleStopwatchOnSelection('a', 'transform.opacity', 0)
+    expect(keyed()).toEqual([0, 0, 0])
+  })
+
+  it('edits the modifier of the same kind, and links each layer to itself', () => {
+    addModifierOnSelection('a', 'transform.opacity', 'parent')
+    const links = () => ['a', 'b'].map((id) => layerNamed(id).transform.opacity.modifiers?.[0])
+    const modifierId = links()[0]!.id
+    updateModifierOnSelection('a', 'transform.opacity', modifierId, { sourceAxis: 'y' })
+    setParentModifierSourceOnSelection('a', 'transform.opacity', modifierId, {
+      layerId: 'a',
+      path: 'transform.rotation',
+    })
+    expect(links()).toMatchObject([
+      { sourceAxis: 'y', source: { layerId: 'a', path: 'transform.rotation' } },
+      { sourceAxis: 'y', source: { layerId: 'b', path: 'transform.rotation' } },
+    ])
+  })
+})
+
+describe('effects', () => {
+  const enabled = (id: string) => layerNamed(id).effects.map((instance) => instance.enabled)
+
+  beforeEach(() =>
+    open(
+      testLayer('shape', 'a', { effects: [effect('a1'), effect('a2')] }),
+      testLayer('shape', 'b', { effects: [effect('b1'), effect('b2')] }),
+      testLayer('shape', 'c', { effects: [effect('c1')] }),
+    ),
+  )
+
+  it('answer each other by their place among their kind', () => {
+    toggleEffectOnSelection('a', 'a2')
+    expect([enabled('a'), enabled('b'), enabled('c')]).toEqual([[true, false], [true, false], [true]])
+    reorderEffectsOnSelection('a', ['a2'], 0)
+    expect(['a', 'b', 'c'].map((id) => layerNamed(id).effects[0]!.id)).toEqual(['a2', 'b2', 'c1'])
+  })
+
+  it('are duplicated everywhere, and the copies on the edited layer are selected', () => {
+    duplicateEffectsOnSelection('a', ['a1'])
+    expect(['a', 'b', 'c'].map((id) => layerNamed(id).effects.length)).toEqual([3, 3, 2])
+    expect(editorStore.getState().selectedEffectIds).toEqual([layerNamed('a').effects[1]!.id])
+  })
+})
+
+describe('paints and texts', () => {
+  const red = { r: 1, g: 0, b: 0, a: 1 }
+  const runsOf = (id: string) => {
+    const { props } = layerNamed(id)
+    return props.type === 'text' ? props.text.styleRuns : undefined
+  }
+
+  beforeEach(() => {
+    const box = testLayer('shape', 'box', {}, { shapeSize: { x: 100, y: 100 } })
+    const wide = testLayer('shape', 'wide', {}, { shapeSize: { x: 200, y: 200 } })
+    wide.transform.position.value = { x: 600, y: 500 }
+    open(box, wide, testLayer('solid', 'solid'), testLayer('text', 'title'), testLayer('text', 'subtitle'))
+    for (const id of ['title', 'subtitle']) actions.setPropertyValue(id, 'props.text.content', 'Hello')
+  })
+
+  it('reach what is painted the same way on other kinds of layers', () => {
+    setPaintColorOnSelection('box', 'fill', red, 0)
+    expect(layerNamed('solid').props).toMatchObject({ solid: { color: { value: red } } })
+    expect(layerNamed('title').props).toMatchObject({ text: { fill: { value: red } } })
+    setPropertyOnSelection('box', 'props.shape.strokeWidth', 7, 0)
+    expect(runsOf('title')).toEqual([{ start: 0, end: 5, strokeWidth: 7 }])
+    setTextStyleOnSelection('title', { strokeWidth: null })
+    expect([runsOf('title'), layerNamed('box').props]).toMatchObject([[], { shape: { strokeWidth: { value: 0 } } }])
+  })
+
+  it('let one gradient run through all layers', () => {
+    const stops = [
+      { pos: 0.2, color: red },
+      { pos: 1, color: red },
+    ]
+    setGradientEndsFromBox('box', 'fill', { type: 'linear', start: { x: 0, y: 0.5 }, end: { x: 1, y: 0.5 }, stops })
+    expect(layerNamed('wide').props).toMatchObject({
+      shape: { fillPaint: { start: { x: -0.25, y: 0.5 }, end: { x: 0.25, y: 0.5 } } },
+    })
+    reverseGradientOnSelection('box', 'fill')
+    expect(layerNamed('wide').props).toMatchObject({ shape: { fillPaint: { start: { x: 0.25 }, end: { x: -0.25 } } } })
+  })
+
+  it('make all texts bold, or none', () => {
+    actions.toggleTextStyle('subtitle', 'bold')
+    toggleTextStyleOnSelection('title', 'bold', { start: 0, end: 2 })
+    expect([runsOf('title'), runsOf('subtitle')]).toEqual([
+      [{ start: 0, end: 2, bold: true }],
+      [{ start: 0, end: 5, bold: true }],
+    ])
+  })
+})

@@ -10,6 +10,7 @@ import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob, LayerState } from './layer-job.ts'
 import { layerBlur } from './layer-routes.ts'
 import { rasterize } from './layer-rasterizing.ts'
+import { hasAnimatedParams } from './static-content.ts'
 import { applyTrackMatte, maskTexture } from './track-mattes.ts'
 
 /**
@@ -94,10 +95,7 @@ function hasEffect(state: LayerState, id: string): boolean {
 /** Whether an enabled effect gives another picture at another time of the shutter. */
 function hasAnimatedEffects({ layer }: LayerState): boolean {
   return layer.effects.some(
-    (effect) =>
-      effect.enabled &&
-      (getEffectDefinition(effect)?.timeDriven ||
-        Object.values(effect.params).some((param) => param.keyframes.length > 0 || Boolean(param.modifiers?.length))),
+    (effect) => effect.enabled && (getEffectDefinition(effect)?.timeDriven || hasAnimatedParams(effect)),
   )
 }
 

@@ -1,7 +1,11 @@
+import type { Composition } from '../../../document/records/document-types.ts'
+import { requireFloatTargets } from '../gpu/gpu-context.ts'
 import { createPassRunner } from '../gpu/pass-runner.ts'
 import { ProgramCache } from '../gpu/program-cache.ts'
+import { scaledSize } from './buffer-space.ts'
 import { createEngineParts } from './create-engine-parts.ts'
-import type { DrawScope, EngineContext } from './engine-context.ts'
+import type { DrawScope, EngineContext, RenderMode } from './engine-context.ts'
+import type { ReachableDocument } from './reachable-document.ts'
 import { ScratchTargets } from './scratch-targets.ts'
 
 const NO_SCOPE: DrawScope = {
@@ -41,7 +45,23 @@ export function createEngineContext(gl: WebGL2RenderingContext): EngineContext {
   return complete
 }
 
-/** For a composition at the top, whose longer side may be smaller than the composition's own. */
-export function topScope(size: { width: number; height: number }, resScale: number, compId: string): DrawScope {
-  return { ...NO_SCOPE, ...size, resScale, openCompositions: [compId] }
+export interface FrameSetup {
+  comp: Composition
+  document: ReachableDocument
+  /** Of the surface that the frame is for. */
+  width: number
+  mode: RenderMode
+  isColorManaged: boolean
+}
+
+/** Prepares the context for a frame: what holds for all of it, and where drawing begins. */
+export function setUpFrame(engine: EngineContext, { comp, document, width, mode, isColorManaged }: FrameSetup): void {
+  const { assets, compositions } = document
+  const isFloat = isColorManaged || document.hasExr
+  if (isFloat) requireFloatTargets(engine.gl)
+  engine.targets.format = isFloat ? 'rgba32f' : 'rgba8'
+  engine.frame = { mode, isColorManaged, isFloat, assets, compositions }
+  engine.frameIncomplete = false
+  const resScale = Math.min(1, Math.max(0.01, width / comp.width))
+  engine.scope = { ...NO_SCOPE, ...scaledSize(comp, resScale), resScale, openCompositions: [comp.id] }
 }

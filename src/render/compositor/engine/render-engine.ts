@@ -5,13 +5,11 @@ import type { Color } from '../../../document/records/value-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { currentColorManagement } from '../colour/color-providers.ts'
-import { requireFloatTargets } from '../gpu/gpu-context.ts'
 import { registerGpuFootprint } from '../gpu/gpu-footprint.ts'
 import { beginDeferredAllocations, waitForGpu } from '../gpu/gpu-work.ts'
 import { evictRetainedTextures } from '../gpu/texture-retention.ts'
 import { presentFrame, presentPremultiplied } from '../passes/present-passes.ts'
-import { scaledSize } from './buffer-space.ts'
-import { createEngineContext, topScope } from './create-engine-context.ts'
+import { createEngineContext, setUpFrame } from './create-engine-context.ts'
 import type { EngineContext, RenderMode } from './engine-context.ts'
 import type { EnginePart } from './engine-parts.ts'
 import { evaluatedIn } from './evaluation-steps.ts'
@@ -75,14 +73,8 @@ export class RenderEngine {
     const reachable = reachableDocument(comp, compositions, job.assets)
     const isColorManaged = await this.#prepareColor(job.assets, reachable)
     signal?.throwIfAborted()
-    const isFloat = isColorManaged || reachable.hasExr
-    if (isFloat) requireFloatTargets(context.gl)
-    context.targets.format = isFloat ? 'rgba32f' : 'rgba8'
-    const { mode = 'scrub' } = job
-    context.frame = { mode, isColorManaged, isFloat, assets: reachable.assets, compositions: reachable.compositions }
-    context.frameIncomplete = false
-    const resScale = Math.min(1, Math.max(0.01, job.target.width / comp.width))
-    context.scope = topScope(scaledSize(comp, resScale), resScale, comp.id)
+    const { mode = 'scrub', target } = job
+    setUpFrame(context, { comp, document: reachable, width: target.width, mode, isColorManaged })
     await this.#drawFrame(job, compositions, async () => {
       await context.parts.videos.seek(comp, time, { flowCacheOnly }, signal)
       signal?.throwIfAborted()

@@ -1,0 +1,35 @@
+import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import type { EffectInstance, LayerType } from '../../../document/records/layer-types.ts'
+import type { LayerState } from './layer-job.ts'
+
+const STATIC_TYPES: ReadonlySet<LayerType> = new Set(['shape', 'solid', 'text', 'precomp'])
+const MAX_DEPTH = 16
+
+/** Whether the layer's picture, apart from its place, is the same at all times near the state's own. */
+export function isStaticContent({ layer, effects }: LayerState): boolean {
+  if (!STATIC_TYPES.has(layer.type) || isAnimated(layer.props)) return false
+  const applied = new Set(effects.map(({ instanceId }) => instanceId))
+  return !layer.effects.some((effect) => effect.enabled && applied.has(effect.id) && isDynamicEffect(effect))
+}
+
+/** Whether any property within a record has keyframes or modifiers. */
+function isAnimated(value: unknown, depth = 0): boolean {
+  if (typeof value !== 'object' || value === null || depth > MAX_DEPTH) return false
+  const { keyframes, modifiers } = value as { keyframes?: unknown; modifiers?: unknown }
+  if (isFilled(keyframes) || isFilled(modifiers)) return true
+  return Object.values(value).some((member) => isAnimated(member, depth + 1))
+}
+
+function isFilled(list: unknown): boolean {
+  return Array.isArray(list) && list.length > 0
+}
+
+function isDynamicEffect(effect: EffectInstance): boolean {
+  const definition = getEffectDefinition(effect)
+  if (definition?.timeDriven || definition?.timeEffect || definition?.textOnly) return true
+  return effect.effectId === 'particle-emitter' || hasAnimatedParams(effect)
+}
+
+export function hasAnimatedParams({ params }: EffectInstance): boolean {
+  return Object.values(params).some(({ keyframes, modifiers }) => isFilled(keyframes) || isFilled(modifiers))
+}

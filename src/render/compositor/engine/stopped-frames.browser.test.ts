@@ -1,0 +1,100 @@
+import { describe, expect, it, vi } from 'vitest'
+import { runStepsSync } from '../../../base/cooperative-tasks.ts'
+import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { passBench } from '../../testing/pass-bench.ts'
+import { box, nested, scene } from '../../testing/scene-bench.ts'
+import { createEngineContext, setUpFrame } from './create-engine-context.ts'
+import { evaluatedIn } from './evaluation-steps.ts'
+import { reachableDocument } from './reachable-document.ts'
+
+const size = { width: 8, height: 8 }
+const red = { r: 1, g: 0, b: 0, a: 1 }
+const whole = { size: { x: 8, y: 8 }, color: red }
+const part = { at: { x: 2, y: 2 }, size: { x: 3, y: 3 }, color: red, opacity: 50 }
+
+const child = scene(8, 8, [box(size, part), box(size, whole)])
+const grandparent = scene(8, 8, [nested(size, child), box(size, part)])
+
+/** Every way in which layers are drawn within each other. */
+const scenes: Record<string, Layer[]> = {
+  'layers over each other': [box(size, part), box(size, whole), box(size, { ...part, blendMode: 'multiply' })],
+  'a matte': [box(size, { ...part, id: 'matte', visible: false }), box(size, { ...whole, matteLayerId: 'matte' })],
+  'nested compositions': [nested(size, grandparent), box(size, part)],
+  'collapsed compositions': [nested(size, grandparent, { continuousRaster: true }), box(size, part)],
+  'a collapsed composition as a matte': [
+    nested(size, grandparent, { id: 'matte', continuousRaster: true, visible: false }),
+    box(size, { ...whole, matteLayerId: 'matte' }),
+  ],
+}
+
+const engine = createEngineContext(passBench().gl)
+let topScope = engine.scope
+
+function frameOf(comp: Composition) {
+  const compositions = [comp, grandparent, child]
+  const document = reachableDocument(comp, compositions, [])
+  setUpFrame(engine, { comp, document, width: comp.width, mode: 'scrub', isColorManaged: false })
+  topScope = engine.scope
+  return evaluatedIn({ compositions, assets: [] }, engine.parts.compositing.composite(comp, 0))
+}
+
+/** Runs some steps of the frame and ends it there. Answers whether it had finished before. */
+function stopAfter(comp: Composition, count: number): boolean {
+  const steps = frameOf(comp)
+  for (let step = 0; step < count; step++) {
+    const result = steps.next()
+    if (!result.done) continue
+    engine.targets.release(result.value)
+    return true
+  }
+  steps.return(null as never)
+  return false
+}
+
+/** Draws the frame and lets its nth pass fail. Answers how many passes there were. */
+function failInPass(comp: Composition, failing: number): number {
+  let passes = 0
+  const draw = vi.spyOn(engine.gl, 'drawArrays').mockImplementation(() => {
+    if (++passes === failing) throw new Error('Lost in a pass')
+  })
+  try {
+    engine.targets.release(runStepsSync(frameOf(comp)))
+  } catch (error) {
+    if (passes !== failing) throw error
+  } finally {
+    draw.mockRestore()
+  }
+  return passes
+}
+
+describe.each(Object.entries(scenes))('a frame with %s', (_name, layers) => {
+  const comp = scene(8, 8, layers)
+  const context = { ...defaultEvaluationContext }
+  // The scope is compared by identity: it is never changed, only replaced for a while.
+  const state = () => ({
+    used: engine.targets.usedCount,
+    hasOwnScope: engine.scope === topScope,
+    context: { ...defaultEvaluationContext },
+  })
+  const untouched = { used: 0, hasOwnScope: true, context }
+
+  it('loses no target and changes nothing when it is stopped at any step', () => {
+    let stop = 0
+    for (let isDone = false; !isDone; stop++) {
+      isDone = stopAfter(comp, stop)
+      expect({ stop, ...state() }).toEqual({ stop, ...untouched })
+    }
+    expect(stop).toBeGreaterThan(layers.length)
+  })
+
+  it('nor when any of its passes fails', () => {
+    const passCount = failInPass(comp, Infinity)
+    expect(passCount).toBeGreaterThan(1)
+    for (let failing = 1; failing <= passCount; failing++) {
+      expect(failInPass(comp, failing)).toBe(failing)
+      expect({ failing, ...state() }).toEqual({ failing, ...untouched })
+    }
+  })
+})

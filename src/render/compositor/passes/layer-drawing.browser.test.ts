@@ -1,0 +1,152 @@
+import { describe, expect, it } from 'vitest'
+import { bytesAt, passBench, picture, pixelAt, type Picture } from '../../testing/pass-bench.ts'
+import { runClipRect } from './clip-rect-pass.ts'
+import { runCopy, runCrop } from './copy-passes.ts'
+import { runDepthCut } from './depth-cut-pass.ts'
+import { packSlots } from './pass-uniforms.ts'
+import { presentFrame } from './present-passes.ts'
+import { runProject3D } from './project-3d-pass.ts'
+import { runShape } from './shape-pass.ts'
+import { runTextured, runVideo } from './textured-passes.ts'
+
+const { pass, read, target, upload } = passBench()
+
+const alphas = (image: Picture, y: number) =>
+  Array.from({ length: image.width }, (_unused, x) => Number(pixelAt(image, x, y)[3]!.toFixed(2)))
+/** From a buffer to a layer whose middle lies at (x, y), at a scale. */
+const centredAt = (x: number, y: number, scale = 1) => [1 / scale, 0, 0, 1 / scale, -x / scale, -y / scale]
+
+function shape(width: number, height: number, slots: Record<number, number | readonly number[]>): Picture {
+  const output = target(width, height, 'rgba32f')
+  runShape(pass, output, packSlots({ 12: [1, 0, 0, 1], ...slots }), { x: 0, y: 0, w: width, h: height })
+  return read(output)
+}
+
+describe('a shape', () => {
+  it('has exact edges where they lie between pixels, and smooth ones elsewhere', () => {
+    const aligned = shape(6, 6, { 0: centredAt(3, 3), 8: [4, 2] })
+    expect([alphas(aligned, 1), alphas(aligned, 2), alphas(aligned, 3)]).toEqual([
+      [0, 0, 0, 0, 0, 0],
+      [0, 1, 1, 1, 1, 0],
+      [0, 1, 1, 1, 1, 0],
+    ])
+    expect(alphas(shape(6, 6, { 0: centredAt(3.25, 3), 8: [4, 2] }), 2)).toEqual([0, 0.75, 1, 1, 1, 0.25])
+    // Squeezed to a hair: no wider than it is.
+    expect(alphas(shape(5, 3, { 0: [1 / 0.005, 0, 0, 1, -2.5 / 0.005, -1.5], 8: [100, 3] }), 1)).toEqual([
+      0, 0, 0.5, 0, 0,
+    ])
+  })
+
+  it('never has rounder corners than its smaller side allows', () => {
+    const pill = shape(12, 6, { 0: centredAt(6, 3), 8: [12, 6], 20: 100 })
+    expect(alphas(pill, 3).slice(1, 11)).toEqual(Array(10).fill(1))
+    expect(pixelAt(pill, 0, 0)[3]).toBe(0)
+  })
+
+  it('starts with its first tip straight up', () => {
+    for (const kind of [2, 3]) {
+      const image = shape(21, 21, { 0: centredAt(10.5, 10.5), 8: [20, 20, kind], 20: [0, 0, 3, 0.5] })
+      expect([pixelAt(image, 10, 2)[3], pixelAt(image, 10, 18)[3]]).toEqual([1, 0])
+      const turned = shape(21, 21, { 0: centredAt(10.5, 10.5), 8: [20, 20, kind], 20: [0, 0, 3, 0.5, Math.PI] })
+      expect([pixelAt(turned, 10, 2)[3], pixelAt(turned, 10, 18)[3]]).toEqual([0, 1])
+    }
+  })
+
+  it('carries its stroke on the middle of its outline', () => {
+    const ring = shape(20, 20, { 0: centredAt(10, 10), 8: [12, 12, 1], 16: [0, 0, 1, 1], 20: [0, 4] })
+    expect([2.5, 5.5, 10].map((x) => pixelAt(ring, Math.floor(x), 10).slice(0, 3))).toEqual([
+      [0, 0, 1],
+      [0, 0, 1],
+      [1, 0, 0],
+    ])
+    expect(pixelAt(ring, 0, 10)[3]).toBe(0)
+  })
+})
+
+describe('a picture on a layer', () => {
+  const halfRed = upload(picture(2, 2, () => [0.5, 0, 0, 0.5]))
+  const draw = (uniforms: Float32Array, run = runTextured) => {
+    const output = target(6, 6, 'rgba32f')
+    run(pass, output, halfRed.texture, uniforms, { x: 0, y: 0, w: 6, h: 6 })
+    return read(output)
+  }
+
+  it('comes back to straight alpha after smoothing, and brings linear light to gamma 2.2', () => {
+    const image = draw(packSlots({ 0: centredAt(3, 3), 8: [4, 4], 20: 1 }))
+    expect([bytesAt(image, 0, 3), bytesAt(image, 1, 3)]).toEqual([
+      [0, 0, 0, 0],
+      [255, 0, 0, 128],
+    ])
+    const gamma = draw(packSlots({ 0: centredAt(3, 3), 8: [4, 4], 20: [0, 1] }))
+    expect(pixelAt(gamma, 2, 2)[0]).toBeCloseTo(0.5 ** (1 / 2.2), 2)
+  })
+
+  it('reads stabilised footage elsewhere, within the same borders', () => {
+    const frame = upload(picture(4, 1, (x) => [x / 4, 0, 0, 1]))
+    const output = target(4, 1, 'rgba32f')
+    const uniforms = packSlots({ 0: centredAt(2, 0.5), 8: [4, 1], 20: 1, 24: [1, 0, 0, 1, 1, 0, 1] })
+    runVideo(pass, output, frame.texture, uniforms, { x: 0, y: 0, w: 4, h: 1 })
+    const shifted = read(output)
+    expect([0, 1, 2, 3].map((x) => Number(pixelAt(shifted, x, 0)[0]!.toFixed(2)))).toEqual([0.25, 0.5, 0.75, 0.75])
+  })
+})
+
+it('warps a picture through a homography, up to what the camera sees', () => {
+  const flat = upload(
+    picture(4, 1, (x) => [x / 4, 0, 0, 1]),
+    'rgba32f',
+  )
+  const output = target(4, 1, 'rgba32f')
+  runProject3D(pass, flat, output, [1, 0, 0, 0, 1, 0, 1, 0, 1])
+  const moved = read(output)
+  expect([pixelAt(moved, 0, 0), pixelAt(moved, 3, 0)]).toEqual([
+    [0.25, 0, 0, 1],
+    [0, 0, 0, 0],
+  ])
+  // The weight grows from left to right and ends what is visible after two pixels.
+  const ending = target(4, 1, 'rgba32f')
+  runProject3D(pass, flat, ending, [1, 0, 1, 0, 1, 0, 0, 0, 0], 2)
+  expect(pixelAt(read(ending), 3, 0)).toEqual([0, 0, 0, 0])
+})
+
+describe('a cut', () => {
+  const layer = upload(picture(4, 1, () => [0, 1, 0, 1]))
+
+  it('keeps one side of each line, with a soft or a hard edge', () => {
+    const cut = (isSoft: boolean, c: number) => {
+      const output = target(4, 1, 'rgba32f')
+      runDepthCut(pass, layer, output, [0, 0, 1], [{ line: [1, 0, c], isSoft }])
+      return alphas(read(output), 0)
+    }
+    expect(cut(true, -2.25)).toEqual([0, 0, 0.75, 1])
+    expect(cut(false, -2)).toEqual([0, 0, 1, 1])
+  })
+
+  it('back to a rectangle multiplies alpha only', () => {
+    const output = target(4, 1, 'rgba32f')
+    runClipRect(pass, layer, output, packSlots({ 0: centredAt(2.25, 0.5), 20: [0, 0, 2, 20] }))
+    const clipped = read(output)
+    expect(alphas(clipped, 0)).toEqual([0, 0.75, 1, 0.25])
+    expect(pixelAt(clipped, 1, 0)[1]).toBe(1)
+  })
+})
+
+it('copies and crops pixel by pixel, and presents over a background', () => {
+  const source = upload(
+    picture(4, 4, (x, y) => [x / 4, y / 4, 0, 1]),
+    'rgba32f',
+  )
+  const copy = target(4, 4, 'rgba32f')
+  runCopy(pass, source, copy)
+  expect(read(copy)).toEqual(read(source))
+  const window = target(2, 2, 'rgba32f')
+  runCrop(pass, source, window, 1, 2)
+  expect(pixelAt(read(window), 1, 0)).toEqual([0.5, 0.5, 0, 1])
+  const surface = target(2, 1)
+  const frame = upload(picture(2, 1, (x) => [1, 0, 0, x / 2]))
+  presentFrame(pass, frame.texture, { fbo: surface.fbo, width: 2, height: 1 }, { r: 0, g: 0, b: 1, a: 0.5 })
+  expect([bytesAt(read(surface), 0, 0), bytesAt(read(surface), 1, 0)]).toEqual([
+    [0, 0, 128, 128],
+    [128, 0, 63, 192],
+  ])
+})

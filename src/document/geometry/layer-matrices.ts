@@ -1,6 +1,3 @@
-import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
-import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import { interpolateKeyframesForPath } from '../evaluation/keyframe-interpolation.ts'
 import type { Composition } from '../records/document-types.ts'
 import { staticProperty } from '../records/layer-factory.ts'
 import { findLayer } from '../records/layer-lookup.ts'
@@ -15,6 +12,8 @@ import { affine2DToMat4, multiplyMat4, transformToMat4 } from './matrix-math.ts'
 import { currentMoment, type PlanarTransform, rememberedMatrices } from './matrix-memory.ts'
 import { isLayer3D } from './three-d-switch.ts'
 import { trackerParentMatrix } from './tracker-matrices.ts'
+import { readTransform } from './transform-values.ts'
+import { withZ } from './vectors.ts'
 
 // Matrices and cameras stand together because they need each other: a camera is a layer with a matrix, and a 2D
 // layer that follows a tracker of a 3D video sits where the camera shows the tracked point.
@@ -147,10 +146,6 @@ function localMatrix3D(comp: Composition, layer: Layer, t: number, throughEvalua
   })
 }
 
-function withZ(vector: Vector, z: number): Vec3 {
-  return 'z' in vector && typeof vector.z === 'number' ? vector : { x: vector.x, y: vector.y, z }
-}
-
 /** A 3D layer needs these for both of its matrices. */
 function planarTransform(comp: Composition, layer: Layer, t: number, throughEvaluation: boolean): PlanarTransform {
   const moment = throughEvaluation && isLayer3D(layer) ? currentMoment(comp, t, true) : null
@@ -165,31 +160,6 @@ function planarTransform(comp: Composition, layer: Layer, t: number, throughEval
   }
   if (known) known.transform = transform
   return transform
-}
-
-function readTransform<T extends PropertyValue>(
-  comp: Composition,
-  layer: Layer,
-  property: AnimatedProperty<T>,
-  name: keyof Transform,
-  t: number,
-  throughEvaluation: boolean,
-): T {
-  if (property.keyframes.length === 0 && !property.modifiers?.length) return property.value
-  const path = TRANSFORM_PATHS[name]
-  if (!throughEvaluation || !property.modifiers?.length) return interpolateKeyframesForPath(property, t, path)
-  return evaluateProperty(property, t, makeEvaluationContext(comp, layer, path))
-}
-
-const TRANSFORM_PATHS: Readonly<Record<keyof Transform, string>> = {
-  position: 'transform.position',
-  scale: 'transform.scale',
-  rotation: 'transform.rotation',
-  opacity: 'transform.opacity',
-  anchor: 'transform.anchor',
-  orientation: 'transform.orientation',
-  xRotation: 'transform.xRotation',
-  yRotation: 'transform.yRotation',
 }
 
 /** The view through the active camera layer, else through the composition's own camera. */

@@ -67,3 +67,13 @@ export function matchVectorDimension(vector: Vector, template: Vector): Vector {
   if (isVec3(template)) return isVec3(vector) ? vector : { x: vector.x, y: vector.y, z: template.z }
   return isVec3(vector) ? { x: vector.x, y: vector.y } : vector
 }
+
+/** The vector with a z: its own, or the given one. */
+export function withZ(vector: Vector, z: number): Vec3 {
+  return isVec3(vector) ? vector : { x: vector.x, y: vector.y, z }
+}
+
+/** Other x and y, the same z if there is one. */
+export function withXY(vector: Vector, x: number, y: number): Vector {
+  return isVec3(vector) ? { x, y, z: vector.z } : { x, y }
+}

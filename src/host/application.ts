@@ -43,6 +43,11 @@ export async function runApplication(request: LaunchRequest, pageRoot: string): 
   await server.listen()
 
   const log = new DiagnosticsLog(folders.logs)
+  // One failed request, or a window that closes in the middle of something, must not end the whole application.
+  process.on(
+    'unhandledRejection',
+    (error) => void log.append(`unexpected: ${String((error as Error)?.stack ?? error)}`),
+  )
   const channels = new ChannelRegistry()
   const link = new PageLink(channels, server.transfers)
   const quitTasks: (() => unknown)[] = []

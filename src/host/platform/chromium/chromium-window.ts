@@ -22,7 +22,6 @@ export class ChromiumWindow implements DesktopWindow {
   private sessionId = ''
   private targetId = ''
   private windowId = 0
-  private isClosed = false
 
   private readonly browser: BrowserProcess
   private readonly options: WindowOptions
@@ -44,7 +43,7 @@ export class ChromiumWindow implements DesktopWindow {
         } else this.handle(event)
       })
     })
-    void this.browser.exited.then(() => this.end())
+    void this.browser.exited.then(() => this.options.listener.windowClosed())
     await pipe.send('Target.setDiscoverTargets', { discover: true })
     const targetId = await Promise.race([found, this.browser.exited])
     if (!targetId) throw new Error('The browser ended before it opened a window.')
@@ -131,7 +130,8 @@ export class ChromiumWindow implements DesktopWindow {
 
   private handle({ method, params, sessionId }: ProtocolEvent) {
     const { listener } = this.options
-    if (method === 'Target.targetDestroyed' && params['targetId'] === this.targetId) this.end()
+    // The browser may outlive its last window.
+    if (method === 'Target.targetDestroyed' && params['targetId'] === this.targetId) void this.close()
     else if (method === 'Target.targetCrashed' && params['targetId'] === this.targetId)
       listener.pageGone(String(params['status']), Number(params['errorCode']))
     else if (sessionId !== this.sessionId) return
@@ -148,12 +148,6 @@ export class ChromiumWindow implements DesktopWindow {
     const address = String(result.value)
     if (address.startsWith(this.options.origin)) this.options.listener.pageLoaded(address)
     else this.options.listener.pageFailed(address)
-  }
-
-  private end() {
-    if (this.isClosed) return
-    this.isClosed = true
-    this.options.listener.windowClosed()
   }
 
   private send<Result = Record<string, unknown>>(method: string, params: object = {}): Promise<Result> {

@@ -1,0 +1,26 @@
+// `npm test`: fetches what is missing, then checks types, rules and format and runs every test. Ends on their counts.
+import { spawnSync } from 'node:child_process'
+import path from 'node:path'
+import { ensureBrowser, ensureCommand, ensurePackages } from './set-up.mjs'
+
+process.chdir(path.join(import.meta.dirname, '..'))
+ensurePackages()
+ensureBrowser()
+
+const run = (program, ...args) => spawnSync(program, args, { stdio: 'inherit' }).status === 0
+const node = (file, ...args) => [process.execPath, path.join('node_modules', file), ...args]
+
+const checks = {
+  Types: node('typescript/bin/tsc', '-b'),
+  Rules: node('oxlint/bin/oxlint', '-c', 'oxlint.config.mjs', '--type-aware'),
+  Format: node('oxfmt/bin/oxfmt', '--check'),
+}
+const broken = Object.keys(checks).filter((name) => !run(...checks[name]))
+
+// The application's tests use its real window where there is a display to put it on, and run without one elsewhere.
+const needsDisplay = process.platform === 'linux' && !process.env.DISPLAY
+const display =
+  needsDisplay && ensureCommand('xvfb-run', 'xvfb') ? ['xvfb-run', '-a', '-s', '-screen 0 1600x1000x24'] : []
+const passed = run(...display, ...node('vitest/vitest.mjs', 'run', ...process.argv.slice(2)))
+if (broken.length) console.error(`${broken.join(' and ')} need attention: see above.`)
+process.exitCode = passed && !broken.length ? 0 : 1

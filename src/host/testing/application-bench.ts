@@ -1,0 +1,122 @@
+import { spawn } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright'
+
+const START_BUDGET_MS = 60_000
+/** Stands in for the program that shows file dialogs: notes its arguments, and prints the answer laid out for it. */
+const DIALOG_PROGRAM = `#!/bin/sh
+echo "$*" >> "$BENCH_FOLDER/dialogs"
+cat "$BENCH_FOLDER/dialog-answer" 2>/dev/null && rm "$BENCH_FOLDER/dialog-answer"
+`
+
+/**
+ * Starts the real application (host, browser and editor) with a user folder of its own, and stands beside it as the
+ * person who uses it. Close it after the test.
+ */
+export class ApplicationBench {
+  /** For the files of the test; also the user's home. */
+  readonly folder = mkdtempSync(path.join(os.tmpdir(), 'quorvel-'))
+  private browser: Browser | null = null
+  private window: Page | null = null
+  private running: Promise<number | null> | null = null
+  private hostProcess: number | undefined
+
+  constructor() {
+    mkdirSync(path.join(this.folder, 'bin'))
+    writeFileSync(path.join(this.folder, 'bin/zenity'), DIALOG_PROGRAM, { mode: 0o755 })
+  }
+
+  get userData() {
+    return path.join(this.folder, 'config/Quorvel')
+  }
+
+  get page(): Page {
+    if (!this.window) throw new Error('The application does not run.')
+    return this.window
+  }
+
+  /** The editor's page, once it has loaded. */
+  async start(...args: string[]): Promise<Page> {
+    const activePort = path.join(this.userData, 'browser/DevToolsActivePort')
+    rmSync(activePort, { force: true })
+    this.running = this.launch(args)
+    const limit = Date.now() + START_BUDGET_MS
+    while (!existsSync(activePort) || !readFileSync(activePort, 'utf8').includes('\n')) {
+      if (Date.now() > limit) throw new Error('The application did not open its browser.')
+      await wait(20)
+    }
+    const [port] = readFileSync(activePort, 'utf8').split('\n')
+    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    const page = (this.window = this.browser.contexts()[0]?.pages()[0] ?? null)
+    if (!page) throw new Error('The application has no window.')
+    // The application answers the browser's questions itself.
+    page.on('dialog', () => {})
+    await page.waitForURL('http://quorvel.localhost/', { timeout: START_BUDGET_MS })
+    await page.locator('header').waitFor({ timeout: START_BUDGET_MS })
+    return page
+  }
+
+  /** Starts the application once more beside the running one, and answers its exit code. */
+  startAgain(...args: string[]): Promise<number | null> {
+    return this.launch(args)
+  }
+
+  /** The next file dialog ends with this path; without one it's cancelled. */
+  answerDialog(filePath: string) {
+    writeFileSync(path.join(this.folder, 'dialog-answer'), `${filePath}\n`)
+  }
+
+  get log(): string {
+    return readFileSync(path.join(this.userData, 'logs/diagnostics.txt'), 'utf8')
+  }
+
+  /** Waits until the application has ended by itself, and answers its exit code. */
+  async ended(): Promise<number | null> {
+    const code = await this.running
+    await this.browser?.close().catch(() => {})
+    this.browser = this.window = this.running = null
+    return code
+  }
+
+  /** Ends the application as the system does at log-out. */
+  async stop() {
+    if (!this.running) return
+    this.signal('SIGTERM')
+    await this.ended()
+  }
+
+  signal(name: NodeJS.Signals) {
+    if (this.hostProcess) process.kill(this.hostProcess, name)
+  }
+
+  async close() {
+    await this.stop()
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  }
+
+  private launch(args: readonly string[]): Promise<number | null> {
+    const switches = ['--remote-debugging-port=0', ...(process.env['DISPLAY'] ? [] : ['--headless=new'])]
+    const child = spawn(process.execPath, ['scripts/start.mjs', ...args], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: {
+        ...process.env,
+        INIT_CWD: this.folder,
+        BENCH_FOLDER: this.folder,
+        XDG_CONFIG_HOME: path.join(this.folder, 'config'),
+        PATH: `${path.join(this.folder, 'bin')}${path.delimiter}${process.env['PATH']}`,
+        QUORVEL_BROWSER_SWITCHES: switches.join(' '),
+      },
+    })
+    this.hostProcess ??= child.pid
+    return new Promise((resolve, reject) => {
+      child.once('error', reject)
+      child.once('exit', (code) => {
+        if (this.hostProcess === child.pid) this.hostProcess = undefined
+        resolve(code)
+      })
+    })
+  }
+}

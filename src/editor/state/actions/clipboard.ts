@@ -3,8 +3,8 @@ import { copyEffects, copyKeyframes, copyLayers } from '../editor-clipboard.ts'
 import type { KeyframeRef } from '../editor-store-types.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
 import { getState, setState } from '../store-state.ts'
-import { runInUndoBatch } from '../undo-history.ts'
-import { keyframeActions } from './keyframes.ts'
+import { removeKeyframes } from './keyframes.ts'
+import { removeLayers } from './layer-stack.ts'
 
 export interface ClipboardActions {
   copyLayers: (layerIds: readonly string[]) => void
@@ -12,6 +12,7 @@ export interface ClipboardActions {
   /** Ids of effects and of pinned groups. */
   copyEffects: (layerId: string, ids: readonly string[]) => void
   copyModifier: (layerId: string, path: string, modifierId: string) => void
+  cutLayers: (layerIds: readonly string[]) => void
   cutKeyframes: (refs: readonly KeyframeRef[]) => void
 }
 
@@ -27,7 +28,10 @@ export const clipboardActions: ClipboardActions = {
   copyKeyframes: (refs) => void copyKeyframes(refs),
   copyEffects: (layerId, ids) => void copyEffects(layerId, ids),
   copyModifier,
+  cutLayers(layerIds) {
+    if (copyLayers(layerIds)) removeLayers(layerIds)
+  },
   cutKeyframes(refs) {
-    if (copyKeyframes(refs)) runInUndoBatch(() => keyframeActions.removeKeyframes(refs))
+    if (copyKeyframes(refs)) removeKeyframes(refs)
   },
 }

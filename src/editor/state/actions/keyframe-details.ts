@@ -1,10 +1,21 @@
+import { changeDocument } from '../document-commit.ts'
+import { findActiveLayer } from '../document-lookups.ts'
+import type { PropertyRowRef } from '../editor-store-types.ts'
 import { changeLayer } from '../layer-change.ts'
+import { type HandleAnchor, restoreHandleAnchors } from '../properties/handle-anchors.ts'
+import { limitCurve } from '../properties/keyframe-limits.ts'
 import { getPropertyAtPath, sortKeyframes } from '../properties/property-access.ts'
 
 export interface KeyframeDetailActions {
   /** Moves one keyframe, without rounding the time and whatever lies there. */
   moveKeyframe: (layerId: string, path: string, kfId: string, time: number) => void
+  /** After keyframes were moved: gives their handles the length and direction from before. */
+  restoreKeyframeHandleAnchors: (entries: readonly AnchoredProperty[]) => void
   removeModifier: (layerId: string, path: string, modifierId: string) => void
+}
+
+export interface AnchoredProperty extends PropertyRowRef {
+  anchors: readonly HandleAnchor[]
 }
 
 export const keyframeDetailActions: KeyframeDetailActions = {
@@ -15,6 +26,14 @@ export const keyframeDetailActions: KeyframeDetailActions = {
       if (!property || !key || !Number.isFinite(time) || key.time === time) return
       key.time = time
       sortKeyframes(property.keyframes)
+    }),
+  restoreKeyframeHandleAnchors: (entries) =>
+    changeDocument(({ project }) => {
+      for (const { layerId, path, anchors } of entries) {
+        const layer = findActiveLayer(project, layerId)
+        const property = layer && getPropertyAtPath(layer, path)
+        if (property && restoreHandleAnchors(property, anchors)) limitCurve(layer, path, property)
+      }
     }),
   removeModifier: (layerId, path, modifierId) =>
     changeLayer(layerId, (layer) => {

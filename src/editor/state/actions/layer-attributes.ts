@@ -7,9 +7,12 @@ import { changeLayer } from '../layer-change.ts'
 import { clampName } from '../names.ts'
 import { resetShapeProps } from '../properties/default-values.ts'
 import { getState } from '../store-state.ts'
+import { addLayer } from './layer-creation.ts'
 import { propertyValueActions } from './property-values.ts'
 
 export interface LayerAttributeActions {
+  /** Answers the camera's id. */
+  addCameraLayer: () => string
   setLayerBlendMode: (layerId: string, mode: BlendMode) => void
   setLayerLabelColor: (layerId: string, color: string) => void
   renameLayer: (layerId: string, name: string) => void
@@ -39,6 +42,7 @@ function removeMarkers(target: MarkerTarget, isRemoved: (markerId: string) => bo
 }
 
 export const layerAttributeActions: LayerAttributeActions = {
+  addCameraLayer: () => addLayer('camera'),
   setLayerBlendMode: (layerId, mode) =>
     propertyValueActions.setPropertyValue(layerId, 'blendMode', mode, getState().currentTime),
   setLayerLabelColor: (layerId, color) =>

@@ -1,0 +1,70 @@
+import { expect, it } from 'vitest'
+import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
+import { captureHandleAnchors, keyframeHandleMode, restoreHandleAnchors } from './handle-anchors.ts'
+
+const key = (id: string, time: number, value: Keyframe['value'], members: Partial<Keyframe> = {}): Keyframe => ({
+  id,
+  time,
+  value,
+  easing: 'bezier',
+  inHandle: { x: 0.5, y: 1 },
+  outHandle: { x: 0.5, y: 0 },
+  ...members,
+})
+
+function moved(keyframes: Keyframe[], change: (middle: Keyframe) => void) {
+  const property: AnimatedProperty = { value: 0, keyframes: structuredClone(keyframes) }
+  const anchors = captureHandleAnchors(property, new Set(['b']))
+  change(property.keyframes[1]!)
+  const hasChanged = restoreHandleAnchors(property, anchors)
+  return { hasChanged, keyframes: property.keyframes }
+}
+
+it('keeps handles as long as they were in seconds and value', () => {
+  const out = { outHandle: { x: 0.4, y: 0.5 }, handleMode: 'broken' as const }
+  const { keyframes } = moved([key('a', 0, 0), key('b', 2, 10, out), key('c', 4, 20)], (b) => {
+    b.time = 3
+    b.value = 15
+  })
+  expect(keyframes[1]).toMatchObject({ outHandle: { x: 0.8, y: 1 }, handleMode: 'broken', customEase: true })
+  expect(keyframes[0]!.outHandle!.x).toBeCloseTo(1 / 3)
+  const short = moved([key('a', 0, 0), key('b', 2, 10, out), key('c', 4, 20)], (b) => {
+    b.time = 3.8
+  })
+  expect(short.keyframes[1]!.outHandle!.x).toBe(1)
+})
+
+it('shortens aligned handles along their direction', () => {
+  const straight = { inHandle: { x: 0.5, y: 0.5 }, outHandle: { x: 0.5, y: 0.5 } }
+  const keys = [key('a', 0, 0), key('b', 2, 10, straight), key('c', 4, 20)]
+  expect(keyframeHandleMode(keys, 1, 'v')).toBe('aligned')
+  const { keyframes } = moved(keys, (b) => {
+    b.time = 3.5
+  })
+  // One second long and five units high, cut to half a second and half the height.
+  expect(keyframes[1]!.outHandle).toEqual({ x: 1, y: 0.25 })
+})
+
+it('changes nothing when nothing moved, or keyframes are no neighbours any more', () => {
+  const keys = [key('a', 0, 0), key('b', 2, 10), key('c', 4, 20)]
+  expect(moved(keys, () => {})).toEqual({ hasChanged: false, keyframes: keys })
+  const property: AnimatedProperty = { value: 0, keyframes: keys }
+  const anchors = captureHandleAnchors(property, new Set(['b']))
+  expect(restoreHandleAnchors({ value: 0, keyframes: [keys[0]!, keys[2]!] }, anchors)).toBe(false)
+})
+
+it('gives channels handles of their own only where they differ', () => {
+  const keys = [key('a', 0, { x: 0, y: 0 }), key('b', 2, { x: 10, y: 10 }), key('c', 4, { x: 20, y: 20 })]
+  const { keyframes } = moved(keys, (b) => {
+    b.time = 3
+  })
+  expect(keyframes[1]).not.toHaveProperty('channelHandles')
+  const broken = { ...keys[1]!, handleMode: 'broken' as const, outHandle: { x: 0.5, y: 0.5 } }
+  const bent = moved([keys[0]!, broken, keys[2]!], (b) => {
+    b.value = { x: 15, y: 10 }
+  })
+  expect(bent.keyframes[1]!.channelHandles).toMatchObject({
+    x: { outHandle: { x: 0.5, y: 1 } },
+    y: { outHandle: { x: 0.5, y: 0.5 } },
+  })
+})

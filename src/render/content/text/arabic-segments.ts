@@ -1,7 +1,7 @@
 import { setLetterSpacing } from './canvas-font.ts'
 import { arabicMask, JOINER_TEXT } from './character-classes.ts'
 import { trackingPx } from './character-styles.ts'
-import { drawableText, fontDrawsTatweel } from './joined-forms.ts'
+import { fontDrawsTatweel, measureGlyphs } from './joined-forms.ts'
 import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
 
 /** Letters or tatweels of an Arabic word that is stretched by its tatweels. */
@@ -43,12 +43,12 @@ export function measureArabicSegments(
 
 function measureOther(canvas: TextCanvas, text: string, style: ResolvedTextStyle, boost: number): ArabicSegment {
   setLetterSpacing(canvas, trackingPx(style, boost))
-  return { text, arabic: false, w: canvas.measureText(text).width * style.charWidth, units: null }
+  return { text, arabic: false, w: measureGlyphs(canvas, text).width * style.charWidth, units: null }
 }
 
 function measureArabic(canvas: TextCanvas, text: string, style: ResolvedTextStyle, boost: number): ArabicSegment {
   setLetterSpacing(canvas, trackingPx(style, 0))
-  const natural = canvas.measureText(drawableText(canvas, text)).width * style.charWidth
+  const natural = measureGlyphs(canvas, text).width * style.charWidth
   const tatweels = text.split('\u0640').length - 1
   const isStretched = boost !== 0 && tatweels > 0 && fontDrawsTatweel(canvas)
   if (!isStretched) return { text, arabic: true, w: natural, units: null }
@@ -70,7 +70,7 @@ function naturalUnits(canvas: TextCanvas, text: string, style: ResolvedTextStyle
     const before = piece.value || index > 0 ? JOINER_TEXT : ''
     const after = piece.value || index < pieces.length - 1 ? JOINER_TEXT : ''
     const joined = before + piece.text + after
-    const w = canvas.measureText(drawableText(canvas, joined)).width * style.charWidth
+    const w = measureGlyphs(canvas, joined).width * style.charWidth
     return { text: joined, tatweel: piece.value, w, drawnW: w }
   })
   const sum = units.reduce((total, unit) => total + unit.w, 0)

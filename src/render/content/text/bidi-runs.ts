@@ -39,6 +39,7 @@ export function computeBidiRuns(
   const { length } = lineText
   if (!length) return [{ start: 0, end: 0, dir: baseDir, x: 0, w: 0 }]
   const classes = classify(lineText, directionAt)
+  pairBrackets(lineText, classes, baseDir)
   if (baseDir === 'ltr' && !classes.includes('right')) {
     return [{ start: 0, end: length, dir: 'ltr', x: 0, w: mrX(0, length) }]
   }
@@ -72,6 +73,47 @@ function classOf(code: number): CharacterClass {
 
 function ridesOnPrevious(code: number): boolean {
   return code === JOINER || (code >= 0x300 && isCombiningMark(String.fromCodePoint(code)))
+}
+
+const BRACKETS: ReadonlyMap<string, string> = new Map([
+  ['(', ')'],
+  ['[', ']'],
+  ['{', '}'],
+])
+
+/** Gives both brackets of a pair one direction, so that they enclose the same text as it is seen. */
+function pairBrackets(text: string, classes: CharacterClass[], baseDir: TextDirection): void {
+  const base = baseDir === 'rtl' ? 'right' : 'left'
+  if (!classes.includes(base === 'right' ? 'left' : 'right')) return
+  const open: { closing: string; index: number }[] = []
+  const pairs: [number, number][] = []
+  for (const [index, own] of classes.entries()) {
+    if (own !== 'neutral') continue
+    const closing = BRACKETS.get(text[index]!)
+    if (closing) open.push({ closing, index })
+    const match = open.findLastIndex((bracket) => bracket.closing === text[index])
+    if (match < 0) continue
+    pairs.push([open[match]!.index, index])
+    open.length = match
+  }
+  for (const [start, end] of pairs.sort(([a], [b]) => a - b)) {
+    const inside = classes.slice(start + 1, end).map(strongClass)
+    const strong = inside.filter((own) => own !== null)
+    if (!strong.length) continue
+    const before =
+      classes
+        .slice(0, start)
+        .map(strongClass)
+        .findLast((own) => own !== null) ?? base
+    const direction = strong.includes(base) ? base : before
+    classes[start] = classes[end] = direction
+  }
+}
+
+/** Numbers count as text from right to left here. */
+function strongClass(own: CharacterClass): 'left' | 'right' | null {
+  if (own === 'neutral') return null
+  return own === 'left' ? 'left' : 'right'
 }
 
 /** Odd levels are read from right to left. */

@@ -122,7 +122,9 @@ function drawStretched(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, 
   const { boost } = drawing.geometry
   const { style, dir } = run
   let x = dir === 'rtl' ? run.x + run.width : run.x
-  for (const segment of measureArabicSegments(canvas, run.text, style, boost)) {
+  const segments = measureArabicSegments(canvas, run.text, style, boost)
+  canvas.direction = dir
+  for (const segment of segments) {
     if (dir === 'rtl') x -= segment.w
     setLetterSpacing(canvas, trackingPx(style, segment.arabic ? 0 : boost))
     const own = { ...run, text: segment.text, x, width: segment.w }

@@ -3,7 +3,7 @@ import type { Color } from '../../../document/records/value-types.ts'
 import type { CharTransform } from '../../../document/text/char-transform.ts'
 import { effectiveFontSize } from './character-styles.ts'
 import { selectFont, type GlyphRun, type TextDrawing } from './draw-glyphs.ts'
-import { drawableText } from './joined-forms.ts'
+import { measureGlyphs } from './joined-forms.ts'
 import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
 
 /** The run with the font axes and the fill that the transform gives it. */
@@ -71,7 +71,7 @@ function clipToBlurred(
 /** Letters turn about the middle of what is seen of them. */
 function inkMiddle(canvas: TextCanvas, run: GlyphRun, boost: number): number {
   selectFont(canvas, run, boost)
-  const ink = canvas.measureText(drawableText(canvas, run.text))
+  const ink = measureGlyphs(canvas, run.text)
   const { actualBoundingBoxAscent: ascent, actualBoundingBoxDescent: descent } = ink
   return run.y - (ascent > 0 || descent > 0 ? (ascent - descent) / 2 : 0.26 * effectiveFontSize(run.style))
 }

@@ -4,7 +4,7 @@ import { LEAST_ALPHA, type CharacterGroup } from './character-groups.ts'
 import { effectiveFontSize } from './character-styles.ts'
 import { drawMoved, withTransformedStyle } from './draw-moved.ts'
 import { drawGlyphRun, selectFont, type GlyphRun, type TextDrawing, type TextPass } from './draw-glyphs.ts'
-import { drawableText } from './joined-forms.ts'
+import { measureGlyphs } from './joined-forms.ts'
 import { edgeX, glyphsOf, rangeBox } from './line-positions.ts'
 import type { PlacedLine } from './text-geometry.ts'
 import type { BidiRun, ResolvedTextStyle } from './text-types.ts'
@@ -77,7 +77,7 @@ function fitsInPieces(
   selectFont(canvas, glyphRun(word, '', 0, width), 0)
   let sum = 0
   for (const { glyph } of clusters) {
-    const own = canvas.measureText(drawableText(canvas, glyph)).width * style.charWidth
+    const own = measureGlyphs(canvas, glyph).width * style.charWidth
     if (own <= 0 && hasArabicLetter(glyph)) return false
     sum += own
   }

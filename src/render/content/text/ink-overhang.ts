@@ -1,6 +1,6 @@
 import { applyCanvasFont, displayText, setLetterSpacing } from './canvas-font.ts'
 import { effectiveFontSize, measureStyleKey, mergeStyleSegments, trackingPx } from './character-styles.ts'
-import { drawableText } from './joined-forms.ts'
+import { measureGlyphs } from './joined-forms.ts'
 import { clusterGlyphs } from './text-measuring.ts'
 import type { PlacedLine, TextGeometry } from './text-geometry.ts'
 import type { ResolvedTextStyle, StyleSegment } from './text-types.ts'
@@ -49,7 +49,7 @@ function measureSegment({ canvas, boost }: TextGeometry, placed: PlacedLine, { t
     : displayText(text, style)
   applyCanvasFont(canvas, style)
   setLetterSpacing(canvas, trackingPx(style, boost))
-  const ink = canvas.measureText(drawableText(canvas, glyphs))
+  const ink = measureGlyphs(canvas, glyphs)
   const shift = scriptShift(style)
   const underline = underlineExtent(style)
   return {

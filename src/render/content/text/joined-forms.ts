@@ -1,6 +1,6 @@
 import { fontChanges } from '../fonts/font-registry.ts'
 import { ARABIC_FORMS, LAM_ALEF_FORMS } from './arabic-forms.ts'
-import { JOINER_TEXT, LAM, TATWEEL } from './character-classes.ts'
+import { hasArabic, JOINER_TEXT, LAM, TATWEEL } from './character-classes.ts'
 import { setLetterSpacing } from './canvas-font.ts'
 import type { TextCanvas } from './text-types.ts'
 
@@ -41,6 +41,12 @@ export function drawableText(canvas: TextCanvas, text: string): string {
   JOINED_FORM.lastIndex = 0
   if (!JOINED_FORM.test(text) || fontTraits(canvas).hasJoinedForms) return text
   return withPlainLetters(text)
+}
+
+/** Measures a text in the canvas's present font. Joiners only work in text from right to left. */
+export function measureGlyphs(canvas: TextCanvas, text: string): TextMetrics {
+  canvas.direction = hasArabic(text) ? 'rtl' : 'ltr'
+  return canvas.measureText(drawableText(canvas, text))
 }
 
 export function withPlainLetters(text: string): string {

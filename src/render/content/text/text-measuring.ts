@@ -3,7 +3,7 @@ import { isCutJoined, joinedSlice, shapeArabic, type ArabicCluster } from './ara
 import { applyCanvasFont, displayText, setLetterSpacing } from './canvas-font.ts'
 import { arabicMask, hasArabic } from './character-classes.ts'
 import { measureStyleKey, mergeStyleSegments, TextStyles, trackingPx, type AxisDeltaAt } from './character-styles.ts'
-import { drawableText } from './joined-forms.ts'
+import { measureGlyphs } from './joined-forms.ts'
 import type {
   RangeMeasure,
   ResolvedTextStyle,
@@ -43,7 +43,7 @@ export function createStyledMeasurer(
     const isArabic = isCluster || (trackingBoost !== 0 && hasArabic(glyphs))
     const width = isArabic
       ? measureArabicSegments(canvas, glyphs, style, trackingBoost, isCluster).reduce((sum, { w }) => sum + w, 0)
-      : canvas.measureText(drawableText(canvas, glyphs)).width * style.charWidth
+      : measureGlyphs(canvas, glyphs).width * style.charWidth
     widths.set(key, width)
     return width
   }
@@ -117,13 +117,6 @@ function canKern(a: ResolvedTextStyle, b: ResolvedTextStyle): boolean {
   )
 }
 
-interface ClusterStretch {
-  start: number
-  end: number
-  isArabic: boolean
-  clusters: ArabicCluster[]
-}
-
 /**
  * Measures ranges of one line, `measure` being a measurer of the whole content. Arabic is measured letter by letter,
  * so that every caret stands at the edge of one.
@@ -132,26 +125,29 @@ export function bidiRunMeasurer(lineText: string, lineStart: number, measure: Te
   const known = new Map<number, number>()
   const clusters = hasArabic(lineText) ? shapeArabic(lineText) : null
   const stretches = clusters && groupClusters(lineText, clusters)
-  const clusterWidths = new Map<ArabicCluster, number>()
 
   function plainWidth(a: number, b: number): number {
     if (b <= a) return 0
     return measure(joinedSlice(lineText, a, b), lineStart + a - (isCutJoined(lineText, a) ? 1 : 0))
   }
 
-  function clusterWidth(cluster: ArabicCluster): number {
-    let width = clusterWidths.get(cluster)
-    if (width === undefined) {
-      width = measure(cluster.glyph, lineStart + cluster.start, true)
-      clusterWidths.set(cluster, width)
-    }
-    return width
+  /** The letters share the width of their word, which may be less than that of all letters alone. */
+  function letterWidths({ start, end, clusters: own }: ClusterStretch): number[] {
+    const widths = own.map((cluster) => measure(cluster.glyph, lineStart + cluster.start, true))
+    const sum = widths.reduce((total, width) => total + width, 0)
+    const scale = sum > 1e-6 ? plainWidth(start, end) / sum : 1
+    return widths.map((width) => width * scale)
   }
 
-  function stretchWidth({ start, end, isArabic, clusters: own }: ClusterStretch, a: number, b: number): number {
-    if (!isArabic) return plainWidth(Math.max(a, start), Math.min(b, end))
+  function stretchWidth(stretch: ClusterStretch, a: number, b: number): number {
+    const { start, end, isWord, clusters: own } = stretch
+    if (start >= b || end <= a) return 0
+    if (!isWord) return plainWidth(Math.max(a, start), Math.min(b, end))
+    stretch.widths ??= letterWidths(stretch)
     let width = 0
-    for (const cluster of own) if (cluster.start >= a && cluster.start < b) width += clusterWidth(cluster)
+    for (const [index, cluster] of own.entries()) {
+      if (cluster.start >= a && cluster.start < b) width += stretch.widths[index]!
+    }
     return width
   }
 
@@ -166,17 +162,26 @@ export function bidiRunMeasurer(lineText: string, lineStart: number, measure: Te
   }
 }
 
+/** An Arabic word, or what stands between two. */
+interface ClusterStretch {
+  start: number
+  end: number
+  isWord: boolean
+  clusters: ArabicCluster[]
+  widths?: number[]
+}
+
 function groupClusters(text: string, clusters: readonly ArabicCluster[]): ClusterStretch[] {
   const mask = arabicMask(text)
   const stretches: ClusterStretch[] = []
   for (const cluster of clusters) {
-    const isArabic = mask[cluster.start]!
+    const isWord = mask[cluster.start]! && text[cluster.start] !== ' '
     const last = stretches.at(-1)
-    if (last?.isArabic === isArabic) {
+    if (last?.isWord === isWord) {
       last.clusters.push(cluster)
       last.end = cluster.end
     } else {
-      stretches.push({ start: cluster.start, end: cluster.end, isArabic, clusters: [cluster] })
+      stretches.push({ start: cluster.start, end: cluster.end, isWord, clusters: [cluster] })
     }
   }
   return stretches

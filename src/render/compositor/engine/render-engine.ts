@@ -1,5 +1,6 @@
 import { runSteps, runStepsSync, type Steps } from '../../../base/cooperative-tasks.ts'
 import { evaluationStatus } from '../../../document/evaluation/evaluation-context.ts'
+import { installSpatialEvaluation } from '../../../document/geometry/spatial-evaluation.ts'
 import type { Asset, ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
@@ -42,6 +43,7 @@ export class RenderEngine {
   readonly #unregisterFootprint: () => void
 
   constructor(gl: WebGL2RenderingContext) {
+    installSpatialEvaluation()
     this.#context = createEngineContext(gl)
     this.#unregisterFootprint = registerGpuFootprint(gl, () => this.mediaTextureBytes())
   }

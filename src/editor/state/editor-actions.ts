@@ -7,13 +7,16 @@ import { effectStackActions } from './actions/effect-stack.ts'
 import { effectActions } from './actions/effects.ts'
 import { guideActions } from './actions/guides.ts'
 import { historyActions } from './actions/history.ts'
+import { keyframeCopyActions } from './actions/keyframe-copies.ts'
 import { keyframeDetailActions } from './actions/keyframe-details.ts'
 import { keyframeEasingActions } from './actions/keyframe-easing.ts'
+import { keyframePasteActions } from './actions/keyframe-paste.ts'
 import { keyframeTimeActions } from './actions/keyframe-times.ts'
 import { keyframeActions } from './actions/keyframes.ts'
 import { layerAttributeActions } from './actions/layer-attributes.ts'
 import { layerCreationActions } from './actions/layer-creation.ts'
 import { layerMoveActions } from './actions/layer-moves.ts'
+import { layerPasteActions } from './actions/layer-paste.ts'
 import { layerStackActions } from './actions/layer-stack.ts'
 import { layerTimingActions } from './actions/layer-timing.ts'
 import { layerUpdateActions } from './actions/layer-update.ts'
@@ -69,12 +72,15 @@ const families = [
   guideActions,
   historyActions,
   keyframeActions,
+  keyframeCopyActions,
   keyframeDetailActions,
   keyframeEasingActions,
+  keyframePasteActions,
   keyframeTimeActions,
   layerAttributeActions,
   layerCreationActions,
   layerMoveActions,
+  layerPasteActions,
   layerStackActions,
   layerTimingActions,
   layerUpdateActions,

@@ -89,7 +89,7 @@ export function copyEffects(layerId: string, ids: readonly string[]): boolean {
   return true
 }
 
-function valueKindOf(value: PropertyValue): CopiedValueKind {
+export function valueKindOf(value: PropertyValue): CopiedValueKind {
   if (typeof value === 'number') return 'number'
   if (isColor(value)) return 'color'
   if (isVec3(value)) return 'vec3'

@@ -1,0 +1,65 @@
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
+import { changeDocument } from '../document-commit.ts'
+import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
+import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
+import { addKeyframeCopies, copyKeyframe } from '../properties/keyframe-merge.ts'
+import { groupByProperty } from '../properties/keyframe-refs.ts'
+import { getEditableProperty } from '../properties/property-access.ts'
+import { lockedLayerIds } from '../selection-cleanup.ts'
+import { plainRecord } from '../working-copy.ts'
+
+export interface KeyframeCopyActions {
+  /** Starts a drag that leaves the keyframes behind: selects copies at the same times. Answers their ids by the old. */
+  duplicateKeyframesForDrag: (refs: readonly KeyframeRef[]) => Map<string, string>
+  /** The earliest copy lands at the time. */
+  duplicateKeyframes: (refs: readonly KeyframeRef[], time: number) => void
+}
+
+interface FoundKeyframes {
+  layer: Layer
+  path: string
+  property: AnimatedProperty
+  sources: Keyframe[]
+}
+
+function findKeyframes({ project }: EditorStoreState, refs: readonly KeyframeRef[]): FoundKeyframes[] {
+  return groupByProperty(refs).flatMap(({ layerId, path, ids }) => {
+    const layer = findActiveLayer(project, layerId)
+    const property = layer && getEditableProperty(layer, path)
+    const sources = plainRecord(property?.keyframes ?? []).filter(({ id }) => ids.has(id))
+    return layer && property && sources.length > 0 ? { layer, path, property, sources } : []
+  })
+}
+
+function duplicateKeyframesForDrag(refs: readonly KeyframeRef[]): Map<string, string> {
+  const newIds = new Map<string, string>()
+  changeDocument((draft) => {
+    const locked = lockedLayerIds(plainRecord(getActiveComp(draft.project)))
+    const selected: KeyframeRef[] = []
+    const free = refs.filter(({ layerId }) => !locked.has(layerId))
+    for (const { layer, path, property, sources } of findKeyframes(draft, free)) {
+      const copies = sources.map((source) => copyKeyframe(source, source.time))
+      addKeyframeCopies(layer, path, property, copies, true)
+      for (const { source, copy } of copies) {
+        newIds.set(source.id, copy.id)
+        selected.push({ layerId: layer.id, path, kfId: copy.id })
+      }
+    }
+    if (selected.length > 0) draft.selectedKeyframes = selected
+  })
+  return newIds
+}
+
+function duplicateKeyframes(refs: readonly KeyframeRef[], time: number) {
+  changeDocument((draft) => {
+    const found = findKeyframes(draft, refs)
+    const earliest = Math.min(...found.map(({ sources }) => sources[0]!.time))
+    for (const { layer, path, property, sources } of found) {
+      const copies = sources.map((source) => copyKeyframe(source, Math.max(0, time + source.time - earliest)))
+      addKeyframeCopies(layer, path, property, copies)
+    }
+  })
+}
+
+export const keyframeCopyActions: KeyframeCopyActions = { duplicateKeyframesForDrag, duplicateKeyframes }

@@ -1,0 +1,66 @@
+import type { Composition, Project } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { shapePropsOf } from '../../../document/records/value-predicates.ts'
+import { changeDocument } from '../document-commit.ts'
+import { compContainsComp, findComp, getActiveComp } from '../document-lookups.ts'
+import { getEditorClipboard } from '../editor-clipboard.ts'
+import { copyLayersAsNew } from '../layers/layer-copies.ts'
+import { mapIdsBy, mapLayerReferences } from '../layers/layer-references.ts'
+import { clampLayerToSource } from '../layers/source-range.ts'
+import { firstContentIndex } from '../layers/stack-position.ts'
+import { nextCopyName } from '../names.ts'
+import { copyPanelExpansion } from '../panel-expansion.ts'
+import { plainRecord } from '../working-copy.ts'
+
+export interface LayerPasteActions {
+  /** The layers keep their place in time. */
+  pasteLayers: () => void
+}
+
+/** Without compositions that are gone or would show themselves, and with one camera at most. */
+function pastableLayers(layers: readonly Layer[], comp: Composition, project: Project): Layer[] {
+  let hasCamera = comp.layers.some(({ type }) => type === 'camera')
+  return layers.filter(({ type, props }) => {
+    if (type === 'camera') {
+      const isFirst = !hasCamera
+      hasCamera = true
+      return isFirst
+    }
+    if (props.type !== 'precomp') return true
+    const { compId } = props.precomp
+    return findComp(project, compId) !== null && !compContainsComp(project, comp.id, compId)
+  })
+}
+
+/** A parent, matte or joined layer that is neither pasted nor in the composition is given up. */
+function forgetAbsentLayers(layer: Layer, presentIds: ReadonlySet<string>) {
+  const named = [layer.parentId, layer.matteLayerId, ...(shapePropsOf(layer)?.layerIds ?? [])]
+  const absent = named.flatMap((id) => (id && !presentIds.has(id) ? [[id, null] as const] : []))
+  if (absent.length > 0) mapLayerReferences(layer, mapIdsBy(new Map(absent)))
+}
+
+function pasteLayers() {
+  const copied = getEditorClipboard()
+  if (copied?.kind !== 'layers') return
+  changeDocument((draft) => {
+    const comp = getActiveComp(draft.project)
+    const project = plainRecord(draft.project)
+    const before = plainRecord(comp)
+    const sources = before ? pastableLayers(copied.layers, before, project) : []
+    if (!comp || !before || sources.length === 0) return
+    const { layers, newIds } = copyLayersAsNew(sources)
+    const presentIds = new Set([...before.layers, ...layers].map(({ id }) => id))
+    const names = before.layers.map(({ name }) => name)
+    for (const layer of layers) {
+      forgetAbsentLayers(layer, presentIds)
+      if (names.includes(layer.name)) layer.name = nextCopyName(layer.name, names)
+      names.push(layer.name)
+      clampLayerToSource(layer, project, 1 / before.fps)
+    }
+    comp.layers.splice(firstContentIndex(before.layers), 0, ...layers)
+    copyPanelExpansion(draft.project, newIds, copied.expansion)
+    draft.selectedLayerIds = layers.map(({ id }) => id)
+  })
+}
+
+export const layerPasteActions: LayerPasteActions = { pasteLayers }

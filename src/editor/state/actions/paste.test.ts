@@ -1,0 +1,145 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
+import type { EffectInstance } from '../../../document/records/layer-types.ts'
+import type { Keyframe } from '../../../document/records/property-types.ts'
+import { editorStore } from '../editor-store.ts'
+import { getPropertyAtPath } from '../properties/property-access.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+
+const keys = (...times: number[]): Keyframe<number>[] =>
+  times.map((time) => ({ id: `k${time}`, time, value: time * 10, easing: 'linear' }))
+const keyframesOf = (path: string, id: string) => getPropertyAtPath(layerNamed(id), path)!.keyframes
+const timesOf = (path: string, id: string) => keyframesOf(path, id).map(({ time }) => time)
+const refsOf = (path: string, id: string) => keyframesOf(path, id).map((key) => ({ layerId: id, path, kfId: key.id }))
+const blur = (id: string, ...times: number[]): EffectInstance => ({
+  id,
+  effectId: 'Blur',
+  enabled: true,
+  params: { amount: { value: 3, keyframes: keys(...times) }, on: { value: 1, keyframes: keys(...times) } },
+})
+
+beforeEach(() => {
+  registerEffectDefinitions([
+    {
+      id: 'Blur',
+      name: 'Blur',
+      category: 'Misc',
+      passes: [],
+      params: [
+        { id: 'amount', name: 'Amount', type: 'number', default: 0 },
+        { id: 'on', name: 'On', type: 'checkbox', default: 0 },
+      ],
+    },
+  ])
+  const a = testLayer('shape', 'a', { effects: [blur('b1'), blur('b2', 1, 2)] })
+  a.transform.rotation.keyframes = keys(2, 3.5)
+  openTestComp([testLayer('camera', 'camera'), a, testLayer('shape', 'b'), testLayer('shape', 'c', { parentId: 'a' })])
+})
+
+describe('pasted layers', () => {
+  it('get names and ids of their own and name each other', () => {
+    actions.copyLayers(['a', 'c', 'camera'])
+    actions.pasteLayers()
+    actions.pasteLayers()
+    expect(layerNames()).toEqual(['camera', 'a 3', 'c 3', 'a 2', 'c 2', 'a', 'b', 'c'])
+    expect(layerNamed('c 2').parentId).toBe(layerNamed('a 2').id)
+    expect(new Set(activeComp().layers.flatMap(({ id, effects }) => [id, ...effects.map((fx) => fx.id)])).size).toBe(14)
+  })
+
+  it('keep a parent that is there, and give up one that is not', () => {
+    actions.copyLayers(['c'])
+    actions.pasteLayers()
+    expect(layerNamed('c 2').parentId).toBe('a')
+    actions.removeLayers(['a'])
+    actions.pasteLayers()
+    expect(layerNamed('c 3').parentId).toBeNull()
+  })
+})
+
+describe('pasted keyframes', () => {
+  it('go onto one property from a time on, in place of what is there', () => {
+    actions.copyKeyframes(refsOf('transform.rotation', 'a'))
+    actions.addOrUpdateKeyframe('b', 'transform.rotation', 11.50005, 7)
+    actions.pasteKeyframes('b', 'transform.rotation', 10)
+    expect(timesOf('transform.rotation', 'b')).toEqual([10, 11.5])
+    expect(editorStore.getState().selectedKeyframes).toEqual(refsOf('transform.rotation', 'b'))
+    actions.pasteKeyframes('b', 'transform.opacity', 0)
+    expect(timesOf('transform.opacity', 'b')).toEqual([])
+  })
+
+  it('take the depth of the curve that they replace', () => {
+    actions.addOrUpdateKeyframe('a', 'transform.position', 0, { x: 1, y: 2 })
+    actions.addOrUpdateKeyframe('camera', 'transform.position', 0, { x: 0, y: 0, z: -100 })
+    actions.addOrUpdateKeyframe('camera', 'transform.position', 2, { x: 0, y: 0, z: -300 })
+    actions.copyKeyframes(refsOf('transform.position', 'a'))
+    actions.pasteKeyframes('camera', 'transform.position', 1)
+    expect(keyframesOf('transform.position', 'camera')[1]!.value).toEqual({ x: 1, y: 2, z: -200 })
+  })
+
+  it('find the same effect on another layer, or bring it along', () => {
+    actions.copyKeyframes([...refsOf('effects.b2.amount', 'a'), ...refsOf('effects.b2.on', 'a')])
+    actions.selectLayers(['b'])
+    actions.setTime(3.01)
+    actions.pasteKeyframesAtPlayhead()
+    const [added] = layerNamed('b').effects
+    expect(timesOf(`effects.${added!.id}.amount`, 'b')).toEqual([3, 4])
+    expect(keyframesOf(`effects.${added!.id}.on`, 'b').map(({ easing }) => easing)).toEqual(['hold', 'hold'])
+    actions.duplicateEffects('b', [added!.id])
+    editorStore.setState({ selectedKeyframes: [] })
+    actions.setTime(7)
+    actions.pasteKeyframesAtPlayhead()
+    expect(layerNamed('b').effects.map(({ params }) => params['amount']!.keyframes.length)).toEqual([2, 4])
+  })
+
+  it('bring the modifier along whose settings they animate, where it may be', () => {
+    const rotation = 'transform.rotation'
+    actions.addModifier('a', rotation, 'bounce')
+    const path = `${rotation}.mod.${getPropertyAtPath(layerNamed('a'), rotation)!.modifiers![0]!.id}.amplitude`
+    actions.addOrUpdateKeyframe('a', path, 1, 5)
+    actions.copyKeyframes(refsOf(path, 'a'))
+    actions.addModifier('c', rotation, 'loop')
+    actions.selectLayers(['b', 'c'])
+    actions.pasteKeyframesAtPlayhead()
+    const kinds = (id: string) => getPropertyAtPath(layerNamed(id), rotation)!.modifiers?.map(({ type }) => type)
+    expect([kinds('b'), kinds('c')]).toEqual([['bounce'], ['loop']])
+    expect(editorStore.getState().selectedKeyframes).toHaveLength(1)
+  })
+
+  it('go back to their own layers when they came from several', () => {
+    actions.addOrUpdateKeyframe('b', 'transform.opacity', 4, 50)
+    actions.copyKeyframes([...refsOf('transform.rotation', 'a'), ...refsOf('transform.opacity', 'b')])
+    actions.selectLayers(['c'])
+    actions.setTime(6)
+    actions.pasteKeyframesAtPlayhead()
+    expect([timesOf('transform.rotation', 'a'), timesOf('transform.opacity', 'b')]).toEqual([
+      [2, 3.5, 6, 7.5],
+      [4, 8],
+    ])
+  })
+})
+
+it('copies keyframes for a drag, or to a time', () => {
+  const refs = refsOf('transform.rotation', 'a')
+  const newIds = actions.duplicateKeyframesForDrag(refs)
+  expect(timesOf('transform.rotation', 'a')).toEqual([2, 2, 3.5, 3.5])
+  expect(editorStore.getState().selectedKeyframes.map(({ kfId }) => kfId)).toEqual([...newIds.values()])
+  actions.undo()
+  actions.duplicateKeyframes(refs, 3.5)
+  expect(timesOf('transform.rotation', 'a')).toEqual([2, 3.5, 5])
+  actions.updateLayer('a', (layer) => {
+    layer.locked = true
+  })
+  expect(actions.duplicateKeyframesForDrag(refs).size).toBe(0)
+})
+
+it('copies the style of keyed text with its keyframes', () => {
+  openTestComp([testLayer('text', 't')])
+  const content = 'props.text.content'
+  actions.toggleStopwatch('t', content, 0)
+  actions.setPropertyValue('t', 'props.text.fontSize', 20, 0)
+  actions.duplicateKeyframes(refsOf(content, 't'), 2)
+  const { props } = layerNamed('t')
+  expect(props.type === 'text' && Object.values(props.text.styleStates!).map(({ fontSize }) => fontSize)).toEqual([
+    20, 20,
+  ])
+})

@@ -1,0 +1,49 @@
+import { generateId } from '../../../base/ids.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
+import { pruneStyleSnapshots } from '../../../document/text/style-snapshots.ts'
+import { copyRecord, plainRecord } from '../working-copy.ts'
+import { KEY_TIME_TOLERANCE } from './property-access.ts'
+
+function withoutTwins(present: readonly Keyframe[], added: readonly Keyframe[]): Keyframe[] {
+  let next = 0
+  return present.filter(({ time }) => {
+    while (next < added.length && added[next]!.time < time - KEY_TIME_TOLERANCE) next++
+    return !(added[next] && added[next]!.time <= time + KEY_TIME_TOLERANCE)
+  })
+}
+
+export interface KeyframeCopy {
+  source: Keyframe
+  copy: Keyframe
+}
+
+export function copyKeyframe(source: Keyframe, time: number): KeyframeCopy {
+  return { source, copy: { ...copyRecord(source), id: generateId('kf'), time } }
+}
+
+/**
+ * Puts copies of keyframes into a property, in place of those at the same times unless these are to stay. Copies of
+ * text take the styles of their sources along.
+ */
+export function addKeyframeCopies(
+  layer: Layer,
+  path: string,
+  property: AnimatedProperty,
+  copies: readonly KeyframeCopy[],
+  keepsTwins = false,
+): void {
+  const present = plainRecord(property.keyframes)
+  const added = copies.map(({ copy }) => copy).sort((a, b) => a.time - b.time)
+  property.keyframes = [...(keepsTwins ? present : withoutTwins(present, added)), ...added].sort(
+    (a, b) => a.time - b.time,
+  )
+  const text = path === 'props.text.content' && layer.props.type === 'text' ? layer.props.text : null
+  if (!text) return
+  const styles = plainRecord(text.styleStates) ?? {}
+  const copied = copies.flatMap(({ source, copy }) =>
+    Object.hasOwn(styles, source.id) ? [[copy.id, copyRecord(styles[source.id]!)] as const] : [],
+  )
+  if (copied.length > 0) text.styleStates = { ...styles, ...Object.fromEntries(copied) }
+  pruneStyleSnapshots(text)
+}

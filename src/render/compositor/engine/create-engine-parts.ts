@@ -5,6 +5,7 @@ import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { EngineParts } from './engine-parts.ts'
 import { createCompositing } from './frame-compositing.ts'
+import { createTextRasters } from './text-layers.ts'
 
 /** Every part of an engine: whoever builds one puts it here in place of its stand-in, which draws nothing. */
 export function createEngineParts(engine: EngineContext): EngineParts {
@@ -16,7 +17,7 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     gradientShapes: { get: nothing, clear() {} },
     masks: { get: nothing, clear() {} },
     images: { get: nothing, assetIds: () => [], evict() {}, residentBytes: () => 0, clear() {} },
-    texts: { get: nothing, getSelection: nothing },
+    texts: createTextRasters(engine),
     videos: { seek: () => Promise.resolve(), frameAt: nothing, textureBytes: () => 0, evict() {} },
     effects: { run: steps, renderSource: noSteps },
     padding: { render: noSteps, overscan: nothing, contentRect: centeredOnOrigin },

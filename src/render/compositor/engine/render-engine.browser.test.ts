@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import { bytesAt } from '../../testing/pass-bench.ts'
 import { box, nested, renderScene, scene } from '../../testing/scene-bench.ts'
 
@@ -45,6 +46,17 @@ it('draws a smaller picture of a composition over its background', async () => {
     [255, 0, 0, 255],
     [0, 255, 0, 255],
   ])
+})
+
+it('shows text, sharp at the size at which it is seen', async () => {
+  const comp = scene(60, 40, [])
+  const text = createLayer('text', comp, { defaultTextStyle: { fontSize: 30 } })
+  if (text.props.type === 'text') text.props.text.content = staticProperty('III')
+  comp.layers = [{ ...text, inPoint: 0, outPoint: 10 }]
+  const image = await renderScene(comp)
+  const row = Array.from({ length: 60 }, (_unused, x) => bytesAt(image, x, 20)[3]!)
+  const strokes = row.filter((alpha, x) => alpha > 128 && (row[x - 1] ?? 0) <= 128)
+  expect(strokes).toHaveLength(3)
 })
 
 it('draws the same in a worker', async () => {

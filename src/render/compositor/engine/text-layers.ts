@@ -1,0 +1,64 @@
+import { invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
+import { referencedLayerOutline, type TargetFrame } from '../../../document/paths/layer-outlines.ts'
+import type { PathValue } from '../../../document/records/value-types.ts'
+import { applyTextAnimators } from '../../content/text/animators/apply-text-animators.ts'
+import { textLayoutInput } from '../../content/text/layout-input.ts'
+import { TextTextureCache, type TextTextureEntry } from '../../content/text/text-texture-cache.ts'
+import type { TextLayoutInput } from '../../content/text/text-types.ts'
+import type { EngineContext } from './engine-context.ts'
+import type { TextRasters } from './engine-parts.ts'
+import type { LayerJob } from './layer-job.ts'
+
+export function createTextRasters(engine: EngineContext): TextRasters {
+  const cache = new TextTextureCache(engine.gl)
+  return {
+    get(key, job, scale) {
+      const { layer, effects } = job.state
+      // Effects would distort the selection, which is then drawn afterwards.
+      const selection = effects.length === 0 ? (engine.getTextSelection?.(layer.id) ?? null) : null
+      const input = textLayoutInput(job.state, selection)
+      if (effects.length > 0) animate(engine, input, job)
+      return exactWhenReady(engine, cache.get(key, input, scale))
+    },
+    getSelection(key, job) {
+      const selection = engine.getTextSelection?.(job.state.layer.id) ?? null
+      const input = textLayoutInput(job.state, selection, true)
+      animate(engine, input, job)
+      const { charTransforms: _transforms, charAlphas: _alphas, textPath: _path, ...still } = input
+      return exactWhenReady(engine, cache.get(key, still, 1))
+    },
+    releaseDocument: () => cache.clear(),
+    destroy: () => cache.destroy(),
+  }
+}
+
+/** Text shows in another face until its own has loaded. */
+function exactWhenReady(engine: EngineContext, entry: TextTextureEntry | null): TextTextureEntry | null {
+  if (entry && !entry.isExact) engine.frameIncomplete = true
+  return entry
+}
+
+function animate(engine: EngineContext, input: TextLayoutInput, job: LayerJob) {
+  const { state, comp, time } = job
+  const { spliced } = state
+  const owner = spliced?.comp ?? comp
+  const ownTime = spliced ? spliced.remap(time) : time
+  applyTextAnimators(input, state.effects, ownTime, owner.fps, layerPathResolver(engine, job))
+}
+
+/** Gives the outline of another layer in the pixels of this one, grown by an offset. */
+export function layerPathResolver(
+  { scope }: EngineContext,
+  { state, comp, time }: LayerJob,
+): (layerId: string, pathOffset: number) => PathValue | null {
+  const { spliced, matrix, world, isMatteSource } = state
+  if (spliced) {
+    const group = invertLayerMatrix(spliced.groupAt(spliced.hasMotionBlur ? time : spliced.baseTime))
+    const own = group && multiplyAffine2D(group, matrix)
+    return (layerId, offset) => own && referencedLayerOutline(spliced.comp, layerId, spliced.remap(time), own, offset)
+  }
+  const isSeenThroughCamera = world && !isMatteSource && !scope.groupMatrix
+  const frame: TargetFrame | undefined = isSeenThroughCamera ? { world, camera: compCameraView(comp, time) } : undefined
+  return (layerId, offset) => referencedLayerOutline(comp, layerId, time, matrix, offset, frame)
+}

@@ -12,6 +12,7 @@ import { deselectKeyframes, groupByProperty } from '../properties/keyframe-refs.
 import { getPropertyAtPath, KEY_TIME_TOLERANCE, sortKeyframes } from '../properties/property-access.ts'
 import { hasFiniteNumbers, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
+import { runInUndoBatch } from '../undo-history.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { keyedTextOf } from './keyframes.ts'
 
@@ -243,6 +244,13 @@ function mirroredKeyframe(key: Keyframe, time: number): Keyframe {
 }
 
 function reverseKeyframeTimes(refs: readonly KeyframeRef[]) {
+  runInUndoBatch(() => {
+    mirrorKeyframeTimes(refs)
+    resolveKeyframeOverlaps(refs)
+  })
+}
+
+function mirrorKeyframeTimes(refs: readonly KeyframeRef[]) {
   changeDocument((draft) => {
     changeKeyframes(draft, refs, (layer, path, _, found) => {
       const property = getPropertyAtPath(layer, path)

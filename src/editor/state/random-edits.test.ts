@@ -1,0 +1,201 @@
+import { beforeAll, describe, expect, it } from 'vitest'
+import type { Composition } from '../../document/records/document-types.ts'
+import type { BlendMode, Layer, LayerType } from '../../document/records/layer-types.ts'
+import type { ModifierKind } from '../../document/records/property-types.ts'
+import { defaultEffectParams, getEffectDefinition } from '../../document/effects/effect-definitions.ts'
+import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
+import { editorStore } from './editor-store.ts'
+import type { KeyframeRef } from './editor-store-types.ts'
+import { effectCategory } from './layers/effect-order.ts'
+import { animatedPropertiesOf } from './properties/animated-properties.ts'
+import { listLayerKeyframeRefs } from './properties/property-access.ts'
+import { actions, activeComp, openTestComp, testLayer } from './test-store.ts'
+import { runInUndoBatch } from './undo-history.ts'
+
+/** Mulberry32: the same edits in every run. */
+function createRandom(seed: number) {
+  let state = seed
+  const next = () => {
+    state = (state + 0x6d2b79f5) | 0
+    let t = Math.imul(state ^ (state >>> 15), 1 | state)
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t
+    return ((t ^ (t >>> 14)) >>> 0) / 4294967296
+  }
+  const upTo = (count: number) => Math.floor(next() * count)
+  return {
+    upTo,
+    chance: (share: number) => next() < share,
+    pick: <Item>(items: readonly Item[]) => items[upTo(items.length)]!,
+    some: <Item>(items: readonly Item[]) => items.filter(() => next() < 0.3),
+    time: () => upTo(250) / 25,
+    number: () => Math.round((next() * 400 - 100) * 100) / 100,
+  }
+}
+
+type Random = ReturnType<typeof createRandom>
+
+const TYPES: readonly LayerType[] = ['shape', 'solid', 'text', 'camera', 'connector', 'convexHull']
+const KINDS: readonly ModifierKind[] = ['wiggle', 'loop', 'bounce', 'time', 'parent', 'framedrop', 'formula']
+const MODES: readonly BlendMode[] = ['normal', 'screen', 'multiply']
+const EFFECTS = ['gaussian-blur', 'mask', 'glow', 'twist', 'round-corners', 'puppet', 'text-random-letter']
+
+function layerOf(random: Random): Layer {
+  return random.pick(activeComp().layers)
+}
+
+function someIds(random: Random): string[] {
+  return random.some(activeComp().layers).map(({ id }) => id)
+}
+
+function pathOf(random: Random, layer: Layer): string {
+  return random.pick([...animatedPropertiesOf(layer)]).path
+}
+
+function valueLike(random: Random, value: unknown): never {
+  if (typeof value === 'number') return random.number() as never
+  const isVector = typeof value === 'object' && value !== null && 'x' in value
+  if (!isVector) return value as never
+  return Object.fromEntries(Object.keys(value).map((axis) => [axis, random.number()])) as never
+}
+
+function keyframesOf(random: Random): KeyframeRef[] {
+  return random.some(activeComp().layers.flatMap(listLayerKeyframeRefs))
+}
+
+const EDITS: Readonly<Record<string, (random: Random) => void>> = {
+  setPropertyValue(random) {
+    const layer = layerOf(random)
+    const { path, property } = random.pick([...animatedPropertiesOf(layer)])
+    actions.setPropertyValue(layer.id, path, valueLike(random, property.value), random.time())
+  },
+  addKeyframe(random) {
+    const layer = layerOf(random)
+    actions.addOrUpdateKeyframe(layer.id, pathOf(random, layer), random.time())
+  },
+  toggleStopwatch(random) {
+    const layer = layerOf(random)
+    actions.toggleStopwatch(layer.id, pathOf(random, layer), random.time())
+  },
+  addModifier(random) {
+    const layer = layerOf(random)
+    actions.addModifier(layer.id, pathOf(random, layer), random.pick(KINDS))
+  },
+  addEffect(random) {
+    const effectId = random.pick(EFFECTS)
+    const definition = getEffectDefinition({ effectId })
+    actions.addEffect(layerOf(random).id, effectId, definition ? defaultEffectParams(definition) : {})
+  },
+  addLayer(random) {
+    if (activeComp().layers.length < 30) actions.addLayer(random.pick(TYPES))
+  },
+  removeLayers: (random) => actions.removeLayers(someIds(random).slice(0, 2)),
+  duplicateLayers: (random) => actions.duplicateLayers(someIds(random).slice(0, 2)),
+  splitLayers: (random) => actions.splitLayers(someIds(random).slice(0, 2), random.time()),
+  cutAndPaste(random) {
+    actions.copyLayers(someIds(random).slice(0, 2))
+    actions.pasteLayers()
+  },
+  copyKeyframes(random) {
+    actions.copyKeyframes(keyframesOf(random).slice(0, 9))
+    actions.setTime(random.time())
+    actions.pasteKeyframesAtPlayhead()
+  },
+  setLayerParent: (random) =>
+    actions.setLayerParent(layerOf(random).id, random.chance(0.2) ? null : layerOf(random).id),
+  setLayersMatte: (random) => actions.setLayersMatte(someIds(random), random.chance(0.2) ? null : layerOf(random).id),
+  setLayersThreeD: (random) => actions.setLayersThreeD(someIds(random), random.chance(0.5)),
+  reorderLayers: (random) => actions.reorderLayers(someIds(random), random.upTo(9)),
+  moveInTime: (random) => actions.moveLayerBoundsToTime(someIds(random), 'in', random.time()),
+  trim: (random) => actions.trimLayersToTime(someIds(random), random.pick(['in', 'out']), random.time()),
+  nudge: (random) => actions.nudgeLayers(someIds(random), random.number(), 1, random.time()),
+  blend: (random) => actions.setLayerBlendMode(layerOf(random).id, random.pick(MODES)),
+  dragKeyframes: (random) =>
+    runInUndoBatch(() => {
+      const refs = keyframesOf(random)
+      for (let move = 0; move < 3; move++) {
+        actions.setKeyframeTimes(refs.map((ref) => ({ ...ref, time: random.time() })))
+      }
+      actions.resolveKeyframeOverlaps(refs)
+    }),
+  removeKeyframes: (random) => actions.removeKeyframes(keyframesOf(random).slice(0, 5)),
+  reverseKeyframes: (random) => actions.reverseKeyframeTimes(keyframesOf(random)),
+  lock: (random) =>
+    actions.updateLayer(layerOf(random).id, (layer) => {
+      layer.locked = !layer.locked && random.chance(0.3)
+    }),
+  solo: (random) =>
+    actions.updateLayer(layerOf(random).id, (layer) => {
+      layer.solo = !layer.solo && random.chance(0.3)
+    }),
+  bold: (random) => actions.toggleTextStyle(layerOf(random).id, 'bold'),
+  removeEffect(random) {
+    const layer = layerOf(random)
+    if (layer.effects.length > 0) actions.removeEffect(layer.id, random.pick(layer.effects).id)
+  },
+  resetEffects(random) {
+    const layer = layerOf(random)
+    actions.resetEffects(layer.id, [...layer.effects.map(({ id }) => id), 'pinned:transform'])
+  },
+  addMarker: (random) => void actions.addMarker({ kind: 'layer', layerId: layerOf(random).id }, random.time()),
+  workArea: (random) => actions.setWorkAreaStart('comp', random.time()),
+  folder: () => void actions.createFolder(),
+}
+
+const project = () => editorStore.getState().project
+
+/** What the rest of the program relies on. */
+function faultsOf(comp: Composition): string[] {
+  const ids = new Set(comp.layers.map(({ id }) => id))
+  const faults = ids.size === comp.layers.length ? [] : ['two layers with one id']
+  const cameras = comp.layers.filter(({ type }) => type === 'camera')
+  if (cameras.length > 1 || (cameras[0] && comp.layers[0] !== cameras[0])) faults.push('a camera out of place')
+  for (const layer of comp.layers) {
+    const { name, parentId, matteLayerId, effects } = layer
+    if (parentId && !ids.has(parentId)) faults.push(`${name} follows a layer that is gone`)
+    if (matteLayerId && !ids.has(matteLayerId)) faults.push(`${name} is matted by a layer that is gone`)
+    const categories = effects.map(effectCategory)
+    if (categories.some((category, index) => category < (categories[index - 1] ?? 0))) faults.push(`effects of ${name}`)
+    for (const { path, property } of animatedPropertiesOf(layer)) {
+      const isApart = property.keyframes.every(
+        (key, index, keys) => index === 0 || key.time - keys[index - 1]!.time > 0.9e-4,
+      )
+      if (!isApart) faults.push(`keyframes of ${name} ${path}`)
+    }
+  }
+  return faults
+}
+
+describe('thousands of random edits', () => {
+  beforeAll(() => installEffectCatalogue())
+
+  it.each([1, 2, 3, 4])('are taken back one by one, and all together to the very first records (%i)', (seed) => {
+    const random = createRandom(seed)
+    openTestComp([testLayer('shape', 'a'), testLayer('text', 'b'), testLayer('solid', 'c')])
+    for (let round = 0; round < 15; round++) {
+      const first = project()
+      const firstText = JSON.stringify(first)
+      for (let step = 0; step < 50; step++) {
+        const [name, edit] = random.pick(Object.entries(EDITS))
+        const before = project()
+        edit(random)
+        const after = project()
+        if (after === before) continue
+        const label = `${name}, step ${round * 50 + step}`
+        expect(faultsOf(activeComp()), label).toEqual([])
+        actions.undo()
+        expect(project() === before, `${label}: undo`).toBe(true)
+        actions.redo()
+        expect(project() === after, `${label}: redo`).toBe(true)
+      }
+      const last = project()
+      // Saving loses nothing: no member is undefined, no number infinite.
+      expect(JSON.parse(JSON.stringify(last))).toStrictEqual(last)
+      let steps = 0
+      for (; project() !== first && steps < 60; steps++) actions.undo()
+      expect(project() === first, `after ${steps} steps`).toBe(true)
+      expect(JSON.stringify(first)).toBe(firstText)
+      for (; steps > 0; steps--) actions.redo()
+      expect(project() === last).toBe(true)
+    }
+  })
+})

@@ -3,26 +3,21 @@ import path from 'node:path'
 import { EDITOR_ORIGIN } from '../bridge/app-config.ts'
 import { ChannelRegistry } from './bridge/channel-registry.ts'
 import { PageLink } from './bridge/page-link.ts'
+import { registerDiagnosticsChannels } from './diagnostics-channels.ts'
 import { DiagnosticsLog } from './diagnostics-log.ts'
+import { registerFileChannels } from './files/file-channels.ts'
+import { registerFontChannels } from './files/fonts.ts'
+import { registerPresetChannels } from './files/presets.ts'
+import { registerProjectChannels } from './files/project-channels.ts'
+import { registerRenderChannels } from './files/render-channels.ts'
+import { registerGpuMemoryChannel } from './gpu-memory.ts'
+import type { HostServices } from './host-services.ts'
 import { ChromiumPlatform } from './platform/chromium/chromium-platform.ts'
-import type { DesktopPlatform } from './platform/desktop-platform.ts'
 import { EditorSession, SPLASH_PATH } from './session/editor-session.ts'
 import { registerSessionChannels } from './session/session-channels.ts'
 import { becomeOnlyInstance, type LaunchRequest } from './single-instance.ts'
-import { type UserFolders, userFolders } from './user-folders.ts'
+import { userFolders } from './user-folders.ts'
 import { PageServer } from './web/page-server.ts'
-
-/** What each service of the host is given to register its channels and to reach the rest. */
-export interface HostServices {
-  readonly channels: ChannelRegistry
-  readonly link: PageLink
-  readonly session: EditorSession
-  readonly platform: DesktopPlatform
-  readonly folders: UserFolders
-  readonly log: DiagnosticsLog
-  /** Runs when the application ends; it's waited for, but not for long. */
-  onQuit(task: () => unknown): void
-}
 
 const QUIT_BUDGET_MS = 3000
 
@@ -69,6 +64,13 @@ export async function runApplication(request: LaunchRequest, pageRoot: string): 
 /** One line for each service, so that they can be added side by side. */
 function registerServices(services: HostServices) {
   registerSessionChannels(services.channels, services.session)
+  registerProjectChannels(services)
+  registerFileChannels(services)
+  registerRenderChannels(services)
+  registerPresetChannels(services)
+  registerFontChannels(services)
+  registerGpuMemoryChannel(services)
+  registerDiagnosticsChannels(services)
 }
 
 /** Ctrl+C closes the window like its close button, and asks about unsaved work; a second one ends it at once. */

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { EDITOR_WINDOW } from '../../../bridge/app-config.ts'
 import { DebuggingPipe } from './debugging-pipe.ts'
 
 export interface BrowserLaunch {
@@ -58,6 +59,7 @@ function browserSwitches({ address, profile, origin, port, softwareRendering, ex
     '--autoplay-policy=no-user-gesture-required',
     '--disable-features=BackForwardCache,Translate',
     '--start-maximized',
+    `--window-size=${EDITOR_WINDOW.width},${EDITOR_WINDOW.height}`,
     '--password-store=basic',
     ...(isRoot ? ['--no-sandbox'] : []),
     ...(softwareRendering ? ['--use-gl=angle', '--use-angle=swiftshader', '--disable-gpu-rasterization'] : []),

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { findProgram } from '../find-program.ts'
+import { windowsPowerShell } from '../windows-powershell.ts'
 import type { FileDialog } from '../desktop-platform.ts'
 
 type DialogKind = 'open' | 'save' | 'folder'
@@ -14,7 +15,12 @@ export async function showFileDialog(kind: DialogKind, dialog: FileDialog): Prom
   const [program, ...args] = dialogCommand(kind, dialog)
   const { code, output } = await run(program, args)
   const chosen = output.replace(/\r?\n$/, '')
-  return code === 0 && chosen ? chosen : null
+  if (code !== 0 || !chosen) return null
+  const extension = kind === 'save' && dialog.filter ? `.${dialog.filter.extension}` : ''
+  if (chosen.toLowerCase().endsWith(extension)) return chosen
+  // With its extension the name may be that of another file, about which only the dialog can ask.
+  const complete = chosen + extension
+  return existsSync(complete) ? showFileDialog(kind, { ...dialog, start: complete }) : complete
 }
 
 export async function showErrorBox(title: string, message: string): Promise<void> {
@@ -120,12 +126,6 @@ function errorCommand(title: string, message: string): DialogCommand | null {
   if (zenity) return [zenity, '--error', '--no-markup', `--title=${title}`, `--text=${message}`]
   const kdialog = findProgram('kdialog')
   return kdialog ? [kdialog, '--title', title, '--error', message] : null
-}
-
-/** By its full path: a bare name would also be looked for in the working folder. */
-export function windowsPowerShell(): string {
-  const windows = process.env['SystemRoot'] ?? 'C:\\Windows'
-  return path.join(windows, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
 }
 
 /** "*.qvel" for dialogs that compare letter by letter: `*.[qQ][vV][eE][lL]`. */

@@ -1,0 +1,88 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import type { EditorPage } from '../bridge/channel-registry.ts'
+import { DiagnosticsLog } from '../diagnostics-log.ts'
+import { retryWhileBusy } from './busy-retry.ts'
+import { longPath, safeBasename } from './output-names.ts'
+import { RenderOutput } from './render-output.ts'
+
+let folder: string
+let output: RenderOutput
+beforeEach(() => {
+  folder = mkdtempSync(path.join(os.tmpdir(), 'render-'))
+  output = new RenderOutput(new DiagnosticsLog(path.join(folder, 'logs')), () => Promise.resolve())
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+function makePage(id: string) {
+  const callbacks: (() => void)[] = []
+  const page: EditorPage = { id, send: () => {}, whenGone: (callback) => void callbacks.push(callback) }
+  return { page, leave: () => callbacks.forEach((callback) => callback()) }
+}
+
+it('gives a streamed file its name only when it is complete', async () => {
+  const { page } = makePage('editor')
+  const target = path.join(folder, 'out/film.mp4')
+  const opened = await output.openStream(page, path.join(folder, 'out'), 'elsewhere/film.mp4')
+  expect(opened).toEqual({ ok: true, id: 1, path: target })
+  expect(await output.openStream(page, path.join(folder, 'out'), 'film.mp4')).toEqual({ ok: false, code: 'EBUSY' })
+  await output.writeStream(page, 1, 3, Buffer.from('DEF'))
+  await output.writeStream(page, 1, 0, Buffer.from('abcd'))
+  expect(readdirSync(path.dirname(target))).toEqual(['film.mp4.partial'])
+  expect(await output.closeStream(page, 1)).toEqual({ ok: true, path: target })
+  expect(readFileSync(target, 'utf8')).toBe('abcdEF')
+  expect(await output.writeStream(page, 1, 0, Buffer.from('x'))).toEqual({ ok: false, code: 'ENOSTREAM' })
+  expect(await output.abortStream(page, 1)).toEqual({ ok: false })
+})
+
+it('leaves nothing behind when the page goes, and refuses other pages and wrong positions', async () => {
+  const { page, leave } = makePage('editor')
+  const { id = 0 } = await output.openStream(page, folder, 'film.mp4')
+  expect(await output.writeStream(makePage('other').page, id, 0, Buffer.from('x'))).toMatchObject({ code: 'ENOSTREAM' })
+  for (const position of [-1, 0.5, 2 ** 53]) {
+    expect(await output.writeStream(page, id, position, Buffer.from('x'))).toEqual({ ok: false, code: 'EINVAL' })
+  }
+  leave()
+  await expect.poll(() => existsSync(path.join(folder, 'film.mp4.partial'))).toBe(false)
+})
+
+it('keeps the partial file and tells its path when the final name is taken for good', async () => {
+  const { page } = makePage('editor')
+  mkdirSync(path.join(folder, 'film.mp4/full'), { recursive: true })
+  const { id = 0 } = await output.openStream(page, folder, 'film.mp4')
+  const partial = path.join(folder, 'film.mp4.partial')
+  expect(await output.closeStream(page, id)).toMatchObject({ ok: false, path: partial })
+  expect(existsSync(partial)).toBe(true)
+  expect(await output.saveFile(folder, 'film.mp4', new Uint8Array(1))).toMatchObject({ ok: false, code: 'EISDIR' })
+})
+
+it('tries again while a file is busy, ever more patiently, and gives up at once on other failures', async () => {
+  const waits: number[] = []
+  const pause = async (delayMs: number) => void waits.push(delayMs)
+  const fail = (code: string) => () => Promise.reject(Object.assign(new Error(code), { code }))
+  await expect(retryWhileBusy(4, fail('EBUSY'), pause)).rejects.toThrow('EBUSY')
+  await expect(retryWhileBusy(4, fail('ENOSPC'), pause)).rejects.toThrow('ENOSPC')
+  expect(waits).toEqual([150, 300, 600, 1200])
+})
+
+it.each([
+  ['win32', 'CON.png', 'CON_.png'],
+  ['win32', 'clip. .mp4', 'clip.mp4'],
+  ['win32', 'C:\\other\\a.mov', 'a.mov'],
+  ['linux', 'CON.png', 'CON.png'],
+  ['linux', '../a\u0007b.png', 'ab.png'],
+  ['linux', '.mp4', 'render.mp4'],
+  ['linux', '..', 'render'],
+  ['linux', '.', 'render'],
+  ['linux', 'take.2.mov', 'take.2.mov'],
+] as const)('on %s writes %j as %j', (platform, name, written) => {
+  expect(safeBasename(name, platform)).toBe(written)
+})
+
+it('reaches long paths on Windows', () => {
+  expect(longPath('C:\\films\\a', 'win32')).toBe('\\\\?\\C:\\films\\a')
+  expect(longPath('\\\\server\\share\\a', 'win32')).toBe('\\\\?\\UNC\\server\\share\\a')
+  expect(longPath('/films/a', 'linux')).toBe('/films/a')
+})

@@ -1,0 +1,154 @@
+import { type FileHandle, mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { RenderOutputResult } from '../../bridge/desktop-bridge.ts'
+import type { EditorPage } from '../bridge/channel-registry.ts'
+import type { DiagnosticsLog } from '../diagnostics-log.ts'
+import { errorCode, retryWhileBusy } from './busy-retry.ts'
+import { longPath, safeBasename } from './output-names.ts'
+
+interface RenderStream {
+  readonly handle: FileHandle
+  readonly filePath: string
+  readonly partialPath: string
+  readonly pageId: string
+}
+
+const WRITE_ATTEMPTS = 4
+const RENAME_ATTEMPTS = 6
+/** Some file systems can't flush a single file; there is nothing more to do for it then. */
+const CANNOT_FLUSH = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'])
+
+/**
+ * Writes what the editor renders. A streamed file has its final name only once it's complete. Every failure is an answer
+ * with the system's code.
+ */
+export class RenderOutput {
+  private readonly log: DiagnosticsLog
+  private readonly pause: ((delayMs: number) => Promise<unknown>) | undefined
+  private readonly streams = new Map<number, RenderStream>()
+  private lastId = 0
+
+  constructor(log: DiagnosticsLog, pause?: (delayMs: number) => Promise<unknown>) {
+    this.log = log
+    this.pause = pause
+  }
+
+  async saveFile(dirPath: string, fileName: string, data: Uint8Array): Promise<RenderOutputResult> {
+    const filePath = path.join(dirPath, safeBasename(fileName))
+    try {
+      await retryWhileBusy(
+        WRITE_ATTEMPTS,
+        async () => {
+          await mkdir(longPath(dirPath), { recursive: true })
+          await writeFile(longPath(filePath), data)
+        },
+        this.pause,
+      )
+      return { ok: true, path: filePath }
+    } catch (error) {
+      const { code, message } = describe(error)
+      await this.log.append(`render save failed (${code}) len=${filePath.length} path=${filePath} :: ${message}`)
+      return { ok: false, path: filePath, code, error: message }
+    }
+  }
+
+  async openStream(page: EditorPage, dirPath: string, fileName: string): Promise<RenderOutputResult> {
+    const filePath = path.join(dirPath, safeBasename(fileName))
+    const partialPath = `${filePath}.partial`
+    // Two renders into one file would mix their bytes.
+    if ([...this.streams.values()].some((stream) => stream.filePath === filePath)) return { ok: false, code: 'EBUSY' }
+    try {
+      await mkdir(longPath(dirPath), { recursive: true })
+      const handle = await open(longPath(partialPath), 'w')
+      const id = ++this.lastId
+      this.streams.set(id, { handle, filePath, partialPath, pageId: page.id })
+      page.whenGone(() => void this.abort(id))
+      return { ok: true, id, path: filePath }
+    } catch (error) {
+      const { code, message } = describe(error)
+      await this.log.append(`render stream open failed (${code}) path=${partialPath} :: ${message}`)
+      return { ok: false, code }
+    }
+  }
+
+  async writeStream(page: EditorPage, id: number, position: number, data: Uint8Array): Promise<RenderOutputResult> {
+    const stream = this.streamOf(page, id)
+    if (!stream) return { ok: false, code: 'ENOSTREAM' }
+    if (!Number.isSafeInteger(position) || position < 0 || !(data instanceof Uint8Array)) {
+      return { ok: false, code: 'EINVAL' }
+    }
+    try {
+      for (let done = 0; done < data.length;) {
+        done += (await stream.handle.write(data, done, data.length - done, position + done)).bytesWritten
+      }
+      return { ok: true }
+    } catch (error) {
+      const { code, message } = describe(error)
+      return { ok: false, code, error: message }
+    }
+  }
+
+  async closeStream(page: EditorPage, id: number): Promise<RenderOutputResult> {
+    const stream = this.streamOf(page, id)
+    if (!stream) return { ok: false, code: 'ENOSTREAM' }
+    // First of all, so that no late write or abort reaches it.
+    this.streams.delete(id)
+    const { filePath, partialPath } = stream
+    try {
+      await flushAndClose(stream.handle)
+    } catch (error) {
+      await removeQuietly(partialPath)
+      return { ok: false, code: errorCode(error) }
+    }
+    try {
+      await retryWhileBusy(RENAME_ATTEMPTS, () => rename(longPath(partialPath), longPath(filePath)), this.pause)
+      return { ok: true, path: filePath }
+    } catch (error) {
+      const { code, message } = describe(error)
+      await this.log.append(`render stream finalize failed (${code}) path=${filePath} :: ${message}`)
+      return { ok: false, path: partialPath, code }
+    }
+  }
+
+  async abortStream(page: EditorPage, id: number): Promise<RenderOutputResult> {
+    if (!this.streamOf(page, id)) return { ok: false }
+    await this.abort(id)
+    return { ok: true }
+  }
+
+  /** Ends what is still open, for the application's own end. */
+  async abortAll() {
+    await Promise.all([...this.streams.keys()].map((id) => this.abort(id)))
+  }
+
+  private async abort(id: number) {
+    const stream = this.streams.get(id)
+    if (!stream) return
+    this.streams.delete(id)
+    await stream.handle.close().catch(() => {})
+    await removeQuietly(stream.partialPath)
+  }
+
+  private streamOf(page: EditorPage, id: number): RenderStream | undefined {
+    const stream = this.streams.get(id)
+    return stream?.pageId === page.id ? stream : undefined
+  }
+}
+
+async function flushAndClose(handle: FileHandle) {
+  try {
+    await handle.sync().catch((error: unknown) => {
+      if (!CANNOT_FLUSH.has(errorCode(error))) throw error
+    })
+  } finally {
+    await handle.close()
+  }
+}
+
+async function removeQuietly(filePath: string) {
+  await rm(longPath(filePath), { force: true }).catch(() => {})
+}
+
+function describe(error: unknown) {
+  return { code: errorCode(error), message: error instanceof Error ? error.message : String(error) }
+}

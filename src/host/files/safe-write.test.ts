@@ -1,0 +1,65 @@
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { writeFileSafely } from './safe-write.ts'
+
+let folder: string
+beforeEach(() => void (folder = mkdtempSync(path.join(os.tmpdir(), 'safe-write-'))))
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const inFolder = (name: string) => path.join(folder, name)
+
+it.runIf(process.platform === 'linux')(
+  'keeps the earlier file when the disk takes no more in the middle of a write',
+  async () => {
+    const file = inFolder('scene.qvel')
+    writeFileSync(file, 'earlier')
+    const ignore = () => {}
+    process.on('SIGXFSZ', ignore)
+    const limitFileSize = (limit: string) => execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${limit}:`])
+    limitFileSize('100000')
+    try {
+      await expect(writeFileSafely(file, new Uint8Array(1_000_000))).rejects.toMatchObject({ code: 'EFBIG' })
+    } finally {
+      limitFileSize('unlimited')
+      process.off('SIGXFSZ', ignore)
+    }
+    expect(readFileSync(file, 'utf8')).toBe('earlier')
+    expect(readdirSync(folder)).toEqual(['scene.qvel'])
+  },
+)
+
+it('ends with the last of several saves at once, whole', async () => {
+  const file = inFolder('scene.qvel')
+  const contents = [1, 2, 3, 4].map((value) => new Uint8Array(3_000_000 - value * 1000).fill(value))
+  await Promise.all(contents.map((bytes) => writeFileSafely(file, bytes)))
+  expect(readFileSync(file).equals(contents[3]!)).toBe(true)
+  expect(readdirSync(folder)).toEqual(['scene.qvel'])
+})
+
+it('replaces the file behind a link and keeps its access rights', async () => {
+  writeFileSync(inFolder('real.qvel'), 'earlier')
+  chmodSync(inFolder('real.qvel'), 0o640)
+  symlinkSync('real.qvel', inFolder('link.qvel'))
+  await writeFileSafely(inFolder('link.qvel'), Buffer.from('new'))
+  expect(readFileSync(inFolder('real.qvel'), 'utf8')).toBe('new')
+  expect(statSync(inFolder('real.qvel')).mode & 0o777).toBe(0o640)
+  expect(readdirSync(folder).sort()).toEqual(['link.qvel', 'real.qvel'])
+})
+
+it('fails when the folder is missing', async () => {
+  await expect(writeFileSafely(inFolder('gone/scene.qvel'), new Uint8Array(1))).rejects.toMatchObject({
+    code: 'ENOENT',
+  })
+})

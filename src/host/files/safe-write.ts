@@ -1,0 +1,79 @@
+import { createHash } from 'node:crypto'
+import { type FileHandle, chown, open, realpath, rename, rm, stat } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { errorCode, retryWhileBusy } from './busy-retry.ts'
+
+const RENAME_ATTEMPTS = 6
+const REFUSES_NEW_FILES = new Set(['EACCES', 'EPERM', 'EROFS'])
+const running = new Map<string, Promise<void>>()
+
+/**
+ * Replaces a file as a whole: whatever fails, and whenever the machine stops, the path holds either the old contents or
+ * the new ones. Writes to one path follow each other.
+ */
+export async function writeFileSafely(filePath: string, contents: Uint8Array): Promise<void> {
+  // Through a link, the file that it leads to is replaced, not the link.
+  const target = await realpath(filePath).catch(() => path.resolve(filePath))
+  const earlier = running.get(target) ?? Promise.resolve()
+  const own = earlier.catch(() => {}).then(() => replaceFile(target, contents))
+  running.set(target, own)
+  try {
+    await own
+  } finally {
+    if (running.get(target) === own) running.delete(target)
+  }
+}
+
+async function replaceFile(target: string, contents: Uint8Array) {
+  const existing = await stat(target).catch(() => null)
+  const sibling = siblingOf(target)
+  let file: FileHandle
+  try {
+    // What a crash left under this name goes first. The flag refuses a link that someone puts in its place.
+    await rm(sibling, { force: true })
+    file = await open(sibling, 'wx', existing ? existing.mode & 0o777 : 0o666)
+  } catch (error) {
+    if (!existing || !REFUSES_NEW_FILES.has(errorCode(error))) throw error
+    return overwriteInPlace(target, contents)
+  }
+  try {
+    try {
+      await file.writeFile(contents)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    if (existing) await chown(sibling, existing.uid, existing.gid).catch(() => {})
+    await retryWhileBusy(RENAME_ATTEMPTS, () => rename(sibling, target))
+  } catch (error) {
+    await rm(sibling, { force: true }).catch(() => {})
+    throw error
+  }
+  await syncFolder(path.dirname(target))
+}
+
+/** One name for each file, machine and user, so that a leftover is replaced by the next save. */
+function siblingOf(target: string): string {
+  const own = createHash('sha256').update(`${path.basename(target)}|${os.hostname()}|${process.getuid?.()}`)
+  return path.join(path.dirname(target), `.quorvel-${own.digest('hex').slice(0, 16)}.saving`)
+}
+
+/** For folders that let files be changed but not added. */
+async function overwriteInPlace(target: string, contents: Uint8Array) {
+  const file = await open(target, 'r+')
+  try {
+    await file.writeFile(contents)
+    await file.truncate(contents.length)
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}
+
+/** The new name lasts only once the folder is on the disk as well. Not every system offers that. */
+async function syncFolder(folder: string) {
+  const handle = await open(folder, 'r').catch(() => null)
+  await handle?.sync().catch(() => {})
+  await handle?.close().catch(() => {})
+}

@@ -17,6 +17,7 @@ import { layerAttributeActions } from './actions/layer-attributes.ts'
 import { layerCreationActions } from './actions/layer-creation.ts'
 import { layerMoveActions } from './actions/layer-moves.ts'
 import { layerPasteActions } from './actions/layer-paste.ts'
+import { layerSourceActions } from './actions/layer-sources.ts'
 import { layerStackActions } from './actions/layer-stack.ts'
 import { layerTimingActions } from './actions/layer-timing.ts'
 import { layerUpdateActions } from './actions/layer-update.ts'
@@ -28,6 +29,7 @@ import { parentingActions } from './actions/parenting.ts'
 import { pathConversionActions } from './actions/path-conversion.ts'
 import { pickerActions } from './actions/pickers.ts'
 import { playbackActions } from './actions/playback.ts'
+import { precomposeActions } from './actions/precompose.ts'
 import { projectRecordActions } from './actions/project-records.ts'
 import { projectSessionActions } from './actions/project-session.ts'
 import { propertyValueActions } from './actions/property-values.ts'
@@ -81,6 +83,7 @@ const families = [
   layerCreationActions,
   layerMoveActions,
   layerPasteActions,
+  layerSourceActions,
   layerStackActions,
   layerTimingActions,
   layerUpdateActions,
@@ -92,6 +95,7 @@ const families = [
   pathConversionActions,
   pickerActions,
   playbackActions,
+  precomposeActions,
   projectRecordActions,
   projectSessionActions,
   propertyValueActions,

@@ -22,7 +22,8 @@ export function setLayerSourceOffset({ props }: Layer, seconds: number): void {
   else if (props.type === 'precomp') props.precomp.timeOffset = seconds
 }
 
-function sourceDuration({ props }: Layer, project: Project): number | undefined {
+/** Undefined for stills, and for media whose length isn't known. */
+export function layerSourceDuration({ props }: Layer, project: Project): number | undefined {
   if (props.type === 'precomp') return project.compositions.find(({ id }) => id === props.precomp.compId)?.duration
   const assetId = props.type === 'video' ? props.video.assetId : props.type === 'audio' ? props.audio.assetId : null
   return assetId === null ? undefined : project.assets.find(({ id }) => id === assetId)?.duration
@@ -30,7 +31,7 @@ function sourceDuration({ props }: Layer, project: Project): number | undefined 
 
 /** Null for layers that no source limits, which includes those with time remapping. */
 export function layerSourceRange(layer: Layer, project: Project): SourceRange | null {
-  const duration = timeRemapPropertyOf(layer) ? undefined : sourceDuration(layer, project)
+  const duration = timeRemapPropertyOf(layer) ? undefined : layerSourceDuration(layer, project)
   if (!duration || !(duration > 0)) return null
   const start = layer.inPoint - layerSourceOffset(layer)
   return { start, end: start + duration, duration }

@@ -1,0 +1,147 @@
+import { generateId } from '../../../base/ids.ts'
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
+import type { Project } from '../../../document/records/document-types.ts'
+import { createLayer } from '../../../document/records/layer-factory.ts'
+import type { Layer, PrecompProps } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { changeDocument } from '../document-commit.ts'
+import { compContainsComp, findComp, findLayer, getActiveComp } from '../document-lookups.ts'
+import { changeLayer } from '../layer-change.ts'
+import { clampLayerToSource, layerSourceDuration, layerSourceOffset } from '../layers/source-range.ts'
+import { firstContentIndex } from '../layers/stack-position.ts'
+import { getState } from '../store-state.ts'
+import { plainRecord } from '../working-copy.ts'
+
+export interface LayerSource {
+  kind: 'comp' | 'asset'
+  id: string
+}
+
+export interface LayerSourceActions {
+  /** Answers the new layer's id, or "" when the composition would show itself. */
+  addCompAsLayer: (compId: string) => string
+  /** Answers false when the layer can't show the source. */
+  replaceLayerSource: (layerId: string, source: LayerSource) => boolean
+  /** Starts time remapping without changing how the media run, or ends it when all of them have it. */
+  toggleTimeRemap: (layerIds: readonly string[]) => void
+  /** Holds the frame at the playhead. */
+  freezeFrame: (layerIds: readonly string[]) => void
+}
+
+function addCompAsLayer(compId: string): string {
+  const { project } = getState()
+  const comp = getActiveComp(project)
+  const source = findComp(project, compId)
+  if (!comp || !source || compContainsComp(project, comp.id, compId)) return ''
+  const layer = createLayer('precomp', comp, { name: source.name, compId })
+  layer.outPoint = layer.inPoint + source.duration
+  changeDocument((draft) => {
+    getActiveComp(draft.project)!.layers.splice(firstContentIndex(comp.layers), 0, layer)
+    draft.selectedLayerIds = [layer.id]
+  })
+  return layer.id
+}
+
+/** Writes the source into a layer that can show it; answers the names of the old and the new one. */
+function sourceChange(layer: Layer, { kind, id }: LayerSource, project: Project) {
+  const { props } = layer
+  if (kind === 'comp') {
+    const comp = findComp(project, id)
+    const outer = getActiveComp(project)
+    if (props.type !== 'precomp' || !comp || !outer || compContainsComp(project, outer.id, id)) return null
+    return { oldId: props.precomp.compId, oldName: findComp(project, props.precomp.compId)?.name, newName: comp.name }
+  }
+  const asset = project.assets.find((other) => other.id === id)
+  const oldId = assetIdOf(layer)
+  if (!asset || oldId === null || asset.type !== layer.type) return null
+  return { oldId, oldName: project.assets.find((other) => other.id === oldId)?.name, newName: asset.name }
+}
+
+function assetIdOf({ props }: Layer): string | null {
+  if (props.type === 'image') return props.image.assetId
+  if (props.type === 'video') return props.video.assetId
+  return props.type === 'audio' ? props.audio.assetId : null
+}
+
+function writeSource({ props }: Layer, id: string) {
+  if (props.type === 'precomp') props.precomp.compId = id
+  else if (props.type === 'image') props.image.assetId = id
+  else if (props.type === 'video') props.video.assetId = id
+  else if (props.type === 'audio') props.audio.assetId = id
+}
+
+function replaceLayerSource(layerId: string, source: LayerSource): boolean {
+  const { project } = getState()
+  const comp = getActiveComp(project)
+  const target = findLayer(comp, layerId)
+  const change = target && !isLayerLockedInComp(target, comp) ? sourceChange(target, source, project) : null
+  if (!change || change.oldId === source.id) return false
+  changeLayer(layerId, (layer, { fps }) => {
+    writeSource(layer, source.id)
+    if (layer.name === change.oldName) layer.name = change.newName
+    clampLayerToSource(layer, project, 1 / fps)
+  })
+  return true
+}
+
+type TimedProps = Pick<PrecompProps, 'timeRemap'>
+
+function timedProps({ props }: Layer): TimedProps | null {
+  if (props.type === 'precomp') return props.precomp
+  if (props.type === 'video') return props.video
+  return props.type === 'audio' ? props.audio : null
+}
+
+function changeTimed(layerIds: readonly string[], change: (layers: Layer[], project: Project, time: number) => void) {
+  changeDocument((draft) => {
+    const comp = getActiveComp(draft.project)
+    const layers = [...new Set(layerIds)].flatMap((id) => findLayer(comp, id) ?? [])
+    const timed = layers.filter((layer) => timedProps(layer) !== null)
+    change(timed, plainRecord(draft.project), draft.currentTime)
+  })
+}
+
+/** Keyframes at both ends of the source, which plays as before. */
+function remapAsPlayed(layer: Layer, project: Project): AnimatedProperty<number> {
+  const offset = layerSourceOffset(layer)
+  const duration = layerSourceDuration(layer, project) || offset + layer.outPoint - layer.inPoint
+  const start = layer.inPoint - offset
+  const keyframes = [0, duration].map((value) => ({
+    id: generateId('kf'),
+    time: start + value,
+    value,
+    easing: 'linear' as const,
+  }))
+  return { value: offset, keyframes }
+}
+
+function toggleTimeRemap(layerIds: readonly string[]) {
+  changeTimed(layerIds, (layers, project) => {
+    const isOff = layers.some((layer) => !timedProps(layer)!.timeRemap)
+    for (const layer of layers) {
+      const props = timedProps(layer)!
+      if (!isOff) delete props.timeRemap
+      else props.timeRemap ??= remapAsPlayed(layer, project)
+    }
+  })
+}
+
+function freezeFrame(layerIds: readonly string[]) {
+  changeTimed(layerIds, (layers, _, time) => {
+    for (const layer of layers) {
+      const remap = timeRemapPropertyOf(plainRecord(layer))
+      const shown = remap ? interpolateKeyframes(remap, time) : time - layer.inPoint + layerSourceOffset(layer)
+      const value = Math.max(0, shown)
+      timedProps(layer)!.timeRemap = { value, keyframes: [{ id: generateId('kf'), time, value, easing: 'hold' }] }
+    }
+  })
+}
+
+export const layerSourceActions: LayerSourceActions = {
+  addCompAsLayer,
+  replaceLayerSource,
+  toggleTimeRemap,
+  freezeFrame,
+}

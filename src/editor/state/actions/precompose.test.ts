@@ -1,0 +1,126 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
+import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { findComp } from '../document-lookups.ts'
+import { editorStore } from '../editor-store.ts'
+import { layerSourceOffset } from '../layers/source-range.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+
+const compNamed = (id: string): Composition => findComp(editorStore.getState().project, id)!
+const remapOf = (id: string) => {
+  const { props } = layerNamed(id)
+  return props.type === 'video' || props.type === 'precomp' ? props[props.type as never]['timeRemap'] : undefined
+}
+
+function videoLayer(inPoint: number, startTime: number): Layer {
+  const layer = testLayer('video', 'video', { inPoint, outPoint: inPoint + 4 }, { assetId: 'clip' })
+  if (layer.props.type === 'video') layer.props.video.startTime = startTime
+  return layer
+}
+
+beforeEach(() => {
+  const parent = testLayer('shape', 'parent')
+  parent.transform.rotation = staticProperty(30)
+  const line = testLayer('connector', 'line')
+  if (line.props.type === 'connector') line.props.shape.layerIds = ['early', 'parent', 'late']
+  openTestComp([
+    parent,
+    testLayer('shape', 'early', { inPoint: 2, outPoint: 5, parentId: 'parent' }),
+    testLayer('shape', 'matte', { visible: false }),
+    line,
+    testLayer('shape', 'late', { inPoint: 3, outPoint: 8, matteLayerId: 'matte' }),
+    videoLayer(2, 1),
+  ])
+  actions.addAsset({ id: 'clip', name: 'clip', type: 'video', duration: 10, width: 640, height: 360 })
+  actions.addAsset({ id: 'other', name: 'other', type: 'video', duration: 3 })
+})
+
+describe('pre-composing', () => {
+  it('moves layers into a composition as long as they are, and leaves one in their place', () => {
+    const id = actions.precompose(['late', 'early'], { duration: 'trim', name: 'Part' })
+    expect(layerNames()).toEqual(['parent', 'Part', 'matte', 'line', 'video'])
+    expect(layerNamed('Part')).toMatchObject({ inPoint: 2, outPoint: 8, props: { precomp: { compId: id } } })
+    const { duration, layers } = compNamed(id)
+    expect(duration).toBe(6)
+    expect(layers.map(({ name, inPoint, outPoint }) => [name, inPoint, outPoint])).toEqual([
+      ['early', 0, 3],
+      ['late', 1, 6],
+    ])
+    expect(layerNamed('line').props).toMatchObject({ shape: { layerIds: ['parent'] } })
+    expect([layers[0]!.parentId, layers[1]!.matteLayerId, layerNamed('matte').visible]).toEqual([null, null, true])
+    actions.undo()
+    expect(editorStore.getState().project.compositions).toHaveLength(1)
+  })
+
+  it('keeps the look of a layer with a parent, and the work of a single matte', () => {
+    const before = composeLayerMatrix2D(activeComp(), layerNamed('early'), 0, new Set(['early']))
+    const inner = compNamed(actions.precompose(['early']))
+    const after = composeLayerMatrix2D(inner, inner.layers[0]!, 0, new Set(['early']))
+    after.forEach((value, index) => expect(value).toBeCloseTo(before[index]!))
+    expect(inner).toMatchObject({ duration: 10, layers: [{ inPoint: 2 }] })
+
+    const mattes = compNamed(actions.precompose(['matte'], { name: 'Matte' }))
+    expect(layerNamed('late').matteLayerId).toBe(layerNamed('Matte').id)
+    expect([layerNamed('Matte').visible, mattes.layers[0]!.visible]).toEqual([false, true])
+    actions.precompose(['late'], { name: 'Matted' })
+    expect(layerNamed('Matted').matteLayerId).toBe(layerNamed('Matte').id)
+  })
+
+  it('makes the markers of a single layer those of the composition', () => {
+    const target = { kind: 'layer', layerId: 'early' } as const
+    actions.updateMarker(target, actions.addMarker(target, 4)!, { duration: 10 })
+    for (const time of [1, 20]) actions.addMarker(target, time)
+    const { markers, layers } = compNamed(actions.precompose(['early'], { duration: 'trim' }))
+    expect(markers).toMatchObject([{ time: 2, duration: 1 }])
+    expect(layers[0]).not.toHaveProperty('markers')
+  })
+
+  it('can leave everything but the source on the layer', () => {
+    actions.setLayerParent('early', 'video')
+    actions.setPropertyValue('video', 'transform.rotation', 20)
+    const before = layerNamed('video')
+    const inner = compNamed(actions.precompose(['video'], { mode: 'leave' }))
+    expect(inner).toMatchObject({ width: 640, height: 360, duration: 10 })
+    expect(inner.layers).toMatchObject([{ inPoint: 0, outPoint: 10, transform: { rotation: { value: 0 } } }])
+    const after = layerNamed('video')
+    expect(after).toMatchObject({ type: 'precomp', inPoint: 2, outPoint: 6, name: 'video' })
+    expect(after.transform).toBe(before.transform)
+    expect(layerSourceTime(after, layerSourceOffset(after), 5)).toBe(4)
+    expect(layerNamed('early').parentId).toBe('video')
+
+    actions.addOrUpdateKeyframe('late', 'props.shape.strokeWidth', 4, 5)
+    const shapes = compNamed(actions.precompose(['late'], { mode: 'leave' }))
+    const late = layerNamed('late')
+    expect(layerSourceTime(late, layerSourceOffset(late), 4)).toBe(4)
+    expect(shapes.layers[0]!.props).toMatchObject({ shape: { strokeWidth: { keyframes: [{ time: 4 }] } } })
+    expect(late.matteLayerId).toBe('matte')
+  })
+})
+
+it('shows another source of the same kind, within its length', () => {
+  expect(actions.replaceLayerSource('early', { kind: 'asset', id: 'clip' })).toBe(false)
+  actions.renameLayer('video', 'clip')
+  expect(actions.replaceLayerSource('video', { kind: 'asset', id: 'other' })).toBe(true)
+  expect(layerNamed('video')).toMatchObject({ name: 'other', inPoint: 2, outPoint: 4 })
+  const inner = actions.precompose(['late'], { name: 'Late' })
+  actions.setActiveComp(inner)
+  expect(actions.addCompAsLayer('comp')).toBe('')
+})
+
+it('starts time remapping as the medium plays, and freezes it at the playhead', () => {
+  actions.toggleTimeRemap(['video', 'early'])
+  expect(remapOf('video')).toMatchObject({
+    keyframes: [
+      { time: 1, value: 0 },
+      { time: 11, value: 10 },
+    ],
+  })
+  actions.toggleTimeRemap(['video'])
+  expect(remapOf('video')).toBeUndefined()
+  actions.setTime(4)
+  actions.freezeFrame(['video'])
+  expect(remapOf('video')).toMatchObject({ keyframes: [{ time: 4, value: 3, easing: 'hold' }] })
+})

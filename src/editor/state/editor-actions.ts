@@ -1,5 +1,6 @@
 import { clipboardActions } from './actions/clipboard.ts'
 import { colourSettingActions } from './actions/colour-settings.ts'
+import { compItemActions } from './actions/comp-items.ts'
 import { cornerPinActions } from './actions/corner-pin.ts'
 import { effectPointActions } from './actions/effect-points.ts'
 import { effectResetActions } from './actions/effect-reset.ts'
@@ -30,6 +31,7 @@ import { pathConversionActions } from './actions/path-conversion.ts'
 import { pickerActions } from './actions/pickers.ts'
 import { playbackActions } from './actions/playback.ts'
 import { precomposeActions } from './actions/precompose.ts'
+import { projectItemActions } from './actions/project-items.ts'
 import { projectRecordActions } from './actions/project-records.ts'
 import { projectSessionActions } from './actions/project-session.ts'
 import { propertyValueActions } from './actions/property-values.ts'
@@ -66,6 +68,7 @@ const families = [
   // One a line, so that parallel work merges.
   clipboardActions,
   colourSettingActions,
+  compItemActions,
   cornerPinActions,
   effectActions,
   effectPointActions,
@@ -96,6 +99,7 @@ const families = [
   pickerActions,
   playbackActions,
   precomposeActions,
+  projectItemActions,
   projectRecordActions,
   projectSessionActions,
   propertyValueActions,

@@ -9,7 +9,7 @@ import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { changeDocument } from '../document-commit.ts'
 import { compContainsComp, findComp, findLayer, getActiveComp } from '../document-lookups.ts'
 import { changeLayer } from '../layer-change.ts'
-import { clampLayerToSource, layerSourceDuration, layerSourceOffset } from '../layers/source-range.ts'
+import { clampLayerToSource, layerAssetId, layerSourceDuration, layerSourceOffset } from '../layers/source-range.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
@@ -54,15 +54,9 @@ function sourceChange(layer: Layer, { kind, id }: LayerSource, project: Project)
     return { oldId: props.precomp.compId, oldName: findComp(project, props.precomp.compId)?.name, newName: comp.name }
   }
   const asset = project.assets.find((other) => other.id === id)
-  const oldId = assetIdOf(layer)
+  const oldId = layerAssetId(layer)
   if (!asset || oldId === null || asset.type !== layer.type) return null
   return { oldId, oldName: project.assets.find((other) => other.id === oldId)?.name, newName: asset.name }
-}
-
-function assetIdOf({ props }: Layer): string | null {
-  if (props.type === 'image') return props.image.assetId
-  if (props.type === 'video') return props.video.assetId
-  return props.type === 'audio' ? props.audio.assetId : null
 }
 
 function writeSource({ props }: Layer, id: string) {

@@ -34,7 +34,7 @@ function setPlaying(isPlaying: boolean) {
 }
 
 /** Makes a composition the active one in the working copy, with nothing selected and its playhead where it was. */
-function showComp(draft: EditorStoreState, compId: string) {
+export function showComp(draft: EditorStoreState, compId: string) {
   draft.project.activeCompId = compId
   if (draft.selectedLayerIds.length > 0) draft.selectedLayerIds = []
   if (draft.selectedKeyframes.length > 0) draft.selectedKeyframes = []

@@ -22,6 +22,13 @@ export function setLayerSourceOffset({ props }: Layer, seconds: number): void {
   else if (props.type === 'precomp') props.precomp.timeOffset = seconds
 }
 
+/** The medium that a layer shows; null for layers without one. */
+export function layerAssetId({ props }: Layer): string | null {
+  if (props.type === 'image') return props.image.assetId
+  if (props.type === 'video') return props.video.assetId
+  return props.type === 'audio' ? props.audio.assetId : null
+}
+
 /** Undefined for stills, and for media whose length isn't known. */
 export function layerSourceDuration({ props }: Layer, project: Project): number | undefined {
   if (props.type === 'precomp') return project.compositions.find(({ id }) => id === props.precomp.compId)?.duration

@@ -64,13 +64,14 @@ export function hasStrokeExtras(extras: StrokeExtras): boolean {
 }
 
 /** A polyline with the length up to each point; a closed one ends on a copy of its first point. */
-interface MeasuredPolyline {
+export interface MeasuredPolyline {
   points: readonly Vec2[]
   lengths: Float64Array
   total: number
 }
 
-function measurePolyline(points: readonly Vec2[], closed: boolean): MeasuredPolyline | null {
+/** Null for a polyline without length. */
+export function measurePolyline(points: readonly Vec2[], closed: boolean): MeasuredPolyline | null {
   const [first] = points
   if (!first || points.length < 2) return null
   const all = closed ? [...points, first] : points

@@ -2,6 +2,9 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
+import { GradientShapeCache } from '../raster/gradient-shape-cache.ts'
+import { MaskRasterCache } from '../raster/mask-raster-cache.ts'
+import { ShapeRasterCache } from '../raster/shape-raster-cache.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { EngineParts } from './engine-parts.ts'
 import { createCompositing } from './frame-compositing.ts'
@@ -13,9 +16,9 @@ export function createEngineParts(engine: EngineContext): EngineParts {
   return {
     compositing: createCompositing(engine),
     color: new OcioGpuProcessor(gl),
-    shapes: { get: nothing, clear() {} },
-    gradientShapes: { get: nothing, clear() {} },
-    masks: { get: nothing, clear() {} },
+    shapes: new ShapeRasterCache(gl),
+    gradientShapes: new GradientShapeCache(gl),
+    masks: new MaskRasterCache(gl),
     images: { get: nothing, assetIds: () => [], evict() {}, residentBytes: () => 0, clear() {} },
     texts: createTextRasters(engine),
     videos: { seek: () => Promise.resolve(), frameAt: nothing, textureBytes: () => 0, evict() {} },

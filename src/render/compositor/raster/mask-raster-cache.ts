@@ -1,0 +1,138 @@
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import { pathFillRule, pathHasArea } from '../../../document/paths/path-bounds.ts'
+import { uploadAlphaTexture } from '../gpu/texture-uploads.ts'
+import { type Canvas2D, canvasPathOf, strokeBezierHalves } from './canvas-paths.ts'
+import { context2D, MAX_RASTER_SIZE, resetCanvas } from './raster-canvas.ts'
+import { RasterStore } from './raster-store.ts'
+import type { MaskRasters, MaskRasterSpec } from './raster-types.ts'
+
+const SUBTRACT = 1
+const NONE = 2
+
+/** Everything that a mask texture depends on. */
+interface MaskPicture {
+  masks: readonly MaskRasterSpec[]
+  layerToBuffer: Affine2D
+  width: number
+  height: number
+}
+
+/** The canvas that masks are combined on, `scale` pixels for one of the buffer. */
+interface CombinedMasks {
+  canvas: Canvas2D
+  scale: number
+  layerToCanvas: Affine2D
+}
+
+/** Soft edges need few pixels. */
+function softScale(feather: number): number {
+  if (feather > 24) return 0.25
+  return feather > 2 ? 0.5 : 1
+}
+
+function isSharp({ feather, isInverted, expansion }: MaskRasterSpec): boolean {
+  return feather <= 0.01 && !isInverted && Math.abs(expansion) <= 0.01
+}
+
+/** The masks of layers, all those of a layer as one texture of coverage over the buffer. */
+export class MaskRasterCache implements MaskRasters {
+  readonly #gl: WebGL2RenderingContext
+  readonly #store: RasterStore<WebGLTexture>
+  readonly #combined = new OffscreenCanvas(1, 1)
+  readonly #shape = new OffscreenCanvas(1, 1)
+  readonly #blurred = new OffscreenCanvas(1, 1)
+
+  constructor(gl: WebGL2RenderingContext) {
+    this.#gl = gl
+    this.#store = new RasterStore(gl)
+  }
+
+  get(
+    key: string,
+    masks: readonly MaskRasterSpec[],
+    layerToBuffer: Affine2D,
+    width: number,
+    height: number,
+  ): WebGLTexture | null {
+    const counted = masks.filter((mask) => mask.mode !== NONE && (mask.emptyIsTransparent || pathHasArea(mask.path)))
+    if (counted.length === 0) return null
+    const picture: MaskPicture = { masks: counted, layerToBuffer, width, height }
+    const known = this.#store.find(key, picture)
+    if (known) return known
+    this.#paint(picture)
+    return this.#store.replace(key, picture, this.#combined.width * this.#combined.height, (texture) => {
+      uploadAlphaTexture(this.#gl, texture, this.#combined)
+      return texture
+    })
+  }
+
+  #paint({ masks, layerToBuffer, width, height }: MaskPicture): void {
+    const scale = Math.min(1, MAX_RASTER_SIZE / Math.max(width, height))
+    const canvas = context2D(this.#combined)
+    resetCanvas(canvas, Math.max(2, Math.round(width * scale)), Math.max(2, Math.round(height * scale)))
+    canvas.fillStyle = '#fff'
+    if (masks[0]!.mode === SUBTRACT) canvas.fillRect(0, 0, canvas.canvas.width, canvas.canvas.height)
+    const [a, b, c, d, e, f] = layerToBuffer
+    const layerToCanvas: Affine2D = [a * scale, b * scale, c * scale, d * scale, e * scale, f * scale]
+    const combined = { canvas, scale, layerToCanvas }
+    for (const mask of masks) {
+      canvas.globalAlpha = Math.min(1, Math.max(0, mask.opacity / 100))
+      canvas.globalCompositeOperation = mask.mode === SUBTRACT ? 'destination-out' : 'lighter'
+      if (isSharp(mask)) this.#addSharp(combined, mask)
+      else this.#addSoft(combined, mask)
+    }
+  }
+
+  #addSharp({ canvas, layerToCanvas }: CombinedMasks, { path }: MaskRasterSpec): void {
+    canvas.setTransform(...layerToCanvas)
+    canvas.fill(canvasPathOf(path), pathFillRule(path))
+    canvas.resetTransform()
+  }
+
+  /** The shape is finished on a canvas of its own, so that a translucent mask counts once everywhere. */
+  #addSoft({ canvas, scale, layerToCanvas }: CombinedMasks, mask: MaskRasterSpec): void {
+    const { width, height } = canvas.canvas
+    const feather = Math.max(0, mask.feather) * scale
+    // Blurring carries in what lies beyond the buffer, from three standard deviations away.
+    const margin = Math.ceil(1.5 * feather) + 4
+    const detail = softScale(mask.feather)
+    const pixels = (length: number) => Math.max(2, Math.round((length + 2 * margin) * detail))
+    const shape = context2D(this.#shape)
+    resetCanvas(shape, pixels(width), pixels(height))
+    const [a, b, c, d, e, f] = layerToCanvas.map((value) => value * detail) as unknown as Affine2D
+    shape.setTransform(a, b, c, d, e + margin * detail, f + margin * detail)
+    paintMaskShape(shape, mask)
+
+    const blurred = context2D(this.#blurred)
+    resetCanvas(blurred, this.#shape.width, this.#shape.height)
+    if (mask.feather > 0.01) blurred.filter = `blur(${(feather / 2) * detail}px)`
+    blurred.drawImage(this.#shape, 0, 0)
+    blurred.filter = 'none'
+    if (mask.isInverted) {
+      blurred.globalCompositeOperation = 'source-out'
+      blurred.fillStyle = '#fff'
+      blurred.fillRect(0, 0, this.#blurred.width, this.#blurred.height)
+    }
+    const start = margin * detail
+    canvas.drawImage(this.#blurred, start, start, width * detail, height * detail, 0, 0, width, height)
+  }
+
+  evict(key: string): void {
+    this.#store.evict(key)
+  }
+
+  clear(): void {
+    this.#store.clear()
+  }
+}
+
+/** The mask's path in white, grown or shrunk by its expansion. */
+function paintMaskShape(canvas: Canvas2D, { path, expansion }: MaskRasterSpec): void {
+  canvas.fillStyle = '#fff'
+  canvas.strokeStyle = '#fff'
+  canvas.fill(canvasPathOf(path), pathFillRule(path))
+  if (Math.abs(expansion) <= 0.01) return
+  canvas.lineWidth = 2 * Math.abs(expansion)
+  if (expansion < 0) canvas.globalCompositeOperation = 'destination-out'
+  strokeBezierHalves(canvas, path)
+}

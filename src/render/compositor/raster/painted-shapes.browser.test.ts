@@ -1,0 +1,200 @@
+import { describe, expect, it } from 'vitest'
+import { DEFAULT_STROKE_EXTRAS, type StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
+import { cornerVertex } from '../../../document/paths/path-model.ts'
+import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
+import type { Color, GradientStop, PathValue } from '../../../document/records/value-types.ts'
+import { bytesAt, passBench } from '../../testing/pass-bench.ts'
+import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
+import { GradientShapeCache, primitiveOutlinePoints } from './gradient-shape-cache.ts'
+import type { ContentRaster, GradientShapeSpec, ShapeRasterInput } from './raster-types.ts'
+import { ShapeRasterCache } from './shape-raster-cache.ts'
+
+const { gl, pass, read, target } = passBench()
+
+const RED: Color = { r: 1, g: 0, b: 0, a: 1 }
+const BLUE: Color = { r: 0, g: 0, b: 1, a: 1 }
+const CLEAR: Color = { r: 0, g: 0, b: 0, a: 0 }
+
+const COPY = `${PASS_HEAD_GLSL}
+void main() { outColor = texture(uTex0, gl_FragCoord.xy / U_SIZE.xy); }
+`
+
+/** Reads the picture by layer pixels. */
+function look(raster: ContentRaster | null) {
+  if (!raster) throw new Error('Nothing was painted')
+  const { width, height, center = { x: 0, y: 0 } } = raster
+  const output = target(width, height)
+  const uniforms = new Float32Array(32)
+  uniforms.set([width, height], 8)
+  pass(output, COPY, COPY, uniforms, [raster.texture])
+  const picture = read(output)
+  output.delete()
+  const at = (x: number, y: number) =>
+    bytesAt(picture, Math.floor(x - center.x + width / 2), Math.floor(y - center.y + height / 2))
+  return { at, alpha: (x: number, y: number) => at(x, y)[3]! }
+}
+
+const shapes = new ShapeRasterCache(gl)
+const gradients = new GradientShapeCache(gl)
+const extras = (changes: Partial<StrokeExtras>): StrokeExtras => ({ ...DEFAULT_STROKE_EXTRAS, ...changes })
+const line: PathValue = { closed: false, vertices: [cornerVertex(0, 0), cornerVertex(100, 0)] }
+const square = primitiveShapePath('rectangle', { x: 50, y: 50 }, { x: 100, y: 100 })
+const stroked = (path: PathValue, more: Partial<ShapeRasterInput> = {}): ShapeRasterInput => ({
+  path,
+  fill: CLEAR,
+  stroke: RED,
+  strokeWidth: 10,
+  cap: 'butt',
+  join: 'miter',
+  ...more,
+})
+const paint = (input: ShapeRasterInput) => look(shapes.get('layer', input))
+const rowOf = (picture: ReturnType<typeof look>, xs: number[], y = 0) =>
+  xs.map((x) => (picture.alpha(x, y) > 127 ? '#' : '.')).join('')
+
+describe('painted paths', () => {
+  it('lie where the path lies, with holes and strokes', () => {
+    const hole = primitiveShapePath('rectangle', { x: 50, y: 50 }, { x: 40, y: 40 })
+    const ring: PathValue = { ...square, subpaths: [hole], fillRule: 'evenodd' }
+    const picture = paint(stroked(ring, { fill: BLUE }))
+    expect(picture.at(20, 20)).toEqual([0, 0, 255, 255])
+    expect(picture.at(50, 50)).toEqual([0, 0, 0, 0])
+    expect(picture.at(-4, -4)).toEqual([255, 0, 0, 255])
+    expect(picture.at(-6, 50)).toEqual([0, 0, 0, 0])
+  })
+
+  it('keep strokes inside or outside, under the fill when asked to', () => {
+    const inside = paint(stroked(square, { strokePosition: 'inside' }))
+    expect(rowOf(inside, [-1, 1, 9, 11], 50)).toBe('.##.')
+    const outside = paint(stroked(square, { strokePosition: 'outside' }))
+    expect(rowOf(outside, [-11, -9, -1, 1], 50)).toBe('.##.')
+    const below = paint(stroked(square, { fill: BLUE, fillOverStroke: true }))
+    expect([below.at(-2, 50), below.at(2, 50)]).toEqual([
+      [255, 0, 0, 255],
+      [0, 0, 255, 255],
+    ])
+    const open = paint(stroked({ ...square, closed: false }, { strokePosition: 'inside' }))
+    expect(rowOf(open, [-4, 4], 50)).toBe('..')
+    expect(rowOf(open, [96, 104], 50)).toBe('##')
+  })
+
+  it('trim and dash', () => {
+    const xs = [5, 15, 25, 35, 45, 55, 65, 75, 85, 95]
+    const strokedWith = (changes: Partial<StrokeExtras>, more: Partial<ShapeRasterInput> = {}) =>
+      rowOf(paint(stroked(line, { extras: extras(changes), ...more })), xs)
+    expect(strokedWith({ trimStart: 20, trimEnd: 60 })).toBe('..####....')
+    expect(strokedWith({ trimEnd: 50, trimOffset: 180 })).toBe('.....#####')
+    expect(strokedWith({ dash: 10 })).toBe('#.#.#.#.#.')
+    expect(strokedWith({ dash: 20, dashGap: 10, dashOffset: 10 })).toBe('.##.##.##.')
+    const strokePaint = { type: 'path' as const, stops: gradient(RED, BLUE) }
+    expect(strokedWith({ dash: 10, trimStart: 50 }, { strokePaint })).toBe('.....#.#.#')
+  })
+
+  it('taper towards their ends', () => {
+    const picture = paint(stroked(line, { strokeWidth: 40, extras: extras({ taperStart: 100 }) }))
+    const widthAt = (x: number) => {
+      let width = 0
+      for (let y = -22; y < 22; y++) if (picture.alpha(x, y) > 127) width++
+      return width
+    }
+    expect([25, 50, 75].map(widthAt)).toEqual([10, 20, 30])
+  })
+
+  const gradient = (...colors: Color[]): GradientStop[] =>
+    colors.map((color, i) => ({ pos: i / (colors.length - 1), color }))
+
+  it('change their colour along the way, also round corners and without stripes where they fade', () => {
+    const strokePaint = { type: 'path' as const, stops: gradient(RED, BLUE) }
+    const corner: PathValue = {
+      closed: false,
+      vertices: [cornerVertex(0, 0), cornerVertex(50, 0), cornerVertex(50, 50)],
+    }
+    const picture = paint(stroked(corner, { strokePaint, join: 'round' }))
+    expect(picture.at(2, 0)[0]).toBeGreaterThan(240)
+    expect(picture.at(50, 47)[2]).toBeGreaterThan(240)
+    expect(picture.alpha(52, -2)).toBe(255)
+    expect(picture.alpha(54, -4)).toBeLessThan(60)
+
+    const half = gradient({ ...RED, a: 0.5 }, { ...BLUE, a: 0.5 })
+    const faded = paint(stroked(line, { strokePaint: { type: 'path', stops: half }, fill: BLUE }))
+    for (let x = 2; x < 98; x++) expect(Math.abs(faded.alpha(x, 0) - 128)).toBeLessThan(3)
+  })
+
+  it('have round caps on the visible side only', () => {
+    const trimmed = { extras: extras({ trimStart: 5, trimEnd: 20 }), cap: 'round' as const, strokeWidth: 20 }
+    // The top edge from 20 to 80, with a cap of radius 10 on either end.
+    const outside = paint(stroked(square, { ...trimmed, strokePosition: 'outside' }))
+    expect(rowOf(outside, [8, 12, 20, 80, 88, 92], -10)).toBe('.####.')
+    expect(rowOf(outside, [12, 50, 88], 5)).toBe('...')
+    const inside = paint(stroked(square, { ...trimmed, strokePosition: 'inside' }))
+    expect(rowOf(inside, [8, 12, 50, 88, 92], 10)).toBe('.###.')
+  })
+})
+
+describe('pictures of shapes', () => {
+  it('are painted again only for other content or another step of the scale', () => {
+    const cache = new ShapeRasterCache(gl)
+    const input = () => stroked(structuredClone(square))
+    const first = cache.get('a', input(), 1.05)
+    expect(cache.get('a', input(), 1.2)).toBe(first)
+    expect(cache.get('a', input(), 1.21)).not.toBe(first)
+    expect(cache.get('a', { ...input(), strokeWidth: 11 }, 1.21)!.width).toBe(100 + 2 * 10)
+    cache.clear()
+    expect(cache.get('a', { ...input(), path: { closed: false, vertices: [cornerVertex(0, 0)] } }, 1)).toBeNull()
+  })
+
+  it('cover huge shapes at a lower resolution', () => {
+    const wide = primitiveShapePath('rectangle', { x: 0, y: 0 }, { x: 6000, y: 100 })
+    const raster = shapes.get('wide', stroked(wide, { fill: BLUE, strokeWidth: 0 }), 1)!
+    expect(raster.width).toBe(6004)
+    expect(look(raster).at(2990, 0)).toEqual([0, 0, 255, 255])
+  })
+})
+
+describe('primitive shapes with gradients', () => {
+  const spec = (more: Partial<GradientShapeSpec>): GradientShapeSpec => ({
+    kind: 'rectangle',
+    w: 100,
+    h: 40,
+    cornerRadius: 0,
+    points: 5,
+    innerRadius: 0.5,
+    phase: 0,
+    fill: BLUE,
+    stroke: RED,
+    strokeWidth: 0,
+    ...more,
+  })
+
+  it('run from one end of the shape to the other', () => {
+    const stops = [
+      { pos: 0, color: RED },
+      { pos: 1, color: BLUE },
+    ]
+    const fillPaint = { type: 'linear' as const, start: { x: 0, y: 0.5 }, end: { x: 1, y: 0.5 }, stops }
+    const picture = look(gradients.get('g', spec({ fillPaint })))
+    expect(picture.at(-49, 0)[0]).toBeGreaterThan(245)
+    expect(Math.abs(picture.at(0, 0)[0]! - 128)).toBeLessThan(4)
+    expect(picture.at(49, 0)[2]).toBeGreaterThan(245)
+  })
+
+  it('are rounded as far as they can be, and leave room for mitred strokes', () => {
+    const pill = look(gradients.get('p', spec({ cornerRadius: 1000 })))
+    expect([pill.alpha(-48, -18), pill.alpha(-31, -18), pill.alpha(-49, 0)]).toEqual([0, 255, 255])
+    const outside = spec({ strokeWidth: 10, join: 'miter', strokePosition: 'outside' })
+    expect(gradients.get('o', outside).width).toBe(100 + 2 * 17)
+    const ellipse = look(gradients.get('e', spec({ kind: 'ellipse' })))
+    expect([ellipse.alpha(-48, 0), ellipse.alpha(0, -18), ellipse.alpha(-40, -15)]).toEqual([255, 255, 0])
+  })
+
+  it('begin at the top, where trims begin', () => {
+    for (const kind of ['rectangle', 'ellipse', 'polygon', 'star'] as const) {
+      const [first, second] = primitiveOutlinePoints(spec({ kind }))
+      expect([first!.x, first!.y]).toEqual([expect.closeTo(0), expect.closeTo(-20)])
+      expect(second!.x).toBeGreaterThan(0)
+    }
+    const extrasOfHalf = extras({ trimEnd: 50 })
+    const half = look(gradients.get('h', spec({ fill: CLEAR, strokeWidth: 4, cap: 'butt', extras: extrasOfHalf })))
+    expect([half.alpha(49, 0), half.alpha(-49, 0)]).toEqual([255, 0])
+  })
+})

@@ -1,0 +1,23 @@
+import { gradientColorAt, gradientModeCode } from '../../../document/records/gradients.ts'
+import type { Color, GradientStop, Paint } from '../../../document/records/value-types.ts'
+
+/** The colour of a stroke at a fraction of its whole path. */
+export type StrokeColor = (fraction: number) => Color
+
+export function sampleGradientStops(stops: readonly GradientStop[], t: number): Color {
+  const sorted = stops.toSorted((a, b) => a.pos - b.pos)
+  return gradientColorAt(sorted, Math.min(1, Math.max(0, t)), gradientModeCode(stops))
+}
+
+/** A fraction moved back by an offset, round the end of the path. */
+export function wrapGradientFraction(fraction: number, offset: number): number {
+  return (((fraction - offset) % 1) + 1) % 1
+}
+
+/** The colours of a gradient that runs along the path; `offset` is a fraction of the path. */
+export function pathGradientColor(paint: Paint, offset: number): StrokeColor {
+  const stops = paint.stops ?? []
+  const sorted = stops.toSorted((a, b) => a.pos - b.pos)
+  const mode = gradientModeCode(stops)
+  return (fraction) => gradientColorAt(sorted, wrapGradientFraction(fraction, offset), mode)
+}

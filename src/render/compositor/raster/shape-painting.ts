@@ -1,0 +1,158 @@
+import { pathGradientColor } from './path-gradient.ts'
+import {
+  dashPolyline,
+  hasDash,
+  hasTaper,
+  hasTrim,
+  type StrokeExtras,
+  trimPolyline,
+} from '../../../document/paths/stroke-geometry.ts'
+import type { Polyline } from '../../../document/paths/flatten.ts'
+import type { StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
+import { isGradientPaint } from '../../../document/records/value-predicates.ts'
+import type { Color, Paint, Rect } from '../../../document/records/value-types.ts'
+import { paintFillStyle } from './canvas-paint.ts'
+import { applyDashPattern, type Canvas2D, strokePolylines } from './canvas-paths.ts'
+import { type StrokeInk, strokeOneSidedRoundCaps } from './one-sided-caps.ts'
+import type { GradientShapeSpec, ShapeRasterInput } from './raster-types.ts'
+import { paintRibbon } from './stroke-ribbon.ts'
+import { fillTaperedStroke, type StrokePart } from './tapered-stroke.ts'
+
+/** An outline in the forms that fills and strokes need. */
+export interface PaintableOutline {
+  path: Path2D
+  fillRule: CanvasFillRule
+  /** Without a repeated first point. */
+  contours: readonly Polyline[]
+  /** What gradients are measured by. */
+  bounds: Rect
+  position: StrokePosition
+}
+
+type ShapePaints = Omit<ShapeRasterInput, 'path'> | Omit<GradientShapeSpec, 'kind'>
+
+/** Paints the fill and the stroke of a shape in their order, the stroke on its side of the outline. */
+export function paintShape(canvas: Canvas2D, scratch: Canvas2D, outline: PaintableOutline, look: ShapePaints): void {
+  const drawFill = () => {
+    const style = visibleStyle(canvas, look.fillPaint, look.fill, outline.bounds)
+    if (style === null) return
+    canvas.fillStyle = style
+    canvas.fill(outline.path, outline.fillRule)
+  }
+  if (!look.fillOverStroke) drawFill()
+  if (look.strokeWidth > 0.01) paintStrokeAtPosition(canvas, scratch, outline, look)
+  if (look.fillOverStroke) drawFill()
+}
+
+function visibleStyle(canvas: Canvas2D, paint: Paint | undefined, color: Color, bounds: Rect) {
+  return isGradientPaint(paint) || color.a > 0.001 ? paintFillStyle(canvas, paint, color, bounds) : null
+}
+
+/**
+ * Inside and outside, the stroke is drawn twice as wide on a canvas of its own and cut along the outline. So are
+ * translucent strokes that are painted piece by piece, without the cut.
+ */
+function paintStrokeAtPosition(
+  canvas: Canvas2D,
+  scratch: Canvas2D,
+  outline: PaintableOutline,
+  look: ShapePaints,
+): void {
+  const isCut = outline.position !== 'center'
+  const isTranslucent = look.strokePaint?.type === 'path' && look.strokePaint.stops?.some(({ color }) => color.a < 1)
+  if (!isCut && !isTranslucent) {
+    paintStroke(canvas, outline, look, look.strokeWidth)
+    return
+  }
+  const { width, height } = canvas.canvas
+  if (scratch.canvas.width === width && scratch.canvas.height === height) scratch.reset()
+  else Object.assign(scratch.canvas, { width, height })
+  scratch.setTransform(canvas.getTransform())
+  paintStroke(scratch, outline, look, isCut ? 2 * look.strokeWidth : look.strokeWidth)
+  if (isCut) {
+    scratch.globalCompositeOperation = outline.position === 'inside' ? 'destination-in' : 'destination-out'
+    scratch.fillStyle = '#000'
+    scratch.fill(outline.path, outline.fillRule)
+    scratch.globalCompositeOperation = 'source-over'
+  }
+  canvas.save()
+  canvas.resetTransform()
+  canvas.drawImage(scratch.canvas, 0, 0)
+  canvas.restore()
+}
+
+/** What is left of a contour after trimming and dashing. */
+export function strokeParts({ points, closed }: Polyline, extras: StrokeExtras | undefined): StrokePart[] {
+  const trimmed =
+    extras && hasTrim(extras)
+      ? trimPolyline(points, closed, extras).map((piece) => ({ ...piece, closed: false }))
+      : [{ points, closed, start: 0, end: 1 }]
+  return trimmed.flatMap((piece) => {
+    const taper = { taperFrom: piece.start, taperTo: piece.end }
+    if (!extras || !hasDash(extras)) return [{ ...piece, ...taper }]
+    const length = piece.end - piece.start
+    return dashPolyline(piece.points, piece.closed, extras).map((dash) => ({
+      points: dash.points,
+      closed: false,
+      start: piece.start + dash.start * length,
+      end: piece.start + dash.end * length,
+      ...taper,
+    }))
+  })
+}
+
+function strokeInk(canvas: Canvas2D, { bounds }: PaintableOutline, look: ShapePaints): StrokeInk | null {
+  const { strokePaint, stroke, extras } = look
+  const style = visibleStyle(canvas, strokePaint, stroke, bounds)
+  if (style === null) return null
+  if (strokePaint?.type !== 'path') return { style }
+  return { style, colorAt: pathGradientColor(strokePaint, (extras?.gradientOffset ?? 0) / 360) }
+}
+
+function paintStroke(canvas: Canvas2D, outline: PaintableOutline, look: ShapePaints, width: number): void {
+  const { extras } = look
+  const ink = strokeInk(canvas, outline, look)
+  if (!ink) return
+  const cap: StrokeCap = (look.cap ?? 'round') === 'round' ? 'round' : 'butt'
+  const join: StrokeJoin = look.join ?? (cap === 'round' ? 'round' : 'miter')
+  const parts = () => outline.contours.flatMap((contour) => strokeParts(contour, extras))
+  const { path, fillRule, position } = outline
+  if (position !== 'center' && cap === 'round' && extras && (hasTrim(extras) || hasDash(extras))) {
+    const stroke = { position, outline: path, fillRule, doubledWidth: width, join, extras, ink }
+    strokeOneSidedRoundCaps(canvas, parts(), stroke)
+  } else if (extras && hasTaper(extras)) {
+    canvas.fillStyle = ink.style
+    for (const part of parts()) fillTaperedStroke(canvas, part, width, extras, cap, join, ink.colorAt)
+  } else if (ink.colorAt) {
+    const { colorAt } = ink
+    for (const { points, closed, start, end } of parts()) {
+      const colorOfPart = (fraction: number) => colorAt(start + fraction * (end - start))
+      paintRibbon(canvas, { points, closed, halfWidthAt: () => width / 2, colorAt: colorOfPart, cap, join })
+    }
+  } else {
+    strokePlainly(canvas, outline, ink, width, cap, join, extras)
+  }
+}
+
+/** In one colour or a flat gradient, the canvas strokes by itself. */
+function strokePlainly(
+  canvas: Canvas2D,
+  { path, contours }: PaintableOutline,
+  { style }: StrokeInk,
+  width: number,
+  cap: StrokeCap,
+  join: StrokeJoin,
+  extras: StrokeExtras | undefined,
+): void {
+  Object.assign(canvas, { strokeStyle: style, lineWidth: width, lineCap: cap, lineJoin: join, miterLimit: 10 })
+  if (extras) applyDashPattern(canvas, extras, cap)
+  if (extras && hasTrim(extras)) {
+    strokePolylines(
+      canvas,
+      contours.flatMap(({ points, closed }) => trimPolyline(points, closed, extras).map((piece) => piece.points)),
+    )
+  } else {
+    canvas.stroke(path)
+  }
+  canvas.setLineDash([])
+}

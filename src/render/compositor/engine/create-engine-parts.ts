@@ -3,6 +3,7 @@ import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
 import { GradientShapeCache } from '../raster/gradient-shape-cache.ts'
+import { ImageTextureCache } from '../raster/image-texture-cache.ts'
 import { MaskRasterCache } from '../raster/mask-raster-cache.ts'
 import { ShapeRasterCache } from '../raster/shape-raster-cache.ts'
 import type { EngineContext } from './engine-context.ts'
@@ -19,7 +20,7 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     shapes: new ShapeRasterCache(gl),
     gradientShapes: new GradientShapeCache(gl),
     masks: new MaskRasterCache(gl),
-    images: { get: nothing, assetIds: () => [], evict() {}, residentBytes: () => 0, clear() {} },
+    images: new ImageTextureCache(gl),
     texts: createTextRasters(engine),
     videos: { seek: () => Promise.resolve(), frameAt: nothing, textureBytes: () => 0, evict() {} },
     effects: { run: steps, renderSource: noSteps },

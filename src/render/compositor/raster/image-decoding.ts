@@ -1,0 +1,101 @@
+import { uploadFloatTexture, uploadImageTexture } from '../gpu/texture-uploads.ts'
+import { rasterizeSvgImage } from './svg-rasterizer.ts'
+
+/** A decoded EXR picture: linear light, four floats a pixel, the top row first. */
+export interface ExrPicture {
+  width: number
+  height: number
+  data: Float32Array
+}
+
+export type ExrLoader = (url: string) => Promise<ExrPicture>
+
+let loadExr: ExrLoader | null = null
+
+/** EXR files are decoded by the media code, which lends its loader once per thread. */
+export function setExrLoader(loader: ExrLoader): void {
+  loadExr = loader
+}
+
+/** A picture on its way to the GPU. */
+export interface DecodedImage {
+  /** The image's own size, however many pixels are uploaded. */
+  width: number
+  height: number
+  isLinear: boolean
+  uploadedWidth: number
+  uploadedHeight: number
+  upload(gl: WebGL2RenderingContext, texture: WebGLTexture): void
+  close(): void
+}
+
+function closePicture(picture: ImageBitmap | OffscreenCanvas): void {
+  if (picture instanceof ImageBitmap) picture.close()
+}
+
+function imageOf(picture: ImageBitmap | OffscreenCanvas, width: number, height: number): DecodedImage {
+  return {
+    width,
+    height,
+    isLinear: false,
+    uploadedWidth: picture.width,
+    uploadedHeight: picture.height,
+    upload: (gl, texture) => uploadImageTexture(gl, texture, picture),
+    close: () => closePicture(picture),
+  }
+}
+
+async function fetchBlob(url: string): Promise<Blob> {
+  const response = await fetch(url)
+  if (!response.ok) throw new Error(`The image could not be read (${response.status}).`)
+  return response.blob()
+}
+
+async function decodeExr(url: string): Promise<DecodedImage> {
+  if (!loadExr) throw new Error('EXR images cannot be decoded here.')
+  const { width, height, data } = await loadExr(url)
+  return {
+    width,
+    height,
+    isLinear: true,
+    uploadedWidth: width,
+    uploadedHeight: height,
+    upload: (gl, texture) => uploadFloatTexture(gl, texture, width, height, data),
+    close() {},
+  }
+}
+
+async function decodeRaster(blob: Blob, maxSide: number): Promise<DecodedImage> {
+  const bitmap = await createImageBitmap(blob, { premultiplyAlpha: 'premultiply' })
+  const { width, height } = bitmap
+  const scale = maxSide / Math.max(width, height)
+  if (scale >= 1) return imageOf(bitmap, width, height)
+  try {
+    const reduced = await createImageBitmap(bitmap, {
+      premultiplyAlpha: 'premultiply',
+      resizeWidth: Math.max(1, Math.round(width * scale)),
+      resizeHeight: Math.max(1, Math.round(height * scale)),
+      resizeQuality: 'high',
+    })
+    return imageOf(reduced, width, height)
+  } finally {
+    bitmap.close()
+  }
+}
+
+export interface DecodeOptions {
+  isExr: boolean
+  /** For vector images that are drawn larger than they are. */
+  isHighResolution: boolean
+  /** Larger images are reduced, except EXR. */
+  maxSide: number
+}
+
+/** The caller closes the result. */
+export async function decodeImage(url: string, options: DecodeOptions): Promise<DecodedImage> {
+  if (options.isExr) return decodeExr(url)
+  const blob = await fetchBlob(url)
+  if (blob.type !== 'image/svg+xml') return decodeRaster(blob, options.maxSide)
+  const { canvas, width, height } = await rasterizeSvgImage(blob, options.isHighResolution)
+  return imageOf(canvas, width, height)
+}

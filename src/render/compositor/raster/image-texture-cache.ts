@@ -1,0 +1,131 @@
+import { textureBytes } from '../gpu/gpu-footprint.ts'
+import { ALL_BYTES, onGpuMemoryPressure } from '../gpu/gpu-work.ts'
+import { createLinearTexture } from '../gpu/render-target.ts'
+import { currentFrame } from '../gpu/texture-retention.ts'
+import { type DecodedImage, decodeImage } from './image-decoding.ts'
+import type { ImageRaster, ImageRasters, ImageRequest, Loadable } from './raster-types.ts'
+
+const MAX_SIDE = 8192
+/** Marks the key of a vector image's picture for larger sizes. */
+const HIGH_RESOLUTION = '#hi'
+
+interface CachedImage extends ImageRaster {
+  bytes: number
+  lastUsed: number
+}
+
+/** The pictures of image assets: decoded once and kept until the document lets go of them. */
+export class ImageTextureCache implements ImageRasters {
+  readonly #gl: WebGL2RenderingContext
+  readonly #images = new Map<string, CachedImage>()
+  /** Under way; an asset that is evicted meanwhile loses its load. */
+  readonly #loads = new Map<string, object>()
+  /** The address of each image that couldn't be read. It is tried again only at a new one. */
+  readonly #failed = new Map<string, string>()
+  #stopListening: (() => void) | null = null
+
+  constructor(gl: WebGL2RenderingContext) {
+    this.#gl = gl
+  }
+
+  get(request: ImageRequest): Loadable<ImageRaster> {
+    const { assetId, url, isHighResolution } = request
+    const key = isHighResolution ? assetId + HIGH_RESOLUTION : assetId
+    const image = this.#images.get(key)
+    if (image) {
+      image.lastUsed = currentFrame(this.#gl)
+      return image
+    }
+    if (!url || this.#failed.get(key) === url) return null
+    if (!this.#loads.has(key)) void this.#load(key, url, request)
+    return 'pending'
+  }
+
+  async #load(key: string, url: string, { isExr, isHighResolution, onReady }: ImageRequest): Promise<void> {
+    const load = {}
+    this.#loads.set(key, load)
+    const isCurrent = () => this.#loads.get(key) === load
+    try {
+      const image = await decodeImage(url, { isExr, isHighResolution, maxSide: this.maxRasterSide() })
+      try {
+        if (isCurrent()) this.#store(key, image)
+      } finally {
+        image.close()
+      }
+    } catch (error) {
+      if (!isCurrent()) return
+      console.error('[engine] image decode failed', error)
+      this.#failed.set(key, url)
+    }
+    if (!isCurrent()) return
+    this.#loads.delete(key)
+    onReady()
+  }
+
+  #store(key: string, image: DecodedImage): void {
+    const gl = this.#gl
+    const texture = createLinearTexture(gl)
+    try {
+      image.upload(gl, texture)
+    } catch (error) {
+      gl.deleteTexture(texture)
+      throw error
+    }
+    gl.bindTexture(gl.TEXTURE_2D, texture)
+    gl.generateMipmap(gl.TEXTURE_2D)
+    const { width, height, isLinear, uploadedWidth, uploadedHeight } = image
+    const bytes = textureBytes(uploadedWidth, uploadedHeight, isLinear ? 16 : 4, true)
+    const cached = { texture, width, height, isLinear, hasMipmaps: true, bytes, lastUsed: currentFrame(gl) }
+    this.#images.set(key, cached)
+    this.#stopListening ??= onGpuMemoryPressure(this, (wanted) => {
+      if (wanted === ALL_BYTES) this.#evictUnused()
+    })
+  }
+
+  /** What the last three frames didn't show can be decoded again when it is needed. */
+  #evictUnused(): void {
+    const oldest = currentFrame(this.#gl) - 2
+    for (const [key, { lastUsed }] of this.#images) if (lastUsed < oldest) this.#delete(key)
+  }
+
+  /** Pixels on the larger side of what is uploaded; larger images are reduced. */
+  maxRasterSide(): number {
+    const limit = this.#gl.getParameter(this.#gl.MAX_TEXTURE_SIZE) as number
+    return Number.isFinite(limit) && limit > 0 ? Math.min(MAX_SIDE, limit) : MAX_SIDE
+  }
+
+  residentBytes(): number {
+    let total = 0
+    for (const { bytes } of this.#images.values()) total += bytes
+    return total
+  }
+
+  assetIds(): string[] {
+    const keys = [...this.#images.keys(), ...this.#loads.keys(), ...this.#failed.keys()]
+    return [
+      ...new Set(keys.map((key) => (key.endsWith(HIGH_RESOLUTION) ? key.slice(0, -HIGH_RESOLUTION.length) : key))),
+    ]
+  }
+
+  evict(assetId: string): void {
+    for (const key of [assetId, assetId + HIGH_RESOLUTION]) {
+      this.#loads.delete(key)
+      this.#failed.delete(key)
+      this.#delete(key)
+    }
+  }
+
+  #delete(key: string): void {
+    const image = this.#images.get(key)
+    if (!image) return
+    this.#gl.deleteTexture(image.texture)
+    this.#images.delete(key)
+    if (this.#images.size > 0) return
+    this.#stopListening?.()
+    this.#stopListening = null
+  }
+
+  clear(): void {
+    for (const id of this.assetIds()) this.evict(id)
+  }
+}

@@ -1,0 +1,57 @@
+export interface SvgRaster {
+  /** Belongs to the caller, who closes an image bitmap after use. */
+  canvas: OffscreenCanvas | ImageBitmap
+  /** The image's own size. */
+  width: number
+  height: number
+}
+
+export type SvgRasterizer = (blob: Blob, isHighResolution: boolean) => Promise<SvgRaster>
+
+/** What is needed of the page's image element, which workers lack. */
+interface ImageElement {
+  src: string
+  crossOrigin: string | null
+  width: number
+  height: number
+  readonly naturalWidth: number
+  readonly naturalHeight: number
+  decode(): Promise<void>
+}
+
+const MAX_SIDE = 4096
+
+async function rasterizeInPage(blob: Blob, isHighResolution: boolean): Promise<SvgRaster> {
+  const { Image } = globalThis as unknown as { Image?: new () => ImageElement }
+  if (!Image) throw new Error('SVG images can only be drawn with the help of the page.')
+  const url = URL.createObjectURL(blob)
+  try {
+    // An image element never runs scripts and loads nothing else.
+    const image = new Image()
+    image.crossOrigin = 'anonymous'
+    image.src = url
+    await image.decode()
+    const width = image.naturalWidth || image.width
+    const height = image.naturalHeight || image.height
+    const scale = Math.max(1, Math.min(isHighResolution ? 16 : 4, MAX_SIDE / Math.max(1, width, height)))
+    const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)))
+    const context = canvas.getContext('2d')
+    if (!context) throw new Error('Failed to create 2d context for SVG rasterization')
+    context.drawImage(image as unknown as ImageBitmap, 0, 0, canvas.width, canvas.height)
+    return { canvas, width: Math.max(1, width), height: Math.max(1, height) }
+  } finally {
+    URL.revokeObjectURL(url)
+  }
+}
+
+let rasterize: SvgRasterizer = rasterizeInPage
+
+/** Workers ask the page to draw SVG images for them. */
+export function setSvgRasterizer(rasterizer: SvgRasterizer): void {
+  rasterize = rasterizer
+}
+
+/** An SVG image as pixels, four times as large as it is, or sixteen times, as far as that makes sense. */
+export function rasterizeSvgImage(blob: Blob, isHighResolution = false): Promise<SvgRaster> {
+  return rasterize(blob, isHighResolution)
+}

@@ -71,12 +71,13 @@ export function maskTexture(
 ): WebGLTexture | null {
   const [first] = masks
   if (!first) return null
-  const { width, height } = engine.scope
+  const { width, height, resScale } = engine.scope
   const key = `${rasterKey(engine, state)}:${first.instanceId}`
-  return engine.parts.masks.get(key, masks.map(maskSpec), bufferMatrix(engine.scope, state.matrix), width, height)
+  const specs = masks.map((mask) => maskSpec(mask, resScale))
+  return engine.parts.masks.get(key, specs, bufferMatrix(engine.scope, state.matrix), width, height)
 }
 
-function maskSpec({ params }: EvaluatedEffect): MaskRasterSpec {
+function maskSpec({ params }: EvaluatedEffect, resScale: number): MaskRasterSpec {
   const number = (id: string, fallback: number) => {
     const value = params[id]
     return typeof value === 'number' ? value : fallback
@@ -86,7 +87,8 @@ function maskSpec({ params }: EvaluatedEffect): MaskRasterSpec {
     path: isPathValue(path) ? path : EMPTY_PATH,
     emptyIsTransparent: number('emptyIsTransparent', 0) === 1,
     mode: number('mode', 0),
-    feather: number('feather', 0),
+    // Previews at a lower resolution look as soft as the finished film.
+    feather: number('feather', 0) * resScale,
     opacity: number('opacity', 100),
     expansion: number('expansion', 0),
     isInverted: number('inverted', 0) >= 0.5,

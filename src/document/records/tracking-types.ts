@@ -61,9 +61,15 @@ export interface SolvedTrackPoint {
   last: number
 }
 
+/** A surface through chosen points of a solve, in whose middle a scene gets its origin. */
 export interface OriginPlane {
   position: Triple
-  [field: string]: unknown
+  /** Two directions in the surface and its normal, which points away from the camera. */
+  axes: [Triple, Triple, Triple]
+  size: number
+  /** Of the solve's frames, the one on which the surface was chosen. */
+  frame: number
+  pointIds: number[]
 }
 
 export interface CameraTrack {

@@ -1,3 +1,4 @@
+import { cameraTrackSceneActions } from './actions/camera-track-scene.ts'
 import { clipboardActions } from './actions/clipboard.ts'
 import { colourSettingActions } from './actions/colour-settings.ts'
 import { compItemActions } from './actions/comp-items.ts'
@@ -45,6 +46,7 @@ import { shapeAnchorActions } from './actions/shape-anchor.ts'
 import { textStyleActions } from './actions/text-styles.ts'
 import { toolActions } from './actions/tools.ts'
 import { trackerSampleActions } from './actions/tracker-samples.ts'
+import { trackingActions } from './actions/tracking.ts'
 import { viewOptionActions } from './actions/view-options.ts'
 import { windowActions } from './actions/windows-and-requests.ts'
 import { workAreaActions } from './actions/work-areas.ts'
@@ -66,6 +68,7 @@ import { workAreaActions } from './actions/work-areas.ts'
 // working-copy.ts. Long lists are read and copied through `plainRecord`, not key by key.
 const families = [
   // One a line, so that parallel work merges.
+  cameraTrackSceneActions,
   clipboardActions,
   colourSettingActions,
   compItemActions,
@@ -113,6 +116,7 @@ const families = [
   textStyleActions,
   toolActions,
   trackerSampleActions,
+  trackingActions,
   viewOptionActions,
   windowActions,
   workAreaActions,

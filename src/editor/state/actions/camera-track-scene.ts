@@ -1,0 +1,111 @@
+import { generateId } from '../../../base/ids.ts'
+import { videoSourceTime } from '../../../document/evaluation/time-remap.ts'
+import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.ts'
+import { setLayer3D } from '../../../document/geometry/three-d-values.ts'
+import { subtractVectors, vectorLength } from '../../../document/geometry/vectors.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { anySolo } from '../../../document/records/solo-and-lock.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
+import {
+  type CameraSceneKey,
+  type CameraSceneSample,
+  type CameraTrackScene,
+  computeCameraTrackScene,
+  isCameraSolveUsable,
+} from '../../../tracking/camera-scene.ts'
+import { changeDocument } from '../document-commit.ts'
+import { findLayer, getActiveComp } from '../document-lookups.ts'
+import { uniqueName } from '../names.ts'
+import { getState } from '../store-state.ts'
+
+export type CameraSceneResult = { ok: true; warning?: string } | { ok: false; error: string }
+
+export interface CameraTrackSceneActions {
+  /** Adds a camera that moves like the one that filmed the footage, and a square on the chosen surface. */
+  buildCameraTrackScene: (layerId: string) => CameraSceneResult
+}
+
+/** One for each frame of the composition on which the footage is seen. */
+function sceneSamples(comp: Composition, layer: Layer, solveFps: number): CameraSceneSample[] {
+  const first = Math.ceil(Math.max(0, layer.inPoint) * comp.fps - 1e-6)
+  const end = Math.ceil(Math.min(layer.outPoint, comp.duration) * comp.fps - 1e-6)
+  return Array.from({ length: Math.max(0, end - first) }, (_, index) => {
+    const time = (first + index) / comp.fps
+    return {
+      time,
+      sourceFrame: videoSourceTime(layer, time) * solveFps,
+      matrix: composeLayerMatrix2D(comp, layer, time, new Set([layer.id]), true),
+    }
+  })
+}
+
+function keyed<T extends PropertyValue>(
+  keys: readonly CameraSceneKey[],
+  read: (key: CameraSceneKey) => T,
+): AnimatedProperty<T> {
+  return {
+    value: read(keys[0]!),
+    keyframes: keys.map((key) => ({ id: generateId('kf'), time: key.time, value: read(key), easing: 'linear' })),
+  }
+}
+
+function sceneCamera(comp: Composition, { keys, origin }: CameraTrackScene, name: string): Layer {
+  const camera = createLayer('camera', comp, { name })
+  camera.transform.position = keyed(keys, ({ position }) => position)
+  camera.transform.orientation = keyed(keys, ({ orientation }) => orientation)
+  if (camera.props.type !== 'camera') return camera
+  const zooms = keys.map(({ zoom }) => zoom)
+  const isSteady = Math.max(...zooms) - Math.min(...zooms) < 0.001
+  camera.props.camera.zoom = isSteady ? staticProperty(zooms[0]!) : keyed(keys, ({ zoom }) => zoom)
+  camera.props.camera.focusDistance = staticProperty(vectorLength(subtractVectors(origin, keys[0]!.position)))
+  return camera
+}
+
+function sceneSquare(comp: Composition, scene: CameraTrackScene, name: string): Layer {
+  const side = Math.max(1, Math.round(scene.squareSize))
+  const square = createLayer('shape', comp, { shapeKind: 'rectangle', shapeSize: { x: side, y: side }, name })
+  setLayer3D(square, true)
+  square.transform.position = staticProperty(scene.origin)
+  square.transform.orientation = staticProperty(scene.surfaceOrientation)
+  return square
+}
+
+function computeScene(layerId: string): { comp: Composition; layer: Layer; scene: CameraTrackScene } | string {
+  const comp = getActiveComp(getState().project)
+  const layer = findLayer(comp, layerId)
+  if (!comp || layer?.props.type !== 'video') return 'Select a video layer.'
+  const solve = layer.props.video.tracking?.camera
+  if (!isCameraSolveUsable(solve)) return 'This footage has no usable 3D camera solve.'
+  if (!solve.origin) return 'Set an origin in the 3D Camera Tracker first.'
+  if (comp.layers.some(({ type }) => type === 'camera')) {
+    return 'This composition already has a camera. Remove it to add the one of the footage.'
+  }
+  const scene = computeCameraTrackScene(solve, solve.origin, sceneSamples(comp, layer, solve.fps), comp)
+  return typeof scene === 'string' ? scene : { comp, layer, scene }
+}
+
+function buildCameraTrackScene(layerId: string): CameraSceneResult {
+  const computed = computeScene(layerId)
+  if (typeof computed === 'string') return { ok: false, error: computed }
+  const { comp, layer, scene } = computed
+  const names = comp.layers.map(({ name }) => name)
+  const camera = sceneCamera(comp, scene, uniqueName('3D Tracker Camera', names))
+  const square = sceneSquare(comp, scene, uniqueName('Track Square', [...names, camera.name]))
+  const { inPoint, outPoint } = layer
+  const shared = { inPoint, outPoint, solo: anySolo(comp.layers) }
+  changeDocument((draft) => {
+    const index = comp.layers.indexOf(layer)
+    getActiveComp(draft.project)!.layers.splice(index, 0, { ...camera, ...shared }, { ...square, ...shared })
+    draft.selectedLayerIds = [square.id]
+  })
+  if (scene.maxCenterOffset <= 1) return { ok: true }
+  return {
+    ok: true,
+    warning: "The footage isn't centred in the composition, so the scene can drift slightly from it.",
+  }
+}
+
+export const cameraTrackSceneActions: CameraTrackSceneActions = { buildCameraTrackScene }

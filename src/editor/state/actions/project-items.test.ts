@@ -1,0 +1,113 @@
+import { beforeEach, expect, it } from 'vitest'
+import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.ts'
+import type { Asset, Project } from '../../../document/records/document-types.ts'
+import { createComposition, staticProperty } from '../../../document/records/layer-factory.ts'
+import { editorStore } from '../editor-store.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+
+const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 6 }
+const project = (): Project => editorStore.getState().project
+const folderNames = () => project().folders?.map(({ name }) => name)
+const compNames = () => project().compositions.map(({ name }) => name)
+
+beforeEach(() => {
+  const video = testLayer('video', 'video', {}, { assetId: 'clip' })
+  video.transform.rotation = staticProperty(45)
+  openTestComp([video, testLayer('shape', 'child', { parentId: 'video' }), testLayer('shape', 'matte')], {
+    name: 'Comp 1',
+  })
+  actions.addAsset(clip)
+})
+
+it('removes a medium with its layers, whose children stay in place', () => {
+  const matrix = () => composeLayerMatrix2D(activeComp(), layerNamed('child'), 0, new Set(['child']))
+  const before = matrix()
+  actions.removeAsset('clip')
+  expect([layerNames(), project().assets]).toEqual([['child', 'matte'], []])
+  matrix().forEach((value, index) => expect(value).toBeCloseTo(before[index]!))
+  actions.undo()
+  expect(layerNames()).toHaveLength(3)
+})
+
+it('keeps tracked points on their pictures when a sequence runs at another rate', () => {
+  actions.addAsset({ ...clip, id: 'frames', sequence: { fps: 12, sizes: Array(48).fill(1), mime: 'image/png' } })
+  const id = actions.addLayer('video', { assetId: 'frames', assetDuration: 4 })
+  const tracker = actions.addTracker(id, { x: 1, y: 1 })
+  actions.writeTrackerSamples(id, tracker, { 10: { x: 5, y: 5, ok: true } })
+  actions.setSequenceFps('frames', 24)
+  expect(project().assets[1]).toMatchObject({ duration: 2, sequence: { fps: 24 } })
+  expect(layerNamed(id)).toMatchObject({ outPoint: 2, props: { video: { tracking: { fps: 24 } } } })
+  expect(layerNamed(id).props).toMatchObject({ video: { tracking: { trackers: [{ samples: { 10: { x: 5 } } }] } } })
+  actions.setSequenceFps('frames', 0)
+  expect(project().assets[1]?.sequence?.fps).toBe(1)
+})
+
+it('files loose items by kind, and clears away what nothing uses', () => {
+  actions.addAsset({ id: 'picture', name: 'picture', type: 'image' })
+  const empty = actions.createFolder('Old')
+  actions.createFolder('Images', empty)
+  expect(actions.autosortProjectItems()).toBe(3)
+  expect(folderNames()).toEqual(['Old', 'Images', 'Videos', 'Comps'])
+  expect(actions.autosortProjectItems()).toBe(0)
+  expect(actions.removeUnusedAssets()).toBe(3)
+  expect([folderNames(), project().assets.map(({ id }) => id)]).toEqual([['Videos', 'Comps'], ['clip']])
+  expect(actions.removeUnusedAssets()).toBe(0)
+})
+
+it('deletes a folder with everything in it as one step, and never the last composition', () => {
+  const folder = actions.createFolder('All')
+  const inner = actions.createFolder('Inner', folder)
+  actions.moveItemsToFolder(['comp'], folder)
+  actions.moveItemsToFolder(['clip'], inner)
+  const before = project()
+  actions.deleteFolder(folder)
+  expect([compNames(), project().assets, project().folders]).toEqual([['Comp 2'], [], []])
+  expect(editorStore.getState().openCompIds).toEqual([project().activeCompId])
+  actions.undo()
+  expect(project()).toBe(before)
+  actions.deleteComp('comp')
+  expect(project()).toBe(before)
+})
+
+it('moves folders with what they hold, but not into themselves or too deep', () => {
+  const [a, b, c] = ['A', 'B', 'C'].map((name) => actions.createFolder(name))
+  actions.moveItemsToFolder(['clip'], b!)
+  actions.moveItemsToFolder([b!, 'clip'], a!)
+  expect(project().folders?.[1]?.parentId).toBe(a)
+  expect(project().assets[0]?.folderId).toBe(b)
+  actions.moveItemsToFolder([a!], b!)
+  actions.moveItemsToFolder([c!], b!)
+  actions.moveItemsToFolder([a!], c!)
+  expect(project().folders?.map(({ parentId }) => parentId ?? null)).toEqual([null, a, b])
+})
+
+it('takes an imported project in as a folder', () => {
+  const comp = createComposition({ name: 'Imported' })
+  actions.createFolder('Film')
+  const id = actions.mergeProjectAsFolder('Film', [{ ...comp, folderId: 'in' }], [{ ...clip, id: 'new' }], 'key', [
+    { id: 'in', name: 'In', parentId: null },
+  ])
+  expect(project().folders?.slice(1)).toEqual([
+    { id, name: 'Film 2', importKey: 'key' },
+    { id: 'in', name: 'In', parentId: id },
+  ])
+  expect([project().compositions[1]?.folderId, project().assets[1]?.folderId]).toEqual(['in', id])
+})
+
+it('duplicates a composition whose layers name each other, and deletes one with the layers that show it', () => {
+  actions.setLayersMatte(['child'], 'matte')
+  actions.setTime(3)
+  const copy = actions.duplicateComp('comp')
+  expect([compNames(), project().activeCompId, editorStore.getState().currentTime]).toEqual([
+    ['Comp 1', 'Comp 2'],
+    copy,
+    0,
+  ])
+  const [video, child, matte] = activeComp().layers
+  expect(child).toMatchObject({ parentId: video!.id, matteLayerId: matte!.id })
+  expect(child!.id).not.toBe('child')
+  actions.addCompAsLayer('comp')
+  actions.deleteComp('comp')
+  expect(layerNames()).toEqual(['video', 'child', 'matte'])
+  expect(editorStore.getState().openCompIds).toEqual([copy])
+})

@@ -1,0 +1,136 @@
+import { beforeEach, expect, it } from 'vitest'
+import { projectLayerPoint } from '../../../document/geometry/camera-projection.ts'
+import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { CameraTrack, SolvedCameraFrame } from '../../../document/records/tracking-types.ts'
+import { editorStore } from '../editor-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+
+const trackingOf = () => {
+  const { props } = layerNamed('video')
+  return (props.type === 'video' && props.video.tracking) || null
+}
+
+/** The camera flies sideways past a wall two units ahead, turning towards it. */
+function solve(): CameraTrack {
+  const frame = (index: number): SolvedCameraFrame => ({
+    rot: [0, index * 0.02, 0],
+    center: [index * 0.1, 0, 0],
+    focal: 800,
+    solved: true,
+  })
+  const point = (id: number) => ({ id, pos: [id, id % 2, 2] as [number, number, number], error: 0, first: 0, last: 9 })
+  return {
+    startFrame: 0,
+    fps: 25,
+    size: [640, 360],
+    method: 'auto',
+    methodUsed: 'typical',
+    averageError: 0,
+    frames: Array.from({ length: 10 }, (_, index) => frame(index)),
+    points: [point(0), point(1), point(2)],
+    origin: {
+      position: [0.2, 0.1, 2],
+      axes: [
+        [1, 0, 0],
+        [0, 1, 0],
+        [0, 0, 1],
+      ],
+      size: 0.25,
+      frame: 0,
+      pointIds: [0, 1, 2],
+    },
+  }
+}
+
+beforeEach(() => {
+  const video = testLayer('video', 'video', { outPoint: 0.4 }, { assetId: 'clip' })
+  video.transform.rotation = staticProperty(10)
+  openTestComp([testLayer('shape', 'follower'), video])
+  actions.addAsset({ id: 'clip', name: 'clip', type: 'video', fps: 25, duration: 2, width: 640, height: 360 })
+})
+
+it('adds, clones and renames trackers', () => {
+  const id = actions.addTracker('video')
+  expect(trackingOf()).toMatchObject({ fps: 25, timebase: 'source', sourceSize: { x: 640, y: 360 } })
+  expect(trackingOf()!.trackers).toMatchObject([{ id, name: 'Tracker 1', point: { x: 320, y: 180 }, trackSize: 40 }])
+  actions.cloneTrackers('video', trackingOf()!.trackers)
+  expect(trackingOf()!.trackers.map(({ name }) => name)).toEqual(['Tracker 1', 'Tracker 1 copy'])
+  actions.renameTrackers(
+    'video',
+    trackingOf()!.trackers.map((tracker) => tracker.id),
+    'a'.repeat(30),
+  )
+  expect(trackingOf()!.trackers.map(({ name }) => name)).toEqual([`${'a'.repeat(23)} 1`, `${'a'.repeat(23)} 2`])
+  expect(actions.addTracker('follower')).toBe('')
+})
+
+it('keeps the searched area around the tracked one, and knows when samples are outdated', () => {
+  const id = actions.addTracker('video')
+  actions.updateTracker('video', id, { searchSize: { x: 30, y: 50 } })
+  expect(trackingOf()!.trackers[0]).toMatchObject({ trackSize: 30, rev: 1 })
+  actions.updateTracker('video', id, { trackSize: 200 })
+  expect(trackingOf()!.trackers[0]).toMatchObject({ searchSize: { x: 200, y: 200 }, rev: 2 })
+  actions.updateTracker('video', id, { confidence: 1 })
+  expect(trackingOf()!.trackers[0]?.rev).toBe(2)
+})
+
+it('leaves followers of a removed tracker where they are, with the video', () => {
+  const id = actions.addTracker('video')
+  actions.writeTrackerSamples('video', id, { 0: { x: 50, y: 60, ok: true }, 9: { x: 90, y: 60, ok: true } })
+  actions.setStabilization('video', { enabled: true })
+  expect(trackingOf()!.stabilize).toMatchObject({ positionTrackerId: id, strength: { value: 100 } })
+  actions.setLayerParentTracker('follower', 'video', id)
+  const matrix = () => composeLayerMatrix2D(activeComp(), layerNamed('follower'), 0, new Set(['follower']))
+  const before = matrix()
+  actions.removeTrackers('video', [id])
+  expect(layerNamed('follower')).toMatchObject({ parentId: 'video', parentTrackerId: null })
+  expect(trackingOf()!.stabilize?.positionTrackerId).toBeNull()
+  matrix().forEach((value, index) => expect(value).toBeCloseTo(before[index]!))
+})
+
+it('has either trackers or a solved camera', () => {
+  actions.setCameraTrack('video', solve())
+  const { project } = editorStore.getState()
+  expect(actions.addTracker('video')).toBe('')
+  expect(editorStore.getState().project).toBe(project)
+  actions.setCameraTrack('video', null)
+  actions.addTracker('video')
+  actions.setCameraTrack('video', solve())
+  expect(trackingOf()).not.toHaveProperty('camera')
+})
+
+it('builds a scene in which the square lies on the surface in the footage, at every time', () => {
+  actions.setCameraTrack('video', solve())
+  expect(actions.buildCameraTrackScene('video')).toEqual({ ok: true })
+  const comp = activeComp()
+  const square = layerNamed('Track Square')
+  for (const index of [0, 3, 9]) {
+    const time = index / 25
+    const seen = projectLayerPoint(
+      layerWorldMatrix(comp, square, time, new Set([square.id])),
+      compCameraView(comp, time),
+      { x: 0, y: 0 },
+    )!
+    // Where the solve has the origin, in the middle of the footage's pixels, and then as the layer places it.
+    const angle = index * 0.02
+    const [x, y, z] = [0.2 - index * 0.1, 0.1, 2]
+    const depth = z * Math.cos(angle) - x * Math.sin(angle)
+    const source = { x: (800 * (x * Math.cos(angle) + z * Math.sin(angle))) / depth, y: (800 * y) / depth }
+    const [a, b, c, d, e, f] = composeLayerMatrix2D(comp, layerNamed('video'), time, new Set(['video']))
+    expect(seen.x).toBeCloseTo(a * source.x + c * source.y + e)
+    expect(seen.y).toBeCloseTo(b * source.x + d * source.y + f)
+  }
+  expect(actions.buildCameraTrackScene('video')).toMatchObject({ ok: false })
+})
+
+it('says why there is no scene, and changes nothing', () => {
+  actions.setCameraTrack('video', { ...solve(), origin: undefined as never })
+  const { project } = editorStore.getState()
+  expect(actions.buildCameraTrackScene('follower')).toEqual({ ok: false, error: 'Select a video layer.' })
+  expect(actions.buildCameraTrackScene('video')).toEqual({
+    ok: false,
+    error: 'Set an origin in the 3D Camera Tracker first.',
+  })
+  expect(editorStore.getState().project).toBe(project)
+})

@@ -1,0 +1,190 @@
+import type { Affine2D, Mat4 } from '../document/geometry/geometry-types.ts'
+import {
+  cross,
+  dot,
+  eulerXYZToMat4,
+  mat4ToEulerXYZ,
+  multiplyMat4,
+  rotationZMat4,
+  transformVector3,
+} from '../document/geometry/matrix-math.ts'
+import { nearestEquivalentAngle, slerpEulerXYZ } from '../document/geometry/orientation.ts'
+import { addVectors, lerpVectors, scaleVector, subtractVectors, vectorLength } from '../document/geometry/vectors.ts'
+import type { Composition } from '../document/records/document-types.ts'
+import type { CameraTrack, OriginPlane, SolvedCameraFrame, Triple } from '../document/records/tracking-types.ts'
+import type { Vec3 } from '../document/records/value-types.ts'
+
+/** Where the footage lies in its composition at one time. */
+export interface CameraSceneSample {
+  time: number
+  /** May lie between two frames of the source. */
+  sourceFrame: number
+  matrix: Affine2D
+}
+
+export interface CameraSceneKey {
+  time: number
+  position: Vec3
+  /** Degrees. */
+  orientation: Vec3
+  zoom: number
+}
+
+/** A camera that moves as the real one did, and the surface that was chosen as the origin. */
+export interface CameraTrackScene {
+  keys: CameraSceneKey[]
+  origin: Vec3
+  axes: [Vec3, Vec3, Vec3]
+  surfaceOrientation: Vec3
+  squareSize: number
+  /** How far the footage is from the middle of the composition, where the camera looks from. */
+  maxCenterOffset: number
+}
+
+export function isCameraSolveUsable(track: CameraTrack | null | undefined): track is CameraTrack {
+  return !!track && track.points.length >= 3 && track.frames.filter(({ solved }) => solved).length >= 2
+}
+
+function toVector([x, y, z]: Readonly<Triple>): Vec3 {
+  return { x, y, z }
+}
+
+function fromRows(a: Vec3, b: Vec3, c: Vec3): Mat4 {
+  return [a.x, b.x, c.x, 0, a.y, b.y, c.y, 0, a.z, b.z, c.z, 0, 0, 0, 0, 1]
+}
+
+function rowOf(matrix: Mat4, row: 0 | 1 | 2): Vec3 {
+  return { x: matrix[row], y: matrix[(row + 4) as 4], z: matrix[(row + 8) as 8] }
+}
+
+/** The inverse of a rotation. */
+function turnedBack(matrix: Mat4): Mat4 {
+  return fromRows(
+    { x: matrix[0], y: matrix[1], z: matrix[2] },
+    { x: matrix[4], y: matrix[5], z: matrix[6] },
+    { x: matrix[8], y: matrix[9], z: matrix[10] },
+  )
+}
+
+/** From an axis whose length is the angle in radians. */
+function rotationOf({ rot }: SolvedCameraFrame): Mat4 {
+  const axis = toVector(rot)
+  const angle = vectorLength(axis)
+  const { x, y, z } = angle > 0 ? (scaleVector(axis, 1 / angle) as Vec3) : axis
+  const [sin, cos, rest] = [Math.sin(angle), Math.cos(angle), 1 - Math.cos(angle)]
+  return fromRows(
+    { x: cos + x * x * rest, y: x * y * rest - z * sin, z: x * z * rest + y * sin },
+    { x: x * y * rest + z * sin, y: cos + y * y * rest, z: y * z * rest - x * sin },
+    { x: x * z * rest - y * sin, y: y * z * rest + x * sin, z: cos + z * z * rest },
+  )
+}
+
+export interface CameraPose {
+  /** From the solved world to the camera. */
+  rotation: Mat4
+  center: Vec3
+  focal: number
+}
+
+/** The camera at a frame of the analysis, or between two. */
+export function cameraPoseAt({ frames }: CameraTrack, index: number): CameraPose {
+  const clamped = Math.min(frames.length - 1, Math.max(0, index))
+  const fraction = clamped - Math.floor(clamped)
+  const from = frames[Math.floor(clamped)]!
+  const to = frames[Math.min(frames.length - 1, Math.floor(clamped) + 1)]!
+  const rotation = rotationOf(from)
+  if (fraction === 0) return { rotation, center: toVector(from.center), focal: from.focal }
+  const turn = slerpEulerXYZ(mat4ToEulerXYZ(rotation), mat4ToEulerXYZ(rotationOf(to)), fraction)
+  return {
+    rotation: eulerXYZToMat4(turn),
+    center: lerpVectors(toVector(from.center), toVector(to.center), fraction) as Vec3,
+    focal: from.focal + (to.focal - from.focal) * fraction,
+  }
+}
+
+interface PlacedSample extends CameraSceneSample {
+  pose: CameraPose
+  scale: number
+  /** How the footage is turned in the composition. */
+  roll: Mat4
+}
+
+function placeSamples(track: CameraTrack, samples: readonly CameraSceneSample[]): PlacedSample[] | null {
+  const placed = samples.map((sample) => {
+    const [a, b, c, d] = sample.matrix
+    const degrees = (Math.atan2(b - c, a + d) * 180) / Math.PI
+    const pose = cameraPoseAt(track, sample.sourceFrame - track.startFrame)
+    return { ...sample, pose, scale: Math.sqrt(Math.max(0, a * d - b * c)), roll: rotationZMat4(degrees) }
+  })
+  return placed.every(({ scale }) => scale > 1e-6) ? placed : null
+}
+
+/** Stands a scene upright when its surface is a floor or a ceiling that the camera doesn't look straight at. */
+function levelled(matrix: Mat4): Mat4 {
+  const [up, ahead] = [rowOf(matrix, 1), rowOf(matrix, 2)]
+  if (Math.abs(up.z) < 0.5) return matrix
+  const normal = { x: 0, y: 0, z: Math.sign(up.z) }
+  const flat = subtractVectors(ahead, scaleVector(normal, dot(ahead, normal))) as Vec3
+  const length = vectorLength(flat)
+  if (length <= 0.3) return matrix
+  const forward = scaleVector(flat, 1 / length) as Vec3
+  return fromRows(cross(normal, forward), normal, forward)
+}
+
+/** Answers a sentence for the user when there can be no scene. */
+export function computeCameraTrackScene(
+  track: CameraTrack,
+  origin: OriginPlane,
+  samples: readonly CameraSceneSample[],
+  comp: Pick<Composition, 'width' | 'height'>,
+): CameraTrackScene | string {
+  if (samples.length === 0) return "The footage layer isn't visible in the composition."
+  const placed = placeSamples(track, samples)
+  if (!placed) return "The footage layer is mirrored or scaled to zero, so its camera can't be rebuilt."
+  const frame = track.frames[origin.frame]
+  if (!frame) return 'The origin no longer matches this analysis. Set it again.'
+  const place = toVector(origin.position)
+  const depth = transformVector3(rotationOf(frame), subtractVectors(place, toVector(frame.center)) as Vec3).z
+  if (depth <= 0) return 'The origin is behind the camera. Set it again on a frame where the surface is visible.'
+
+  const originFrame = track.startFrame + origin.frame
+  const distance = ({ sourceFrame }: PlacedSample) => Math.abs(sourceFrame - originFrame)
+  const nearest = placed.reduce((best, sample) => (distance(sample) < distance(best) ? sample : best))
+  /** Pixels of the composition in a unit of the solved world. */
+  const unit = (nearest.scale * frame.focal) / depth
+  const [x, y, z] = origin.axes.map(toVector)
+  const toPlane = fromRows(x!, y!, z!)
+  const first = placed[0]!
+  const surface = levelled(multiplyMat4(multiplyMat4(first.roll, first.pose.rotation), turnedBack(toPlane)))
+  const toScene = multiplyMat4(surface, toPlane)
+  const middle: Vec3 = { x: comp.width / 2, y: comp.height / 2, z: 0 }
+  return {
+    keys: sceneKeys(placed, toScene, place, unit, middle),
+    origin: middle,
+    axes: [rowOf(turnedBack(surface), 0), rowOf(turnedBack(surface), 1), rowOf(turnedBack(surface), 2)],
+    surfaceOrientation: mat4ToEulerXYZ(surface),
+    squareSize: 2 * origin.size * unit,
+    maxCenterOffset: Math.max(...samples.map(({ matrix }) => Math.hypot(matrix[4] - middle.x, matrix[5] - middle.y))),
+  }
+}
+
+function sceneKeys(placed: readonly PlacedSample[], toScene: Mat4, place: Vec3, unit: number, middle: Vec3) {
+  const keys: CameraSceneKey[] = []
+  for (const { time, pose, scale, roll } of placed) {
+    const view = multiplyMat4(multiplyMat4(roll, pose.rotation), turnedBack(toScene))
+    const angles = mat4ToEulerXYZ(turnedBack(view))
+    const previous = keys.at(-1)?.orientation ?? angles
+    const offset = transformVector3(toScene, subtractVectors(pose.center, place) as Vec3)
+    keys.push({
+      time,
+      position: addVectors(scaleVector(offset, unit), middle) as Vec3,
+      orientation: {
+        x: nearestEquivalentAngle(angles.x, previous.x),
+        y: nearestEquivalentAngle(angles.y, previous.y),
+        z: nearestEquivalentAngle(angles.z, previous.z),
+      },
+      zoom: scale * pose.focal,
+    })
+  }
+  return keys
+}

@@ -127,7 +127,8 @@ const EDITS: Readonly<Record<string, (random: Random) => void>> = {
     actions.updateLayer(layerOf(random).id, (layer) => {
       layer.solo = !layer.solo && random.chance(0.3)
     }),
-  bold: (random) => actions.toggleTextStyle(layerOf(random).id, 'bold'),
+  type: (random) => actions.setPropertyValue(layerOf(random).id, 'props.text.content', 'Type', random.time()),
+  bold: (random) => actions.toggleTextStyle(layerOf(random).id, 'bold', { start: 0, end: 1 + random.upTo(4) }),
   removeEffect(random) {
     const layer = layerOf(random)
     if (layer.effects.length > 0) actions.removeEffect(layer.id, random.pick(layer.effects).id)
@@ -165,6 +166,13 @@ function faultsOf(comp: Composition): string[] {
   return faults
 }
 
+/** Where a record holds something that has no JSON form. */
+function lostBySaving(value: unknown, path = 'project'): string[] {
+  if (value === undefined || (typeof value === 'number' && !Number.isFinite(value))) return [path]
+  if (typeof value !== 'object' || value === null) return []
+  return Object.entries(value).flatMap(([key, member]) => lostBySaving(member, `${path}.${key}`))
+}
+
 describe('thousands of random edits', () => {
   beforeAll(() => installEffectCatalogue())
 
@@ -175,6 +183,7 @@ describe('thousands of random edits', () => {
       const first = project()
       const firstText = JSON.stringify(first)
       for (let step = 0; step < 50; step++) {
+        if (activeComp().layers.length === 0) actions.addLayer('text')
         const [name, edit] = random.pick(Object.entries(EDITS))
         const before = project()
         edit(random)
@@ -188,8 +197,7 @@ describe('thousands of random edits', () => {
         expect(project() === after, `${label}: redo`).toBe(true)
       }
       const last = project()
-      // Saving loses nothing: no member is undefined, no number infinite.
-      expect(JSON.parse(JSON.stringify(last))).toStrictEqual(last)
+      expect(lostBySaving(last)).toEqual([])
       let steps = 0
       for (; project() !== first && steps < 60; steps++) actions.undo()
       expect(project() === first, `after ${steps} steps`).toBe(true)

@@ -39,6 +39,7 @@ import { propertyValueActions } from './actions/property-values.ts'
 import { pseudoParamActions } from './actions/pseudo-params.ts'
 import { puppetPinActions } from './actions/puppet-pins.ts'
 import { renamingActions } from './actions/renaming.ts'
+import { rigidBodyBakeActions } from './actions/rigid-body-bake.ts'
 import { rigidBodySettingActions } from './actions/rigid-body-settings.ts'
 import { rowExpansionActions } from './actions/row-expansion.ts'
 import { selectionActions } from './actions/selection.ts'
@@ -109,6 +110,7 @@ const families = [
   pseudoParamActions,
   puppetPinActions,
   renamingActions,
+  rigidBodyBakeActions,
   rigidBodySettingActions,
   rowExpansionActions,
   selectionActions,

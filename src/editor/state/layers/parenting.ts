@@ -34,7 +34,7 @@ export function isPlainlyParented(layer: Layer): boolean {
 }
 
 /** Replaces all of a layer's parenting; what it never had isn't written into it just to be off. */
-function setParenting(layer: Layer, parenting: Partial<Parenting>) {
+export function setParenting(layer: Layer, parenting: Partial<Parenting>) {
   const { parentId = null, parentTrackerId, parentTrackerMode, parentTrackerId2, parentStabilized } = parenting
   layer.parentId = parentId
   if (parentTrackerId || layer.parentTrackerId) layer.parentTrackerId = parentTrackerId ?? null

@@ -73,9 +73,9 @@ export const mouse = {
   async moveBy(x: number, y: number, ...keys: ModifierKey[]) {
     await mouse.moveTo({ x: position.x + x, y: position.y + y }, ...keys)
   },
-  async press(button: Exclude<Button, 'none'> = 'left', clickCount = 1) {
+  async press(button: Exclude<Button, 'none'> = 'left', clickCount = 1, ...keys: ModifierKey[]) {
     pressed = button
-    await send('mousePressed', button, [], { clickCount })
+    await send('mousePressed', button, keys, { clickCount })
   },
   async release(clickCount = 1) {
     const button = pressed

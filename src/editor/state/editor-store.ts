@@ -4,14 +4,25 @@ import { getState, setState, subscribe } from './store-state.ts'
 
 export type EditorState = EditorStoreState & EditorActions
 
-setState(editorActions as Partial<EditorState>)
-const initialState = getState() as EditorState
+const statesWithActions = new WeakMap<EditorStoreState, EditorState>()
+
+/** The same object for the same state. Actions are inherited: copied with every change, they would cost more than it. */
+function withActions(state: EditorStoreState): EditorState {
+  let found = statesWithActions.get(state)
+  if (!found) {
+    found = Object.assign(Object.create(editorActions) as EditorState, state)
+    statesWithActions.set(state, found)
+  }
+  return found
+}
+
+const initialState = withActions(getState())
 
 /** The editor's one store. Its actions are members of the state: `editorStore.getState().undo()`. */
 export const editorStore: EditorStoreContract<EditorState> = {
-  getState: getState as EditorStoreContract<EditorState>['getState'],
+  getState: () => withActions(getState()),
   setState: setState as EditorStoreContract<EditorState>['setState'],
-  subscribe: subscribe as EditorStoreContract<EditorState>['subscribe'],
+  subscribe: (listener) => subscribe((state, previous) => listener(withActions(state), withActions(previous))),
   getInitialState: () => initialState,
 }
 

@@ -1,0 +1,41 @@
+import { expect, it } from 'vitest'
+import { decodeSound } from './sound-decoding.ts'
+
+/** A WAV file with two channels of 16 bits. */
+function wavUrl(left: number[], right: number[], sampleRate = 8000): string {
+  const data = new DataView(new ArrayBuffer(44 + left.length * 4))
+  const text = (offset: number, value: string) => {
+    for (let i = 0; i < value.length; i++) data.setUint8(offset + i, value.charCodeAt(i))
+  }
+  text(0, 'RIFF')
+  data.setUint32(4, 36 + left.length * 4, true)
+  text(8, 'WAVEfmt ')
+  data.setUint32(16, 16, true)
+  data.setUint16(20, 1, true)
+  data.setUint16(22, 2, true)
+  data.setUint32(24, sampleRate, true)
+  data.setUint32(28, sampleRate * 4, true)
+  data.setUint16(32, 4, true)
+  data.setUint16(34, 16, true)
+  text(36, 'data')
+  data.setUint32(40, left.length * 4, true)
+  for (const [i, value] of left.entries()) {
+    data.setInt16(44 + i * 4, value * 32768, true)
+    data.setInt16(46 + i * 4, right[i]! * 32768, true)
+  }
+  return URL.createObjectURL(new Blob([data.buffer], { type: 'audio/wav' }))
+}
+
+it('mixes the channels of a sound, at its own rate', async () => {
+  const left = Array.from({ length: 20000 }, (_, i) => (i % 100) / 200)
+  const right = left.map((value) => -value / 2)
+  const { pcm, sampleRate } = await decodeSound(wavUrl(left, right))
+  expect([sampleRate, pcm.length]).toEqual([8000, 20000])
+  for (const i of [0, 99, 12345, 19999]) expect(pcm[i]).toBeCloseTo(left[i]! / 4, 3)
+})
+
+it('fails for files without sound', async () => {
+  await expect(decodeSound(URL.createObjectURL(new Blob(['nothing'])))).rejects.toThrow(
+    'unsupported or unrecognizable format',
+  )
+})

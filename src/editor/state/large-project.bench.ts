@@ -40,18 +40,17 @@ const { setProject, setPropertyValue, selectLayers, undo, redo } = editorStore.g
 setProject({ ...createProject(), compositions: [comp], activeCompId: comp.id })
 
 /** As many as the panels of a busy editor: each looks at one layer's property. */
-let told = 0
-const subscribers = Array.from({ length: 400 }, (_, index) =>
-  editorStore.subscribe(({ project }, previous) => {
-    const positionIn = (from: typeof project) => from.compositions[0]?.layers[index % LAYERS]?.transform.position
-    if (positionIn(project) !== positionIn(previous.project)) told++
-  }),
-)
+const shown: unknown[] = []
+for (let index = 0; index < 400; index++) {
+  editorStore.subscribe(({ project }) => {
+    shown[index] = project.compositions[0]?.layers[index % LAYERS]?.transform.position
+  })
+}
 
 let value = 0
 const point = () => ({ x: value++, y: 0 })
 
-describe(`150,000 keyframes and ${subscribers.length} subscribers`, () => {
+describe('150,000 keyframes and 400 subscribers', () => {
   bench('an edit of a keyframe, with its undo step', () => {
     setPropertyValue('layer_7', 'transform.position', point(), 2)
   })

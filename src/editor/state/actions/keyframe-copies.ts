@@ -7,6 +7,8 @@ import { addKeyframeCopies, copyKeyframe } from '../properties/keyframe-merge.ts
 import { groupByProperty } from '../properties/keyframe-refs.ts'
 import { getEditableProperty } from '../properties/property-access.ts'
 import { lockedLayerIds } from '../selection-cleanup.ts'
+import { getState } from '../store-state.ts'
+import { roundToFrame } from '../time-functions.ts'
 import { plainRecord } from '../working-copy.ts'
 
 export interface KeyframeCopyActions {
@@ -14,6 +16,7 @@ export interface KeyframeCopyActions {
   duplicateKeyframesForDrag: (refs: readonly KeyframeRef[]) => Map<string, string>
   /** The earliest copy lands at the time. */
   duplicateKeyframes: (refs: readonly KeyframeRef[], time: number) => void
+  duplicateKeyframesAtPlayhead: (refs: readonly KeyframeRef[]) => void
 }
 
 interface FoundKeyframes {
@@ -62,4 +65,12 @@ function duplicateKeyframes(refs: readonly KeyframeRef[], time: number) {
   })
 }
 
-export const keyframeCopyActions: KeyframeCopyActions = { duplicateKeyframesForDrag, duplicateKeyframes }
+export const keyframeCopyActions: KeyframeCopyActions = {
+  duplicateKeyframesForDrag,
+  duplicateKeyframes,
+  duplicateKeyframesAtPlayhead(refs) {
+    const { project, currentTime } = getState()
+    const comp = getActiveComp(project)
+    if (comp) duplicateKeyframes(refs, roundToFrame(currentTime, comp.fps))
+  },
+}

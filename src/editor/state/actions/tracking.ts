@@ -24,6 +24,7 @@ export interface TrackingActions {
   addTracker: (layerId: string, point?: Vec2) => string
   removeTrackers: (layerId: string, trackerIds: readonly string[]) => void
   cloneTrackers: (layerId: string, trackers: readonly Tracker[]) => string[]
+  renameTracker: (layerId: string, trackerId: string, name: string) => void
   renameTrackers: (layerId: string, trackerIds: readonly string[], name: string) => void
   /** Another place or size makes the samples outdated. */
   updateTracker: (layerId: string, trackerId: string, patch: Partial<Omit<Tracker, 'id'>>) => void
@@ -188,6 +189,7 @@ export const trackingActions: TrackingActions = {
   addTracker: (layerId, point) => addTrackers(layerId, (data) => [newTracker(data, point)])[0] ?? '',
   removeTrackers,
   cloneTrackers,
+  renameTracker: (layerId, trackerId, name) => renameTrackers(layerId, [trackerId], name),
   renameTrackers,
   updateTracker,
   setCameraTrack,

@@ -11,6 +11,7 @@ export function getActiveComp(project: Project): Composition | null {
   return findComp(project, project.activeCompId) ?? project.compositions[0] ?? null
 }
 
+/** For working copies too, where the indexed search of the document's own `findLayer` would copy every layer. */
 export function findLayer(comp: Composition | null, layerId: string | null | undefined): Layer | null {
   return comp?.layers.find((layer) => layer.id === layerId) ?? null
 }

@@ -51,6 +51,7 @@ import { trackingActions } from './actions/tracking.ts'
 import { viewOptionActions } from './actions/view-options.ts'
 import { windowActions } from './actions/windows-and-requests.ts'
 import { workAreaActions } from './actions/work-areas.ts'
+import { previewActions } from './previews.ts'
 
 // How to add a family of actions: one file in actions/ exports an interface and the object that implements it,
 //
@@ -103,6 +104,7 @@ const families = [
   pickerActions,
   playbackActions,
   precomposeActions,
+  previewActions,
   projectItemActions,
   projectRecordActions,
   projectSessionActions,

@@ -113,3 +113,13 @@ export function revertCompSettingsPreview(): void {
   compSettings = null
   replaceComp(saved.comp, saved.currentTime)
 }
+
+export const previewActions = {
+  previewTextStyle,
+  endTextStylePreview,
+  previewLayerStyle,
+  endLayerStylePreview,
+  beginCompSettingsPreview,
+  previewCompSettings,
+  revertCompSettingsPreview,
+}

@@ -1,0 +1,71 @@
+import { expect, it } from 'vitest'
+import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { centreEffectParams, defaultPropertyValue, resetShapeProps } from './default-values.ts'
+
+const comp = createComposition({ width: 1920, height: 1080 })
+const shape = createLayer('shape', comp)
+const deep: Layer = { ...shape, threeD: true }
+const camera = createLayer('camera', comp)
+const wiggling: Layer = {
+  ...shape,
+  transform: {
+    ...shape.transform,
+    rotation: {
+      ...staticProperty(0),
+      modifiers: [
+        {
+          id: 'm',
+          type: 'wiggle',
+          frequency: staticProperty(9),
+          amplitude: staticProperty(9),
+          phase: staticProperty(9),
+        },
+      ],
+    },
+  },
+}
+
+it.each<[string, Layer, unknown]>([
+  ['transform.position', shape, { x: 960, y: 540 }],
+  ['transform.position', deep, { x: 960, y: 540, z: 0 }],
+  ['transform.position', camera, camera.transform.position.value],
+  ['transform.orientation', shape, null],
+  ['transform.constructor', shape, null],
+  ['props.camera.focusDistance', camera, (50 * 1920) / 36],
+  ['props.camera.projection', camera, null],
+  ['props.shape.strokeJoin', shape, 'round'],
+  ['props.shape.trimEnd', shape, 100],
+  ['props.text.fontSize', createLayer('text', comp), 64],
+  ['props.text.letterSpacing', createLayer('text', comp), 0],
+  // Decibels: anything else would be a jump in loudness.
+  ['props.audio.volume', createLayer('audio', comp), 0],
+  ['transform.rotation.mod.m.amplitude', wiggling, 20],
+  ['transform.rotation.mod.m.other', wiggling, null],
+  ['transform.rotation.mod.gone.amplitude', wiggling, null],
+])('resets %s', (path, layer, value) => {
+  expect(defaultPropertyValue(comp, layer, path)).toEqual(value)
+})
+
+it('gives a shape the look of a new one, and its own outline', () => {
+  const layer = createLayer('shape', comp, { shapeKind: 'star', defaultStrokeWidth: 7 })
+  const locked = { ...layer, locked: true }
+  expect([resetShapeProps(locked, comp), resetShapeProps(camera, comp), resetShapeProps(layer, comp)]).toEqual([
+    false,
+    false,
+    true,
+  ])
+  expect(layer.props).toMatchObject({ shape: { kind: 'star', strokeWidth: { value: 0 } } })
+})
+
+it('puts the centre of an effect into the middle of a path, unless it was set', () => {
+  const path = createLayer('shape', comp, { shapeKind: 'path' })
+  path.transform.anchor.value = { x: 30, y: 40 }
+  const place = (layer: Layer, x: number) =>
+    centreEffectParams(layer, comp, { center: staticProperty({ x, y: 0 }) }, 0)['center']?.value
+  expect([place(path, 0), place(path, 5), place(shape, 0)]).toEqual([
+    { x: 30, y: 40 },
+    { x: 5, y: 0 },
+    { x: 0, y: 0 },
+  ])
+})

@@ -4,12 +4,15 @@ import type { BlendMode, Layer, LayerType } from '../../document/records/layer-t
 import type { ModifierKind } from '../../document/records/property-types.ts'
 import { defaultEffectParams, getEffectDefinition } from '../../document/effects/effect-definitions.ts'
 import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
+import { cornerVertex } from '../../document/paths/path-model.ts'
+import { compContainsComp, findComp } from './document-lookups.ts'
 import { editorStore } from './editor-store.ts'
 import type { KeyframeRef } from './editor-store-types.ts'
 import { effectCategory } from './layers/effect-order.ts'
 import { animatedPropertiesOf } from './properties/animated-properties.ts'
-import { listLayerKeyframeRefs } from './properties/property-access.ts'
-import { actions, activeComp, openTestComp, testLayer } from './test-store.ts'
+import { EASING_PRESETS } from './properties/easing-presets.ts'
+import { getPropertyAtPath, listLayerKeyframeRefs } from './properties/property-access.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from './test-store.ts'
 import { runInUndoBatch } from './undo-history.ts'
 
 /** Mulberry32: the same edits in every run. */
@@ -137,6 +140,55 @@ const EDITS: Readonly<Record<string, (random: Random) => void>> = {
     const layer = layerOf(random)
     actions.resetEffects(layer.id, [...layer.effects.map(({ id }) => id), 'pinned:transform'])
   },
+  precompose: (random) =>
+    void actions.precompose(someIds(random).slice(0, 3), { duration: random.pick(['match', 'trim']) }),
+  wrapSource: (random) => void actions.precompose([layerOf(random).id], { mode: 'leave' }),
+  retime: (random) => actions.toggleTimeRemap(someIds(random)),
+  freeze: (random) => actions.freezeFrame(someIds(random)),
+  showComp: (random) => void actions.addCompAsLayer(random.pick(project().compositions).id),
+  duplicateComp: (random) => void actions.duplicateComp(random.pick(project().compositions.slice(0, 4)).id),
+  deleteComp(random) {
+    if (project().compositions.length > 3) actions.deleteComp(random.pick(project().compositions).id)
+  },
+  trimToWorkArea(random) {
+    const { id } = activeComp()
+    runInUndoBatch(() => {
+      actions.setWorkAreaStart(id, random.time() / 5)
+      actions.trimCompToWorkArea(id)
+    })
+  },
+  toPaths(random) {
+    const white = { r: 1, g: 1, b: 1, a: 1 }
+    const path = { closed: true, vertices: [cornerVertex(0, 0), cornerVertex(random.number(), 50)] }
+    const shape = { path, fill: white, stroke: white, strokeWidth: 1 }
+    if (random.chance(0.5)) actions.convertLayerToPaths(layerOf(random).id, [shape], { x: 9, y: 9 }, { x: 9, y: 9 })
+    else actions.replaceWithStaticPaths(someIds(random).slice(0, 2), [{ name: 'Path', path, paint: shape }])
+  },
+  scaleKeyframes: (random) =>
+    runInUndoBatch(() => {
+      const refs = keyframesOf(random).slice(0, 9)
+      const capture = actions.captureKeyframeScale(refs)
+      for (let move = 0; move < 3; move++) {
+        actions.previewKeyframeScale(
+          capture,
+          refs.map((ref) => ({ ...ref, time: random.time() })),
+        )
+      }
+    }),
+  ease: (random) => actions.applyEasingPreset(keyframesOf(random), random.pick(EASING_PRESETS)),
+  setKeyframeValues: (random) =>
+    actions.setKeyframeValues(
+      keyframesOf(random).flatMap((ref) => {
+        const key = getPropertyAtPath(layerNamed(ref.layerId), ref.path)!.keyframes.find(({ id }) => id === ref.kfId)!
+        return { ...ref, value: valueLike(random, key.value) }
+      }),
+    ),
+  copyEffects(random) {
+    const { id, effects } = layerOf(random)
+    actions.copyEffects(id, [...effects.map((effect) => effect.id), 'pinned:transform', 'pinned:shape'])
+    if (random.chance(0.5)) actions.pasteEffects(someIds(random).slice(0, 2))
+    else actions.duplicateEffects(id, [random.pick([...effects, { id }]).id])
+  },
   addMarker: (random) => void actions.addMarker({ kind: 'layer', layerId: layerOf(random).id }, random.time()),
   workArea: (random) => actions.setWorkAreaStart('comp', random.time()),
   folder: () => void actions.createFolder(),
@@ -154,6 +206,9 @@ function faultsOf(comp: Composition): string[] {
     const { name, parentId, matteLayerId, effects } = layer
     if (parentId && !ids.has(parentId)) faults.push(`${name} follows a layer that is gone`)
     if (matteLayerId && !ids.has(matteLayerId)) faults.push(`${name} is matted by a layer that is gone`)
+    const shown = layer.props.type === 'precomp' ? layer.props.precomp.compId : null
+    if (shown !== null && compContainsComp(project(), comp.id, shown)) faults.push(`${name} shows itself`)
+    if (shown !== null && !findComp(project(), shown)) faults.push(`${name} shows a composition that is gone`)
     const categories = effects.map(effectCategory)
     if (categories.some((category, index) => category < (categories[index - 1] ?? 0))) faults.push(`effects of ${name}`)
     for (const { path, property } of animatedPropertiesOf(layer)) {
@@ -190,7 +245,7 @@ describe('thousands of random edits', () => {
         const after = project()
         if (after === before) continue
         const label = `${name}, step ${round * 50 + step}`
-        expect(faultsOf(activeComp()), label).toEqual([])
+        expect(project().compositions.flatMap(faultsOf), `${label}`).toEqual([])
         actions.undo()
         expect(project() === before, `${label}: undo`).toBe(true)
         actions.redo()

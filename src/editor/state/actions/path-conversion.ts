@@ -145,11 +145,11 @@ function staticPathLayer(comp: Composition, source: Layer, item: StaticPathItem,
     ? { x: (bounds.min.x + bounds.max.x) / 2, y: (bounds.min.y + bounds.max.y) / 2 }
     : { x: 0, y: 0 }
   const layer = newPathLayer(comp, name, {
+    ...style,
     path: staticProperty(translatePath(item.path, { x: -center.x, y: -center.y })),
     fill: staticProperty(fill),
     stroke: staticProperty(stroke),
     strokeWidth: staticProperty(strokeWidth),
-    ...style,
   })
   layer.transform.position = staticProperty(center)
   if (item.plane) {

@@ -1,62 +1,65 @@
-import { BLEND_MODE_CODES, type BlendMode } from '../../../document/records/layer-types.ts'
+import type { BlendMode } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
 import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
 import { containsPixels } from '../gpu/pixel-rect.ts'
-import { BLEND_FUNCTIONS_GLSL } from './blend-functions-glsl.ts'
+import { blendFunctionGlsl } from './blend-functions-glsl.ts'
 import { packSlots } from './pass-uniforms.ts'
 
 // Straight alpha in and out. A blend mode counts only as far as something lies below the layer.
-const OVER_GLSL = `${BLEND_FUNCTIONS_GLSL}
-vec4 over(vec4 src, vec4 dst, vec3 blended) {
+const OVER_GLSL = `vec4 over(vec4 src, vec4 dst, vec3 blended) {
   vec3 color = mix(src.rgb, blended, dst.a);
   float a = src.a + dst.a * (1.0 - src.a);
   return vec4(a > 1e-5 ? (color * src.a + dst.rgb * dst.a * (1.0 - src.a)) / a : vec3(0.0), a);
 }
 `
 
-// uTex0 the layer, uTex1 what lies below; 20 opacity, 21 blend code.
-const COMPOSITE_FRAG = `${PASS_HEAD_GLSL}${OVER_GLSL}
+// Dissolve keeps or drops whole pixels; the opacity is the share that is kept.
+const coverageGlsl = (mode: BlendMode, whole: string, share: string) =>
+  mode === 'dissolve' ? `${share} > dissolveHash(gl_FragCoord.xy) ? ${whole} : 0.0` : share
+
+// uTex0 the layer, uTex1 what lies below; 20 opacity.
+const compositeFrag = (mode: BlendMode) => `${PASS_HEAD_GLSL}${blendFunctionGlsl(mode)}${OVER_GLSL}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   vec4 src = texelFetch(uTex0, at, 0);
   vec4 dst = texelFetch(uTex1, at, 0);
-  float code = U_PARAMS0.y;
-  float a = src.a * U_PARAMS0.x;
-  if (code > 25.5) {
-    // Dissolve keeps or drops whole pixels; the opacity is the share that is kept.
-    src.a = a > dissolveHash(gl_FragCoord.xy) ? src.a : 0.0;
-    code = 0.0;
-  } else {
-    src.a = a;
-  }
-  outColor = over(src, dst, blendColors(src.rgb, dst.rgb, code));
+  src.a = ${coverageGlsl(mode, 'src.a', 'src.a * U_PARAMS0.x')};
+  outColor = over(src, dst, blendColors(src.rgb, dst.rgb));
 }
 `
 
-// uTex0 the processed picture, uTex1 the original, uTex2 where the adjustment applies; 20 opacity, 21 blend code.
-const ADJUSTMENT_MIX_FRAG = `${PASS_HEAD_GLSL}${OVER_GLSL}
+// uTex0 the processed picture, uTex1 the original, uTex2 where the adjustment applies; 20 opacity.
+const adjustmentFrag = (mode: BlendMode) => `${PASS_HEAD_GLSL}${blendFunctionGlsl(mode)}${OVER_GLSL}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   vec4 src = texelFetch(uTex0, at, 0);
   vec4 dst = texelFetch(uTex1, at, 0);
   float w = clamp(U_PARAMS0.x * texelFetch(uTex2, at, 0).a, 0.0, 1.0);
-  float code = U_PARAMS0.y;
-  if (code < 0.5) {
-    // Weighted by alpha, so that transparent pixels lend no colour.
-    float a = mix(dst.a, src.a, w);
-    outColor = vec4(a > 1e-5 ? mix(dst.rgb * dst.a, src.rgb * src.a, w) / a : vec3(0.0), a);
-    return;
-  }
-  float covered = src.a * dst.a;
-  src.a = covered * w;
-  if (code > 25.5) {
-    src.a = src.a > dissolveHash(gl_FragCoord.xy) ? covered : 0.0;
-    code = 0.0;
-  }
-  outColor = over(src, dst, blendColors(src.rgb, dst.rgb, code));
+  ${mode === 'normal' ? MIX_GLSL : blendAdjustmentGlsl(mode)}
 }
 `
+
+// Weighted by alpha, so that transparent pixels lend no colour.
+const MIX_GLSL = `float a = mix(dst.a, src.a, w);
+  outColor = vec4(a > 1e-5 ? mix(dst.rgb * dst.a, src.rgb * src.a, w) / a : vec3(0.0), a);`
+
+const blendAdjustmentGlsl = (mode: BlendMode) => `float covered = src.a * dst.a;
+  src.a = ${coverageGlsl(mode, 'covered', 'covered * w')};
+  outColor = over(src, dst, blendColors(src.rgb, dst.rgb));`
+
+/** One program for each blend mode that is used. */
+function programsByMode(name: string, fragment: (mode: BlendMode) => string) {
+  const programs = new Map<BlendMode, { key: string; source: string }>()
+  return (mode: BlendMode) => {
+    let program = programs.get(mode)
+    if (!program) programs.set(mode, (program = { key: `${name}:${mode}`, source: fragment(mode) }))
+    return program
+  }
+}
+
+const compositeProgram = programsByMode('composite', compositeFrag)
+const adjustmentProgram = programsByMode('adjustment-mix', adjustmentFrag)
 
 export interface CompositeJob {
   layer: RenderTarget
@@ -71,10 +74,11 @@ export interface CompositeJob {
 
 /** Draws a layer over what lies below it into another target. */
 export function runComposite(pass: RunPass, job: CompositeJob): void {
-  const uniforms = packSlots({ 20: job.opacity ?? 1, 21: BLEND_MODE_CODES[job.mode ?? 'normal'] ?? 0 })
+  const uniforms = packSlots({ 20: job.opacity ?? 1 })
   const { layer, region = layer.drawn } = job
   const source = containsPixels(layer.drawn, region) ? layer.drawnTexture : layer.texture
-  pass(job.output, 'composite', COMPOSITE_FRAG, uniforms, [source, job.backdrop], { region })
+  const { key, source: program } = compositeProgram(job.mode ?? 'normal')
+  pass(job.output, key, program, uniforms, [source, job.backdrop], { region })
 }
 
 export interface AdjustmentMixJob {
@@ -89,7 +93,8 @@ export interface AdjustmentMixJob {
 
 /** Lets an adjustment layer's processed picture show where the layer covers the original. */
 export function runAdjustmentMix(pass: RunPass, job: AdjustmentMixJob): void {
-  const uniforms = packSlots({ 20: job.opacity, 21: BLEND_MODE_CODES[job.mode] ?? 0 })
+  const uniforms = packSlots({ 20: job.opacity })
   const inputs = [job.processed.texture, job.original, job.coverage.texture]
-  pass(job.output, 'adjustment-mix', ADJUSTMENT_MIX_FRAG, uniforms, inputs, { region: job.region })
+  const { key, source } = adjustmentProgram(job.mode)
+  pass(job.output, key, source, uniforms, inputs, { region: job.region })
 }

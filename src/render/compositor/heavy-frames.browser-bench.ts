@@ -1,0 +1,98 @@
+import { bench, describe } from 'vitest'
+import { runStepsSync } from '../../base/cooperative-tasks.ts'
+import type { Composition } from '../../document/records/document-types.ts'
+import { createLayer, staticProperty } from '../../document/records/layer-factory.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
+import { box, nested, scene } from '../testing/scene-bench.ts'
+import { measureFrame } from '../testing/frame-costs.ts'
+import { reachableDocument } from './engine/reachable-document.ts'
+import { RenderEngine } from './engine/render-engine.ts'
+import { splicedFrameSteps } from './engine/spliced-layers.ts'
+import { createGpuContext } from './gpu/gpu-context.ts'
+import { flushGpuWork } from './gpu/gpu-work.ts'
+
+const WIDTH = 1920
+const HEIGHT = 1080
+const size = { width: WIDTH, height: HEIGHT }
+
+/** Shapes all over the frame, each moving and turning in its own way. */
+function shapes(count: number): Layer[] {
+  return Array.from({ length: count }, (_unused, index) => {
+    const at = { x: (index * 397) % 1700, y: (index * 211) % 900 }
+    const color = { r: (index % 7) / 7, g: (index % 5) / 5, b: (index % 3) / 3, a: 1 }
+    const layer = box(size, { at, size: { x: 160, y: 120 }, color, opacity: 80 })
+    const key = (id: string, time: number, value: number) => ({ id, time, value, easing: 'linear' as const })
+    const rotation = { value: 0, keyframes: [key('a', 0, 0), key('b', 10, 90 + index)] }
+    return { ...layer, transform: { ...layer.transform, rotation } }
+  })
+}
+
+function texts(comp: Composition, count: number): Layer[] {
+  return Array.from({ length: count }, (_unused, index) => {
+    const layer = createLayer('text', comp, { defaultTextStyle: { fontSize: 40 } })
+    if (layer.props.type === 'text') layer.props.text.content = staticProperty(`Line ${index}`)
+    const position = staticProperty({ x: (index * 397) % 1700, y: (index * 211) % 900 })
+    return { ...layer, inPoint: 0, outPoint: 10, transform: { ...layer.transform, position } }
+  })
+}
+
+/** Each level shows the one below, with layers of its own over it. */
+function levels(count: number): Composition[] {
+  const comps = [scene(WIDTH, HEIGHT, shapes(40))]
+  while (comps.length < count) comps.unshift(scene(WIDTH, HEIGHT, [...shapes(40), nested(size, comps[0]!)]))
+  return comps
+}
+
+const documents: Record<string, Composition[]> = {
+  '200 shapes': [scene(WIDTH, HEIGHT, shapes(200))],
+  '200 shapes over a background': [
+    scene(WIDTH, HEIGHT, [
+      ...shapes(200),
+      box(size, { size: { x: WIDTH, y: HEIGHT }, color: { r: 0, g: 0, b: 0, a: 1 } }),
+    ]),
+  ],
+  '100 shapes and 100 texts': [scene(WIDTH, HEIGHT, [...shapes(100), ...texts(scene(WIDTH, HEIGHT, []), 100)])],
+  '5 nested levels of 40 shapes': levels(5),
+}
+
+const canvas = new OffscreenCanvas(WIDTH, HEIGHT)
+const gl = createGpuContext(canvas)!
+const engine = new RenderEngine(gl)
+let frame = 0
+
+async function drawNext(compositions: readonly Composition[], scale: number): Promise<void> {
+  const target = { fbo: null, width: WIDTH * scale, height: HEIGHT * scale, flipY: true }
+  const { signal } = new AbortController()
+  await engine.render({ comp: compositions[0]!, compositions, assets: [], time: (frame++ % 250) / 25, target, signal })
+  flushGpuWork(gl)
+}
+
+function evaluationMs(compositions: readonly Composition[]): number {
+  const comp = compositions[0]!
+  const document = reachableDocument(comp, compositions, [])
+  const start = performance.now()
+  for (let time = 0; time < 2; time += 0.1) {
+    runStepsSync(splicedFrameSteps({ comp, time, depth: 0, open: [comp.id], compositions: document.compositions }))
+  }
+  return (performance.now() - start) / 20
+}
+
+const millions = (count: number) => `${(count / 1e6).toFixed(2)} M`
+
+for (const [name, compositions] of Object.entries(documents)) {
+  for (let warmUp = 0; warmUp < 5; warmUp++) await drawNext(compositions, 1)
+  const costs = await measureFrame(gl, () => drawNext(compositions, 1))
+  console.log(
+    `${name}: evaluation ${evaluationMs(compositions).toFixed(2)} ms, ${costs.passes} passes over ` +
+      `${millions(costs.drawnPixels)} pixels, ${millions(costs.copiedPixels)} copied, ${millions(costs.clearedPixels)} ` +
+      `cleared, ${costs.allocatedBytes} bytes allocated, ${costs.uploads} uploads, ${costs.readBacks - 1} read-backs`,
+  )
+}
+
+// Without a GPU a frame can take a second.
+const FEW = { iterations: 5, time: 500, warmupIterations: 1, warmupTime: 0 }
+
+describe.each(Object.entries(documents))('%s', (_name, compositions) => {
+  bench('1080p', () => drawNext(compositions, 1), FEW)
+  bench('a quarter', () => drawNext(compositions, 0.25), FEW)
+})

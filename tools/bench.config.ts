@@ -1,0 +1,33 @@
+import { playwright } from '@vitest/browser-playwright'
+import { defineConfig } from 'vitest/config'
+
+// A real GPU is used where there is one.
+const args = ['--ignore-gpu-blocklist', '--enable-unsafe-swiftshader']
+
+/** For `npm run bench`: one file at a time, so that none takes the other's processor. */
+export default defineConfig({
+  server: { headers: { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' } },
+  optimizeDeps: { entries: ['src/**/*.browser-bench.ts'] },
+  test: {
+    fileParallelism: false,
+    projects: [
+      { extends: true, test: { name: 'node', benchmark: { include: ['src/**/*.bench.ts'] } } },
+      {
+        extends: true,
+        test: {
+          name: 'browser',
+          benchmark: { include: ['src/**/*.browser-bench.ts'] },
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({
+              launchOptions: { executablePath: process.env['CHROMIUM'] ?? '/usr/bin/chromium', args },
+            }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+    ],
+  },
+})

@@ -6,6 +6,7 @@ import { GradientShapeCache } from '../raster/gradient-shape-cache.ts'
 import { ImageTextureCache } from '../raster/image-texture-cache.ts'
 import { MaskRasterCache } from '../raster/mask-raster-cache.ts'
 import { ShapeRasterCache } from '../raster/shape-raster-cache.ts'
+import { createAudioSpectra } from './audio-spectra.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { EngineParts } from './engine-parts.ts'
 import { createCompositing } from './frame-compositing.ts'
@@ -39,6 +40,7 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     depthCuts: { drawList: nothing, cut: noSteps },
     maps: { render: noSteps },
     particles: { render: steps },
+    spectra: createAudioSpectra(engine),
     deformations: { puppet: noSteps, meshWarp: noSteps },
   }
 }

@@ -157,6 +157,11 @@ export interface Deformations extends EnginePart {
   meshWarp: EffectRenderer
 }
 
+export interface AudioSpectra extends EnginePart {
+  /** Draws the effect that shows the sound of a layer. */
+  render: EffectRenderer
+}
+
 export interface Particles extends EnginePart {
   /** Draws the layer's particles over its own picture, or alone. */
   render(layer: RenderTarget | null, job: LayerJob): Steps<RenderTarget | null>
@@ -203,5 +208,6 @@ export interface EngineParts {
   readonly depthCuts: DepthCuts
   readonly maps: MapLayers
   readonly particles: Particles
+  readonly spectra: AudioSpectra
   readonly deformations: Deformations
 }

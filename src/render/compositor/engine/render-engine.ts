@@ -1,5 +1,6 @@
 import { runSteps, runStepsSync, type Steps } from '../../../base/cooperative-tasks.ts'
 import { evaluationStatus } from '../../../document/evaluation/evaluation-context.ts'
+import { installAudioAnalysis } from '../../audio-analysis/audio-analysis.ts'
 import { installSpatialEvaluation } from '../../../document/geometry/spatial-evaluation.ts'
 import type { Asset, ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
 import type { Color } from '../../../document/records/value-types.ts'
@@ -44,6 +45,7 @@ export class RenderEngine {
 
   constructor(gl: WebGL2RenderingContext) {
     installSpatialEvaluation()
+    installAudioAnalysis()
     this.#context = createEngineContext(gl)
     this.#unregisterFootprint = registerGpuFootprint(gl, () => this.mediaTextureBytes())
   }

@@ -3,36 +3,17 @@ import { DEFAULT_STROKE_EXTRAS, type StrokeExtras } from '../../../document/path
 import { cornerVertex } from '../../../document/paths/path-model.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { Color, GradientStop, PathValue } from '../../../document/records/value-types.ts'
-import { bytesAt, passBench } from '../../testing/pass-bench.ts'
-import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
+import { passBench } from '../../testing/pass-bench.ts'
+import { readRaster } from '../../testing/raster-pictures.ts'
 import { GradientShapeCache, primitiveOutlinePoints } from './gradient-shape-cache.ts'
-import type { ContentRaster, GradientShapeSpec, ShapeRasterInput } from './raster-types.ts'
+import type { GradientShapeSpec, ShapeRasterInput } from './raster-types.ts'
 import { ShapeRasterCache } from './shape-raster-cache.ts'
 
-const { gl, pass, read, target } = passBench()
+const { gl } = passBench()
 
 const RED: Color = { r: 1, g: 0, b: 0, a: 1 }
 const BLUE: Color = { r: 0, g: 0, b: 1, a: 1 }
 const CLEAR: Color = { r: 0, g: 0, b: 0, a: 0 }
-
-const COPY = `${PASS_HEAD_GLSL}
-void main() { outColor = texture(uTex0, gl_FragCoord.xy / U_SIZE.xy); }
-`
-
-/** Reads the picture by layer pixels. */
-function look(raster: ContentRaster | null) {
-  if (!raster) throw new Error('Nothing was painted')
-  const { width, height, center = { x: 0, y: 0 } } = raster
-  const output = target(width, height)
-  const uniforms = new Float32Array(32)
-  uniforms.set([width, height], 8)
-  pass(output, COPY, COPY, uniforms, [raster.texture])
-  const picture = read(output)
-  output.delete()
-  const at = (x: number, y: number) =>
-    bytesAt(picture, Math.floor(x - center.x + width / 2), Math.floor(y - center.y + height / 2))
-  return { at, alpha: (x: number, y: number) => at(x, y)[3]! }
-}
 
 const shapes = new ShapeRasterCache(gl)
 const gradients = new GradientShapeCache(gl)
@@ -48,8 +29,8 @@ const stroked = (path: PathValue, more: Partial<ShapeRasterInput> = {}): ShapeRa
   join: 'miter',
   ...more,
 })
-const paint = (input: ShapeRasterInput) => look(shapes.get('layer', input))
-const rowOf = (picture: ReturnType<typeof look>, xs: number[], y = 0) =>
+const paint = (input: ShapeRasterInput) => readRaster(shapes.get('layer', input))
+const rowOf = (picture: ReturnType<typeof readRaster>, xs: number[], y = 0) =>
   xs.map((x) => (picture.alpha(x, y) > 127 ? '#' : '.')).join('')
 
 describe('painted paths', () => {
@@ -147,7 +128,7 @@ describe('pictures of shapes', () => {
     const wide = primitiveShapePath('rectangle', { x: 0, y: 0 }, { x: 6000, y: 100 })
     const raster = shapes.get('wide', stroked(wide, { fill: BLUE, strokeWidth: 0 }), 1)!
     expect(raster.width).toBe(6004)
-    expect(look(raster).at(2990, 0)).toEqual([0, 0, 255, 255])
+    expect(readRaster(raster).at(2990, 0)).toEqual([0, 0, 255, 255])
   })
 })
 
@@ -172,18 +153,18 @@ describe('primitive shapes with gradients', () => {
       { pos: 1, color: BLUE },
     ]
     const fillPaint = { type: 'linear' as const, start: { x: 0, y: 0.5 }, end: { x: 1, y: 0.5 }, stops }
-    const picture = look(gradients.get('g', spec({ fillPaint })))
+    const picture = readRaster(gradients.get('g', spec({ fillPaint })))
     expect(picture.at(-49, 0)[0]).toBeGreaterThan(245)
     expect(Math.abs(picture.at(0, 0)[0]! - 128)).toBeLessThan(4)
     expect(picture.at(49, 0)[2]).toBeGreaterThan(245)
   })
 
   it('are rounded as far as they can be, and leave room for mitred strokes', () => {
-    const pill = look(gradients.get('p', spec({ cornerRadius: 1000 })))
+    const pill = readRaster(gradients.get('p', spec({ cornerRadius: 1000 })))
     expect([pill.alpha(-48, -18), pill.alpha(-31, -18), pill.alpha(-49, 0)]).toEqual([0, 255, 255])
     const outside = spec({ strokeWidth: 10, join: 'miter', strokePosition: 'outside' })
     expect(gradients.get('o', outside).width).toBe(100 + 2 * 17)
-    const ellipse = look(gradients.get('e', spec({ kind: 'ellipse' })))
+    const ellipse = readRaster(gradients.get('e', spec({ kind: 'ellipse' })))
     expect([ellipse.alpha(-48, 0), ellipse.alpha(0, -18), ellipse.alpha(-40, -15)]).toEqual([255, 255, 0])
   })
 
@@ -194,7 +175,9 @@ describe('primitive shapes with gradients', () => {
       expect(second!.x).toBeGreaterThan(0)
     }
     const extrasOfHalf = extras({ trimEnd: 50 })
-    const half = look(gradients.get('h', spec({ fill: CLEAR, strokeWidth: 4, cap: 'butt', extras: extrasOfHalf })))
+    const half = readRaster(
+      gradients.get('h', spec({ fill: CLEAR, strokeWidth: 4, cap: 'butt', extras: extrasOfHalf })),
+    )
     expect([half.alpha(49, 0), half.alpha(-49, 0)]).toEqual([255, 0])
   })
 })

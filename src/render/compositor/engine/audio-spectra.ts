@@ -1,0 +1,107 @@
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { numberParam } from '../../../document/evaluation/number-param.ts'
+import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { distinctPoints, flattenContour } from '../../../document/paths/flatten.ts'
+import { findLayer } from '../../../document/records/layer-lookup.ts'
+import { isColor, isPathValue, isVec2 } from '../../../document/records/value-predicates.ts'
+import type { Color, PathValue, Vec2 } from '../../../document/records/value-types.ts'
+import { type BandLevels, spectrumBandsOf } from '../../audio-analysis/spectrum-bands.ts'
+import { unitePixels } from '../gpu/pixel-rect.ts'
+import { runComposite } from '../passes/composite-pass.ts'
+import { runTextured } from '../passes/textured-passes.ts'
+import { AudioSpectrumRenderer, type SpectrumSpec } from '../raster/spectrum-painter.ts'
+import type { ContentRaster } from '../raster/raster-types.ts'
+import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
+import { type EngineContext, withTargets } from './engine-context.ts'
+import type { AudioSpectra } from './engine-parts.ts'
+import type { RenderTarget } from './frame-types.ts'
+import type { LayerJob, LayerState } from './layer-job.ts'
+import { rasterKey } from './layer-space.ts'
+
+const MAGENTA: Color = { r: 1, g: 0, b: 1, a: 1 }
+const ORIGIN: Vec2 = { x: 0, y: 0 }
+const AUDIBLE: Vec2 = { x: 20, y: 2000 }
+
+/** The effect that shows a layer's sound along one of its masks. */
+export function createAudioSpectra(engine: EngineContext): AudioSpectra {
+  const renderer = new AudioSpectrumRenderer(engine.gl)
+  return {
+    releaseDocument: () => renderer.clear(),
+    render: (input, { instanceId, params }, job) =>
+      withTargets(engine, function* (own) {
+        const path = maskPath(job.state, params)
+        if (!path) return null
+        yield
+        const { levels, isPending } = bandLevels(engine, job, params)
+        if (isPending) engine.frameIncomplete = true
+        const { width, height } = engine.scope
+        const spec = spectrumSpec(engine, job.state, path, params, levels)
+        const raster = renderer.get(`${rasterKey(engine, job.state)}:${instanceId}`, spec, width, height)
+        const isOverLayer = numberParam(params, 'compositeOnOriginal', 0) >= 0.5
+        // Alone, the spectrum takes the place of the layer, also when it is silent.
+        if (!raster) return isOverLayer ? null : own.next()
+        const spectrum = own.next()
+        drawInBuffer(engine, spectrum, raster, job)
+        if (!isOverLayer) return spectrum
+        const output = own.next()
+        const all = unitePixels(input.drawn, spectrum.drawn)
+        runComposite(engine.pass, { layer: spectrum, backdrop: input.texture, output, region: all })
+        return output
+      }),
+  }
+}
+
+/** A picture whose place is given in pixels of the buffer. */
+function drawInBuffer(engine: EngineContext, output: RenderTarget, raster: ContentRaster, { comp }: LayerJob): void {
+  const { texture, width, height, center = ORIGIN } = raster
+  const toBuffer = [1, 0, 0, 1, center.x, center.y] as const
+  const uniforms = baseUniforms(inverseForPass(toBuffer), width, height, comp)
+  uniforms[20] = 1
+  const region = footprintOf(engine.scope, toBuffer, { center: ORIGIN, width, height })
+  runTextured(engine.pass, output, texture, uniforms, region)
+}
+
+function maskPath({ effects }: LayerState, params: EvaluatedParams): PathValue | null {
+  const mask = effects.find(({ effectId, instanceId }) => effectId === 'mask' && instanceId === params['path'])
+  const path = mask?.params['path']
+  return isPathValue(path) && path.vertices.length >= 2 ? path : null
+}
+
+function bandLevels({ frame }: EngineContext, { state, comp, time }: LayerJob, params: EvaluatedParams): BandLevels {
+  const { spliced } = state
+  const audioLayer = params['audioLayer']
+  const layer = findLayer(spliced?.comp ?? comp, typeof audioLayer === 'string' ? audioLayer : null)
+  const frequencies = params['frequency']
+  return spectrumBandsOf(layer, frame.assets, spliced ? spliced.remap(time) : time, {
+    frequencies: isVec2(frequencies) ? frequencies : AUDIBLE,
+    bandCount: Math.min(512, Math.max(1, Math.round(numberParam(params, 'frequencyBands', 64)))),
+    offset: numberParam(params, 'audioOffset', 0) / 1000,
+    averageTime: Math.max(0, numberParam(params, 'averageTime', 0)) / 1000,
+    holdsPeaks: numberParam(params, 'durationAveraging', 0) >= 0.5,
+  })
+}
+
+function spectrumSpec(
+  { scope }: EngineContext,
+  { matrix }: LayerState,
+  path: PathValue,
+  params: EvaluatedParams,
+  levels: Float32Array,
+): SpectrumSpec {
+  const toBuffer = bufferMatrix(scope, matrix)
+  const { closed } = path
+  const color = params['color']
+  return {
+    baseline: distinctPoints({ points: flattenContour(path, 16), closed }).map((point) =>
+      applyAffine2D(toBuffer, point),
+    ),
+    isClosed: closed,
+    // Rounded, so that a steady sound needs no new picture.
+    levels: Array.from(levels, (level) => Math.round(level * 1000) / 1000),
+    maxHeight: (numberParam(params, 'maximumHeight', 480) * scope.resScale) / 2,
+    thickness: Math.max(0.001, numberParam(params, 'thickness', 3) * scope.resScale),
+    color: isColor(color) ? color : MAGENTA,
+    side: Math.round(numberParam(params, 'sideOptions', 0)),
+    style: Math.round(numberParam(params, 'displayStyle', 0)),
+  }
+}

@@ -72,7 +72,7 @@ export function gizmoFrame3D(
   if (!space) return null
   const anchor = readTransform(comp, layer, layer.transform.anchor, 'anchor', t, true)
   const { view, near } = space.camera
-  const toView = multiplyMat4(view, layerWorldMatrix(comp, layer, t, new Set([layer.id]), true))
+  const toView = multiplyMat4(view, layerWorldMatrix(comp, layer, t, null, true))
   const originView = transformPoint3(toView, withZ(anchor, 0))
   if (!Number.isFinite(originView.x + originView.y) || !(originView.z > near)) return null
   const axes = ownAxes(space, toView, turnsOf(comp, layer, t))

@@ -59,7 +59,7 @@ export function layerPlaneProjection(
   evaluate = true,
 ): LayerPlaneProjection | null {
   if (!isLayer3D(layer) || isConnectorOrHull(layer)) return null
-  const world = layerWorldMatrix(comp, layer, t, new Set([layer.id]), evaluate)
+  const world = layerWorldMatrix(comp, layer, t, null, evaluate)
   const camera = compCameraView(comp, t)
   if (isAffineProjection(world, camera, matrix, box)) return null
   return { world, camera, plane: projectedOverlayMapper(world, camera) }

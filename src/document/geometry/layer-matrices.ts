@@ -27,13 +27,13 @@ let isProjectingTracker = false
 
 /**
  * From the layer's pixels to the composition's, through its parents. `visited` holds the ids that can't be parents
- * any more, at first the layer's own. Without evaluation only keyframes count, no modifiers.
+ * any more; null stands for the layer's own. Without evaluation only keyframes count, no modifiers.
  */
 export function composeLayerMatrix2D(
   comp: Composition,
   layer: Layer,
   t: number,
-  visited: Set<string>,
+  visited: Set<string> | null,
   throughEvaluation = false,
 ): Affine2D {
   const moment = currentMoment(comp, t, throughEvaluation)
@@ -44,9 +44,10 @@ export function composeLayerMatrix2D(
   const cutsBefore = cutChains
   const { position, scale, rotation, anchor } = planarTransform(comp, layer, t, throughEvaluation)
   const local = affineFromTransform(position, scale, rotation, anchor)
-  const parent = nextParent(comp, layer, visited)
+  const seen = visited ?? ownIdOf(layer)
+  const parent = nextParent(comp, layer, seen)
   const matrix = parent
-    ? multiplyAffine2D(parentMatrix2D(comp, parent, layer, t, visited, throughEvaluation), local)
+    ? multiplyAffine2D(parentMatrix2D(comp, parent, layer, t, seen, throughEvaluation), local)
     : local
   if (known && cutChains === cutsBefore) {
     if (throughEvaluation) known.affine = matrix
@@ -87,6 +88,13 @@ function parentMatrix2D(
   }
 }
 
+/** Only layers with a parent add to it. */
+const NO_IDS = new Set<string>()
+
+function ownIdOf(layer: Layer): Set<string> {
+  return layer.parentId ? new Set([layer.id]) : NO_IDS
+}
+
 function nextParent(comp: Composition, layer: Layer, visited: ReadonlySet<string>): Layer | null {
   const { parentId } = layer
   if (!parentId) return null
@@ -102,7 +110,7 @@ export function layerWorldMatrix(
   comp: Composition,
   layer: Layer,
   t: number,
-  visited: Set<string>,
+  visited: Set<string> | null,
   throughEvaluation = false,
 ): Mat4 {
   if (!isLayer3D(layer)) return affine2DToMat4(composeLayerMatrix2D(comp, layer, t, visited, throughEvaluation))
@@ -113,11 +121,12 @@ export function layerWorldMatrix(
 
   const cutsBefore = cutChains
   const local = localMatrix3D(comp, layer, t, throughEvaluation)
-  const parent = nextParent(comp, layer, visited)
+  const seen = visited ?? ownIdOf(layer)
+  const parent = nextParent(comp, layer, seen)
   let matrix = local
   if (parent) {
-    visited.add(parent.id)
-    const chain = layerWorldMatrix(comp, parent, t, visited, throughEvaluation)
+    seen.add(parent.id)
+    const chain = layerWorldMatrix(comp, parent, t, seen, throughEvaluation)
     const tracker = trackerParentMatrix(parent, layer, t)
     matrix = multiplyMat4(tracker ? multiplyMat4(chain, affine2DToMat4(tracker)) : chain, local)
   }
@@ -165,13 +174,17 @@ function planarTransform(comp: Composition, layer: Layer, t: number, throughEval
 /** The view through the active camera layer, else through the composition's own camera. */
 export function compCameraView(comp: Composition, t: number, withModifiers = true): CameraView {
   const moment = currentMoment(comp, t, withModifiers)
-  if (moment && withModifiers && moment.camera) return moment.camera
+  const known = withModifiers ? moment?.camera : moment?.keyedCamera
+  if (known) return known
   const cutsBefore = cutChains
   const cameraLayer = activeCameraLayer(comp, t)
   const camera = cameraLayer
     ? cameraLayerView(comp, cameraLayer, t, withModifiers)
     : defaultCompCamera(comp.width, comp.height)
-  if (moment && withModifiers && cutChains === cutsBefore) moment.camera = camera
+  if (moment && cutChains === cutsBefore) {
+    if (withModifiers) moment.camera = camera
+    else moment.keyedCamera = camera
+  }
   return camera
 }
 
@@ -179,7 +192,7 @@ const FULL_SCALE = staticProperty<Vector>({ x: 100, y: 100, z: 100 })
 
 /** The camera's own scale never distorts the view; that of its parents still moves it. */
 export function cameraLayerView(comp: Composition, cameraLayer: Layer, t: number, withModifiers = true): CameraView {
-  const worldOf = (layer: Layer) => layerWorldMatrix(comp, layer, t, new Set([layer.id]), withModifiers)
+  const worldOf = (layer: Layer) => layerWorldMatrix(comp, layer, t, null, withModifiers)
   const unscaled = { ...cameraLayer, transform: { ...cameraLayer.transform, scale: FULL_SCALE } }
   const full = worldOf(cameraLayer)
   const [a, b, c, d, e, f, g, h, i, j, k, l] = worldOf(unscaled)

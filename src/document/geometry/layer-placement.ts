@@ -17,7 +17,7 @@ import { trackerParentMatrix } from './tracker-matrices.ts'
 /** From the layer's pixels to the composition's. Connectors and hulls are made in the composition itself. */
 export function layerMatrix2D(comp: Composition, layer: Layer, t: number, evaluate = true): Affine2D {
   if (isConnectorOrHull(layer)) return IDENTITY_AFFINE
-  return composeLayerMatrix2D(comp, layer, t, new Set([layer.id]), evaluate)
+  return composeLayerMatrix2D(comp, layer, t, null, evaluate)
 }
 
 /** From the space in which the layer's effects have their points. */

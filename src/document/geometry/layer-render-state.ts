@@ -117,9 +117,9 @@ export function placeLayer(
   stabilizationTime = t,
 ): Pick<LayerRenderState, 'matrix' | 'world' | 'stabilizeSample'> {
   const isPlaced = !isConnectorOrHull(layer)
-  let matrix: Affine2D = isPlaced ? composeLayerMatrix2D(comp, layer, t, new Set([layer.id]), true) : IDENTITY_AFFINE
+  let matrix: Affine2D = isPlaced ? composeLayerMatrix2D(comp, layer, t, null, true) : IDENTITY_AFFINE
   let world: Mat4 | undefined
-  if (isPlaced && isLayer3D(layer)) world = layerWorldMatrix(comp, layer, t, new Set([layer.id]), true)
+  if (isPlaced && isLayer3D(layer)) world = layerWorldMatrix(comp, layer, t, null, true)
   const stabilization = stabilizationMatrix(layer, stabilizationTime)
   // Fitted to the frame, the stabilisation moves the picture within the layer instead of the layer.
   const isFitted = stabilization !== null && hasStabilizeScaleToFit(layer)

@@ -45,15 +45,13 @@ function numberAt(property: AnimatedProperty<number> | undefined, t: number, fal
 }
 
 function shapeValues(shape: ShapeProps, t: number): LayerValues {
-  const values: LayerValues = {
-    kind: shape.kind,
-    size: evaluateProperty(shape.size, t),
-    ...paintValues(shape, t),
-    cornerRadius: evaluateProperty(shape.cornerRadius, t),
-    points: evaluateProperty(shape.points, t),
-    innerRadius: evaluateProperty(shape.innerRadius, t),
-    phase: shape.phase ?? 0,
-  }
+  const values = paintValues(shape, t)
+  values['kind'] = shape.kind
+  values['size'] = evaluateProperty(shape.size, t)
+  values['cornerRadius'] = evaluateProperty(shape.cornerRadius, t)
+  values['points'] = evaluateProperty(shape.points, t)
+  values['innerRadius'] = evaluateProperty(shape.innerRadius, t)
+  values['phase'] = shape.phase ?? 0
   if (shape.kind === 'path' && shape.path) values['path'] = evaluateProperty(shape.path, t)
   return values
 }

@@ -24,6 +24,8 @@ interface Moment {
   t: number
   layers: Map<Layer, RememberedMatrices>
   camera?: CameraView
+  /** By its keyframes alone. */
+  keyedCamera?: CameraView
 }
 
 /**

@@ -80,7 +80,7 @@ function liesOnPlane(space: PointSpace): space is PlaneSpace {
 }
 
 function keyedWorldMatrix(comp: Composition, layer: Layer, t: number): Mat4 {
-  return layerWorldMatrix(comp, layer, t, new Set([layer.id]), false)
+  return layerWorldMatrix(comp, layer, t, null, false)
 }
 
 type SeenPoint = { inWorld: Vec3 } | { onScreen: Vec2 }

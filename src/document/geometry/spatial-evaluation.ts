@@ -19,7 +19,7 @@ export function installSpatialEvaluation(): void {
   setLayerPointConverter(convertLayerPoint)
   setTrackPointReader(trackPointAt)
   setEvaluation3DHooks({
-    worldMatrix: (comp, layer, t) => layerWorldMatrix(comp, layer, t, new Set([layer.id]), true),
+    worldMatrix: (comp, layer, t) => layerWorldMatrix(comp, layer, t, null, true),
     parentWorldMatrix: parentWorldMatrixOf,
     cameraView: (comp, cameraLayer, t) =>
       cameraLayer ? cameraLayerView(comp, cameraLayer, t) : compCameraView(comp, t),

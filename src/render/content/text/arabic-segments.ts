@@ -1,7 +1,6 @@
-import { setLetterSpacing } from './canvas-font.ts'
 import { arabicMask, JOINER_TEXT } from './character-classes.ts'
 import { trackingPx } from './character-styles.ts'
-import { fontDrawsTatweel, measureGlyphs } from './joined-forms.ts'
+import { fontDrawsTatweel, measureGlyphs } from './glyph-metrics.ts'
 import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
 
 /** Letters or tatweels of an Arabic word that is stretched by its tatweels. */
@@ -24,7 +23,7 @@ export interface ArabicSegment {
 const LEAST_TATWEEL = 0.05
 
 /**
- * Measures a text under a tracking boost, for which the canvas has the style's font. Arabic letters are never spaced
+ * Measures a text under a tracking boost. Arabic letters are never spaced
  * apart; instead their tatweels grow.
  */
 export function measureArabicSegments(
@@ -34,23 +33,20 @@ export function measureArabicSegments(
   boost: number,
   forceArabic = false,
 ): ArabicSegment[] {
-  const segments = cutAtChanges(text, arabicMask(text, forceArabic)).map((piece) =>
+  return cutAtChanges(text, arabicMask(text, forceArabic)).map((piece) =>
     piece.value ? measureArabic(canvas, piece.text, style, boost) : measureOther(canvas, piece.text, style, boost),
   )
-  setLetterSpacing(canvas, trackingPx(style, boost))
-  return segments
 }
 
 function measureOther(canvas: TextCanvas, text: string, style: ResolvedTextStyle, boost: number): ArabicSegment {
-  setLetterSpacing(canvas, trackingPx(style, boost))
-  return { text, arabic: false, w: measureGlyphs(canvas, text).width * style.charWidth, units: null }
+  const { width } = measureGlyphs(canvas, style, text, trackingPx(style, boost))
+  return { text, arabic: false, w: width * style.charWidth, units: null }
 }
 
 function measureArabic(canvas: TextCanvas, text: string, style: ResolvedTextStyle, boost: number): ArabicSegment {
-  setLetterSpacing(canvas, trackingPx(style, 0))
-  const natural = measureGlyphs(canvas, text).width * style.charWidth
+  const natural = measureGlyphs(canvas, style, text, trackingPx(style, 0)).width * style.charWidth
   const tatweels = text.split('\u0640').length - 1
-  const isStretched = boost !== 0 && tatweels > 0 && fontDrawsTatweel(canvas)
+  const isStretched = boost !== 0 && tatweels > 0 && fontDrawsTatweel(canvas, style)
   if (!isStretched) return { text, arabic: true, w: natural, units: null }
   const units = naturalUnits(canvas, text, style, natural)
   const tatweelWidth = units.reduce((sum, unit) => sum + (unit.tatweel ? unit.w : 0), 0)
@@ -70,7 +66,7 @@ function naturalUnits(canvas: TextCanvas, text: string, style: ResolvedTextStyle
     const before = piece.value || index > 0 ? JOINER_TEXT : ''
     const after = piece.value || index < pieces.length - 1 ? JOINER_TEXT : ''
     const joined = before + piece.text + after
-    const w = measureGlyphs(canvas, joined).width * style.charWidth
+    const w = measureGlyphs(canvas, style, joined, trackingPx(style, 0)).width * style.charWidth
     return { text: joined, tatweel: piece.value, w, drawnW: w }
   })
   const sum = units.reduce((total, unit) => total + unit.w, 0)

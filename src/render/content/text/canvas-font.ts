@@ -1,4 +1,4 @@
-import { fontVariationSettingsValue, resolveAxisValues } from '../fonts/axis-values.ts'
+import { fontVariationSettingsValue, quantizeAxisValues, resolveAxisValues } from '../fonts/axis-values.ts'
 import { fontChanges, isContinuousFamily } from '../fonts/font-registry.ts'
 import { instancedFaceFamily } from '../fonts/instanced-faces.ts'
 import { shapeArabic } from './arabic-shaping.ts'
@@ -16,11 +16,21 @@ const canvasFonts = new WeakMap<ResolvedTextStyle, CanvasFont>()
 
 /** Selects the font in which the canvas draws and measures the style. */
 export function applyCanvasFont(canvas: TextCanvas, style: ResolvedTextStyle): void {
+  const { font, variations } = canvasFontOf(style)
+  canvas.font = font
+  if ('fontVariationSettings' in canvas) canvas.fontVariationSettings = variations
+}
+
+/** The same for styles that are drawn in the same font. */
+export function canvasFontText(style: ResolvedTextStyle): string {
+  return canvasFontOf(style).font
+}
+
+function canvasFontOf(style: ResolvedTextStyle): CanvasFont {
   let known = canvasFonts.get(style)
   const changes = fontChanges().all
   if (known?.changes !== changes) canvasFonts.set(style, (known = { ...describeFont(style), changes }))
-  canvas.font = known.font
-  if ('fontVariationSettings' in canvas) canvas.fontVariationSettings = known.variations
+  return known
 }
 
 function describeFont(style: ResolvedTextStyle) {
@@ -32,8 +42,11 @@ function describeFont(style: ResolvedTextStyle) {
   const slant = italic ? 'italic ' : ''
   const variant = caps === 'small' ? 'small-caps ' : ''
   const families = [instancedFaceFamily(fontFamily, axes), fontFamily].map((name) => JSON.stringify(name))
+  // Counts for fallback fonts only, and would otherwise make a font of its own for every step of an animation.
+  const cssWeight = clampForCss(axes ? (quantizeAxisValues(fontFamily, axes)['wght'] ?? weight) : weight, 1, 1000)
+  const size = clampForCss(effectiveFontSize(style), 0, 1e5)
   return {
-    font: `${slant}${variant}${clampForCss(weight, 1, 1000)} ${clampForCss(effectiveFontSize(style), 0, 1e5)}px ${families.join(', ')}, system-ui, sans-serif`,
+    font: `${slant}${variant}${cssWeight} ${size}px ${families.join(', ')}, system-ui, sans-serif`,
     variations: fontVariationSettingsValue(axes) || 'normal',
   }
 }

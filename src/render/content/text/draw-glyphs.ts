@@ -4,7 +4,7 @@ import { applyCanvasFont, setLetterSpacing } from './canvas-font.ts'
 import { hasArabic } from './character-classes.ts'
 import { trackingPx } from './character-styles.ts'
 import { underlineExtent } from './ink-overhang.ts'
-import { drawableText } from './joined-forms.ts'
+import { drawableText } from './glyph-metrics.ts'
 import type { TextGeometry } from './text-geometry.ts'
 import type { TextPaints } from './text-paints.ts'
 import type { ResolvedTextStyle, TextCanvas, TextDirection, TextRasterSink } from './text-types.ts'
@@ -63,7 +63,7 @@ function drawGlyphs(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pas
 
 function paintGlyphs({ geometry, paints }: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {
   const { style, x, y } = run
-  const text = drawableText(canvas, run.text)
+  const text = drawableText(canvas, style, run.text)
   const fill = run.fill ?? paints.fillOf(style)
   const stroke = paints.strokeOf(style)
   const { strokeOverFill } = geometry.input
@@ -123,7 +123,7 @@ function drawStretched(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, 
   const { style, dir } = run
   let x = dir === 'rtl' ? run.x + run.width : run.x
   const segments = measureArabicSegments(canvas, run.text, style, boost)
-  canvas.direction = dir
+  selectFont(canvas, run, boost)
   for (const segment of segments) {
     if (dir === 'rtl') x -= segment.w
     setLetterSpacing(canvas, trackingPx(style, segment.arabic ? 0 : boost))

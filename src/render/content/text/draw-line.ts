@@ -97,7 +97,7 @@ function drawGroup(drawing: TextDrawing, placed: PlacedLine, piece: Piece, group
   const glyphs = withTransformedStyle(drawing, plain, transform)
   canvas.save()
   canvas.globalAlpha *= alpha
-  drawMoved(drawing, glyphs, transform, x + width / 2, () => drawGlyphRun(drawing, canvas, glyphs, pass))
+  drawMoved(drawing, glyphs, transform, x + width / 2, (run) => drawGlyphRun(drawing, canvas, run, pass))
   canvas.restore()
 }
 

@@ -1,9 +1,10 @@
 import { toCssRgba } from '../../../document/colour/colour-conversions.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import type { CharTransform } from '../../../document/text/char-transform.ts'
-import { effectiveFontSize } from './character-styles.ts'
-import { selectFont, type GlyphRun, type TextDrawing } from './draw-glyphs.ts'
-import { measureGlyphs } from './joined-forms.ts'
+import { blurRun } from './blurred-glyphs.ts'
+import { effectiveFontSize, trackingPx } from './character-styles.ts'
+import type { GlyphRun, TextDrawing } from './draw-glyphs.ts'
+import { measureGlyphs } from './glyph-metrics.ts'
 import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
 
 /** The run with the font axes and the fill that the transform gives it. */
@@ -26,52 +27,30 @@ function mixedFill({ fill }: ResolvedTextStyle, { fill: target, fillMix = 0 }: C
 
 /** Draws with the canvas moved, turned, scaled and blurred as the transform says, about a pivot of the run. */
 export function drawMoved(
-  { geometry, scale }: TextDrawing,
+  drawing: TextDrawing,
   run: GlyphRun,
   transform: CharTransform | null,
   pivotX: number,
-  draw: () => void,
+  draw: (run: GlyphRun) => void,
 ): void {
-  if (!transform) return draw()
-  const { canvas } = geometry
+  if (!transform) return draw(run)
+  const { canvas, boost } = drawing.geometry
   const { tx, ty, sx, sy, rot, blur, pathTo } = transform
-  const pivotY = transform.pivotY ?? inkMiddle(canvas, run, geometry.boost)
+  const pivotY = transform.pivotY ?? inkMiddle(canvas, run, boost)
   const x = pathTo ? pathTo.x + tx : pivotX + tx
   const y = pathTo ? pathTo.y + ty : pivotY + ty
   canvas.save()
-  if (blur > 0 && 'filter' in canvas) {
-    clipToBlurred(canvas, run, transform, { x, y }, pivotY)
-    canvas.filter = `blur(${(blur * scale).toFixed(3)}px)`
-  }
+  const blurred = blur > 0 ? blurRun(drawing, run, transform, { x, y }) : run
   canvas.translate(x, y)
   if (rot) canvas.rotate((rot * Math.PI) / 180)
   if (sx !== 1 || sy !== 1) canvas.scale(sx, sy)
   canvas.translate(-pivotX, -pivotY)
-  draw()
+  draw(blurred)
   canvas.restore()
-}
-
-/** Without a clip, the canvas blurs its whole surface for every letter. */
-function clipToBlurred(
-  canvas: TextCanvas,
-  { width, y, style }: GlyphRun,
-  { sx, sy, blur }: CharTransform,
-  center: { x: number; y: number },
-  pivotY: number,
-): void {
-  const { fontSize, strokeWidth } = style
-  const halfWidth = (width / 2 + fontSize + strokeWidth) * Math.abs(sx)
-  const halfHeight = (1.5 * fontSize + strokeWidth + Math.abs(pivotY - y)) * Math.abs(sy)
-  const reach = Math.hypot(halfWidth, halfHeight) + 3 * blur + 2
-  canvas.beginPath()
-  canvas.rect(center.x - reach, center.y - reach, 2 * reach, 2 * reach)
-  canvas.clip()
 }
 
 /** Letters turn about the middle of what is seen of them. */
 function inkMiddle(canvas: TextCanvas, run: GlyphRun, boost: number): number {
-  selectFont(canvas, run, boost)
-  const ink = measureGlyphs(canvas, run.text)
-  const { actualBoundingBoxAscent: ascent, actualBoundingBoxDescent: descent } = ink
-  return run.y - (ascent > 0 || descent > 0 ? (ascent - descent) / 2 : 0.26 * effectiveFontSize(run.style))
+  const { above, below } = measureGlyphs(canvas, run.style, run.text, trackingPx(run.style, boost))
+  return run.y - (above > 0 || below > 0 ? (above - below) / 2 : 0.26 * effectiveFontSize(run.style))
 }

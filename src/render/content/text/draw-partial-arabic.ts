@@ -1,10 +1,10 @@
 import type { ArabicCluster } from './arabic-shaping.ts'
 import { hasArabicLetter } from './character-classes.ts'
 import { LEAST_ALPHA, type CharacterGroup } from './character-groups.ts'
-import { effectiveFontSize } from './character-styles.ts'
+import { effectiveFontSize, trackingPx } from './character-styles.ts'
 import { drawMoved, withTransformedStyle } from './draw-moved.ts'
-import { drawGlyphRun, selectFont, type GlyphRun, type TextDrawing, type TextPass } from './draw-glyphs.ts'
-import { measureGlyphs } from './joined-forms.ts'
+import { drawGlyphRun, type GlyphRun, type TextDrawing, type TextPass } from './draw-glyphs.ts'
+import { measureGlyphs } from './glyph-metrics.ts'
 import { edgeX, glyphsOf, rangeBox } from './line-positions.ts'
 import type { PlacedLine } from './text-geometry.ts'
 import type { BidiRun, ResolvedTextStyle } from './text-types.ts'
@@ -50,7 +50,7 @@ function drawByCluster(drawing: TextDrawing, placed: PlacedLine, word: PartialWo
       const glyph = withTransformedStyle(drawing, glyphRun(word, cluster.glyph, x, width), transform)
       canvas.save()
       canvas.globalAlpha *= alpha
-      drawMoved(drawing, glyph, transform, x + width / 2, () => drawGlyphRun(drawing, canvas, glyph, pass))
+      drawMoved(drawing, glyph, transform, x + width / 2, (run) => drawGlyphRun(drawing, canvas, run, pass))
       canvas.restore()
     }
   }
@@ -74,10 +74,9 @@ function fitsInPieces(
   const { canvas } = geometry
   const { run, start, end, style } = word
   const { width } = rangeBox(placed, run, start, end)
-  selectFont(canvas, glyphRun(word, '', 0, width), 0)
   let sum = 0
   for (const { glyph } of clusters) {
-    const own = measureGlyphs(canvas, glyph).width * style.charWidth
+    const own = measureGlyphs(canvas, style, glyph, trackingPx(style, 0)).width * style.charWidth
     if (own <= 0 && hasArabicLetter(glyph)) return false
     sum += own
   }

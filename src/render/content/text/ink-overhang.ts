@@ -1,6 +1,6 @@
-import { applyCanvasFont, displayText, setLetterSpacing } from './canvas-font.ts'
+import { displayText } from './canvas-font.ts'
 import { effectiveFontSize, measureStyleKey, mergeStyleSegments, trackingPx } from './character-styles.ts'
-import { measureGlyphs } from './joined-forms.ts'
+import { measureGlyphs } from './glyph-metrics.ts'
 import { clusterGlyphs } from './text-measuring.ts'
 import type { PlacedLine, TextGeometry } from './text-geometry.ts'
 import type { ResolvedTextStyle, StyleSegment } from './text-types.ts'
@@ -47,15 +47,13 @@ function measureSegment({ canvas, boost }: TextGeometry, placed: PlacedLine, { t
   const glyphs = placed.clusters
     ? clusterGlyphs(placed.clusters, start, start + text.length, style)
     : displayText(text, style)
-  applyCanvasFont(canvas, style)
-  setLetterSpacing(canvas, trackingPx(style, boost))
-  const ink = measureGlyphs(canvas, glyphs)
+  const ink = measureGlyphs(canvas, style, glyphs, trackingPx(style, boost))
   const shift = scriptShift(style)
   const underline = underlineExtent(style)
   return {
-    left: ink.actualBoundingBoxLeft * style.charWidth,
-    right: (ink.actualBoundingBoxRight - ink.width) * style.charWidth,
-    above: ink.actualBoundingBoxAscent - shift,
-    below: Math.max(ink.actualBoundingBoxDescent, style.underline ? underline.top + underline.height : 0) + shift,
+    left: ink.left * style.charWidth,
+    right: (ink.right - ink.width) * style.charWidth,
+    above: ink.above - shift,
+    below: Math.max(ink.below, style.underline ? underline.top + underline.height : 0) + shift,
   }
 }

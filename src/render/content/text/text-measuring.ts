@@ -1,9 +1,10 @@
 import { measureArabicSegments } from './arabic-segments.ts'
 import { isCutJoined, joinedSlice, shapeArabic, type ArabicCluster } from './arabic-shaping.ts'
-import { applyCanvasFont, displayText, setLetterSpacing } from './canvas-font.ts'
+import { displayText } from './canvas-font.ts'
+import { caretBoundaryAfter, caretBoundaryBefore } from './carets.ts'
 import { arabicMask, hasArabic } from './character-classes.ts'
-import { measureStyleKey, mergeStyleSegments, TextStyles, trackingPx, type AxisDeltaAt } from './character-styles.ts'
-import { measureGlyphs } from './joined-forms.ts'
+import { mergeStyleSegments, TextStyles, trackingPx, type AxisDeltaAt } from './character-styles.ts'
+import { measureGlyphs } from './glyph-metrics.ts'
 import type {
   RangeMeasure,
   ResolvedTextStyle,
@@ -31,21 +32,15 @@ export function createStyledMeasurer(
   trackingBoost = 0,
   axisDeltaAt?: AxisDeltaAt,
 ): TextMeasure {
-  const widths = new Map<string, number>()
-  const kernings = new Map<string, number>()
+  /** Of the two styles that met last. */
+  let kernings: KerningPairs = { pairs: new Map() }
 
   function segmentWidth(glyphs: string, style: ResolvedTextStyle, isCluster: boolean): number {
-    const key = `${isCluster ? 1 : 0}${measureStyleKey(style)}${glyphs}`
-    const known = widths.get(key)
-    if (known !== undefined) return known
-    applyCanvasFont(canvas, style)
-    setLetterSpacing(canvas, trackingPx(style, trackingBoost))
-    const isArabic = isCluster || (trackingBoost !== 0 && hasArabic(glyphs))
-    const width = isArabic
-      ? measureArabicSegments(canvas, glyphs, style, trackingBoost, isCluster).reduce((sum, { w }) => sum + w, 0)
-      : measureGlyphs(canvas, glyphs).width * style.charWidth
-    widths.set(key, width)
-    return width
+    if (isCluster || (trackingBoost !== 0 && hasArabic(glyphs))) {
+      const segments = measureArabicSegments(canvas, glyphs, style, trackingBoost, isCluster)
+      return segments.reduce((sum, { w }) => sum + w, 0)
+    }
+    return measureGlyphs(canvas, style, glyphs, trackingPx(style, trackingBoost)).width * style.charWidth
   }
 
   /** Half of what either font would kern the two characters by. */
@@ -53,18 +48,19 @@ export function createStyledMeasurer(
     const a = lastCharacter(before.text)
     const b = String.fromCodePoint(after.text.codePointAt(0)!)
     if (!canKern(before.style, after.style) || hasArabic(a + b)) return 0
-    const key = JSON.stringify([measureStyleKey(before.style), measureStyleKey(after.style), a, b])
-    const known = kernings.get(key)
+    // Animated axes hardly change the kerning, and measuring it at each of their values takes long.
+    const [first, second] = [styles.at(before.absStart), styles.at(after.absStart)]
+    if (kernings.first !== first || kernings.second !== second) kernings = { first, second, pairs: new Map() }
+    const known = kernings.pairs.get(a + b)
     if (known !== undefined) return known
     const kern = (style: ResolvedTextStyle) => {
-      applyCanvasFont(canvas, style)
-      setLetterSpacing(canvas, trackingPx(style, trackingBoost))
-      return canvas.measureText(a + b).width - canvas.measureText(a).width - canvas.measureText(b).width
+      const width = (text: string) => measureGlyphs(canvas, style, text, trackingPx(style, trackingBoost)).width
+      return width(a + b) - width(a) - width(b)
     }
     const { charWidth, fontSize } = before.style
-    const mean = ((kern(before.style) + kern(after.style)) / 2) * charWidth
+    const mean = ((kern(first) + kern(second)) / 2) * charWidth
     const kerning = Number.isFinite(mean) ? Math.min(fontSize / 2, Math.max(-fontSize / 2, mean)) : 0
-    kernings.set(key, kerning)
+    kernings.pairs.set(a + b, kerning)
     return kerning
   }
 
@@ -80,6 +76,12 @@ export function createStyledMeasurer(
       )
     }, 0)
   }
+}
+
+interface KerningPairs {
+  first?: ResolvedTextStyle
+  second?: ResolvedTextStyle
+  pairs: Map<string, number>
 }
 
 function segmentGlyphs(
@@ -125,10 +127,32 @@ export function bidiRunMeasurer(lineText: string, lineStart: number, measure: Te
   const known = new Map<number, number>()
   const clusters = hasArabic(lineText) ? shapeArabic(lineText) : null
   const stretches = clusters && groupClusters(lineText, clusters)
+  const blocks = clusters ? [] : blockStarts(lineText)
 
+  function sliceWidth(a: number, b: number): number {
+    return measure(joinedSlice(lineText, a, b), lineStart + a - (isCutJoined(lineText, a) ? 1 : 0))
+  }
+
+  /** Long ranges are put together from blocks, so that all places of a line are found with little measuring. */
   function plainWidth(a: number, b: number): number {
     if (b <= a) return 0
-    return measure(joinedSlice(lineText, a, b), lineStart + a - (isCutJoined(lineText, a) ? 1 : 0))
+    const first = blocks.findIndex((start) => start > a)
+    if (b - a <= 2 * BLOCK || first < 0 || blocks[first]! >= b) return sliceWidth(a, b)
+    let width = 0
+    let from = a
+    for (let index = first; index < blocks.length && blocks[index]! < b; index++) {
+      const to = blocks[index]!
+      width += rangeWidth(from, to) + kerningAt(to)
+      from = to
+    }
+    return width + rangeWidth(from, b)
+  }
+
+  /** What the widths on both sides of a cut lack. */
+  function kerningAt(cut: number): number {
+    const before = caretBoundaryBefore(lineText, cut - 1)
+    const after = caretBoundaryAfter(lineText, cut + 1)
+    return rangeWidth(before, after) - rangeWidth(before, cut) - rangeWidth(cut, after)
   }
 
   /** The letters share the width of their word, which may be less than that of all letters alone. */
@@ -151,7 +175,7 @@ export function bidiRunMeasurer(lineText: string, lineStart: number, measure: Te
     return width
   }
 
-  return (a, b) => {
+  function rangeWidth(a: number, b: number): number {
     const key = a * (lineText.length + 1) + b
     let width = known.get(key)
     if (width === undefined) {
@@ -160,6 +184,21 @@ export function bidiRunMeasurer(lineText: string, lineStart: number, measure: Te
     }
     return width
   }
+  return rangeWidth
+}
+
+/** Characters of a line that are measured together. */
+const BLOCK = 8
+
+/** Places to cut a long line at, behind blanks where there are any. */
+function blockStarts(text: string): number[] {
+  const starts: number[] = []
+  for (let last = 0; text.length - last > 2 * BLOCK; last = starts.at(-1)!) {
+    const space = text.indexOf(' ', last + BLOCK)
+    const isNear = space >= 0 && space < last + 2 * BLOCK
+    starts.push(caretBoundaryAfter(text, isNear ? space + 1 : last + 2 * BLOCK))
+  }
+  return starts
 }
 
 /** An Arabic word, or what stands between two. */

@@ -11,6 +11,9 @@ import type { TextLayoutInput, TextRasterSink } from './text-types.ts'
 /** Pixels of a raster on one side. */
 const MAX_RASTER_SIZE = 4096
 
+/** Letters are small and many: the processor draws them in a fraction of the time, and the same on every machine. */
+const SOFTWARE_CANVAS = { willReadFrequently: true }
+
 export interface TextTextureEntry {
   /** In premultiplied colour. */
   texture: WebGLTexture
@@ -49,7 +52,7 @@ export class TextTextureCache {
       this.#retention.touch(layerKey)
       return entry
     }
-    const ctx = this.#canvas.getContext('2d')
+    const ctx = this.#canvas.getContext('2d', SOFTWARE_CANVAS)
     if (!ctx) return null
     const pendingBefore = pendingFaceAnswers()
     const size = drawTextLayout(input, this.#sink(ctx, scale))
@@ -73,7 +76,7 @@ export class TextTextureCache {
       },
       scratch: (width, height) => {
         this.#scratch ??= new OffscreenCanvas(1, 1)
-        const scratch = this.#scratch.getContext('2d')
+        const scratch = this.#scratch.getContext('2d', SOFTWARE_CANVAS)
         if (!scratch) return null
         resizeCanvas(scratch, width, height, scale)
         return { ctx: scratch, image: this.#scratch }

@@ -1,0 +1,99 @@
+import { fontChanges } from '../fonts/font-registry.ts'
+import { applyCanvasFont, canvasFontText, setLetterSpacing } from './canvas-font.ts'
+import { hasArabic } from './character-classes.ts'
+import { hasJoinedForm, withPlainLetters } from './joined-forms.ts'
+import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
+
+/** The size of a text in one font, in pixels. Ink is measured from the line through the middle of the letters. */
+export interface GlyphMetrics {
+  width: number
+  /** How far the ink reaches left of the start, and from there to the right. */
+  left: number
+  right: number
+  above: number
+  below: number
+}
+
+interface FontMetrics {
+  texts: Map<string, GlyphMetrics>
+  hasJoinedForms?: boolean
+  drawsTatweel?: boolean
+}
+
+/** Characters whose metrics are kept. Animated text is measured anew in each frame, but its letters stay the same. */
+const MAX_KEPT_CHARACTERS = 1_000_000
+
+const metricsByFont = new Map<string, FontMetrics>()
+let keptCharacters = 0
+let keptSince = -1
+
+function metricsOf(style: ResolvedTextStyle): FontMetrics {
+  const { sources } = fontChanges()
+  if (sources !== keptSince || keptCharacters > MAX_KEPT_CHARACTERS) {
+    metricsByFont.clear()
+    keptCharacters = 0
+    keptSince = sources
+  }
+  const font = canvasFontText(style)
+  let metrics = metricsByFont.get(font)
+  if (!metrics) metricsByFont.set(font, (metrics = { texts: new Map() }))
+  return metrics
+}
+
+/** Measures a text as the canvas draws it, before any stretching by the style's character width. */
+export function measureGlyphs(
+  canvas: TextCanvas,
+  style: ResolvedTextStyle,
+  text: string,
+  letterSpacing: number,
+): GlyphMetrics {
+  return measureDrawn(canvas, style, drawableText(canvas, style, text), letterSpacing)
+}
+
+function measureDrawn(canvas: TextCanvas, style: ResolvedTextStyle, text: string, letterSpacing: number): GlyphMetrics {
+  const { texts } = metricsOf(style)
+  const key = letterSpacing === 0 ? text : `${letterSpacing}\n${text}`
+  const known = texts.get(key)
+  if (known) return known
+  applyCanvasFont(canvas, style)
+  setLetterSpacing(canvas, letterSpacing)
+  canvas.textBaseline = 'middle'
+  canvas.textAlign = 'left'
+  // Joiners only work in text from right to left.
+  canvas.direction = hasArabic(text) ? 'rtl' : 'ltr'
+  const measured = canvas.measureText(text)
+  const metrics = {
+    width: measured.width,
+    left: measured.actualBoundingBoxLeft,
+    right: measured.actualBoundingBoxRight,
+    above: measured.actualBoundingBoxAscent,
+    below: measured.actualBoundingBoxDescent,
+  }
+  texts.set(key, metrics)
+  keptCharacters += key.length + 10
+  return metrics
+}
+
+const SAMPLE = '\u0628\u0633\u0645 \u0633\u0644\u0627\u0645'
+const JOINED_SAMPLE = '\ufe91\ufeb4\ufee2 \ufeb3\ufefc\ufee1'
+/** A noncharacter, which fonts draw as the sign for a missing glyph. */
+const MISSING = '\u{10ffff}'
+
+/** The text in characters that the style's font draws itself. */
+export function drawableText(canvas: TextCanvas, style: ResolvedTextStyle, text: string): string {
+  if (!hasJoinedForm(text)) return text
+  const font = metricsOf(style)
+  const width = (sample: string) => measureDrawn(canvas, style, sample, 0).width
+  font.hasJoinedForms ??= Math.abs(width(SAMPLE) - width(JOINED_SAMPLE)) <= 0.01 * width(SAMPLE)
+  return font.hasJoinedForms ? text : withPlainLetters(text)
+}
+
+/** Whether the font has a tatweel that can be drawn longer. */
+export function fontDrawsTatweel(canvas: TextCanvas, style: ResolvedTextStyle): boolean {
+  const font = metricsOf(style)
+  if (font.drawsTatweel === undefined) {
+    const tatweel = measureDrawn(canvas, style, '\u0640', 0).width
+    font.drawsTatweel = tatweel > 0.01 && Math.abs(tatweel - measureDrawn(canvas, style, MISSING, 0).width) > 0.01
+  }
+  return font.drawsTatweel
+}

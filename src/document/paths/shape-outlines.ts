@@ -17,7 +17,7 @@ import { roundPathCorners } from './round-corners.ts'
 /** The evaluated members of a shape that make its outline. */
 export interface ShapeOutlineValues {
   kind: ShapeKind
-  path?: PathValue
+  path?: PathValue | null
   size: Vec2
   points?: number
   innerRadius?: number

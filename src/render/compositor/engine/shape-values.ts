@@ -1,12 +1,10 @@
 import type { LayerValues } from '../../../document/evaluation/frame-types.ts'
-import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
-import { applyPathEffect } from '../../../document/paths/path-effects.ts'
-import { roundPathCorners } from '../../../document/paths/round-corners.ts'
+import { applyPathEffect, isPathEffect } from '../../../document/paths/path-effects.ts'
+import { shapeOutline } from '../../../document/paths/shape-outlines.ts'
 import { DEFAULT_STROKE_EXTRAS, hasStrokeExtras, type StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
 import type { ShapeKind, StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
 import type { Color, Paint, PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { isGradientPaint, shapePropsOf } from '../../../document/records/value-predicates.ts'
-import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { LayerState } from './layer-job.ts'
 
 /** The values of shapes, connectors and hulls that their picture depends on. */
@@ -72,28 +70,14 @@ function activeExtras(
   return hasStrokeExtras(extras) || movesGradient ? extras : undefined
 }
 
-/** Particles start from the outline, but leave it as it is. */
-function changesOutline(effectId: string): boolean {
-  return effectId !== 'particle-emitter' && EffectRegistry.get(effectId)?.pathOnly === true
-}
-
 /** The outline after the layer's path effects, or null for a primitive that nothing changes. */
 export function effectivePath(state: LayerState, look: ShapeLook): PathValue | null {
-  const effects = state.effects.filter(({ effectId }) => changesOutline(effectId))
-  let path = look.path
-  if (look.kind !== 'path') {
-    if (effects.length === 0) return null
-    path = primitivePath(look.kind, look)
-  }
+  const effects = state.effects.filter(({ effectId }) => isPathEffect(effectId))
+  if (look.kind !== 'path' && effects.length === 0) return null
+  let path = shapeOutline(look)
   if (!path) return null
   for (const { effectId, params } of effects) path = applyPathEffect(path, effectId, params)
   return path
-}
-
-function primitivePath(kind: Exclude<ShapeKind, 'path'>, look: ShapeLook): PathValue {
-  const { size, points, innerRadius, phase, cornerRadius } = look
-  const path = primitiveShapePath(kind, { x: 0, y: 0 }, size, { points, innerRatio: innerRadius, phaseDeg: phase })
-  return kind === 'rectangle' && cornerRadius > 0 ? roundPathCorners(path, cornerRadius) : path
 }
 
 export function isStrokeVisible({ strokeWidth, stroke, strokePaint }: ShapeLook): boolean {

@@ -4,8 +4,8 @@ import type { StrokeJoin, StrokePosition } from '../../../document/records/layer
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { type Canvas2D, strokePolylines } from './canvas-paths.ts'
 import type { StrokeColor } from './path-gradient.ts'
-import { paintRibbon, pieOverlap, replaceFill } from './stroke-ribbon.ts'
-import { fillTaperedStroke, type StrokePart, taperedHalfWidth } from './tapered-stroke.ts'
+import { pieOverlap, replaceFill } from './stroke-ribbon.ts'
+import { fillTaperedStroke, strokeGradientAlongPath, type StrokePart, taperedHalfWidth } from './tapered-stroke.ts'
 
 /** What strokes a shape: one style, or colours that change along the way. */
 export interface StrokeInk {
@@ -38,24 +38,15 @@ export function strokeOneSidedRoundCaps(canvas: Canvas2D, parts: readonly Stroke
 }
 
 function paintBody(canvas: Canvas2D, part: StrokePart, { doubledWidth, join, extras, ink }: OneSidedStroke): void {
-  const { points, start, end } = part
   if (hasTaper(extras)) {
     canvas.fillStyle = ink.style
     fillTaperedStroke(canvas, part, doubledWidth, extras, 'butt', join, ink.colorAt)
   } else if (ink.colorAt) {
-    const { colorAt } = ink
-    paintRibbon(canvas, {
-      points,
-      closed: false,
-      halfWidthAt: () => doubledWidth / 2,
-      colorAt: (fraction) => colorAt(start + fraction * (end - start)),
-      cap: 'butt',
-      join,
-    })
+    strokeGradientAlongPath(canvas, part, doubledWidth, 'butt', join, ink.colorAt)
   } else {
     Object.assign(canvas, { strokeStyle: ink.style, lineWidth: doubledWidth, lineCap: 'butt', lineJoin: join })
     canvas.miterLimit = 10
-    strokePolylines(canvas, [points])
+    strokePolylines(canvas, [part.points])
   }
 }
 

@@ -1,16 +1,11 @@
 import { gradientColorAt, gradientModeCode } from '../../../document/records/gradients.ts'
-import type { Color, GradientStop, Paint } from '../../../document/records/value-types.ts'
+import type { Color, Paint } from '../../../document/records/value-types.ts'
 
 /** The colour of a stroke at a fraction of its whole path. */
 export type StrokeColor = (fraction: number) => Color
 
-export function sampleGradientStops(stops: readonly GradientStop[], t: number): Color {
-  const sorted = stops.toSorted((a, b) => a.pos - b.pos)
-  return gradientColorAt(sorted, Math.min(1, Math.max(0, t)), gradientModeCode(stops))
-}
-
 /** A fraction moved back by an offset, round the end of the path. */
-export function wrapGradientFraction(fraction: number, offset: number): number {
+function wrapGradientFraction(fraction: number, offset: number): number {
   return (((fraction - offset) % 1) + 1) % 1
 }
 

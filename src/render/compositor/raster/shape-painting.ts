@@ -15,8 +15,7 @@ import { paintFillStyle } from './canvas-paint.ts'
 import { applyDashPattern, type Canvas2D, strokePolylines } from './canvas-paths.ts'
 import { type StrokeInk, strokeOneSidedRoundCaps } from './one-sided-caps.ts'
 import type { GradientShapeSpec, ShapeRasterInput } from './raster-types.ts'
-import { paintRibbon } from './stroke-ribbon.ts'
-import { fillTaperedStroke, type StrokePart } from './tapered-stroke.ts'
+import { fillTaperedStroke, strokeGradientAlongPath, type StrokePart } from './tapered-stroke.ts'
 
 /** An outline in the forms that fills and strokes need. */
 export interface PaintableOutline {
@@ -40,7 +39,7 @@ export function paintShape(canvas: Canvas2D, scratch: Canvas2D, outline: Paintab
     canvas.fill(outline.path, outline.fillRule)
   }
   if (!look.fillOverStroke) drawFill()
-  if (look.strokeWidth > 0.01) paintStrokeAtPosition(canvas, scratch, outline, look)
+  if (look.strokeWidth > 0.01) paintWithStrokePosition(canvas, scratch, outline, look)
   if (look.fillOverStroke) drawFill()
 }
 
@@ -52,7 +51,7 @@ function visibleStyle(canvas: Canvas2D, paint: Paint | undefined, color: Color, 
  * Inside and outside, the stroke is drawn twice as wide on a canvas of its own and cut along the outline. So are
  * translucent strokes that are painted piece by piece, without the cut.
  */
-function paintStrokeAtPosition(
+function paintWithStrokePosition(
   canvas: Canvas2D,
   scratch: Canvas2D,
   outline: PaintableOutline,
@@ -124,11 +123,7 @@ function paintStroke(canvas: Canvas2D, outline: PaintableOutline, look: ShapePai
     canvas.fillStyle = ink.style
     for (const part of parts()) fillTaperedStroke(canvas, part, width, extras, cap, join, ink.colorAt)
   } else if (ink.colorAt) {
-    const { colorAt } = ink
-    for (const { points, closed, start, end } of parts()) {
-      const colorOfPart = (fraction: number) => colorAt(start + fraction * (end - start))
-      paintRibbon(canvas, { points, closed, halfWidthAt: () => width / 2, colorAt: colorOfPart, cap, join })
-    }
+    for (const part of parts()) strokeGradientAlongPath(canvas, part, width, cap, join, ink.colorAt)
   } else {
     strokePlainly(canvas, outline, ink, width, cap, join, extras)
   }

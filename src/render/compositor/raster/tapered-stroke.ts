@@ -23,6 +23,19 @@ export interface StrokePart {
   taperTo: number
 }
 
+/** A stroke of one width that changes its colour along the way, by the fraction of the whole contour. */
+export function strokeGradientAlongPath(
+  canvas: Canvas2D,
+  { points, closed, start, end }: StrokePart,
+  width: number,
+  cap: StrokeCap,
+  join: StrokeJoin,
+  colorAt: StrokeColor,
+): void {
+  const colorOfPart = (fraction: number) => colorAt(start + fraction * (end - start))
+  paintRibbon(canvas, { points, closed, halfWidthAt: () => width / 2, colorAt: colorOfPart, cap, join })
+}
+
 export function taperedHalfWidth(part: StrokePart, fraction: number, width: number, extras: StrokeExtras): number {
   const { start, end, taperFrom, taperTo } = part
   return (width / 2) * taperWidthAt(remapTaperFraction(fraction, start, end, taperFrom, taperTo), extras)

@@ -1,0 +1,214 @@
+import type { Input, InputVideoTrack, VideoSample, VideoSampleSink } from 'mediabunny'
+import { lastIndexAtOrBefore } from '../optical-flow/frame-brackets.ts'
+import { sizeOfUrl } from './sample-bytes.ts'
+
+/** Larger files are left to the browser's own player. */
+const MAX_BYTES = 1_200_000_000
+/** Up to here a later frame is reached by decoding on; beyond, from its keyframe. */
+const FORWARD_SECONDS = 5
+const STALL_MS = 4000
+
+export interface ProbedVideo {
+  reader: DemuxedFrameReader | null
+  /** When each frame begins, ascending; null when the file can't be read. */
+  frameTimes: Float64Array | null
+}
+
+type Acceleration = 'prefer-hardware' | 'no-preference'
+
+/**
+ * Decodes exactly the frame that covers a time, where the browser's player only seeks to about there. Frames come
+ * upright, and at the times at which they play.
+ */
+export class DemuxedFrameReader {
+  readonly #input: Input
+  readonly #track: InputVideoTrack
+  readonly #times: Float64Array
+  #acceleration: Acceleration
+  #stream: AsyncGenerator<VideoSample, void, unknown> | null = null
+  /** Which frame is shown, and beyond which one the film has none; -1 for none. */
+  #shown = -1
+  #end = -1
+  #sample: VideoSample | null = null
+  #last: Promise<unknown> = Promise.resolve()
+  #isDestroyed = false
+  #frame: VideoFrame | OffscreenCanvas | null = null
+  #frameStamp = 0
+  #hasFailed = false
+
+  private constructor(input: Input, track: InputVideoTrack, times: Float64Array, acceleration: Acceleration) {
+    this.#input = input
+    this.#track = track
+    this.#times = times
+    this.#acceleration = acceleration
+  }
+
+  /** Reads the file's index. Neither answer is given for a file that is too large or unreadable. */
+  static async probe(url: string): Promise<ProbedVideo> {
+    const nothing = { reader: null, frameTimes: null }
+    const { ALL_FORMATS, Input, UrlSource } = await import('mediabunny')
+    const input = new Input({ formats: ALL_FORMATS, source: new UrlSource(url) })
+    try {
+      if ((await sizeOfUrl(url)) > MAX_BYTES) return nothing
+      const track = await input.getPrimaryVideoTrack()
+      if (!track) return nothing
+      const frameTimes = await readFrameTimes(track)
+      if (frameTimes.length === 0) return nothing
+      const reader = (await track.canDecode())
+        ? new DemuxedFrameReader(input, track, frameTimes, await supportedAcceleration(track))
+        : null
+      if (!reader) input.dispose()
+      return { reader, frameTimes }
+    } catch {
+      input.dispose()
+      return nothing
+    }
+  }
+
+  /** The decoded frame. It is closed when the next one takes its place. */
+  get frame(): VideoFrame | OffscreenCanvas | null {
+    return this.#frame
+  }
+
+  /** Changes with the frame. */
+  get frameStamp(): number {
+    return this.#frameStamp
+  }
+
+  /** Nothing more will come. */
+  get failed(): boolean {
+    return this.#hasFailed
+  }
+
+  /** True when `frame` now covers the time, or is the film's last. Requests run in order. */
+  frameAt(time: number): Promise<boolean> {
+    const request = this.#last.then(() => this.#decodeWithFallback(time))
+    this.#last = request
+    return request
+  }
+
+  destroy(): void {
+    this.#isDestroyed = true
+    this.#fail()
+    this.#input.dispose()
+  }
+
+  async #decodeWithFallback(time: number): Promise<boolean> {
+    try {
+      return await this.#decodeToward(time)
+    } catch {
+      if (this.#isDestroyed) return false
+      if (this.#acceleration === 'prefer-hardware') {
+        this.#acceleration = 'no-preference'
+        this.#endStream()
+        try {
+          return await this.#decodeToward(time)
+        } catch {
+          // The other decoder can't do it either.
+        }
+      }
+      this.#fail()
+      return false
+    }
+  }
+
+  async #decodeToward(time: number): Promise<boolean> {
+    if (this.#hasFailed || this.#isDestroyed) return false
+    const target = lastIndexAtOrBefore(this.#times, Math.max(0, time))
+    if (target === this.#shown || (this.#end >= 0 && target >= this.#end && this.#shown >= this.#end)) return true
+    const start = this.#times[target]!
+    const isNear = this.#shown >= 0 && target > this.#shown && start - this.#times[this.#shown]! < FORWARD_SECONDS
+    let stream = (isNear && this.#stream) || (await this.#restart(start))
+    let hasStalled = false
+    while (true) {
+      const next = await withTimeout(stream.next(), STALL_MS)
+      if (this.#isDestroyed) {
+        next?.value?.close()
+        return false
+      }
+      if (!next) {
+        if (hasStalled) throw new Error('The video decoder stalled.')
+        hasStalled = true
+        stream = await this.#restart(start)
+      } else if (next.done) {
+        this.#end = this.#shown
+        return this.#shown >= 0
+      } else if (this.#indexOf(next.value) < target) next.value.close()
+      else {
+        this.#latch(next.value)
+        return true
+      }
+    }
+  }
+
+  #indexOf(sample: VideoSample): number {
+    return lastIndexAtOrBefore(this.#times, sample.timestamp + 5e-7)
+  }
+
+  async #restart(time: number) {
+    this.#endStream()
+    const { VideoSampleSink } = await import('mediabunny')
+    const sink: VideoSampleSink = new VideoSampleSink(this.#track, { hardwareAcceleration: this.#acceleration })
+    this.#stream = sink.samples(time)
+    return this.#stream
+  }
+
+  #endStream() {
+    this.#stream?.return().catch(() => {})
+    this.#stream = null
+    this.#shown = -1
+    this.#end = -1
+  }
+
+  #latch(sample: VideoSample) {
+    this.#releaseFrame()
+    this.#sample = sample
+    this.#frame = sample.rotation === 0 && !sample.flip ? sample.toVideoFrame() : drawUpright(sample)
+    this.#shown = this.#indexOf(sample)
+    this.#frameStamp++
+  }
+
+  #releaseFrame() {
+    if (this.#frame && 'close' in this.#frame) this.#frame.close()
+    this.#frame = null
+    this.#sample?.close()
+    this.#sample = null
+  }
+
+  #fail() {
+    this.#hasFailed = true
+    this.#endStream()
+    this.#releaseFrame()
+  }
+}
+
+/** Without decoding anything. */
+async function readFrameTimes(track: InputVideoTrack): Promise<Float64Array> {
+  const { EncodedPacketSink } = await import('mediabunny')
+  const times: number[] = []
+  const packets = new EncodedPacketSink(track).packets(undefined, undefined, { metadataOnly: true })
+  for await (const { timestamp } of packets) times.push(timestamp)
+  return Float64Array.from(times).sort()
+}
+
+async function supportedAcceleration(track: InputVideoTrack): Promise<Acceleration> {
+  const config = await track.getDecoderConfig()
+  if (!config) return 'no-preference'
+  const { supported } = await VideoDecoder.isConfigSupported({ ...config, hardwareAcceleration: 'prefer-hardware' })
+  return supported ? 'prefer-hardware' : 'no-preference'
+}
+
+/** Phones store their pictures lying. */
+function drawUpright(sample: VideoSample): OffscreenCanvas {
+  const canvas = new OffscreenCanvas(sample.displayWidth, sample.displayHeight)
+  sample.draw(canvas.getContext('2d')!, 0, 0)
+  return canvas
+}
+
+async function withTimeout<Result>(promise: Promise<Result>, delayMs: number): Promise<Result | null> {
+  let timer: ReturnType<typeof setTimeout>
+  const late = new Promise<null>((resolve) => {
+    timer = setTimeout(() => resolve(null), delayMs)
+  })
+  return Promise.race([promise, late]).finally(() => clearTimeout(timer))
+}

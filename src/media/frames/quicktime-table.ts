@@ -1,0 +1,157 @@
+import { findBox, listBoxes, readMovieBox, type Box, type ByteRanges } from './boxes.ts'
+import { isPackedDepth, PRORES_FOURCCS, PRORES_MIME_PREFIX, rleMime, uncompressedMime } from './sample-mimes.ts'
+
+export interface MediaSample {
+  /** In bytes. */
+  offset: number
+  size: number
+  /** In seconds. */
+  time: number
+}
+
+/** Where each frame of a film lies that the browser itself can't play. */
+export interface QuickTimeSampleTable {
+  codec: 'raw' | 'png' | 'jpeg' | 'prores' | 'rle'
+  width: number
+  height: number
+  duration: number
+  /** In the order of decoding. */
+  samples: readonly MediaSample[]
+  /** How one sample is coded. */
+  mime: string
+  /** Which samples stand alone, ascending; absent when all do. */
+  syncSamples?: readonly number[]
+}
+
+type Coding = Pick<QuickTimeSampleTable, 'codec' | 'mime'>
+
+/** Null for files without a video track that can be read sample by sample. */
+export async function readQuickTimeSampleTable(file: ByteRanges): Promise<QuickTimeSampleTable | null> {
+  const view = await readMovieBox(file)
+  if (!view) return null
+  const [movie] = listBoxes(view, 0, view.byteLength)
+  if (!movie) return null
+  for (const track of listBoxes(view, movie.start, movie.end)) {
+    if (track.type !== 'trak') continue
+    const table = readTrack(view, track, file.size)
+    if (table) return table
+  }
+  return null
+}
+
+function readTrack(view: DataView, track: Box, fileSize: number): QuickTimeSampleTable | null {
+  const media = findBox(view, track, 'mdia')
+  const timescale = media ? videoTimescale(view, media) : 0
+  const information = media && findBox(view, media, 'minf')
+  const table = information && findBox(view, information, 'stbl')
+  if (!timescale || !table) return null
+  const description = findBox(view, table, 'stsd')
+  const format = description && readFormat(view, description)
+  if (!format) return null
+  const samples = readSamples(view, table, timescale, fileSize)
+  if (samples.length === 0) return null
+  const last = samples.at(-1)!.time
+  const syncBox = findBox(view, table, 'stss')
+  return {
+    ...format,
+    duration: last + (samples.length > 1 ? last / (samples.length - 1) : 1 / 30),
+    samples,
+    ...(syncBox && {
+      syncSamples: readNumbers(view, syncBox, 4, 8)
+        .map((number) => number - 1)
+        .sort((a, b) => a - b),
+    }),
+  }
+}
+
+/** 0 when the track isn't video. */
+function videoTimescale(view: DataView, media: Box): number {
+  const handler = findBox(view, media, 'hdlr')
+  const header = findBox(view, media, 'mdhd')
+  if (!handler || !header || handler.end - handler.start < 12 || header.end - header.start < 24) return 0
+  const isVideo = view.getUint32(handler.start + 8) === 0x76696465 // "vide"
+  return isVideo ? view.getUint32(header.start + (view.getUint8(header.start) === 1 ? 20 : 12)) : 0
+}
+
+function readFormat(view: DataView, { start, end }: Box): (Coding & { width: number; height: number }) | null {
+  const entry = start + 8
+  if (entry + 36 > end) return null
+  const code = String.fromCharCode(...[4, 5, 6, 7].map((at) => view.getUint8(entry + at)))
+  const width = view.getUint16(entry + 32)
+  const height = view.getUint16(entry + 34)
+  const depth = entry + 84 <= end ? view.getUint16(entry + 82) : 0
+  const coding = codingOf(code, { width, height, depth })
+  return coding && { ...coding, width, height }
+}
+
+function codingOf(code: string, picture: { width: number; height: number; depth: number }): Coding | null {
+  if (code === 'png ') return { codec: 'png', mime: 'image/png' }
+  if (code === 'jpeg' || code === 'mjpg') return { codec: 'jpeg', mime: 'image/jpeg' }
+  if (PRORES_FOURCCS.includes(code)) return { codec: 'prores', mime: PRORES_MIME_PREFIX + code }
+  if (picture.width === 0 || picture.height === 0) return null
+  const isPacked = isPackedDepth(picture.depth)
+  if (code === 'raw ' && isPacked) return { codec: 'raw', mime: uncompressedMime('raw', picture) }
+  if (code === 'BGRA') return { codec: 'raw', mime: uncompressedMime('bgra', { ...picture, depth: 32 }) }
+  if (code === 'b64a') return { codec: 'raw', mime: uncompressedMime('b64a', { ...picture, depth: 64 }) }
+  return code === 'rle ' && isPacked ? { codec: 'rle', mime: rleMime(picture) } : null
+}
+
+/** The 32-bit numbers of a box, as many as it says and really has. */
+function readNumbers(view: DataView, box: Box | undefined, countAt: number, firstAt: number, perEntry = 1): number[] {
+  if (!box || box.start + firstAt > box.end) return []
+  const room = Math.floor((box.end - box.start - firstAt) / 4)
+  const count = Math.min(view.getUint32(box.start + countAt) * perEntry, room)
+  return Array.from({ length: count }, (_, index) => view.getUint32(box.start + firstAt + index * 4))
+}
+
+function chunkOffsets(view: DataView, table: Box): number[] {
+  const small = findBox(view, table, 'stco')
+  if (small) return readNumbers(view, small, 4, 8)
+  const halves = readNumbers(view, findBox(view, table, 'co64'), 4, 8, 2)
+  return Array.from({ length: halves.length >> 1 }, (_, at) => halves[at * 2]! * 2 ** 32 + halves[at * 2 + 1]!)
+}
+
+function readSamples(view: DataView, table: Box, timescale: number, fileSize: number): MediaSample[] {
+  const sizeBox = findBox(view, table, 'stsz')
+  const chunkBox = findBox(view, table, 'stsc')
+  const timeBox = findBox(view, table, 'stts')
+  if (!sizeBox || !chunkBox || !timeBox || sizeBox.end - sizeBox.start < 12) return []
+  const uniformSize = view.getUint32(sizeBox.start + 4)
+  const sizes = uniformSize ? [] : readNumbers(view, sizeBox, 8, 12)
+  const count = uniformSize ? view.getUint32(sizeBox.start + 8) : sizes.length
+  const perChunk = readNumbers(view, chunkBox, 4, 8, 3)
+  const nextTime = sampleTimes(readNumbers(view, timeBox, 4, 8, 2), timescale)
+  const samples: MediaSample[] = []
+  let entry = 0
+  for (const [index, start] of chunkOffsets(view, table).entries()) {
+    while (entry + 3 < perChunk.length && perChunk[entry + 3]! <= index + 1) entry += 3
+    let offset = start
+    for (let left = perChunk[entry + 1] ?? 1; left > 0 && samples.length < count; left--) {
+      const size = uniformSize || sizes[samples.length]!
+      // Damaged tables promise more than the file holds.
+      if (offset + size > fileSize) return samples
+      samples.push({ offset, size, time: nextTime() })
+      offset += size
+    }
+  }
+  return samples
+}
+
+/** Answers the time of each sample in turn; beyond the table the last one repeats. */
+function sampleTimes(entries: readonly number[], timescale: number): () => number {
+  let entry = 0
+  let used = 0
+  let ticks = 0
+  let last = 0
+  return () => {
+    while (entry < entries.length && used >= entries[entry]!) {
+      entry += 2
+      used = 0
+    }
+    if (entry >= entries.length) return last / timescale
+    last = ticks
+    ticks += entries[entry + 1]!
+    used++
+    return last / timescale
+  }
+}

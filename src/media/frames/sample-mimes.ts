@@ -1,0 +1,60 @@
+// How the coding of one sample is written as a MIME text.
+
+export const PRORES_MIME_PREFIX = 'video/prores;codecs='
+export const PRORES_FOURCCS: readonly string[] = ['ap4x', 'ap4h', 'apch', 'apcn', 'apcs', 'apco']
+export const QT_UNCOMPRESSED_MIME = 'video/x-qt-uncompressed'
+export const QT_RLE_MIME = 'video/x-qt-rle'
+
+export type UncompressedFormat = 'raw' | 'bgra' | 'b64a'
+
+export interface PackedPicture {
+  width: number
+  height: number
+  /** Bits a pixel. */
+  depth: number
+}
+
+export const isPackedDepth = (depth: number): boolean => depth === 16 || depth === 24 || depth === 32
+
+function parseParameters(mime: string, prefix: string): Map<string, string> | null {
+  if (!mime.startsWith(`${prefix};`)) return null
+  return new Map(
+    mime
+      .slice(prefix.length + 1)
+      .split(';')
+      .map((part) => {
+        const at = part.indexOf('=')
+        return [part.slice(0, at), part.slice(at + 1)]
+      }),
+  )
+}
+
+function pictureOf(parameters: Map<string, string>): PackedPicture | null {
+  const [width, height, depth] = ['width', 'height', 'depth'].map((name) => Number(parameters.get(name)))
+  const isValid = [width, height].every((side) => Number.isInteger(side) && side! > 0)
+  return isValid ? { width: width!, height: height!, depth: depth! } : null
+}
+
+export function uncompressedMime(format: UncompressedFormat, { width, height, depth }: PackedPicture): string {
+  return `${QT_UNCOMPRESSED_MIME};format=${format};width=${width};height=${height};depth=${depth}`
+}
+
+export function parseUncompressedMime(mime: string): (PackedPicture & { format: UncompressedFormat }) | null {
+  const parameters = parseParameters(mime, QT_UNCOMPRESSED_MIME)
+  const picture = parameters && pictureOf(parameters)
+  const format = parameters?.get('format')
+  if (!picture) return null
+  if (format === 'bgra') return { ...picture, format, depth: 32 }
+  if (format === 'b64a') return { ...picture, format, depth: 64 }
+  return format === 'raw' && isPackedDepth(picture.depth) ? { ...picture, format } : null
+}
+
+export function rleMime({ width, height, depth }: PackedPicture): string {
+  return `${QT_RLE_MIME};width=${width};height=${height};depth=${depth}`
+}
+
+export function parseRleMime(mime: string): PackedPicture | null {
+  const parameters = parseParameters(mime, QT_RLE_MIME)
+  const picture = parameters && pictureOf(parameters)
+  return picture && isPackedDepth(picture.depth) ? picture : null
+}

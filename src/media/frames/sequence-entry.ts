@@ -1,0 +1,196 @@
+import type { SequenceInfo } from '../../document/records/document-types.ts'
+import { isExrFile } from '../exr/exr-header.ts'
+import type { ExrFrameCache } from '../exr/exr-frame-cache.ts'
+import { EXR_DECODE_WORKER_COUNT } from '../exr/exr-pool.ts'
+import { drawExrPreview } from '../exr/exr-preview.ts'
+import type { ExrImage } from '../exr/exr-types.ts'
+import { releaseCanvas } from './drawable.ts'
+import { sampleIndexAt, uniqueSortedTimes } from './frame-grid.ts'
+import { QuickTimeRleDecoder } from './quicktime-animation.ts'
+import type { QuickTimeSampleTable } from './quicktime-table.ts'
+import type { SampleSource } from './sample-bytes.ts'
+import { parseRleMime } from './sample-mimes.ts'
+import { decodeSequenceFrame } from './sequence-frame.ts'
+
+export const EXR_CACHE_BYTES = 768 * 1024 * 1024
+
+/** What the entries of one manager share. */
+export interface SequenceHost {
+  exrFrames: ExrFrameCache
+  renderExrPreview: boolean
+}
+
+/** The frames of an image sequence, which lie back to back in one blob. */
+export function sequenceSampleTable({ fps, sizes, mime }: SequenceInfo, width = 0, height = 0): QuickTimeSampleTable {
+  let offset = 0
+  const samples = sizes.map((size, index) => {
+    const sample = { offset, size, time: index / fps }
+    offset += size
+    return sample
+  })
+  const codec = mime.includes('jpeg') ? 'jpeg' : 'png'
+  return { codec, width, height, duration: sizes.length / fps, samples, mime }
+}
+
+/** A film whose frames are decoded one by one: an image sequence, or a file that the browser can't play. */
+export class SequenceEntry {
+  readonly #source: SampleSource
+  readonly #host: SequenceHost
+  readonly #controller = new AbortController()
+  readonly #failed = new Set<number>()
+  readonly #prefetching = new Map<number, Promise<void>>()
+  readonly #rle: QuickTimeRleDecoder | null
+  readonly #canvas: OffscreenCanvas
+  readonly #context: OffscreenCanvasRenderingContext2D
+  #table: QuickTimeSampleTable
+  #fps: number | undefined
+  #current = -1
+  #decoding: { index: number; done: Promise<void> } | null = null
+  #queued = -1
+  #flowTimes: number[] | null = null
+  frameStamp = 0
+  hdrFrame: ExrImage | null = null
+
+  constructor(source: SampleSource, table: QuickTimeSampleTable, host: SequenceHost, fps?: number) {
+    this.#source = source
+    this.#table = table
+    this.#host = host
+    this.#fps = fps
+    this.#canvas = new OffscreenCanvas(table.width, table.height)
+    const context = this.#canvas.getContext('2d')
+    if (!context) throw new Error('No 2D context for sequence frames')
+    this.#context = context
+    const rle = parseRleMime(table.mime)
+    this.#rle = rle && new QuickTimeRleDecoder(source, table.samples, table.syncSamples ?? null, rle)
+    this.#request(0)
+  }
+
+  /** Null until a frame was decoded. */
+  get drawable(): OffscreenCanvas | null {
+    return this.#current >= 0 ? this.#canvas : null
+  }
+
+  get flowTimes(): readonly number[] {
+    return (this.#flowTimes ??= uniqueSortedTimes(this.#table.samples.map(({ time }) => time)))
+  }
+
+  get mime(): string {
+    return this.#table.mime
+  }
+
+  /** The same frames at another rate. */
+  conform(sequence: SequenceInfo): void {
+    if (this.#fps === undefined || this.#fps === sequence.fps) return
+    this.#table = sequenceSampleTable(sequence, this.#canvas.width, this.#canvas.height)
+    this.#fps = sequence.fps
+    this.#flowTimes = null
+    this.frameStamp++
+  }
+
+  /** The frame at a time, or null when it can't be decoded. */
+  async frameAt(time: number): Promise<OffscreenCanvas | null> {
+    const { samples, duration } = this.#table
+    const index = sampleIndexAt(samples, duration, Math.min(Math.max(0, time), duration - 0.001))
+    while (!this.#controller.signal.aborted && !this.#failed.has(index)) {
+      this.#request(index)
+      if (this.#current === index) return this.#canvas
+      if (!this.#decoding) break
+      await this.#decoding.done
+    }
+    return null
+  }
+
+  destroy(): void {
+    this.#controller.abort(new Error('The sequence was released.'))
+    this.#host.exrFrames.deleteSource(this.#source)
+    this.hdrFrame = null
+    releaseCanvas(this.#canvas)
+  }
+
+  /** Decodes one at a time; of those that wait only the last. */
+  #request(index: number) {
+    if (this.#controller.signal.aborted || this.#failed.has(index)) return
+    if (index === this.#current || index === this.#decoding?.index) this.#queued = -1
+    else if (this.#decoding) this.#queued = index
+    else if (!this.#table.samples[index]) this.#failed.add(index)
+    else this.#decoding = { index, done: this.#decode(index) }
+  }
+
+  async #decode(index: number) {
+    const { signal } = this.#controller
+    try {
+      const frame = await this.#frame(index)
+      if (signal.aborted) {
+        if ('close' in frame) frame.close()
+      } else this.#show(index, frame)
+    } catch (error) {
+      if (!signal.aborted) {
+        this.#failed.add(index)
+        console.warn('[engine] sequence frame decode failed', index, error)
+      }
+    }
+    this.#decoding = null
+    const queued = this.#queued
+    this.#queued = -1
+    if (queued >= 0 && queued !== this.#current) this.#request(queued)
+  }
+
+  async #frame(index: number): Promise<ImageBitmap | ExrImage> {
+    const { signal } = this.#controller
+    if (this.#rle) return this.#rle.frameAt(index, signal)
+    const sample = this.#table.samples[index]!
+    await this.#prefetching.get(index)
+    const cached = this.#host.exrFrames.get(this.#source, sample.offset)
+    this.#prefetchExrFrames(index)
+    return cached ?? decodeSequenceFrame(this.#source, sample, this.#table.mime, signal)
+  }
+
+  #show(index: number, frame: ImageBitmap | ExrImage) {
+    const { width, height } = frame
+    if (this.#canvas.width !== width || this.#canvas.height !== height) {
+      this.#canvas.width = width
+      this.#canvas.height = height
+      this.#table = { ...this.#table, width, height }
+    }
+    if ('data' in frame) {
+      if (this.#host.renderExrPreview) drawExrPreview(this.#context, frame)
+      this.hdrFrame = frame
+      this.#host.exrFrames.set(this.#source, this.#table.samples[index]!.offset, frame)
+    } else {
+      this.#context.clearRect(0, 0, width, height)
+      this.#context.drawImage(frame, 0, 0)
+      frame.close()
+      this.hdrFrame = null
+    }
+    this.#current = index
+    this.frameStamp++
+    this.#prefetchExrFrames(index)
+  }
+
+  /** Float pictures take long to decode, so the next ones are begun early. */
+  #prefetchExrFrames(index: number) {
+    if (!isExrFile({ name: '', type: this.#table.mime })) return
+    const budget = this.#prefetchBudget()
+    for (let next = index + 1; next <= index + budget && this.#prefetching.size < budget; next++) {
+      const sample = this.#table.samples[next]
+      if (!sample || this.#failed.has(next) || this.#prefetching.has(next) || this.#decoding?.index === next) continue
+      if (this.#host.exrFrames.has(this.#source, sample.offset)) continue
+      const { signal } = this.#controller
+      const work = decodeSequenceFrame(this.#source, sample, this.#table.mime, signal)
+        .then((frame) => {
+          if ('close' in frame) frame.close()
+          else if (!signal.aborted) this.#host.exrFrames.set(this.#source, sample.offset, frame)
+        })
+        .catch(() => {})
+        .finally(() => this.#prefetching.delete(next))
+      this.#prefetching.set(next, work)
+    }
+  }
+
+  #prefetchBudget(): number {
+    const { width, height } = this.#canvas
+    if (width === 0 || height === 0) return 1
+    const fitting = Math.floor(EXR_CACHE_BYTES / (width * height * 16)) - 2
+    return Math.max(0, Math.min(Math.max(2, 2 * EXR_DECODE_WORKER_COUNT), fitting))
+  }
+}

@@ -1,0 +1,46 @@
+import { isExrFile } from '../exr/exr-header.ts'
+import { decodeExrInPool } from '../exr/exr-pool.ts'
+import type { ExrImage } from '../exr/exr-types.ts'
+import type { MediaSample } from './quicktime-table.ts'
+import { readSampleBytes, type SampleSource } from './sample-bytes.ts'
+import { parseUncompressedMime, PRORES_MIME_PREFIX } from './sample-mimes.ts'
+import { readUncompressedFrame } from './uncompressed-frame.ts'
+
+const TIMEOUT_MS = 30_000
+
+/** One sample as a picture. The caller closes a bitmap. Fails with the signal's reason when stopped. */
+export async function decodeSequenceFrame(
+  source: SampleSource,
+  sample: MediaSample,
+  mime: string,
+  signal: AbortSignal,
+): Promise<ImageBitmap | ExrImage> {
+  const timeout = new AbortController()
+  const timer = setTimeout(() => timeout.abort(new Error('Sequence frame decode timed out')), TIMEOUT_MS)
+  const either = AbortSignal.any([signal, timeout.signal])
+  const work = decode(source, sample, mime, either)
+  try {
+    return await Promise.race([work, rejectOnAbort(either)])
+  } catch (error) {
+    if (either.aborted) work.then((late) => 'close' in late && late.close()).catch(() => {})
+    throw error
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+function rejectOnAbort(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) => {
+    if (signal.aborted) reject(signal.reason)
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+  })
+}
+
+async function decode(source: SampleSource, sample: MediaSample, mime: string, signal: AbortSignal) {
+  const bytes = await readSampleBytes(source, sample, signal, mime)
+  const uncompressed = parseUncompressedMime(mime)
+  if (uncompressed) return createImageBitmap(readUncompressedFrame(await bytes.arrayBuffer(), uncompressed))
+  if (mime.startsWith(PRORES_MIME_PREFIX)) throw new Error('ProRes footage cannot be decoded.')
+  if (isExrFile({ name: '', type: mime })) return decodeExrInPool(bytes, signal)
+  return createImageBitmap(bytes)
+}

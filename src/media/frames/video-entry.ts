@@ -1,0 +1,138 @@
+import type { DrawableSource } from '../../render/compositor/engine/video-source-types.ts'
+import { DemuxedFrameReader } from './demuxed-frame-reader.ts'
+import { conformToFrameGrid } from './frame-grid.ts'
+
+const FIRST_DATA_MS = 3000
+const SEEK_MS = 1500
+const SAME_POSITION = 1 / 240
+/** Keeps the stamps of the two ways to get a frame apart. */
+const READER_STAMPS = 2 ** 30
+
+/** A film that the browser can play. Exact frames come from its demuxed packets where that works. */
+export class VideoEntry {
+  readonly #url: string
+  readonly #video = document.createElement('video')
+  #isReady = false
+  #elementStamp = -1
+  #reader: DemuxedFrameReader | null = null
+  #isReaderActive = false
+  #probe: Promise<void> | null = null
+  frameTimes: ArrayLike<number> | null = null
+
+  /** `onUnplayable` is called once when the browser can't show the film. */
+  constructor(url: string, onUnplayable: () => void) {
+    this.#url = url
+    const video = this.#video
+    video.muted = true
+    video.playsInline = true
+    video.crossOrigin = 'anonymous'
+    video.preload = 'auto'
+    const loaded = () => {
+      if (video.videoWidth === 0) onUnplayable()
+      this.#isReady = true
+      this.#countFrame()
+    }
+    video.addEventListener('loadeddata', loaded, { once: true })
+    video.addEventListener('error', onUnplayable, { once: true })
+    if ('requestVideoFrameCallback' in video) {
+      this.#elementStamp = 0
+      const presented = () => {
+        this.#countFrame()
+        video.requestVideoFrameCallback(presented)
+      }
+      video.requestVideoFrameCallback(presented)
+    }
+    video.src = url
+    video.load()
+  }
+
+  get drawable(): DrawableSource | null {
+    const frame = this.#isReaderActive ? this.#reader?.frame : null
+    if (frame) return frame
+    const hasPicture = this.#video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA || this.#video.seeking
+    return this.#isReady && hasPicture ? this.#video : null
+  }
+
+  /** Null when the browser doesn't tell when it shows another frame. */
+  get frameStamp(): number | null {
+    if (this.#isReaderActive && this.#reader) return this.#reader.frameStamp + READER_STAMPS
+    return this.#elementStamp < 0 ? null : this.#elementStamp
+  }
+
+  /** The frame that covers a time; null when there is none yet. */
+  async frameAt(time: number): Promise<DrawableSource | null> {
+    this.#probe ??= DemuxedFrameReader.probe(this.#url).then(({ reader, frameTimes }) => {
+      this.#reader = reader
+      this.frameTimes ??= frameTimes
+    })
+    const target = conformToFrameGrid(this.frameTimes, time)
+    const frame = await this.#readFrame(target)
+    return frame ?? this.#seekElement(target)
+  }
+
+  pause(): void {
+    if (!this.#video.paused) this.#video.pause()
+  }
+
+  destroy(): void {
+    this.#video.removeAttribute('src')
+    this.#video.load()
+    this.#dropReader()
+    // One that is still being made is dropped when it comes.
+    this.#probe?.then(() => this.#dropReader()).catch(() => {})
+  }
+
+  async #readFrame(time: number): Promise<DrawableSource | null> {
+    const reader = this.#reader
+    if (!reader) return null
+    if (!reader.failed && (await reader.frameAt(time)) && reader.frame) {
+      this.#isReaderActive = true
+      return reader.frame
+    }
+    this.#dropReader()
+    return null
+  }
+
+  #dropReader() {
+    this.#reader?.destroy()
+    this.#reader = null
+    this.#isReaderActive = false
+  }
+
+  async #seekElement(time: number): Promise<DrawableSource | null> {
+    const video = this.#video
+    if (!this.#isReady) {
+      if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) {
+        await eventOrTimeout(video, 'loadeddata', FIRST_DATA_MS)
+      }
+      this.#isReady = video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA
+      if (!this.#isReady) return null
+    }
+    this.pause()
+    const end = Number.isFinite(video.duration) ? video.duration : time
+    const target = Math.max(0, Math.min(time, end - 0.001))
+    if (Math.abs(video.currentTime - target) <= SAME_POSITION) return video
+    video.currentTime = target
+    await eventOrTimeout(video, 'seeked', SEEK_MS)
+    this.#countFrame()
+    return video
+  }
+
+  #countFrame() {
+    if (this.#elementStamp >= 0) this.#elementStamp++
+  }
+}
+
+function eventOrTimeout(element: HTMLVideoElement, event: string, delayMs: number): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer)
+      element.removeEventListener(event, end)
+      element.removeEventListener('error', end)
+      resolve()
+    }
+    const timer = setTimeout(end, delayMs)
+    element.addEventListener(event, end)
+    element.addEventListener('error', end)
+  })
+}

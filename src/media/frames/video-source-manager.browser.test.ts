@@ -1,0 +1,166 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import type { SequenceInfo } from '../../document/records/document-types.ts'
+import { createTestFilm, greyOf, greyOfFrame } from '../testing/test-film.ts'
+import { DemuxedFrameReader } from './demuxed-frame-reader.ts'
+import { drawableSize } from './drawable.ts'
+import { readQuickTimeSampleTable } from './quicktime-table.ts'
+import { VideoSourceManager } from './video-source-manager.ts'
+
+const urls: string[] = []
+const managers: VideoSourceManager[] = []
+const urlOf = (blob: Blob) => {
+  const url = URL.createObjectURL(blob)
+  urls.push(url)
+  return url
+}
+const createManager = () => {
+  const manager = new VideoSourceManager()
+  managers.push(manager)
+  return manager
+}
+afterEach(() => {
+  for (const manager of managers.splice(0)) manager.destroy()
+  for (const url of urls.splice(0)) URL.revokeObjectURL(url)
+})
+
+const closeTo = (index: number) => expect.closeTo(greyOfFrame(index), -0.8)
+
+describe('a film', () => {
+  it('gives exactly the frame of a time, forwards, backwards and past its end', async () => {
+    const { reader, frameTimes } = await DemuxedFrameReader.probe(urlOf(await createTestFilm({ frames: 30 })))
+    expect(frameTimes).toHaveLength(30)
+    for (const [time, index] of [
+      [0, 0],
+      [0.5, 12],
+      [0.52, 13],
+      [0.2, 5],
+      [99, 29],
+      [99, 29],
+      [0.0401, 1],
+    ] as const) {
+      expect(await reader!.frameAt(time)).toBe(true)
+      expect([time, greyOf(reader!.frame!)]).toEqual([time, closeTo(index)])
+    }
+    reader!.destroy()
+    expect([reader!.frame, await reader!.frameAt(0)]).toEqual([null, false])
+  })
+
+  it('stands upright when it was recorded lying', async () => {
+    const film = await createTestFilm({ frames: 3, rotation: 90 })
+    const { reader } = await DemuxedFrameReader.probe(urlOf(film))
+    await reader!.frameAt(0)
+    expect(drawableSize(reader!.frame!)).toEqual({ width: 32, height: 64 })
+    reader!.destroy()
+  })
+
+  it('keeps its stamp while the frame is the same, and answers seeks in order', async () => {
+    const manager = createManager()
+    const url = urlOf(await createTestFilm({ frames: 20 }))
+    await manager.seekExact('a', url, 0)
+    // The first frames may come from the browser's player, until the file's index was read.
+    await vi.waitFor(async () => expect(await manager.seekExact('a', url, 0)).toBeInstanceOf(VideoFrame), 10_000)
+    const stamp = manager.frameStampOf('a')
+    const shown = [0.01, 0.4, 0.2].map((time) =>
+      manager.seekExact('a', url, time).then((frame) => [greyOf(frame!), manager.frameStampOf('a') === stamp]),
+    )
+    expect(await Promise.all(shown)).toEqual([
+      [closeTo(0), true],
+      [closeTo(10), false],
+      [closeTo(5), false],
+    ])
+    const late = manager.seekExact('a', url, 0.6)
+    manager.evict('a')
+    expect(await late).toBeNull()
+    expect(manager.assetIds()).toEqual([])
+  })
+
+  it('has frames between its frames, and refuses what it can’t interpolate only in an export', async () => {
+    const manager = createManager()
+    const url = urlOf(await createTestFilm({ frames: 20, fps: 10 }))
+    const flow = { enabled: true, engine: 'blend', mode: 'export' } as const
+    expect(greyOf((await manager.seekExact('a', url, 0.35, undefined, flow))!)).toBeCloseTo(greyOfFrame(3.5), -1)
+    const refused = { ...flow, unsupported: 'No.' }
+    await expect(manager.seekExact('a', url, 0.35, undefined, refused)).rejects.toThrow('Optical Flow: No.')
+    expect(await manager.seekExact('a', url, 0.35, undefined, { ...refused, mode: 'scrub' })).not.toBeNull()
+    expect(manager.isFrameIncomplete('a')).toBe(true)
+  })
+})
+
+async function pngOfGrey(grey: number): Promise<Blob> {
+  const canvas = new OffscreenCanvas(4, 4)
+  const context = canvas.getContext('2d')!
+  context.fillStyle = `rgb(${grey},${grey},${grey})`
+  context.fillRect(0, 0, 4, 4)
+  return canvas.convertToBlob()
+}
+
+it('an image sequence is read frame by frame, and follows its frame rate', async () => {
+  const frames = await Promise.all([10, 100, 200].map(pngOfGrey))
+  const url = urlOf(new Blob(frames))
+  const sequence: SequenceInfo = { fps: 10, sizes: frames.map(({ size }) => size), mime: 'image/png' }
+  const manager = createManager()
+  const greyAt = async (time: number, fps = 10) =>
+    greyOf((await manager.seekExact('a', url, time, { ...sequence, fps }))!)
+  expect([await greyAt(-1), await greyAt(0.099996), await greyAt(9), await greyAt(0.1, 5)]).toEqual([10, 100, 200, 10])
+
+  const broken = { ...sequence, sizes: [5, 5], mime: 'image/png' }
+  expect(await createManager().seekExact('b', url, 0, broken)).toBeNull()
+})
+
+describe('a QuickTime file that the browser can’t play', () => {
+  const u32 = (...values: number[]) => {
+    const bytes = new DataView(new ArrayBuffer(values.length * 4))
+    values.forEach((value, index) => bytes.setUint32(index * 4, value))
+    return new Uint8Array(bytes.buffer)
+  }
+  const ascii = (text: string) => new TextEncoder().encode(text)
+  const box = (type: string, ...parts: Uint8Array<ArrayBuffer>[]) => {
+    const size = parts.reduce((sum, part) => sum + part.length, 8)
+    const whole = new Uint8Array(size)
+    whole.set(u32(size))
+    whole.set(ascii(type), 4)
+    let at = 8
+    for (const part of parts) {
+      whole.set(part, at)
+      at += part.length
+    }
+    return whole
+  }
+
+  /** Uncompressed frames of 2 × 1 pixels, one colour each. */
+  function createFilm(greys: readonly number[]) {
+    const frames = greys.map((grey) => new Uint8Array(6).fill(grey))
+    const data = box('mdat', ...frames)
+    const entry = new Uint8Array(86)
+    entry.set(u32(86))
+    entry.set(ascii('raw '), 4)
+    entry.set([0, 2, 0, 1], 32)
+    entry.set([0, 24], 82)
+    const table = box(
+      'stbl',
+      box('stsd', u32(0, 1), entry),
+      box('stsz', u32(0, 6, greys.length)),
+      box('stco', u32(0, 1, 8)),
+      box('stsc', u32(0, 1, 1, greys.length, 1)),
+      box('stts', u32(0, 1, greys.length, 100)),
+    )
+    const header = box('mdhd', u32(0, 0, 0, 1000, 0, 0))
+    const track = (handler: string) =>
+      box('trak', box('mdia', header, box('hdlr', u32(0, 0), ascii(handler), u32(0)), box('minf', table)))
+    return new Blob([data, box('moov', track('soun'), track('vide'))], { type: 'video/quicktime' })
+  }
+
+  it('is shown from its sample table', async () => {
+    const film = createFilm([30, 90, 150])
+    const table = await readQuickTimeSampleTable(film)
+    expect(table).toMatchObject({ width: 2, height: 1, codec: 'raw', duration: expect.closeTo(0.3) })
+    const manager = createManager()
+    expect(greyOf((await manager.seekExact('a', urlOf(film), 0.15))!)).toBe(90)
+  })
+
+  it('has no table when it is damaged', async () => {
+    const film = createFilm([30])
+    expect(await readQuickTimeSampleTable(film.slice(0, film.size - 40))).toBeNull()
+    expect(await readQuickTimeSampleTable(new Blob(['text']))).toBeNull()
+  })
+})

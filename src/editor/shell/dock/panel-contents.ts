@@ -1,0 +1,21 @@
+import { lazy, type ComponentType } from 'react'
+import type { DockPanelName, InspectorSectionId } from '../../state/dock/dock-panels.ts'
+
+type Content = ComponentType<object>
+type SectionContent = ComponentType<{ id: InspectorSectionId }>
+
+/** The code is loaded when the panel is first shown. */
+function panel<Properties>(load: () => Promise<ComponentType<Properties>>): ComponentType<Properties> {
+  return lazy(async () => ({ default: await load() })) as ComponentType<Properties>
+}
+
+/**
+ * What the panels of the dock show: one line a panel, like that of the viewport. The component takes no properties and
+ * fills the box that it is given. A panel without a line doesn't appear. Labels and icons stand in panel-registry.ts,
+ * sizes and places in dock-panels.ts.
+ */
+export const PANEL_CONTENTS: Readonly<Partial<Record<DockPanelName, Content> & { inspectorSection: SectionContent }>> =
+  {
+    viewport: panel(async () => (await import('./composition-panel.tsx')).CompositionPanel),
+    // inspectorSection: any section of the inspector in a panel of its own; it takes the section's id.
+  }

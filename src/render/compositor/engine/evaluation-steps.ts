@@ -6,6 +6,7 @@ import {
   setEvaluationCompositions,
   type EvaluationContext,
 } from '../../../document/evaluation/evaluation-context.ts'
+import { MatrixMemory, withMatrixMemory } from '../../../document/geometry/matrix-memory.ts'
 
 type Surroundings = Pick<EvaluationContext, 'comp' | 'compositions' | 'assets'>
 
@@ -17,15 +18,16 @@ function setSurroundings({ comp, compositions, assets }: Surroundings) {
 
 /**
  * Runs every step with the given document as the thread's evaluation context. Between the steps the thread has its
- * own context back, because other work may then evaluate other documents.
+ * own context back, because other work may then evaluate other documents. All steps share the matrices of layers.
  */
 export function* evaluatedIn<Result>(surroundings: Surroundings, steps: Steps<Result>): Steps<Result> {
+  const memory = new MatrixMemory()
   let own = surroundings
   const run = <Outcome>(work: () => Outcome): Outcome => {
     const { comp, compositions, assets } = defaultEvaluationContext
     setSurroundings(own)
     try {
-      return work()
+      return withMatrixMemory(work, memory)
     } finally {
       own = { ...own, comp: defaultEvaluationContext.comp }
       setSurroundings({ comp, compositions, assets })

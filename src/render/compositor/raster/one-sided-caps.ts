@@ -67,7 +67,9 @@ function paintCap(canvas: Canvas2D, part: StrokePart, isStart: boolean, stroke: 
   const color = ink.colorAt?.(isStart ? part.start : part.end)
   const overlap = pieOverlap(visible / 2)
   const outwards = Math.atan2(-inwards.y, -inwards.x)
-  replaceFill(canvas, color ? toCssRgba(color) : ink.style, color?.a === 1, () => {
+  // A single colour is opaque here.
+  const isOpaque = color ? color.a === 1 : typeof ink.style === 'string'
+  replaceFill(canvas, color ? toCssRgba(color) : ink.style, isOpaque, () => {
     const half = Math.PI / 2 + overlap
     canvas.arc(center.x, center.y, visible / 2, outwards - half, outwards + half)
     canvas.closePath()

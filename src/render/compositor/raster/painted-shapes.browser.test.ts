@@ -107,6 +107,9 @@ describe('painted paths', () => {
     const outside = paint(stroked(square, { ...trimmed, strokePosition: 'outside' }))
     expect(rowOf(outside, [8, 12, 20, 80, 88, 92], -10)).toBe('.####.')
     expect(rowOf(outside, [12, 50, 88], 5)).toBe('...')
+    const translucent = { ...RED, a: 0.5 }
+    const faded = paint(stroked(square, { ...trimmed, strokePosition: 'outside', stroke: translucent }))
+    for (let x = 14; x < 86; x++) expect(Math.abs(faded.alpha(x, -10) - 128)).toBeLessThan(3)
     const inside = paint(stroked(square, { ...trimmed, strokePosition: 'inside' }))
     expect(rowOf(inside, [8, 12, 50, 88, 92], 10)).toBe('.###.')
   })

@@ -14,6 +14,7 @@ import type { Color, Paint, Rect } from '../../../document/records/value-types.t
 import { paintFillStyle } from './canvas-paint.ts'
 import { applyDashPattern, type Canvas2D, strokePolylines } from './canvas-paths.ts'
 import { type StrokeInk, strokeOneSidedRoundCaps } from './one-sided-caps.ts'
+import { resetCanvas } from './raster-canvas.ts'
 import type { GradientShapeSpec, ShapeRasterInput } from './raster-types.ts'
 import { fillTaperedStroke, strokeGradientAlongPath, type StrokePart } from './tapered-stroke.ts'
 
@@ -57,25 +58,28 @@ function paintWithStrokePosition(
   outline: PaintableOutline,
   look: ShapePaints,
 ): void {
+  const { strokePaint, stroke, strokeWidth } = look
   const isCut = outline.position !== 'center'
-  const isTranslucent = look.strokePaint?.type === 'path' && look.strokePaint.stops?.some(({ color }) => color.a < 1)
+  const isTranslucent = strokePaint?.type === 'path' && strokePaint.stops?.some(({ color }) => color.a < 1)
   if (!isCut && !isTranslucent) {
-    paintStroke(canvas, outline, look, look.strokeWidth)
+    paintStroke(canvas, outline, look, strokeWidth)
     return
   }
   const { width, height } = canvas.canvas
-  if (scratch.canvas.width === width && scratch.canvas.height === height) scratch.reset()
-  else Object.assign(scratch.canvas, { width, height })
+  resetCanvas(scratch, width, height)
   scratch.setTransform(canvas.getTransform())
-  paintStroke(scratch, outline, look, isCut ? 2 * look.strokeWidth : look.strokeWidth)
+  // One colour is painted opaque and fades as a whole, so that its pieces may overlap.
+  const alpha = isGradientPaint(strokePaint) ? 1 : stroke.a
+  const opaque = alpha < 1 && alpha > 0.001 ? { ...look, stroke: { ...stroke, a: 1 } } : look
+  paintStroke(scratch, outline, opaque, isCut ? 2 * strokeWidth : strokeWidth)
   if (isCut) {
     scratch.globalCompositeOperation = outline.position === 'inside' ? 'destination-in' : 'destination-out'
     scratch.fillStyle = '#000'
     scratch.fill(outline.path, outline.fillRule)
-    scratch.globalCompositeOperation = 'source-over'
   }
   canvas.save()
   canvas.resetTransform()
+  canvas.globalAlpha = alpha
   canvas.drawImage(scratch.canvas, 0, 0)
   canvas.restore()
 }

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { registerEffectDefinitions } from '../effects/effect-registry.ts'
+import { EffectRegistry, registerEffectDefinitions } from '../effects/effect-registry.ts'
 import type { EffectDefinition } from '../effects/effect-types.ts'
 import { setPointLinkConverter, setTrackPointReader } from '../evaluation/evaluation-context.ts'
 import { trackPointAt } from '../evaluation/tracker-samples.ts'
@@ -47,6 +47,11 @@ function convert(
   })
 }
 
+const known = [...EffectRegistry.values()]
+afterAll(() => {
+  ;(EffectRegistry as Map<string, EffectDefinition>).clear()
+  registerEffectDefinitions(known)
+})
 beforeAll(() => {
   const point = (id: string) => ({ id, name: id, type: 'vec2' as const, default: { x: 0, y: 0 } })
   const define = (id: string, ...params: string[]) =>

@@ -1,28 +1,20 @@
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useRef, useState } from 'react'
 import type { Composition } from '../../document/records/document-types.ts'
-import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
-import { useEditor } from '../kit/use-editor.ts'
-import { CanvasPainter } from './canvas-painter.ts'
+import { PreviewRendererStore } from '../../preview/host/preview-renderer-store.ts'
+import { useStore } from '../kit/use-store.ts'
 import styles from './composition-view.module.css'
+import { useRenderEngine } from './use-render-engine.ts'
 
-/** Shows one composition at one time, as large as the panel allows. */
-export function CompositionView({ composition, time }: { composition: Composition; time: number }) {
+/** Shows and plays the active composition, as large as the panel allows. */
+export function CompositionView({ composition }: { composition: Composition }) {
   const canvasRef = useRef<HTMLCanvasElement>(null)
-  const painter = useCanvasPainter(canvasRef)
-  const compositions = useEditor((state) => state.project.compositions)
-  const assets = useEditor((state) => state.project.assets)
-  useEffect(
-    () => painter?.show({ comp: composition, time, compositions, assets }),
-    [painter, composition, time, compositions, assets],
-  )
+  useChosenRenderer(canvasRef)
   const { width, height, name } = composition
   return (
     <div className={styles.view}>
       <canvas
         ref={canvasRef}
         className={styles.canvas}
-        width={width}
-        height={height}
         style={{ aspectRatio: `${width} / ${height}`, maxWidth: `calc(100cqh * ${width / height})` }}
         aria-label={name}
       />
@@ -30,17 +22,13 @@ export function CompositionView({ composition, time }: { composition: Compositio
   )
 }
 
-function useCanvasPainter(canvasRef: React.RefObject<HTMLCanvasElement | null>): CanvasPainter | null {
-  const [painter, setPainter] = useState<CanvasPainter | null>(null)
-  useEffect(() => {
-    const gl = canvasRef.current && createGpuContext(canvasRef.current)
-    if (!gl) return
-    const created = new CanvasPainter(gl)
-    setPainter(created)
-    return () => {
-      setPainter(null)
-      created.close()
-    }
-  }, [canvasRef])
-  return painter
+/** The worker, unless the user chose this thread or it failed since that choice. */
+function useChosenRenderer(canvasRef: React.RefObject<HTMLCanvasElement | null>) {
+  const thread = useStore(PreviewRendererStore, (state) => state.thread)
+  const revision = useStore(PreviewRendererStore, (state) => state.revision)
+  const [failedRevision, setFailedRevision] = useState<number | null>(null)
+  const hasFailed = failedRevision === revision
+  const onFallback = useCallback(() => setFailedRevision(PreviewRendererStore.get().revision), [])
+  const reason = hasFailed ? 'Worker failed to start or stopped responding' : null
+  return useRenderEngine(canvasRef, thread === 'worker' && !hasFailed, onFallback, reason)
 }

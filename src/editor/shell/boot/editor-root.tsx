@@ -10,7 +10,6 @@ import styles from './editor-root.module.css'
 /** The whole editor; mounted once per page. */
 export function Editor() {
   const composition = useEditor(({ project }) => getActiveComp(project))
-  const time = useEditor((state) => state.currentTime)
   useAppBoot()
   useEffect(() => globalThis.quorvel?.rendererReady(), [])
   return (
@@ -18,7 +17,7 @@ export function Editor() {
       <TitleBar />
       <main className={styles.workspace} aria-label="Workspace" data-dock-root>
         <section className={styles.panel} aria-label="Composition panel">
-          {composition && <CompositionView composition={composition} time={time} />}
+          {composition && <CompositionView composition={composition} />}
         </section>
       </main>
       <StatusBar />

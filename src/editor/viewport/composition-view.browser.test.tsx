@@ -1,0 +1,51 @@
+import { createRoot } from 'react-dom/client'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { box } from '../../render/testing/scene-bench.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { openTestComp } from '../state/test-store.ts'
+import { CompositionView } from './composition-view.tsx'
+
+const size = { width: 16, height: 16 }
+const full = { size: { x: 16, y: 16 } }
+const host = document.createElement('div')
+let root: ReturnType<typeof createRoot>
+
+beforeEach(() => {
+  document.body.append(host)
+  // Red for a fifth of a second, then blue.
+  openTestComp(
+    [
+      { ...box(size, { ...full, color: { r: 1, g: 0, b: 0, a: 1 } }), outPoint: 0.2 },
+      box(size, { ...full, color: { r: 0, g: 0, b: 1, a: 1 } }),
+    ],
+    { ...size, fps: 25, duration: 1 },
+  )
+  root = createRoot(host)
+  root.render(<CompositionView composition={editorStore.getState().project.compositions[0]!} />)
+})
+
+afterEach(() => {
+  editorStore.setState({ isPlaying: false })
+  root.unmount()
+  host.remove()
+})
+
+/** What the screen shows in the middle of the picture, read in the task that follows its drawing. */
+async function middle(): Promise<number[]> {
+  const canvas = host.querySelector('canvas')!
+  const copy = new OffscreenCanvas(1, 1).getContext('2d')!
+  copy.drawImage(await createImageBitmap(canvas), 8, 8, 1, 1, 0, 0, 1, 1)
+  return [...copy.getImageData(0, 0, 1, 1).data]
+}
+
+it('shows the composition at the playhead, and plays it round', async () => {
+  await vi.waitFor(async () => expect(await middle()).toEqual([255, 0, 0, 255]))
+  editorStore.getState().setTime(0.4)
+  await vi.waitFor(async () => expect(await middle()).toEqual([0, 0, 255, 255]))
+  editorStore.setState({ isPlaying: true })
+  const seen = new Set<number>()
+  const stop = editorStore.subscribe(({ currentTime }) => seen.add(Math.round(currentTime * 25)))
+  await vi.waitFor(() => expect([...seen]).toEqual(expect.arrayContaining([12, 24, 0, 3])), 5000)
+  stop()
+  expect(Math.max(...seen)).toBe(24)
+})

@@ -1,0 +1,49 @@
+import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
+import type { Color } from '../../document/records/value-types.ts'
+import type { TextSelection } from '../../document/text/text-selection.ts'
+
+/** What the preview reads of the editor's state. */
+export interface PreviewEditorState {
+  readonly project: Project
+  readonly currentTime: number
+  readonly isPlaying: boolean
+  readonly previewResolution: number
+  readonly workAreas: Readonly<Record<string, WorkArea | null>>
+  readonly activeTool: string
+  readonly selectedLayerIds: readonly string[]
+  readonly textEditLayerId: string | null
+  readonly textEditSelection: TextSelection | null
+  readonly idleCaching: boolean
+}
+
+/** The editor as the preview sees it. The interface, which stands above this folder, makes one. */
+export interface PreviewEditor {
+  getState(): PreviewEditorState
+  subscribe(listener: (state: PreviewEditorState, previous: PreviewEditorState) => void): () => void
+  setTime(time: number): void
+  setPreviewResolution(scale: number): void
+  /** Whether the panel with the picture is the one in front. */
+  isVisible(): boolean
+  onVisibilityChange(listener: (isVisible: boolean) => void): () => void
+  /** Told just before a project is installed, with the ids of its assets. */
+  onProjectAssetsSet(listener: (assetIds: ReadonlySet<string>) => void): () => void
+  setColorSampler(sampler: ((clientX: number, clientY: number) => Promise<Color | null>) | null): void
+  /** Whether the input only pans or zooms a view, which edits nothing. */
+  isViewNavigation(event: Event): boolean
+  /** Asks what to do about the lost GPU: true when the application restarts, false when the user continues. */
+  recoverGpu(): Promise<boolean>
+  createSound(): PreviewSound
+}
+
+/** Plays a composition's sound in step with its pictures. */
+export interface PreviewSound {
+  /** Called at every display refresh. A pace of 1 is real time, less means that frames come late. */
+  sync(project: Project, comp: Composition, time: number, isPlaying: boolean, pace: number): void
+  /** Another document is coming. */
+  releaseDocumentMedia(): void
+  destroy(): void
+}
+
+export function activeCompOf(project: Project): Composition | null {
+  return project.compositions.find(({ id }) => id === project.activeCompId) ?? project.compositions[0] ?? null
+}

@@ -14,8 +14,13 @@ const [first, ...others] = Array.from({ length: 40 }, (_, i) => [
 ]).flat()
 const lettering: PathValue = { ...first!, subpaths: others, fillRule: 'evenodd' }
 
-bench('offset the outline of lettering', () => void applyPathEffect(lettering, 'offset-path', { amount: 3 }))
-bench('wave', () => void applyPathEffect(lettering, 'wave-path', { amount: 3, wavelength: 10 }))
-bench('swiggle', () => void applyPathEffect(lettering, 'swiggle', { amount: 3 }))
-bench('round corners', () => void applyPathEffect(lettering, 'round-corners', { radius: 3 }))
+let frame = 0
+/** Another amount each time, as in an animation: what stays the same is not computed again. */
+const animate = (effectId: string, params = {}) =>
+  void applyPathEffect(lettering, effectId, { ...params, amount: 3 + (++frame % 100) / 100, radius: 3 + frame / 1e6 })
+
+bench('offset the outline of lettering', () => animate('offset-path'))
+bench('wave', () => animate('wave-path', { wavelength: 10 }))
+bench('swiggle', () => animate('swiggle'))
+bench('round corners', () => animate('round-corners'))
 bench('fill as polygons', () => void fillRegions(lettering))

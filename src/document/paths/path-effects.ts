@@ -1,3 +1,4 @@
+import { isSameValue } from '../../base/same-value.ts'
 import type { EvaluatedParams } from '../evaluation/frame-types.ts'
 import { numberParam } from '../evaluation/number-param.ts'
 import { isVec2, isVec3 } from '../records/value-predicates.ts'
@@ -60,10 +61,25 @@ export function isPathEffect(effectId: string): boolean {
   return PATH_EFFECTS.has(effectId)
 }
 
+interface AppliedEffect {
+  params: EvaluatedParams
+  result: PathValue
+}
+
+/** What each effect last made of a path. Most paths and settings are the same in the next frame. */
+const applied = new WeakMap<PathValue, Map<string, AppliedEffect>>()
+
 /** The outline after one effect of the category "Paths"; other effects leave it as it is. */
 export function applyPathEffect(path: PathValue, effectId: string, params: EvaluatedParams): PathValue {
-  const read: ParamReader = (id, fallback) => numberParam(params, id, fallback)
-  return PATH_EFFECTS.get(effectId)?.(path, read, params) ?? path
+  const effect = PATH_EFFECTS.get(effectId)
+  if (!effect) return path
+  let known = applied.get(path)
+  if (!known) applied.set(path, (known = new Map<string, AppliedEffect>()))
+  const before = known.get(effectId)
+  if (before && isSameValue(before.params, params)) return before.result
+  const result = effect(path, (id, fallback) => numberParam(params, id, fallback), params)
+  known.set(effectId, { params, result })
+  return result
 }
 
 function twistCenter(value: PropertyValue | undefined): Vec2 {

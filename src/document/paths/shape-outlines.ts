@@ -1,3 +1,4 @@
+import { isSameValue } from '../../base/same-value.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { defaultEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { applyAffine2D, applyAffineLinear2D } from '../geometry/affine-2d.ts'
@@ -26,17 +27,21 @@ export interface ShapeOutlineValues {
   cornerRadius?: number
 }
 
+/** The last outline for each size record, which stays the same while a shape isn't animated. */
+const primitiveOutlines = new WeakMap<Vec2, { values: ShapeOutlineValues; outline: PathValue }>()
+
 /** A shape's outline before its path effects; null for a path that isn't there. */
-export function shapeOutline(values: ShapeOutlineValues): PathValue | null {
-  const { kind, size, cornerRadius = 0 } = values
-  if (kind === 'path') return values.path ?? null
-  const outline = primitiveShapePath(
-    kind,
-    { x: 0, y: 0 },
-    { x: size.x, y: size.y },
-    { points: Math.round(values.points ?? 5), innerRatio: values.innerRadius, phaseDeg: values.phase ?? 0 },
-  )
-  return kind === 'rectangle' && cornerRadius > 0 ? roundPathCorners(outline, cornerRadius) : outline
+export function shapeOutline(shape: ShapeOutlineValues): PathValue | null {
+  const { kind, size, points = 5, innerRadius, phase = 0, cornerRadius = 0 } = shape
+  if (kind === 'path') return shape.path ?? null
+  const values = { kind, size: { x: size.x, y: size.y }, points: Math.round(points), innerRadius, phase, cornerRadius }
+  const known = primitiveOutlines.get(size)
+  if (known && isSameValue(known.values, values)) return known.outline
+  const options = { points: values.points, innerRatio: innerRadius, phaseDeg: phase }
+  let outline = primitiveShapePath(kind, { x: 0, y: 0 }, values.size, options)
+  if (kind === 'rectangle' && cornerRadius > 0) outline = roundPathCorners(outline, cornerRadius)
+  primitiveOutlines.set(size, { values, outline })
+  return outline
 }
 
 /** The path after the layer's path effects. */

@@ -8,42 +8,47 @@ export interface HistoryGesture {
   readonly isOpen: () => boolean
 }
 
-function createHistoryGesture(): HistoryGesture {
+/** What ends a gesture besides `close`. */
+interface GestureEnds {
+  onBlur?: boolean
+  onKeyUp?: boolean
+}
+
+function createHistoryGesture({ onBlur, onKeyUp }: GestureEnds): HistoryGesture {
   let isOpen = false
+  function close() {
+    if (!isOpen) return
+    isOpen = false
+    window.removeEventListener('blur', close)
+    window.removeEventListener('keyup', close, true)
+    endUndoBatch()
+  }
   return {
     open() {
       if (isOpen) return
       isOpen = true
       beginUndoBatch()
+      if (onBlur) window.addEventListener('blur', close)
+      // Seen on the way down, as controls may keep key events to themselves.
+      if (onKeyUp) window.addEventListener('keyup', close, true)
     },
-    close() {
-      if (!isOpen) return
-      isOpen = false
-      endUndoBatch()
-    },
+    close,
     isOpen: () => isOpen,
   }
 }
 
+function useGesture(ends: GestureEnds): HistoryGesture {
+  const [gesture] = useState(() => createHistoryGesture(ends))
+  useEffect(() => gesture.close, [gesture])
+  return gesture
+}
+
 /** For drags. The gesture also closes when its component is removed, and if wanted when the window loses focus. */
 export function useHistoryGesture(closeOnBlur = false): HistoryGesture {
-  const [gesture] = useState(createHistoryGesture)
-  useEffect(() => gesture.close, [gesture])
-  useEffect(() => {
-    if (!closeOnBlur) return
-    window.addEventListener('blur', gesture.close)
-    return () => window.removeEventListener('blur', gesture.close)
-  }, [gesture, closeOnBlur])
-  return gesture
+  return useGesture({ onBlur: closeOnBlur })
 }
 
 /** For steps by key: all repeats of a held key are one undo step, which ends when any key is released. */
 export function useKeyHistoryGesture(): HistoryGesture {
-  const gesture = useHistoryGesture(true)
-  useEffect(() => {
-    // Seen on the way down, as controls may keep key events to themselves.
-    window.addEventListener('keyup', gesture.close, true)
-    return () => window.removeEventListener('keyup', gesture.close, true)
-  }, [gesture])
-  return gesture
+  return useGesture({ onBlur: true, onKeyUp: true })
 }

@@ -3,7 +3,9 @@ import {
   AlignLeft,
   AlignRight,
   ArrowDown,
+  Camera,
   Copy,
+  Crosshair,
   Eye,
   EyeOff,
   Lock,
@@ -33,6 +35,9 @@ import { ScrubField, type ScrubFieldProps } from './scrub-field/scrub-field.tsx'
 import { SelectMenu } from './select-menu/select-menu.tsx'
 import { SettingsCheckbox, SettingsRow, SettingsSection, SettingsSlider } from './settings/settings-form.tsx'
 import { applyStoredTheme } from './theme/apply-theme.ts'
+import { FrameRangeSlider } from './tool-windows/frame-range-slider.tsx'
+import { TabStrip } from './tool-windows/tab-strip.tsx'
+import { AppTooltips } from './tooltips/app-tooltips.tsx'
 import { DialogFooter, RadioOptionCard } from './windows/dialog-pieces.tsx'
 import { FloatingWindow } from './windows/floating-window.tsx'
 
@@ -129,7 +134,7 @@ function Buttons() {
           Delete
         </button>
         <button type="button" className={PRIMARY_BUTTON_CLASS} disabled>
-          Disabled
+          Off
         </button>
         <button type="button" className={ICON_BUTTON_CLASS} aria-label="Copy">
           <Copy />
@@ -290,10 +295,28 @@ function Settings() {
   )
 }
 
-function Panes() {
+function ToolWindows() {
   const [width, setWidth] = useState(120)
+  const [frame, setFrame] = useState(42)
+  const [tab, setTab] = useState('tracker')
+  const tabs = [
+    { id: 'tracker', label: 'Tracker', icon: <Crosshair /> },
+    { id: 'camera', label: 'Camera', icon: <Camera /> },
+  ]
   return (
-    <Group title="Resizing">
+    <Group title="Tool windows">
+      <TabStrip tabs={tabs} value={tab} onChange={setTab} ariaLabel="Panel" />
+      <FrameRangeSlider
+        frame={frame}
+        start={0}
+        end={100}
+        segments={[
+          { from: 5, to: 60, ok: true },
+          { from: 61, to: 70, ok: false },
+        ]}
+        onScrub={(next) => setFrame(Math.max(0, Math.min(100, next)))}
+        ariaLabel="Frame"
+      />
       <div className={styles.panes}>
         <div style={{ width }} />
         <ResizeSeparator
@@ -364,6 +387,7 @@ function Popups() {
         onClose={none}
       />
       <ContextMenu />
+      <AppTooltips />
     </>
   )
 }
@@ -379,7 +403,7 @@ function KitSheet() {
       <div className={styles.column}>
         <Selects />
         <Layers />
-        <Panes />
+        <ToolWindows />
       </div>
       <div className={styles.column}>
         <Buttons />

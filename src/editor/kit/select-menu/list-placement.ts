@@ -1,7 +1,7 @@
 import type { SelectOption } from './select-options.ts'
 
 export const OPTION_HEIGHT = 24
-const SEPARATOR_HEIGHT = 5
+export const SEPARATOR_HEIGHT = 5
 const LIST_PADDING = 8
 const MAX_HEIGHT = 240
 /** Between the list and its button. */

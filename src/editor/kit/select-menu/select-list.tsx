@@ -14,9 +14,10 @@ import { classNames } from '../class-names.ts'
 import { useFocusReturn } from '../focus-return.ts'
 import { isComposingKey } from '../key-events.ts'
 import { keepPointerEvents, setPopupOwner } from '../popup-owner.ts'
-import { placeList } from './list-placement.ts'
+import { placeList, SEPARATOR_HEIGHT } from './list-placement.ts'
 import styles from './select-menu.module.css'
 import { filterOptions, type SelectOption } from './select-options.ts'
+import { useRowWindow } from './use-row-window.ts'
 
 interface Props<Value extends string | number> {
   id: string
@@ -52,9 +53,10 @@ export function SelectList<Value extends string | number>(props: Props<Value>) {
     ),
   )
   const placement = useListPlacement(listRef, props)
-  useFocusReturn(listRef)
-  useOpening(listRef, button)
   const shown = filterOptions(options, search)
+  const rows = useRowWindow(listRef, shown, highlighted)
+  useFocusReturn(listRef)
+  useOpening(listRef, button, () => rows.scrollToRow(highlighted))
   const optionId = (index: number) => `${id}-${index}`
 
   function highlight(index: number) {
@@ -66,7 +68,8 @@ export function SelectList<Value extends string | number>(props: Props<Value>) {
     const next = Math.min(shown.length - 1, Math.max(0, highlighted + by))
     if (next === highlighted || !shown[next]) return
     highlight(next)
-    document.getElementById(optionId(next))?.scrollIntoView({ block: 'nearest' })
+    rows.scrollToRow(next)
+    rows.followScroll()
   }
 
   useListKeys({
@@ -112,6 +115,7 @@ export function SelectList<Value extends string | number>(props: Props<Value>) {
       }}
       onPointerMove={followPointer}
       onPointerLeave={props.onPreviewEnd}
+      onScroll={rows.followScroll}
     >
       {props.searchable && (
         <input
@@ -126,30 +130,44 @@ export function SelectList<Value extends string | number>(props: Props<Value>) {
           onChange={(event) => {
             setSearch(event.target.value)
             setHighlighted(0)
+            listRef.current!.scrollTop = 0
+            rows.followScroll()
           }}
           onKeyDown={keepTyping}
         />
       )}
-      {shown.map((option, index) => (
-        <Fragment key={option.value}>
-          {index > 0 && option.separatorBefore && <div className={styles.separator} aria-hidden />}
-          <div
-            id={optionId(index)}
-            role="option"
-            aria-selected={option.value === props.selectedValue}
-            data-index={index}
-            data-highlighted={index === highlighted || undefined}
-            className={classNames(styles.option, props.optionClassName)}
-            onClick={() => onChoose(option.value)}
-          >
-            <span className={styles.check}>{option.value === props.selectedValue && <Check aria-hidden />}</span>
-            {option.icon && <span className={styles.icon}>{option.icon}</span>}
-            <span className={styles.label} style={option.style}>
-              {option.label}
-            </span>
-          </div>
-        </Fragment>
-      ))}
+      <div ref={rows.rowsRef} role="presentation" className={styles.rows} style={{ height: rows.height }}>
+        {shown.slice(rows.first, rows.end).map((option, offset) => {
+          const index = rows.first + offset
+          const top = rows.tops[index]!
+          const isSelected = option.value === props.selectedValue
+          return (
+            <Fragment key={option.value}>
+              {index > 0 && option.separatorBefore && (
+                <div className={styles.separator} style={{ top: top - SEPARATOR_HEIGHT }} aria-hidden />
+              )}
+              <div
+                id={optionId(index)}
+                role="option"
+                aria-selected={isSelected}
+                aria-posinset={index + 1}
+                aria-setsize={shown.length}
+                data-index={index}
+                data-highlighted={index === highlighted || undefined}
+                className={classNames(styles.option, props.optionClassName)}
+                style={{ top }}
+                onClick={() => onChoose(option.value)}
+              >
+                <span className={styles.check}>{isSelected && <Check aria-hidden />}</span>
+                {option.icon && <span className={styles.icon}>{option.icon}</span>}
+                <span className={styles.label} style={option.style}>
+                  {option.label}
+                </span>
+              </div>
+            </Fragment>
+          )
+        })}
+      </div>
       {shown.length === 0 && <div className={styles.empty}>No matches</div>}
     </div>,
     document.body,
@@ -175,12 +193,13 @@ function useListKeys(actions: Readonly<Record<'ArrowDown' | 'ArrowUp' | 'Enter' 
   }, [])
 }
 
-/** Brings the selected row into view and lets the user type a search. */
-function useOpening(listRef: React.RefObject<HTMLDivElement | null>, button: HTMLButtonElement) {
+/** Brings the current row into view and lets the user type a search. */
+function useOpening(listRef: React.RefObject<HTMLDivElement | null>, button: HTMLButtonElement, showRow: () => void) {
+  const showCurrentRow = useEffectEvent(showRow)
   useLayoutEffect(() => {
     const list = listRef.current!
     setPopupOwner(list, button)
-    list.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+    showCurrentRow()
     list.querySelector('input')?.focus({ preventScroll: true })
   }, [listRef, button])
 }

@@ -97,6 +97,25 @@ it('searches without disturbing the page', async () => {
   expect([list(), logged().filter((entry) => entry !== 'key Enter')]).toEqual([null, []])
 })
 
+it('opens a thousand fonts at the current one, and makes rows only for those in view', async () => {
+  const fonts = Array.from({ length: 1000 }, (_, index) => ({ value: `${index}`, label: `Font ${index}` }))
+  const onChange = vi.fn<(font: string) => void>()
+  mount(<SelectMenu ariaLabel="Font" searchable value="700" options={fonts} onChange={onChange} />)
+  await mouse.click(button())
+  const isInView = (label: string) => {
+    const [outer, inner] = [list()!, row(label)].map((element) => element.getBoundingClientRect())
+    return inner!.top >= outer!.top + 32 && inner!.bottom <= outer!.bottom
+  }
+  expect(isInView('Font 700')).toBe(true)
+  expect(list()!.querySelectorAll('[role="option"]').length).toBeLessThan(50)
+  await userEvent.keyboard('{ArrowUp>15/}')
+  expect(isInView('Font 685')).toBe(true)
+  list()!.scrollTop = 0
+  await vi.waitFor(() => expect(isInView('Font 0')).toBe(true))
+  await mouse.click(row('Font 2'))
+  expect(onChange).toHaveBeenCalledExactlyOnceWith('2')
+})
+
 it('closes when its button scrolls out of view', async () => {
   mount(
     <div className="editor-scroll" style={{ height: 100, overflow: 'auto' }}>

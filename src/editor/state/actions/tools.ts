@@ -1,3 +1,4 @@
+import { revealViewport, toolNeedsViewport } from '../dock/viewport-visibility.ts'
 import type { ToolId } from '../editor-store-types.ts'
 import { getSelectionScope, setSelectionScope } from '../selection-scope.ts'
 import { getState, setState } from '../store-state.ts'
@@ -13,6 +14,7 @@ function setActiveTool(tool: ToolId | 'rotate') {
   if ((scope === 'points' && activeTool !== 'pen') || (scope === 'puppet' && activeTool !== 'puppet')) {
     setSelectionScope('layers')
   }
+  if (toolNeedsViewport(activeTool)) revealViewport()
   const { selectedLayerIds } = getState()
   setState({
     activeTool,

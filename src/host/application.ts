@@ -34,7 +34,13 @@ export async function runApplication(request: LaunchRequest, pageRoot: string): 
   const extraSwitches = (process.env['QUORVEL_BROWSER_SWITCHES'] ?? '').split(' ').filter(Boolean)
   const platform = new ChromiumPlatform({ executable: browser, profile: folders.browserProfile, extraSwitches })
   const usesDevServer = request.args.includes('--dev-server')
-  const server = new PageServer({ root: pageRoot, origin: EDITOR_ORIGIN, splashPath: SPLASH_PATH, usesDevServer })
+  const server = new PageServer({
+    root: pageRoot,
+    origin: EDITOR_ORIGIN,
+    splashPath: SPLASH_PATH,
+    usesDevServer,
+    browserProfile: folders.browserProfile,
+  })
   await server.listen()
 
   const log = new DiagnosticsLog(folders.logs)

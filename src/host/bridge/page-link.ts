@@ -40,12 +40,15 @@ export class PageLink {
     if (page?.id !== message.page) return
     if (message.kind === 'message') this.channels.dispatchMessage(message.channel, message.value, page)
     else if (message.kind === 'request') {
-      const request = () => this.channels.dispatchRequest(message.channel, this.transfers.unpack(message), page)
+      const request = async () =>
+        this.channels.dispatchRequest(message.channel, await this.transfers.unpack(message), page)
       this.settle(page, message.id, request)
     } else if (message.kind === 'open-files') {
       this.settle(page, message.id, () => this.openFiles(message.id, message.paths))
     } else if (message.kind === 'find-paths') {
       this.settle(page, message.id, async () => this.window?.pathsOfFiles(message.id))
+    } else if (message.kind === 'find-scratch') {
+      this.settle(page, message.id, () => this.transfers.scratch.find(message.names))
     } else if (message.kind === 'resized') this.onResized()
     else if (message.kind === 'notification-clicked') this.notifications.get(message.id)?.()
   }

@@ -1,8 +1,13 @@
-/** What a channel carries. Byte arrays travel apart, by HTTP; `bytes` names the transfer of each by its field. */
-export interface PackedValue {
+import type { ScratchPart } from './scratch.ts'
+
+/** What a channel carries. Byte arrays travel apart; `bytes` tells where each is found. */
+export interface PackedValue<Place = string | ScratchPart> {
   readonly value: unknown
-  /** The key is a field of `value`, or empty when the value is itself a byte array. */
-  readonly bytes?: Readonly<Record<string, string>>
+  /**
+   * The key is a field of `value`, or empty when the value is itself a byte array. A text names a transfer by HTTP; from
+   * the host there is no other way.
+   */
+  readonly bytes?: Readonly<Record<string, Place>>
 }
 
 /** From the page to the host. `page` names the loaded document, so that a late message of an earlier one is told apart. */
@@ -14,15 +19,17 @@ export type PageMessage = { readonly page: string } & (
   | { readonly kind: 'open-files'; readonly id: number; readonly paths: readonly string[] }
   /** Wants the paths of the files that wait under that id. */
   | { readonly kind: 'find-paths'; readonly id: number }
+  /** Wants to hand over byte arrays in files that begin with these texts. */
+  | { readonly kind: 'find-scratch'; readonly id: number; readonly names: readonly string[] }
   | { readonly kind: 'resized' }
   | { readonly kind: 'notification-clicked'; readonly id: number }
 )
 
 /** From the host to the page. */
 export type HostMessage =
-  | ({ readonly kind: 'answer'; readonly id: number } & PackedValue)
+  | ({ readonly kind: 'answer'; readonly id: number } & PackedValue<string>)
   | { readonly kind: 'failure'; readonly id: number; readonly message: string }
-  | ({ readonly kind: 'event'; readonly channel: string } & PackedValue)
+  | ({ readonly kind: 'event'; readonly channel: string } & PackedValue<string>)
   | { readonly kind: 'title'; readonly title: string }
   | { readonly kind: 'notify'; readonly id: number; readonly title: string; readonly body: string }
 

@@ -1,5 +1,9 @@
 import { BYTES_PATH, type HostMessage, type PackedValue, type PageMessage } from './bridge-messages.ts'
 import type { BridgeTransport } from './create-desktop-bridge.ts'
+import { ScratchFiles } from './scratch-files.ts'
+
+/** Smaller arrays go by HTTP, which needs no preparation. */
+const SCRATCH_FROM_BYTES = 2 ** 18
 
 type Unaddressed<Message> = Message extends unknown ? Omit<Message, 'page'> : never
 
@@ -8,6 +12,9 @@ export class HostConnection implements BridgeTransport {
   private lastId = 0
   private readonly page = crypto.randomUUID()
   private readonly waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()
+  private readonly scratch = new ScratchFiles(
+    (names) => this.ask((id) => ({ kind: 'find-scratch', id, names })) as Promise<boolean>,
+  )
   private readonly stakes = new Set<string>()
   private readonly listeners = new Map<string, Set<(payload: unknown) => void>>()
 
@@ -31,8 +38,12 @@ export class HostConnection implements BridgeTransport {
   }
 
   async request(channel: string, payload: unknown) {
-    const packed = await pack(payload)
-    return this.ask((id) => ({ kind: 'request', id, channel, ...packed }))
+    const { packed, release } = await this.pack(payload)
+    try {
+      return await this.ask((id) => ({ kind: 'request', id, channel, ...packed }))
+    } finally {
+      release?.()
+    }
   }
 
   /** Whether leaving the page would lose something. Then the browser asks the host first. */
@@ -66,7 +77,22 @@ export class HostConnection implements BridgeTransport {
     else unpack(message).then(request.resolve, request.reject)
   }
 
-  private publish(channel: string, packed: PackedValue) {
+  /** Byte arrays are copied at once, so the caller may change them afterwards. */
+  private async pack(payload: unknown): Promise<OutgoingValue> {
+    const fields = payload instanceof Uint8Array ? { '': payload } : payload
+    if (fields === null || typeof fields !== 'object') return { packed: { value: fields } }
+    const entries = Object.entries(fields)
+    const arrays = entries.filter((entry): entry is [string, Uint8Array<ArrayBuffer>] => entry[1] instanceof Uint8Array)
+    if (!arrays.length) return { packed: { value: fields } }
+    const value = Object.fromEntries(entries.filter(([, field]) => !(field instanceof Uint8Array)))
+    const size = arrays.reduce((sum, [, bytes]) => sum + bytes.length, 0)
+    const scratch = size < SCRATCH_FROM_BYTES ? null : await this.scratch.write(arrays.map(([, bytes]) => bytes))
+    const places = scratch?.parts ?? (await Promise.all(arrays.map(([, bytes]) => upload(bytes))))
+    const bytes = Object.fromEntries(arrays.map(([name], index) => [name, places[index]!]))
+    return { packed: { value, bytes }, release: scratch?.release }
+  }
+
+  private publish(channel: string, packed: PackedValue<string>) {
     const tell = (payload: unknown) => {
       for (const listener of this.listeners.get(channel) ?? []) listener(payload)
     }
@@ -75,25 +101,19 @@ export class HostConnection implements BridgeTransport {
   }
 }
 
-async function pack(payload: unknown): Promise<PackedValue> {
-  if (payload instanceof Uint8Array) return { value: null, bytes: { '': await upload(payload) } }
-  if (payload === null || typeof payload !== 'object') return { value: payload }
-  const arrays = Object.entries(payload).filter(([, value]) => value instanceof Uint8Array)
-  if (!arrays.length) return { value: payload }
-  const tokens = await Promise.all(arrays.map(async ([name, value]) => [name, await upload(value as Uint8Array)]))
-  const rest = Object.entries(payload).filter(([, value]) => !(value instanceof Uint8Array))
-  return { value: Object.fromEntries(rest), bytes: Object.fromEntries(tokens) as Record<string, string> }
+interface OutgoingValue {
+  readonly packed: PackedValue
+  readonly release?: () => void
 }
 
-async function upload(bytes: Uint8Array): Promise<string> {
+async function upload(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const token = crypto.randomUUID()
-  // The fetch copies the bytes at once, so the caller may change them afterwards.
-  const response = await fetch(BYTES_PATH + token, { method: 'PUT', body: bytes as Uint8Array<ArrayBuffer> })
+  const response = await fetch(BYTES_PATH + token, { method: 'PUT', body: bytes })
   if (!response.ok) throw new Error(`The application did not take the data (${response.status}).`)
   return token
 }
 
-async function unpack({ value, bytes }: PackedValue): Promise<unknown> {
+async function unpack({ value, bytes }: PackedValue<string>): Promise<unknown> {
   if (!bytes) return value
   const fields = await Promise.all(
     Object.entries(bytes).map(async ([name, token]) => {

@@ -42,10 +42,11 @@ export class ApplicationBench {
   async start(...args: string[]): Promise<Page> {
     const activePort = path.join(this.userData, 'browser/DevToolsActivePort')
     rmSync(activePort, { force: true })
-    this.running = this.launch(args)
+    let hasEnded = false
+    this.running = this.launch(args).finally(() => (hasEnded = true))
     const limit = Date.now() + START_BUDGET_MS
     while (!existsSync(activePort) || !readFileSync(activePort, 'utf8').includes('\n')) {
-      if (Date.now() > limit) throw new Error('The application did not open its browser.')
+      if (hasEnded || Date.now() > limit) throw new Error('The application did not open its browser.')
       await wait(20)
     }
     const [port] = readFileSync(activePort, 'utf8').split('\n')

@@ -1,13 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { ScratchPart } from '../page/scratch.ts'
 import type { PackedValue } from '../page/bridge-messages.ts'
+import type { ScratchReader } from './scratch-reader.ts'
 
 /** Larger than any project or rendered picture; a render that may grow beyond it is streamed in parts. */
 const MAX_BYTES = 2 ** 31
 
 /** Byte arrays on their way between page and host. Each is fetched once, and then forgotten. */
 export class ByteTransfers {
+  readonly scratch: ScratchReader
   private readonly waiting = new Map<string, Uint8Array>()
+
+  constructor(scratch: ScratchReader) {
+    this.scratch = scratch
+  }
 
   /** Takes an array that the page sends. */
   async take(token: string, request: IncomingMessage, response: ServerResponse) {
@@ -33,7 +40,7 @@ export class ByteTransfers {
   }
 
   /** Puts the byte arrays of a payload aside for the page to fetch. */
-  pack(payload: unknown): PackedValue {
+  pack(payload: unknown): PackedValue<string> {
     if (payload instanceof Uint8Array) return { value: null, bytes: { '': this.keep(payload) } }
     if (payload === null || typeof payload !== 'object') return { value: payload ?? null }
     const bytes: Record<string, string> = {}
@@ -46,19 +53,23 @@ export class ByteTransfers {
   }
 
   /** The payload as the page gave it, with the byte arrays that it sent ahead. */
-  unpack({ value, bytes }: PackedValue): unknown {
+  async unpack({ value, bytes }: PackedValue): Promise<unknown> {
     if (!bytes) return value
-    const fields = Object.entries(bytes).map(([name, token]) => {
-      const found = this.waiting.get(token)
-      this.waiting.delete(token)
-      if (!found) throw new Error('The data of this request did not arrive.')
-      return [name, found] as const
-    })
+    const fields = await Promise.all(
+      Object.entries(bytes).map(async ([name, place]) => [name, await this.fetch(place)] as const),
+    )
     return '' in bytes ? fields[0]![1] : { ...(value as object), ...Object.fromEntries(fields) }
   }
 
   clear() {
     this.waiting.clear()
+  }
+
+  private async fetch(place: string | ScratchPart): Promise<Uint8Array> {
+    const bytes = typeof place === 'string' ? this.waiting.get(place) : await this.scratch.read(place)
+    if (typeof place === 'string') this.waiting.delete(place)
+    if (!bytes) throw new Error('The data of this request did not arrive.')
+    return bytes
   }
 
   private keep(bytes: Uint8Array): string {

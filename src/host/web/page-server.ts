@@ -7,6 +7,7 @@ import { AccessGuard } from './access-guard.ts'
 import { ByteTransfers } from './byte-transfers.ts'
 import { contentPolicy, ISOLATION_HEADERS } from './content-policy.ts'
 import { forwardToDevServer } from './dev-server.ts'
+import { ScratchReader } from './scratch-reader.ts'
 import { servePageFile } from './page-files.ts'
 
 const ENTER_PATH = '/host/enter/'
@@ -18,13 +19,15 @@ export interface PageServerOptions {
   readonly origin?: string
   readonly port?: number
   readonly usesDevServer?: boolean
+  /** Where the browser keeps its files; without it, byte arrays go by HTTP only. */
+  readonly browserProfile?: string
   /** Path of the splash page. It runs apart from the editor's process, so that each editor page starts in a new one. */
   readonly splashPath: string
 }
 
 /** Serves pages and byte arrays to this session's own browser, on the loopback interface only. */
 export class PageServer {
-  readonly transfers = new ByteTransfers()
+  readonly transfers: ByteTransfers
   private readonly guard = new AccessGuard()
   private readonly nonce = randomBytes(16).toString('base64url')
   private readonly server: Server
@@ -36,6 +39,7 @@ export class PageServer {
     this.options = options
 
     this.root = path.resolve(options.root)
+    this.transfers = new ByteTransfers(new ScratchReader(options.browserProfile ?? ''))
     this.server = createServer((request, response) => {
       this.answer(request, response).catch(() => {
         if (response.headersSent) response.destroy()

@@ -1,0 +1,99 @@
+import { closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { ApplicationBench } from './testing/application-bench.ts'
+
+let bench: ApplicationBench
+let page: Page
+beforeEach(async () => {
+  bench = new ApplicationBench()
+  page = await bench.start()
+  // A page that has the bridge but no editor, which would answer by itself.
+  await page.goto('http://quorvel.localhost/src/host/splash/stopped.html')
+  await page.evaluate(() => {
+    quorvel!.onMenuCommand((command) => (document.title += ` ${command}`))
+    quorvel!.rendererReady()
+    quorvel!.bootDone()
+  })
+})
+afterEach(() => bench.close())
+
+const inFolder = (name: string) => path.join(bench.folder, name)
+
+it('saves, opens and streams files of any size byte for byte', async () => {
+  bench.answerDialog(inFolder('scene'))
+  const bytesOf = (size: number) => Buffer.from(Uint8Array.from({ length: size }, (_, index) => (index * 7) % 251))
+  const saved = await page.evaluate(async () => {
+    const make = (size: number) => Uint8Array.from({ length: size }, (_, index) => (index * 7) % 251)
+    const contents = make(3_000_001)
+    const saving = quorvel!.saveFile('scene.qvel', contents, null)
+    contents.fill(0)
+    const filePath = await saving
+    await quorvel!.saveFile('scene.qvel', make(1000), `${filePath!.slice(0, -5)} 2.qvel`)
+    const folder = filePath!.slice(0, filePath!.lastIndexOf('/'))
+    const { id } = await quorvel!.openFileStream(folder, 'film.mp4')
+    const parts = [0, 1, 2, 3, 4, 5].map((part) => make(6_000_000).subarray(part * 1_000_000, (part + 1) * 1_000_000))
+    await Promise.all(parts.map((bytes, part) => quorvel!.writeFileStream(id!, part * 1_000_000, bytes)))
+    await quorvel!.closeFileStream(id!)
+    return { filePath, recents: (await quorvel!.listRecentProjects()).map(({ name }) => name) }
+  })
+  expect(saved).toEqual({ filePath: inFolder('scene.qvel'), recents: ['scene 2.qvel', 'scene.qvel'] })
+  expect(readFileSync(inFolder('scene.qvel')).equals(bytesOf(3_000_001))).toBe(true)
+  expect(readFileSync(inFolder('scene 2.qvel')).equals(bytesOf(1000))).toBe(true)
+  expect(readFileSync(inFolder('film.mp4')).equals(bytesOf(6_000_000))).toBe(true)
+
+  const read = await page.evaluate(
+    (filePath) => quorvel!.readMediaFile(filePath).then((bytes) => bytes?.length),
+    inFolder('scene.qvel'),
+  )
+  expect(read).toBe(3_000_001)
+})
+
+it('hands large media over as files on the disk', async () => {
+  const large = inFolder('large.mov')
+  const file = openSync(large, 'w')
+  writeSync(file, 'end', 3 * 2 ** 30)
+  closeSync(file)
+  const found = await page.evaluate(
+    async ([large, missing]) => {
+      const files = await Promise.all([large, missing, large].map((filePath) => quorvel!.openMediaFile(filePath!)))
+      const end = await files[2]!.slice(-3).text()
+      return { sizes: files.map((each) => each?.size), end, known: quorvel!.getPathForFile(files[0]!) }
+    },
+    [large, inFolder('missing.mov')],
+  )
+  expect(found).toEqual({ sizes: [3 * 2 ** 30 + 3, undefined, 3 * 2 ** 30 + 3], end: 'end', known: large })
+
+  await page.evaluate(() => document.body.append(Object.assign(document.createElement('input'), { type: 'file' })))
+  await page.locator('input').setInputFiles(large)
+  const picked = await page.evaluate(async () => {
+    const file = document.querySelector('input')!.files![0]!
+    return [await quorvel!.findPathForFile(file), await quorvel!.findPathForFile(new File(['x'], 'made.txt'))]
+  })
+  expect(picked).toEqual([large, null])
+})
+
+it('closes only when the page agrees, and forgets the project that was to follow', async () => {
+  writeFileSync(inFolder('next.qvel'), 'next')
+  const title = () => page.title()
+  await page.mouse.click(5, 5)
+  await page.evaluate(() => quorvel!.setDirty(true))
+  await bench.startAgain('next.qvel')
+  await vi.waitFor(async () => expect(await title()).toContain('close-request'))
+  await page.evaluate(() => quorvel!.cancelClose())
+  // The window's own close button goes through the page's unload guard.
+  await page.close({ runBeforeUnload: true })
+  await vi.waitFor(async () => expect(await title()).toContain('close-request close-request'))
+  await page.evaluate(() => quorvel!.confirmClose())
+  expect(await bench.ended()).toBe(0)
+})
+
+it('offers to start again after the page has died, and lets its window close', async () => {
+  await page.evaluate(() => quorvel!.setDirty(true))
+  const session = await page.context().newCDPSession(page)
+  session.send('Page.crash').catch(() => {})
+  await vi.waitFor(() => expect(bench.log).toContain('render-process-gone'))
+  bench.signal('SIGINT')
+  expect(await bench.ended()).toBe(0)
+})

@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import { projectPathFromArgs, relaunchArgs, softwareRelaunchArgs } from './launch-arguments.ts'
+
+it.each([
+  [['--x.qvel', 'a.txt', 'film/a.QVEL', '/b.qvel'], '/home/me/film/a.QVEL'],
+  [['FILE:///films/my%20film.qvel'], '/films/my film.qvel'],
+  [['https://example.org/a.qvel', 'file://%zz.qvel'], null],
+])('finds the project in %j', (args, expected) => {
+  expect(projectPathFromArgs(args, '/home/me')).toBe(expected)
+})
+
+it('starts again with another project, and never claims the checkpoint of an earlier start', () => {
+  const args = ['--dev-server', 'old.qvel', '--quorvel-software-rendering', '--quorvel-recover-gpu-session']
+  expect(relaunchArgs(args, '/new.qvel')).toEqual(['--dev-server', '--quorvel-software-rendering', '/new.qvel'])
+})
+
+it('starts again in software rendering without project and GPU switches', () => {
+  const gpu = ['--use-gl=egl', '--use-angle', '--disable-gpu', '--disable-gpu-rasterization']
+  const own = ['--quorvel-software-rendering', '--quorvel-recover-gpu-session']
+  expect(softwareRelaunchArgs([...gpu, 'a.qvel', ...own])).toEqual(['--disable-gpu-rasterization', ...own])
+})

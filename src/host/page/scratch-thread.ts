@@ -1,0 +1,45 @@
+import { SCRATCH_FOLDER, type ScratchJob } from './scratch.ts'
+
+// Only a worker may write files of the private file system directly.
+interface SyncFile {
+  write(bytes: Uint8Array, options: { at: number }): number
+  getSize(): number
+  truncate(size: number): void
+}
+
+/** A file that grew beyond this gives its room back with the next small array. */
+const KEPT_BYTES = 64 * 2 ** 20
+const files = new Map<string, SyncFile>()
+
+globalThis.onmessage = async ({ data }: MessageEvent<ScratchJob>) => {
+  try {
+    if (data.kind === 'create') await create(data.names)
+    else write(data.name, data.arrays)
+    postMessage(null)
+  } catch (error) {
+    postMessage(String(error))
+  }
+}
+
+async function create(names: readonly string[]) {
+  const root = await navigator.storage.getDirectory()
+  // Leftovers of earlier pages; files that are still open stay.
+  await root.removeEntry(SCRATCH_FOLDER, { recursive: true }).catch(() => {})
+  const folder = await root.getDirectoryHandle(SCRATCH_FOLDER, { create: true })
+  for (const name of names) {
+    const handle = await folder.getFileHandle(name, { create: true })
+    const file = await (handle as unknown as { createSyncAccessHandle(): Promise<SyncFile> }).createSyncAccessHandle()
+    file.write(new TextEncoder().encode(name), { at: 0 })
+    files.set(name, file)
+  }
+}
+
+function write(name: string, arrays: readonly Uint8Array[]) {
+  const file = files.get(name)!
+  let offset = 0
+  for (const bytes of arrays) {
+    if (file.write(bytes, { at: offset }) !== bytes.length) throw new Error('The disk took only a part.')
+    offset += bytes.length
+  }
+  if (offset < KEPT_BYTES && file.getSize() > KEPT_BYTES) file.truncate(KEPT_BYTES)
+}

@@ -1,0 +1,37 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { becomeOnlyInstance, type InstanceLock, type LaunchRequest } from './single-instance.ts'
+
+let folder: string
+const locks: InstanceLock[] = []
+beforeEach(() => void (folder = mkdtempSync(path.join(os.tmpdir(), 'instance-'))))
+afterEach(() => {
+  for (const lock of locks.splice(0)) lock.release()
+  rmSync(folder, { recursive: true })
+})
+
+it('lets one of several starts at once run, which gets what the others were given', async () => {
+  const taken: LaunchRequest[] = []
+  const starts = Array.from({ length: 6 }, (_, index) => ({ args: [`${index}.qvel`], workingFolder: `/${index}` }))
+  const answers = await Promise.all(
+    starts.map((request) => becomeOnlyInstance(folder, request, (other) => void taken.push(other))),
+  )
+  const winner = answers.findIndex((lock) => lock !== null)
+  locks.push(...answers.filter((lock) => lock !== null))
+  expect(locks).toHaveLength(1)
+  await expect.poll(() => taken.length).toBe(5)
+  expect(taken).toEqual(expect.arrayContaining(starts.filter((_, index) => index !== winner)))
+})
+
+it('takes over from an instance that was killed', async () => {
+  const socket = path.join(folder, 'instance.sock')
+  const script = `require('node:net').createServer().listen(${JSON.stringify(socket)}, () => process.kill(process.pid, 'SIGKILL'))`
+  spawnSync(process.execPath, ['-e', script])
+  expect(existsSync(socket)).toBe(true)
+  const lock = await becomeOnlyInstance(folder, { args: [], workingFolder: '/' }, () => {})
+  expect(lock).not.toBeNull()
+  locks.push(lock!)
+})

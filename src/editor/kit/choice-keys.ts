@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { usePressFocusGuard } from './scrub-field/press-focus-guard.ts'
+import { usePressFocusGuard } from './press-focus-guard.ts'
 
 const STEPS = new Map([
   ['ArrowRight', 1],

@@ -7,7 +7,7 @@ export function useModalWindow(isOpen = true, { ownsPlayback = false }: { ownsPl
   useEffect(() => (isOpen ? enterModalWindow({ ownsPlayback }) : undefined), [isOpen, ownsPlayback])
 }
 
-/** While it answers true, the editor's own playback controls do nothing. */
+/** Whether a window without a playback of its own is open, which holds that of the editor. */
 export function useForeignModalOpen(): boolean {
-  return useStore(ModalGate, ({ foreignModalCount }) => foreignModalCount > 0)
+  return useStore(ModalGate, (state) => state.foreignModalCount > 0)
 }

@@ -37,12 +37,15 @@ export function NumberEditBox({
   const stepGesture = useKeyHistoryGesture()
   const isTimecode = rules.timecodeFps !== undefined
 
+  /** The value from before, with decimals that the text doesn't show. */
+  const restore = () => onRestore(normalizeScrubValue(initial.value, { ...rules, rotation: true }))
+
   function commit(text: string) {
     if (edit.current.isDone) return
     edit.current.isDone = true
-    if (isTimecode && text === initial.text) {
+    if (text === initial.text) {
       // A time between two frames must not move onto one because someone looked at it.
-      if (edit.current.hasStepped) onRestore(normalizeScrubValue(initial.value, rules))
+      if (!isTimecode || edit.current.hasStepped) restore()
       return
     }
     const typed = parseScrubInput(text, rules)
@@ -51,7 +54,7 @@ export function NumberEditBox({
 
   function cancel() {
     edit.current.isDone = true
-    if (edit.current.hasStepped) onRestore(normalizeScrubValue(initial.value, rules))
+    if (edit.current.hasStepped) restore()
     onEnd()
   }
 

@@ -4,7 +4,7 @@ import { useHistoryGesture, useKeyHistoryGesture } from '../history-gesture.ts'
 import { isFineModifier } from '../key-events.ts'
 import { NumberEditBox } from './number-edit-box.tsx'
 import { BEGIN_EDIT_EVENT } from './numeric-focus.ts'
-import { usePressFocusGuard } from './press-focus-guard.ts'
+import { usePressFocusGuard } from '../press-focus-guard.ts'
 import styles from './scrub-field.module.css'
 import { zeroWithSignOf } from './revolutions.ts'
 import {
@@ -134,6 +134,8 @@ function useScrubbing(props: InnerProps, beginEdit: () => void) {
   const stepGesture = useKeyHistoryGesture()
 
   function press(event: PointerEvent<HTMLButtonElement>) {
+    // The secondary button opens the menu of the property.
+    if (event.button === 2) return
     guard.markPointerPress()
     drag.current = { pointerId: event.pointerId, startX: event.clientX, startValue: rawValue, isMoving: false }
     setPressed(true)

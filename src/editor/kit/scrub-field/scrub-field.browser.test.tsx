@@ -102,6 +102,15 @@ describe('typing', () => {
     expect(sent).toEqual([])
   })
 
+  it('keeps the decimals that it does not show, and leaves right clicks to menus', async () => {
+    show(0.004)
+    await edit('{Enter}')
+    await edit('{ArrowUp}{Escape}')
+    expect(sent).toEqual([0.004, 1, 0.004].map((value) => [value, 'typed']))
+    await mouse.click(idle(), 'right')
+    expect(box()).toBeNull()
+  })
+
   it('sends what was typed when the field goes', async () => {
     show(5)
     await edit('8')

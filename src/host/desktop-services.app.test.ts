@@ -66,7 +66,9 @@ it('hands large media over as files on the disk', async () => {
   expect(found).toEqual({ sizes: [3 * 2 ** 30 + 3, undefined, 3 * 2 ** 30 + 3], end: 'end', known: large })
 
   await page.evaluate(() => document.body.append(Object.assign(document.createElement('input'), { type: 'file' })))
-  await page.locator('input').setInputFiles(large)
+  const session = await page.context().newCDPSession(page)
+  const input = await session.send('Runtime.evaluate', { expression: 'document.querySelector("input")' })
+  await session.send('DOM.setFileInputFiles', { files: [large], objectId: input.result.objectId! })
   const picked = await page.evaluate(async () => {
     const file = document.querySelector('input')!.files![0]!
     return [await quorvel!.findPathForFile(file), await quorvel!.findPathForFile(new File(['x'], 'made.txt'))]

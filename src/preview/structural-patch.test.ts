@@ -1,0 +1,62 @@
+import { expect, it } from 'vitest'
+import { applyStructuralPatch, diffPlainData } from './structural-patch.ts'
+
+const layers = Array.from({ length: 5 }, (_, index) => ({ id: `layer ${index}`, keys: [{ time: 0, value: index }] }))
+
+/** The next state as the other side gets it: through a message. */
+function sent<Value>(previous: Value, next: Value, held: Value = previous): Value {
+  return applyStructuralPatch(held, structuredClone(diffPlainData(previous, next))) as Value
+}
+
+it('leads to the next state, whatever changed', () => {
+  class Settings {
+    size = 3
+  }
+  const changes: [unknown, unknown][] = [
+    [
+      { a: 1, b: 2 },
+      { b: 3, c: [] },
+    ],
+    [
+      [1, 2, 3],
+      [1, [2], 3, undefined],
+    ],
+    [{ list: [{ a: 1 }, { b: 2 }] }, { list: [{ b: 2 }, null, { a: 1 }] }],
+    [
+      { zero: 0, missing: Number.NaN },
+      { zero: -0, missing: Number.NaN },
+    ],
+    [{ a: [1] }, { a: { 0: 1 } }],
+    [JSON.parse('{"a":1}'), JSON.parse('{"a":1,"__proto__":{"x":1}}')],
+    [JSON.parse('{"__proto__":{"x":1}}'), JSON.parse('{"__proto__":{"x":2}}')],
+  ]
+  for (const [previous, next] of changes) expect(sent(previous, next)).toEqual(next)
+  const own = sent<object>({}, JSON.parse('{"__proto__":1}'))
+  expect(Object.hasOwn(own, '__proto__')).toBe(true)
+  expect(diffPlainData({ settings: new Settings() }, { settings: new Settings() })).toMatchObject({
+    entries: [['settings', { kind: 'replace' }]],
+  })
+})
+
+it('names only what changed, and keeps the rest as the objects that they are', () => {
+  const project = { name: 'Film', comp: { layers } }
+  const held = structuredClone(project)
+  const edited = { ...layers[2]!, id: 'renamed' }
+  const next = { ...project, comp: { layers: layers.with(2, edited) } }
+  const patch = diffPlainData(project, next)
+  expect(JSON.stringify(patch).length).toBeLessThan(250)
+  const received = applyStructuralPatch(held, patch) as typeof project
+  expect(received).toEqual(next)
+  received.comp.layers.forEach((layer, index) => expect(layer === held.comp.layers[index]).toBe(index !== 2))
+  expect(received.comp.layers[2]!.keys).toBe(held.comp.layers[2]!.keys)
+  expect(diffPlainData(project, project)).toEqual({ kind: 'object', entries: [], removed: [] })
+  expect(diffPlainData(layers, layers.slice(0, 3))).toEqual({ kind: 'array', length: 3, entries: [] })
+})
+
+it('moves elements instead of sending them again', () => {
+  const held = structuredClone(layers)
+  const added = { id: 'new', keys: [] }
+  const received = sent(layers, [added, ...layers.slice(1), layers[0]!], held)
+  expect(received).toEqual([added, ...layers.slice(1), layers[0]!])
+  received.slice(1).forEach((layer) => expect(held).toContain(layer))
+})

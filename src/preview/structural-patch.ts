@@ -1,0 +1,82 @@
+import type { StructuralPatch } from './structural-patch-types.ts'
+
+type PlainRecord = Record<string, unknown>
+
+function isPlainRecord(value: unknown): value is PlainRecord {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return false
+  const prototype: unknown = Object.getPrototypeOf(value)
+  return prototype === Object.prototype || prototype === null
+}
+
+/**
+ * What changed between two states of a document whose records are replaced, never changed in place. Only branches
+ * that are other objects are looked at, so the size follows the edit and not the document.
+ */
+export function diffPlainData(previous: unknown, next: unknown): StructuralPatch {
+  return diff(previous, next) ?? { kind: 'object', entries: [], removed: [] }
+}
+
+function diff(previous: unknown, next: unknown): StructuralPatch | null {
+  if (Object.is(previous, next)) return null
+  if (Array.isArray(previous) && Array.isArray(next)) return diffLists(previous, next)
+  if (isPlainRecord(previous) && isPlainRecord(next)) return diffRecords(previous, next)
+  return { kind: 'replace', value: next }
+}
+
+function diffLists(previous: readonly unknown[], next: readonly unknown[]): StructuralPatch {
+  const entries: [number, StructuralPatch][] = []
+  let places: Map<unknown, number> | undefined
+  next.forEach((element, index) => {
+    if (index < previous.length && Object.is(previous[index], element)) return
+    // One element added in front moves all others; they arrive as the objects that they were.
+    if (typeof element === 'object' && element !== null) {
+      places ??= new Map(previous.map((old, place) => [old, place]))
+      const from = places.get(element)
+      if (from !== undefined) return void entries.push([index, { kind: 'moved', from }])
+    }
+    const patch = index < previous.length ? diff(previous[index], element) : null
+    entries.push([index, patch ?? { kind: 'replace', value: element }])
+  })
+  return { kind: 'array', length: next.length, entries }
+}
+
+function diffRecords(previous: PlainRecord, next: PlainRecord): StructuralPatch {
+  const entries: [string, StructuralPatch][] = []
+  for (const key of Object.keys(next)) {
+    const patch: StructuralPatch | null = Object.hasOwn(previous, key)
+      ? diff(previous[key], next[key])
+      : { kind: 'replace', value: next[key] }
+    if (patch) entries.push([key, patch])
+  }
+  return { kind: 'object', entries, removed: Object.keys(previous).filter((key) => !Object.hasOwn(next, key)) }
+}
+
+/** The value that the patch leads to. `base` stays as it is; what the patch doesn't name is the same object in both. */
+export function applyStructuralPatch(base: unknown, patch: StructuralPatch): unknown {
+  if (patch.kind === 'replace') return patch.value
+  if (patch.kind === 'array') return patchedList(base as readonly unknown[], patch)
+  if (patch.kind === 'object') return patchedRecord(base as PlainRecord, patch)
+  throw new Error('Only elements of lists can have moved')
+}
+
+function patchedList(base: readonly unknown[], { length, entries }: StructuralPatch & { kind: 'array' }): unknown[] {
+  const list = base.slice(0, length)
+  list.length = length
+  for (const [index, patch] of entries) {
+    list[index] = patch.kind === 'moved' ? base[patch.from] : applyStructuralPatch(base[index], patch)
+  }
+  return list
+}
+
+function patchedRecord(base: PlainRecord, { entries, removed }: StructuralPatch & { kind: 'object' }): PlainRecord {
+  const record = { ...base }
+  for (const key of removed) delete record[key]
+  for (const [key, patch] of entries) {
+    const value = applyStructuralPatch(base[key], patch)
+    // A key such as "__proto__" is data like any other.
+    if (key in record && !Object.hasOwn(record, key)) {
+      Object.defineProperty(record, key, { value, enumerable: true, writable: true, configurable: true })
+    } else record[key] = value
+  }
+  return record
+}

@@ -76,7 +76,8 @@ async function scrolled(x: number, y: number, options?: AutoScrollOptions) {
       resolve([container.scrollLeft - 300, container.scrollTop - 300])
     }
     scroller.update(x, y)
-    setTimeout(finish, 60)
+    // Nothing to scroll: the frame after the next shows it.
+    requestAnimationFrame(() => requestAnimationFrame(finish))
   })
   unmount()
   return after

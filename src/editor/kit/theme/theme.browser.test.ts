@@ -9,6 +9,7 @@ import { sampleScreenColor } from './eyedropper.ts'
 
 afterEach(() => {
   document.body.replaceChildren()
+  document.documentElement.style.background = ''
 })
 
 it('recolours the page and remembers the settings', () => {
@@ -46,6 +47,8 @@ it('samples what the elements of the page show together', () => {
     document.body.append(element)
     return element
   }
+  // Style sheets of other tests may have given the page a colour.
+  document.documentElement.style.background = 'none'
   cover('').setAttribute('data-color-eyedropper-overlay', '')
   expect(sampleScreenColor(5, 5)).toBeNull()
   cover('lime')

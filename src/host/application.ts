@@ -13,7 +13,7 @@ import { registerRenderChannels } from './files/render-channels.ts'
 import { registerGpuMemoryChannel } from './gpu-memory.ts'
 import type { HostServices } from './host-services.ts'
 import { ChromiumPlatform } from './platform/chromium/chromium-platform.ts'
-import { EditorSession, SPLASH_PATH } from './session/editor-session.ts'
+import { EditorSession } from './session/editor-session.ts'
 import { registerSessionChannels } from './session/session-channels.ts'
 import { becomeOnlyInstance, type LaunchRequest } from './single-instance.ts'
 import { userFolders } from './user-folders.ts'
@@ -37,7 +37,6 @@ export async function runApplication(request: LaunchRequest, pageRoot: string): 
   const server = new PageServer({
     root: pageRoot,
     origin: EDITOR_ORIGIN,
-    splashPath: SPLASH_PATH,
     usesDevServer,
     browserProfile: folders.browserProfile,
   })
@@ -92,7 +91,7 @@ function endOnSignals(session: EditorSession) {
 /** Serves the editor for a browser on this machine, without the host's services. */
 export async function servePages(pageRoot: string): Promise<string> {
   // The same port each time, because the browser files what the editor stores under the address.
-  const server = new PageServer({ root: path.resolve(pageRoot), port: 4870, splashPath: SPLASH_PATH })
+  const server = new PageServer({ root: path.resolve(pageRoot), port: 4870 })
   await server.listen()
   return server.enterAddress()
 }

@@ -4,7 +4,7 @@ export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 export interface WindowListener {
   /** Text that the page script sent. */
   messageReceived(text: string): void
-  /** A document has loaded, with all that it names. */
+  /** A document has loaded, with all that it names, and shows. */
   pageLoaded(address: string): void
   pageFailed(reason: string): void
   /** The page's process has ended; the window shows nothing until something is loaded. */

@@ -78,8 +78,10 @@ export class EditorSession implements WindowListener {
     if (project) void this.openProject(project)
     const splash = new Promise<void>((resolve) => (this.splashLoaded = resolve))
     const address = this.services.server.enterAddress(SPLASH_PATH)
-    if (this.window) await this.window.load(address)
-    else await this.openWindow(address)
+    if (this.window) {
+      await this.window.load(this.services.server.blankAddress)
+      await this.window.load(address)
+    } else await this.openWindow(address)
     await Promise.race([splash, new Promise((resolve) => setTimeout(resolve, SPLASH_WAIT_MS))])
     await this.loadEditor()
   }

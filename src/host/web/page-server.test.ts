@@ -10,7 +10,7 @@ import { PageServer } from './page-server.ts'
 
 const folder = mkdtempSync(path.join(os.tmpdir(), 'pages-'))
 const root = path.join(folder, 'page')
-const server = new PageServer({ root, origin: EDITOR_ORIGIN, splashPath: '/splash' })
+const server = new PageServer({ root, origin: EDITOR_ORIGIN })
 let cookie = ''
 
 beforeAll(async () => {
@@ -19,7 +19,7 @@ beforeAll(async () => {
   writeFileSync(path.join(root, 'help/index.html'), 'help')
   writeFileSync(path.join(folder, 'private.txt'), 'private')
   await server.listen()
-  const { headers } = await get(new URL(server.enterAddress()).pathname, {})
+  const { headers } = await get(server.enterAddress().slice(EDITOR_ORIGIN.length), {})
   cookie = headers['set-cookie']![0]!.split(';')[0]!
 })
 afterAll(() => {
@@ -53,7 +53,7 @@ it('answers nobody but its own browser', async () => {
     { cookie, origin: 'http://example.org' },
   ]
   for (const headers of strangers) expect((await get('/', headers)).status).toBe(403)
-  expect((await get('/host/enter/guess/', {})).status).toBe(403)
+  expect((await get('/?ticket=guess', {})).status).toBe(403)
 })
 
 it('serves nothing from outside its folder', async () => {

@@ -10,7 +10,10 @@ import { forwardToDevServer } from './dev-server.ts'
 import { ScratchReader } from './scratch-reader.ts'
 import { servePageFile } from './page-files.ts'
 
-const ENTER_PATH = '/host/enter/'
+/** In the address by which a session's browser enters. */
+const TICKET = 'ticket'
+const BLANK_PATH = '/host/blank'
+const BLANK_PAGE = '<!doctype html><meta name="color-scheme" content="dark"><title>Quorvel</title>'
 
 export interface PageServerOptions {
   /** Folder with the built pages. */
@@ -21,8 +24,6 @@ export interface PageServerOptions {
   readonly usesDevServer?: boolean
   /** Where the browser keeps its files; without it, byte arrays go by HTTP only. */
   readonly browserProfile?: string
-  /** Path of the splash page. It runs apart from the editor's process, so that each editor page starts in a new one. */
-  readonly splashPath: string
 }
 
 /** Serves pages and byte arrays to this session's own browser, on the loopback interface only. */
@@ -32,6 +33,7 @@ export class PageServer {
   private readonly nonce = randomBytes(16).toString('base64url')
   private readonly server: Server
   private readonly root: string
+  private entryPath = '/'
 
   private readonly options: PageServerOptions
 
@@ -72,10 +74,22 @@ export class PageServer {
     return this.options.origin ?? `http://localhost:${this.port}`
   }
 
-  /** Starts a new session and answers the address by which its browser enters. */
+  /**
+   * Starts a new session and answers the address by which its browser enters and comes to the target. The browser names its
+   * window after the first address, so that always has the same, short path.
+   */
   enterAddress(target = '/'): string {
     this.transfers.clear()
-    return `${this.origin}${ENTER_PATH}${this.guard.renew()}${target}`
+    this.entryPath = target
+    return `${this.origin}/?${TICKET}=${this.guard.renew()}`
+  }
+
+  /**
+   * An empty page that isn't isolated. The browser runs it apart from the pages before and after it, so that a page left by
+   * way of it gives all its memory back.
+   */
+  get blankAddress(): string {
+    return this.origin + BLANK_PATH
   }
 
   close() {
@@ -84,9 +98,10 @@ export class PageServer {
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse) {
-    const { pathname, search } = new URL(request.url ?? '/', this.origin)
-    if (request.method === 'GET' && pathname.startsWith(ENTER_PATH)) {
-      this.enter(pathname.slice(ENTER_PATH.length), search, response)
+    const { pathname, searchParams } = new URL(request.url ?? '/', this.origin)
+    const ticket = searchParams.get(TICKET)
+    if (request.method === 'GET' && ticket !== null) {
+      this.enter(ticket, response)
       return
     }
     if (!this.guard.admits(request.headers, this.origin)) {
@@ -106,18 +121,19 @@ export class PageServer {
     response.setHeader('Content-Security-Policy', contentPolicy(this.nonce))
     response.setHeader('X-Content-Type-Options', 'nosniff')
     response.setHeader('Referrer-Policy', 'no-referrer')
-    if (pathname !== this.options.splashPath) {
-      for (const [name, value] of Object.entries(ISOLATION_HEADERS)) response.setHeader(name, value)
+    if (pathname === BLANK_PATH) {
+      response.writeHead(200, { 'Content-Type': 'text/html' }).end(BLANK_PAGE)
+      return
     }
+    for (const [name, value] of Object.entries(ISOLATION_HEADERS)) response.setHeader(name, value)
     if (this.options.usesDevServer) forwardToDevServer(request, response)
     else await servePageFile(this.root, pathname, this.nonce, response)
   }
 
-  private enter(rest: string, search: string, response: ServerResponse) {
-    const slash = rest.indexOf('/')
+  private enter(ticket: string, response: ServerResponse) {
     // In an ordinary browser the address is printed for a person, who may use it again.
-    const cookie = this.guard.redeem(rest.slice(0, slash), this.options.origin === undefined)
+    const cookie = this.guard.redeem(ticket, this.options.origin === undefined)
     if (!cookie) response.writeHead(403).end('Forbidden')
-    else response.writeHead(303, { 'Set-Cookie': cookie, Location: rest.slice(slash) + search }).end()
+    else response.writeHead(303, { 'Set-Cookie': cookie, Location: this.origin + this.entryPath }).end()
   }
 }

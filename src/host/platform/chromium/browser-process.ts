@@ -27,6 +27,8 @@ export function launchBrowser(launch: BrowserLaunch): BrowserProcess {
   releaseDeadProfileLock(launch.profile)
   const child = spawn(launch.executable, browserSwitches(launch), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // Dark from the first moment: before there is a page, the window shows the desktop's own theme.
+    env: { ...process.env, GTK_THEME: process.env['GTK_THEME'] ?? 'Adwaita:dark' },
     // A group of its own, so that Ctrl+C in the terminal reaches the host alone, which then asks about unsaved work.
     detached: process.platform !== 'win32',
   })
@@ -58,6 +60,7 @@ function browserSwitches({ address, profile, origin, port, softwareRendering, ex
     '--disable-renderer-backgrounding',
     '--autoplay-policy=no-user-gesture-required',
     '--disable-features=BackForwardCache,Translate',
+    '--force-dark-mode',
     '--start-maximized',
     `--window-size=${EDITOR_WINDOW.width},${EDITOR_WINDOW.height}`,
     '--password-store=basic',

@@ -14,6 +14,9 @@ interface TargetInfo {
 
 /** What the editor's pages may use without a question; the browser refuses everything else. */
 const permissions = ['localFonts', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'durableStorage', 'notifications']
+/** Settles with the page's address after its first picture. */
+const PAINTED =
+  'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve(location.href))))'
 /** Time that the browser has to write its stored data before it's ended. */
 const CLOSE_BUDGET_MS = 10_000
 
@@ -138,13 +141,13 @@ export class ChromiumWindow implements DesktopWindow {
     else if (method === 'Runtime.bindingCalled') listener.messageReceived(String(params['payload']))
     else if (method === 'Fetch.requestPaused')
       this.judgeNavigation(params['requestId'], (params['request'] as { url: string }).url)
-    else if (method === 'Page.loadEventFired') void this.tellLoaded()
+    else if (method === 'Page.loadEventFired') void this.tellLoaded().catch(() => {})
     else if (method === 'Page.javascriptDialogOpening' && params['type'] === 'beforeunload')
       void this.send('Page.handleJavaScriptDialog', { accept: listener.mayLeavePage() }).catch(() => {})
   }
 
   private async tellLoaded() {
-    const { result } = await this.evaluate('location.href')
+    const { result } = await this.send<RemoteValue>('Runtime.evaluate', { expression: PAINTED, awaitPromise: true })
     const address = String(result.value)
     if (address.startsWith(this.options.origin)) this.options.listener.pageLoaded(address)
     else this.options.listener.pageFailed(address)

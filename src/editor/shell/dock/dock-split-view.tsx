@@ -28,13 +28,14 @@ function availableExtent(element: HTMLElement, split: DockSplit): number {
 function DockSplitView({ split }: { split: DockSplit }) {
   const elementRef = useRef<HTMLDivElement>(null)
   const { id, dir, sizeBasis, children, sizes } = split
+  // Before the frame is painted, so that no frame shows the old proportions: now, and whenever the size changes.
+  useLayoutEffect(() => fitToScreen(elementRef.current!, id), [id, dir, sizeBasis])
   useLayoutEffect(() => {
     const element = elementRef.current!
-    // Runs before the frame is painted, so that no frame shows the old proportions.
     const observer = new ResizeObserver(() => fitToScreen(element, id))
     observer.observe(element)
     return () => observer.disconnect()
-  }, [id, dir, sizeBasis])
+  }, [id])
   const minimum = dir === 'row' ? 'minWidth' : 'minHeight'
   const axis = axisOf(split)
   return (

@@ -10,14 +10,15 @@ import { openParkingArea } from './panel-hosts.ts'
 import { shownLayout } from './shown-layout.ts'
 import { groupShowsTabBar } from './tab-bar-rule.ts'
 
-setTabHeaderPredicate(groupShowsTabBar)
-
 /** All panels, between title bar and status bar. */
 export function DockWorkspace() {
   const workspaceRef = useRef<HTMLElement>(null)
   const layout = useStore(DockStore, (state) => state.layout)
   const root = useMemo(() => shownLayout(layout), [layout])
-  useLayoutEffect(() => reportSize(workspaceRef.current!), [])
+  useLayoutEffect(() => {
+    setTabHeaderPredicate(groupShowsTabBar)
+    return reportSize(workspaceRef.current!)
+  }, [])
   return (
     <main ref={workspaceRef} className={styles.workspace} aria-label="Workspace" data-dock-root>
       <DockNodeView key={root.id} node={root} />

@@ -1,44 +1,67 @@
 import type { DockPanelId } from '../../state/dock/dock-panels.ts'
 import styles from './dock.module.css'
 
-const hosts = new Map<DockPanelId, HTMLElement>()
+interface PanelHost {
+  element: HTMLElement
+  /** What the user has scrolled. Browsers forget it when an element moves. */
+  scrolled: Map<Element, { left: number; top: number }>
+}
+
+const hosts = new Map<DockPanelId, PanelHost>()
 let parkingArea: HTMLElement | null = null
 
-/** The element that holds a panel's content for the life of the page. It moves; the content stays as it is. */
-export function panelHost(panel: DockPanelId): HTMLElement {
-  let host = hosts.get(panel)
-  if (!host) {
-    host = document.createElement('div')
-    host.className = `${styles.host}`
-    host.dataset['dockPanel'] = panel
-    hosts.set(panel, host)
-    parkingArea?.append(host)
+function createHost(panel: DockPanelId): PanelHost {
+  const element = document.createElement('div')
+  element.className = `${styles.host}`
+  element.dataset['dockPanel'] = panel
+  const host: PanelHost = { element, scrolled: new Map() }
+  const note = ({ target }: Event) => {
+    const isShown = element.parentElement !== parkingArea
+    if (isShown && target instanceof Element) host.scrolled.set(target, { left: 0, top: 0 })
   }
+  element.addEventListener('scroll', note, { capture: true, passive: true })
+  parkingArea?.append(element)
   return host
 }
 
-function move(host: HTMLElement, target: HTMLElement) {
+function findHost(panel: DockPanelId): PanelHost {
+  const host = hosts.get(panel) ?? createHost(panel)
+  hosts.set(panel, host)
+  return host
+}
+
+/** The element that holds a panel's content for the life of the page. It moves; the content stays as it is. */
+export const panelHost = (panel: DockPanelId): HTMLElement => findHost(panel).element
+
+function move(element: HTMLElement, target: HTMLElement) {
   // Where browsers can, the live element moves without resetting what it holds.
-  if ('moveBefore' in target && host.isConnected && target.isConnected) target.moveBefore(host, null)
-  else target.append(host)
+  if ('moveBefore' in target && element.isConnected && target.isConnected) target.moveBefore(element, null)
+  else target.append(element)
 }
 
 /** Shows the panel in a slot of the layout. Answers what takes it out again. */
 export function attachPanelHost(panel: DockPanelId, slot: HTMLElement): () => void {
-  const host = panelHost(panel)
-  move(host, slot)
+  const { element, scrolled } = findHost(panel)
+  move(element, slot)
+  for (const [scroller, offset] of scrolled) {
+    if (element.contains(scroller)) scroller.scrollTo({ ...offset, behavior: 'instant' })
+    else scrolled.delete(scroller)
+  }
   return () => {
     // Another slot may have taken it over already.
-    if (host.parentElement !== slot) return
-    if (parkingArea) move(host, parkingArea)
-    else host.remove()
+    if (element.parentElement !== slot) return
+    for (const scroller of scrolled.keys()) {
+      scrolled.set(scroller, { left: scroller.scrollLeft, top: scroller.scrollTop })
+    }
+    if (parkingArea) move(element, parkingArea)
+    else element.remove()
   }
 }
 
 /** Where panels that are mounted but not shown stay, with a size. */
 export function openParkingArea(area: HTMLElement): () => void {
   parkingArea = area
-  for (const host of hosts.values()) if (!host.isConnected) area.append(host)
+  for (const { element } of hosts.values()) if (!element.isConnected) area.append(element)
   return () => {
     if (parkingArea === area) parkingArea = null
   }

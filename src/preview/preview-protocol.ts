@@ -153,7 +153,7 @@ export type PreviewWorkerReport =
   | { type: 'particle-status'; statuses: [key: string, status: ParticleStatus][] }
   | { type: 'media'; id: number; request: MediaRequest }
   | { type: 'invalidate' }
-  | { type: 'cached-frame-result'; id: number; pixels: Uint8Array | null }
+  | { type: 'cached-frame-result'; id: number; pixels: Uint8Array<ArrayBuffer> | null }
   | { type: 'sample-result'; id: number; color: { r: number; g: number; b: number } | null }
   | { type: 'alpha-result'; id: number; snapshot: AlphaSnapshot | null }
   | { type: 'pong'; id: number }

@@ -7,14 +7,17 @@ import { errorCode, retryWhileBusy } from './busy-retry.ts'
 const RENAME_ATTEMPTS = 6
 const REFUSES_NEW_FILES = new Set(['EACCES', 'EPERM', 'EROFS'])
 const running = new Map<string, Promise<void>>()
+let lastFollowed: Promise<unknown> = Promise.resolve()
 
 /**
  * Replaces a file as a whole: whatever fails, and whenever the machine stops, the path holds either the old contents or
  * the new ones. Writes to one path follow each other.
  */
 export async function writeFileSafely(filePath: string, contents: Uint8Array): Promise<void> {
-  // Through a link, the file that it leads to is replaced, not the link.
-  const target = await realpath(filePath).catch(() => path.resolve(filePath))
+  // Through a link, the file that it leads to is replaced, not the link. Links are followed in the order of the calls.
+  const followed = lastFollowed.then(() => realpath(filePath).catch(() => path.resolve(filePath)))
+  lastFollowed = followed
+  const target = await followed
   const earlier = running.get(target) ?? Promise.resolve()
   const own = earlier.catch(() => {}).then(() => replaceFile(target, contents))
   running.set(target, own)

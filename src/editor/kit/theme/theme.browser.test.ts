@@ -48,7 +48,7 @@ it('samples what the elements of the page show together', () => {
     return element
   }
   // Style sheets of other tests may have given the page a colour.
-  document.documentElement.style.background = 'none'
+  for (const element of [document.documentElement, document.body]) element.style.background = 'none'
   cover('').setAttribute('data-color-eyedropper-overlay', '')
   expect(sampleScreenColor(5, 5)).toBeNull()
   cover('lime')

@@ -22,7 +22,9 @@ export function ensurePackages() {
   const [program, args] = npm ? [process.execPath, [npm]] : ['npm', []]
   // What is there already may be in use by a running editor: only add to it.
   const command = isInstalled ? ['install', '--no-save'] : ['ci']
-  const { status } = spawnSync(program, [...args, ...command, '--no-audit', '--no-fund'], { stdio: 'inherit' })
+  const { status } = spawnSync(program, [...args, ...command, '--no-audit', '--no-fund', '--loglevel=error'], {
+    stdio: 'inherit',
+  })
   if (status !== 0) giveUp('The packages could not be installed: npm could not fetch them.')
 }
 

@@ -22,5 +22,5 @@ const needsDisplay = process.platform === 'linux' && !process.env.DISPLAY
 const display =
   needsDisplay && ensureCommand('xvfb-run', 'xvfb') ? ['xvfb-run', '-a', '-s', '-screen 0 1600x1000x24'] : []
 const passed = run(...display, ...node('vitest/vitest.mjs', 'run', ...process.argv.slice(2)))
-if (broken.length) console.error(`${broken.join(' and ')} need attention: see above.`)
+if (broken.length) console.error(`Not in order, see above: ${broken.join(', ').toLowerCase()}.`)
 process.exitCode = passed && !broken.length ? 0 : 1

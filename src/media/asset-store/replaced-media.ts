@@ -1,0 +1,42 @@
+import type { Asset } from '../../document/records/document-types.ts'
+import { getAssetObjectUrl, notifyAssetMediaReplaced, readAssetMedia, storeAssetMedia } from './asset-media.ts'
+
+/** Media that were replaced since the editor started, by asset and import key: undoing the change needs them again. */
+const replaced = new Map<string, Map<string, Blob>>()
+/** Which media an asset of the above has stored at the moment. */
+const storedKeys = new Map<string, string>()
+
+/** Puts other media in place of an asset's, which are kept for undo. */
+export async function replaceStoredMedia({ id, importKey = '' }: Asset, media: Blob, newKey: string): Promise<void> {
+  const earlier = await readAssetMedia(id)
+  await storeAssetMedia(id, media)
+  if (earlier) replaced.set(id, (replaced.get(id) ?? new Map<string, Blob>()).set(importKey, earlier))
+  storedKeys.set(id, newKey)
+  notifyAssetMediaReplaced(id)
+}
+
+/**
+ * After undo or redo: puts the media back that belong to the assets' records. Answers the assets whose addresses are
+ * other ones now.
+ */
+export async function restoreReplacedMedia(assets: readonly Asset[]): Promise<{ id: string; objectUrl: string }[]> {
+  const changed: { id: string; objectUrl: string }[] = []
+  for (const asset of assets) {
+    const media = replaced.get(asset.id)
+    if (!media) continue
+    const key = asset.importKey ?? ''
+    const stored = storedKeys.get(asset.id)
+    const wanted = media.get(key)
+    if (wanted && stored !== key) {
+      // What lies there now belongs to a step that redo may bring back.
+      const current = await readAssetMedia(asset.id)
+      if (current && stored !== undefined) media.set(stored, current)
+      await storeAssetMedia(asset.id, wanted)
+      storedKeys.set(asset.id, key)
+      notifyAssetMediaReplaced(asset.id)
+    }
+    const objectUrl = await getAssetObjectUrl(asset.id)
+    if (objectUrl && objectUrl !== asset.objectUrl) changed.push({ id: asset.id, objectUrl })
+  }
+  return changed
+}

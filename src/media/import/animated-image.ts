@@ -1,0 +1,60 @@
+import { runAsTask, type TaskHandle } from '../../base/task-list.ts'
+
+/** An animated picture as the frames of a film. */
+export interface AnimatedImageFrames {
+  /** PNG files. */
+  frames: Blob[]
+  fps: number
+  width: number
+  height: number
+}
+
+/** Frames that don't say how long they last. */
+const DEFAULT_FRAME_MICROSECONDS = 100_000
+
+function animatedType({ name, type }: File): string | null {
+  if (type === 'image/gif' || /\.gif$/i.test(name)) return 'image/gif'
+  return type === 'image/webp' || /\.webp$/i.test(name) ? 'image/webp' : null
+}
+
+/** Null for pictures that don't move, and for those that can't be read frame by frame. */
+export async function convertAnimatedImage(file: File): Promise<AnimatedImageFrames | null> {
+  const type = animatedType(file)
+  if (!type || typeof ImageDecoder !== 'function') return null
+  let decoder: ImageDecoder | undefined
+  try {
+    decoder = new ImageDecoder({ data: file.stream(), type })
+    await decoder.tracks.ready
+    await decoder.completed
+    const track = decoder.tracks.selectedTrack
+    if (!track?.animated || track.frameCount < 2) return null
+    const { frameCount } = track
+    const images = decoder
+    return await runAsTask('Converting animated image to video', (task) => convertFrames(images, frameCount, task))
+  } catch {
+    return null
+  } finally {
+    decoder?.close()
+  }
+}
+
+async function convertFrames(decoder: ImageDecoder, count: number, task: TaskHandle): Promise<AnimatedImageFrames> {
+  task.update(0)
+  const canvas = new OffscreenCanvas(1, 1)
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('No 2D context')
+  const frames: Blob[] = []
+  let microseconds = 0
+  for (let frameIndex = 0; frameIndex < count; frameIndex++) {
+    const { image } = await decoder.decode({ frameIndex })
+    canvas.width = image.displayWidth
+    canvas.height = image.displayHeight
+    context.drawImage(image, 0, 0)
+    microseconds += image.duration && image.duration > 0 ? image.duration : DEFAULT_FRAME_MICROSECONDS
+    image.close()
+    frames.push(await canvas.convertToBlob({ type: 'image/png' }))
+    task.update((frameIndex + 1) / count)
+  }
+  const fps = Math.min(60, Math.round((count * 1e6) / microseconds) || 12)
+  return { frames, fps, width: canvas.width, height: canvas.height }
+}

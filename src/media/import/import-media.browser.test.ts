@@ -1,0 +1,99 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
+import { getAssetObjectUrl, readAssetMedia, revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
+import { restoreReplacedMedia } from '../asset-store/replaced-media.ts'
+import { createTestFilm } from '../testing/test-film.ts'
+import { groupImageSequences, pickReimportFrames } from './image-sequence.ts'
+import { importImageSequence, importMediaFile, replaceAssetMedia } from './import-media.ts'
+
+let restoreStore: () => void
+beforeEach(() => {
+  restoreStore = replaceKeyValueStore(createMemoryKeyValueStore())
+})
+afterEach(() => {
+  restoreStore()
+  revokeUnusedAssetUrls(new Set())
+})
+
+async function png(name: string, width = 3, height = 2): Promise<File> {
+  const canvas = new OffscreenCanvas(width, height)
+  canvas.getContext('2d')!.fillRect(0, 0, 1, 1)
+  return new File([await canvas.convertToBlob()], name, { type: 'image/png' })
+}
+
+const named = (path: string) => {
+  const file = new File(['x'], path.slice(path.lastIndexOf('/') + 1), { type: 'image/png' })
+  Object.defineProperty(file, 'webkitRelativePath', { value: path })
+  return file
+}
+
+/** Two frames of one pixel; the first lasts 0.1 s, the second says nothing. */
+const animatedGif = () => {
+  const frame = (delay: number) => [0x21, 0xf9, 4, 0, delay, 0, 0, 0, 0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0]
+  const head = [...new TextEncoder().encode('GIF89a'), 1, 0, 1, 0, 0x80, 0, 0, 0, 0, 0, 255, 255, 255]
+  return new File([Uint8Array.from([...head, ...frame(10), ...frame(0), 0x3b])], 'wave.gif', { type: 'image/gif' })
+}
+
+describe('importing a file', () => {
+  it('reads what its asset has to know', async () => {
+    const film = new File([await createTestFilm({ frames: 10 })], 'clip.final.webm')
+    expect(await importMediaFile(film)).toMatchObject({
+      name: 'clip.final',
+      type: 'video',
+      width: 64,
+      height: 32,
+      fps: expect.closeTo(25, 0),
+      hasAudio: false,
+      importKey: expect.stringMatching(/^file:/),
+      objectUrl: expect.stringMatching(/^blob:/),
+    })
+    expect(await importMediaFile(new File([], 'notes.txt'))).toBeNull()
+    await expect(importMediaFile(new File(['no'], 'a.png'))).rejects.toThrow('Failed to decode image')
+  })
+
+  it('makes a film of an animated picture', async () => {
+    const asset = await importMediaFile(animatedGif())
+    expect(asset).toMatchObject({ type: 'video', duration: 0.2, sequence: { fps: 10, mime: 'image/png' } })
+    expect((await readAssetMedia(asset!.id))!.size).toBe(asset!.sequence!.sizes[0]! + asset!.sequence!.sizes[1]!)
+  })
+})
+
+describe('numbered frames', () => {
+  it('are grouped by folder and name, in their order', async () => {
+    const files = ['a/r_0010.png', 'a/r_0009.png', 'b/r_01.png', 'b/r_02.png', 'img1.png', 'one_01.png'].map(named)
+    const { sequences, rest } = await groupImageSequences(files)
+    expect(sequences.map(({ name, files: frames }) => [name, ...frames.map((file) => file.name)])).toEqual([
+      ['r (a)', 'r_0009.png', 'r_0010.png'],
+      ['r (b)', 'r_01.png', 'r_02.png'],
+    ])
+    expect(rest.map(({ name }) => name)).toEqual(['img1.png', 'one_01.png'])
+    expect((await pickReimportFrames(['f10.png', 'f9.png'].map(named))).map(({ name }) => name)).toEqual([
+      'f9.png',
+      'f10.png',
+    ])
+  })
+
+  it('become one film', async () => {
+    const frames = await Promise.all(['0001.png', '0002.png'].map((name) => png(name)))
+    const asset = await importImageSequence(frames, 'smoke', 20)
+    expect(asset).toMatchObject({ name: 'smoke', width: 3, duration: 0.1, sequence: { fps: 20 } })
+    expect(await importImageSequence(frames.slice(1), 'smoke')).toBeNull()
+    const mixed = [frames[0]!, new File(['x'], '0003.exr')]
+    await expect(importImageSequence(mixed, 'mixed')).rejects.toThrow('only EXR frames')
+  })
+})
+
+it('brings replaced media back with undo, and the new ones with redo', async () => {
+  const before = (await importMediaFile(await png('a.png', 3)))!
+  const change = (await replaceAssetMedia(before, await png('b.png', 7)))!
+  expect([change.width, change.sequence, change.objectUrl === before.objectUrl]).toEqual([7, undefined, false])
+  const after = { ...before, ...change }
+  const widthNow = async () => (await createImageBitmap((await readAssetMedia(before.id))!)).width
+  expect([await widthNow(), (await restoreReplacedMedia([before]))[0]?.objectUrl]).toEqual([
+    7,
+    await getAssetObjectUrl(before.id),
+  ])
+  expect(await widthNow()).toBe(3)
+  await restoreReplacedMedia([after])
+  expect(await widthNow()).toBe(7)
+})

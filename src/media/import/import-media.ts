@@ -1,0 +1,125 @@
+import type { Asset, SequenceInfo } from '../../document/records/document-types.ts'
+import { getAssetObjectUrl, storeAssetMedia } from '../asset-store/asset-media.ts'
+import { getFilePath } from '../asset-store/desktop-paths.ts'
+import { commonFolderOfFiles } from '../asset-store/disk-sequence.ts'
+import { importKeyOfFile, importKeyOfSequence } from '../asset-store/import-key.ts'
+import { replaceStoredMedia } from '../asset-store/replaced-media.ts'
+import { stashDecodedExrImage } from '../exr/exr-handoff.ts'
+import { EXR_MIME, isExrFile } from '../exr/exr-header.ts'
+import { convertAnimatedImage } from './animated-image.ts'
+import { mediaKindOfFile } from './media-kind.ts'
+import { probeMediaFile, type MediaProbe } from './media-probe.ts'
+
+export const DEFAULT_SEQUENCE_FPS = 30
+
+/** What `replaceAsset` changes; members that the new media don't have are undefined. */
+export type AssetMediaChange = Partial<Omit<Asset, 'id'>>
+
+/** Media that were read and can be stored. */
+interface ReadMedia {
+  blob: Blob
+  record: Omit<AssetMediaChange, 'type'> & { type: Asset['type'] }
+  probe?: MediaProbe
+}
+
+const nameWithoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
+
+/** Null for files that are no medium. Fails, with nothing stored, when the file can't be used. */
+export async function importMediaFile(file: File, importKey?: string): Promise<Asset | null> {
+  const media = await readMediaFile(file)
+  if (!media) return null
+  return storeAsset(media, nameWithoutExtension(file.name), importKey ?? (await importKeyOfFile(file)))
+}
+
+/** Numbered frames as one film. Null for fewer than two. */
+export async function importImageSequence(
+  frames: readonly File[],
+  name: string,
+  fps = DEFAULT_SEQUENCE_FPS,
+  importKey?: string,
+): Promise<Asset | null> {
+  const media = await readImageSequence(frames, fps)
+  return media && storeAsset(media, name, importKey ?? (await importKeyOfSequence(frames)))
+}
+
+/** Puts another file in place of an asset's media. Answers what changes in its record. */
+export async function replaceAssetMedia(asset: Asset, file: File): Promise<AssetMediaChange | null> {
+  const media = await readMediaFile(file)
+  return media && replaceMedia(asset, media, await importKeyOfFile(file))
+}
+
+export async function replaceAssetWithSequence(
+  asset: Asset,
+  frames: readonly File[],
+  fps: number,
+): Promise<AssetMediaChange | null> {
+  const media = await readImageSequence(frames, fps)
+  return media && replaceMedia(asset, media, await importKeyOfSequence(frames))
+}
+
+async function storeAsset({ blob, record, probe }: ReadMedia, name: string, importKey: string): Promise<Asset> {
+  const id = crypto.randomUUID()
+  await storeAssetMedia(id, blob)
+  const objectUrl = await getAssetObjectUrl(id)
+  if (objectUrl && probe?.exrImage) stashDecodedExrImage(objectUrl, probe.exrImage)
+  return withoutUndefined({ id, name, importKey, ...record, ...(objectUrl && { objectUrl }) })
+}
+
+async function replaceMedia(asset: Asset, { blob, record }: ReadMedia, importKey: string): Promise<AssetMediaChange> {
+  await replaceStoredMedia(asset, blob, importKey)
+  const objectUrl = (await getAssetObjectUrl(asset.id)) ?? undefined
+  const cleared = { fps: undefined, hdr: undefined, sequence: undefined, filePath: undefined, duration: undefined }
+  return { ...cleared, ...record, importKey, objectUrl }
+}
+
+function withoutUndefined<Value extends object>(record: Value): Value {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value
+}
+
+async function readMediaFile(file: File): Promise<ReadMedia | null> {
+  const kind = mediaKindOfFile(file)
+  if (!kind) return null
+  const animated = kind === 'image' ? await convertAnimatedImage(file) : null
+  if (animated) {
+    const { frames, fps, width, height } = animated
+    return sequenceMedia(frames, { fps, mime: 'image/png' }, { width, height })
+  }
+  const probe = await probeMediaFile(file, kind)
+  const { exrImage: _exrImage, ...facts } = probe
+  const filePath = (await getFilePath(file)) ?? undefined
+  return {
+    blob: isExrFile(file) ? file.slice(0, file.size, EXR_MIME) : file,
+    record: { type: kind, ...facts, filePath },
+    probe,
+  }
+}
+
+async function readImageSequence(frames: readonly File[], fps: number): Promise<ReadMedia | null> {
+  const [first] = frames
+  if (!first || frames.length < 2) return null
+  const isExr = isExrFile(first)
+  if (frames.some((frame) => isExrFile(frame) !== isExr)) {
+    throw new Error('An EXR sequence must contain only EXR frames.')
+  }
+  const { width, height, hdr } = await probeMediaFile(first, 'image')
+  const source = await commonFolderOfFiles(frames)
+  const sequence = {
+    fps,
+    mime: isExr ? EXR_MIME : first.type || 'image/png',
+    ...(source && { dir: source.dir, files: [...source.files] }),
+  }
+  return sequenceMedia(frames, sequence, { width, height, hdr })
+}
+
+function sequenceMedia(
+  frames: readonly Blob[],
+  sequence: Omit<SequenceInfo, 'sizes'>,
+  facts: Pick<AssetMediaChange, 'width' | 'height' | 'hdr'>,
+): ReadMedia {
+  const sizes = frames.map(({ size }) => size)
+  const duration = frames.length / sequence.fps
+  return {
+    blob: new Blob([...frames], { type: sequence.mime }),
+    record: { type: 'video', ...facts, duration, hasAudio: false, sequence: { ...sequence, sizes } },
+  }
+}

@@ -1,0 +1,16 @@
+import { isExrFile } from '../exr/exr-header.ts'
+
+export type MediaKind = 'image' | 'video' | 'audio'
+
+const KINDS_BY_NAME: readonly (readonly [RegExp, MediaKind])[] = [
+  [/\.(mov|mp4|m4v|webm|ogv|avi|mkv)$/i, 'video'],
+  [/\.(png|jpe?g|gif|webp|avif|bmp|svg)$/i, 'image'],
+  [/\.(mp3|wav|ogg|m4a|aac|flac)$/i, 'audio'],
+]
+
+/** Null for files that are no medium. */
+export function mediaKindOfFile(file: { name: string; type: string }): MediaKind | null {
+  if (isExrFile(file)) return 'image'
+  const kind = (['image', 'video', 'audio'] as const).find((name) => file.type.startsWith(`${name}/`))
+  return kind ?? KINDS_BY_NAME.find(([pattern]) => pattern.test(file.name))?.[1] ?? null
+}

@@ -1,0 +1,49 @@
+import type { ReactNode } from 'react'
+import type { Layer } from '../../document/records/layer-types.ts'
+
+/** What the link column of every row shows. */
+export type LinkMode = 'parent' | 'matte'
+
+/**
+ * What the panel hands to the row of a layer. Callbacks stay the same functions for as long as the panel lives, so that
+ * a row is drawn again only when its own members change.
+ *
+ * The widths of the cells come as CSS variables of the panel: `--tl-name-w` (138px where absent), `--tl-link-w` (92px)
+ * and `--tl-lead-gap` (12px). Cells marked with `column(key)` are hidden by the panel's own style sheet.
+ */
+export interface TimelineLayerRowProps {
+  layer: Layer
+  /** In the stack; 0 is on top. */
+  index: number
+  /** The zoom. Time t lies at `timeToPixel(t, pxPerSec, trackPad)`, counted from the end of the label column. */
+  pxPerSec: number
+  trackPad: number
+  labelWidth: number
+  linkMode: LinkMode
+  onReorderStart: (layerId: string, index: number) => void
+  onReorderMove: (clientY: number) => void
+  onReorderEnd: () => void
+  /** The layer is among those being reordered. */
+  dragging: boolean
+  /** Reordered layers would land just above this row. */
+  dropIndicator: boolean
+  /** Dropped media would replace this layer's. */
+  replaceTarget: boolean
+  /** Something is dragged over the panel: no highlight under the pointer. */
+  suppressHover: boolean
+}
+
+/** Tells rows whether they are near the visible part of the timeline. */
+export interface RowCullerContract {
+  /** The area that scrolls; null makes every row count as visible. */
+  setRoot: (root: HTMLElement | null) => void
+  observe: (element: Element, onChange: (isVisible: boolean) => void) => () => void
+  dispose: () => void
+}
+
+export interface CulledLayerRowProps extends TimelineLayerRowProps {
+  culler: RowCullerContract
+  className?: string
+  /** Drawn before the row: the line that tells where dropped files will land. */
+  before?: ReactNode
+}

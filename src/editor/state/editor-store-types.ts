@@ -62,8 +62,10 @@ export type ColorEditorTarget =
 
 export interface PropertyPickTarget extends ModifierRef {
   kind?: 'formula'
-  insertAt?: number
-  component?: string
+  /** What was selected in the formula when the pick began. */
+  insertAt?: { start: number; end: number }
+  /** Read only this component of a point. */
+  component?: 'x' | 'y' | 'z'
 }
 
 /** What panels share. Nothing here is saved but the project. */

@@ -1,0 +1,33 @@
+import { createContext, useCallback, useContext, useState, useSyncExternalStore } from 'react'
+import { editorStore, type EditorState } from '../state/editor-store.ts'
+
+/** Whether the surrounding row of a long panel is in view. Rows that are not neither follow the store nor draw. */
+export const OnScreenContext = createContext(true)
+
+export function useOnScreen(): boolean {
+  return useContext(OnScreenContext)
+}
+
+function createLastValue<Selected>() {
+  let last: { value: Selected } | null = null
+  return {
+    read(select: (state: EditorState) => Selected, isFollowing: boolean): Selected {
+      if (isFollowing || !last) last = { value: select(editorStore.getState()) }
+      return last.value
+    },
+  }
+}
+
+/**
+ * As `useEditor`, but out of view it keeps the value that it had last. With `isLive` it follows the store wherever the
+ * row is.
+ */
+export function useStoreWhenOnScreen<Selected>(select: (state: EditorState) => Selected, isLive = false): Selected {
+  const isFollowing = useOnScreen() || isLive
+  const [last] = useState(createLastValue<Selected>)
+  const subscribe = useCallback(
+    (listener: () => void) => (isFollowing ? editorStore.subscribe(listener) : () => {}),
+    [isFollowing],
+  )
+  return useSyncExternalStore(subscribe, () => last.read(select, isFollowing))
+}

@@ -1,17 +1,23 @@
 import type { Project, SequenceInfo, WorkArea } from '../document/records/document-types.ts'
 import type { Vec2 } from '../document/records/value-types.ts'
+import type { AudioRequest } from '../render/audio-analysis/audio-analysis.ts'
+import type { DecodedSound } from '../render/audio-analysis/sound-decoding.ts'
+import type { FontAxis } from '../render/content/fonts/font-file-parser.ts'
 import type { FloatImage, FrameFlowOptions } from '../render/compositor/engine/video-source-types.ts'
 import type { StructuralPatch } from './structural-patch-types.ts'
 
 // Everything that the editor page and its preview worker say to each other. Messages are handled in order;
 // records are copied, what is marked as transferred belongs to the other side from then on.
 
-export interface RenderRequest {
-  /** Grows with every render of a client, from 1. */
-  id: number
-  /** Whole, when the worker has no copy; else the patch, or neither when nothing changed. */
+/** The project whole, when the worker has no copy; else the patch to the one sent last, or neither when it is that. */
+export interface ProjectUpdate {
   project?: Project
   projectPatch?: StructuralPatch
+}
+
+export interface RenderRequest extends ProjectUpdate {
+  /** Grows with every render of a client, from 1. */
+  id: number
   time: number
   /** Scale of the composition's size. */
   resolution: number
@@ -66,10 +72,6 @@ export interface CacheState {
   revision: number
 }
 
-export type AnalysisRequest =
-  | { kind: 'pcm'; url: string }
-  | { kind: 'envelope'; url: string; low: number; high: number }
-
 export type MediaRequest =
   | {
       kind: 'video'
@@ -82,7 +84,7 @@ export type MediaRequest =
       stamp?: number
     }
   | { kind: 'svg'; blob: Blob; hiRes: boolean }
-  | { kind: 'analysis'; request: AnalysisRequest }
+  | { kind: 'analysis'; request: AudioRequest }
 
 export type MediaResult =
   | {
@@ -95,7 +97,7 @@ export type MediaResult =
       unchanged: boolean
     }
   | { kind: 'svg'; canvas: ImageBitmap; width: number; height: number }
-  | { kind: 'analysis'; data: { pcm: Float32Array; [member: string]: unknown } }
+  | { kind: 'analysis'; data: DecodedSound }
 
 export interface AlphaSnapshot {
   /** 0 to 1, by rows from the top. */
@@ -106,17 +108,10 @@ export interface AlphaSnapshot {
   scale: number
 }
 
-export interface FontAxisRange {
-  tag: string
-  min: number
-  max: number
-  [member: string]: unknown
-}
-
 export type PreviewWorkerCall =
   | { type: 'init'; canvas: OffscreenCanvas }
   | { type: 'visibility'; active: boolean; throughId: number }
-  | { type: 'font'; family: string; buffer: ArrayBuffer; axes: FontAxisRange[]; continuous: boolean }
+  | { type: 'font'; family: string; buffer: ArrayBuffer; axes: FontAxis[]; continuous: boolean }
   | { type: 'cache'; revision: number; command: CacheCommand }
   | {
       type: 'cached-frame'
@@ -129,8 +124,8 @@ export type PreviewWorkerCall =
     }
   | { type: 'evict'; assetId: string }
   | { type: 'release'; keepAssetIds: string[] }
-  | ({ type: 'sample'; id: number; project: Project; time: number; resolution: number } & Vec2)
-  | { type: 'alpha'; id: number; project: Project; time: number; layerId: string; compId?: string }
+  | ({ type: 'sample'; id: number; time: number; resolution: number } & ProjectUpdate & Vec2)
+  | ({ type: 'alpha'; id: number; time: number; layerId: string; compId?: string } & ProjectUpdate)
   | ({ type: 'render' } & RenderRequest)
   | { type: 'media-result'; id: number; result?: MediaResult; error?: string }
   | { type: 'ping'; id: number }

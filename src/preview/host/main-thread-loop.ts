@@ -1,7 +1,8 @@
 import type { Composition } from '../../document/records/document-types.ts'
 import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { MainThreadClock } from './main-thread-clock.ts'
-import { activeCompOf, type PreviewEditor, type PreviewEditorState, type PreviewSound } from './preview-editor.ts'
+import { activeCompOf } from '../active-composition.ts'
+import type { PreviewEditor, PreviewEditorState, PreviewSound } from './preview-editor.ts'
 
 /** Incomplete frames are drawn again this often. */
 const RETRY_MS = 250

@@ -43,7 +43,3 @@ export interface PreviewSound {
   releaseDocumentMedia(): void
   destroy(): void
 }
-
-export function activeCompOf(project: Project): Composition | null {
-  return project.compositions.find(({ id }) => id === project.activeCompId) ?? project.compositions[0] ?? null
-}

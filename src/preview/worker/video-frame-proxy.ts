@@ -1,0 +1,140 @@
+import type { SequenceInfo } from '../../document/records/document-types.ts'
+import type {
+  DrawableSource,
+  FloatImage,
+  FrameFlowOptions,
+  VideoSourceManager,
+} from '../../render/compositor/engine/video-source-types.ts'
+import { closeMediaResult } from '../media-results.ts'
+import type { MediaResult } from '../preview-protocol.ts'
+import type { MediaRequestClient } from './media-request-client.ts'
+
+type VideoResult = Extract<MediaResult, { kind: 'video' }>
+
+interface Position {
+  url: string
+  time: number
+  sequence: SequenceInfo | undefined
+  /** The options of optical flow, as text. */
+  flow: string
+}
+
+interface Seek extends Position {
+  task: Promise<DrawableSource | null>
+}
+
+export const RELEASED_MESSAGE = 'Document media was released.'
+
+const isSameSource = (a: Position | undefined, b: Position) => a?.url === b.url && a.sequence === b.sequence
+const isSamePosition = (a: Position | undefined, b: Position) =>
+  isSameSource(a, b) && a?.time === b.time && a.flow === b.flow
+
+/** Decoded frames for the worker: the page decodes them, and the last one of each key is held here. */
+export class VideoFrameProxy implements VideoSourceManager {
+  readonly #media: MediaRequestClient
+  readonly #frames = new Map<string, VideoResult>()
+  readonly #positions = new Map<string, Position>()
+  readonly #seeks = new Map<string, Seek>()
+
+  constructor(media: MediaRequestClient) {
+    this.#media = media
+  }
+
+  seekExact(
+    key: string,
+    url: string,
+    time = 0,
+    sequence?: SequenceInfo,
+    flow?: FrameFlowOptions,
+  ): Promise<DrawableSource | null> {
+    const wanted: Position = { url, time, sequence, flow: JSON.stringify(flow ?? null) }
+    const held = this.#frames.get(key)
+    const isShown = !flow?.enabled && held && !held.incomplete && isSamePosition(this.#positions.get(key), wanted)
+    if (isShown && (held.frame || held.hdr)) return Promise.resolve(held.frame)
+    const running = this.#seeks.get(key)
+    if (running && isSamePosition(running, wanted)) return running.task
+    const seek: Seek = { ...wanted, task: Promise.resolve(null) }
+    this.#seeks.set(key, seek)
+    seek.task = this.#seek(key, seek, flow).finally(() => {
+      if (this.#seeks.get(key) === seek) this.#seeks.delete(key)
+    })
+    return seek.task
+  }
+
+  get(key: string): DrawableSource | null {
+    return this.#frames.get(key)?.frame ?? null
+  }
+
+  isFrameIncomplete(key: string): boolean {
+    return this.#frames.get(key)?.incomplete ?? false
+  }
+
+  frameStampOf(key: string): number | null {
+    return this.#frames.get(key)?.stamp ?? null
+  }
+
+  hdrFrameOf(key: string): FloatImage | null {
+    return this.#frames.get(key)?.hdr ?? null
+  }
+
+  assetIds(): string[] {
+    return [...new Set([...this.#frames.keys()].map((key) => key.split('::', 1)[0]!))]
+  }
+
+  evict(assetId: string): void {
+    const keys = new Set([...this.#frames.keys(), ...this.#positions.keys(), ...this.#seeks.keys()])
+    for (const key of keys) if (key === assetId || key.startsWith(`${assetId}::`)) this.#forget(key)
+  }
+
+  destroy(): void {
+    for (const key of [...this.#frames.keys(), ...this.#seeks.keys()]) this.#forget(key)
+    this.#positions.clear()
+  }
+
+  #forget(key: string) {
+    const held = this.#frames.get(key)
+    if (held) closeMediaResult(held)
+    this.#frames.delete(key)
+    this.#positions.delete(key)
+    this.#seeks.delete(key)
+  }
+
+  async #seek(key: string, seek: Seek, flow: FrameFlowOptions | undefined): Promise<DrawableSource | null> {
+    const { url, time, sequence } = seek
+    const isSame = isSameSource(this.#positions.get(key), seek)
+    const held = isSame ? this.#frames.get(key) : undefined
+    const stamp = held && (held.frame || held.hdr) ? held.stamp : null
+    let answer: VideoResult
+    try {
+      answer = await this.#media.request({
+        kind: 'video',
+        key,
+        url,
+        time,
+        ...(flow && { flow }),
+        ...(sequence && (isSame ? { reuseSequence: true } : { sequence })),
+        ...(stamp !== null && { stamp }),
+      })
+    } catch (error) {
+      if (!(error instanceof Error) || error.message !== RELEASED_MESSAGE) throw error
+      if (this.#seeks.get(key) === seek) this.#forget(key)
+      return null
+    }
+    if (this.#seeks.get(key) !== seek) {
+      closeMediaResult(answer)
+      return null
+    }
+    return this.#hold(key, seek, answer)
+  }
+
+  #hold(key: string, { task: _task, ...position }: Seek, answer: VideoResult): DrawableSource | null {
+    const held = this.#frames.get(key)
+    if (answer.unchanged && held) held.incomplete = answer.incomplete
+    else {
+      if (held) closeMediaResult(held)
+      this.#frames.set(key, answer)
+    }
+    this.#positions.set(key, position)
+    return this.get(key)
+  }
+}

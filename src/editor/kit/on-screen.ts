@@ -8,11 +8,15 @@ export function useOnScreen(): boolean {
   return useContext(OnScreenContext)
 }
 
-function createLastValue<Selected>() {
+type IsSame<Selected> = (a: Selected, b: Selected) => boolean
+
+function createLastValue<Selected>(isSame: IsSame<Selected>) {
   let last: { value: Selected } | null = null
   return {
     read(select: (state: EditorState) => Selected, isFollowing: boolean): Selected {
-      if (isFollowing || !last) last = { value: select(editorStore.getState()) }
+      if (last && !isFollowing) return last.value
+      const value = select(editorStore.getState())
+      if (!last || !isSame(last.value, value)) last = { value }
       return last.value
     },
   }
@@ -20,11 +24,15 @@ function createLastValue<Selected>() {
 
 /**
  * As `useEditor`, but out of view it keeps the value that it had last. With `isLive` it follows the store wherever the
- * row is.
+ * row is. With `isSame` the selector may build its answer: one that counts as the same redraws nothing.
  */
-export function useStoreWhenOnScreen<Selected>(select: (state: EditorState) => Selected, isLive = false): Selected {
+export function useStoreWhenOnScreen<Selected>(
+  select: (state: EditorState) => Selected,
+  isLive = false,
+  isSame: IsSame<Selected> = Object.is,
+): Selected {
   const isFollowing = useOnScreen() || isLive
-  const [last] = useState(createLastValue<Selected>)
+  const [last] = useState(() => createLastValue(isSame))
   const subscribe = useCallback(
     (listener: () => void) => (isFollowing ? editorStore.subscribe(listener) : () => {}),
     [isFollowing],

@@ -1,0 +1,81 @@
+import type { KeyboardEvent, PointerEvent } from 'react'
+import { useHistoryGesture, useKeyHistoryGesture } from '../../kit/history-gesture.ts'
+import { usePressFocusGuard } from '../../kit/press-focus-guard.ts'
+import styles from './track-slider.module.css'
+
+interface TrackSliderProps {
+  /** A CSS background: a colour or gradient. */
+  track: string
+  value: number
+  min: number
+  max: number
+  step?: number
+  label: string
+  disabled?: boolean
+  onCommit: (value: number, mode: 'drag' | 'typed') => void
+}
+
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+
+/** A slider on a coloured track. */
+export function TrackSlider({ track, value, min, max, step = 1, label, disabled, onCommit }: TrackSliderProps) {
+  const guard = usePressFocusGuard()
+  const gesture = useHistoryGesture()
+  const stepGesture = useKeyHistoryGesture()
+
+  function commitAt(event: PointerEvent<HTMLElement>) {
+    const { left, width } = event.currentTarget.getBoundingClientRect()
+    const position = min + clamp((event.clientX - left) / width, 0, 1) * (max - min)
+    // Without the last digits, which binary fractions leave behind.
+    onCommit(clamp(Number((Math.round(position / step) * step).toPrecision(12)), min, max), 'drag')
+  }
+
+  function press(event: PointerEvent<HTMLElement>) {
+    if (event.button !== 0) return
+    event.currentTarget.setPointerCapture(event.pointerId)
+    guard.markPointerPress()
+    gesture.open()
+    commitAt(event)
+  }
+
+  function release(event: PointerEvent<HTMLElement>) {
+    if (!gesture.isOpen()) return
+    gesture.close()
+    guard.releaseAfterDrag(event.currentTarget)
+  }
+
+  function stepByKey(event: KeyboardEvent) {
+    const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+    if (!direction || !guard.ownsArrowKeys()) return
+    event.preventDefault()
+    event.stopPropagation()
+    stepGesture.open()
+    onCommit(clamp(value + direction * step, min, max), 'typed')
+  }
+
+  return (
+    <div
+      role="slider"
+      className={styles.slider}
+      tabIndex={disabled ? -1 : 0}
+      aria-label={`${label} slider`}
+      aria-valuemin={min}
+      aria-valuemax={max}
+      aria-valuenow={value}
+      aria-disabled={disabled}
+      onPointerDown={press}
+      onPointerMove={(event) => {
+        if (gesture.isOpen() && event.buttons & 1) commitAt(event)
+      }}
+      onPointerUp={release}
+      onPointerCancel={release}
+      onLostPointerCapture={release}
+      onFocus={() => guard.markFocus(gesture.isOpen())}
+      onBlur={guard.markBlur}
+      onKeyDown={disabled ? undefined : stepByKey}
+    >
+      <span className={styles.track} style={{ background: track }} />
+      <span className={styles.knob} style={{ left: `${((clamp(value, min, max) - min) / (max - min || 1)) * 100}%` }} />
+    </div>
+  )
+}

@@ -22,7 +22,7 @@ const animated = new WeakMap<Layer, boolean>()
 export function isAnimatedAnywhere(layer: Layer): boolean {
   let answer = animated.get(layer)
   if (answer === undefined) {
-    answer = animatedPropertiesOf(layer).some(({ property }) => hasAnimation(property))
+    answer = [...animatedPropertiesOf(layer)].some(({ property }) => hasAnimation(property))
     animated.set(layer, answer)
   }
   return answer

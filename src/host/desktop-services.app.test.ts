@@ -79,7 +79,6 @@ it('hands large media over as files on the disk', async () => {
 it('closes only when the page agrees, and forgets the project that was to follow', async () => {
   writeFileSync(inFolder('next.qvel'), 'next')
   const title = () => page.title()
-  await page.mouse.click(5, 5)
   await page.evaluate(() => quorvel!.setDirty(true))
   await bench.startAgain('next.qvel')
   await vi.waitFor(async () => expect(await title()).toContain('close-request'))
@@ -98,4 +97,20 @@ it('offers to start again after the page has died, and lets its window close', a
   await vi.waitFor(() => expect(bench.log).toContain('render-process-gone'))
   bench.signal('SIGINT')
   expect(await bench.ended()).toBe(0)
+})
+
+it('starts again in software rendering, where the checkpoint is claimed once', async () => {
+  expect(await page.evaluate(() => quorvel!.claimGpuRecovery())).toBe(false)
+  await page.evaluate(() => quorvel!.setDirty(true))
+  expect(await page.evaluate(() => quorvel!.restartInSoftware())).toBe(true)
+  const next = await bench.nextWindow()
+  const claims = await next.evaluate(async () => [
+    quorvel!.softwareRendering,
+    await quorvel!.restartInSoftware(),
+    await quorvel!.claimGpuRecovery(),
+    await quorvel!.claimGpuRecovery(),
+  ])
+  // The editor may have claimed it before.
+  expect(claims.filter(Boolean).length).toBeLessThanOrEqual(2)
+  expect([claims[0], claims[1], claims[3]]).toEqual([true, false, false])
 })

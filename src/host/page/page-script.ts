@@ -3,7 +3,7 @@ import { FACTS_GLOBAL, type HostMessage, type PageFacts, SEND_BINDING } from './
 import { createDesktopBridge } from './create-desktop-bridge.ts'
 import { HostConnection } from './host-connection.ts'
 import { PageFiles } from './page-files.ts'
-import { keepBrowserShortcutsOut } from './browser-shortcuts.ts'
+import { suppressBrowserHabits } from './browser-habits.ts'
 
 // Runs in every frame of the window before the page's own scripts. Only the window's own page gets the bridge.
 const globals = globalThis as unknown as Record<string, unknown>
@@ -43,7 +43,7 @@ function installEditorBridge(connection: HostConnection, files: PageFiles) {
   addEventListener('beforeunload', (event) => connection.isWorkAtStake && event.preventDefault())
   addEventListener('change', ({ target }) => target instanceof HTMLInputElement && learn(target.files), true)
   addEventListener('drop', ({ dataTransfer }) => learn(dataTransfer?.files), true)
-  keepBrowserShortcutsOut()
+  suppressBrowserHabits()
 
   function learn(list: FileList | null | undefined) {
     if (list?.length) void files.learnPaths([...list])

@@ -40,6 +40,8 @@ export interface DesktopWindow {
   getState(): Promise<WindowState>
   setState(state: WindowState): Promise<void>
   focus(): Promise<void>
+  /** Browsers ask a page before closing it only once someone has used it; from here on this one counts as used. */
+  countAsUsed(): void
   /** Ends window and browser, whatever the page says. */
   close(): Promise<void>
 }

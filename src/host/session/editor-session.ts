@@ -44,6 +44,8 @@ const freshPage = { isReady: false, hasBooted: false, isDirty: false, isRenderin
  */
 export class EditorSession implements WindowListener {
   readonly projects = new ProjectDelivery()
+  /** Told whether a render to file runs, at each report of the page. */
+  readonly renderingListeners = new Set<(isRendering: boolean) => void>()
   page = { ...freshPage }
   private args: readonly string[] = []
   private window: DesktopWindow | null = null
@@ -160,9 +162,15 @@ export class EditorSession implements WindowListener {
     this.requestClose()
   }
 
+  setWorkState(state: { readonly isDirty?: boolean; readonly isRendering?: boolean }) {
+    Object.assign(this.page, state)
+    if (state.isDirty || state.isRendering) this.window?.countAsUsed()
+    if (state.isRendering !== undefined) this.renderingListeners.forEach((listener) => listener(state.isRendering!))
+  }
+
   pageReady() {
     this.page.isReady = true
-    this.page.isRendering = false
+    this.setWorkState({ isRendering: false })
     this.deliverProject()
   }
 

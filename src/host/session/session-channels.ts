@@ -9,8 +9,8 @@ export function registerSessionChannels(channels: ChannelRegistry, session: Edit
   // The page shows its start-up screen itself, in the same window.
   channels.receive('splash:show', nothing, () => {})
   channels.receive('splash:status', record({ label: text, progress: orNull(finite) }), () => {})
-  channels.receive('document:dirty', flag, (isDirty) => void (session.page.isDirty = isDirty))
-  channels.receive('document:rendering', flag, (isRendering) => void (session.page.isRendering = isRendering))
+  channels.receive('document:dirty', flag, (isDirty) => session.setWorkState({ isDirty }))
+  channels.receive('document:rendering', flag, (isRendering) => session.setWorkState({ isRendering }))
   channels.receive('document:can-save-increment', flag, () => {})
   channels.receive('document:title', record({ fileName: orNull(text), filePath: orNull(text) }), ({ fileName }) =>
     session.setTitle(fileName),

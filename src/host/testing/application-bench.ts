@@ -23,6 +23,7 @@ export class ApplicationBench {
   private window: Page | null = null
   private running: Promise<number | null> | null = null
   private hostProcess: number | undefined
+  private lastPort = ''
 
   constructor() {
     mkdirSync(path.join(this.folder, 'bin'))
@@ -38,18 +39,16 @@ export class ApplicationBench {
     return this.window
   }
 
-  /** The editor's page, once it has loaded. */
-  async start(...args: string[]): Promise<Page> {
-    const activePort = path.join(this.userData, 'browser/DevToolsActivePort')
-    rmSync(activePort, { force: true })
-    let hasEnded = false
-    this.running = this.launch(args).finally(() => (hasEnded = true))
-    const limit = Date.now() + START_BUDGET_MS
-    while (!existsSync(activePort) || !readFileSync(activePort, 'utf8').includes('\n')) {
-      if (hasEnded || Date.now() > limit) throw new Error('The application did not open its browser.')
-      await wait(20)
-    }
-    const [port] = readFileSync(activePort, 'utf8').split('\n')
+  start(...args: string[]): Promise<Page> {
+    this.lastPort = ''
+    rmSync(this.portFile, { force: true })
+    this.running = this.launch(args).finally(() => (this.hostProcess = undefined))
+    return this.nextWindow()
+  }
+
+  /** The editor's page in a browser that the application has just opened, once it has loaded. */
+  async nextWindow(): Promise<Page> {
+    const port = await this.nextPort()
     this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     const page = (this.window = this.browser.contexts()[0]?.pages()[0] ?? null)
     if (!page) throw new Error('The application has no window.')
@@ -98,6 +97,20 @@ export class ApplicationBench {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
   }
 
+  private get portFile() {
+    return path.join(this.userData, 'browser/DevToolsActivePort')
+  }
+
+  private async nextPort(): Promise<string> {
+    const limit = Date.now() + START_BUDGET_MS
+    for (;;) {
+      const [port = '', rest] = existsSync(this.portFile) ? readFileSync(this.portFile, 'utf8').split('\n') : []
+      if (rest !== undefined && port !== this.lastPort) return (this.lastPort = port)
+      if (!this.hostProcess || Date.now() > limit) throw new Error('The application did not open its browser.')
+      await wait(20)
+    }
+  }
+
   private launch(args: readonly string[]): Promise<number | null> {
     const switches = ['--remote-debugging-port=0', ...(process.env['DISPLAY'] ? [] : ['--headless=new'])]
     const child = spawn(process.execPath, ['scripts/start.mjs', ...args], {
@@ -114,10 +127,7 @@ export class ApplicationBench {
     this.hostProcess ??= child.pid
     return new Promise((resolve, reject) => {
       child.once('error', reject)
-      child.once('exit', (code) => {
-        if (this.hostProcess === child.pid) this.hostProcess = undefined
-        resolve(code)
-      })
+      child.once('exit', resolve)
     })
   }
 }

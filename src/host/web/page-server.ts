@@ -5,7 +5,7 @@ import path from 'node:path'
 import { BYTES_PATH } from '../page/bridge-messages.ts'
 import { AccessGuard } from './access-guard.ts'
 import { ByteTransfers } from './byte-transfers.ts'
-import { contentPolicy, ISOLATION_HEADERS } from './content-policy.ts'
+import { contentPolicy, ISOLATION_HEADERS, NONCE_PLACEHOLDER } from './content-policy.ts'
 import { forwardToDevServer } from './dev-server.ts'
 import { ScratchReader } from './scratch-reader.ts'
 import { servePageFile } from './page-files.ts'
@@ -30,7 +30,7 @@ export interface PageServerOptions {
 export class PageServer {
   readonly transfers: ByteTransfers
   private readonly guard = new AccessGuard()
-  private readonly nonce = randomBytes(16).toString('base64url')
+  private readonly nonce: string
   private readonly server: Server
   private readonly root: string
   private entryPath = '/'
@@ -41,6 +41,7 @@ export class PageServer {
     this.options = options
 
     this.root = path.resolve(options.root)
+    this.nonce = options.usesDevServer ? NONCE_PLACEHOLDER : randomBytes(16).toString('base64url')
     this.transfers = new ByteTransfers(new ScratchReader(options.browserProfile ?? ''))
     this.server = createServer((request, response) => {
       this.answer(request, response).catch(() => {

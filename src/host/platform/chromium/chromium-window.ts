@@ -104,6 +104,10 @@ export class ChromiumWindow implements DesktopWindow {
     await this.send('Page.bringToFront')
   }
 
+  countAsUsed() {
+    this.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
+  }
+
   async close() {
     const timer = setTimeout(() => this.browser.process.kill('SIGKILL'), CLOSE_BUDGET_MS)
     // Closing the browser writes what the page has stored; it ends without asking the page again.
@@ -149,6 +153,8 @@ export class ChromiumWindow implements DesktopWindow {
   private async tellLoaded() {
     const { result } = await this.send<RemoteValue>('Runtime.evaluate', { expression: PAINTED, awaitPromise: true })
     const address = String(result.value)
+    // Otherwise a mouse's back button would lead from the editor to the splash.
+    await this.send('Page.resetNavigationHistory')
     if (address.startsWith(this.options.origin)) this.options.listener.pageLoaded(address)
     else this.options.listener.pageFailed(address)
   }

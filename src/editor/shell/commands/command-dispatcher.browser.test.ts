@@ -130,7 +130,7 @@ describe('keys', () => {
     )
     GraphEditorStore.toggle()
     const target = { layerId: 'A', path: 'transform.opacity' }
-    GraphEditorStore.setDisplay('comp', [{ target, channel: 'value', color: 'red' }])
+    GraphEditorStore.setDisplay('comp', [{ target, channel: 'v', color: 'red' }])
     actions.selectKeyframes(refs)
     press('Delete')
     expect(layerNamed('C').transform.opacity.keyframes).toHaveLength(1)

@@ -1,4 +1,7 @@
+import { findActiveLayer } from './document-lookups.ts'
 import type { KeyframeRef, PropertyRowRef } from './editor-store-types.ts'
+import { getPropertyAtPath } from './properties/property-access.ts'
+import { getState } from './store-state.ts'
 
 export function keyframeKey({ layerId, path, kfId }: KeyframeRef): string {
   return JSON.stringify([layerId, path, kfId])
@@ -7,6 +10,11 @@ export function keyframeKey({ layerId, path, kfId }: KeyframeRef): string {
 /** Also what a row's element carries as "data-prop-key". */
 export function propertyRowKey(layerId: string, path: string): string {
   return `${layerId}\0${path}`
+}
+
+export function parsePropertyRowKey(key: string | undefined): PropertyRowRef | null {
+  const end = key?.indexOf('\0') ?? -1
+  return key && end > 0 ? { layerId: key.slice(0, end), path: key.slice(end + 1) } : null
 }
 
 export function isSamePropertyRow(a: PropertyRowRef, b: PropertyRowRef): boolean {
@@ -46,25 +54,20 @@ export function propertyRowsBetween(container: ParentNode, keyA: string, keyB: s
   return ends.includes(-1) ? [] : rows.slice(Math.min(...ends), Math.max(...ends) + 1)
 }
 
-function keyframesIn(element: Element): KeyframeRef[] {
-  return [...element.querySelectorAll<HTMLElement>('[data-kf-id]')].flatMap(({ dataset }) => {
-    const { kfId, kfLayer, kfPath } = dataset
-    return kfId && kfLayer && kfPath ? { layerId: kfLayer, path: kfPath, kfId } : []
-  })
-}
-
-/** The keyframes inside the elements, and the rows that have none. */
+/** All keyframes of the rows, drawn or not, and the rows that have none. */
 export function refsFromElements(elements: Iterable<HTMLElement>): {
   keyframes: KeyframeRef[]
   rows: PropertyRowRef[]
 } {
+  const { project } = getState()
   const keyframes: KeyframeRef[] = []
   const rows: PropertyRowRef[] = []
   for (const element of elements) {
-    const found = keyframesIn(element)
-    keyframes.push(...found)
-    const [layerId, ...path] = element.dataset['propKey']?.split('\0') ?? []
-    if (found.length === 0 && layerId && path.length > 0) rows.push({ layerId, path: path.join('\0') })
+    const row = parsePropertyRowKey(element.dataset['propKey'])
+    const layer = row && findActiveLayer(project, row.layerId)
+    const keys = layer ? (getPropertyAtPath(layer, row.path)?.keyframes ?? []) : []
+    if (row && keys.length === 0) rows.push(row)
+    for (const { id } of keys) keyframes.push({ ...row!, kfId: id })
   }
   return { keyframes, rows }
 }

@@ -11,6 +11,7 @@ import {
   type SelectionScope,
   setSelectionScope,
 } from './selection-scope.ts'
+import { actions, layerNamed, openTestComp, testLayer } from './test-store.ts'
 
 const page = document.createElement('div')
 const selected = new Set<SelectionScope>()
@@ -91,19 +92,25 @@ it('gives a scope back only from the handler that has it', () => {
   expect(handler.clearSelection).toHaveBeenCalledOnce()
 })
 
-it('reads rows and keyframes from marked elements', () => {
-  const row = (path: string, inner = '') => {
+it('finds the rows in a range, and all their keyframes', () => {
+  openTestComp([testLayer('solid', 'a')])
+  actions.addOrUpdateKeyframe('a', 'transform.opacity', 1, 50)
+  const [key] = layerNamed('a').transform.opacity.keyframes
+  const row = (path: string) => {
     const element = document.createElement('div')
     Object.assign(element.dataset, { propertyRow: '', propSelectable: '', propKey: propertyRowKey('a', path) })
-    element.innerHTML = inner
     return element
   }
-  page.replaceChildren(row('x'), row('y', '<i data-kf-id="k" data-kf-layer="a" data-kf-path="y"></i>'), row('z'))
-  const between = propertyRowsBetween(page, propertyRowKey('a', 'y'), propertyRowKey('a', 'x'))
+  page.replaceChildren(...['transform.rotation', 'transform.opacity', 'transform.scale'].map(row))
+  const between = propertyRowsBetween(
+    page,
+    propertyRowKey('a', 'transform.opacity'),
+    propertyRowKey('a', 'transform.rotation'),
+  )
   expect(between).toEqual(selectablePropertyRows(page).slice(0, 2))
   expect(refsFromElements(between)).toEqual({
-    keyframes: [{ layerId: 'a', path: 'y', kfId: 'k' }],
-    rows: [{ layerId: 'a', path: 'x' }],
+    keyframes: [{ layerId: 'a', path: 'transform.opacity', kfId: key!.id }],
+    rows: [{ layerId: 'a', path: 'transform.rotation' }],
   })
-  expect(propertyRowsBetween(page, 'gone', propertyRowKey('a', 'x'))).toEqual([])
+  expect(propertyRowsBetween(page, 'gone', propertyRowKey('a', 'transform.scale'))).toEqual([])
 })

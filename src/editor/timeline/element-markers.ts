@@ -1,5 +1,5 @@
-import type { KeyframeRef } from '../state/editor-store-types.ts'
-import { propertyRowKey } from '../state/selection-records.ts'
+import type { KeyframeRef, PropertyRowRef } from '../state/editor-store-types.ts'
+import { parsePropertyRowKey, propertyRowKey } from '../state/selection-records.ts'
 
 // By these the timeline finds what is drawn: the rows under the pointer, those in view, those inside a marquee. Rows
 // spread the attributes into their elements; who looks for them takes the selectors.
@@ -59,10 +59,8 @@ export const KEYFRAME_SELECTOR = '[data-kf-id]'
 export const GRAPH_EDITOR_SELECTOR = '[data-graph-editor]'
 
 /** What `propertyRowMarkers` wrote as the key of a row. */
-export function propertyOfRow(row: HTMLElement): { layerId: string; path: string } | null {
-  const key = row.dataset['propKey'] ?? ''
-  const end = key.indexOf('\0')
-  return end < 0 ? null : { layerId: key.slice(0, end), path: key.slice(end + 1) }
+export function propertyOfRow(row: HTMLElement): PropertyRowRef | null {
+  return parsePropertyRowKey(row.dataset['propKey'])
 }
 
 /** Columns of switches that a narrow panel hides. Their cells, in the header and in every row, carry `column(key)`. */

@@ -13,10 +13,10 @@ const ALONE = new Set(['F1', 'F3', 'F5', 'F6', 'F7'])
 
 /** Makes the window behave as an application's: what the editor leaves unanswered doesn't fall to the browser. */
 export function suppressBrowserHabits() {
-  addEventListener('keydown', (event) => {
-    const hasControl = event.ctrlKey || event.metaKey
-    if ((hasControl ? WITH_CONTROL : ALONE).has(event.code)) event.preventDefault()
-    if (event.key === 'Control' || event.key === 'Meta') addEventListener('wheel', keepZoom, { passive: false })
+  // On its way each key makes this the last listener of all: to the editor, a key that is taken is none of its own.
+  document.addEventListener('keydown', () => {
+    removeEventListener('keydown', keepKey)
+    addEventListener('keydown', keepKey)
   })
   // Only while the key is down, because such a listener slows all scrolling.
   const release = () => removeEventListener('wheel', keepZoom)
@@ -36,6 +36,12 @@ export function suppressBrowserHabits() {
       event.target instanceof HTMLElement && event.target.closest('input, textarea, [contenteditable="true"]')
     if (!isText) event.preventDefault()
   })
+}
+
+function keepKey(event: KeyboardEvent) {
+  const hasControl = event.ctrlKey || event.metaKey
+  if ((hasControl ? WITH_CONTROL : ALONE).has(event.code)) event.preventDefault()
+  if (event.key === 'Control' || event.key === 'Meta') addEventListener('wheel', keepZoom, { passive: false })
 }
 
 function keepZoom(event: WheelEvent) {

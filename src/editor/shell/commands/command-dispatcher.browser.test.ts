@@ -154,6 +154,15 @@ describe('who has the keys', () => {
     expect(press(keys, place(html))).toBe(isTaken)
   })
 
+  it('is a panel that came later and takes them', () => {
+    actions.selectLayers(['A'])
+    const take = (event: Event) => event.preventDefault()
+    window.addEventListener('keydown', take)
+    press('Delete')
+    window.removeEventListener('keydown', take)
+    expect(layerNames()).toHaveLength(3)
+  })
+
   it('is a modal window, also for undo; undo works from text fields but not during playback', () => {
     const field = place('<input>')
     actions.selectLayers(['A'])

@@ -19,7 +19,7 @@ export function lastPointerPosition(): { x: number; y: number } {
 }
 
 /**
- * Runs the commands of keys that no control has taken. To be installed last, once a page. Answers what removes it.
+ * Runs the commands of keys that no control has taken. To be installed once a page. Answers what removes it.
  */
 export function installCommandDispatcher(): () => void {
   installScopeTracker()
@@ -30,8 +30,17 @@ export function installCommandDispatcher(): () => void {
   }
   window.addEventListener('pointermove', followPointer, { signal, capture: true, passive: true })
   window.addEventListener('pointerdown', followPointer, { signal, capture: true, passive: true })
-  window.addEventListener('keydown', dispatchKey, { signal })
-  return () => watchers.abort()
+  window.addEventListener('keydown', stayLast, { signal, capture: true })
+  return () => {
+    watchers.abort()
+    window.removeEventListener('keydown', dispatchKey)
+  }
+}
+
+/** Panels that are loaded later listen to keys too, and come first. */
+function stayLast() {
+  window.removeEventListener('keydown', dispatchKey)
+  window.addEventListener('keydown', dispatchKey)
 }
 
 function dispatchKey(event: KeyboardEvent) {

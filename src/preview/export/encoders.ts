@@ -1,0 +1,72 @@
+import type { AudioCodec, OutputFormat as Container, VideoCodec } from 'mediabunny'
+import type { OutputFormat } from './output-formats.ts'
+
+type Packages = typeof import('mediabunny')
+
+/** The encoders are a package of their own, loaded with the first render. */
+export async function loadEncoders(): Promise<Packages> {
+  const media = await import('mediabunny')
+  // Chromium has no encoder for the sound that most players expect in an MP4.
+  if (!(await media.canEncodeAudio('aac'))) {
+    const { registerAacEncoder } = await import('@mediabunny/aac-encoder')
+    registerAacEncoder()
+  }
+  return media
+}
+
+export function createContainer(media: Packages, format: OutputFormat): Container {
+  if (format === 'mp4') return new media.Mp4OutputFormat({ fastStart: false })
+  if (format === 'mov') return new media.MovOutputFormat({ fastStart: false })
+  if (format === 'webm') return new media.WebMOutputFormat()
+  return format === 'mkv' ? new media.MkvOutputFormat() : new media.WavOutputFormat()
+}
+
+export interface VideoEncoding {
+  width: number
+  height: number
+  bitrate: number
+  fps: number
+}
+
+export async function resolveVideoCodec(
+  media: Packages,
+  format: OutputFormat,
+  { width, height, bitrate, fps }: VideoEncoding,
+): Promise<VideoCodec> {
+  const candidates: VideoCodec[] = format === 'webm' ? ['vp9', 'vp8'] : ['avc', 'vp9', 'vp8']
+  const supported = createContainer(media, format).getSupportedVideoCodecs()
+  for (const codec of candidates) {
+    const isOffered = supported.includes(codec)
+    if (isOffered && (await media.canEncodeVideo(codec, { width, height, bitrate, frameRate: fps }))) return codec
+  }
+  throw new Error(
+    `${format.toUpperCase()} video encoding is not supported at ${width} × ${height}. Try a lower resolution or the MKV/WebM format.`,
+  )
+}
+
+export interface AudioEncoding {
+  codec: AudioCodec
+  bitrate?: number
+}
+
+export async function resolveAudioEncoding(
+  media: Packages,
+  format: OutputFormat,
+  audioBitrateKbps: number,
+  { numberOfChannels, sampleRate }: AudioBuffer,
+): Promise<AudioEncoding> {
+  const isWav = format === 'wav'
+  if (!isWav && !(Number.isFinite(audioBitrateKbps) && audioBitrateKbps > 0)) {
+    throw new Error('Audio bitrate must be a positive number. Choose a quality preset or enter a valid bitrate.')
+  }
+  const bitrate = isWav ? {} : { bitrate: Math.round(audioBitrateKbps * 1000) }
+  const codecs = createContainer(media, format).getSupportedAudioCodecs()
+  const codec = await media.getFirstEncodableAudioCodec(codecs, { numberOfChannels, sampleRate, ...bitrate })
+  if (codec) return { codec, ...bitrate }
+  const name = format.toUpperCase()
+  throw new Error(
+    isWav
+      ? `${name} audio encoding is not supported by this browser.`
+      : `${name} audio encoding is not supported at ${audioBitrateKbps} kbps on this device. Try the Standard quality preset or a different output format.`,
+  )
+}

@@ -1,0 +1,207 @@
+import { getEffectDefinition } from '../../document/effects/effect-definitions.ts'
+import type { Composition, Project } from '../../document/records/document-types.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
+import type { OutsideTarget } from '../../render/compositor/engine/frame-types.ts'
+import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
+import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
+import { waitForGpu } from '../../render/compositor/gpu/gpu-work.ts'
+import {
+  createLinearTexture,
+  createRenderTarget,
+  type GpuRenderTarget,
+} from '../../render/compositor/gpu/render-target.ts'
+import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
+import { drawRenderGuides, type RenderGuideOptions } from './render-guides.ts'
+import { VideoPlaneReader, type VideoPlanes } from './video-planes.ts'
+
+export interface ExportFrameOptions {
+  project: Project
+  comp: Composition
+  width: number
+  height: number
+  hasTransparency: boolean
+  disableEffects: boolean
+  guides: RenderGuideOptions | null
+  /** Frames that the preview has drawn; null as soon as they may differ. */
+  cache: () => FrameCacheReader | null
+  isCancelled: () => boolean
+}
+
+export const FIRST_FRAME_MS = 30_000
+export const NEXT_FRAME_MS = 5_000
+const RETRY_MS = 30
+
+export class RenderCanceled extends Error {
+  constructor() {
+    super('Render canceled')
+  }
+}
+
+/** Draws again while media are still on their way. Answers whether the frame is complete. */
+export async function renderUntilComplete(
+  engine: RenderEngine,
+  job: Parameters<RenderEngine['render']>[0],
+  timeoutMs: number,
+  isCancelled: () => boolean,
+): Promise<boolean> {
+  const deadline = performance.now() + timeoutMs
+  while (true) {
+    await engine.render(job)
+    if (!engine.frameIncomplete) return true
+    if (isCancelled() || performance.now() > deadline) return false
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+  }
+}
+
+/** The frames of one export, on a GPU context of their own. */
+export class ExportFrames {
+  readonly #options: ExportFrameOptions
+  readonly #comp: Composition
+  readonly #compositions: readonly Composition[]
+  readonly #surface: OffscreenCanvas
+  readonly #gl: WebGL2RenderingContext
+  readonly #engine: RenderEngine
+  /** Where frames go that only an encoder sees. */
+  readonly #target: GpuRenderTarget | null
+  readonly #planes: VideoPlaneReader | null
+  #canvas: OffscreenCanvas | null = null
+  #upload: WebGLTexture | null = null
+  #isFirst = true
+  #drawnTime: number | null = null
+  /** Frames that were written with something missing. */
+  incompleteFrames = 0
+
+  constructor(options: ExportFrameOptions, forEncoder: boolean) {
+    const { width, height, comp, project, disableEffects } = options
+    this.#options = options
+    this.#surface = new OffscreenCanvas(1, 1)
+    const gl = createGpuContext(this.#surface, { preserveDrawingBuffer: true })
+    if (!gl) throw new Error('Rendering needs WebGL 2, which is not available.')
+    this.#gl = gl
+    const [maxWidth, maxHeight] = largestSurface(gl)
+    if (width > maxWidth || height > maxHeight) {
+      gl.getExtension('WEBGL_lose_context')?.loseContext()
+      throw new Error('These dimensions exceed this device’s graphics limits. Choose a smaller resolution.')
+    }
+    this.#surface.width = width
+    this.#surface.height = height
+    const opaque = { ...comp, bgColor: { ...comp.bgColor, a: options.hasTransparency ? comp.bgColor.a : 1 } }
+    const compositions = project.compositions.map((other) => (other.id === comp.id ? opaque : other))
+    this.#compositions = disableEffects ? compositions.map(withoutEffects) : compositions
+    this.#comp = this.#compositions.find(({ id }) => id === comp.id) ?? opaque
+    this.#engine = new RenderEngine(gl)
+    const usesPlanes = forEncoder && !options.guides && VideoPlaneReader.fits(gl, height)
+    this.#target = usesPlanes ? createRenderTarget(gl, width, height) : null
+    this.#planes = usesPlanes ? new VideoPlaneReader(gl, width, height) : null
+  }
+
+  /** Whether frames are read as planes; otherwise they are drawn on a canvas. */
+  get hasPlanes(): boolean {
+    return this.#planes !== null
+  }
+
+  async draw(time: number): Promise<void> {
+    if (time === this.#drawnTime) return
+    const { isCancelled, width, height } = this.#options
+    const pixels = await this.#cachedPixels(time)
+    if (isCancelled()) throw new RenderCanceled()
+    const target: OutsideTarget = this.#target
+      ? { fbo: this.#target.fbo, width, height }
+      : { fbo: null, width, height, flipY: true }
+    if (pixels) this.#present(pixels, target)
+    else await this.#render(time, target)
+    if (isCancelled()) throw new RenderCanceled()
+    this.#drawnTime = time
+    if (!this.#target) await this.#drawOnCanvas(time)
+  }
+
+  /** The frame drawn last, for an encoder. */
+  readPlanes(): Promise<VideoPlanes> {
+    return this.#planes!.read(this.#target!.texture)
+  }
+
+  /** The frame drawn last, to look at. */
+  picture(): OffscreenCanvas {
+    if (!this.#target) return this.#canvas!
+    const { width, height } = this.#options
+    this.#engine.presentTexture(this.#target.texture, { fbo: null, width, height, flipY: true })
+    return this.#surface
+  }
+
+  destroy(): void {
+    this.#planes?.destroy()
+    this.#target?.delete()
+    this.#engine.destroy()
+    this.#gl.getExtension('WEBGL_lose_context')?.loseContext()
+  }
+
+  async #cachedPixels(time: number): Promise<Uint8Array<ArrayBuffer> | null> {
+    const { comp, width, height, disableEffects, cache, hasTransparency } = this.#options
+    const reader = cache()
+    const frame = Math.round(time * comp.fps)
+    const isWhole = Math.abs(time - frame / comp.fps) < 1e-6
+    const isOpaque = comp.bgColor.a === 1
+    if (!reader || disableEffects || !isWhole || (hasTransparency && !isOpaque) || !isOpaque) return null
+    return reader.readFrame(comp.id, frame, width, height).catch(() => null)
+  }
+
+  async #render(time: number, target: OutsideTarget) {
+    const job = {
+      comp: this.#comp,
+      compositions: this.#compositions,
+      assets: this.#options.project.assets,
+      time,
+      target,
+      mode: 'export' as const,
+    }
+    const timeout = this.#isFirst ? FIRST_FRAME_MS : NEXT_FRAME_MS
+    const isComplete = await renderUntilComplete(this.#engine, job, timeout, this.#options.isCancelled)
+    this.#isFirst = false
+    if (!isComplete) this.incompleteFrames++
+  }
+
+  #present(pixels: Uint8Array, target: OutsideTarget) {
+    const gl = this.#gl
+    const { width, height } = this.#options
+    if (!this.#upload) {
+      this.#upload = createLinearTexture(gl)
+      gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, width, height, 0, gl.RGBA, gl.UNSIGNED_BYTE, null)
+    }
+    gl.bindTexture(gl.TEXTURE_2D, this.#upload)
+    gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels)
+    this.#engine.presentTexture(this.#upload, target)
+  }
+
+  async #drawOnCanvas(time: number) {
+    const { width, height, hasTransparency, guides, comp, project } = this.#options
+    await waitForGpu(this.#gl, undefined, true)
+    this.#canvas ??= new OffscreenCanvas(width, height)
+    const context = this.#canvas.getContext('2d', { alpha: hasTransparency, colorSpace: 'srgb' })
+    if (!context) throw new Error('2D canvas is not available')
+    if (hasTransparency) context.clearRect(0, 0, width, height)
+    context.drawImage(this.#surface, 0, 0)
+    if (guides) drawRenderGuides(context, guides, { comp, project, time, width, height })
+  }
+}
+
+function largestSurface(gl: WebGL2RenderingContext): [number, number] {
+  const side = Math.min(
+    gl.getParameter(gl.MAX_TEXTURE_SIZE) as number,
+    gl.getParameter(gl.MAX_RENDERBUFFER_SIZE) as number,
+  )
+  const [width, height] = gl.getParameter(gl.MAX_VIEWPORT_DIMS) as Int32Array
+  return [Math.min(side, width!), Math.min(side, height!)]
+}
+
+/** Masks, puppet pins and the like are no effects to the user, and stay. */
+function withoutEffects(comp: Composition): Composition {
+  const isShown = (effect: Layer['effects'][number]) => effect.enabled && !getEffectDefinition(effect)?.hidden
+  const plain = (layer: Layer): Layer => {
+    if (!layer.effects.some(isShown)) return layer
+    return {
+      ...layer,
+      effects: layer.effects.map((effect) => (isShown(effect) ? { ...effect, enabled: false } : effect)),
+    }
+  }
+  return { ...comp, layers: comp.layers.map(plain) }
+}

@@ -1,0 +1,153 @@
+import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
+import { describe, expect, it, vi } from 'vitest'
+import { createFakeDesktopBridge } from '../../bridge/fake-desktop-bridge.ts'
+import { createProject } from '../../document/records/layer-factory.ts'
+import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
+import { box, scene } from '../../render/testing/scene-bench.ts'
+import { runExport, type ExportJob } from './export-run.ts'
+import { captureCompositionFrame } from './frame-capture.ts'
+
+const SIZE = { width: 64, height: 36 }
+const red = { r: 1, g: 0, b: 0, a: 1 }
+const blue = { r: 0, g: 0, b: 1, a: 1 }
+
+/** Red on the left of a blue frame, from the middle of a second on only blue. */
+function createJob(change: Partial<ExportJob> = {}): ExportJob {
+  const left = box(SIZE, { size: { x: 32, y: 36 }, color: red })
+  const comp = { ...scene(64, 36, [{ ...left, outPoint: 0.5 }], { bgColor: blue }), fps: 10, duration: 1 }
+  return {
+    project: { ...createProject(), compositions: [comp] },
+    comp,
+    mode: 'video',
+    format: 'webm',
+    ...SIZE,
+    fps: 10,
+    range: { start: 0, end: 1 },
+    baseName: 'film',
+    location: { dirPath: null, pageFolder: null },
+    metadata: {},
+    guides: null,
+    disableEffects: false,
+    cache: () => null,
+    mixdown: async () => ({ buffer: null, missingSources: 0 }),
+    videoBitrateMbps: 8,
+    audioBitrateKbps: 192,
+    jpegQuality: 92,
+    ...change,
+  }
+}
+
+const report = { progress: vi.fn<(fraction: number) => void>(), status: () => {}, showFrame: () => {} }
+const never = () => new AbortController().signal
+
+async function render(change: Partial<ExportJob>): Promise<Blob> {
+  const click = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+  try {
+    return (await runExport(createJob(change), report, never())).download!
+  } finally {
+    click.mockRestore()
+  }
+}
+
+/** The colours on the left and on the right of each frame. */
+async function framesOf(film: Blob) {
+  const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
+  const track = (await input.getPrimaryVideoTrack())!
+  const context = new OffscreenCanvas(64, 36).getContext('2d')!
+  const frames: { time: number; left: string; right: string }[] = []
+  for await (const sample of new VideoSampleSink(track).samples()) {
+    sample.draw(context, 0, 0)
+    const [left, right] = [10, 54].map((x) => nameOf(context.getImageData(x, 18, 1, 1).data))
+    frames.push({ time: Math.round(sample.timestamp * 1000), left: left!, right: right! })
+    sample.close()
+  }
+  const hasSound = (await input.getPrimaryAudioTrack()) !== null
+  input.dispose()
+  return { frames, hasSound }
+}
+
+function nameOf([r, g, b]: Uint8ClampedArray): string {
+  const isNear = (...color: number[]) => [r, g, b].every((value, index) => Math.abs(value! - color[index]!) < 12)
+  if (isNear(255, 0, 0)) return 'red'
+  return isNear(0, 0, 255) ? 'blue' : `${r} ${g} ${b}`
+}
+
+describe('a film', () => {
+  it.each(['webm', 'mp4'] as const)('has every frame in its colours and at its time: %s', async (format) => {
+    const { frames } = await framesOf(await render({ format }))
+    expect(frames).toEqual(
+      Array.from({ length: 10 }, (_, index) => ({
+        time: index * 100,
+        left: index < 5 ? 'red' : 'blue',
+        right: 'blue',
+      })),
+    )
+    expect(isRenderJobActive()).toBe(false)
+    expect(report.progress).toHaveBeenLastCalledWith(1)
+  })
+
+  it('has the composition’s sound, and says when some is missing', async () => {
+    const buffer = new AudioBuffer({ numberOfChannels: 2, length: 24_000, sampleRate: 48_000 })
+    const mixdown = async () => ({ buffer, missingSources: 1 })
+    const click = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+    const job = createJob({ format: 'mp4', mode: 'video-audio', mixdown, range: { start: 0.3, end: 0.8 }, fps: 5 })
+    const { download, message } = await runExport(job, report, never())
+    click.mockRestore()
+    const { frames, hasSound } = await framesOf(download!)
+    expect([hasSound, frames.map(({ left }) => left)]).toEqual([true, ['red', 'blue', 'blue']])
+    expect(message).toContain('1 missing')
+  })
+
+  it('written by the host leaves nothing when it is canceled or the disk is full', async () => {
+    const stop = new AbortController()
+    const abortFileStream = vi.fn<() => Promise<{ ok: boolean }>>(async () => ({ ok: true }))
+    const openFileStream = async () => ({ ok: true, id: 1 })
+    const location = { dirPath: '/films', pageFolder: null }
+    globalThis.quorvel = createFakeDesktopBridge({ openFileStream, abortFileStream }).bridge
+    const progress = (fraction: number) => fraction > 0.4 && stop.abort()
+    const canceled = runExport(createJob({ location }), { ...report, progress }, stop.signal)
+    await expect(canceled).rejects.toThrow('Render canceled')
+
+    const writeFileStream = async () => ({ ok: false, code: 'ENOSPC' })
+    globalThis.quorvel = createFakeDesktopBridge({ openFileStream, abortFileStream, writeFileStream }).bridge
+    await expect(runExport(createJob({ location }), report, never())).rejects.toThrow(
+      "Couldn't write render to disk (ENOSPC)",
+    )
+    expect(abortFileStream).toHaveBeenCalledTimes(2)
+    globalThis.quorvel = undefined
+  })
+})
+
+it('writes a sequence as one file a frame', async () => {
+  const files: unknown[] = []
+  const saveBinaryFile = async (folder: string, name: string, data: Uint8Array) => {
+    files.push([folder, name, data[1]])
+    return { ok: true, path: `${folder}/${name}` }
+  }
+  globalThis.quorvel = createFakeDesktopBridge({ saveBinaryFile }).bridge
+  const job = createJob({
+    format: 'png',
+    location: { dirPath: '/films', pageFolder: null },
+    range: { start: 0, end: 0.2 },
+  })
+  expect((await runExport(job, report, never())).savedPath).toBe('/films/film')
+  expect(files).toEqual([
+    ['/films/film', 'film_0001.png', 80],
+    ['/films/film', 'film_0002.png', 80],
+  ])
+  globalThis.quorvel = undefined
+})
+
+it('writes silence as sound', async () => {
+  const sound = await render({ mode: 'audio', format: 'wav', range: { start: 0, end: 0.5 } })
+  expect([sound.type, sound.size]).toEqual(['audio/wav', expect.closeTo(24_000 * 4, -3)])
+})
+
+it('captures a frame in the size asked for', async () => {
+  const { project, comp } = createJob()
+  const { base64, width, height } = await captureCompositionFrame(project, comp, 0, 32)
+  const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${base64}`)).blob())
+  const context = new OffscreenCanvas(32, 18).getContext('2d')!
+  context.drawImage(image, 0, 0)
+  expect([width, height, nameOf(context.getImageData(5, 5, 1, 1).data)]).toEqual([32, 18, 'red'])
+})

@@ -1,0 +1,260 @@
+import type { AudioBufferSource, MetadataTags, Output, VideoSampleSource } from 'mediabunny'
+import { nextTask } from '../../base/cooperative-tasks.ts'
+import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
+import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
+import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
+import { createContainer, loadEncoders, resolveAudioEncoding, resolveVideoCodec } from './encoders.ts'
+import { ExportFrames, RenderCanceled } from './export-frames.ts'
+import {
+  openExportStream,
+  openSequenceWriter,
+  saveExportFile,
+  type DeliveredOutput,
+  type FileSink,
+  type OutputLocation,
+} from './output-destinations.ts'
+import { isSequenceFormat, type ExportMode, type OutputFormat, type QualityValues } from './output-formats.ts'
+import { frameFileName, outputNameOf } from './output-names.ts'
+import { outputFrameCount } from './render-settings.ts'
+import type { RenderGuideOptions } from './render-guides.ts'
+import { VIDEO_PLANES_COLOR_SPACE } from './video-planes.ts'
+
+export const MIX_SAMPLE_RATE = 48_000
+
+/** The sound of a range; null when it is silent. */
+export interface AudioMix {
+  buffer: AudioBuffer | null
+  /** Sources that could not be decoded. */
+  missingSources: number
+}
+
+export type Mixdown = (
+  project: Project,
+  comp: Composition,
+  duration: number,
+  sampleRate: number,
+  start: number,
+) => Promise<AudioMix>
+
+/** Everything that one render needs; nothing of it changes while it runs. */
+export interface ExportJob extends QualityValues {
+  project: Project
+  comp: Composition
+  mode: ExportMode
+  format: OutputFormat
+  width: number
+  height: number
+  fps: number
+  range: WorkArea
+  baseName: string
+  location: OutputLocation
+  metadata: MetadataTags
+  guides: RenderGuideOptions | null
+  disableEffects: boolean
+  /** The preview's frames, as long as they show this very project. */
+  cache: () => FrameCacheReader | null
+  mixdown: Mixdown
+}
+
+export interface ExportReporter {
+  /** From 0 to 1. */
+  progress: (fraction: number) => void
+  status: (text: string) => void
+  /** Shows a frame; `force` when it must not be skipped. */
+  showFrame: (picture: OffscreenCanvas, force: boolean) => void
+}
+
+interface Run {
+  job: ExportJob
+  report: ExportReporter
+  signal: AbortSignal
+  /** What was written with something missing. */
+  missing: string[]
+  step: (count: number) => void
+}
+
+/**
+ * Renders a composition into a file or a folder. Rejects with `RenderCanceled` when the signal stops it; then and
+ * after every failure nothing of the render is left.
+ */
+export async function runExport(job: ExportJob, report: ExportReporter, signal: AbortSignal): Promise<DeliveredOutput> {
+  const releaseJob = acquireRenderJob()
+  const total = job.mode === 'audio' ? 2 : outputFrameCount(job.range, job.fps) + 2
+  const run: Run = { job, report, signal, missing: [], step: (count) => report.progress(Math.min(1, count / total)) }
+  try {
+    const output = await (job.mode === 'audio' ? exportSound(run) : exportPictures(run))
+    report.progress(1)
+    globalThis.quorvel?.notifyRenderComplete(outputNameOf(job.baseName, job.format), output.savedPath)
+    return { ...output, message: [output.message, ...run.missing].join('. ') }
+  } finally {
+    releaseJob()
+  }
+}
+
+function throwIfCanceled({ signal }: Run) {
+  if (signal.aborted) throw new RenderCanceled()
+}
+
+async function mix(run: Run): Promise<AudioBuffer | null> {
+  const { project, comp, range, mixdown } = run.job
+  run.report.status('Preparing audio')
+  const { buffer, missingSources } = await mixdown(project, comp, range.end - range.start, MIX_SAMPLE_RATE, range.start)
+  if (missingSources > 0) run.missing.push(`Without the sound of ${missingSources} missing or unreadable file(s)`)
+  throwIfCanceled(run)
+  return buffer
+}
+
+async function exportSound(run: Run): Promise<DeliveredOutput> {
+  const { range, audioBitrateKbps, metadata, baseName, location } = run.job
+  const media = await loadEncoders()
+  const length = Math.max(1, Math.ceil(MIX_SAMPLE_RATE * (range.end - range.start)))
+  const sound = (await mix(run)) ?? new AudioBuffer({ numberOfChannels: 2, length, sampleRate: MIX_SAMPLE_RATE })
+  const target = new media.BufferTarget()
+  const output = new media.Output({ format: createContainer(media, 'wav'), target })
+  const source = new media.AudioBufferSource(await resolveAudioEncoding(media, 'wav', audioBitrateKbps, sound))
+  output.addAudioTrack(source)
+  output.setMetadataTags(metadata)
+  await output.start()
+  run.step(1)
+  run.report.status('Encoding audio')
+  await source.add(sound)
+  source.close()
+  await output.finalize()
+  return saveExportFile(location, `${baseName}.wav`, bytesOf(target.buffer, output))
+}
+
+function bytesOf(buffer: ArrayBuffer | null, output: Output): Blob {
+  if (!buffer) throw new Error('Encoder produced no output')
+  return new Blob([buffer], { type: output.format.mimeType })
+}
+
+async function exportPictures(run: Run): Promise<DeliveredOutput> {
+  const { job, signal, missing } = run
+  const isSequence = isSequenceFormat(job.format)
+  const frames = new ExportFrames(
+    { ...job, hasTransparency: job.format === 'png', isCancelled: () => signal.aborted },
+    !isSequence,
+  )
+  try {
+    const output = await (isSequence ? exportSequence(run, frames) : exportVideo(run, frames))
+    if (frames.incompleteFrames > 0) missing.push(`${frames.incompleteFrames} frame(s) lack media that did not load`)
+    return output
+  } finally {
+    frames.destroy()
+  }
+}
+
+interface OutputFrame {
+  index: number
+  count: number
+  /** In the file, in seconds. */
+  timestamp: number
+  duration: number
+}
+
+/** Draws every output frame in turn, and tells of it. The end of the range is never drawn: no layer is there. */
+async function drawFrames(run: Run, frames: ExportFrames, write: (frame: OutputFrame) => Promise<void>) {
+  const { job, report } = run
+  const { start, end } = job.range
+  const count = outputFrameCount(job.range, job.fps)
+  const lastFrame = Math.ceil(end * job.comp.fps - 1e-6) - 1
+  for (let index = 0; index < count; index++) {
+    throwIfCanceled(run)
+    const timestamp = index / job.fps
+    const compFrame = Math.min(lastFrame, Math.round((start + timestamp) * job.comp.fps))
+    await frames.draw(compFrame / job.comp.fps)
+    report.showFrame(frames.picture(), index === 0 || index === count - 1)
+    await write({ index, count, timestamp, duration: Math.min(1 / job.fps, end - start - timestamp) })
+    run.step(index + 1)
+    report.status(`Rendering frame ${index + 1} of ${count}`)
+    await nextTask()
+  }
+  run.step(count + 1)
+}
+
+async function exportSequence(run: Run, frames: ExportFrames): Promise<DeliveredOutput> {
+  const { baseName, jpegQuality, location } = run.job
+  const format = run.job.format as 'png' | 'jpg'
+  const encoding = format === 'png' ? { type: 'image/png' } : { type: 'image/jpeg', quality: jpegQuality / 100 }
+  const writer = await openSequenceWriter(location, baseName)
+  await drawFrames(run, frames, async ({ index, count }) => {
+    const file = await frames.picture().convertToBlob(encoding)
+    if (file.type !== encoding.type) throw new Error('Could not encode frame')
+    await writer.write(frameFileName(baseName, index, count, format), file)
+  })
+  run.report.status('Saving image sequence')
+  return writer.finish()
+}
+
+async function exportVideo(run: Run, frames: ExportFrames): Promise<DeliveredOutput> {
+  const { job, report } = run
+  const media = await loadEncoders()
+  const bitrate = job.videoBitrateMbps * 1e6
+  const codec = await resolveVideoCodec(media, job.format, { ...job, bitrate })
+  const name = outputNameOf(job.baseName, job.format)
+  const sink = await openExportStream(job.location, name)
+  const buffer = sink ? null : new media.BufferTarget()
+  const target = buffer ?? new media.StreamTarget(writableOf(sink!), { chunked: true })
+  const output = new media.Output({ format: createContainer(media, job.format), target })
+  try {
+    const video = new media.VideoSampleSource({ codec, bitrate })
+    output.addVideoTrack(video, { frameRate: job.fps })
+    const sound = job.mode === 'video-audio' ? await mix(run) : null
+    const audio = sound && (await addSound(run, media, output, sound))
+    output.setMetadataTags(job.metadata)
+    await output.start()
+    if (audio && sound) {
+      await audio.add(sound)
+      audio.close()
+    }
+    await drawFrames(run, frames, (frame) => addFrame(media, video, frames, job, frame))
+    video.close()
+    report.status('Finalizing file')
+    await output.finalize()
+    if (sink) return await sink.finish()
+    return await saveExportFile(job.location, name, bytesOf(buffer!.buffer, output))
+  } catch (error) {
+    if (output.state !== 'finalized') await output.cancel().catch(() => {})
+    await sink?.abort().catch(() => {})
+    throw error
+  }
+}
+
+function writableOf(sink: FileSink) {
+  return new WritableStream<{ data: Uint8Array<ArrayBuffer>; position: number }>({
+    write: ({ data, position }) => sink.write(position, data),
+  })
+}
+
+async function addSound(
+  { job }: Run,
+  media: typeof import('mediabunny'),
+  output: Output,
+  sound: AudioBuffer,
+): Promise<AudioBufferSource> {
+  const source = new media.AudioBufferSource(await resolveAudioEncoding(media, job.format, job.audioBitrateKbps, sound))
+  output.addAudioTrack(source)
+  return source
+}
+
+/** Waits until the encoder has taken the frame. */
+async function addFrame(
+  media: typeof import('mediabunny'),
+  video: VideoSampleSource,
+  frames: ExportFrames,
+  { width, height }: ExportJob,
+  { timestamp, duration }: OutputFrame,
+) {
+  const times = { timestamp, duration }
+  let sample
+  if (frames.hasPlanes) {
+    const { data, layout } = await frames.readPlanes()
+    const size = { format: 'I420', codedWidth: width, codedHeight: height } as const
+    sample = new media.VideoSample(data, { ...size, ...times, layout, colorSpace: VIDEO_PLANES_COLOR_SPACE })
+  } else sample = new media.VideoSample(frames.picture(), times)
+  try {
+    await video.add(sample)
+  } finally {
+    sample.close()
+  }
+}

@@ -1,0 +1,53 @@
+import { bytesToBase64 } from '../../base/base64.ts'
+import type { Composition, Project } from '../../document/records/document-types.ts'
+import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
+import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
+import { waitForGpu } from '../../render/compositor/gpu/gpu-work.ts'
+import { renderUntilComplete } from './export-frames.ts'
+
+const CAPTURE_MS = 20_000
+
+export interface CapturedFrame {
+  /** A PNG file. */
+  base64: string
+  width: number
+  height: number
+}
+
+/** One frame in full quality, scaled down to a longest side. */
+export async function captureCompositionFrame(
+  project: Project,
+  comp: Composition,
+  time: number,
+  maxSide: number,
+): Promise<CapturedFrame> {
+  const surface = new OffscreenCanvas(comp.width, comp.height)
+  const gl = createGpuContext(surface, { preserveDrawingBuffer: true })
+  if (!gl) throw new Error('Rendering needs WebGL 2, which is not available.')
+  const engine = new RenderEngine(gl)
+  try {
+    const target = { fbo: null, width: comp.width, height: comp.height, flipY: true }
+    const lastFrame = Math.max(0, Math.ceil(comp.duration * comp.fps - 1e-6) - 1) / comp.fps
+    const { assets, compositions } = project
+    const job = { comp, compositions, assets, time: Math.min(time, lastFrame), target, mode: 'export' as const }
+    await renderUntilComplete(engine, job, CAPTURE_MS, () => false)
+    await waitForGpu(gl, undefined, true)
+    return await encodeScaled(surface, maxSide)
+  } finally {
+    engine.destroy()
+    gl.getExtension('WEBGL_lose_context')?.loseContext()
+  }
+}
+
+async function encodeScaled(surface: OffscreenCanvas, maxSide: number): Promise<CapturedFrame> {
+  const scale = Math.min(1, maxSide / Math.max(surface.width, surface.height))
+  const width = Math.max(1, Math.round(surface.width * scale))
+  const height = Math.max(1, Math.round(surface.height * scale))
+  const canvas = new OffscreenCanvas(width, height)
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('Could not create a 2D canvas')
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(surface, 0, 0, width, height)
+  const file = await canvas.convertToBlob({ type: 'image/png' })
+  return { base64: bytesToBase64(new Uint8Array(await file.arrayBuffer())), width, height }
+}

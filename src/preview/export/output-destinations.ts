@@ -1,0 +1,196 @@
+import type { RenderOutputResult } from '../../bridge/desktop-bridge.ts'
+
+/** Where renders go: a folder of the host, one that the page was given, or the browser's downloads. */
+export interface OutputLocation {
+  dirPath: string | null
+  pageFolder: FileSystemDirectoryHandle | null
+}
+
+/** How a render ended. */
+export interface DeliveredOutput {
+  message: string
+  /** On the host's disk. */
+  savedPath: string | null
+  /** For opening what has no path. */
+  download: Blob | null
+}
+
+export interface FileSink {
+  write: (position: number, data: Uint8Array<ArrayBuffer>) => Promise<void>
+  finish: () => Promise<DeliveredOutput>
+  /** Leaves nothing behind. */
+  abort: () => Promise<void>
+}
+
+export interface SequenceSink {
+  write: (fileName: string, data: Blob) => Promise<void>
+  finish: () => Promise<DeliveredOutput>
+}
+
+const reasonOf = ({ code, error }: RenderOutputResult) => code ?? error
+const withCode = (text: string, result: RenderOutputResult) => (result.code ? `${text} (${result.code})` : text)
+const joinPath = (folder: string, name: string) =>
+  `${folder.replace(/[\\/]+$/, '')}${folder.includes('\\') && !folder.includes('/') ? '\\' : '/'}${name}`
+
+/** "~" in place of the user's folder, and only the last two folders. */
+export function shortenPath(path: string): string {
+  const home = /^(\/home\/[^/]+|\/Users\/[^/]+|\/root|[a-z]:\\Users\\[^\\]+)(?=[\\/]|$)/i
+  const parts = path.replace(home, '~').split(/[\\/]/)
+  const separator = path.includes('\\') ? '\\' : '/'
+  const kept = parts.slice(-2).join(separator)
+  return parts.length > 3 || (parts.length === 3 && parts[0] !== '') ? `…${separator}${kept}` : parts.join(separator)
+}
+
+async function allowWriting(folder: FileSystemDirectoryHandle) {
+  const permissions = folder as FileSystemDirectoryHandle & {
+    queryPermission?: (options: { mode: 'readwrite' }) => Promise<PermissionState>
+    requestPermission?: (options: { mode: 'readwrite' }) => Promise<PermissionState>
+  }
+  if ((await permissions.queryPermission?.({ mode: 'readwrite' })) === 'prompt') {
+    await permissions.requestPermission?.({ mode: 'readwrite' })
+  }
+}
+
+/** A file that is written while the render runs. Null when it has to be built in memory. */
+export async function openExportStream(
+  { dirPath, pageFolder }: OutputLocation,
+  name: string,
+): Promise<FileSink | null> {
+  try {
+    if (dirPath && globalThis.quorvel) return await openHostStream(dirPath, name)
+    return pageFolder ? await openPageStream(pageFolder, name) : null
+  } catch {
+    return null
+  }
+}
+
+async function openHostStream(dirPath: string, name: string): Promise<FileSink | null> {
+  const bridge = globalThis.quorvel!
+  const { ok, id } = await bridge.openFileStream(dirPath, name)
+  if (!ok || id === undefined) return null
+  return {
+    async write(position, data) {
+      const result = await bridge.writeFileStream(id, position, data)
+      if (!result.ok) throw new Error(withCode("Couldn't write render to disk", result))
+    },
+    async finish() {
+      const result = await bridge.closeFileStream(id)
+      const partial = result.path ? `; partial file kept at ${result.path}` : ''
+      if (!result.ok || !result.path) throw new Error(withCode("Couldn't finalize render", result) + partial)
+      return { message: `Saved to ${shortenPath(result.path)}`, savedPath: result.path, download: null }
+    },
+    async abort() {
+      await bridge.abortFileStream(id)
+    },
+  }
+}
+
+async function openPageStream(folder: FileSystemDirectoryHandle, name: string): Promise<FileSink> {
+  await allowWriting(folder)
+  const handle = await folder.getFileHandle(name, { create: true })
+  const writable = await handle.createWritable()
+  return {
+    write: (position, data) => writable.write({ type: 'write', position, data }),
+    async finish() {
+      await writable.close()
+      return { message: `Saved to ${folder.name}/${name}`, savedPath: null, download: await handle.getFile() }
+    },
+    abort: () => writable.abort(),
+  }
+}
+
+/** Takes the frames of a sequence, one file each. Without a folder they become one archive. */
+export async function openSequenceWriter(location: OutputLocation, baseName: string): Promise<SequenceSink> {
+  const { dirPath, pageFolder } = location
+  if (dirPath && globalThis.quorvel) return hostSequence(joinPath(dirPath, baseName))
+  if (pageFolder) return pageSequence(pageFolder, baseName)
+  return archivedSequence(location, baseName)
+}
+
+function hostSequence(folder: string): SequenceSink {
+  return {
+    async write(fileName, data) {
+      const result = await globalThis.quorvel!.saveBinaryFile(
+        folder,
+        fileName,
+        new Uint8Array(await data.arrayBuffer()),
+      )
+      if (result.ok && result.path) return
+      const reason = reasonOf(result)
+      throw new Error(`Couldn't write ${fileName} to ${shortenPath(folder)}${reason ? `, ${reason}` : ''}`)
+    },
+    finish: async () => ({ message: `Saved to ${shortenPath(folder)}`, savedPath: folder, download: null }),
+  }
+}
+
+async function pageSequence(parent: FileSystemDirectoryHandle, baseName: string): Promise<SequenceSink> {
+  await allowWriting(parent)
+  const folder = await parent.getDirectoryHandle(baseName, { create: true })
+  return {
+    write: async (fileName, data) => writePageFile(folder, fileName, data),
+    finish: async () => ({ message: `Saved to ${parent.name}/${baseName}`, savedPath: null, download: null }),
+  }
+}
+
+async function writePageFile(folder: FileSystemDirectoryHandle, name: string, data: Blob) {
+  const writable = await (await folder.getFileHandle(name, { create: true })).createWritable()
+  await writable.write(data)
+  await writable.close()
+}
+
+async function archivedSequence(location: OutputLocation, baseName: string): Promise<SequenceSink> {
+  const { Zip, ZipDeflate } = await import('fflate')
+  const parts: Uint8Array<ArrayBuffer>[] = []
+  const archive = new Zip((error, part) => {
+    if (error) throw error
+    parts.push(part as Uint8Array<ArrayBuffer>)
+  })
+  return {
+    async write(fileName, data) {
+      const file = new ZipDeflate(fileName, { level: 6 })
+      archive.add(file)
+      file.push(new Uint8Array(await data.arrayBuffer()), true)
+    },
+    async finish() {
+      archive.end()
+      return saveExportFile(location, `${baseName}.zip`, new Blob(parts, { type: 'application/zip' }))
+    },
+  }
+}
+
+/** Saves a render that was built in memory. When its folder fails, it is downloaded, so that nothing is lost. */
+export async function saveExportFile(
+  { dirPath, pageFolder }: OutputLocation,
+  name: string,
+  data: Blob,
+): Promise<DeliveredOutput> {
+  let problem: string | null = null
+  if (dirPath && globalThis.quorvel) {
+    const bytes = new Uint8Array(await data.arrayBuffer())
+    const result = await globalThis.quorvel.saveBinaryFile(dirPath, name, bytes)
+    if (result.ok && result.path) {
+      return { message: `Saved to ${shortenPath(result.path)}`, savedPath: result.path, download: data }
+    }
+    const reason = reasonOf(result)
+    problem = `Couldn't write to ${shortenPath(dirPath)}${reason ? `, ${reason}` : ''}; downloaded instead`
+  } else if (pageFolder) {
+    try {
+      await allowWriting(pageFolder)
+      await writePageFile(pageFolder, name, data)
+      return { message: `Saved to ${pageFolder.name}/${name}`, savedPath: null, download: data }
+    } catch {
+      problem = 'Direct save failed; downloaded instead'
+    }
+  }
+  downloadFile(data, name)
+  return { message: problem ?? `Downloaded ${name}`, savedPath: null, download: data }
+}
+
+export function downloadFile(data: Blob, name: string): void {
+  const url = URL.createObjectURL(data)
+  const link = document.createElement('a')
+  link.href = url
+  link.download = name
+  link.click()
+  setTimeout(() => URL.revokeObjectURL(url), 60_000)
+}

@@ -1,0 +1,30 @@
+import { isSequenceFormat, type OutputFormat } from './output-formats.ts'
+
+const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
+// eslint-disable-next-line no-control-regex
+const CONTROL_CHARACTERS = /[\u0000-\u001f]/g
+
+/** A name that every system takes for a file or folder. */
+export function sanitizeOutputName(text: string): string {
+  const name = text
+    .trim()
+    .replace(CONTROL_CHARACTERS, '')
+    .replace(/[\\/:*?"<>|]+/g, '-')
+    .replace(/\s+/g, '-')
+    .replace(/-+/g, '-')
+    .replace(/^-|-$/g, '')
+    .replace(/[. ]+$/, '')
+  if (name === '' || name === '.' || name === '..') return 'render'
+  return DEVICE_NAME.test(name) ? `${name}_` : name
+}
+
+/** What the render is called where it is written: a file, or the folder of a sequence. */
+export function outputNameOf(baseName: string, format: OutputFormat): string {
+  return isSequenceFormat(format) ? baseName : `${baseName}.${format}`
+}
+
+/** Frames count from 1. */
+export function frameFileName(baseName: string, index: number, count: number, format: 'png' | 'jpg'): string {
+  const digits = Math.max(4, String(count).length)
+  return `${baseName}_${String(index + 1).padStart(digits, '0')}.${format}`
+}

@@ -2,6 +2,7 @@ import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
 import { isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 
 /** Whether a convex hull can enclose the layer. */
 export function canFeedHull(layer: Layer, hullId: string): boolean {
@@ -9,19 +10,37 @@ export function canFeedHull(layer: Layer, hullId: string): boolean {
   return layer.type === 'shape' || isMediaSizedLayer(layer)
 }
 
-function slotsOf({ props }: Layer): readonly string[] | null {
-  return props.type === 'convexHull' ? (props.shape.layerIds ?? []) : null
+/** Whether a connector can run to the layer. */
+function canFeedConnector(layer: Layer, connectorId: string): boolean {
+  return layer.id !== connectorId && !isConnectorOrHull(layer) && !isCameraLayer(layer) && layer.type !== 'audio'
+}
+
+function slotsOf({ props }: Layer, type: 'convexHull' | 'connector'): readonly string[] | null {
+  return props.type === type ? (props.shape.layerIds ?? []) : null
+}
+
+function freeLayers(
+  comp: Composition,
+  slots: readonly string[] | null,
+  slotIndex: number,
+  fits: (layer: Layer) => boolean,
+): Layer[] {
+  const taken = slots?.filter((_, index) => index !== slotIndex) ?? []
+  return slots ? comp.layers.filter((layer) => fits(layer) && !taken.includes(layer.id)) : []
 }
 
 /** What may stand in one slot of a hull: nothing that stands in another. */
 export function hullCandidates(comp: Composition, hull: Layer, slotIndex: number): Layer[] {
-  const slots = slotsOf(hull)
-  const taken = slots?.filter((_, index) => index !== slotIndex) ?? []
-  return slots ? comp.layers.filter((layer) => canFeedHull(layer, hull.id) && !taken.includes(layer.id)) : []
+  return freeLayers(comp, slotsOf(hull, 'convexHull'), slotIndex, (layer) => canFeedHull(layer, hull.id))
+}
+
+/** The same for the slots of a connector. */
+export function connectorSourceCandidates(comp: Composition, connector: Layer, slotIndex: number): Layer[] {
+  return freeLayers(comp, slotsOf(connector, 'connector'), slotIndex, (layer) => canFeedConnector(layer, connector.id))
 }
 
 /** Whether a hull whose slots are all filled could take another layer. */
 export function hasHullCandidates(comp: Composition, hull: Layer): boolean {
-  const slots = slotsOf(hull)
+  const slots = slotsOf(hull, 'convexHull')
   return slots !== null && slots.every(Boolean) && hullCandidates(comp, hull, slots.length).length > 0
 }

@@ -3,11 +3,25 @@ import { defineConfig } from 'vitest/config'
 import { CountReporter } from './tools/count-reporter.ts'
 import { scriptText } from './tools/script-text.ts'
 
+/** Packages that are only loaded when needed: found during a test, they would reload it. */
+const lazyPackages = [
+  '@mediabunny/aac-encoder',
+  'ag-psd',
+  'fflate',
+  'idb-keyval',
+  'mediabunny',
+  'parse-exr',
+  '@zip.js/zip.js',
+]
+
 const browserArgs = ['--use-angle=swiftshader', '--enable-unsafe-swiftshader']
 
 export default defineConfig({
   plugins: [scriptText()],
-  optimizeDeps: { entries: ['src/**/*.worker.ts', 'src/editor/main.tsx', 'src/**/*.browser.test.{ts,tsx}'] },
+  optimizeDeps: {
+    entries: ['src/**/*.worker.ts', 'src/editor/main.tsx', 'src/**/*.browser.test.{ts,tsx}'],
+    include: lazyPackages,
+  },
   server: { headers: { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' } },
   test: {
     isolate: false,

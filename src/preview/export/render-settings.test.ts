@@ -72,7 +72,7 @@ describe('a render starts only', () => {
     [{ range: { start: 3, end: 11 } }, 'within the composition'],
   ] as const)('with valid settings: %j', (change, message) => {
     const error = renderSettingsError({ ...output, ...change }, comp)
-    expect(error).toEqual(message && expect.stringContaining(message))
+    expect([error === null, error?.includes(message ?? '')]).toEqual([message === null, message ? true : undefined])
   })
 })
 

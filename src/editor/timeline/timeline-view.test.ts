@@ -1,0 +1,72 @@
+import { beforeEach, expect, it } from 'vitest'
+import { timeToPixel } from '../kit/time-mapping.ts'
+import { actions, openTestComp } from '../state/test-store.ts'
+import { TimelineView } from './timeline-view.ts'
+
+const PAD = 20
+let view: TimelineView
+let tracks: { scrollLeft: number; scrollWidth: number; clientWidth: number; getBoundingClientRect: () => DOMRect }
+
+/** As the panel does when the browser has laid out the new zoom. */
+const layout = () => view.applyAnchor()
+const zoom = () => view.store.get().pxPerSec
+const screenXOf = (time: number) => timeToPixel(time, zoom(), PAD) - tracks.scrollLeft
+
+beforeEach(() => {
+  openTestComp([], { duration: 10, fps: 30 })
+  tracks = {
+    scrollLeft: 0,
+    scrollWidth: 10_000,
+    clientWidth: 1500,
+    getBoundingClientRect: () => ({ left: 100 }) as DOMRect,
+  }
+  view = new TimelineView()
+  view.attach(tracks)
+  view.setGeometry({ duration: 10, fps: 30, trackPad: PAD, labelWidth: 500 })
+})
+
+it('shows from the whole composition to 40 pixels a frame', () => {
+  expect([zoom(), view.minZoom, view.maxZoom]).toEqual([96, 96, 1200])
+  view.setGeometry({ duration: 10, fps: 30, trackPad: 48, labelWidth: 500 })
+  expect(view.minZoom).toBeCloseTo(93.2)
+  view.setGeometry({ duration: 36_000, fps: 60, trackPad: PAD, labelWidth: 500 })
+  expect(view.maxZoom * 36_000).toBeLessThanOrEqual(30_000_000)
+})
+
+it('keeps the playhead in its place, also with several steps before one layout', () => {
+  actions.setTime(5)
+  const before = screenXOf(5)
+  view.zoomAtPlayhead(zoom() * 1.4)
+  view.zoomAtPlayhead(zoom() * 1.4)
+  layout()
+  expect(screenXOf(5)).toBeCloseTo(before)
+  expect(zoom()).toBeCloseTo(96 * 1.96)
+})
+
+it('keeps the time under the pointer', () => {
+  view.zoomAtPointer(4, 900)
+  layout()
+  view.zoomAtPointer(1.5, 900)
+  layout()
+  expect(screenXOf((300 - PAD) / 96)).toBeCloseTo(300)
+})
+
+it('stays where it is at the end of its range', () => {
+  actions.setTime(5)
+  view.zoomAtPlayhead(5000)
+  layout()
+  tracks.scrollLeft = 7
+  view.zoomAtPlayhead(6000)
+  layout()
+  expect([zoom(), tracks.scrollLeft]).toEqual([1200, 7])
+})
+
+it('fits a stretch of time beside the ruler of values', () => {
+  view.fitTimeRange(2, 4)
+  layout()
+  expect(screenXOf(2)).toBeCloseTo(28 + 24)
+  expect(screenXOf(4)).toBeCloseTo(1000 - 24)
+  view.fitTimeRange(5, 4)
+  view.fitTimeRange(NaN, 4)
+  expect(screenXOf(2)).toBeCloseTo(52)
+})

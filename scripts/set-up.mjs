@@ -47,6 +47,11 @@ export function ensureBrowser() {
   process.env.CHROMIUM = browser
 }
 
+/** File dialogs are those of the desktop, which one of two programs shows. Without them only the dialogs are missing. */
+export function ensureDialogs() {
+  if (process.platform === 'linux' && !onPath('zenity') && !onPath('kdialog')) installDebianPackages('zenity')
+}
+
 /** Whether this command is there after trying to install its package. */
 export function ensureCommand(command, debianPackage) {
   return Boolean(onPath(command) ?? (installDebianPackages(debianPackage) && onPath(command)))

@@ -42,7 +42,6 @@ export interface RequestChannels {
   'dialog:choose-directory'(start: { defaultPath: string | null }): string | null
   'shell:open-path'(filePath: string): OpenPathResult
   'shell:open-external'(url: string): boolean
-  'file:read-media'(filePath: string): Uint8Array | null
   'file:exists'(file: { dirPath: string; fileName: string }): boolean
   'dir:valid'(dirPath: string): boolean
   'fonts:list-files'(): FontFileEntry[]
@@ -106,6 +105,7 @@ type LocalMember =
   | 'systemRamGb'
   | 'softwareRendering'
   | 'getPathForFile'
+  | 'readMediaFile'
   | 'openMediaFile'
   | 'findPathForFile'
 
@@ -132,7 +132,6 @@ export const BRIDGE_CHANNELS = {
   abortFileStream: { request: 'file:stream-abort' },
   chooseDirectory: { request: 'dialog:choose-directory' },
   openPath: { request: 'shell:open-path' },
-  readMediaFile: { request: 'file:read-media' },
   listFontFiles: { request: 'fonts:list-files' },
   readFontFile: { request: 'fonts:read-file' },
   listPresets: { request: 'presets:list' },

@@ -34,6 +34,7 @@ export function createFakeDesktopBridge(answers: Partial<DesktopBridge> = {}): F
     systemRamGb: 16,
     softwareRendering: false,
     getPathForFile: () => null,
+    readMediaFile: async () => null,
     openMediaFile: async () => null,
     findPathForFile: async () => null,
   }

@@ -1,18 +1,16 @@
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { HostServices } from '../host-services.ts'
 import type { OpenPathResult } from '../../bridge/desktop-bridge.ts'
 import { anything, orNull, record, text } from '../bridge/payload-checks.ts'
 import type { DesktopPlatform } from '../platform/desktop-platform.ts'
 import { existingDirectory, isWritableDirectory } from './folder-tests.ts'
-import { isRegularFile } from './regular-files.ts'
 
 /** Folders, media files, and what is handed to the system. Nothing here fails a request. */
 export function registerFileChannels({ channels, platform }: HostServices) {
   channels.answer('dialog:choose-directory', record({ defaultPath: orNull(text) }), async ({ defaultPath }) => {
     return platform.chooseFolder({ title: 'Choose Folder', start: await existingDirectory(defaultPath) })
   })
-  channels.answer('file:read-media', anything<string>, readMedia)
   channels.answer('file:exists', record({ dirPath: text, fileName: text }), ({ dirPath, fileName }) =>
     stat(path.join(dirPath, path.basename(fileName))).then(
       () => true,
@@ -22,11 +20,6 @@ export function registerFileChannels({ channels, platform }: HostServices) {
   channels.answer('dir:valid', text, isWritableDirectory)
   channels.answer('shell:open-path', anything<string>, (filePath) => openOrReveal(platform, filePath))
   channels.answer('shell:open-external', text, (address) => openAddress(platform, address))
-}
-
-async function readMedia(filePath: string): Promise<Uint8Array | null> {
-  if (typeof filePath !== 'string' || !(await isRegularFile(filePath))) return null
-  return readFile(filePath).catch(() => null)
 }
 
 export async function openOrReveal(platform: DesktopPlatform, filePath: unknown): Promise<OpenPathResult> {

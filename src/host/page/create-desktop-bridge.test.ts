@@ -17,6 +17,7 @@ const local = {
   softwareRendering: false,
   getPathForFile: () => null,
   openMediaFile: () => Promise.resolve(null),
+  readMediaFile: () => Promise.resolve(null),
   findPathForFile: () => Promise.resolve(null),
 }
 /** As callers without types may use it. */

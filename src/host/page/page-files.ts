@@ -34,6 +34,16 @@ export class PageFiles {
       if (this.wanted.push({ path, resolve, reject }) === 1) queueMicrotask(() => void this.openWanted())
     })
 
+  readonly readMediaFile = async (path: string) => {
+    const file = await this.openMediaFile(path)
+    return file
+      ? file.arrayBuffer().then(
+          (buffer) => new Uint8Array(buffer),
+          () => null,
+        )
+      : null
+  }
+
   learnPaths(files: readonly File[]): Promise<void> {
     const search = this.askForPaths(files)
     for (const file of files) this.searches.set(file, search)

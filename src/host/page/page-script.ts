@@ -30,8 +30,8 @@ function install() {
 
 function installEditorBridge(connection: HostConnection, files: PageFiles) {
   const { platform, systemRamGb, softwareRendering } = facts
-  const { getPathForFile, findPathForFile, openMediaFile } = files
-  const local = { getPathForFile, findPathForFile, openMediaFile }
+  const { getPathForFile, findPathForFile, openMediaFile, readMediaFile } = files
+  const local = { getPathForFile, findPathForFile, openMediaFile, readMediaFile }
   globalThis.quorvel = createDesktopBridge(
     { platform, systemRamGb: systemRamGb ?? NaN, softwareRendering, ...local },
     connection,

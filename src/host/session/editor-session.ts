@@ -177,7 +177,7 @@ export class EditorSession implements WindowListener {
   bootDone() {
     this.page.hasBooted = true
     clearTimeout(this.launchNet)
-    if (this.projects.pending) void this.services.log.append('boot:done while the launch document is still undelivered')
+    if (this.projects.pending) void this.services.log.append('boot:done before the launch document was delivered')
   }
 
   setTitle(fileName: string | null) {

@@ -77,10 +77,10 @@ export const mouse = {
     pressed = button
     await send('mousePressed', button, keys, { clickCount })
   },
-  async release(clickCount = 1) {
+  async release(clickCount = 1, ...keys: ModifierKey[]) {
     const button = pressed
     pressed = 'none'
-    await send('mouseReleased', button, [], { clickCount })
+    await send('mouseReleased', button, keys, { clickCount })
   },
   async click(target: Element | Point, button: Exclude<Button, 'none'> = 'left') {
     await mouse.moveTo(target)

@@ -1,7 +1,8 @@
-import { useEffect, useLayoutEffect, useRef, type KeyboardEvent as ReactKeyboardEvent, type RefObject } from 'react'
+import { useLayoutEffect, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { createPortal } from 'react-dom'
 import { classNames } from '../class-names.ts'
 import { useFocusReturn } from '../focus-return.ts'
+import { usePopupClosing } from '../popup-closing.ts'
 import { setPopupOwner } from '../popup-owner.ts'
 import { useStore } from '../use-store.ts'
 import { ContextMenuItemList, holdsSubmenu } from './context-menu-item-list.tsx'
@@ -18,7 +19,7 @@ export function ContextMenu() {
 function OpenMenu() {
   const { x, y, items, owner, isByKey } = useStore(ContextMenuStore)
   const menuRef = useRef<HTMLDivElement>(null)
-  useClosingEvents(menuRef)
+  usePopupClosing(menuRef, ContextMenuStore.hide)
   useFocusReturn(menuRef)
   useLayoutEffect(() => {
     const menu = menuRef.current!
@@ -45,31 +46,6 @@ function OpenMenu() {
       <ContextMenuItemList items={items} hide={ContextMenuStore.hide} />
     </div>
   )
-}
-
-function useClosingEvents(menuRef: RefObject<HTMLElement | null>) {
-  useEffect(() => {
-    const { hide } = ContextMenuStore
-    const hideIfOutside = ({ target }: Event) => {
-      if (!(target instanceof Node) || !menuRef.current?.contains(target)) hide()
-    }
-    const hideOnEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      hide()
-    }
-    window.addEventListener('pointerdown', hideIfOutside, true)
-    window.addEventListener('scroll', hideIfOutside, true)
-    window.addEventListener('keydown', hideOnEscape, true)
-    window.addEventListener('resize', hide)
-    return () => {
-      window.removeEventListener('pointerdown', hideIfOutside, true)
-      window.removeEventListener('scroll', hideIfOutside, true)
-      window.removeEventListener('keydown', hideOnEscape, true)
-      window.removeEventListener('resize', hide)
-    }
-  }, [menuRef])
 }
 
 /** Up and Down within the menu that holds the focus. While it holds none, the keys stay with the panel. */

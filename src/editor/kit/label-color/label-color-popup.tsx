@@ -1,11 +1,12 @@
 import { Check } from 'lucide-react'
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react'
+import { useLayoutEffect, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { createPortal } from 'react-dom'
 import { editorStore } from '../../state/editor-store.ts'
 import { LABEL_COLORS, normalizeLabelColor } from '../../state/label-colors.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { classNames } from '../class-names.ts'
 import { useFocusReturn } from '../focus-return.ts'
+import { usePopupClosing } from '../popup-closing.ts'
 import { keepPointerEvents } from '../popup-owner.ts'
 import styles from './label-color-popup.module.css'
 
@@ -59,7 +60,7 @@ export function LabelColorPopup(props: LabelColorPopupProps) {
     const swatches = popupRef.current!
     swatches.querySelector<HTMLElement>('[aria-checked="true"], button')?.focus()
   }, [])
-  useClosing(popupRef, onClose)
+  usePopupClosing(popupRef, onClose)
 
   function pick(color: string) {
     if (onPick) onPick(color)
@@ -117,28 +118,4 @@ function moveFocus(event: ReactKeyboardEvent<HTMLElement>) {
   event.preventDefault()
   event.stopPropagation()
   swatches[(index + step + swatches.length) % swatches.length]?.focus()
-}
-
-function useClosing(popupRef: React.RefObject<HTMLElement | null>, onClose: () => void) {
-  const close = useEffectEvent(onClose)
-  useEffect(() => {
-    const closeOnPress = ({ target }: Event) => {
-      if (!popupRef.current!.contains(target as Node)) close()
-    }
-    const closeOnEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      close()
-    }
-    const closeOnScroll = () => close()
-    window.addEventListener('pointerdown', closeOnPress, true)
-    window.addEventListener('keydown', closeOnEscape, true)
-    window.addEventListener('scroll', closeOnScroll, true)
-    return () => {
-      window.removeEventListener('pointerdown', closeOnPress, true)
-      window.removeEventListener('keydown', closeOnEscape, true)
-      window.removeEventListener('scroll', closeOnScroll, true)
-    }
-  }, [popupRef])
 }

@@ -1,0 +1,40 @@
+import { useEffect, useEffectEvent, type RefObject } from 'react'
+
+/**
+ * Closes a popup when the user presses or scrolls elsewhere, presses Escape or resizes the window. Its element carries
+ * "data-takes-escape". Presses on the opener are its own: it also closes.
+ */
+export function usePopupClosing(
+  popupRef: RefObject<Element | null>,
+  onClose: () => void,
+  openerRef?: RefObject<Element | null>,
+) {
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    const contains = (ref: RefObject<Element | null> | undefined, target: EventTarget | null) =>
+      target instanceof Node && (ref?.current?.contains(target) ?? false)
+    const closeOnPress = ({ target }: Event) => {
+      if (!contains(popupRef, target) && !contains(openerRef, target)) close()
+    }
+    const closeOnScroll = ({ target }: Event) => {
+      if (!contains(popupRef, target)) close()
+    }
+    const closeOnEscape = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      close()
+    }
+    const closeOnResize = () => close()
+    window.addEventListener('pointerdown', closeOnPress, true)
+    window.addEventListener('scroll', closeOnScroll, true)
+    window.addEventListener('keydown', closeOnEscape, true)
+    window.addEventListener('resize', closeOnResize)
+    return () => {
+      window.removeEventListener('pointerdown', closeOnPress, true)
+      window.removeEventListener('scroll', closeOnScroll, true)
+      window.removeEventListener('keydown', closeOnEscape, true)
+      window.removeEventListener('resize', closeOnResize)
+    }
+  }, [popupRef, openerRef])
+}

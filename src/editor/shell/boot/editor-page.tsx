@@ -2,7 +2,14 @@ import { lazy, Suspense } from 'react'
 import styles from './editor-page.module.css'
 import { StartErrorBoundary } from './start-error-boundary.tsx'
 
-const Editor = lazy(async () => ({ default: (await import('./editor-root.tsx')).Editor }))
+const Editor = lazy(async () => {
+  const [{ Editor: root }, { installEffectCatalogue }] = await Promise.all([
+    import('./editor-root.tsx'),
+    import('../../../render/effects/catalogue/builtin-effects.ts'),
+  ])
+  installEffectCatalogue()
+  return { default: root }
+})
 
 export function EditorPage() {
   return (

@@ -1,19 +1,29 @@
-import { useEffect } from 'react'
+import { useEffect, type MouseEvent } from 'react'
+import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
 import { DockWorkspace } from '../dock/dock-workspace.tsx'
 import { StatusBar } from '../status-bar/status-bar.tsx'
 import { TitleBar } from '../title-bar/title-bar.tsx'
 import { useAppBoot } from './boot-sequence.ts'
 import styles from './editor-root.module.css'
+import { startEditorServices } from './editor-services.ts'
+import { EditorWindows } from './editor-windows.tsx'
 
 /** The whole editor; mounted once per page. */
 export function Editor() {
   useAppBoot()
   useEffect(() => globalThis.quorvel?.rendererReady(), [])
+  useEffect(startEditorServices, [])
   return (
-    <div className={styles.editor}>
+    <div className={styles.editor} onContextMenu={keepBrowserMenuOut}>
       <TitleBar />
       <DockWorkspace />
       <StatusBar />
+      <EditorWindows />
     </div>
   )
+}
+
+/** Text fields keep the system's menu. */
+function keepBrowserMenuOut(event: MouseEvent) {
+  if (!isTextEntryElement(event.target)) event.preventDefault()
 }

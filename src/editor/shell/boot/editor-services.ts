@@ -1,0 +1,38 @@
+import { handleColorClipboardEvent, handleColorClipboardKeydown } from '../../kit/clipboard/color-clipboard.ts'
+import { initReducedMotion } from '../../kit/reduced-motion.ts'
+import { initSmoothZoomPreference } from '../../kit/zoom/smooth-zoom-preference.ts'
+import { installCommandDispatcher } from '../commands/command-dispatcher.ts'
+import { matchesShortcut } from '../commands/shortcuts.ts'
+import { keepInspectorMultiple, keepLabelColors, keepSnapping } from '../preferences/kept-preferences.ts'
+import { installPageGuards } from './page-guards.ts'
+import { installSelectionScopes } from './selection-scopes.ts'
+import { watchViewportNeeds } from './viewport-reveal.ts'
+
+function installColorClipboard(): () => void {
+  const watchers = new AbortController()
+  const options = { signal: watchers.signal, capture: true }
+  window.addEventListener('keydown', (event) => void handleColorClipboardKeydown(event, matchesShortcut), options)
+  for (const type of ['copy', 'paste'] as const) {
+    window.addEventListener(type, (event) => void handleColorClipboardEvent(event), options)
+  }
+  return () => watchers.abort()
+}
+
+/** What runs for the whole page, in this order. Each answers what ends it. */
+const SERVICES: readonly (() => () => void)[] = [
+  installPageGuards,
+  initReducedMotion,
+  keepSnapping,
+  initSmoothZoomPreference,
+  keepInspectorMultiple,
+  keepLabelColors,
+  installSelectionScopes,
+  installColorClipboard,
+  watchViewportNeeds,
+  installCommandDispatcher,
+]
+
+export function startEditorServices(): () => void {
+  const endings = SERVICES.map((start) => start())
+  return () => endings.toReversed().forEach((end) => end())
+}

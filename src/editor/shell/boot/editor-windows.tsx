@@ -1,0 +1,15 @@
+import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
+import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
+
+/**
+ * Windows, dialogs and menus above the panels: one line each. Each shows itself when its store or its page event asks
+ * for it.
+ */
+export function EditorWindows() {
+  return (
+    <>
+      <ContextMenu />
+      <AppTooltips />
+    </>
+  )
+}

@@ -1,0 +1,41 @@
+import { beforeEach, expect, it } from 'vitest'
+import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { fitLayersToComp, flipLayers, layerCompBounds } from './fit-layers.ts'
+
+const store = () => editorStore.getState()
+const layerOf = (id: string) => findActiveLayer(store().project, id)!
+const boundsOf = (id: string) => layerCompBounds(getActiveComp(store().project)!, layerOf(id), 0)
+
+let id: string
+beforeEach(() => {
+  store().newProject()
+  id = store().addLayer('shape')
+  store().setPropertyValue(id, 'props.shape.size', { x: 100, y: 50 })
+  store().setPropertyValue(id, 'transform.position', { x: 300, y: 200 })
+})
+
+it('fits layers to the frame in one undo step, also turned ones inside a scaled parent', () => {
+  const parent = store().addLayer('shape', { nullLayer: true })
+  store().setPropertyValue(parent, 'transform.scale', { x: 50, y: 50 })
+  store().setLayerParent(id, parent)
+  store().setPropertyValue(id, 'transform.rotation', 90)
+  const before = layerOf(id)
+  fitLayersToComp('both', [id])
+  const { minX, minY, maxX, maxY } = boundsOf(id)
+  expect([minX, minY]).toEqual([expect.closeTo(0, 0), expect.closeTo(0, 0)])
+  expect([maxX / 1920, maxY / 1080]).toEqual([expect.closeTo(1, 2), expect.closeTo(1, 2)])
+  store().undo()
+  expect(layerOf(id)).toEqual(before)
+})
+
+it('keeps the proportions and the height when it fits the width, and flips back to the same', () => {
+  fitLayersToComp('width', [id])
+  expect(layerOf(id).transform.scale.value).toEqual({ x: expect.closeTo(1920), y: expect.closeTo(1920) })
+  expect(layerOf(id).transform.position.value).toEqual({ x: expect.closeTo(960), y: 200 })
+  const { scale } = layerOf(id).transform
+  flipLayers('horizontal', [id])
+  expect(layerOf(id).transform.scale.value).toMatchObject({ x: expect.closeTo(-1920) })
+  flipLayers('horizontal', [id])
+  expect(layerOf(id).transform.scale).toEqual(scale)
+})

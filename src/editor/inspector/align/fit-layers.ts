@@ -1,0 +1,112 @@
+import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { applyAffineLinear2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { layerBox } from '../../../document/geometry/layer-bounds.ts'
+import { layerWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
+import { parentLayerMatrix2D } from '../../../document/geometry/layer-placement.ts'
+import { boundsOfLayerRect, compDeltaToParent3D, type FlatBounds } from '../../../document/geometry/layers-in-parent.ts'
+import { transformVector3 } from '../../../document/geometry/matrix-math.ts'
+import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
+import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { runInUndoBatch } from '../../state/undo-history.ts'
+
+/** A step shorter than this, in pixels, changes nothing. */
+const LEAST_STEP = 1e-4
+
+/** The upright box round a layer in the composition's plane, whatever a camera makes of it. */
+export function layerCompBounds(comp: Composition, layer: Layer, time: number): FlatBounds {
+  const { size, centerLocal } = layerBox(comp, editorStore.getState().project, layer, time)
+  return boundsOfLayerRect(layerWorldMatrix(comp, layer, time, null, true), centerLocal, size)
+}
+
+function deltaInParent(comp: Composition, layer: Layer, time: number, delta: Vec2): Vec2 | Vec3 {
+  if (isLayer3D(layer)) return compDeltaToParent3D(comp, layer, time, delta)
+  const inverse = invertAffine2D(parentLayerMatrix2D(comp, layer, time))
+  return inverse ? applyAffineLinear2D(inverse, delta) : delta
+}
+
+/** Moves a layer by pixels of the composition, wherever its parents have it. */
+export function offsetLayerPosition(layer: Layer, comp: Composition, time: number, delta: Vec2): void {
+  if (Math.abs(delta.x) < LEAST_STEP && Math.abs(delta.y) < LEAST_STEP) return
+  const path = 'transform.position'
+  const move = deltaInParent(comp, layer, time, delta)
+  const position = interpolateKeyframesForPath(layer.transform.position, time, path)
+  const next = { ...position, x: position.x + move.x, y: position.y + move.y }
+  const value = 'z' in move ? { ...next, z: ('z' in position ? position.z : 0) + move.z } : next
+  editorStore.getState().setPropertyValue(layer.id, path, value, time, { interactive: true })
+}
+
+function scaleLayer(layer: Layer, time: number, factor: Vec2) {
+  const path = 'transform.scale'
+  const scale = interpolateKeyframesForPath(layer.transform.scale, time, path)
+  const value = { ...scale, x: scale.x * factor.x, y: scale.y * factor.y }
+  editorStore.getState().setPropertyValue(layer.id, path, value, time)
+}
+
+/** The layers that can be changed, by default those selected; sound has no place in the picture. */
+function changeableIds(layerIds: readonly string[] = editorStore.getState().selectedLayerIds): string[] {
+  const comp = getActiveComp(editorStore.getState().project)
+  const isMeant = (layer: Layer) =>
+    layerIds.includes(layer.id) && layer.type !== 'audio' && !isLayerLockedInComp(layer, comp)
+  return (comp?.layers ?? []).filter(isMeant).map(({ id }) => id)
+}
+
+export type FitMode = 'both' | 'width' | 'height'
+
+/** What to multiply the scale with, so that the box round the layer gets the size. */
+function fitFactor(comp: Composition, layer: Layer, time: number, mode: FitMode): Vec2 | null {
+  const bounds = layerCompBounds(comp, layer, time)
+  const [width, height] = [bounds.maxX - bounds.minX, bounds.maxY - bounds.minY]
+  if (width < 1e-6 || height < 1e-6) return null
+  const [toWidth, toHeight] = [comp.width / width, comp.height / height]
+  if (mode !== 'both') return mode === 'width' ? { x: toWidth, y: toWidth } : { x: toHeight, y: toHeight }
+  const { size } = layerBox(comp, editorStore.getState().project, layer, time)
+  const world = layerWorldMatrix(comp, layer, time, null, true)
+  // Each side of a turned layer takes part in the width and in the height.
+  const across = transformVector3(world, { x: size.x, y: 0, z: 0 })
+  const down = transformVector3(world, { x: 0, y: size.y, z: 0 })
+  const [ax, ay, dx, dy] = [across.x, across.y, down.x, down.y].map(Math.abs) as [number, number, number, number]
+  const determinant = ax * dy - dx * ay
+  const x = (comp.width * dy - comp.height * dx) / determinant
+  const y = (comp.height * ax - comp.width * ay) / determinant
+  // No stretching makes a layer that stands on its corner fill the frame; it is made as large as fits.
+  const whole = Math.min(toWidth, toHeight)
+  return x > 0 && y > 0 && Number.isFinite(x + y) ? { x, y } : { x: whole, y: whole }
+}
+
+function fitLayer(layerId: string, mode: FitMode, time: number) {
+  // Read anew after scaling, which replaces the records.
+  const read = () => {
+    const { project } = editorStore.getState()
+    return { comp: getActiveComp(project)!, layer: findActiveLayer(project, layerId)! }
+  }
+  const before = read()
+  const factor = fitFactor(before.comp, before.layer, time, mode)
+  if (factor) scaleLayer(before.layer, time, factor)
+  const { comp, layer } = read()
+  const { minX, minY, maxX, maxY } = layerCompBounds(comp, layer, time)
+  offsetLayerPosition(layer, comp, time, {
+    x: mode === 'height' ? 0 : (comp.width - minX - maxX) / 2,
+    y: mode === 'width' ? 0 : (comp.height - minY - maxY) / 2,
+  })
+}
+
+/** Scales layers to the composition's frame, or to one of its sides, and centres them there. */
+export function fitLayersToComp(mode: FitMode, layerIds?: readonly string[]): void {
+  const { currentTime } = editorStore.getState()
+  runInUndoBatch(() => {
+    for (const id of changeableIds(layerIds)) fitLayer(id, mode, currentTime)
+  })
+}
+
+export function flipLayers(direction: 'horizontal' | 'vertical', layerIds?: readonly string[]): void {
+  const { project, currentTime } = editorStore.getState()
+  const factor = direction === 'horizontal' ? { x: -1, y: 1 } : { x: 1, y: -1 }
+  runInUndoBatch(() => {
+    for (const id of changeableIds(layerIds)) scaleLayer(findActiveLayer(project, id)!, currentTime, factor)
+  })
+}

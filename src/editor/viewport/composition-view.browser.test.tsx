@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { PreviewRendererStore, setRenderThread, type RenderThread } from '../../preview/host/preview-renderer-store.ts'
 import { box } from '../../render/testing/scene-bench.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { openTestComp } from '../state/test-store.ts'
@@ -20,9 +21,13 @@ beforeEach(() => {
     ],
     { ...size, fps: 25, duration: 1 },
   )
+})
+
+function show(thread: RenderThread) {
+  setRenderThread(thread)
   root = createRoot(host)
   root.render(<CompositionView composition={editorStore.getState().project.compositions[0]!} />)
-})
+}
 
 afterEach(() => {
   editorStore.setState({ isPlaying: false })
@@ -32,20 +37,42 @@ afterEach(() => {
 
 /** What the screen shows in the middle of the picture, read in the task that follows its drawing. */
 async function middle(): Promise<number[]> {
-  const canvas = host.querySelector('canvas')!
+  const canvas = [...host.querySelectorAll('canvas')].at(-1)!
   const copy = new OffscreenCanvas(1, 1).getContext('2d')!
   copy.drawImage(await createImageBitmap(canvas), 8, 8, 1, 1, 0, 0, 1, 1)
   return [...copy.getImageData(0, 0, 1, 1).data]
 }
 
-it('shows the composition at the playhead, and plays it round', async () => {
-  await vi.waitFor(async () => expect(await middle()).toEqual([255, 0, 0, 255]))
+const red = [255, 0, 0, 255]
+const blue = [0, 0, 255, 255]
+const shows = (color: number[]) => vi.waitFor(async () => expect(await middle()).toEqual(color), 10_000)
+
+it.each<RenderThread>(['worker', 'main'])(
+  'shows the composition and plays it round, in the %s thread',
+  async (thread) => {
+    show(thread)
+    await shows(red)
+    editorStore.getState().setTime(0.4)
+    await shows(blue)
+    editorStore.setState({ isPlaying: true })
+    const seen = new Set<number>()
+    const stop = editorStore.subscribe(({ currentTime }) => seen.add(Math.round(currentTime * 25)))
+    await vi.waitFor(() => expect([...seen]).toEqual(expect.arrayContaining([12, 24, 0, 3])), 5000)
+    stop()
+    expect(Math.max(...seen)).toBe(24)
+  },
+)
+
+it('goes on where it is when the user changes the thread', async () => {
+  show('worker')
+  await shows(red)
   editorStore.getState().setTime(0.4)
-  await vi.waitFor(async () => expect(await middle()).toEqual([0, 0, 255, 255]))
-  editorStore.setState({ isPlaying: true })
-  const seen = new Set<number>()
-  const stop = editorStore.subscribe(({ currentTime }) => seen.add(Math.round(currentTime * 25)))
-  await vi.waitFor(() => expect([...seen]).toEqual(expect.arrayContaining([12, 24, 0, 3])), 5000)
-  stop()
-  expect(Math.max(...seen)).toBe(24)
+  for (const thread of ['main', 'worker', 'main'] as const) {
+    setRenderThread(thread)
+    await shows(blue)
+    await vi.waitFor(
+      () => expect(PreviewRendererStore.get()).toMatchObject({ actualThread: thread, status: 'ready' }),
+      10_000,
+    )
+  }
 })

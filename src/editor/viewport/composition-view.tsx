@@ -12,12 +12,12 @@ export function CompositionView({ composition }: { composition: Composition }) {
   const { width, height, name } = composition
   return (
     <div className={styles.view}>
-      <canvas
-        ref={canvasRef}
-        className={styles.canvas}
+      <div
+        className={styles.surface}
         style={{ aspectRatio: `${width} / ${height}`, maxWidth: `calc(100cqh * ${width / height})` }}
-        aria-label={name}
-      />
+      >
+        <canvas ref={canvasRef} className={styles.canvas} aria-label={name} />
+      </div>
     </div>
   )
 }

@@ -1,5 +1,6 @@
 import type { PreviewEditor, PreviewSound } from '../../preview/host/preview-editor.ts'
 import { setEyedropperHook } from '../kit/theme/eyedropper.ts'
+import { isViewportVisible, onViewportVisibilityChange } from '../state/dock/viewport-visibility.ts'
 import { editorStore } from '../state/editor-store.ts'
 
 const silence: PreviewSound = { sync() {}, releaseDocumentMedia() {}, destroy() {} }
@@ -10,8 +11,8 @@ export const previewEditor: PreviewEditor = {
   subscribe: editorStore.subscribe,
   setTime: (time) => editorStore.getState().setTime(time),
   setPreviewResolution: (scale) => editorStore.getState().setPreviewResolution(scale),
-  isVisible: () => true,
-  onVisibilityChange: () => () => {},
+  isVisible: isViewportVisible,
+  onVisibilityChange: onViewportVisibilityChange,
   onProjectAssetsSet: () => () => {},
   setColorSampler: setEyedropperHook,
   isViewNavigation: () => false,

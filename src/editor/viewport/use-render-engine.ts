@@ -1,14 +1,17 @@
 import { useEffect, useRef, useState, type RefObject } from 'react'
-import { MainThreadRenderLoop } from '../../preview/host/main-thread-loop.ts'
+import { startMainThreadHost } from '../../preview/host/main-thread-host.ts'
+import { installPageMedia } from '../../preview/host/page-media.ts'
 import { PreviewRendererStore, setAdaptiveResolution } from '../../preview/host/preview-renderer-store.ts'
 import type { RendererStatus } from '../../preview/host/preview-renderer-store.ts'
-import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
-import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
+import { PreviewWorkerClient } from '../../preview/host/preview-worker-client.ts'
+import { claimCanvas } from '../../preview/host/worker-canvas.ts'
+import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { previewEditor } from './preview-editor.ts'
 
 /**
  * Shows the active composition on the canvas and plays it, in the preview worker or on this thread. `onFallback` is
- * called when the worker can't go on; `rendererRef` holds the engine of this thread, if it has one.
+ * called when the worker can't go on; `rendererRef` holds the engine of this thread, if it has one. The canvas fills a
+ * positioned element, in which others may be laid over it.
  */
 export function useRenderEngine(
   canvasRef: RefObject<HTMLCanvasElement | null>,
@@ -17,42 +20,30 @@ export function useRenderEngine(
   fallbackReason: string | null,
 ): { status: RendererStatus; rendererRef: RefObject<RenderEngine | null> } {
   const [status, setStatus] = useState<RendererStatus>('initializing')
+  const [recoveries, setRecoveries] = useState(0)
   const rendererRef = useRef<RenderEngine | null>(null)
   useEffect(() => {
     const report = (newStatus: RendererStatus) => {
       setStatus(newStatus)
       PreviewRendererStore.set({ status: newStatus })
     }
-    PreviewRendererStore.set({ actualThread: useWorker ? 'worker' : 'main', fallbackReason })
+    const thread = useWorker ? 'worker' : 'main'
+    PreviewRendererStore.set({ actualThread: thread, fallbackReason })
     report('initializing')
     setAdaptiveResolution(1, 1)
-    return startMainThread(canvasRef.current, rendererRef, report)
-  }, [canvasRef, useWorker, onFallback, fallbackReason])
-  return { status, rendererRef }
-}
-
-function startMainThread(
-  canvas: HTMLCanvasElement | null,
-  rendererRef: RefObject<RenderEngine | null>,
-  report: (status: RendererStatus) => void,
-): (() => void) | undefined {
-  const gl = canvas && createGpuContext(canvas)
-  if (!gl) {
-    report('unsupported')
-    return
-  }
-  try {
-    const engine = new RenderEngine(gl)
-    const loop = new MainThreadRenderLoop({ editor: previewEditor, gl, engine })
-    rendererRef.current = engine
-    report('ready')
+    if (!canvasRef.current) return
+    installPageMedia()
+    const [canvas, release] = claimCanvas(canvasRef.current, thread)
+    const editor = previewEditor
+    const host = useWorker
+      ? new PreviewWorkerClient({ editor, canvas, onReady: () => report('ready'), onFallback })
+      : startMainThreadHost({ editor, canvas, report, onRecovered: () => setRecoveries((count) => count + 1) })
+    rendererRef.current = 'engine' in host ? host.engine : null
     return () => {
       rendererRef.current = null
-      loop.destroy()
-      engine.destroy()
+      host.destroy()
+      release()
     }
-  } catch (error) {
-    console.error('[engine] setting up the GPU context failed:', error)
-    report('error')
-  }
+  }, [canvasRef, useWorker, onFallback, fallbackReason, recoveries])
+  return { status, rendererRef }
 }

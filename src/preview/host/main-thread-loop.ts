@@ -11,7 +11,10 @@ const FULL_PACE = 0.97
 export interface MainThreadLoopOptions {
   editor: PreviewEditor
   gl: WebGL2RenderingContext
+  canvas: HTMLCanvasElement
   engine: RenderEngine
+  /** The GPU was lost, or has no memory left. */
+  onGpuLost: () => void
 }
 
 /** Draws the active composition at every display refresh on the editor's own thread, and moves the playhead. */

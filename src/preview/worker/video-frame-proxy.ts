@@ -5,7 +5,7 @@ import type {
   FrameFlowOptions,
   VideoSourceManager,
 } from '../../render/compositor/engine/video-source-types.ts'
-import { closeMediaResult } from '../media-results.ts'
+import { closeMediaResult, RELEASED_MESSAGE } from '../media-results.ts'
 import type { MediaResult } from '../preview-protocol.ts'
 import type { MediaRequestClient } from './media-request-client.ts'
 
@@ -22,8 +22,6 @@ interface Position {
 interface Seek extends Position {
   task: Promise<DrawableSource | null>
 }
-
-export const RELEASED_MESSAGE = 'Document media was released.'
 
 const isSameSource = (a: Position | undefined, b: Position) => a?.url === b.url && a.sequence === b.sequence
 const isSamePosition = (a: Position | undefined, b: Position) =>

@@ -20,7 +20,7 @@ export function gpuFootprintBytes(gl: WebGL2RenderingContext): number {
   return total
 }
 
-export function otherContextsGpuBytes(gl: WebGL2RenderingContext): number {
+export function otherContextsGpuBytes(gl: WebGL2RenderingContext | null): number {
   let total = 0
   for (const other of callbacks.keys()) if (other !== gl) total += gpuFootprintBytes(other)
   return total

@@ -1,0 +1,115 @@
+import { runAsTask } from '../../base/task-list.ts'
+import type { SequenceInfo } from '../../document/records/document-types.ts'
+import { decodeAudioRequest } from '../../render/audio-analysis/audio-analysis.ts'
+import { LazyVideoSourceManager } from '../../render/compositor/engine/lazy-video-sources.ts'
+import type { DrawableSource, VideoSourceManager } from '../../render/compositor/engine/video-source-types.ts'
+import { rasterizeSvgImage } from '../../render/compositor/raster/svg-rasterizer.ts'
+import { closeMediaResult, mediaResultTransferList, RELEASED_MESSAGE } from '../media-results.ts'
+import type { MediaRequest, MediaResult, PreviewWorkerCall } from '../preview-protocol.ts'
+
+type Send = (call: Extract<PreviewWorkerCall, { type: 'media-result' }>, transfer: Transferable[]) => void
+
+/** Decodes for the worker what only the page can read. Nothing of a document that is gone is ever delivered. */
+export class PreviewMediaServer {
+  readonly #send: Send
+  readonly #createVideos: () => VideoSourceManager
+  /** The image sequences that the worker needn't describe again, by key. */
+  readonly #sequences = new Map<string, { url: string; sequence: SequenceInfo }>()
+  #videos: VideoSourceManager
+  /** Grows when media are dropped: what was begun before is out of date. */
+  #generation = 0
+  #isDestroyed = false
+
+  constructor(send: Send, createVideos: () => VideoSourceManager = () => new LazyVideoSourceManager()) {
+    this.#send = send
+    this.#createVideos = createVideos
+    this.#videos = createVideos()
+  }
+
+  async handle(id: number, request: MediaRequest): Promise<void> {
+    const generation = this.#generation
+    let result: MediaResult | null = null
+    try {
+      result = await this.#resultOf(request, () => generation !== this.#generation)
+      if (generation !== this.#generation) throw new Error(RELEASED_MESSAGE)
+      if (!this.#isDestroyed) this.#send({ type: 'media-result', id, result }, mediaResultTransferList(result))
+    } catch (error) {
+      if (result) closeMediaResult(result)
+      const text = error instanceof Error ? error.message : String(error)
+      if (!this.#isDestroyed) this.#send({ type: 'media-result', id, error: text }, [])
+    }
+  }
+
+  /** Drops all media: another document is coming. */
+  release(): void {
+    this.#generation++
+    this.#sequences.clear()
+    this.#videos.destroy()
+    this.#videos = this.#createVideos()
+  }
+
+  /** Drops the media of an asset that were replaced. */
+  evict(assetId: string): void {
+    this.#generation++
+    for (const key of this.#sequences.keys()) {
+      if (key === assetId || key.startsWith(`${assetId}::`)) this.#sequences.delete(key)
+    }
+    this.#videos.evict(assetId)
+  }
+
+  destroy(): void {
+    this.#isDestroyed = true
+    this.#generation++
+    this.#sequences.clear()
+    this.#videos.destroy()
+  }
+
+  #resultOf(request: MediaRequest, isOutdated: () => boolean): Promise<MediaResult> {
+    if (request.kind === 'video') return this.#videoFrame(request, isOutdated)
+    return request.kind === 'svg' ? svgPicture(request) : analysis(request)
+  }
+
+  async #videoFrame(
+    request: Extract<MediaRequest, { kind: 'video' }>,
+    isOutdated: () => boolean,
+  ): Promise<MediaResult> {
+    const { key, url, time, flow } = request
+    const videos = this.#videos
+    await videos.seekExact(key, url, time, this.#sequenceFor(request), flow)
+    if (isOutdated()) throw new Error(RELEASED_MESSAGE)
+    const source = videos.get(key)
+    const hdr = videos.hdrFrameOf(key)
+    const stamp = videos.frameStampOf(key)
+    const incomplete = videos.isFrameIncomplete(key)
+    if ((source || hdr) && stamp !== null && stamp === request.stamp) {
+      return { kind: 'video', frame: null, stamp, incomplete, unchanged: true }
+    }
+    const frame = source && (await copyFrame(source))
+    const copy = hdr && { ...hdr, data: hdr.data.slice() }
+    return { kind: 'video', frame, stamp, ...(copy && { hdr: copy }), incomplete, unchanged: false }
+  }
+
+  #sequenceFor({ key, url, reuseSequence, sequence }: Extract<MediaRequest, { kind: 'video' }>) {
+    const known = this.#sequences.get(key)
+    const wanted = reuseSequence && known?.url === url ? known.sequence : sequence
+    if (wanted) this.#sequences.set(key, { url, sequence: wanted })
+    else this.#sequences.delete(key)
+    return wanted
+  }
+}
+
+/** Shares a decoded frame; everything else becomes a new picture with premultiplied colour. */
+function copyFrame(source: DrawableSource): Promise<ImageBitmap> | VideoFrame {
+  if (typeof VideoFrame !== 'undefined' && source instanceof VideoFrame) return source.clone()
+  return createImageBitmap(source, { premultiplyAlpha: 'premultiply' })
+}
+
+async function svgPicture({ blob, hiRes }: Extract<MediaRequest, { kind: 'svg' }>): Promise<MediaResult> {
+  const { canvas, width, height } = await rasterizeSvgImage(blob, hiRes)
+  return { kind: 'svg', canvas: await createImageBitmap(canvas, { premultiplyAlpha: 'premultiply' }), width, height }
+}
+
+async function analysis({ request }: Extract<MediaRequest, { kind: 'analysis' }>): Promise<MediaResult> {
+  const label = request.kind === 'pcm' ? 'Decoding audio' : 'Analyzing audio'
+  return { kind: 'analysis', data: await runAsTask(label, () => decodeAudioRequest(request)) }
+}

@@ -1,0 +1,40 @@
+import type { RenderThread } from './preview-renderer-store.ts'
+
+/** Which thread a canvas was given to; it can't be taken back. */
+const owners = new WeakMap<HTMLCanvasElement, RenderThread>()
+
+/** A surface over the given one, which fills their container; invisible until it has a picture. */
+export function createWorkerCanvas(surface: HTMLCanvasElement): HTMLCanvasElement | null {
+  if (!surface.parentElement) return null
+  const canvas = document.createElement('canvas')
+  canvas.className = surface.className
+  canvas.ariaLabel = surface.ariaLabel ?? 'Composition preview'
+  canvas.dataset['renderThread'] = 'worker'
+  Object.assign(canvas.style, {
+    position: 'absolute',
+    inset: '0',
+    width: '100%',
+    height: '100%',
+    pointerEvents: 'none',
+    opacity: '0',
+  })
+  surface.after(canvas)
+  return canvas
+}
+
+/**
+ * A canvas on which the thread can draw: the page's own, or one over it when that was given away before. Answers the
+ * call that ends its use, too.
+ */
+export function claimCanvas(pageCanvas: HTMLCanvasElement, thread: RenderThread): [HTMLCanvasElement, () => void] {
+  const owner = owners.get(pageCanvas)
+  if (!owner || (owner === 'main' && thread === 'main')) {
+    owners.set(pageCanvas, thread)
+    return [pageCanvas, () => {}]
+  }
+  const canvas = createWorkerCanvas(pageCanvas)
+  if (!canvas) return [pageCanvas, () => {}]
+  canvas.dataset['renderThread'] = thread
+  canvas.style.opacity = ''
+  return [canvas, () => canvas.remove()]
+}

@@ -10,6 +10,7 @@ let tracks: { scrollLeft: number; scrollWidth: number; clientWidth: number; getB
 /** As the panel does when the browser has laid out the new zoom. */
 const layout = () => view.applyAnchor()
 const zoom = () => view.store.get().pxPerSec
+const range = () => [view.store.get().minZoom, view.store.get().maxZoom] as const
 const screenXOf = (time: number) => timeToPixel(time, zoom(), PAD) - tracks.scrollLeft
 
 beforeEach(() => {
@@ -26,11 +27,11 @@ beforeEach(() => {
 })
 
 it('shows from the whole composition to 40 pixels a frame', () => {
-  expect([zoom(), view.minZoom, view.maxZoom]).toEqual([96, 96, 1200])
+  expect([zoom(), ...range()]).toEqual([96, 96, 1200])
   view.setGeometry({ duration: 10, fps: 30, trackPad: 48, labelWidth: 500 })
-  expect(view.minZoom).toBeCloseTo(93.2)
+  expect(range()[0]).toBeCloseTo(93.2)
   view.setGeometry({ duration: 36_000, fps: 60, trackPad: PAD, labelWidth: 500 })
-  expect(view.maxZoom * 36_000).toBeLessThanOrEqual(30_000_000)
+  expect(range()[1] * 36_000).toBeLessThanOrEqual(30_000_000)
 })
 
 it('keeps the playhead in its place, also with several steps before one layout', () => {

@@ -30,6 +30,8 @@ export interface TimelineViewState {
   scrollLeft: number
   scrollWidth: number
   clientWidth: number
+  minZoom: number
+  maxZoom: number
   /** A drag changes the zoom. */
   isZoomDragging: boolean
 }
@@ -50,6 +52,8 @@ export class TimelineView {
     scrollLeft: 0,
     scrollWidth: 0,
     clientWidth: 0,
+    minZoom: 10,
+    maxZoom: 1200,
     isZoomDragging: false,
   })
   readonly store: ReadableStore<TimelineViewState> = this.#store
@@ -79,6 +83,7 @@ export class TimelineView {
     const { scrollLeft, scrollWidth, clientWidth } = this.#tracks
     batchChanges(() => {
       this.#store.set({ scrollLeft, scrollWidth, clientWidth })
+      this.#store.set(this.#zoomRange())
       this.#store.set(({ pxPerSec }) => ({ pxPerSec: this.#clamp(pxPerSec) }))
       this.#showSpan(scrollLeft)
     })
@@ -89,16 +94,12 @@ export class TimelineView {
     return Math.max(0, this.#store.get().clientWidth - this.#geometry.labelWidth)
   }
 
-  /** The whole composition fits the visible width. */
-  get minZoom(): number {
-    const { duration, trackPad } = this.#geometry
-    return Math.max(0.01, fitPixelsPerSecond(this.trackWidth, duration, trackPad))
-  }
-
-  get maxZoom(): number {
-    const { duration, fps } = this.#geometry
+  /** From the whole composition to 40 pixels a frame. */
+  #zoomRange() {
+    const { duration, fps, trackPad } = this.#geometry
+    const minZoom = Math.max(0.01, fitPixelsPerSecond(this.trackWidth, duration, trackPad))
     const drawable = duration > 0 ? MAX_CONTENT_WIDTH / duration : Infinity
-    return Math.max(Math.min(maxPixelsPerSecond(fps), drawable), this.minZoom)
+    return { minZoom, maxZoom: Math.max(Math.min(maxPixelsPerSecond(fps), drawable), minZoom) }
   }
 
   /** Zooms with the playhead standing still. */
@@ -139,7 +140,7 @@ export class TimelineView {
     const moves = new FrameBatcher<PressEvent>({
       merge: (_, move) => move,
       apply: ({ clientX, clientY }) => {
-        this.#zoomTo(zoomByDrag(start, clientX - event.clientX, this.minZoom, this.maxZoom), () => anchor)
+        this.#zoomTo(zoomByDrag(start, clientX - event.clientX, 0, Infinity), () => anchor)
         onVertical?.(clientY - event.clientY)
       },
     })
@@ -198,7 +199,8 @@ export class TimelineView {
   }
 
   #clamp(zoom: number): number {
-    return Math.min(this.maxZoom, Math.max(this.minZoom, zoom))
+    const { minZoom, maxZoom } = this.#store.get()
+    return Math.min(maxZoom, Math.max(minZoom, zoom))
   }
 
   #zoomTo(value: number, anchorNow: () => ZoomAnchor) {

@@ -1,0 +1,91 @@
+import { BetweenVerticalStart, Eraser, Scissors, UnfoldHorizontal } from 'lucide-react'
+import { useCallback, useRef, useState } from 'react'
+import { ContextMenuItemList } from '../../kit/context-menu/context-menu-item-list.tsx'
+import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
+import { shortcutLabel, useShortcutOverrides } from '../../shell/commands/shortcuts.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { frameEndTime, roundToFrame } from '../../state/time-functions.ts'
+import { ToolbarPopup } from './toolbar-popup.tsx'
+import styles from './toolbar.module.css'
+
+const WIDTH = 224
+const MARGIN = 8
+
+interface WorkAreaMenuProps {
+  compId: string
+  fps: number
+  hasWorkArea: boolean
+}
+
+function workAreaItems({ compId, fps, hasWorkArea }: WorkAreaMenuProps): ContextMenuItem[] {
+  const actions = editorStore.getState()
+  const playhead = () => roundToFrame(editorStore.getState().currentTime, fps)
+  return [
+    {
+      label: 'Set start at playhead',
+      icon: <BetweenVerticalStart className={styles.mirrored} />,
+      shortcut: shortcutLabel('timeline.workStart'),
+      onSelect: () => actions.setWorkAreaStart(compId, playhead()),
+    },
+    {
+      label: 'Set end at playhead',
+      icon: <BetweenVerticalStart />,
+      shortcut: shortcutLabel('timeline.workEnd'),
+      onSelect: () => actions.setWorkAreaEnd(compId, frameEndTime(playhead(), fps)),
+    },
+    {
+      label: 'Trim comp to work area',
+      icon: <Scissors />,
+      shortcut: shortcutLabel('timeline.trimComp'),
+      disabled: !hasWorkArea,
+      onSelect: () => actions.trimCompToWorkArea(compId),
+    },
+    {
+      label: 'Clear work area',
+      icon: <Eraser />,
+      shortcut: shortcutLabel('timeline.workClear'),
+      disabled: !hasWorkArea,
+      onSelect: () => actions.setWorkArea(compId, null),
+    },
+  ]
+}
+
+const placeLeft = ({ right }: DOMRect, windowWidth: number) =>
+  Math.max(MARGIN, Math.min(right - WIDTH, windowWidth - WIDTH - MARGIN))
+
+/** Sets the part of the composition that is played and rendered. */
+export function WorkAreaMenu(props: WorkAreaMenuProps) {
+  useShortcutOverrides()
+  const [isOpen, setIsOpen] = useState(false)
+  const buttonRef = useRef<HTMLButtonElement>(null)
+  const close = useCallback(() => setIsOpen(false), [])
+  return (
+    <>
+      <button
+        ref={buttonRef}
+        type="button"
+        className={styles.textButton}
+        aria-label="Work area"
+        title="Work area, set or clear the preview range (B/N set ends at the playhead)"
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <UnfoldHorizontal aria-hidden />
+        <span className={styles.buttonText}>Work Area</span>
+      </button>
+      {isOpen && (
+        <ToolbarPopup
+          label="Work area"
+          openerRef={buttonRef}
+          placeLeft={placeLeft}
+          gap={6}
+          className={styles.workAreaPopup}
+          onClose={close}
+        >
+          <ContextMenuItemList items={workAreaItems(props)} hide={close} />
+        </ToolbarPopup>
+      )}
+    </>
+  )
+}

@@ -3,6 +3,7 @@ import { initReducedMotion } from '../../kit/reduced-motion.ts'
 import { initSmoothZoomPreference } from '../../kit/zoom/smooth-zoom-preference.ts'
 import { installCommandDispatcher } from '../commands/command-dispatcher.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
+import { watchProjectChange } from '../feedback/saved-file.ts'
 import { keepInspectorMultiple, keepLabelColors, keepSnapping } from '../preferences/kept-preferences.ts'
 import { installPageGuards } from './page-guards.ts'
 import { installSelectionScopes } from './selection-scopes.ts'
@@ -29,6 +30,7 @@ const SERVICES: readonly (() => () => void)[] = [
   installSelectionScopes,
   installColorClipboard,
   watchViewportNeeds,
+  watchProjectChange,
   installCommandDispatcher,
 ]
 

@@ -1,0 +1,167 @@
+import type { Composition, Project } from '../../document/records/document-types.ts'
+import { ensureAudioProcessors } from './audio-processors.ts'
+import { collectAudioVoices, type AudioVoice } from './audio-voices.ts'
+import { BufferVoices, type VoiceGraph } from './buffer-voices.ts'
+import { DecodedMedia } from './decoded-media.ts'
+import { ElementVoices } from './element-voices.ts'
+import { LagMute } from './lag-mute.ts'
+import { createLimiter } from './limiter.ts'
+import { MIN_AUDIBLE_RATE } from './mixdown.ts'
+
+/** From this part of real time on, sound plays at full speed. */
+export const AUDIO_FULL_PACE = 0.97
+const REST_MS = 150
+
+interface EngineGraph extends VoiceGraph {
+  master: GainNode
+  forward: BufferVoices
+  backward: BufferVoices
+}
+
+let readPeaks: (() => { left: number; right: number }) | null = null
+
+/** The loudest sample of each channel just now; null while nothing can play. */
+export const readMasterPeaks = (): { left: number; right: number } | null => readPeaks?.() ?? null
+
+/** Plays a composition's sound in step with the preview, which calls `sync` for every frame of the display. */
+export class PreviewAudioEngine {
+  readonly #media = new DecodedMedia()
+  readonly #elements = new ElementVoices()
+  readonly #lag = new LagMute()
+  #graph: EngineGraph | null = null
+  #volume = 1
+  #isPlaying = false
+  #pausedTime: number | null = null
+  #pausedSince = 0
+
+  /** `pace` tells how well rendering keeps up: 1 is real time. */
+  sync(project: Project, comp: Composition, time: number, isPlaying: boolean, pace = 1): void {
+    this.#setVolume(project.uiState?.previewVolume ?? 1)
+    if (!isPlaying) {
+      this.pauseAll()
+      this.#lag.reset()
+      this.#prepare(project, comp, time)
+      return
+    }
+    this.#pausedTime = null
+    if (this.#lag.isMuted(pace < AUDIO_FULL_PACE, performance.now()) || pace < 0.5) {
+      this.pauseAll()
+      return
+    }
+    this.#isPlaying = true
+    this.#play(project, comp, time, pace >= AUDIO_FULL_PACE ? 1 : Math.max(MIN_AUDIBLE_RATE, pace))
+  }
+
+  pauseAll(): void {
+    if (!this.#isPlaying) return
+    this.#isPlaying = false
+    this.#silenceExcept(new Set(), new Set(), new Set())
+  }
+
+  /** When another project is opened. */
+  releaseDocumentMedia(): void {
+    this.pauseAll()
+    this.#elements.release()
+    this.#media.clear()
+    this.#pausedTime = null
+  }
+
+  destroy(): void {
+    this.releaseDocumentMedia()
+    if (this.#graph) readPeaks = null
+    this.#graph?.graph.close().catch(() => {})
+    this.#graph = null
+  }
+
+  #play(project: Project, comp: Composition, time: number, rate: number) {
+    const graph = this.#ensureGraph()
+    if (graph?.graph.state === 'suspended') graph.graph.resume().catch(() => {})
+    const tolerance = Math.max(0.1, 2.5 / Math.max(1, comp.fps))
+    const [forward, backward, elements] = [new Set<string>(), new Set<string>(), new Set<string>()]
+    for (const voice of collectAudioVoices(project, comp, time)) {
+      const speed = rate * voice.speed
+      if (Math.abs(speed) < MIN_AUDIBLE_RATE) continue
+      if (speed < 0) {
+        const reversed = this.#media.getReversed(voice.url, project.assets)
+        if (graph && reversed) {
+          graph.backward.sync(voice, reversed, -speed, tolerance)
+          backward.add(voice.key)
+        }
+        continue
+      }
+      const buffer = this.#media.get(voice.url, project.assets)
+      if (graph && buffer) {
+        graph.forward.sync(voice, buffer, speed, tolerance)
+        forward.add(voice.key)
+      } else {
+        this.#elements.sync(voice, speed, graph)
+        elements.add(voice.key)
+      }
+    }
+    this.#silenceExcept(forward, backward, elements)
+  }
+
+  #silenceExcept(forward: ReadonlySet<string>, backward: ReadonlySet<string>, elements: ReadonlySet<string>) {
+    this.#graph?.forward.stopExcept(forward)
+    this.#graph?.backward.stopExcept(backward)
+    this.#elements.pauseExcept(elements)
+  }
+
+  /** Decodes what is heard at the playhead, so that playback starts at once. */
+  #prepare(project: Project, comp: Composition, time: number) {
+    const now = performance.now()
+    if (time !== this.#pausedTime) {
+      this.#pausedTime = time
+      this.#pausedSince = now
+    } else if (this.#pausedSince === 0) return
+    const hasRested = now - this.#pausedSince >= REST_MS
+    const voices = collectAudioVoices(project, comp, time)
+    const undecoded = voices.filter(({ url }) => !this.#media.get(url, project.assets) && !this.#media.isWaiting(url))
+    if (!hasRested) return
+    // Once everything is in its place, a resting playhead costs nothing.
+    this.#pausedSince = 0
+    for (const voice of undecoded.filter(isForward)) this.#elements.prepare(voice)
+  }
+
+  #setVolume(previewVolume: number) {
+    const volume = Math.min(1, Math.max(0, previewVolume))
+    if (volume === this.#volume) return
+    this.#volume = volume
+    this.#graph?.master.gain.setTargetAtTime(volume, this.#graph.graph.currentTime, 0.015)
+  }
+
+  #ensureGraph(): EngineGraph | null {
+    if (this.#graph) return this.#graph
+    try {
+      const graph = new AudioContext()
+      void ensureAudioProcessors(graph)
+      const master = new GainNode(graph, { gain: this.#volume })
+      master.connect(graph.destination)
+      const limiter = createLimiter(graph, master)
+      readPeaks = createPeakMeter(graph, master)
+      const host = { graph, limiter }
+      this.#graph = { ...host, master, forward: new BufferVoices(host, 1), backward: new BufferVoices(host, -1) }
+      return this.#graph
+    } catch {
+      return null
+    }
+  }
+}
+
+const isForward = ({ speed }: AudioVoice) => speed >= MIN_AUDIBLE_RATE
+
+function createPeakMeter(graph: AudioContext, master: AudioNode) {
+  const splitter = graph.createChannelSplitter(2)
+  master.connect(splitter)
+  const samples = new Float32Array(1024)
+  const channels = [0, 1].map((channel) => {
+    const analyser = new AnalyserNode(graph, { fftSize: samples.length })
+    splitter.connect(analyser, channel)
+    return analyser
+  })
+  const peakOf = (analyser: AnalyserNode | undefined) => {
+    analyser?.getFloatTimeDomainData(samples)
+    return samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0)
+  }
+  return () => ({ left: peakOf(channels[0]), right: peakOf(channels[1]) })
+}

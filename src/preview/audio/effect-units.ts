@@ -1,0 +1,273 @@
+import { BITCRUSHER_PROCESSOR, hasAudioProcessors, PITCH_PROCESSOR } from './audio-processors.ts'
+import { dbToGain, type ParamWriter } from './param-writers.ts'
+
+export type EffectValues = Readonly<Record<string, number>>
+
+/** The nodes of one effect. */
+export interface AudioEffectUnit {
+  input: AudioNode
+  output: AudioNode
+  update: (values: EffectValues, write: ParamWriter) => void
+  dispose: () => void
+}
+
+type UnitFactory = (graph: BaseAudioContext, values: EffectValues) => AudioEffectUnit
+
+export const BASS_SHELF_HZ = 200
+export const TREBLE_SHELF_HZ = 2000
+
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+const read = (values: EffectValues, name: string, min: number, max: number) => clamp(values[name] ?? 0, min, max)
+
+function disposer(...nodes: readonly AudioNode[]) {
+  return () => {
+    for (const node of nodes) node.disconnect()
+  }
+}
+
+/** Connects nodes one after the other and answers the last. */
+export function connectInOrder(first: AudioNode, ...rest: readonly AudioNode[]): AudioNode {
+  return rest.reduce((from, to) => from.connect(to), first)
+}
+
+function createDryWet(graph: BaseAudioContext) {
+  const [input, output, dry, wet] = [0, 1, 2, 3].map(() => graph.createGain()) as [
+    GainNode,
+    GainNode,
+    GainNode,
+    GainNode,
+  ]
+  connectInOrder(input, dry, output)
+  wet.connect(output)
+  const setMix = (percent: number, write: ParamWriter) => {
+    const part = clamp(percent / 100, 0, 1)
+    write(wet.gain, part)
+    write(dry.gain, 1 - part)
+  }
+  return { input, output, dry, wet, setMix }
+}
+
+/** Gives a mono source both channels before they are parted. */
+function createStereoGain(graph: BaseAudioContext): GainNode {
+  const gain = graph.createGain()
+  gain.channelCount = 2
+  gain.channelCountMode = 'explicit'
+  gain.channelInterpretation = 'speakers'
+  return gain
+}
+
+function createReverb(graph: BaseAudioContext): AudioEffectUnit {
+  const { input, output, dry, wet, setMix } = createDryWet(graph)
+  const preDelay = graph.createDelay(0.5)
+  const convolver = graph.createConvolver()
+  connectInOrder(input, preDelay, convolver, wet)
+  let builtFor = ''
+  return {
+    input,
+    output,
+    update(values, write) {
+      const [roomSize, decay, damping] = ['roomSize', 'decay', 'damping'].map((name) => values[name] ?? 0)
+      const key = `${Math.round(roomSize!)}|${Math.round(100 * decay!)}|${Math.round(damping!)}`
+      if (key !== builtFor) convolver.buffer = createImpulse(graph, roomSize!, decay!, damping!)
+      builtFor = key
+      write(preDelay.delayTime, read(values, 'preDelay', 0, 500) / 1000)
+      setMix(values['mix'] ?? 0, write)
+    },
+    dispose: disposer(input, dry, preDelay, convolver, wet, output),
+  }
+}
+
+/** Noise that dies away, the darker the more it is damped. */
+function createImpulse(graph: BaseAudioContext, roomSize: number, decay: number, damping: number): AudioBuffer {
+  const seconds = clamp(decay * (0.4 + (roomSize / 100) * 1.6), 0.02, 12)
+  const length = Math.max(1, Math.floor(graph.sampleRate * seconds))
+  const impulse = graph.createBuffer(2, length, graph.sampleRate)
+  const dark = clamp(damping / 100, 0, 1)
+  const openness = 1 - 0.995 * dark ** 0.35
+  for (let channel = 0; channel < 2; channel++) {
+    const samples = impulse.getChannelData(channel)
+    for (let i = 0, value = 0; i < length; i++) {
+      value += openness * (Math.random() * 2 - 1 - value)
+      samples[i] = value * (1 - i / length) ** (2 + 2 * (1 - dark))
+    }
+  }
+  return impulse
+}
+
+function createEcho(graph: BaseAudioContext): AudioEffectUnit {
+  const { input, output, dry, wet, setMix } = createDryWet(graph)
+  const stereo = createStereoGain(graph)
+  const splitter = graph.createChannelSplitter(2)
+  const merger = graph.createChannelMerger(2)
+  connectInOrder(input, stereo, splitter)
+  merger.connect(wet)
+  const sides = [0, 1].map((channel) => {
+    const delay = graph.createDelay(3)
+    const feedback = graph.createGain()
+    splitter.connect(delay, channel)
+    connectInOrder(delay, feedback, delay)
+    delay.connect(merger, 0, channel)
+    return { delay, feedback }
+  })
+  return {
+    input,
+    output,
+    update(values, write) {
+      const base = read(values, 'time', 0, 2000) / 1000
+      const offset = 0.5 * read(values, 'stereoOffset', -100, 100) * 0.01
+      sides.forEach(({ delay, feedback }, channel) => {
+        write(delay.delayTime, clamp(base * (channel === 0 ? 1 + offset : 1 - offset), 0, 3))
+        write(feedback.gain, read(values, 'feedback', 0, 95) / 100)
+      })
+      setMix(values['mix'] ?? 0, write)
+    },
+    dispose: disposer(
+      input,
+      stereo,
+      splitter,
+      ...sides.flatMap(({ delay, feedback }) => [delay, feedback]),
+      merger,
+      dry,
+      wet,
+      output,
+    ),
+  }
+}
+
+/** An effect on the audio thread; without it the sound passes through. */
+function createWorkletUnit(
+  graph: BaseAudioContext,
+  name: string,
+  processorOptions: object,
+  update: (param: (name: string) => AudioParam, values: EffectValues, write: ParamWriter) => void,
+): AudioEffectUnit {
+  const input = graph.createGain()
+  const output = graph.createGain()
+  const worklet = createWorklet(graph, name, processorOptions)
+  if (worklet) connectInOrder(input, worklet, output)
+  else input.connect(output)
+  return {
+    input,
+    output,
+    update: (values, write) => worklet && update((param) => worklet.parameters.get(param)!, values, write),
+    dispose: disposer(input, ...(worklet ? [worklet] : []), output),
+  }
+}
+
+function createWorklet(graph: BaseAudioContext, name: string, processorOptions: object): AudioWorkletNode | null {
+  if (!hasAudioProcessors(graph)) return null
+  try {
+    return new AudioWorkletNode(graph, name, { outputChannelCount: [2], processorOptions })
+  } catch {
+    return null
+  }
+}
+
+const createPitch: UnitFactory = (graph, values) => {
+  const options = { grain: 2048, taps: (values['highQuality'] ?? 0) >= 0.5 ? 4 : 2 }
+  return createWorkletUnit(graph, PITCH_PROCESSOR, options, (param, { semitones = 0, cents = 0 }, write) => {
+    write(param('ratio'), 2 ** (clamp(semitones + cents / 100, -24, 24) / 12))
+  })
+}
+
+const createCrusher: UnitFactory = (graph) =>
+  createWorkletUnit(graph, BITCRUSHER_PROCESSOR, {}, (param, values, write) => {
+    write(param('bits'), read(values, 'bits', 1, 16))
+    write(param('reduction'), read(values, 'reduction', 1, 50))
+    write(param('mix'), read(values, 'mix', 0, 100) / 100)
+  })
+
+function createDistortion(graph: BaseAudioContext): AudioEffectUnit {
+  const { input, output, dry, wet, setMix } = createDryWet(graph)
+  const shaper = graph.createWaveShaper()
+  shaper.oversample = '4x'
+  const tone = graph.createBiquadFilter()
+  tone.type = 'lowpass'
+  const gain = graph.createGain()
+  connectInOrder(input, shaper, tone, gain, wet)
+  let builtFor = Number.NaN
+  return {
+    input,
+    output,
+    update(values, write) {
+      const drive = read(values, 'drive', 0, 100)
+      if (Math.round(2 * drive) !== builtFor) shaper.curve = distortionCurve(drive)
+      builtFor = Math.round(2 * drive)
+      write(tone.frequency, 300 * 60 ** (read(values, 'tone', 0, 100) / 100))
+      write(gain.gain, dbToGain(read(values, 'outputGain', -24, 24)))
+      setMix(values['mix'] ?? 0, write)
+    },
+    dispose: disposer(input, shaper, tone, gain, dry, wet, output),
+  }
+}
+
+function distortionCurve(drive: number): Float32Array<ArrayBuffer> {
+  const amount = (drive / 100) * 60
+  return Float32Array.from({ length: 2048 }, (_, index) => {
+    const x = (index / 2047) * 2 - 1
+    return ((1 + amount) * x) / (1 + amount * Math.abs(x))
+  })
+}
+
+function createPan(graph: BaseAudioContext): AudioEffectUnit {
+  const input = createStereoGain(graph)
+  const splitter = graph.createChannelSplitter(2)
+  const merger = graph.createChannelMerger(2)
+  const panner = graph.createStereoPanner()
+  const output = graph.createGain()
+  const gainOf = (value: number) => new GainNode(graph, { gain: value })
+  const [mid, left, right, width, inverted] = [gainOf(0.5), gainOf(0.5), gainOf(-0.5), gainOf(1), gainOf(-1)] as const
+  input.connect(splitter)
+  for (const channel of [0, 1]) {
+    splitter.connect(mid, channel)
+    splitter.connect(channel === 0 ? left : right, channel)
+    mid.connect(merger, 0, channel)
+  }
+  left.connect(width)
+  right.connect(width)
+  width.connect(merger, 0, 0)
+  width.connect(inverted)
+  inverted.connect(merger, 0, 1)
+  connectInOrder(merger, panner, output)
+  return {
+    input,
+    output,
+    update(values, write) {
+      write(panner.pan, read(values, 'pan', -100, 100) / 100)
+      write(width.gain, read(values, 'width', 0, 200) / 100)
+    },
+    dispose: disposer(input, splitter, mid, left, right, width, inverted, merger, panner, output),
+  }
+}
+
+/** Also the two shelves that every voice has. */
+export function createShelf(graph: BaseAudioContext, type: 'lowshelf' | 'highshelf'): BiquadFilterNode {
+  return new BiquadFilterNode(graph, { type, frequency: type === 'lowshelf' ? BASS_SHELF_HZ : TREBLE_SHELF_HZ })
+}
+
+function createBassTreble(graph: BaseAudioContext): AudioEffectUnit {
+  const bass = createShelf(graph, 'lowshelf')
+  const treble = createShelf(graph, 'highshelf')
+  const gain = graph.createGain()
+  connectInOrder(bass, treble, gain)
+  return {
+    input: bass,
+    output: gain,
+    update(values, write) {
+      write(bass.gain, read(values, 'bass', -24, 24))
+      write(treble.gain, read(values, 'treble', -24, 24))
+      write(gain.gain, dbToGain(read(values, 'outputGain', -24, 24)))
+    },
+    dispose: disposer(bass, treble, gain),
+  }
+}
+
+export const AUDIO_EFFECT_UNITS: ReadonlyMap<string, UnitFactory> = new Map([
+  ['audio-reverb', createReverb],
+  ['audio-delay', createEcho],
+  ['audio-pitch', createPitch],
+  ['audio-bitcrusher', createCrusher],
+  ['audio-distortion', createDistortion],
+  ['audio-pan', createPan],
+  ['audio-bass-treble', createBassTreble],
+])

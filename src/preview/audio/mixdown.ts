@@ -1,0 +1,150 @@
+import type { Composition, Project } from '../../document/records/document-types.ts'
+import type { AudioMix } from '../export/export-run.ts'
+import { audioChainKey, buildAudioEffectChain } from './effect-chain.ts'
+import { ensureAudioProcessors } from './audio-processors.ts'
+import { decodeAudioUrl, reverseAudioBuffer } from './audio-buffers.ts'
+import { collectAudioVoices, type AudioStage, type AudioVoice } from './audio-voices.ts'
+import { connectInOrder, createShelf } from './effect-units.ts'
+import { createLimiter } from './limiter.ts'
+import { dbToGain, scheduledParamWriter } from './param-writers.ts'
+
+/** Slower sound isn't heard. */
+export const MIN_AUDIBLE_RATE = 0.0625
+export const MAX_RATE = 16
+const DECODED_AT_ONCE = 2
+
+interface SegmentFrame {
+  speed: number
+  volumeDb: number
+  bassDb: number
+  trebleDb: number
+  stages: readonly AudioStage[]
+}
+
+/** One medium that plays on without a break. */
+interface MixdownSegment {
+  url: string
+  direction: 1 | -1
+  startFrame: number
+  startMediaTime: number
+  chainKey: string
+  frames: SegmentFrame[]
+}
+
+/** The sound of a range of a composition, faster than it plays. The buffer is null when nothing is heard. */
+export async function mixdownCompositionAudio(
+  project: Project,
+  comp: Composition,
+  duration: number,
+  sampleRate = 48_000,
+  start = 0,
+): Promise<AudioMix> {
+  const frameCount = Math.max(1, Math.ceil(duration * comp.fps))
+  const voices = Array.from({ length: frameCount }, (_, frame) =>
+    collectAudioVoices(project, comp, start + frame / comp.fps),
+  )
+  const segments = findSegments(voices, 1 / comp.fps)
+  const urls = [...new Set(segments.map(({ url }) => url))]
+  const videos = new Set(project.assets.filter(({ type }) => type === 'video').map(({ objectUrl }) => objectUrl))
+  const buffers = await decodeAll(urls, (url) => videos.has(url))
+  const missingSources = urls.length - buffers.size
+  if (buffers.size === 0) return { buffer: null, missingSources }
+  const graph = new OfflineAudioContext(2, Math.max(1, Math.ceil(duration * sampleRate)), sampleRate)
+  if (segments.some(({ chainKey }) => chainKey !== '')) await ensureAudioProcessors(graph)
+  const limiter = createLimiter(graph, graph.destination)
+  for (const segment of segments) scheduleSegment(graph, segment, buffers, 1 / comp.fps, limiter)
+  const mix = await graph.startRendering()
+  return { buffer: isSilent(mix) ? null : mix, missingSources }
+}
+
+async function decodeAll(urls: readonly string[], isVideo: (url: string) => boolean) {
+  const buffers = new Map<string, AudioBuffer>()
+  const waiting = [...urls]
+  async function decodeNext() {
+    for (let url = waiting.shift(); url !== undefined; url = waiting.shift()) {
+      const buffer = await decodeAudioUrl(url, isVideo(url))
+      if (buffer) buffers.set(url, buffer)
+    }
+  }
+  await Promise.all(Array.from({ length: DECODED_AT_ONCE }, decodeNext))
+  return buffers
+}
+
+/** Follows each voice from frame to frame; a jump in its medium or other effects begin a new segment. */
+function findSegments(voicesByFrame: readonly AudioVoice[][], frameDuration: number): MixdownSegment[] {
+  const segments: MixdownSegment[] = []
+  let open = new Map<string, { segment: MixdownSegment; nextMediaTime: number }>()
+  for (const [frame, voices] of voicesByFrame.entries()) {
+    const heard: typeof open = new Map()
+    for (const voice of voices) {
+      const speed = Math.min(MAX_RATE, Math.abs(voice.speed))
+      if (speed < MIN_AUDIBLE_RATE) continue
+      const direction = voice.speed < 0 ? -1 : 1
+      const chainKey = audioChainKey(voice.audioStages)
+      const before = open.get(voice.key)
+      const goesOn =
+        before?.segment.url === voice.url &&
+        before.segment.direction === direction &&
+        before.segment.chainKey === chainKey &&
+        Math.abs(voice.mediaTime - before.nextMediaTime) <= 0.18 * Math.max(1, speed)
+      const start = { url: voice.url, direction, startFrame: frame, startMediaTime: voice.mediaTime, chainKey } as const
+      const segment: MixdownSegment = goesOn ? before.segment : { ...start, frames: [] }
+      if (!goesOn) segments.push(segment)
+      const { volumeDb, bassDb, trebleDb, audioStages: stages } = voice
+      segment.frames.push({ speed, volumeDb, bassDb, trebleDb, stages })
+      heard.set(voice.key, { segment, nextMediaTime: voice.mediaTime + direction * speed * frameDuration })
+    }
+    open = heard
+  }
+  return segments
+}
+
+function scheduleSegment(
+  graph: OfflineAudioContext,
+  segment: MixdownSegment,
+  buffers: Map<string, AudioBuffer>,
+  frameDuration: number,
+  limiter: AudioNode,
+) {
+  const { url, direction, startFrame, startMediaTime, frames } = segment
+  const forward = buffers.get(url)
+  if (!forward) return
+  const offset = direction === 1 ? Math.max(0, startMediaTime) : Math.max(0, forward.duration - startMediaTime)
+  if (offset >= forward.duration && direction === 1) return
+  const source = graph.createBufferSource()
+  source.buffer = direction === 1 ? forward : reversedOf(url, forward, buffers)
+  const bass = createShelf(graph, 'lowshelf')
+  const treble = createShelf(graph, 'highshelf')
+  const gain = graph.createGain()
+  connectInOrder(source, bass, treble, gain)
+  const chain = buildAudioEffectChain(graph, frames[0]!.stages)
+  if (chain) {
+    gain.connect(chain.input)
+    chain.output.connect(limiter)
+  } else gain.connect(limiter)
+  const begin = startFrame * frameDuration
+  for (const [index, { speed, volumeDb, bassDb, trebleDb, stages }] of frames.entries()) {
+    const write = scheduledParamWriter(begin + index * frameDuration, index === 0)
+    chain?.update(stages, write)
+    write(source.playbackRate, speed)
+    write(gain.gain, dbToGain(volumeDb))
+    write(bass.gain, bassDb)
+    write(treble.gain, trebleDb)
+  }
+  source.start(begin, Math.min(offset, Math.max(0, forward.duration - 0.001)))
+  source.stop(begin + frames.length * frameDuration)
+}
+
+function reversedOf(url: string, forward: AudioBuffer, buffers: Map<string, AudioBuffer>): AudioBuffer {
+  const key = `reversed ${url}`
+  const reversed = buffers.get(key) ?? reverseAudioBuffer(forward)
+  buffers.set(key, reversed)
+  return reversed
+}
+
+function isSilent(buffer: AudioBuffer): boolean {
+  for (let channel = 0; channel < buffer.numberOfChannels; channel++) {
+    if (buffer.getChannelData(channel).some((sample) => Math.abs(sample) > 1e-6)) return false
+  }
+  return true
+}

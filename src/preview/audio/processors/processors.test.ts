@@ -1,0 +1,40 @@
+import { describe, expect, it } from 'vitest'
+import { LagMute } from '../lag-mute.ts'
+import { Bitcrusher } from './bitcrusher.ts'
+import { fanOutChannels } from './fan-out.ts'
+import { PitchShifter } from './pitch-shifter.ts'
+
+const wave = (frequency: number, length: number) =>
+  Float32Array.from({ length }, (_, i) => Math.sin((2 * Math.PI * frequency * i) / 48_000))
+
+/** How often the wave goes up through zero. */
+const periods = (samples: Float32Array) =>
+  samples.reduce((count, value, i) => count + (i > 0 && samples[i - 1]! < 0 && value >= 0 ? 1 : 0), 0)
+
+describe('a shifted pitch', () => {
+  it('is as much higher as asked for, and as long', () => {
+    const [input, output] = [wave(440, 48_000), new Float32Array(48_000)]
+    new PitchShifter().process([input], [output], 2)
+    expect(periods(output.subarray(8000)) / periods(input.subarray(8000))).toBeCloseTo(2, 1)
+  })
+
+  it('of nothing leaves the sound bit for bit', () => {
+    const [input, output] = [wave(440, 128), new Float32Array(128)]
+    new PitchShifter().process([input], [output], 1)
+    expect(output).toEqual(input)
+  })
+})
+
+it('crushes to few bits and holds samples, and gives mono sound to both sides', () => {
+  const output = [new Float32Array(4), new Float32Array(4)]
+  new Bitcrusher().process([Float32Array.of(0.4, 0.1, 0.9, 0.1)], output, { bits: 2, reduction: 2, mix: 1 })
+  fanOutChannels(output, 1)
+  expect(output).toEqual([Float32Array.of(0.5, 0.5, 1, 1), Float32Array.of(0.5, 0.5, 1, 1)])
+})
+
+it('silences sound that would stutter until rendering keeps up again', () => {
+  const mute = new LagMute()
+  const answers = [true, false, true, false, false].map((isLagging, tick) => mute.isMuted(isLagging, tick * 100))
+  expect(answers).toEqual([false, false, false, true, true])
+  expect([mute.isMuted(false, 1200), mute.isMuted(false, 1500)]).toEqual([true, false])
+})

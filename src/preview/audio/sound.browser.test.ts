@@ -1,0 +1,123 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import { createComposition, createLayer, createProject, staticProperty } from '../../document/records/layer-factory.ts'
+import type { Composition, Project } from '../../document/records/document-types.ts'
+import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
+import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
+import { collectAudioVoices } from './audio-voices.ts'
+import { mixdownCompositionAudio } from './mixdown.ts'
+
+installEffectCatalogue()
+
+const RATE = 48_000
+const urls: string[] = []
+afterEach(() => {
+  for (const url of urls.splice(0)) URL.revokeObjectURL(url)
+})
+
+/** A mono WAV file of constant samples, one value a second. */
+function sound(...levels: number[]): string {
+  const frames = levels.length * RATE
+  const view = new DataView(new ArrayBuffer(44 + frames * 2))
+  const ascii = (at: number, text: string) => new Uint8Array(view.buffer).set(new TextEncoder().encode(text), at)
+  ascii(0, 'RIFF')
+  view.setUint32(4, 36 + frames * 2, true)
+  ascii(8, 'WAVEfmt ')
+  view.setUint32(16, 16, true)
+  view.setUint32(20, 0x10001, true)
+  view.setUint32(24, RATE, true)
+  view.setUint32(28, RATE * 2, true)
+  view.setUint32(32, 0x100002, true)
+  ascii(36, 'data')
+  view.setUint32(40, frames * 2, true)
+  for (let i = 0; i < frames; i++) view.setInt16(44 + i * 2, levels[Math.floor(i / RATE)]! * 32767, true)
+  const url = URL.createObjectURL(new Blob([view], { type: 'audio/wav' }))
+  urls.push(url)
+  return url
+}
+
+function audioLayer(comp: Composition, change: Partial<Layer> = {}, startTime = 0): Layer {
+  const layer = createLayer('audio', comp, { assetId: 'sound' })
+  if (layer.props.type === 'audio') layer.props.audio.startTime = startTime
+  return { ...layer, inPoint: 0, outPoint: 2, ...change }
+}
+
+function createFilm(url: string, layers: (comp: Composition) => Layer[]): { project: Project; comp: Composition } {
+  const comp = { ...createComposition({ fps: 10 }), duration: 2 }
+  comp.layers = layers(comp)
+  const assets = [{ id: 'sound', name: 'sound', type: 'audio' as const, objectUrl: url, duration: 2 }]
+  return { project: { ...createProject(), compositions: [comp], assets }, comp }
+}
+
+/** The level of both channels at a time. */
+const levelAt = (buffer: AudioBuffer | null, time: number) =>
+  [0, 1].map((channel) => buffer!.getChannelData(channel)[Math.round(time * RATE)]!)
+
+const quiet = (level: number) => [expect.closeTo(level, 2), expect.closeTo(level, 2)]
+
+describe('the sound of a range', () => {
+  it('has each layer at its time, as loud as its volume', async () => {
+    const { project, comp } = createFilm(sound(0.1, 0.2), (film) => {
+      const layer = audioLayer(film, { inPoint: 0.5 }, 0.5)
+      if (layer.props.type === 'audio') layer.props.audio.volume = staticProperty(-6.0206)
+      return [layer]
+    })
+    const { buffer, missingSources } = await mixdownCompositionAudio(project, comp, 1.5, RATE, 0.25)
+    expect([buffer!.length, missingSources]).toEqual([72_000, 0])
+    expect([levelAt(buffer, 0.2), levelAt(buffer, 0.6), levelAt(buffer, 1.1)]).toEqual([
+      quiet(0),
+      quiet(0.05),
+      quiet(0.1),
+    ])
+  })
+
+  it('plays backwards where time does', async () => {
+    const { project, comp } = createFilm(sound(0.1, 0.2), (film) => {
+      const layer = audioLayer(film)
+      if (layer.props.type === 'audio') {
+        layer.props.audio.timeRemap = {
+          ...staticProperty(0),
+          keyframes: [0, 2].map((time) => ({ id: `${time}`, time, value: 2 - time, easing: 'linear' })),
+        }
+      }
+      return [layer]
+    })
+    const { buffer } = await mixdownCompositionAudio(project, comp, 2)
+    expect([levelAt(buffer, 0.5), levelAt(buffer, 1.5)]).toEqual([quiet(0.2), quiet(0.1)])
+  })
+
+  it('runs through the effects of its layer', async () => {
+    const pan: EffectInstance = {
+      id: 'fx',
+      effectId: 'audio-pan',
+      enabled: true,
+      params: { pan: staticProperty(-100), width: staticProperty(100) },
+    }
+    const { project, comp } = createFilm(sound(0.1, 0.1), (film) => [audioLayer(film, { effects: [pan] })])
+    const [left, right] = levelAt((await mixdownCompositionAudio(project, comp, 1)).buffer, 0.5)
+    expect(left).toBeGreaterThan(0.09)
+    expect(right).toBeCloseTo(0, 3)
+  })
+
+  it('is none when nothing can be heard, and tells of what can’t be read', async () => {
+    const broken = URL.createObjectURL(new Blob(['no sound']))
+    urls.push(broken)
+    const { project, comp } = createFilm(broken, (film) => [audioLayer(film)])
+    expect(await mixdownCompositionAudio(project, comp, 1)).toEqual({ buffer: null, missingSources: 1 })
+    comp.layers = [audioLayer(comp, { audio: false })]
+    expect(await mixdownCompositionAudio(project, comp, 1)).toEqual({ buffer: null, missingSources: 0 })
+  })
+})
+
+it('finds the voices of nested compositions, each once, and only the solo ones', () => {
+  const { project, comp } = createFilm('blob:x', (film) => [audioLayer(film, { id: 'song' })])
+  const outer = { ...createComposition(), id: 'outer' }
+  const nested = { ...createLayer('precomp', outer, { compId: comp.id }), id: 'nest', inPoint: 0, outPoint: 9 }
+  outer.layers = [nested]
+  const inside = { ...createLayer('precomp', comp, { compId: 'outer' }), inPoint: 0, outPoint: 9 }
+  comp.layers.push(inside)
+  const film = { ...project, compositions: [comp, outer] }
+  const keys = () => collectAudioVoices(film, outer, 1).map(({ key, mediaTime }) => [key, mediaTime])
+  expect(keys()).toEqual([['nest/song', 1]])
+  inside.solo = true
+  expect(keys()).toEqual([])
+})

@@ -28,7 +28,10 @@ export async function runApplication(request: LaunchRequest, pageRoot: string): 
   const early: LaunchRequest[] = []
   let takeLaunch = (launch: LaunchRequest) => void early.push(launch)
   const lock = await becomeOnlyInstance(folders.userData, request, (launch) => takeLaunch(launch))
-  if (!lock) return
+  if (!lock) {
+    console.log('Quorvel is already open, and comes to the front.')
+    return
+  }
 
   mkdirSync(folders.browserProfile, { recursive: true })
   const extraSwitches = (process.env['QUORVEL_BROWSER_SWITCHES'] ?? '').split(' ').filter(Boolean)
@@ -44,10 +47,9 @@ export async function runApplication(request: LaunchRequest, pageRoot: string): 
 
   const log = new DiagnosticsLog(folders.logs)
   // One failed request, or a window that closes in the middle of something, must not end the whole application.
-  process.on(
-    'unhandledRejection',
-    (error) => void log.append(`unexpected: ${String((error as Error)?.stack ?? error)}`),
-  )
+  const logUnexpected = (error: unknown) => void log.append(`unexpected: ${String((error as Error)?.stack ?? error)}`)
+  process.on('unhandledRejection', logUnexpected)
+  process.on('uncaughtException', logUnexpected)
   const channels = new ChannelRegistry()
   const link = new PageLink(channels, server.transfers)
   const quitTasks: (() => unknown)[] = []

@@ -5,8 +5,13 @@ const pageRoot = path.resolve(import.meta.dirname, '../page')
 
 /** Opens the editor in its window and ends with it. */
 export async function openEditor(args: readonly string[]) {
-  await runApplication({ args, workingFolder: process.cwd() }, pageRoot)
-  process.exit()
+  try {
+    await runApplication({ args, workingFolder: process.cwd() }, pageRoot)
+    process.exit()
+  } catch (error) {
+    console.error((error as Error).message)
+    process.exit(1)
+  }
 }
 
 /** For machines without a display. */

@@ -1,10 +1,8 @@
 import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
-import os from 'node:os'
 import type { SplashStatus } from '../../bridge/desktop-bridge.ts'
 import { APP_NAME, APP_VERSION, EDITOR_ORIGIN } from '../../bridge/app-config.ts'
 import type { PageLink } from '../bridge/page-link.ts'
-import { pageScript } from '../bridge/page-link.ts'
 import type { DiagnosticsLog } from '../diagnostics-log.ts'
 import {
   GPU_RECOVERY_FLAG,
@@ -13,13 +11,12 @@ import {
   SOFTWARE_RENDERING_FLAG,
   softwareRelaunchArgs,
 } from '../launch-arguments.ts'
-import { SEND_BINDING } from '../page/bridge-messages.ts'
 import type { DesktopPlatform, DesktopWindow, WindowListener } from '../platform/desktop-platform.ts'
 import type { LaunchRequest } from '../single-instance.ts'
 import type { PageServer } from '../web/page-server.ts'
+import { openEditorWindow, SPLASH_PATH } from './open-editor-window.ts'
 import { ProjectDelivery } from './project-delivery.ts'
 
-export const SPLASH_PATH = '/src/host/splash/index.html'
 const STOPPED_PATH = '/src/host/splash/stopped.html'
 const SPLASH_WAIT_MS = 500
 const LAUNCH_NET_MS = 30_000
@@ -55,13 +52,10 @@ export class EditorSession implements WindowListener {
   private status: SplashStatus = { label: 'Starting Up', progress: null }
   private splashLoaded: () => void = () => {}
   private launchNet: NodeJS.Timeout | undefined
-  private readonly receiver = `quorvelReceive${Math.random().toString(36).slice(2)}`
-
   private readonly services: SessionServices
 
   constructor(services: SessionServices) {
     this.services = services
-
     services.link.onPageStarted = () => void (this.page = { ...freshPage })
     services.link.onResized = () => void this.tellMaximized()
   }
@@ -79,11 +73,14 @@ export class EditorSession implements WindowListener {
     const project = projectPathFromArgs(args, workingFolder)
     if (project) void this.openProject(project)
     const splash = new Promise<void>((resolve) => (this.splashLoaded = resolve))
-    const address = this.services.server.enterAddress(SPLASH_PATH)
+    const { server, link } = this.services
     if (this.window) {
-      await this.window.load(this.services.server.blankAddress)
-      await this.window.load(address)
-    } else await this.openWindow(address)
+      await this.window.load(server.blankAddress)
+      await this.window.load(server.enterAddress(SPLASH_PATH))
+    } else {
+      this.window = link.window = await openEditorWindow(this.services, this.isSoftwareRendering, this)
+      await this.window.setState('maximized')
+    }
     await Promise.race([splash, new Promise((resolve) => setTimeout(resolve, SPLASH_WAIT_MS))])
     await this.loadEditor()
   }
@@ -214,6 +211,7 @@ export class EditorSession implements WindowListener {
     void this.services.log.append(`render-process-gone reason=${reason} exitCode=${exitCode}`)
     // A dead page can't be asked, and must not hold the window.
     this.page = { ...freshPage }
+    this.cancelClose()
     this.services.link.endPage()
     void this.window?.load(EDITOR_ORIGIN + STOPPED_PATH).catch(() => {})
   }
@@ -256,29 +254,6 @@ export class EditorSession implements WindowListener {
     this.pending = null
     const next = pending && pending !== 'software' ? relaunchArgs(args, pending.project) : softwareRelaunchArgs(args)
     return this.start({ args: next, workingFolder: process.cwd() }, 'Opening Project')
-  }
-
-  private async openWindow(address: string) {
-    const { platform, server, link } = this.services
-    const softwareRendering = this.isSoftwareRendering
-    const facts = {
-      platform: process.platform,
-      systemRamGb: os.totalmem() / 2 ** 30,
-      softwareRendering,
-      splashPath: SPLASH_PATH,
-      receiver: this.receiver,
-    }
-    this.window = link.window = await platform.openWindow({
-      address,
-      origin: EDITOR_ORIGIN,
-      port: server.port,
-      pageScript: pageScript(facts),
-      sendBinding: SEND_BINDING,
-      receiver: this.receiver,
-      softwareRendering,
-      listener: this,
-    })
-    await this.window.setState('maximized')
   }
 
   private async loadEditor() {

@@ -24,7 +24,12 @@ export class ChromiumPlatform implements DesktopPlatform {
   async openWindow(options: WindowOptions) {
     const browser = launchBrowser({ ...this.options, ...options })
     const window = new ChromiumWindow(browser, options)
-    await window.attach()
+    try {
+      await window.attach()
+    } catch {
+      browser.process.kill()
+      throw new Error(`No window could be opened with the browser ${this.options.executable}.`)
+    }
     this.gpuInfo = browser.pipe.send('SystemInfo.getInfo').catch(() => null)
     return window
   }

@@ -1,5 +1,6 @@
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
+import { ExportWindow } from '../../../preview/export-dialog/export-window.tsx'
 
 /**
  * Windows, dialogs and menus above the panels: one line each. Each shows itself when its store or its page event asks
@@ -9,6 +10,7 @@ export function EditorWindows() {
   return (
     <>
       <ContextMenu />
+      <ExportWindow />
       <AppTooltips />
     </>
   )

@@ -71,6 +71,10 @@ export class TimelineView {
     setVisibleTrack(null)
   }
 
+  get geometry(): TimelineGeometry {
+    return this.#geometry
+  }
+
   /** To be called when any of it changes, before the browser paints. */
   setGeometry(geometry: TimelineGeometry): void {
     this.#geometry = geometry

@@ -3,6 +3,7 @@ import { memo, type ReactNode } from 'react'
 import { SegmentedControl } from '../../kit/controls/segmented-control.tsx'
 import { useStore } from '../../kit/use-store.ts'
 import { GraphEditorStore } from '../graph/graph-editor-store.ts'
+import { GraphEditorView } from '../graph/graph-editor-view.ts'
 import type { LinkMode } from '../layer-row-types.ts'
 import { MarkerLockStore } from '../markers/marker-stores.ts'
 import styles from './toolbar.module.css'
@@ -13,10 +14,11 @@ interface SwitchButtonProps {
   label: string
   title: string
   onClick: () => void
+  disabled?: boolean
   children: ReactNode
 }
 
-function SwitchButton({ pressed, label, title, onClick, children }: SwitchButtonProps) {
+function SwitchButton({ pressed, label, title, onClick, disabled, children }: SwitchButtonProps) {
   return (
     <button
       type="button"
@@ -24,6 +26,7 @@ function SwitchButton({ pressed, label, title, onClick, children }: SwitchButton
       aria-pressed={pressed}
       aria-label={label}
       title={title}
+      disabled={disabled}
       onClick={onClick}
     >
       {children}
@@ -96,7 +99,13 @@ export function ViewSwitch({ plotted, segmented }: ViewSwitchProps) {
         value={isOpen ? 'graph' : 'timeline'}
         options={[
           { value: 'timeline', label: <ChartGantt />, ariaLabel: 'Show layer strips', title: withKeys('Timeline') },
-          { value: 'graph', label: <ChartSpline />, ariaLabel: 'Show graph editor', title: withKeys('Graph Editor') },
+          {
+            value: 'graph',
+            label: <ChartSpline />,
+            ariaLabel: 'Show graph editor',
+            title: withKeys('Graph Editor'),
+            disabled: !GraphEditorView,
+          },
         ]}
         onChange={(view) => {
           if (view === 'timeline') GraphEditorStore.close()
@@ -110,6 +119,7 @@ export function ViewSwitch({ plotted, segmented }: ViewSwitchProps) {
       pressed={isOpen}
       label={isOpen ? 'Show layer strips' : 'Show graph editor'}
       title={withKeys(graphButtonTitle(isOpen, plotted))}
+      disabled={!GraphEditorView}
       onClick={GraphEditorStore.toggle}
     >
       <ChartSpline />

@@ -1,0 +1,40 @@
+import type { MouseEvent } from 'react'
+import { openContextMenu, type ContextMenuItem } from '../kit/context-menu/context-menu-store.ts'
+import { modifierKeyPrefix } from '../kit/platform.ts'
+import { getEditorClipboard } from '../state/editor-clipboard.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { LAYER_ROW_SELECTOR } from './element-markers.ts'
+
+const OWN_MENUS = `${LAYER_ROW_SELECTOR}, [role="slider"], [role="menu"], [data-property-picker-window]`
+
+function backgroundItems(): ContextMenuItem[] {
+  const { pasteLayers, addLayer, addCameraLayer } = editorStore.getState()
+  return [
+    {
+      label: 'Paste',
+      shortcut: `${modifierKeyPrefix()}V`,
+      disabled: getEditorClipboard()?.kind !== 'layers',
+      onSelect: () => pasteLayers(),
+    },
+    { type: 'separator' },
+    {
+      type: 'submenu',
+      label: 'Create',
+      items: [
+        { label: 'Solid', onSelect: () => addLayer('solid') },
+        { label: 'Null', onSelect: () => addLayer('shape', { nullLayer: true }) },
+        { label: 'Adjustment', onSelect: () => addLayer('shape', { adjustment: true }) },
+        { label: 'Camera', onSelect: () => addCameraLayer() },
+        { type: 'separator' },
+        { label: 'Convex Hull', onSelect: () => addLayer('convexHull') },
+        { label: 'Connector', onSelect: () => addLayer('connector') },
+      ],
+    },
+  ]
+}
+
+/** The menu of what no row has taken. */
+export function openBackgroundMenu(event: MouseEvent): void {
+  if (event.target instanceof Element && event.target.closest(OWN_MENUS)) return
+  openContextMenu(event.nativeEvent, backgroundItems())
+}

@@ -1,0 +1,57 @@
+import { useEffect } from 'react'
+import { batchChanges } from '../../base/observable-store.ts'
+import { useEditor } from '../kit/use-editor.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { isPickRunning } from './layers/layer-picks.ts'
+
+/** Clicks on these go on: they complete the pick, or choose within it. */
+const PICK_ELEMENTS =
+  '[role="menu"], [data-property-picker-window], [data-pick-option], [data-pick-trigger], [data-pick-target]'
+
+function cancelPicks() {
+  const { cancelParentPick, cancelAudioPick, cancelPropPick, cancelConnectorPick } = editorStore.getState()
+  batchChanges(() => {
+    cancelParentPick()
+    cancelAudioPick()
+    cancelPropPick()
+    cancelConnectorPick()
+  })
+}
+
+/** While the editor waits for a layer or property to be clicked, everything else ends the wait. Answers whether it does. */
+export function usePickGuard(): boolean {
+  const isPicking = useEditor(isPickRunning)
+  const isPropertyPick = useEditor((state) => state.propPickTarget !== null)
+  useEffect(() => (isPicking ? guardPicks() : undefined), [isPicking])
+  useEffect(() => {
+    document.body.toggleAttribute('data-parent-property-picking', isPropertyPick)
+    return () => document.body.removeAttribute('data-parent-property-picking')
+  }, [isPropertyPick])
+  return isPicking
+}
+
+function guardPicks(): () => void {
+  const cancelOnMenu = (event: MouseEvent) => {
+    event.preventDefault()
+    event.stopPropagation()
+    cancelPicks()
+  }
+  const cancelOnEscape = ({ key }: KeyboardEvent) => {
+    if (key === 'Escape') cancelPicks()
+  }
+  const cancelOnClick = (event: MouseEvent) => {
+    const target = event.target instanceof Element ? event.target : null
+    if (target?.closest(PICK_ELEMENTS)) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (!target?.closest('button')) cancelPicks()
+  }
+  window.addEventListener('contextmenu', cancelOnMenu, true)
+  window.addEventListener('keydown', cancelOnEscape)
+  window.addEventListener('click', cancelOnClick, true)
+  return () => {
+    window.removeEventListener('contextmenu', cancelOnMenu, true)
+    window.removeEventListener('keydown', cancelOnEscape)
+    window.removeEventListener('click', cancelOnClick, true)
+  }
+}

@@ -1,0 +1,71 @@
+import { useRef, type PointerEvent } from 'react'
+import { startDragAutoScroll, type DragAutoScroller } from '../../kit/drag-auto-scroll.ts'
+import { clientXToTime } from '../../kit/time-mapping.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { clampToCompDuration, roundToFrame } from '../../state/time-functions.ts'
+import { timelineTracks } from '../element-markers.ts'
+import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
+import { capturePointer, type TimelineView } from '../timeline-view.ts'
+
+function timeFromClientX(clientX: number, view: TimelineView, tracks: HTMLElement): number {
+  const { labelWidth, trackPad, fps, duration } = view.geometry
+  const { pxPerSec } = view.store.get()
+  const { left } = tracks.getBoundingClientRect()
+  const time = clientXToTime(clientX, left, labelWidth, tracks.scrollLeft, pxPerSec, trackPad)
+  return roundToFrame(clampToCompDuration({ duration }, time), fps)
+}
+
+/** Onto a layer's end, a keyframe, a marker or a tick nearby. */
+function shiftSnapTime(time: number, pxPerSec: number): number {
+  const targets = collectSnapTimes({ rulerTicksNear: { times: [time], pxPerSec } })
+  return time + (nearestSnapDelta([time], targets, SNAP_DISTANCE / pxPerSec) ?? 0)
+}
+
+interface Scrub {
+  clientX: number
+  isSnapping: boolean
+  scroller: DragAutoScroller
+}
+
+/** Pressing and dragging on the ruler moves the playhead, also while the pointer rests at an edge and the view scrolls. */
+export function useScrubbing(view: TimelineView) {
+  const scrub = useRef<Scrub | null>(null)
+
+  function update() {
+    const tracks = timelineTracks()
+    if (!scrub.current || !tracks) return
+    const time = timeFromClientX(scrub.current.clientX, view, tracks)
+    const { pxPerSec } = view.store.get()
+    editorStore.getState().setTime(scrub.current.isSnapping ? shiftSnapTime(time, pxPerSec) : time)
+  }
+
+  function follow(event: PointerEvent) {
+    if (!scrub.current) return
+    Object.assign(scrub.current, { clientX: event.clientX, isSnapping: event.shiftKey })
+    scrub.current.scroller.update(event.clientX, event.clientY)
+    update()
+  }
+
+  function end() {
+    scrub.current?.scroller.stop()
+    scrub.current = null
+  }
+
+  function begin(event: PointerEvent<HTMLElement>) {
+    const tracks = timelineTracks()
+    if (event.button === 1 || !tracks) return
+    end()
+    capturePointer(event.currentTarget, event.pointerId)
+    const scroller = startDragAutoScroll(tracks, update, { axes: 'x', insetLeft: view.geometry.labelWidth })
+    scrub.current = { clientX: event.clientX, isSnapping: event.shiftKey, scroller }
+    update()
+  }
+
+  return {
+    onPointerDown: begin,
+    onPointerMove: follow,
+    onPointerUp: end,
+    onPointerCancel: end,
+    onLostPointerCapture: end,
+  }
+}

@@ -1,0 +1,28 @@
+import { useEffect, useEffectEvent } from 'react'
+import { matchesShortcut } from '../shell/commands/shortcuts.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { GraphEditorStore } from './graph/graph-editor-store.ts'
+import { GraphEditorView } from './graph/graph-editor-view.ts'
+
+function isTyping({ target }: KeyboardEvent): boolean {
+  return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
+}
+
+/** The two commands whose state is the panel's own. */
+export function useTimelineCommands(toggleLinkColumn: () => void) {
+  const takeKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.repeat || isTyping(event)) return
+    if (GraphEditorView && matchesShortcut(event, 'view.graphEditor')) {
+      event.preventDefault()
+      GraphEditorStore.toggle()
+    } else if (matchesShortcut(event, 'view.linkColumn') && editorStore.getState().textEditLayerId === null) {
+      event.preventDefault()
+      toggleLinkColumn()
+    }
+  })
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => takeKey(event)
+    window.addEventListener('keydown', listener)
+    return () => window.removeEventListener('keydown', listener)
+  }, [])
+}

@@ -1,0 +1,103 @@
+import {
+  memo,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type FocusEvent,
+  type RefObject,
+} from 'react'
+import { classNames } from '../../kit/class-names.ts'
+import { OnScreenContext } from '../../kit/on-screen.ts'
+import { useEditor } from '../../kit/use-editor.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { LAYER_ROW } from '../element-markers.ts'
+import type { CulledLayerRowProps, TimelineLayerRowProps } from '../layer-row-types.ts'
+import { layerRowHeight } from './layer-row-height.ts'
+import styles from './layer-row.module.css'
+import { TimelineLayerRow } from './timeline-layer-row.tsx'
+
+/**
+ * The row of a layer, drawn once it first comes near the visible part of the timeline. Away from there it keeps its
+ * last drawing and follows nothing, unless the user is at work in it.
+ */
+export const CulledLayerRow = memo(function CulledLayerRow(props: CulledLayerRowProps) {
+  const { culler, className, before, ...row } = props
+  const rowRef = useRef<HTMLDivElement>(null)
+  const [isNear, setIsNear] = useState(false)
+  const [isPressed, setIsPressed] = useState(false)
+  const [hasFocus, setHasFocus] = useState(false)
+  useLayoutEffect(() => culler.observe(rowRef.current!, setIsNear), [culler])
+  useRelease(isPressed, () => setIsPressed(false))
+  const isTarget = row.dragging || row.dropIndicator || row.replaceTarget
+  const isCulled = !(isNear || isPressed || hasFocus || isTarget)
+  useRenameReveal(rowRef, isCulled, row.layer.id)
+  const [wasDrawn, setWasDrawn] = useState(!isCulled)
+  if (!isCulled && !wasDrawn) setWasDrawn(true)
+
+  function leaveFocus({ currentTarget, relatedTarget }: FocusEvent) {
+    if (!currentTarget.contains(relatedTarget)) setHasFocus(false)
+  }
+
+  return (
+    <div
+      {...LAYER_ROW}
+      ref={rowRef}
+      role="rowgroup"
+      className={classNames(styles.row, className)}
+      data-culled={isCulled ? '' : undefined}
+      onPointerDownCapture={() => setIsPressed(true)}
+      onFocus={() => setHasFocus(true)}
+      onBlur={leaveFocus}
+    >
+      {before}
+      <OnScreenContext value={!isCulled}>
+        {wasDrawn || !isCulled ? <FrozenRow isFrozen={isCulled} row={row} /> : <RowSpace {...row} />}
+      </OnScreenContext>
+    </div>
+  )
+})
+
+function useRelease(isPressed: boolean, onRelease: () => void) {
+  const release = useEffectEvent(onRelease)
+  useEffect(() => {
+    if (!isPressed) return
+    const listener = () => release()
+    const ends = ['pointerup', 'pointercancel', 'blur']
+    for (const end of ends) window.addEventListener(end, listener, true)
+    return () => {
+      for (const end of ends) window.removeEventListener(end, listener, true)
+    }
+  }, [isPressed])
+}
+
+/** A layer whose name is to be typed comes into view. */
+function useRenameReveal(rowRef: RefObject<HTMLElement | null>, isCulled: boolean, layerId: string) {
+  useEffect(() => {
+    if (!isCulled) return
+    return editorStore.subscribe(({ renameRequestLayerId }, before) => {
+      const isNew = renameRequestLayerId === layerId && before.renameRequestLayerId !== layerId
+      if (isNew) rowRef.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    })
+  }, [isCulled, layerId, rowRef])
+}
+
+interface FrozenRowProps {
+  isFrozen: boolean
+  row: TimelineLayerRowProps
+}
+
+function isSameDrawing(before: FrozenRowProps, next: FrozenRowProps): boolean {
+  if (before.isFrozen !== next.isFrozen) return false
+  const keys = Object.keys(next.row) as (keyof TimelineLayerRowProps)[]
+  return next.isFrozen || keys.every((key) => before.row[key] === next.row[key])
+}
+
+const FrozenRow = memo(({ row }: FrozenRowProps) => <TimelineLayerRow {...row} />, isSameDrawing)
+
+/** Holds the place of a row that has not been in view yet. */
+function RowSpace({ layer }: TimelineLayerRowProps) {
+  const height = useEditor((state) => layerRowHeight(state, layer))
+  return <div style={{ height }} />
+}

@@ -1,0 +1,185 @@
+import {
+  ArrowDownUp,
+  Clipboard,
+  Clock,
+  Copy,
+  CopyPlus,
+  FlipHorizontal2,
+  FlipVertical2,
+  Layers,
+  Maximize,
+  MoveHorizontal,
+  MoveVertical,
+  PencilLine,
+  Plus,
+  Scaling,
+  Scissors,
+  Snowflake,
+  SquareDashed,
+  Timer,
+  Trash2,
+} from 'lucide-react'
+import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
+import { fitLayersToComp, flipLayers } from '../../inspector/align/fit-layers.ts'
+import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
+import { modifierKeyPrefix } from '../../kit/platform.ts'
+import { getEditorClipboard } from '../../state/editor-clipboard.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { runInUndoBatch } from '../../state/undo-history.ts'
+import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
+
+const SEPARATOR: ContextMenuItem = { type: 'separator' }
+
+/** What the entries of one layer's menu share. */
+interface MenuContext {
+  layer: Layer
+  /** The layers that commands change, in no order. */
+  targetIds: readonly string[]
+  targets: readonly Layer[]
+  isLocked: boolean
+}
+
+type NewLayerKind = 'solid' | 'null' | 'adjustment' | 'camera' | 'convexHull' | 'connector'
+
+/** The new layer stands directly above the topmost target. */
+export function createLayerAbove(kind: NewLayerKind, targetIds: readonly string[]): void {
+  const { addCameraLayer, addLayer, reorderLayer } = editorStore.getState()
+  const top = activeLayers(editorStore.getState()).findIndex(({ id }) => targetIds.includes(id))
+  runInUndoBatch(() => {
+    if (kind === 'camera') return void addCameraLayer()
+    if (kind === 'null') return void addLayer('shape', { nullLayer: true, targetIds })
+    const id = kind === 'adjustment' ? addLayer('shape', { adjustment: true }) : addLayer(kind, { targetIds })
+    if (top > 0) reorderLayer(id, top)
+  })
+}
+
+function creationMenu({ targetIds }: MenuContext): ContextMenuItem {
+  const create = (label: string, kind: NewLayerKind): ContextMenuItem => ({
+    label,
+    onSelect: () => createLayerAbove(kind, targetIds),
+  })
+  return {
+    type: 'submenu',
+    label: 'Create',
+    icon: <Plus />,
+    items: [
+      create('Solid', 'solid'),
+      create('Null', 'null'),
+      create('Adjustment', 'adjustment'),
+      create('Camera', 'camera'),
+      SEPARATOR,
+      create('Convex Hull', 'convexHull'),
+      create('Connector', 'connector'),
+    ],
+  }
+}
+
+function clipboardItems({ targetIds, isLocked }: MenuContext): ContextMenuItem[] {
+  const { cutLayers, copyLayers, pasteLayers, duplicateLayers } = editorStore.getState()
+  const key = modifierKeyPrefix()
+  return [
+    { label: 'Cut', icon: <Scissors />, shortcut: `${key}X`, disabled: isLocked, onSelect: () => cutLayers(targetIds) },
+    { label: 'Copy', icon: <Copy />, shortcut: `${key}C`, onSelect: () => copyLayers(targetIds) },
+    {
+      label: 'Paste',
+      icon: <Clipboard />,
+      shortcut: `${key}V`,
+      disabled: getEditorClipboard()?.kind !== 'layers',
+      onSelect: () => pasteLayers(),
+    },
+    { label: 'Duplicate', icon: <CopyPlus />, shortcut: `${key}D`, onSelect: () => duplicateLayers(targetIds) },
+  ]
+}
+
+function maskingMenu({ layer, targets, isLocked }: MenuContext): ContextMenuItem[] {
+  const isMaskable = layer.type !== 'audio' && layer.type !== 'camera' && !layer.isNull && !isLocked
+  if (targets.length !== 1 || !isMaskable) return []
+  const addMask = () => editorStore.getState().addMaskAndDraw(layer.id)
+  const items: ContextMenuItem[] = [{ label: 'Add Mask', onSelect: addMask }]
+  return [{ type: 'submenu', label: 'Masking', icon: <SquareDashed />, items }]
+}
+
+function transformMenu({ layer, targets, targetIds, isLocked }: MenuContext): ContextMenuItem[] {
+  if (targets.every(isConnectorOrHull)) return []
+  const items: ContextMenuItem[] = [
+    { label: 'Fit', icon: <Maximize />, onSelect: () => fitLayersToComp('both', targetIds) },
+    { label: 'Fit Horizontally', icon: <MoveHorizontal />, onSelect: () => fitLayersToComp('width', targetIds) },
+    { label: 'Fit Vertically', icon: <MoveVertical />, onSelect: () => fitLayersToComp('height', targetIds) },
+    SEPARATOR,
+    { label: 'Flip Horizontally', icon: <FlipHorizontal2 />, onSelect: () => flipLayers('horizontal', targetIds) },
+    { label: 'Flip Vertically', icon: <FlipVertical2 />, onSelect: () => flipLayers('vertical', targetIds) },
+  ]
+  const disabled = isLocked || layer.type === 'audio'
+  return [SEPARATOR, { type: 'submenu', label: 'Transform', icon: <Scaling />, disabled, items }]
+}
+
+/** Whether several layers stand next to each other, without a gap. */
+function areNeighbours(targets: readonly Layer[]): boolean {
+  const layers = activeLayers(editorStore.getState())
+  const indexes = targets.map((target) => layers.indexOf(target))
+  return targets.length > 1 && Math.max(...indexes) - Math.min(...indexes) === targets.length - 1
+}
+
+function stackItems({ targets, targetIds }: MenuContext): ContextMenuItem[] {
+  const { openPrecomposeDialog, reverseLayerOrder } = editorStore.getState()
+  const precompose: ContextMenuItem = {
+    label: 'Pre-compose',
+    icon: <Layers />,
+    shortcut: `${modifierKeyPrefix()}⇧C`,
+    onSelect: () => openPrecomposeDialog(targetIds),
+  }
+  if (!areNeighbours(targets)) return [precompose]
+  return [
+    precompose,
+    { label: 'Reverse Layer Order', icon: <ArrowDownUp />, onSelect: () => reverseLayerOrder(targetIds) },
+  ]
+}
+
+function timeMenu({ layer, targetIds, isLocked }: MenuContext): ContextMenuItem[] {
+  if (!['audio', 'video', 'precomp'].includes(layer.type)) return []
+  const { toggleTimeRemap, freezeFrame } = editorStore.getState()
+  const retimeLabel = timeRemapPropertyOf(layer) ? 'Disable Retime' : 'Retime'
+  const items: ContextMenuItem[] = [
+    { label: retimeLabel, icon: <Timer />, onSelect: () => toggleTimeRemap(targetIds) },
+    { label: 'Freeze', icon: <Snowflake />, onSelect: () => freezeFrame(targetIds) },
+  ]
+  return [{ type: 'submenu', label: 'Time', icon: <Clock />, disabled: isLocked, items }]
+}
+
+/** The commands for a layer, or for all selected ones when it is among them. */
+export function layerMenuItems(layer: Layer): ContextMenuItem[] {
+  const state = editorStore.getState()
+  const layers = activeLayers(state)
+  const targetIds = rowTargets(layer.id, state)
+  const targets = layers.filter(({ id }) => targetIds.includes(id))
+  const isLocked = isRowLocked(layer, layers)
+  const context: MenuContext = { layer, targetIds, targets, isLocked }
+  return [
+    {
+      label: targets.length > 1 ? 'Rename Layers' : 'Rename',
+      icon: <PencilLine />,
+      shortcut: 'Enter',
+      disabled: isLocked,
+      onSelect: () => state.startRename('layer', layer.id),
+    },
+    SEPARATOR,
+    ...clipboardItems(context),
+    SEPARATOR,
+    creationMenu(context),
+    ...maskingMenu(context),
+    ...transformMenu(context),
+    SEPARATOR,
+    ...stackItems(context),
+    ...timeMenu(context),
+    SEPARATOR,
+    {
+      label: 'Delete',
+      icon: <Trash2 />,
+      danger: true,
+      disabled: isLocked,
+      onSelect: () => state.removeLayers(targetIds),
+    },
+  ]
+}

@@ -1,0 +1,136 @@
+import { useEffect, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { isComposingKey } from '../../kit/key-events.ts'
+import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
+import { keepPointerEvents } from '../../kit/popup-owner.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { clampName, MAX_NAME_LENGTH } from '../../state/names.ts'
+import { LAYER_NAME } from '../element-markers.ts'
+import cells from '../label-cells.module.css'
+import styles from './layer-row.module.css'
+
+interface LayerNameProps {
+  layer: Layer
+  isRenaming: boolean
+  onRenamed: () => void
+}
+
+/** The layer's name, or the field in which it is changed. Several layers share one draft while renamed together. */
+export function LayerName({ layer, isRenaming, onRenamed }: LayerNameProps) {
+  const { name, id } = layer
+  const batch = useStoreWhenOnScreen(({ batchRename }) =>
+    batchRename?.kind === 'layer' && batchRename.ids.includes(id) ? batchRename : null,
+  )
+  const title = layer.type === 'precomp' ? 'Double-click to open composition' : 'Double-click to rename'
+
+  function commit(draft: string) {
+    const next = clampName(draft)
+    if (next && next !== name) editorStore.getState().renameLayer(id, next)
+    onRenamed()
+  }
+
+  return (
+    <span {...LAYER_NAME} className={`${cells.name} ${styles.name}`} title={batch || isRenaming ? undefined : title}>
+      {batch ? (
+        <BatchNameField layerName={name} draft={batch.draft} isFirst={batch.ids[0] === id} />
+      ) : isRenaming ? (
+        // A name that changes elsewhere meanwhile replaces the draft.
+        <NameField key={name} layerName={name} onCommit={commit} onCancel={onRenamed} />
+      ) : (
+        <span className={styles.nameText}>{name}</span>
+      )}
+    </span>
+  )
+}
+
+interface NameInputProps {
+  layerName: string
+  value: string
+  takesFocus: boolean
+  isBatch?: boolean
+  onChange: (value: string) => void
+  onCommit: () => void
+  onCancel: () => void
+}
+
+function NameInput({ layerName, value, takesFocus, isBatch, onChange, onCommit, onCancel }: NameInputProps) {
+  const inputRef = useRef<HTMLInputElement>(null)
+  const hasEnded = useRef(false)
+  useLayoutEffect(() => {
+    if (takesFocus) inputRef.current!.focus({ preventScroll: true })
+  }, [takesFocus])
+  useEffect(() => {
+    // A menu that opened the field gives the focus back to what had it before.
+    const frame = requestAnimationFrame(() => takesFocus && inputRef.current?.select())
+    return () => cancelAnimationFrame(frame)
+  }, [takesFocus])
+
+  function end(how: () => void) {
+    if (hasEnded.current) return
+    hasEnded.current = true
+    how()
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    event.stopPropagation()
+    if (isComposingKey(event.nativeEvent)) return
+    if (event.key === 'Enter') end(onCommit)
+    if (event.key === 'Escape') end(onCancel)
+  }
+
+  function onBlur({ relatedTarget }: FocusEvent) {
+    const staysInBatch = isBatch && relatedTarget instanceof Element && relatedTarget.matches('[data-batch-name]')
+    if (!staysInBatch) end(onCommit)
+  }
+
+  return (
+    <input
+      {...keepPointerEvents}
+      ref={inputRef}
+      aria-label={`Rename layer ${layerName}`}
+      className={styles.nameField}
+      maxLength={MAX_NAME_LENGTH}
+      spellCheck={false}
+      value={value}
+      data-batch-name={isBatch ? '' : undefined}
+      onChange={(event) => onChange(event.target.value)}
+      onKeyDown={onKeyDown}
+      onBlur={onBlur}
+    />
+  )
+}
+
+interface NameFieldProps {
+  layerName: string
+  onCommit: (draft: string) => void
+  onCancel: () => void
+}
+
+function NameField({ layerName, onCommit, onCancel }: NameFieldProps) {
+  const [draft, setDraft] = useState(layerName)
+  return (
+    <NameInput
+      layerName={layerName}
+      value={draft}
+      takesFocus
+      onChange={setDraft}
+      onCommit={() => onCommit(draft)}
+      onCancel={onCancel}
+    />
+  )
+}
+
+function BatchNameField({ layerName, draft, isFirst }: { layerName: string; draft: string; isFirst: boolean }) {
+  const { setBatchRenameDraft, commitBatchRename, cancelBatchRename } = editorStore.getState()
+  return (
+    <NameInput
+      layerName={layerName}
+      value={draft}
+      takesFocus={isFirst}
+      isBatch
+      onChange={setBatchRenameDraft}
+      onCommit={commitBatchRename}
+      onCancel={cancelBatchRename}
+    />
+  )
+}

@@ -1,0 +1,73 @@
+import { useEffect, useLayoutEffect, useReducer, useRef } from 'react'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { onAudioAnalysisReady } from '../../../render/audio-analysis/audio-analysis.ts'
+import { useOnScreen, useStoreWhenOnScreen } from '../../kit/on-screen.ts'
+import { timeToPixel } from '../../kit/time-mapping.ts'
+import { getActiveComp } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { useTrackSpan } from '../track-span.ts'
+import { layerAudioLevels } from './layer-audio-levels.ts'
+import { layerAsset } from './layer-facts.ts'
+import styles from './layer-timing-bar.module.css'
+
+interface LayerWaveformStripProps {
+  layer: Layer
+  /** Of the bar. */
+  widthPx: number
+  pxPerSec: number
+}
+
+/** The part of the bar that the canvas covers, in CSS pixels. */
+interface Stretch {
+  from: number
+  width: number
+}
+
+/** The layer's sound, drawn inside its bar where the bar is in view. */
+export function LayerWaveformStrip({ layer, widthPx, pxPerSec }: LayerWaveformStripProps) {
+  const canvasRef = useRef<HTMLCanvasElement>(null)
+  const isOnScreen = useOnScreen()
+  const span = useTrackSpan()
+  const analyses = useAudioAnalyses(isOnScreen)
+  const source = useStoreWhenOnScreen(({ project }) =>
+    layer.type === 'precomp' ? project : layerAsset(layer, project.assets),
+  )
+  const left = timeToPixel(layer.inPoint, pxPerSec, 0)
+  const from = Math.floor(Math.max(0, span.start - left))
+  const width = Math.max(0, Math.ceil(Math.min(widthPx, span.end - left) - from))
+  useLayoutEffect(() => {
+    if (isOnScreen && canvasRef.current) drawWaveform(canvasRef.current, layer, { from, width }, pxPerSec)
+  }, [isOnScreen, layer, from, width, pxPerSec, analyses, source])
+  return widthPx < 2 || width < 1 ? null : (
+    <canvas ref={canvasRef} className={styles.waveform} style={{ left: from, width }} />
+  )
+}
+
+/** Counts what the analysis of sound has found since. */
+function useAudioAnalyses(isOnScreen: boolean): number {
+  const [count, increase] = useReducer((before: number) => before + 1, 0)
+  useEffect(() => (isOnScreen ? onAudioAnalysisReady(increase) : undefined), [isOnScreen])
+  return count
+}
+
+function drawWaveform(canvas: HTMLCanvasElement, layer: Layer, { from, width }: Stretch, pxPerSec: number) {
+  const ratio = devicePixelRatio || 1
+  canvas.width = Math.max(1, Math.round(width * ratio))
+  canvas.height = Math.max(1, Math.round(canvas.clientHeight * ratio))
+  const context = canvas.getContext('2d')
+  const { project } = editorStore.getState()
+  const comp = getActiveComp(project)
+  if (!context || !comp) return
+  const start = layer.inPoint + from / pxPerSec
+  const times = Float64Array.from({ length: canvas.width + 1 }, (_, column) => start + column / (pxPerSec * ratio))
+  const levels = layerAudioLevels(layer, times, project, comp)
+  if (!levels) return
+  const middle = canvas.height / 2
+  const greatest = Math.max(1, middle - ratio)
+  context.fillStyle = 'rgba(0, 0, 0, 0.5)'
+  for (const [column, level] of levels.entries()) {
+    if (level <= 0) continue
+    const half = Math.max(0.75 * ratio, Math.min(1, level) * greatest)
+    context.fillRect(column, middle - half, 1, 2 * half)
+  }
+}

@@ -1,0 +1,155 @@
+import { Check, ChevronRight } from 'lucide-react'
+import { useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { createPortal } from 'react-dom'
+import { classNames } from '../../kit/class-names.ts'
+import { isComposingKey } from '../../kit/key-events.ts'
+import { usePopupClosing } from '../../kit/popup-closing.ts'
+import { keepPointerEvents, setPopupOwner } from '../../kit/popup-owner.ts'
+import { holdsValue, type LinkOption } from './link-options.ts'
+import { placeLinkSubmenu, viewSize, type LinkListPlace } from './link-placement.ts'
+import styles from './link-picker.module.css'
+
+interface OptionListProps {
+  options: readonly LinkOption[]
+  value: string
+  place: LinkListPlace
+  role: 'listbox' | 'menu'
+  label: string
+  highlighted: number
+  onHighlight: (index: number) => void
+  /** The line and, if its options are to open, the element that they open beside. */
+  onOpen: (option: LinkOption, line: HTMLElement) => void
+  onLeft: () => void
+  listRef: RefObject<HTMLDivElement | null>
+}
+
+/** One column of options, for the list and for what opens beside it. */
+function OptionList({ options, value, place, role, label, highlighted, ...events }: OptionListProps) {
+  const { listRef, onHighlight, onOpen, onLeft } = events
+  const lineOf = (index: number) => listRef.current!.children[index] as HTMLElement
+  useLayoutEffect(() => listRef.current!.focus({ preventScroll: true }), [listRef])
+
+  function highlight(index: number) {
+    const next = Math.min(options.length - 1, Math.max(0, index))
+    onHighlight(next)
+    lineOf(next).scrollIntoView({ block: 'nearest' })
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isComposingKey(event.nativeEvent) || event.key === 'Escape') return
+    event.stopPropagation()
+    event.preventDefault()
+    const option = options[highlighted]
+    if (event.key === 'ArrowDown') highlight(highlighted + 1)
+    else if (event.key === 'ArrowUp') highlight(highlighted - 1)
+    else if (event.key === 'ArrowLeft') onLeft()
+    else if (option && (event.key === 'Enter' || (event.key === 'ArrowRight' && option.children)))
+      onOpen(option, lineOf(highlighted))
+  }
+
+  const isMenu = role === 'menu'
+  return (
+    <div
+      ref={listRef}
+      role={role}
+      aria-label={label}
+      tabIndex={-1}
+      className={classNames(styles.list, isMenu && styles.submenu)}
+      style={place}
+      onKeyDown={onKeyDown}
+    >
+      {options.map((option, index) => {
+        const isChosen = holdsValue(option, value)
+        return (
+          <div
+            key={option.value}
+            role={isMenu ? 'menuitemradio' : 'option'}
+            {...(isMenu ? { 'aria-checked': isChosen } : { 'aria-selected': isChosen })}
+            className={classNames(styles.option, option.value === '' && styles.none)}
+            data-highlighted={index === highlighted ? '' : undefined}
+            onPointerMove={() => index !== highlighted && onHighlight(index)}
+            onPointerEnter={({ currentTarget }) => !isMenu && option.children && onOpen(option, currentTarget)}
+            onClick={({ currentTarget }) => onOpen(option, currentTarget)}
+          >
+            <span className={styles.check}>{isChosen && <Check aria-hidden />}</span>
+            {option.icon && <span className={styles.icon}>{option.icon}</span>}
+            <span className={styles.label}>{option.label}</span>
+            {option.children && <ChevronRight className={styles.arrow} aria-hidden />}
+          </div>
+        )
+      })}
+    </div>
+  )
+}
+
+const indexOfValue = (options: readonly LinkOption[], value: string) =>
+  Math.max(
+    0,
+    options.findIndex((option) => holdsValue(option, value)),
+  )
+
+export interface LinkListProps {
+  buttonRef: RefObject<HTMLElement | null>
+  place: LinkListPlace
+  options: readonly LinkOption[]
+  value: string
+  label: string
+  onChoose: (value: string) => void
+  onClose: () => void
+}
+
+export function LinkList({ buttonRef, place, options, value, label, onChoose, onClose }: LinkListProps) {
+  const popupRef = useRef<HTMLDivElement>(null)
+  const listRef = useRef<HTMLDivElement>(null)
+  const submenuRef = useRef<HTMLDivElement>(null)
+  const [highlighted, setHighlighted] = useState(() => indexOfValue(options, value))
+  const [submenu, setSubmenu] = useState<{ option: LinkOption; place: LinkListPlace; highlighted: number } | null>(null)
+  useLayoutEffect(() => setPopupOwner(popupRef.current!, buttonRef.current!), [buttonRef])
+  usePopupClosing(popupRef, onClose, buttonRef)
+
+  function open(option: LinkOption, line: HTMLElement) {
+    if (!option.children) return onChoose(option.value)
+    const { children } = option
+    setSubmenu({
+      option,
+      place: placeLinkSubmenu(line.getBoundingClientRect(), children.length, viewSize()),
+      highlighted: indexOfValue(children, value),
+    })
+  }
+
+  function closeSubmenu() {
+    setSubmenu(null)
+    listRef.current!.focus({ preventScroll: true })
+  }
+
+  return createPortal(
+    <div {...keepPointerEvents} ref={popupRef} data-takes-escape="">
+      <OptionList
+        {...{ options, value, place, label, highlighted, listRef }}
+        role="listbox"
+        onHighlight={(index) => {
+          setHighlighted(index)
+          if (submenu && submenu.option !== options[index]) closeSubmenu()
+        }}
+        onOpen={open}
+        onLeft={closeSubmenu}
+      />
+      {submenu && (
+        <OptionList
+          key={submenu.option.value}
+          options={submenu.option.children ?? []}
+          value={value}
+          place={submenu.place}
+          label={`${submenu.option.label} options`}
+          role="menu"
+          highlighted={submenu.highlighted}
+          listRef={submenuRef}
+          onHighlight={(index) => setSubmenu({ ...submenu, highlighted: index })}
+          onOpen={(option) => onChoose(option.value)}
+          onLeft={closeSubmenu}
+        />
+      )}
+    </div>,
+    document.body,
+  )
+}

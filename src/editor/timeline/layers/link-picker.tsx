@@ -1,0 +1,83 @@
+import { ChevronDown } from 'lucide-react'
+import { useRef, useState, type KeyboardEvent } from 'react'
+import { keepPointerEvents } from '../../kit/popup-owner.ts'
+import { LinkList } from './link-list.tsx'
+import { chosenLabel, type LinkOption } from './link-options.ts'
+import styles from './link-picker.module.css'
+import { placeLinkList, viewSize, type LinkListPlace } from './link-placement.ts'
+
+interface LinkPickerProps {
+  /** Empty for no link. */
+  value: string
+  /** A function is only called when the list opens. */
+  options: readonly LinkOption[] | (() => readonly LinkOption[])
+  /** What the button says; without it, the chosen option of a given list. */
+  selectedLabel?: string
+  /** The choice of no link. */
+  placeholder: string
+  onChange: (value: string) => void
+  disabled?: boolean
+  label: string
+  title: string
+}
+
+/** A compact list of layers to link to. A layer that can be linked in several ways opens them beside the list. */
+export function LinkPicker(props: LinkPickerProps) {
+  const { value, options, selectedLabel, placeholder, onChange, disabled, label, title } = props
+  const buttonRef = useRef<HTMLButtonElement>(null)
+  const [opened, setOpened] = useState<{ entries: readonly LinkOption[]; place: LinkListPlace } | null>(null)
+  const given = typeof options === 'function' ? [] : options
+  const text = selectedLabel === undefined ? chosenLabel(given, value, placeholder) : selectedLabel || placeholder
+
+  function open() {
+    const found = typeof options === 'function' ? options() : options
+    const entries = [{ value: '', label: placeholder }, ...found]
+    setOpened({ entries, place: placeLinkList(buttonRef.current!.getBoundingClientRect(), entries.length, viewSize()) })
+  }
+
+  function openByKey(event: KeyboardEvent) {
+    if (!['ArrowDown', 'Enter', ' '].includes(event.key)) return
+    event.preventDefault()
+    event.stopPropagation()
+    open()
+  }
+
+  function choose(next: string) {
+    setOpened(null)
+    buttonRef.current!.focus({ preventScroll: true })
+    onChange(next)
+  }
+
+  return (
+    <span {...keepPointerEvents} className={styles.picker}>
+      <button
+        ref={buttonRef}
+        type="button"
+        role="combobox"
+        aria-haspopup="listbox"
+        aria-expanded={opened !== null}
+        aria-label={label}
+        title={title}
+        disabled={disabled}
+        className={styles.button}
+        data-empty={value === '' ? '' : undefined}
+        onClick={() => (opened ? setOpened(null) : open())}
+        onKeyDown={openByKey}
+      >
+        <span className={styles.label}>{text}</span>
+        <ChevronDown aria-hidden />
+      </button>
+      {opened && (
+        <LinkList
+          buttonRef={buttonRef}
+          options={opened.entries}
+          place={opened.place}
+          value={value}
+          label={label}
+          onChoose={choose}
+          onClose={() => setOpened(null)}
+        />
+      )}
+    </span>
+  )
+}

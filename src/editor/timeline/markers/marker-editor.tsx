@@ -1,0 +1,172 @@
+import { Check, Trash2 } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef, type RefObject } from 'react'
+import { createPortal } from 'react-dom'
+import type { Marker } from '../../../document/records/layer-types.ts'
+import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
+import { containsWithPopups, keepPointerEvents } from '../../kit/popup-owner.ts'
+import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
+import { useEditor } from '../../kit/use-editor.ts'
+import { useStore } from '../../kit/use-store.ts'
+import { findComp, getActiveComp, getMarkerList, markerOwnerId } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { DEFAULT_MARKER_COLOR, LABEL_COLORS, normalizeLabelColor } from '../../state/label-colors.ts'
+import { roundToFrame } from '../../state/time-functions.ts'
+import styles from './marker-editor.module.css'
+import { MarkerEditorRequestStore, MarkerLockStore, type MarkerEditorRequest } from './marker-stores.ts'
+
+const MARKER_EDITOR_COLUMNS = Math.ceil(LABEL_COLORS.length / 2)
+const MARKER_EDITOR_WIDTH = Math.max(148, 22 * MARKER_EDITOR_COLUMNS - 4 + 16)
+const HEIGHT = 88
+const MARGIN = 8
+const GAP = 4
+
+/** Under what asked for it, or above where there is no room, and inside the window. */
+export function placeMarkerEditor(
+  anchor: MarkerEditorRequest['anchor'],
+  view: { width: number; height: number },
+): { left: number; top?: number; bottom?: number } {
+  const left = Math.max(
+    MARGIN,
+    Math.min(anchor.left - MARKER_EDITOR_WIDTH / 2, view.width - MARKER_EDITOR_WIDTH - MARGIN),
+  )
+  return anchor.bottom + GAP + HEIGHT > view.height
+    ? { left, bottom: view.height - anchor.top + GAP }
+    : { left, top: anchor.bottom + GAP }
+}
+
+/** Shows the editor of the marker that was asked for. The timeline has one. */
+export function MarkerEditorHost() {
+  const request = useStore(MarkerEditorRequestStore, (state) => state.request)
+  const isLocked = useStore(MarkerLockStore, ({ markersLocked }) => markersLocked)
+  const marker = useEditor(({ project }) =>
+    request ? (getMarkerList(project, request.target)?.find(({ id }) => id === request.markerId) ?? null) : null,
+  )
+  const isGone = request !== null && (isLocked || marker === null)
+  useEffect(() => {
+    if (isGone) MarkerEditorRequestStore.set(null)
+  }, [isGone])
+  if (!request || !marker || isLocked) return null
+  const { target, markerId } = request
+  return <MarkerEditor key={`${target.kind} ${markerOwnerId(target)} ${markerId}`} request={request} marker={marker} />
+}
+
+const close = () => MarkerEditorRequestStore.set(null)
+
+function MarkerEditor({ request, marker }: { request: MarkerEditorRequest; marker: Marker }) {
+  const { target, anchor } = request
+  const editorRef = useRef<HTMLDivElement>(null)
+  const fps = useEditor(
+    ({ project }) => (target.kind === 'comp' ? findComp(project, target.compId) : getActiveComp(project))?.fps ?? 30,
+  )
+  const { updateMarker, removeMarker } = editorStore.getState()
+  const color = normalizeLabelColor(marker.color) ?? DEFAULT_MARKER_COLOR
+  useClosing(editorRef)
+
+  function setDuration(value: number) {
+    if (!Number.isFinite(value)) return
+    updateMarker(target, marker.id, { duration: roundToFrame(Math.max(0, value), fps) || undefined })
+  }
+
+  return createPortal(
+    <div
+      {...keepPointerEvents}
+      ref={editorRef}
+      role="dialog"
+      aria-label={target.kind === 'comp' ? 'Composition marker' : 'Layer marker'}
+      className={styles.editor}
+      style={{ ...placeMarkerEditor(anchor, { width: innerWidth, height: innerHeight }), width: MARKER_EDITOR_WIDTH }}
+      data-takes-escape=""
+      onKeyDown={(event) => event.stopPropagation()}
+    >
+      <div className={styles.line}>
+        <ScrubField
+          value={marker.duration ?? 0}
+          onChange={setDuration}
+          label="Marker duration (h:mm:ss:ff)"
+          timecodeFps={fps}
+          min={0}
+          perPixel={1 / fps}
+          step={1 / fps}
+        />
+        <button
+          type="button"
+          className={styles.delete}
+          aria-label="Delete marker"
+          title="Delete marker"
+          onClick={() => {
+            removeMarker(target, marker.id)
+            close()
+          }}
+        >
+          <Trash2 aria-hidden />
+        </button>
+      </div>
+      <div
+        role="radiogroup"
+        aria-label="Marker color"
+        className={styles.colors}
+        style={{ gridTemplateColumns: `repeat(${MARKER_EDITOR_COLUMNS}, 18px)` }}
+      >
+        {LABEL_COLORS.map((choice) => (
+          <MarkerColorSwatch
+            key={choice.name}
+            {...choice}
+            isChosen={choice.color === color}
+            onPick={() => {
+              const isDefault = choice.color === DEFAULT_MARKER_COLOR
+              updateMarker(target, marker.id, { color: isDefault ? undefined : choice.color })
+            }}
+          />
+        ))}
+      </div>
+    </div>,
+    document.body,
+  )
+}
+
+interface MarkerColorSwatchProps {
+  name: string
+  color: string
+  isChosen: boolean
+  onPick: () => void
+}
+
+function MarkerColorSwatch({ name, color, isChosen, onPick }: MarkerColorSwatchProps) {
+  return (
+    <button
+      type="button"
+      role="radio"
+      aria-checked={isChosen}
+      aria-label={`Marker color ${name}`}
+      title={name}
+      className={styles.swatch}
+      style={{ background: color }}
+      onClick={onPick}
+    >
+      {isChosen && <Check aria-hidden />}
+    </button>
+  )
+}
+
+/** Escape in the field only ends typing. */
+function useClosing(editorRef: RefObject<HTMLElement | null>) {
+  const closeOnPress = useEffectEvent(({ target }: Event) => {
+    if (!containsWithPopups(editorRef.current!, target)) close()
+  })
+  const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || isTextEntryElement(event.target)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    close()
+  })
+  useEffect(() => {
+    const onPress = (event: Event) => closeOnPress(event)
+    const onKey = (event: KeyboardEvent) => closeOnEscape(event)
+    window.addEventListener('pointerdown', onPress, true)
+    window.addEventListener('keydown', onKey, true)
+    return () => {
+      window.removeEventListener('pointerdown', onPress, true)
+      window.removeEventListener('keydown', onKey, true)
+    }
+  }, [])
+}

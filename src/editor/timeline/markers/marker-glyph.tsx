@@ -1,0 +1,186 @@
+import { memo, type MouseEvent, type PointerEvent } from 'react'
+import type { Marker } from '../../../document/records/layer-types.ts'
+import { classNames } from '../../kit/class-names.ts'
+import { openContextMenu, type ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
+import { isMacPlatform, modifierKeyPrefix } from '../../kit/platform.ts'
+import { timeToPixel } from '../../kit/time-mapping.ts'
+import { useStore } from '../../kit/use-store.ts'
+import { markerOwnerId } from '../../state/document-lookups.ts'
+import type { MarkerTarget } from '../../state/editor-store-types.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { DEFAULT_MARKER_COLOR } from '../../state/label-colors.ts'
+import { formatTimecode } from '../../state/time-functions.ts'
+import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
+import { useTimeDrag, type TimeDragHandle } from '../time-drag.ts'
+import { resolveMarkerDrag, splitMarker, type MarkerDragMode } from './marker-drag.ts'
+import styles from './marker-glyph.module.css'
+import { MARKER_WIDTH, markerGlyphPath } from './marker-shape.ts'
+import { MarkerLockStore, openMarkerEditorAt } from './marker-stores.ts'
+
+export interface MarkerGlyphProps {
+  marker: Marker
+  target: MarkerTarget
+  pxPerSec: number
+  trackPad: number
+  /** So that drags scroll the tracks at the edge of the label column. */
+  labelWidth?: number
+  fps: number
+  /** Bounds of the time at which it shows. */
+  minTime?: number
+  maxTime?: number
+  /** Added to its own time; for markers of a nested composition. */
+  timeOffset?: number
+  /** In the header, or in the strip of a layer. */
+  variant: 'comp' | 'layer'
+  /** It belongs to the composition that the layer shows. */
+  synced?: boolean
+  locked?: boolean
+}
+
+function isSameGlyph(before: MarkerGlyphProps, next: MarkerGlyphProps): boolean {
+  const keys = Object.keys({ ...before, ...next }) as (keyof MarkerGlyphProps)[]
+  return keys.every((key) => (key === 'target' ? isSameTarget(before.target, next.target) : before[key] === next[key]))
+}
+
+function isSameTarget(a: MarkerTarget, b: MarkerTarget): boolean {
+  return a.kind === b.kind && markerOwnerId(a) === markerOwnerId(b)
+}
+
+function kindOf({ synced, target }: Pick<MarkerGlyphProps, 'synced' | 'target'>): string {
+  if (synced) return 'Precomp composition'
+  return target.kind === 'comp' ? 'Composition' : 'Layer'
+}
+
+/** A marker in the timeline: a pin, or a range between the halves of one. */
+export const MarkerGlyph = memo(function MarkerGlyph(props: MarkerGlyphProps) {
+  const { marker, target, pxPerSec, trackPad, fps, timeOffset = 0, variant } = props
+  const isFrozen = useStore(MarkerLockStore, ({ markersLocked }) => markersLocked) || Boolean(props.locked)
+  const drag = useTimeDrag({ pxPerSec, trackPad, labelWidth: props.labelWidth ?? 0 })
+  const height = variant === 'comp' ? 11 : 9
+  const color = marker.color ?? DEFAULT_MARKER_COLOR
+  const length = marker.duration ? marker.duration * pxPerSec : null
+  const label = `${kindOf(props)} marker at ${formatTimecode(marker.time + timeOffset, fps)}`
+  const shared = {
+    ...drag.handlers,
+    type: 'button' as const,
+    tabIndex: isFrozen ? -1 : 0,
+    onClick: (event: MouseEvent) => event.stopPropagation(),
+    onDoubleClick(event: MouseEvent) {
+      event.stopPropagation()
+      openMarkerEditorAt(target, marker.id, event.currentTarget)
+    },
+    onContextMenu: (event: MouseEvent) => openContextMenu(event, markerMenu(props, event.currentTarget)),
+  }
+  const press = (mode: MarkerDragMode) => (event: PointerEvent) => pressMarker(event, mode, props, drag)
+  const handle = (end: 'start' | 'end') => (
+    <button
+      {...shared}
+      aria-label={`${label}, ${end} handle`}
+      title={`Drag ${end} to resize; join the ends to collapse`}
+      className={classNames(styles.handle, styles[end])}
+      style={{ height: height + 3 }}
+      onPointerDown={press(end)}
+    />
+  )
+  return (
+    <div
+      className={classNames(styles.marker, isFrozen && styles.frozen)}
+      style={{
+        left: timeToPixel(marker.time + timeOffset, pxPerSec, trackPad) - MARKER_WIDTH / 2,
+        width: MARKER_WIDTH + (length ?? 0),
+        color,
+      }}
+      data-variant={variant}
+    >
+      {length !== null && <div className={styles.band} />}
+      {variant === 'comp' && <div className={styles.stem} style={{ top: height - 2 }} data-range={length !== null} />}
+      <button
+        {...shared}
+        aria-label={label}
+        title={`${label}\nDrag to move (Shift snaps), Alt-click to split into a range, drag either end to resize, double-click to edit, ${modifierKeyPrefix()}click to delete`}
+        className={styles.pin}
+        style={length === null ? { height: height + 3 } : { height: '100%' }}
+        onPointerDown={press('move')}
+      >
+        <svg width="100%" height={height} overflow="visible" aria-hidden>
+          <path d={markerGlyphPath(height, length)} />
+        </svg>
+      </button>
+      {length !== null && handle('start')}
+      {length !== null && handle('end')}
+    </div>
+  )
+}, isSameGlyph)
+
+/** On macOS a press with Ctrl asks for the menu. */
+function isDeletingPress({ ctrlKey, metaKey }: PointerEvent): boolean {
+  return metaKey || (ctrlKey && !isMacPlatform())
+}
+
+function pressMarker(event: PointerEvent, mode: MarkerDragMode, props: MarkerGlyphProps, drag: TimeDragHandle) {
+  const { marker, target, timeOffset = 0, fps, pxPerSec, minTime, maxTime } = props
+  const { updateMarker, removeMarker } = editorStore.getState()
+  if (event.button !== 0) return
+  event.stopPropagation()
+  if (isDeletingPress(event)) return removeMarker(target, marker.id)
+  if (event.ctrlKey) return
+  const time = marker.time + timeOffset
+  const isSplit = event.altKey && !marker.duration
+  const span = isSplit
+    ? splitMarker(time, { fps, pxPerSec, minTime, maxTime })
+    : { start: time, end: time + (marker.duration ?? 0), mode }
+  drag.begin(event, {
+    threshold: 3,
+    apply(delta, { isSnapping, pxPerSec: zoom }) {
+      if (MarkerLockStore.get().markersLocked) return drag.end()
+      const wanted = (span.mode === 'end' ? span.end : span.start) + delta
+      const times = span.mode === 'move' && span.end > span.start ? [wanted, wanted + span.end - span.start] : [wanted]
+      const next = resolveMarkerDrag({
+        ...span,
+        time: isSnapping ? wanted + snapOffset(times, zoom, target, marker.id) : wanted,
+        fps,
+        minTime,
+        maxTime,
+        joinDistance: 3 / zoom,
+      })
+      updateMarker(target, marker.id, { ...next, time: next.time - timeOffset })
+    },
+  })
+  if (!isSplit) return
+  drag.gesture.open()
+  updateMarker(target, marker.id, { time: span.start - timeOffset, duration: span.end - span.start })
+}
+
+function snapOffset(times: readonly number[], pxPerSec: number, target: MarkerTarget, id: string): number {
+  const targets = collectSnapTimes({
+    excludeMarker: { ownerId: markerOwnerId(target), id },
+    includePlayhead: true,
+    rulerTicksNear: { times, pxPerSec },
+  })
+  return nearestSnapDelta(times, targets, SNAP_DISTANCE / pxPerSec) ?? 0
+}
+
+function markerMenu(props: MarkerGlyphProps, element: Element): ContextMenuItem[] {
+  const { marker, target, timeOffset = 0, synced } = props
+  const { setTime, removeMarker, clearMarkers } = editorStore.getState()
+  const disabled = MarkerLockStore.get().markersLocked || Boolean(props.locked)
+  const all = synced ? 'all precomp composition markers' : 'all composition markers'
+  return [
+    { type: 'header', label: `${kindOf(props)} marker` },
+    { label: 'Edit marker…', disabled, onSelect: () => openMarkerEditorAt(target, marker.id, element) },
+    { label: 'Go to marker', onSelect: () => setTime(marker.time + timeOffset) },
+    {
+      label: 'Delete marker',
+      danger: true,
+      disabled,
+      shortcut: `${modifierKeyPrefix()}Click`,
+      onSelect: () => removeMarker(target, marker.id),
+    },
+    {
+      label: `Delete ${target.kind === 'comp' ? all : 'all markers on layer'}`,
+      danger: true,
+      disabled,
+      onSelect: () => clearMarkers(target),
+    },
+  ]
+}

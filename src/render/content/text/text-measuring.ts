@@ -156,17 +156,17 @@ export function bidiRunMeasurer(lineText: string, lineStart: number, measure: Te
   }
 
   /** The letters share the width of their word, which may be less than that of all letters alone. */
-  function letterWidths({ start, end, clusters: own }: ClusterStretch): number[] {
+  function letterWidths({ start, end, isBlank, clusters: own }: ClusterStretch): number[] {
     const widths = own.map((cluster) => measure(cluster.glyph, lineStart + cluster.start, true))
     const sum = widths.reduce((total, width) => total + width, 0)
-    const scale = sum > 1e-6 ? plainWidth(start, end) / sum : 1
+    const scale = !isBlank && sum > 1e-6 ? plainWidth(start, end) / sum : 1
     return widths.map((width) => width * scale)
   }
 
   function stretchWidth(stretch: ClusterStretch, a: number, b: number): number {
-    const { start, end, isWord, clusters: own } = stretch
+    const { start, end, isArabic, clusters: own } = stretch
     if (start >= b || end <= a) return 0
-    if (!isWord) return plainWidth(Math.max(a, start), Math.min(b, end))
+    if (!isArabic) return plainWidth(Math.max(a, start), Math.min(b, end))
     stretch.widths ??= letterWidths(stretch)
     let width = 0
     for (const [index, cluster] of own.entries()) {
@@ -201,11 +201,12 @@ function blockStarts(text: string): number[] {
   return starts
 }
 
-/** An Arabic word, or what stands between two. */
+/** An Arabic word, the blanks between two, or other text. */
 interface ClusterStretch {
   start: number
   end: number
-  isWord: boolean
+  isArabic: boolean
+  isBlank: boolean
   clusters: ArabicCluster[]
   widths?: number[]
 }
@@ -214,13 +215,14 @@ function groupClusters(text: string, clusters: readonly ArabicCluster[]): Cluste
   const mask = arabicMask(text)
   const stretches: ClusterStretch[] = []
   for (const cluster of clusters) {
-    const isWord = mask[cluster.start]! && text[cluster.start] !== ' '
+    const isArabic = mask[cluster.start]!
+    const isBlank = isArabic && text[cluster.start] === ' '
     const last = stretches.at(-1)
-    if (last?.isWord === isWord) {
+    if (last?.isArabic === isArabic && last.isBlank === isBlank) {
       last.clusters.push(cluster)
       last.end = cluster.end
     } else {
-      stretches.push({ start: cluster.start, end: cluster.end, isWord, clusters: [cluster] })
+      stretches.push({ start: cluster.start, end: cluster.end, isArabic, isBlank, clusters: [cluster] })
     }
   }
   return stretches

@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
+import { closeSync, openSync, readdirSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -48,6 +48,23 @@ it('saves, opens and streams files of any size byte for byte', async () => {
     inFolder('scene.qvel'),
   )
   expect(read).toBe(3_000_001)
+})
+
+it('keeps the earlier project when it is killed in the middle of a save, and starts again', async () => {
+  writeFileSync(inFolder('scene.qvel'), 'earlier')
+  page
+    .evaluate((filePath) => quorvel!.saveFile('', new Uint8Array(200_000_000), filePath), inFolder('scene.qvel'))
+    .catch(() => {})
+  const unfinished = () => readdirSync(bench.folder).find((name) => name.endsWith('.saving'))
+  await vi.waitFor(() => expect(unfinished()).toBeDefined(), { timeout: 20_000, interval: 1 })
+  bench.signal('SIGKILL')
+  expect(await bench.ended()).toBeNull()
+  expect(readFileSync(inFolder('scene.qvel'), 'utf8')).toBe('earlier')
+
+  page = await bench.start()
+  await page.evaluate((filePath) => quorvel!.saveFile('', new Uint8Array(3), filePath), inFolder('scene.qvel'))
+  expect(readFileSync(inFolder('scene.qvel'))).toHaveLength(3)
+  expect(unfinished()).toBeUndefined()
 })
 
 it('hands large media over as files on the disk', async () => {

@@ -1,7 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
-import os from 'node:os'
-import path from 'node:path'
+import { readdirSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { EDITOR_WINDOW } from '../../../bridge/app-config.ts'
 import { DebuggingPipe } from './debugging-pipe.ts'
@@ -24,7 +22,6 @@ export interface BrowserProcess {
 
 /** Opens the browser in application mode on one address, with a debugging pipe and no open port. */
 export function launchBrowser(launch: BrowserLaunch): BrowserProcess {
-  releaseDeadProfileLock(launch.profile)
   const child = spawn(launch.executable, browserSwitches(launch), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Dark from the first moment: before there is a page, the window shows the desktop's own theme.
@@ -80,18 +77,4 @@ function hasGpu(): boolean {
   } catch {
     return false
   }
-}
-
-/** A crash leaves the profile's lock behind; the browser refuses a lock that another machine name made. */
-function releaseDeadProfileLock(profile: string) {
-  const lock = path.join(profile, 'SingletonLock')
-  let owner: string
-  try {
-    owner = readlinkSync(lock)
-  } catch {
-    return
-  }
-  const pid = owner.slice(owner.lastIndexOf('-') + 1)
-  if (owner === `${os.hostname()}-${pid}` && existsSync(`/proc/${pid}`)) return
-  rmSync(lock, { force: true })
 }

@@ -2,6 +2,7 @@ import type { DesktopPlatform, FileDialog, WindowOptions } from '../desktop-plat
 import { launchBrowser } from './browser-process.ts'
 import { ChromiumWindow } from './chromium-window.ts'
 import { showErrorBox, showFileDialog } from './file-dialogs.ts'
+import { freeProfile } from './profile-lock.ts'
 import { openInBrowser, openPath, showInFolder } from './system-opener.ts'
 
 export interface ChromiumOptions {
@@ -22,6 +23,7 @@ export class ChromiumPlatform implements DesktopPlatform {
   }
 
   async openWindow(options: WindowOptions) {
+    await freeProfile(this.options.profile)
     const browser = launchBrowser({ ...this.options, ...options })
     const window = new ChromiumWindow(browser, options)
     try {

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { findProgram } from '../find-program.ts'
-import { windowsPowerShell } from '../windows-powershell.ts'
+import { scriptArguments, textValue, windowsPowerShell } from '../windows-powershell.ts'
 import type { FileDialog } from '../desktop-platform.ts'
 
 type DialogKind = 'open' | 'save' | 'folder'
@@ -91,23 +91,15 @@ function windowsDialog(kind: DialogKind, { title, start, filter }: FileDialog): 
     }),
     ...(filter && { Filter: `${filter.name}|*.${filter.extension}`, DefaultExt: filter.extension }),
   }
-  // The texts travel as JSON in base 64, so that none of them is read as a command.
-  const json = Buffer.from(JSON.stringify(values)).toString('base64')
   const script = `
     Add-Type -AssemblyName System.Windows.Forms
     [Console]::OutputEncoding = [Text.Encoding]::UTF8
-    $values = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${json}')) | ConvertFrom-Json
+    $values = ${textValue(JSON.stringify(values))} | ConvertFrom-Json
     $dialog = New-Object System.Windows.Forms.${type}
     foreach ($value in $values.PSObject.Properties) { $dialog.($value.Name) = $value.Value }
     $front = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
     if ($dialog.ShowDialog($front) -eq 'OK') { $dialog.${kind === 'folder' ? 'SelectedPath' : 'FileName'} } else { exit 1 }`
-  return [
-    windowsPowerShell(),
-    '-NoProfile',
-    '-STA',
-    '-EncodedCommand',
-    Buffer.from(script, 'utf16le').toString('base64'),
-  ]
+  return [windowsPowerShell(), ...scriptArguments(script)]
 }
 
 function errorCommand(title: string, message: string): DialogCommand | null {
@@ -116,11 +108,9 @@ function errorCommand(title: string, message: string): DialogCommand | null {
     return ['osascript', '-e', script, title, message]
   }
   if (process.platform === 'win32') {
-    const [head, body] = [title, message].map((text) => Buffer.from(text).toString('base64'))
-    const decode = (text = '') => `[Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${text}'))`
     const script = `Add-Type -AssemblyName System.Windows.Forms
-      [System.Windows.Forms.MessageBox]::Show(${decode(body)}, ${decode(head)}, 'OK', 'Error')`
-    return [windowsPowerShell(), '-NoProfile', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')]
+      [System.Windows.Forms.MessageBox]::Show(${textValue(message)}, ${textValue(title)}, 'OK', 'Error')`
+    return [windowsPowerShell(), ...scriptArguments(script)]
   }
   const zenity = findProgram('zenity')
   if (zenity) return [zenity, '--error', '--no-markup', `--title=${title}`, `--text=${message}`]

@@ -1,19 +1,24 @@
 import { spawn } from 'node:child_process'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { scriptArguments, textValue, windowsPowerShell } from '../windows-powershell.ts'
 
 /** Opens a file with its application. False when the system has none for it. */
 export async function openPath(filePath: string): Promise<boolean> {
   if (process.platform === 'darwin') return (await start('open', [filePath])) === 0
-  if (process.platform === 'win32') return (await start(explorer(), [filePath])) === 0
+  if (process.platform === 'win32') {
+    return (await start(windowsPowerShell(), scriptArguments(`Invoke-Item -LiteralPath ${textValue(filePath)}`))) === 0
+  }
   return (await start('xdg-open', [filePath])) === 0
 }
 
 /** Shows a file selected in its folder. */
 export async function showInFolder(filePath: string): Promise<void> {
   if (process.platform === 'darwin') await succeed('open', ['-R', filePath])
-  else if (process.platform === 'win32') await start(explorer(), [`/select,${filePath}`])
-  else {
+  else if (process.platform === 'win32') {
+    // Explorer answers 1 also when all went well.
+    await start(path.join(process.env['SystemRoot'] ?? 'C:\\Windows', 'explorer.exe'), [`/select,${filePath}`])
+  } else {
     const call = [
       '--session',
       '--dest=org.freedesktop.FileManager1',
@@ -31,12 +36,9 @@ export async function showInFolder(filePath: string): Promise<void> {
 
 export async function openInBrowser(address: string): Promise<void> {
   if (process.platform === 'darwin') await succeed('open', [address])
-  else if (process.platform === 'win32') await start(explorer(), [address])
-  else await succeed('xdg-open', [address])
-}
-
-function explorer(): string {
-  return path.join(process.env['SystemRoot'] ?? 'C:\\Windows', 'explorer.exe')
+  else if (process.platform === 'win32') {
+    await succeed(windowsPowerShell(), scriptArguments(`Start-Process ${textValue(address)}`))
+  } else await succeed('xdg-open', [address])
 }
 
 async function succeed(program: string, args: readonly string[]) {

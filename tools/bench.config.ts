@@ -6,6 +6,8 @@ const args = ['--ignore-gpu-blocklist', '--enable-unsafe-swiftshader']
 
 /** For `npm run bench`: one file at a time, so that none takes the other's processor. */
 export default defineConfig({
+  // The tests' own cache would be thrown away with every change between the two.
+  cacheDir: 'node_modules/.vite-bench',
   server: { headers: { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' } },
   optimizeDeps: { entries: ['src/**/*.browser-bench.ts'] },
   test: {

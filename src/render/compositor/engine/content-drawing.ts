@@ -2,11 +2,11 @@ import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { setTextureFilter } from '../gpu/texture-filter.ts'
-import { runTextured } from '../passes/textured-passes.ts'
+import type { Drawing } from '../passes/drawing.ts'
+import { texturedDrawing } from '../passes/textured-passes.ts'
 import type { ContentRaster, Loadable } from '../raster/raster-types.ts'
 import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
-import type { EngineContext, FrameTargets } from './engine-context.ts'
-import type { RenderTarget } from './frame-types.ts'
+import type { EngineContext } from './engine-context.ts'
 import type { LayerJob } from './layer-job.ts'
 
 const ORIGIN: Vec2 = { x: 0, y: 0 }
@@ -25,14 +25,13 @@ export interface RasterOptions {
   isLinear?: boolean
 }
 
-/** Draws a picture of a layer's content where the layer lies. */
-export function drawContent(
+/** A picture of a layer's content, where the layer lies. Null when it lies outside of the buffer. */
+export function contentDrawing(
   engine: EngineContext,
-  own: FrameTargets,
   { state, comp }: LayerJob,
   { texture, width, height, center = ORIGIN }: ContentRaster,
   { isLinear = false, ...filter }: RasterOptions = {},
-): RenderTarget | null {
+): Drawing | null {
   const toBuffer = bufferMatrix(engine.scope, movedTo(state.matrix, center))
   const region = footprintOf(engine.scope, toBuffer, { center: ORIGIN, width, height })
   if (!region) return null
@@ -40,9 +39,7 @@ export function drawContent(
   uniforms[20] = 1
   uniforms[21] = isLinear ? 1 : 0
   setTextureFilter(engine.gl, texture, filter)
-  const target = own.next()
-  runTextured(engine.pass, target, texture, uniforms, region)
-  return target
+  return texturedDrawing(texture, uniforms, region)
 }
 
 /** The same matrix with a point of the layer as its origin. */

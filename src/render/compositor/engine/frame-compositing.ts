@@ -4,13 +4,14 @@ import type { CameraView } from '../../../document/geometry/geometry-types.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import { runCrop } from '../passes/copy-passes.ts'
-import { drawOver } from './accumulation.ts'
 import { applyAdjustment } from './adjustment-layers.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
 import type { Compositing, DrawItem } from './engine-parts.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerFrame, LayerJob, LayerState } from './layer-job.ts'
-import { drawLayerPicture } from './layer-routes.ts'
+import { layerContent } from './layer-rasterizing.ts'
+import { type LayerRoute, routeOf } from './layer-routes.ts'
+import { LayerStack } from './layer-stack.ts'
 import { splicedFrameSteps } from './spliced-layers.ts'
 import { drawTextSelection } from './text-selection-overlay.ts'
 import { applyTrackMatte } from './track-mattes.ts'
@@ -63,17 +64,16 @@ function compositeFrame(engine: EngineContext, frame: LayerFrame): Steps<RenderT
       const items = drawList(engine, frame, camera)
       const layers = [...new Set(items.map(({ state }) => state))]
       const states = new Map(frame.layers.map((state) => [state.layer.id, state]))
-      const job: FrameJob = { frame: { ...frame, layers }, states, camera }
+      const frameJob: FrameJob = { frame: { ...frame, layers }, states, camera }
       const pieces = new PieceKeeper(items)
-      let below = own.next()
+      const stack = new LayerStack(engine, own)
       for (const item of items) {
         yield
         if (item.state.isMatteSource) continue
-        below = actsAsAdjustmentLayer(item.state.layer)
-          ? own.replace(below, yield* applyAdjustment(engine, job, item.state, below))
-          : yield* addLayer(engine, own, job, item, below, pieces)
+        if (!actsAsAdjustmentLayer(item.state.layer)) yield* addLayer(engine, own, { frameJob, item, stack, pieces })
+        else stack.replace(yield* applyAdjustment(engine, frameJob, item.state, stack.flatten()))
       }
-      return below
+      return stack.flatten()
     }),
   )
 }
@@ -114,33 +114,60 @@ class PieceKeeper {
   }
 }
 
-function* addLayer(
-  engine: EngineContext,
-  own: FrameTargets,
-  frameJob: FrameJob,
-  item: DrawItem,
-  below: RenderTarget,
-  pieces: PieceKeeper,
-): Steps<RenderTarget> {
+interface ItemJob {
+  frameJob: FrameJob
+  item: DrawItem
+  stack: LayerStack
+  pieces: PieceKeeper
+}
+
+function* addLayer(engine: EngineContext, own: FrameTargets, job: ItemJob): Steps<void> {
+  const { frameJob, item, stack, pieces } = job
   const { state, cuts } = item
   const { comp, time } = frameJob.frame
-  if (state.opacity <= 0) return below
-  const draw = () => drawFinishedLayer(engine, frameJob, { state, comp, time })
+  const { opacity, blendMode: mode, layer } = state
+  if (opacity <= 0) return
+  const layerJob = { state, comp, time }
+  const route = routeOf(engine, layerJob, frameJob.camera)
+  if (route.isPlainContent && mode === 'normal' && !layer.matteLayerId && cuts.length === 0) {
+    yield* addContent(engine, own, layerJob, stack)
+    return
+  }
+  const draw = () => drawFinishedLayer(engine, frameJob, layerJob, route)
   const picture = own.take(yield* pieces.pictureOf(state, draw))
-  if (!picture) return below
-  const onTop = { opacity: state.opacity, mode: state.blendMode }
+  if (!picture) return
   const isKept = pieces.isNeededAgain(state)
-  if (cuts.length === 0) return drawOver(engine, own, below, { ...onTop, layer: picture, isKept })
+  if (cuts.length === 0) {
+    stack.add({ picture, opacity, mode, isKept })
+    return
+  }
   const piece = own.take(yield* engine.parts.depthCuts.cut(picture, item, frameJob.camera()))
-  if (!isKept && piece !== picture) own.release(picture)
-  return piece ? drawOver(engine, own, below, { ...onTop, layer: piece, isKept: isKept && piece === picture }) : below
+  if (piece && piece !== picture) stack.add({ picture: piece, opacity, mode })
+  if (piece === picture) stack.add({ picture, opacity, mode, isKept })
+  else if (!isKept) own.release(picture)
+}
+
+/** Draws a layer's content straight onto the others. */
+function* addContent(engine: EngineContext, own: FrameTargets, job: LayerJob, stack: LayerStack): Steps<void> {
+  const { opacity } = job.state
+  const drawn = yield* withTargets(engine, function* (contentOwn) {
+    const content = yield* layerContent(engine, contentOwn, job)
+    if (!content || !('source' in content)) return content
+    stack.addDrawing(content, opacity)
+    return null
+  })
+  if (drawn) stack.add({ picture: own.take(drawn), opacity, mode: 'normal' })
 }
 
 /** With its effects and its matte, ready to be blended. */
-function drawFinishedLayer(engine: EngineContext, frameJob: FrameJob, job: LayerJob): Steps<RenderTarget | null> {
+function drawFinishedLayer(
+  engine: EngineContext,
+  frameJob: FrameJob,
+  job: LayerJob,
+  { draw, isProjected }: LayerRoute,
+): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const { picture, isProjected } = yield* drawLayerPicture(engine, job, frameJob.camera)
-    own.take(picture)
+    const picture = own.take(yield* draw())
     if (!picture) return null
     const matted = own.replace(picture, yield* applyTrackMatte(engine, frameJob, job, picture))
     if (!matted || isProjected) return matted

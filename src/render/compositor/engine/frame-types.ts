@@ -40,6 +40,8 @@ export interface PassOptions {
   flipY?: boolean
   /** Whole pixels of the target to draw; all others keep what they hold. Null draws nothing. */
   region?: Rect | null
+  /** Draws straight colour over what the target holds, which is premultiplied, instead of replacing it. */
+  isStacked?: boolean
 }
 
 /** Draws one program over a target. Up to three inputs are bound to uTex0, uTex1 and uTex2. */

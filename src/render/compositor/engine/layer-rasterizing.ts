@@ -1,58 +1,78 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { LayerType } from '../../../document/records/layer-types.ts'
 import { isShapeLike } from '../../../document/records/value-predicates.ts'
+import type { OcioTransform } from '../colour/ocio-gpu-processor.ts'
+import { type Drawing, runDrawing } from '../passes/drawing.ts'
 import { type EngineContext, type FrameTargets, withTargets } from './engine-context.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob } from './layer-job.ts'
 import { isDegenerate } from './layer-space.ts'
-import { drawImageLayer, drawTextLayer, drawVideoLayer } from './media-layers.ts'
-import { drawPrecompLayer } from './precomp-layers.ts'
-import { drawShapeLayer, drawSolidLayer } from './shape-layers.ts'
+import { imageLayerDrawing, textLayerDrawing, videoLayerDrawing } from './media-layers.ts'
+import { precompLayerContent } from './precomp-layers.ts'
+import { shapeLayerDrawing, solidLayerDrawing } from './shape-layers.ts'
 
-type LayerPainter = (engine: EngineContext, own: FrameTargets, job: LayerJob) => RenderTarget | null
-
-const PAINTERS: ReadonlyMap<LayerType, LayerPainter> = new Map<LayerType, LayerPainter>([
-  ['shape', drawShapeLayer],
-  ['connector', drawShapeLayer],
-  ['convexHull', drawShapeLayer],
-  ['solid', drawSolidLayer],
-  ['text', drawTextLayer],
-  ['image', drawImageLayer],
-  ['video', drawVideoLayer],
-])
+const DRAWINGS: ReadonlyMap<LayerType, (engine: EngineContext, job: LayerJob) => Drawing | null> = new Map([
+  ['shape', shapeLayerDrawing],
+  ['connector', shapeLayerDrawing],
+  ['convexHull', shapeLayerDrawing],
+  ['solid', solidLayerDrawing],
+  ['text', textLayerDrawing],
+  ['image', imageLayerDrawing],
+  ['video', videoLayerDrawing],
+] as const)
 
 /** A layer's own content before its effects, in the buffer and the working colours of the frame. */
 export function rasterize(engine: EngineContext, job: LayerJob): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const raster = yield* rasterizeSource(engine, own, job)
-    return raster && convertToWorking(engine, own, raster, job)
+    const content = yield* layerContent(engine, own, job)
+    return content && 'source' in content ? drawAlone(engine, own, content) : content
   })
 }
 
-function* rasterizeSource(engine: EngineContext, own: FrameTargets, job: LayerJob): Steps<RenderTarget | null> {
+function drawAlone(engine: EngineContext, own: FrameTargets, drawing: Drawing): RenderTarget {
+  const target = own.next()
+  runDrawing(engine.pass, target, drawing)
+  return target
+}
+
+/**
+ * A layer's own content, drawn or ready to be drawn. Its textures and targets belong to `own`. Everything that needs
+ * more than one pass comes drawn.
+ */
+export function* layerContent(
+  engine: EngineContext,
+  own: FrameTargets,
+  job: LayerJob,
+): Steps<Drawing | RenderTarget | null> {
   const { state } = job
-  if (isDegenerate(state.matrix))
+  const { layer } = state
+  if (isDegenerate(state.matrix)) {
     return hasParticles(job) ? own.take(yield* engine.parts.particles.render(null, job)) : null
-  if (state.layer.type === 'precomp') return yield* drawPrecompLayer(engine, own, job)
-  const raster = PAINTERS.get(state.layer.type)?.(engine, own, job) ?? null
-  if (!isShapeLike(state.layer) || !hasParticles(job)) return raster
-  const withParticles = yield* engine.parts.particles.render(raster, job)
-  return own.replace(raster, withParticles)
+  }
+  if (layer.type === 'precomp') return yield* precompLayerContent(engine, own, job)
+  const drawing = DRAWINGS.get(layer.type)?.(engine, job) ?? null
+  const transform = drawing && inputTransform(engine, job, drawing)
+  const withParticles = isShapeLike(layer) && hasParticles(job)
+  if (!transform && !withParticles) return drawing
+  let raster = drawing && drawAlone(engine, own, drawing)
+  if (raster && transform) raster = convert(engine, own, raster, transform)
+  return withParticles ? own.replace(raster, yield* engine.parts.particles.render(raster, job)) : raster
 }
 
 function hasParticles({ state }: LayerJob): boolean {
   return state.effects.some(({ effectId }) => effectId === 'particle-emitter')
 }
 
-/** Nested compositions are in the working space already, and adjustment layers only lend their alpha. */
-function convertToWorking(engine: EngineContext, own: FrameTargets, raster: RenderTarget, { state }: LayerJob) {
-  const { color } = engine.parts
+/** Plain shapes have converted their colours, and adjustment layers only lend their alpha. */
+function inputTransform({ parts }: EngineContext, { state }: LayerJob, { inputs }: Drawing): OcioTransform | null {
   const { layer, values } = state
-  if (!color.active || layer.type === 'precomp' || layer.adjustment) return raster
+  if (!parts.color.active || inputs.length === 0 || layer.adjustment) return null
   const isMedia = layer.type === 'image' || layer.type === 'video'
-  const transform = color.inputFor(isMedia ? String(values['assetId']) : undefined)
-  if (!transform) return raster
+  return parts.color.inputFor(isMedia ? String(values['assetId']) : undefined)
+}
+
+function convert(engine: EngineContext, own: FrameTargets, raster: RenderTarget, transform: OcioTransform) {
   const converted = own.next()
-  color.runInput(transform, raster.texture, converted, raster.drawn)
+  engine.parts.color.runInput(transform, raster.drawnTexture, converted, raster.drawn)
   return own.replace(raster, converted)
 }

@@ -27,14 +27,16 @@ export function hasEffectWith(state: LayerState, flag: keyof EffectDefinition): 
   return state.effects.some(({ effectId }) => Boolean(EffectRegistry.get(effectId)?.[flag]))
 }
 
-export interface DrawnLayer {
-  picture: RenderTarget | null
+export interface LayerRoute {
+  draw: () => Steps<RenderTarget | null>
   /** Drawn through a camera, so that nothing flat may be drawn over it. */
   isProjected: boolean
+  /** Nothing but the layer's own content. */
+  isPlainContent: boolean
 }
 
-/** A layer with its effects, by the simplest way that shows it right. */
-export function* drawLayerPicture(engine: EngineContext, job: LayerJob, camera: () => CameraView): Steps<DrawnLayer> {
+/** The simplest way that shows a layer with its effects right. */
+export function routeOf(engine: EngineContext, job: LayerJob, camera: () => CameraView): LayerRoute {
   const { motionBlur, timeEffects, projection, padding } = engine.parts
   const { state } = job
   const blur = layerBlur(engine, job)
@@ -42,13 +44,13 @@ export function* drawLayerPicture(engine: EngineContext, job: LayerJob, camera: 
   const sweep = blur && state.world ? motionBlur.sweep3D(job, blur) : null
   const plan = state.world ? projection.planOf(job, camera) : null
   const isProjected = Boolean(sweep ?? plan)
-  const drawn = (picture: RenderTarget | null) => ({ picture, isProjected })
-  if (sweep && !hasTimeEffect) return drawn(yield* motionBlur.renderSweep3D(job, sweep))
-  if (hasTimeEffect) return drawn(yield* timeEffects.render(job, blur, camera))
-  if (plan) return drawn(yield* projection.render(job, plan))
-  if (blur && motionBlur.matters(job, blur)) return drawn(yield* motionBlur.render(job))
-  if (hasEffectWith(state, 'padded')) return drawn(yield* padding.render(job))
-  return drawn(yield* drawPlainLayer(engine, job))
+  const by = (draw: LayerRoute['draw']): LayerRoute => ({ draw, isProjected, isPlainContent: false })
+  if (sweep && !hasTimeEffect) return by(() => motionBlur.renderSweep3D(job, sweep))
+  if (hasTimeEffect) return by(() => timeEffects.render(job, blur, camera))
+  if (plan) return by(() => projection.render(job, plan))
+  if (blur && motionBlur.matters(job, blur)) return by(() => motionBlur.render(job))
+  if (hasEffectWith(state, 'padded')) return by(() => padding.render(job))
+  return { ...by(() => drawPlainLayer(engine, job)), isPlainContent: state.effects.length === 0 }
 }
 
 /** The layer's content with its effects, drawn once and flat. */

@@ -1,10 +1,10 @@
 import type { Asset } from '../../../document/records/document-types.ts'
 import { setTextureFilter } from '../gpu/texture-filter.ts'
-import { runVideo } from '../passes/textured-passes.ts'
+import type { Drawing } from '../passes/drawing.ts'
+import { texturedDrawing } from '../passes/textured-passes.ts'
 import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
-import { drawContent, readyRaster } from './content-drawing.ts'
-import type { EngineContext, FrameTargets } from './engine-context.ts'
-import type { RenderTarget } from './frame-types.ts'
+import { contentDrawing, readyRaster } from './content-drawing.ts'
+import type { EngineContext } from './engine-context.ts'
 import type { LayerJob } from './layer-job.ts'
 import { rasterKey, rasterScale } from './layer-space.ts'
 
@@ -17,7 +17,7 @@ function needsGamma(engine: EngineContext, isLinear: boolean | undefined): boole
   return Boolean(isLinear) && !engine.frame.isColorManaged
 }
 
-export function drawImageLayer(engine: EngineContext, own: FrameTargets, job: LayerJob): RenderTarget | null {
+export function imageLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
   const asset = assetOf(engine, job)
   if (!asset) return null
   const { layer } = job.state
@@ -32,14 +32,14 @@ export function drawImageLayer(engine: EngineContext, own: FrameTargets, job: La
     }),
   )
   if (!image) return null
-  return drawContent(engine, own, job, image, {
+  return contentDrawing(engine, job, image, {
     isNearest: !asset.vector && layer.rasterize === false,
     hasMipmaps: image.hasMipmaps,
     isLinear: needsGamma(engine, image.isLinear),
   })
 }
 
-export function drawVideoLayer(engine: EngineContext, own: FrameTargets, job: LayerJob): RenderTarget | null {
+export function videoLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
   const asset = assetOf(engine, job)
   if (!asset) return null
   const { state, comp } = job
@@ -58,9 +58,7 @@ export function drawVideoLayer(engine: EngineContext, own: FrameTargets, job: La
     uniforms[30] = 1
   }
   setTextureFilter(engine.gl, texture, { isNearest: state.layer.rasterize === false, hasMipmaps: true })
-  const target = own.next()
-  runVideo(engine.pass, target, texture, uniforms, region)
-  return target
+  return texturedDrawing(texture, uniforms, region)
 }
 
 /** The time under which the frames of footage were decoded, in the composition that owns the layer. */
@@ -70,9 +68,9 @@ function footageTime({ scope }: EngineContext, { state, time, contentTime }: Lay
   return contentTime === undefined ? state.spliced.remapToFrame(asked) : state.spliced.remap(asked)
 }
 
-export function drawTextLayer(engine: EngineContext, own: FrameTargets, job: LayerJob): RenderTarget | null {
+export function textLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
   const { state } = job
   const text = engine.parts.texts.get(rasterKey(engine, state), job, rasterScale(engine, state.matrix))
   const raster = readyRaster(engine, text)
-  return raster && drawContent(engine, own, job, raster, { isNearest: state.layer.rasterize === false })
+  return raster && contentDrawing(engine, job, raster, { isNearest: state.layer.rasterize === false })
 }

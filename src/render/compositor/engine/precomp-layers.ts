@@ -2,15 +2,23 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
-import { runTextured } from '../passes/textured-passes.ts'
+import type { Drawing } from '../passes/drawing.ts'
+import { texturedDrawing } from '../passes/textured-passes.ts'
 import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, scaledSize } from './buffer-space.ts'
 import { type DrawScope, type EngineContext, type FrameTargets, within } from './engine-context.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob } from './layer-job.ts'
 import { childCompTime, MAX_NEST_DEPTH } from './spliced-layers.ts'
 
-/** Draws the composition that a layer shows: into the buffer itself when it is rasterised continuously. */
-export function* drawPrecompLayer(engine: EngineContext, own: FrameTargets, job: LayerJob): Steps<RenderTarget | null> {
+/**
+ * The composition that a layer shows: drawn in the buffer itself when it is rasterised continuously, else as a picture
+ * of its own, which `own` keeps until it has been drawn.
+ */
+export function* precompLayerContent(
+  engine: EngineContext,
+  own: FrameTargets,
+  job: LayerJob,
+): Steps<Drawing | RenderTarget | null> {
   const { state, comp } = job
   const { depth, openCompositions, path } = engine.scope
   const child = engine.frame.compositions.get(String(state.values['compId']))
@@ -32,9 +40,7 @@ export function* drawPrecompLayer(engine: EngineContext, own: FrameTargets, job:
   const size = scaledSize(child, engine.scope.resScale)
   const apart = { ...inner, ...size, padOffset: null, groupMatrix: null, flatFrame: null, blurOverride: handedDown }
   const nested = own.take(yield* within(engine, apart, () => engine.parts.compositing.composite(child, time)))
-  const raster = placeNested(engine, own, nested, child, { comp, matrix: state.matrix })
-  if (raster !== nested) own.release(nested)
-  return raster
+  return placeNested(engine, nested, child, { comp, matrix: state.matrix })
 }
 
 function nestedTime({ state, comp, time, contentTime }: LayerJob, child: Composition): number {
@@ -52,11 +58,10 @@ function handedDownBlur({ scope }: EngineContext, { state, comp }: LayerJob, chi
 
 function placeNested(
   engine: EngineContext,
-  own: FrameTargets,
   nested: RenderTarget,
   { width, height }: Composition,
   { comp, matrix }: { comp: Composition; matrix: Affine2D },
-): RenderTarget | null {
+): Drawing | RenderTarget | null {
   const { drawn } = nested
   if (!drawn) return null
   const { scope } = engine
@@ -72,9 +77,7 @@ function placeNested(
   }
   const region = footprintOf(scope, toBuffer, covered)
   if (!region) return null
-  const target = own.next()
-  runTextured(engine.pass, target, nested.texture, baseUniforms(inverseForPass(toBuffer), width, height, comp), region)
-  return target
+  return texturedDrawing(nested.texture, baseUniforms(inverseForPass(toBuffer), width, height, comp), region)
 }
 
 /** Whether a composition that fills the buffer lands pixel on pixel. */

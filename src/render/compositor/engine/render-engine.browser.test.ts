@@ -12,13 +12,13 @@ const CLEAR = [0, 0, 0, 0]
 it('draws shapes over each other with opacity and blend modes', async () => {
   const comp = scene(8, 8, [
     box(size, { at: { x: 4, y: 0 }, size: { x: 4, y: 4 }, color: green, blendMode: 'add' }),
-    box(size, { at: { x: 2, y: 2 }, size: { x: 4, y: 4 }, color: blue, opacity: 50 }),
+    box(size, { at: { x: 2, y: 2 }, size: { x: 4, y: 4 }, color: blue, opacity: 40 }),
     box(size, { size: { x: 6, y: 3 }, color: red }),
   ])
   const image = await renderScene(comp)
   expect(bytesAt(image, 0, 0)).toEqual([255, 0, 0, 255])
-  expect(bytesAt(image, 2, 2)).toEqual([128, 0, 128, 255])
-  expect(bytesAt(image, 3, 5)).toEqual([0, 0, 128, 128])
+  expect(bytesAt(image, 2, 2)).toEqual([153, 0, 102, 255])
+  expect(bytesAt(image, 3, 5)).toEqual([0, 0, 102, 102])
   expect(bytesAt(image, 5, 0)).toEqual([255, 255, 0, 255])
   expect(bytesAt(image, 7, 3)).toEqual([0, 255, 0, 255])
   expect(bytesAt(image, 7, 7)).toEqual(CLEAR)

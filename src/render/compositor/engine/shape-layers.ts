@@ -1,11 +1,11 @@
 import type { Color, Paint, Vec2 } from '../../../document/records/value-types.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
-import { runShape, SHAPE_KIND_CODES } from '../passes/shape-pass.ts'
+import type { Drawing } from '../passes/drawing.ts'
+import { type PlainShapeKind, shapeDrawing } from '../passes/shape-pass.ts'
 import type { GradientShapeSpec } from '../raster/raster-types.ts'
 import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
-import { drawContent } from './content-drawing.ts'
-import type { EngineContext, FrameTargets } from './engine-context.ts'
-import type { RenderTarget } from './frame-types.ts'
+import { contentDrawing } from './content-drawing.ts'
+import type { EngineContext } from './engine-context.ts'
 import type { LayerJob } from './layer-job.ts'
 import { rasterKey, rasterScale } from './layer-space.ts'
 import { effectivePath, needsPainting, readShapeLook, type ShapeLook } from './shape-values.ts'
@@ -13,7 +13,7 @@ import { effectivePath, needsPainting, readShapeLook, type ShapeLook } from './s
 const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
 
 /** Plain shapes are drawn from their distances; all others from a picture that a cache paints. */
-export function drawShapeLayer(engine: EngineContext, own: FrameTargets, job: LayerJob): RenderTarget | null {
+export function shapeLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
   const { state, comp } = job
   const look = readShapeLook(state, comp)
   const path = effectivePath(state, look)
@@ -22,12 +22,12 @@ export function drawShapeLayer(engine: EngineContext, own: FrameTargets, job: La
   const filter = { isNearest: state.layer.rasterize === false }
   if (path) {
     const raster = engine.parts.shapes.get(key, { ...outlineOf(look), path }, scale)
-    return raster && drawContent(engine, own, job, raster, filter)
+    return raster && contentDrawing(engine, job, raster, filter)
   }
   if (look.kind === 'path') return null
-  if (!needsPainting(look)) return drawPlainShape(engine, own, job, look)
+  if (!needsPainting(look)) return plainShapeDrawing(engine, job, look, look.kind)
   const raster = engine.parts.gradientShapes.get(key, gradientSpec(look, look.kind), scale)
-  return raster && drawContent(engine, own, job, raster, filter)
+  return raster && contentDrawing(engine, job, raster, filter)
 }
 
 function outlineOf(look: ShapeLook) {
@@ -41,30 +41,33 @@ function gradientSpec(look: ShapeLook, kind: GradientShapeSpec['kind']): Gradien
   return { ...outlineOf(look), ...shape }
 }
 
-function drawPlainShape(engine: EngineContext, own: FrameTargets, { state, comp }: LayerJob, look: ShapeLook) {
+/** With its colours as the frame's buffers hold them, so that nothing has to be converted afterwards. */
+function plainShapeDrawing(
+  engine: EngineContext,
+  { state, comp }: LayerJob,
+  look: ShapeLook,
+  kind: PlainShapeKind,
+): Drawing | null {
   const { size, strokeWidth } = look
   const toBuffer = bufferMatrix(engine.scope, state.matrix)
-  const fill = painted(look.fill, look.fillPaint)
-  const stroke = painted(look.stroke, look.strokePaint)
+  const fill = painted(engine, look.fill, look.fillPaint)
+  const stroke = painted(engine, look.stroke, look.strokePaint)
   const grown = stroke.a > 0 ? strokeWidth : 0
   const rect = { center: { x: 0, y: 0 }, width: Math.abs(size.x) + grown, height: Math.abs(size.y) + grown }
   const region = footprintOf(engine.scope, toBuffer, rect)
   if (!region || (fill.a <= 0 && (stroke.a <= 0 || strokeWidth <= 0.01))) return null
   const uniforms = baseUniforms(inverseForPass(toBuffer), size.x, size.y, comp)
-  uniforms[10] = look.kind === 'path' ? 0 : SHAPE_KIND_CODES[look.kind]
   uniforms.set([fill.r, fill.g, fill.b, fill.a, stroke.r, stroke.g, stroke.b, stroke.a], 12)
   uniforms.set([look.cornerRadius, strokeWidth, look.points, look.innerRadius, (look.phase * Math.PI) / 180], 20)
-  const target = own.next()
-  runShape(engine.pass, target, uniforms, region)
-  return target
+  return shapeDrawing(kind, uniforms, region)
 }
 
-function painted(color: Color, paint: Paint | undefined): Color {
-  return paint?.type === 'none' ? TRANSPARENT : color
+function painted({ parts }: EngineContext, color: Color, paint: Paint | undefined): Color {
+  return paint?.type === 'none' ? TRANSPARENT : parts.color.toWorking(color)
 }
 
 /** A solid is a rectangle, as large as the composition unless it has a size. */
-export function drawSolidLayer(engine: EngineContext, own: FrameTargets, job: LayerJob): RenderTarget | null {
+export function solidLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
   const { state, comp } = job
   const { props } = state.layer
   if (props.type !== 'solid') return null
@@ -72,9 +75,9 @@ export function drawSolidLayer(engine: EngineContext, own: FrameTargets, job: La
   const size = (state.values['size'] as Vec2 | undefined) ?? { x: owner.width, y: owner.height }
   const fill = state.values['color'] as Color
   const look: ShapeLook = { ...PLAIN_RECTANGLE, size, fill, fillPaint: props.solid.colorPaint }
-  if (!isGradientPaint(look.fillPaint)) return drawPlainShape(engine, own, job, look)
+  if (!isGradientPaint(look.fillPaint)) return plainShapeDrawing(engine, job, look, 'rectangle')
   const raster = engine.parts.gradientShapes.get(rasterKey(engine, state), gradientSpec(look, 'rectangle'), 1)
-  return raster && drawContent(engine, own, job, raster)
+  return raster && contentDrawing(engine, job, raster)
 }
 
 const PLAIN_RECTANGLE: ShapeLook = {

@@ -1,7 +1,8 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { runDrawing } from '../passes/drawing.ts'
 import { runComposite } from '../passes/composite-pass.ts'
 import { unitePixels } from '../gpu/pixel-rect.ts'
-import { drawContent, readyRaster } from './content-drawing.ts'
+import { contentDrawing, readyRaster } from './content-drawing.ts'
 import { type EngineContext, withTargets } from './engine-context.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob } from './layer-job.ts'
@@ -19,8 +20,10 @@ export function drawTextSelection(engine: EngineContext, picture: RenderTarget, 
     yield
     const key = `${rasterKey(engine, job.state)}::selection`
     const raster = readyRaster(engine, engine.parts.texts.getSelection(key, job))
-    const marks = raster && drawContent(engine, own, job, raster)
-    if (!marks) return picture
+    const drawing = raster && contentDrawing(engine, job, raster)
+    if (!drawing) return picture
+    const marks = own.next()
+    runDrawing(engine.pass, marks, drawing)
     const isCaret = selection.start === selection.end
     const [layerOnTop, backdrop] = isCaret ? [marks, picture] : [picture, marks]
     const output = own.next()

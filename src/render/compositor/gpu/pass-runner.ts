@@ -13,7 +13,7 @@ const SAMPLERS = ['uTex0', 'uTex1', 'uTex2'] as const
 
 /**
  * The one way in which the compositor draws: a program, 32 floats and up to three inputs over a region of a target.
- * Nothing is blended; a shader that mixes reads both pictures.
+ * Only stacked layers are blended; all other shaders that mix read both pictures.
  */
 export function createPassRunner(
   gl: WebGL2RenderingContext,
@@ -23,13 +23,18 @@ export function createPassRunner(
   return (target, key, fragmentSource, uniforms, inputs, options = {}) => {
     const size = passSize(target, options, defaultSize)
     const entry = programs.get(key, fragmentSource)
+    const { region, isStacked = false } = options
     const setUp = () => {
       gl.useProgram(entry.program)
       setUniforms(gl, entry, uniforms, Boolean(options.flipY))
     }
-    drawRegion(gl, { target, size, region: options.region, writesEveryPixel: entry.writesEveryPixel }, setUp, () =>
-      bindInputs(gl, entry, inputs),
-    )
+    const writesEveryPixel = entry.writesEveryPixel && !isStacked
+    if (isStacked) blendOver(gl)
+    try {
+      drawRegion(gl, { target, size, region, writesEveryPixel }, setUp, () => bindInputs(gl, entry, inputs))
+    } finally {
+      if (isStacked) gl.disable(gl.BLEND)
+    }
   }
 }
 
@@ -45,6 +50,12 @@ export function drawPass(
   setUp: () => void,
 ): void {
   drawRegion(gl, { target, size: target, region, writesEveryPixel }, setUp)
+}
+
+/** Straight colour over premultiplied. */
+function blendOver(gl: WebGL2RenderingContext) {
+  gl.enable(gl.BLEND)
+  gl.blendFuncSeparate(gl.SRC_ALPHA, gl.ONE_MINUS_SRC_ALPHA, gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
 }
 
 interface RegionJob {

@@ -6,8 +6,9 @@ import { runDepthCut } from './depth-cut-pass.ts'
 import { packSlots } from './pass-uniforms.ts'
 import { presentFrame } from './present-passes.ts'
 import { runProject3D } from './project-3d-pass.ts'
-import { runShape } from './shape-pass.ts'
-import { runTextured, runVideo } from './textured-passes.ts'
+import { runDrawing } from './drawing.ts'
+import { type PlainShapeKind, shapeDrawing } from './shape-pass.ts'
+import { runTextured } from './textured-passes.ts'
 
 const { pass, read, target, upload } = passBench()
 
@@ -16,9 +17,15 @@ const alphas = (image: Picture, y: number) =>
 /** From a buffer to a layer whose middle lies at (x, y), at a scale. */
 const centredAt = (x: number, y: number, scale = 1) => [1 / scale, 0, 0, 1 / scale, -x / scale, -y / scale]
 
-function shape(width: number, height: number, slots: Record<number, number | readonly number[]>): Picture {
+function shape(
+  width: number,
+  height: number,
+  slots: Record<number, number | readonly number[]>,
+  kind: PlainShapeKind = 'rectangle',
+): Picture {
   const output = target(width, height, 'rgba32f')
-  runShape(pass, output, packSlots({ 12: [1, 0, 0, 1], ...slots }), { x: 0, y: 0, w: width, h: height })
+  const region = { x: 0, y: 0, w: width, h: height }
+  runDrawing(pass, output, shapeDrawing(kind, packSlots({ 12: [1, 0, 0, 1], ...slots }), region))
   return read(output)
 }
 
@@ -44,16 +51,16 @@ describe('a shape', () => {
   })
 
   it('starts with its first tip straight up', () => {
-    for (const kind of [2, 3]) {
-      const image = shape(21, 21, { 0: centredAt(10.5, 10.5), 8: [20, 20, kind], 20: [0, 0, 3, 0.5] })
+    for (const kind of ['polygon', 'star'] as const) {
+      const image = shape(21, 21, { 0: centredAt(10.5, 10.5), 8: [20, 20], 20: [0, 0, 3, 0.5] }, kind)
       expect([pixelAt(image, 10, 2)[3], pixelAt(image, 10, 18)[3]]).toEqual([1, 0])
-      const turned = shape(21, 21, { 0: centredAt(10.5, 10.5), 8: [20, 20, kind], 20: [0, 0, 3, 0.5, Math.PI] })
+      const turned = shape(21, 21, { 0: centredAt(10.5, 10.5), 8: [20, 20], 20: [0, 0, 3, 0.5, Math.PI] }, kind)
       expect([pixelAt(turned, 10, 2)[3], pixelAt(turned, 10, 18)[3]]).toEqual([0, 1])
     }
   })
 
   it('carries its stroke on the middle of its outline', () => {
-    const ring = shape(20, 20, { 0: centredAt(10, 10), 8: [12, 12, 1], 16: [0, 0, 1, 1], 20: [0, 4] })
+    const ring = shape(20, 20, { 0: centredAt(10, 10), 8: [12, 12], 16: [0, 0, 1, 1], 20: [0, 4] }, 'ellipse')
     expect([2.5, 5.5, 10].map((x) => pixelAt(ring, Math.floor(x), 10).slice(0, 3))).toEqual([
       [0, 0, 1],
       [0, 0, 1],
@@ -65,9 +72,9 @@ describe('a shape', () => {
 
 describe('a picture on a layer', () => {
   const halfRed = upload(picture(2, 2, () => [0.5, 0, 0, 0.5]))
-  const draw = (uniforms: Float32Array, run = runTextured) => {
+  const draw = (uniforms: Float32Array) => {
     const output = target(6, 6, 'rgba32f')
-    run(pass, output, halfRed.texture, uniforms, { x: 0, y: 0, w: 6, h: 6 })
+    runTextured(pass, output, halfRed.texture, uniforms, { x: 0, y: 0, w: 6, h: 6 })
     return read(output)
   }
 
@@ -85,7 +92,7 @@ describe('a picture on a layer', () => {
     const frame = upload(picture(4, 1, (x) => [x / 4, 0, 0, 1]))
     const output = target(4, 1, 'rgba32f')
     const uniforms = packSlots({ 0: centredAt(2, 0.5), 8: [4, 1], 20: 1, 24: [1, 0, 0, 1, 1, 0, 1] })
-    runVideo(pass, output, frame.texture, uniforms, { x: 0, y: 0, w: 4, h: 1 })
+    runTextured(pass, output, frame.texture, uniforms, { x: 0, y: 0, w: 4, h: 1 })
     const shifted = read(output)
     expect([0, 1, 2, 3].map((x) => Number(pixelAt(shifted, x, 0)[0]!.toFixed(2)))).toEqual([0.25, 0.5, 0.75, 0.75])
   })

@@ -1,0 +1,32 @@
+import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
+import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
+
+/** A layer's content as one pass, ready to be drawn alone or over other layers. */
+export interface Drawing {
+  readonly key: string
+  readonly source: string
+  readonly uniforms: PassUniforms
+  readonly inputs: readonly WebGLTexture[]
+  /** The whole pixels that it touches. */
+  readonly region: Rect
+}
+
+/** Slot of every drawing's uniforms that says how far it is faded out, from 0 to 1. */
+const FADE_SLOT = 31
+/** The same in shaders, as the factor for alpha. */
+export const SHOWN_GLSL = '(1.0 - U_PARAMS2.w)'
+
+/** Draws it in straight alpha on a target that holds nothing within its region. */
+export function runDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing, opacity = 1): void {
+  const { key, source, uniforms, inputs, region } = drawing
+  uniforms[FADE_SLOT] = 1 - opacity
+  pass(target, key, source, uniforms, inputs, { region })
+}
+
+/** Draws it over what the target holds, which is and stays premultiplied. */
+export function stackDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing, opacity: number): void {
+  const { key, source, uniforms, inputs, region } = drawing
+  uniforms[FADE_SLOT] = 1 - opacity
+  pass(target, key, source, uniforms, inputs, { region, isStacked: true })
+}

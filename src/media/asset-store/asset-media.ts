@@ -1,7 +1,8 @@
 import { keyValueStore } from '../../base/key-value-store.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import { discardStashedExrImage } from '../exr/exr-handoff.ts'
-import { baseNameOfPath } from './desktop-paths.ts'
+import { baseNameOfPath, openDesktopFile } from './desktop-paths.ts'
+import { readSequenceFromDisk, sequenceSourceOf } from './disk-sequence.ts'
 
 /** The bytes of an asset lie under this and its id. The name holds what earlier versions stored. */
 export const ASSET_MEDIA_KEY_PREFIX = 'ostrel-asset-'
@@ -10,6 +11,8 @@ const keyOf = (assetId: string) => `${ASSET_MEDIA_KEY_PREFIX}${assetId}`
 const assetObjectUrls = new Map<string, string>()
 /** Media that were stored or read since the editor started; the clean-up of old media spares them. */
 const touchedAssetIds = new Set<string>()
+/** Media that stay where they are on the user's disk. */
+const linkedMedia = new Map<string, Blob>()
 const replacedListeners = new Set<(assetId: string) => void>()
 
 function forgetObjectUrl(assetId: string) {
@@ -24,16 +27,29 @@ function forgetObjectUrl(assetId: string) {
 export async function storeAssetMedia(assetId: string, media: Blob): Promise<void> {
   touchedAssetIds.add(assetId)
   await keyValueStore.set(keyOf(assetId), media)
+  linkedMedia.delete(assetId)
   forgetObjectUrl(assetId)
 }
 
+/** Replaces the asset's media by files on the user's disk, of any size: nothing is copied. Lasts as long as the page. */
+export function linkAssetMedia(assetId: string, media: Blob): void {
+  touchedAssetIds.add(assetId)
+  linkedMedia.set(assetId, media)
+  forgetObjectUrl(assetId)
+}
+
+export const isAssetMediaLinked = (assetId: string): boolean => linkedMedia.has(assetId)
+
 export async function deleteAssetMedia(assetId: string): Promise<void> {
   forgetObjectUrl(assetId)
+  linkedMedia.delete(assetId)
   await keyValueStore.delete(keyOf(assetId))
 }
 
 export async function readAssetMedia(assetId: string): Promise<Blob | null> {
   touchedAssetIds.add(assetId)
+  const linked = linkedMedia.get(assetId)
+  if (linked) return linked
   const media = await keyValueStore.get(keyOf(assetId))
   return media instanceof Blob ? media : null
 }
@@ -52,14 +68,27 @@ export async function getAssetObjectUrl(assetId: string): Promise<string | null>
   return url
 }
 
-/** The assets of a project that was read, with the addresses of their media; missing media leave it out. */
+/**
+ * The assets of a project that was read, with the addresses of their media; missing media leave it out. What isn't
+ * stored is looked for where it lay on the user's disk.
+ */
 export function attachAssetObjectUrls(assets: readonly Asset[]): Promise<Asset[]> {
   return Promise.all(
     assets.map(async ({ objectUrl: _old, ...asset }) => {
-      const objectUrl = await getAssetObjectUrl(asset.id)
+      const objectUrl = (await getAssetObjectUrl(asset.id)) ?? (await linkFromDisk(asset))
       return objectUrl ? { ...asset, objectUrl } : asset
     }),
   )
+}
+
+async function linkFromDisk(asset: Asset): Promise<string | null> {
+  const source = sequenceSourceOf(asset)
+  const media = source
+    ? (await readSequenceFromDisk(source, asset.sequence!.mime))?.blob
+    : asset.filePath && (await openDesktopFile(asset.filePath))
+  if (!media) return null
+  linkAssetMedia(asset.id, media)
+  return getAssetObjectUrl(asset.id)
 }
 
 /** When another project takes the place of the open one. */

@@ -1,5 +1,11 @@
 import type { Asset } from '../../document/records/document-types.ts'
-import { getAssetObjectUrl, notifyAssetMediaReplaced, readAssetMedia, storeAssetMedia } from './asset-media.ts'
+import {
+  getAssetObjectUrl,
+  linkAssetMedia,
+  notifyAssetMediaReplaced,
+  readAssetMedia,
+  storeAssetMedia,
+} from './asset-media.ts'
 
 /** Media that were replaced since the editor started, by asset and import key: undoing the change needs them again. */
 const replaced = new Map<string, Map<string, Blob>>()
@@ -7,9 +13,15 @@ const replaced = new Map<string, Map<string, Blob>>()
 const storedKeys = new Map<string, string>()
 
 /** Puts other media in place of an asset's, which are kept for undo. */
-export async function replaceStoredMedia({ id, importKey = '' }: Asset, media: Blob, newKey: string): Promise<void> {
+export async function replaceStoredMedia(
+  { id, importKey = '' }: Asset,
+  media: Blob,
+  newKey: string,
+  isOnDisk = false,
+): Promise<void> {
   const earlier = await readAssetMedia(id)
-  await storeAssetMedia(id, media)
+  if (isOnDisk) linkAssetMedia(id, media)
+  else await storeAssetMedia(id, media)
   if (earlier) replaced.set(id, (replaced.get(id) ?? new Map<string, Blob>()).set(importKey, earlier))
   storedKeys.set(id, newKey)
   notifyAssetMediaReplaced(id)

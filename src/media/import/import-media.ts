@@ -1,5 +1,5 @@
 import type { Asset, SequenceInfo } from '../../document/records/document-types.ts'
-import { getAssetObjectUrl, storeAssetMedia } from '../asset-store/asset-media.ts'
+import { getAssetObjectUrl, linkAssetMedia, storeAssetMedia } from '../asset-store/asset-media.ts'
 import { getFilePath } from '../asset-store/desktop-paths.ts'
 import { commonFolderOfFiles } from '../asset-store/disk-sequence.ts'
 import { importKeyOfFile, importKeyOfSequence } from '../asset-store/import-key.ts'
@@ -59,18 +59,22 @@ export async function replaceAssetWithSequence(
 
 async function storeAsset({ blob, record, probe }: ReadMedia, name: string, importKey: string): Promise<Asset> {
   const id = crypto.randomUUID()
-  await storeAssetMedia(id, blob)
+  if (isOnDisk(record)) linkAssetMedia(id, blob)
+  else await storeAssetMedia(id, blob)
   const objectUrl = await getAssetObjectUrl(id)
   if (objectUrl && probe?.exrImage) stashDecodedExrImage(objectUrl, probe.exrImage)
   return withoutUndefined({ id, name, importKey, ...record, ...(objectUrl && { objectUrl }) })
 }
 
 async function replaceMedia(asset: Asset, { blob, record }: ReadMedia, importKey: string): Promise<AssetMediaChange> {
-  await replaceStoredMedia(asset, blob, importKey)
+  await replaceStoredMedia(asset, blob, importKey, isOnDisk(record))
   const objectUrl = (await getAssetObjectUrl(asset.id)) ?? undefined
   const cleared = { fps: undefined, hdr: undefined, sequence: undefined, filePath: undefined, duration: undefined }
   return { ...cleared, ...record, importKey, objectUrl }
 }
+
+/** Then the project remembers the place, and the media need not be copied. */
+const isOnDisk = ({ filePath, sequence }: AssetMediaChange) => Boolean(filePath ?? sequence?.dir)
 
 function withoutUndefined<Value extends object>(record: Value): Value {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value

@@ -3,8 +3,8 @@ import { existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } fro
 import path from 'node:path'
 
 const folder = 'build'
-/** Builds that a running application may still read are left alone for this long. */
-const KEPT_MS = 24 * 60 * 60 * 1000
+/** A running application marks its build every few minutes; one that nobody marked for this long is not read any more. */
+const KEPT_MS = 20 * 60 * 1000
 
 /**
  * Builds page and host unless that was done for these very sources, and answers the build's folder. Each build has a

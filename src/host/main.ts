@@ -1,10 +1,20 @@
+import { utimes } from 'node:fs'
 import path from 'node:path'
 import { runApplication, servePages } from './application.ts'
 
 const pageRoot = path.resolve(import.meta.dirname, '../page')
 
+const MARK_EVERY_MS = 5 * 60 * 1000
+
+/** Keeps the next build from removing the files that this process still serves. */
+function markBuildAsUsed() {
+  const mark = () => utimes(path.dirname(pageRoot), new Date(), new Date(), () => {})
+  setInterval(mark, MARK_EVERY_MS).unref()
+}
+
 /** Opens the editor in its window and ends with it. */
 export async function openEditor(args: readonly string[]) {
+  markBuildAsUsed()
   try {
     await runApplication({ args, workingFolder: process.cwd() }, pageRoot)
     process.exit()
@@ -16,5 +26,6 @@ export async function openEditor(args: readonly string[]) {
 
 /** For machines without a display. */
 export async function serveEditor() {
+  markBuildAsUsed()
   console.log(`There is no display here. Open the editor in a browser on this machine:\n${await servePages(pageRoot)}`)
 }

@@ -24,8 +24,10 @@ export function registerFileChannels({ channels, platform }: HostServices) {
 
 export async function openOrReveal(platform: DesktopPlatform, filePath: unknown): Promise<OpenPathResult> {
   if (typeof filePath !== 'string' || !filePath) return { ok: false }
-  if (await platform.openPath(filePath).catch(() => false)) return { ok: true, revealed: false }
-  return platform.showInFolder(filePath).then(
+  // Absolute, so that no name can pass for an option of the system's program.
+  const target = path.resolve(filePath)
+  if (await platform.openPath(target).catch(() => false)) return { ok: true, revealed: false }
+  return platform.showInFolder(target).then(
     () => ({ ok: true, revealed: true }),
     () => ({ ok: false }),
   )

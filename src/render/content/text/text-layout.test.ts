@@ -1,0 +1,116 @@
+import { describe, expect, it } from 'vitest'
+import type { StyleRun, TextAlign } from '../../../document/records/layer-types.ts'
+import { fixedWidthCanvas } from '../../testing/fixed-width-canvas.ts'
+import { effectiveFontWeight, mergeStyleSegments, resolvedStyleAt, styleSegments } from './character-styles.ts'
+import { placeLine } from './line-placement.ts'
+import { alignTextVertically, layoutTextLines, wrapTextLines } from './line-wrapping.ts'
+import { createTextMeasurer } from './text-measuring.ts'
+
+// Every letter is 10 pixels wide.
+const base = {
+  fontFamily: 'Fixed',
+  fontSize: 20,
+  fontWeight: 400,
+  italic: false,
+  fill: { r: 1, g: 1, b: 1, a: 1 },
+  letterSpacing: 0,
+  lineHeight: 1.5,
+}
+const measurer = (runs?: StyleRun[], style = base) => createTextMeasurer(fixedWidthCanvas(), style, runs)
+const wrap = (content: string, width?: number) =>
+  wrapTextLines(measurer(), content, width).map(({ text, start, hyphen }) => `${start}:${text}${hyphen ? '-' : ''}`)
+
+describe('text in a box', () => {
+  it.each([
+    ['abc def', 50, ['0:abc', '4:def']],
+    ['abc   def', 50, ['0:abc', '6:def']],
+    ['  ab cd', 40, ['0:  ab', '5:cd']],
+    ['abcdefgh', 40, ['0:abc-', '3:def-', '6:gh']],
+    ['ab cdefgh', 40, ['0:ab', '3:cde-', '6:fgh']],
+    ['ab', 5, ['0:a-', '1:b']],
+    ['a👩‍👩‍👧b👍🏽', 10, ['0:a-', '1:👩‍👩‍👧-', '9:b-', '10:👍🏽']],
+    ['', 50, ['0:']],
+    ['ab\n\n', 50, ['0:ab', '3:', '4:']],
+  ])('breaks %j at %i pixels', (content, width, lines) => {
+    expect(wrap(content, width)).toEqual(lines)
+  })
+
+  it('breaks very long words in as many lines as it takes', () => {
+    const lines = wrapTextLines(measurer(), 'x'.repeat(5000), 110)
+    expect([lines.length, lines[0]!.text.length, lines.at(-1)!.end]).toEqual([500, 10, 5000])
+  })
+
+  it('never wraps without a width', () => expect(wrap('abc '.repeat(9))).toHaveLength(1))
+
+  it('has lines as high as their largest letter', () => {
+    const runs = [
+      { start: 0, end: 1, fontSize: 40, script: 'super' as const },
+      { start: 3, end: 4, leading: 3 },
+    ]
+    const layout = layoutTextLines(measurer(runs), base, runs, 'ab\ncd\n')
+    expect(layout).toMatchObject({ heights: [60, 60, 30], tops: [0, 60, 120], totalHeight: 150 })
+    expect(alignTextVertically(layout, 250, 'center').tops).toEqual([50, 110, 170])
+    expect(alignTextVertically(layout, 250, 'bottom').tops).toEqual([100, 160, 220])
+    expect(alignTextVertically(layout, 100, 'bottom')).toBe(layout)
+  })
+})
+
+describe('a line', () => {
+  function place(content: string, align: TextAlign, { isBox = true, letterSpacing = 0, width = 100, line = 0 } = {}) {
+    const style = { ...base, letterSpacing }
+    const measure = measurer(undefined, style)
+    const lines = wrapTextLines(measure, content, isBox ? width : undefined)
+    const context = { content, base: style, styleRuns: null, trackingBoost: 0, measure, width, left: 5, isBox, align }
+    return placeLine(lines[line]!, context)
+  }
+
+  it('stands where its alignment puts it, without the spacing after its last letter', () => {
+    expect(place('abcd', 'left').textX).toBe(5)
+    expect(place('abcd', 'center').textX).toBe(35)
+    expect(place('abcd', 'right', { letterSpacing: 2 })).toMatchObject({ textX: 5 + 100 - 46, textW: 48 })
+    expect(place('שלום', 'right', { letterSpacing: 2 }).textX).toBe(5 + 100 - 48)
+  })
+
+  it('has its hyphen at the end, which may be on its left', () => {
+    expect(place('abcdefghijklmn', 'right')).toMatchObject({ textX: 5, hyphenX: 95 })
+    expect(place('אבגדהוזחטיכל', 'left')).toMatchObject({ textX: 15, hyphenX: 5 })
+  })
+
+  it('is filled by wider blanks when justified, unless it is the last or too short', () => {
+    const text = 'ab cd ef gh'
+    expect(place(text, 'justify-right')).toMatchObject({ textX: 5, textW: 100, spaceExtra: 10 })
+    expect(place(text, 'justify-right', { line: 1 })).toMatchObject({ textX: 85, textW: 20, spaceExtra: 0 })
+    expect(place('ab cd', 'justify-all').spaceExtra).toBe(50)
+    expect(place('a b', 'justify-all').spaceExtra).toBe(0)
+    expect(place('ab cd ef', 'justify-left', { isBox: false }).spaceExtra).toBe(0)
+  })
+})
+
+describe('the style of a letter', () => {
+  it('comes from the last run that covers it, and else from the layer', () => {
+    const runs = [
+      { start: 0, end: 3, fontSize: 30, tracking: 4 },
+      { start: 1, end: 2, fontSize: 50 },
+    ]
+    expect([0, 1, 3].map((index) => resolvedStyleAt(base, runs, index).fontSize)).toEqual([30, 50, 20])
+    expect(resolvedStyleAt(base, runs, 1)).toMatchObject({ tracking: 4, leading: 1.5, usesLayerFill: true })
+  })
+
+  it('is at least 700 and at most 900 strong when bold', () => {
+    const weight = (style: Partial<StyleRun>) =>
+      effectiveFontWeight(resolvedStyleAt(base, [{ start: 0, end: 1, bold: true, ...style }], 0))
+    expect([{ fontWeight: 300 }, { fontWeight: 600 }, { fontAxes: { wght: 800 } }].map(weight)).toEqual([700, 800, 900])
+  })
+
+  it('cuts the text only where it differs, and never a character', () => {
+    const red = { r: 1, g: 0, b: 0, a: 1 }
+    const runs = [
+      { start: 0, end: 1, fill: red },
+      { start: 1, end: 4, fill: red },
+      { start: 6, end: 9, bold: true },
+    ]
+    const segments = styleSegments('abcd👍🏽ef', 0, base, runs)
+    expect(segments.map(({ text }) => text)).toEqual(['abcd', '👍🏽', 'e', 'f'])
+    expect(mergeStyleSegments(segments).map(({ text }) => text)).toEqual(['abcd👍🏽', 'e', 'f'])
+  })
+})

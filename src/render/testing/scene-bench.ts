@@ -1,7 +1,13 @@
+import { runStepsSync, type Steps } from '../../base/cooperative-tasks.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import type { Color, Vec2 } from '../../document/records/value-types.ts'
+import { setUpFrame } from '../compositor/engine/create-engine-context.ts'
+import type { EngineContext } from '../compositor/engine/engine-context.ts'
+import { evaluatedIn } from '../compositor/engine/evaluation-steps.ts'
+import type { RenderTarget } from '../compositor/engine/frame-types.ts'
+import { reachableDocument } from '../compositor/engine/reachable-document.ts'
 import { RenderEngine, type RenderJob } from '../compositor/engine/render-engine.ts'
 import { passBench, type Picture } from './pass-bench.ts'
 
@@ -58,4 +64,23 @@ export async function renderScene(
   } finally {
     surface.delete()
   }
+}
+
+/** The steps that draw a frame, for tests that stop them or look at the picture before it is presented. */
+export function frameSteps(
+  engine: EngineContext,
+  comp: Composition,
+  { compositions = [comp], time = 0 }: { compositions?: readonly Composition[]; time?: number } = {},
+): Steps<RenderTarget> {
+  const document = reachableDocument(comp, compositions, [])
+  setUpFrame(engine, { comp, document, width: comp.width, mode: 'scrub', isColorManaged: false })
+  return evaluatedIn({ compositions, assets: [] }, engine.parts.compositing.composite(comp, time))
+}
+
+/** The picture in straight alpha. */
+export function drawFrame(...frame: Parameters<typeof frameSteps>): Picture {
+  const target = runStepsSync(frameSteps(...frame))
+  const image = passBench().read(target)
+  frame[0].targets.release(target)
+  return image
 }

@@ -40,7 +40,7 @@ function* backdropAt(
   time: number,
 ): Steps<RenderTarget | null> {
   const { backdropDepth } = engine.scope
-  const index = frame.layers.indexOf(state)
+  const index = frame.layers.findIndex(({ layer, spliced }) => layer === state.layer && spliced === state.spliced)
   if (index <= 0 || backdropDepth >= MAX_OPEN_BACKDROPS) return null
   const { comp } = frame
   const below = frame.layers.slice(0, index).filter((other) => isActiveAt(other, time))

@@ -2,12 +2,10 @@ import { describe, expect, it, vi } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
 import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { passBench } from '../../testing/pass-bench.ts'
-import { box, nested, scene } from '../../testing/scene-bench.ts'
-import { createEngineContext, setUpFrame } from './create-engine-context.ts'
-import { evaluatedIn } from './evaluation-steps.ts'
-import { reachableDocument } from './reachable-document.ts'
+import { box, frameSteps, nested, scene } from '../../testing/scene-bench.ts'
+import { createEngineContext } from './create-engine-context.ts'
 
 const size = { width: 8, height: 8 }
 const red = { r: 1, g: 0, b: 0, a: 1 }
@@ -17,12 +15,20 @@ const part = { at: { x: 2, y: 2 }, size: { x: 3, y: 3 }, color: red, opacity: 50
 const child = scene(8, 8, [box(size, part), box(size, whole)])
 const grandparent = scene(8, 8, [nested(size, child), box(size, part)])
 
+const ghosts: EffectInstance = { id: 'ghosts', effectId: 'ghosts', enabled: true, params: {} }
+
 /** Every way in which layers are drawn within each other. */
 const scenes: Record<string, Layer[]> = {
   'layers over each other': [box(size, part), box(size, whole), box(size, { ...part, blendMode: 'multiply' })],
   'a matte': [box(size, { ...part, id: 'matte', visible: false }), box(size, { ...whole, matteLayerId: 'matte' })],
   'nested compositions': [nested(size, grandparent), box(size, part)],
   'collapsed compositions': [nested(size, grandparent, { continuousRaster: true }), box(size, part)],
+  'an adjustment layer with echoes': [
+    box(size, { ...part, adjustment: true, effects: [ghosts] }),
+    box(size, { ...part, id: 'matte', visible: false }),
+    box(size, { ...whole, matteLayerId: 'matte' }),
+    nested(size, child),
+  ],
   'a collapsed composition as a matte': [
     nested(size, grandparent, { id: 'matte', continuousRaster: true, visible: false }),
     box(size, { ...whole, matteLayerId: 'matte' }),
@@ -33,11 +39,9 @@ const engine = createEngineContext(passBench().gl)
 let topScope = engine.scope
 
 function frameOf(comp: Composition) {
-  const compositions = [comp, grandparent, child]
-  const document = reachableDocument(comp, compositions, [])
-  setUpFrame(engine, { comp, document, width: comp.width, mode: 'scrub', isColorManaged: false })
+  const steps = frameSteps(engine, comp, { compositions: [comp, grandparent, child] })
   topScope = engine.scope
-  return evaluatedIn({ compositions, assets: [] }, engine.parts.compositing.composite(comp, 0))
+  return steps
 }
 
 /** Runs some steps of the frame and ends it there. Answers whether it had finished before. */

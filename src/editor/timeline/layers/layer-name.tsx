@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react'
+import { useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
@@ -57,12 +57,9 @@ function NameInput({ layerName, value, takesFocus, isBatch, onChange, onCommit, 
   const inputRef = useRef<HTMLInputElement>(null)
   const hasEnded = useRef(false)
   useLayoutEffect(() => {
-    if (takesFocus) inputRef.current!.focus({ preventScroll: true })
-  }, [takesFocus])
-  useEffect(() => {
-    // A menu that opened the field gives the focus back to what had it before.
-    const frame = requestAnimationFrame(() => takesFocus && inputRef.current?.select())
-    return () => cancelAnimationFrame(frame)
+    if (!takesFocus) return
+    inputRef.current!.focus({ preventScroll: true })
+    inputRef.current!.select()
   }, [takesFocus])
 
   function end(how: () => void) {

@@ -1,4 +1,4 @@
-import { BetweenVerticalStart, Eraser, Scissors, UnfoldHorizontal } from 'lucide-react'
+import { ArrowLeftToLine, ArrowRightToLine, Eraser, Scissors, UnfoldHorizontal } from 'lucide-react'
 import { useCallback, useRef, useState } from 'react'
 import { ContextMenuItemList } from '../../kit/context-menu/context-menu-item-list.tsx'
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
@@ -23,13 +23,13 @@ function workAreaItems({ compId, fps, hasWorkArea }: WorkAreaMenuProps): Context
   return [
     {
       label: 'Set start at playhead',
-      icon: <BetweenVerticalStart className={styles.mirrored} />,
+      icon: <ArrowLeftToLine />,
       shortcut: shortcutLabel('timeline.workStart'),
       onSelect: () => actions.setWorkAreaStart(compId, playhead()),
     },
     {
       label: 'Set end at playhead',
-      icon: <BetweenVerticalStart />,
+      icon: <ArrowRightToLine />,
       shortcut: shortcutLabel('timeline.workEnd'),
       onSelect: () => actions.setWorkAreaEnd(compId, frameEndTime(playhead(), fps)),
     },

@@ -55,10 +55,11 @@ export class TrackMarquee {
     if (target.closest(CONTROLS) || (overLabels && target.closest(LAYER_NAME_SELECTOR))) return
 
     const isAdditive = event.shiftKey || event.ctrlKey || event.metaKey
-    const { selectedKeyframes, selectedPropertyRows, selectedLayerIds, ...actions } = editorStore.getState()
+    const { selectedKeyframes, selectedPropertyRows, selectedLayerIds, selectLayers, clearKeyframeSelection } =
+      editorStore.getState()
     if (!isAdditive) {
-      if (!overLabels || !target.closest(LAYER_ROW_SELECTOR)) actions.selectLayers([])
-      actions.clearKeyframeSelection()
+      if (!overLabels || !target.closest(LAYER_ROW_SELECTOR)) selectLayers([])
+      clearKeyframeSelection()
     }
     this.#drag = {
       x: x + tracks.scrollLeft,

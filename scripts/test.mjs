@@ -16,11 +16,11 @@ const checks = {
   Format: node('oxfmt/bin/oxfmt', '--check'),
 }
 const broken = Object.keys(checks).filter((name) => !run(...checks[name]))
+if (broken.length) console.error(`Not in order, see above: ${broken.join(', ').toLowerCase()}.`)
 
 // The application's tests use its real window where there is a display to put it on, and run without one elsewhere.
 const needsDisplay = process.platform === 'linux' && !process.env.DISPLAY
 const display =
   needsDisplay && ensureCommand('xvfb-run', 'xvfb') ? ['xvfb-run', '-a', '-s', '-screen 0 1600x1000x24'] : []
 const passed = run(...display, ...node('vitest/vitest.mjs', 'run', ...process.argv.slice(2)))
-if (broken.length) console.error(`Not in order, see above: ${broken.join(', ').toLowerCase()}.`)
 process.exitCode = passed && !broken.length ? 0 : 1

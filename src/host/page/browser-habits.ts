@@ -10,38 +10,52 @@ const WITH_CONTROL = new Set(
   ]),
 )
 const ALONE = new Set(['F1', 'F3', 'F5', 'F6', 'F7'])
+const isControl = ({ key }: KeyboardEvent) => key === 'Control' || key === 'Meta'
 
 /** Makes the window behave as an application's: what the editor leaves unanswered doesn't fall to the browser. */
 export function suppressBrowserHabits() {
-  // On its way each key makes this the last listener of all: to the editor, a key that is taken is none of its own.
-  document.addEventListener('keydown', () => {
-    removeEventListener('keydown', keepKey)
-    addEventListener('keydown', keepKey)
+  answerLast('keydown', (event) => {
+    const codes = event.ctrlKey || event.metaKey ? WITH_CONTROL : ALONE
+    if (codes.has(event.code)) event.preventDefault()
   })
-  // Only while the key is down, because such a listener slows all scrolling.
-  const release = () => removeEventListener('wheel', keepZoom)
-  addEventListener('keyup', (event) => (event.key === 'Control' || event.key === 'Meta') && release())
-  addEventListener('blur', release)
-
-  // A file dropped beside its target would replace the editor.
-  for (const type of ['dragover', 'drop'] as const) {
-    addEventListener(type, (event) => {
-      if (event.defaultPrevented) return
-      event.preventDefault()
-      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
-    })
-  }
-  addEventListener('contextmenu', (event) => {
+  answerLast('contextmenu', (event) => {
     const isText =
       event.target instanceof HTMLElement && event.target.closest('input, textarea, [contenteditable="true"]')
     if (!isText) event.preventDefault()
   })
+  // A file dropped beside its target would replace the editor.
+  answerLast('dragover', refuseDrop)
+  answerLast('drop', refuseDrop)
+
+  // Only while the key is down, because such a listener slows all scrolling.
+  const release = () => removeEventListener('wheel', keepZoom)
+  addEventListener(
+    'keydown',
+    (event) => isControl(event) && addEventListener('wheel', keepZoom, { passive: false }),
+    true,
+  )
+  addEventListener('keyup', (event) => isControl(event) && release(), true)
+  addEventListener('blur', release)
 }
 
-function keepKey(event: KeyboardEvent) {
-  const hasControl = event.ctrlKey || event.metaKey
-  if ((hasControl ? WITH_CONTROL : ALONE).has(event.code)) event.preventDefault()
-  if (event.key === 'Control' || event.key === 'Meta') addEventListener('wheel', keepZoom, { passive: false })
+/** Listens after everybody else, who may take a cancelled event for one that is answered. */
+function answerLast<Type extends keyof WindowEventMap>(type: Type, answer: (event: WindowEventMap[Type]) => void) {
+  const last = (event: WindowEventMap[Type]) => {
+    if (!event.defaultPrevented) answer(event)
+  }
+  addEventListener(
+    type,
+    () => {
+      removeEventListener(type, last)
+      addEventListener(type, last)
+    },
+    true,
+  )
+}
+
+function refuseDrop(event: DragEvent) {
+  event.preventDefault()
+  if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
 }
 
 function keepZoom(event: WheelEvent) {

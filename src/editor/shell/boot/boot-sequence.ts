@@ -1,34 +1,117 @@
 import { useEffect } from 'react'
+import { PreviewRendererStore, whenRendererSettled } from '../../../preview/host/preview-renderer-store.ts'
+import { TaskList } from '../../../base/task-list.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { cleanStaleSessionMedia, hasAutosavedSession } from '../project-file/autosave.ts'
+import { endBlockingLoad, markStartupSettled, showBootStatus } from './boot-screen.ts'
+import { installProject, setSessionRestorable } from './open-project.ts'
+import { startSessionAutosave } from './session-autosave.ts'
+import { hasStartupProject, openStartupProject } from './startup-project.ts'
+import { blockingWaveformLoad, waitForTasksSettled, withTimeout } from './task-waits.ts'
 
-const FONT_BUDGET_MS = 4000
+const STEP_BUDGET_MS = 4000
+const GATE_BUDGET_MS = 20_000
+const STAGES = ['starting', 'fonts', 'session', 'tasks', 'finishing'] as const
 
 let startup: Promise<void> | undefined
+/** Never goes back. */
+let stageProgress = 0
 
-/** Brings the page from its first paint to a usable editor, once, and then has the host show the window. */
+function advanceTo(progress: number, label: string) {
+  stageProgress = Math.max(stageProgress, progress)
+  showBootStatus(label, stageProgress)
+}
+
+function advance(stage: (typeof STAGES)[number], label: string, fraction = 0) {
+  advanceTo((STAGES.indexOf(stage) + Math.min(1, Math.max(0, fraction))) / STAGES.length, label)
+}
+
+/** Brings the page from its first paint to a usable editor, once. Never fails. */
 export function runStartup(): Promise<void> {
-  return (startup ??= start())
+  startup ??= start()
+    .catch((error: unknown) => console.error('[boot] startup failed:', error))
+    .then(() => {
+      endBlockingLoad()
+      markStartupSettled()
+      performance.measure('quorvel:startup', 'quorvel:startup-start')
+    })
+  return startup
 }
 
 async function start() {
-  const bridge = globalThis.quorvel
-  bridge?.splashStatus('Loading Fonts and Checking Startup', 0.2)
+  performance.mark('quorvel:startup-start')
+  advance('fonts', 'Loading Fonts and Checking Startup')
+  const initialProject = editorStore.getState().project
+  const [, hasSession, hasTemplate] = await Promise.all([
+    // The system's fonts stand in for those that don't come.
+    withTimeout(document.fonts.ready, 'font loading', STEP_BUDGET_MS).catch(() => {}),
+    withTimeout(hasAutosavedSession(), 'session check', STEP_BUDGET_MS).catch(() => false),
+    withTimeout(hasStartupProject(), 'startup project check', STEP_BUDGET_MS).catch(() => false),
+  ])
+  setSessionRestorable(hasSession)
+  advance('session', 'Preparing Project')
+  const cleanUp = cleanStaleSessionMedia().catch((error: unknown) =>
+    console.error('[boot] stale session media cleanup failed:', error),
+  )
+  // A project that was opened meanwhile comes first.
+  const isUntouched = () => editorStore.getState().project === initialProject
+  if (hasTemplate && isUntouched()) await openTemplate(cleanUp, isUntouched)
+  await passGate()
+}
+
+async function openTemplate(cleanUp: Promise<unknown>, isUntouched: () => boolean) {
+  advance('session', 'Loading Startup Project', 0.5)
   try {
-    await withTimeout(document.fonts.ready, 'font loading', FONT_BUDGET_MS)
-  } catch {
-    // The system's fonts stand in.
+    await withTimeout(cleanUp, 'stale media cleanup', STEP_BUDGET_MS).catch(() => {})
+    const project = await openStartupProject()
+    if (!project || !isUntouched()) return
+    installProject(project, null)
+    await blockingWaveformLoad(project)
+  } catch (error) {
+    console.error('[boot] could not open the startup project:', error)
   }
-  bridge?.splashStatus('Finishing Startup', 1)
-  bridge?.bootDone()
 }
 
-/** Settles like the promise, or rejects when the budget runs out first. */
-export function withTimeout<Result>(promise: Promise<Result>, label: string, budgetMs: number): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error(`[boot] ${label} exceeded its ${budgetMs}ms budget`)), budgetMs)
-    promise.then(resolve, reject).finally(() => clearTimeout(timer))
-  })
+/** Waits until the renderer and all background tasks are ready, but not for ever. */
+async function passGate() {
+  const stop = new AbortController()
+  const timer = setTimeout(() => {
+    const pending = TaskList.get().tasks.map(({ label }) => label)
+    console.warn(`[boot] startup gate timed out after ${GATE_BUDGET_MS}ms; pending:`, pending)
+    stop.abort()
+  }, GATE_BUDGET_MS)
+  const isStarting = () => PreviewRendererStore.get().status === 'initializing'
+  do {
+    if (isStarting()) await waitForRenderer(stop.signal)
+    await waitForTasksSettled(stop.signal, (label, progress) => advance('tasks', label, progress ?? 0))
+  } while (isStarting() && !stop.signal.aborted)
+  clearTimeout(timer)
+  if (!stop.signal.aborted) advance('finishing', 'Finishing Startup', 1)
 }
 
-export function useAppBoot() {
-  useEffect(() => void runStartup(), [])
+async function waitForRenderer(signal: AbortSignal) {
+  const label = 'Initializing Renderer'
+  advance('tasks', label)
+  const [from, begin] = [stageProgress, performance.now()]
+  const ticks = setInterval(() => {
+    const part = Math.min(1, (performance.now() - begin) / STEP_BUDGET_MS)
+    advanceTo(from + (0.98 - from) * part, label)
+  }, 50)
+  await whenRendererSettled(signal)
+  clearInterval(ticks)
+}
+
+/** For the editor's root: starts up, and then keeps the session. */
+export function useAppBoot(): void {
+  useEffect(() => {
+    let end = () => {}
+    let isMounted = true
+    void runStartup().then(() => {
+      if (isMounted) end = startSessionAutosave()
+    })
+    return () => {
+      isMounted = false
+      end()
+    }
+  }, [])
 }

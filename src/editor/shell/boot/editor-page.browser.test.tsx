@@ -2,7 +2,7 @@ import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, expect, it, vi } from 'vitest'
 import '../../kit/theme/interface.css'
 import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
-import { withTimeout } from './boot-sequence.ts'
+import { withTimeout } from './task-waits.ts'
 import { EditorPage } from './editor-page.tsx'
 import { StartErrorBoundary } from './start-error-boundary.tsx'
 

@@ -11,7 +11,6 @@ import { EditorWindows } from './editor-windows.tsx'
 /** The whole editor; mounted once per page. */
 export function Editor() {
   useAppBoot()
-  useEffect(() => globalThis.quorvel?.rendererReady(), [])
   useEffect(startEditorServices, [])
   return (
     <div className={styles.editor} onContextMenu={keepBrowserMenuOut}>

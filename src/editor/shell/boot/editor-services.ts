@@ -3,6 +3,8 @@ import { initReducedMotion } from '../../kit/reduced-motion.ts'
 import { initSmoothZoomPreference } from '../../kit/zoom/smooth-zoom-preference.ts'
 import { installCommandDispatcher } from '../commands/command-dispatcher.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
+import { installFileCommands } from '../desktop/file-commands.ts'
+import { startDesktopSync } from '../desktop/shell-sync.ts'
 import { watchProjectChange } from '../feedback/saved-file.ts'
 import { keepInspectorMultiple, keepLabelColors, keepSnapping } from '../preferences/kept-preferences.ts'
 import { installPageGuards } from './page-guards.ts'
@@ -32,6 +34,8 @@ const SERVICES: readonly (() => () => void)[] = [
   watchViewportNeeds,
   watchProjectChange,
   installCommandDispatcher,
+  installFileCommands,
+  startDesktopSync,
 ]
 
 export function startEditorServices(): () => void {

@@ -1,5 +1,7 @@
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
+import { ApplicationDialogs } from '../dialogs/application-dialogs.tsx'
+import { BootOverlay } from '../dialogs/boot-overlay.tsx'
 import { ExportWindow } from '../../../preview/export-dialog/export-window.tsx'
 
 /**
@@ -11,6 +13,8 @@ export function EditorWindows() {
     <>
       <ContextMenu />
       <ExportWindow />
+      <ApplicationDialogs />
+      <BootOverlay />
       <AppTooltips />
     </>
   )

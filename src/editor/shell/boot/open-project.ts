@@ -1,0 +1,91 @@
+import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
+import type { Project } from '../../../document/records/document-types.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { showErrorDialog } from '../feedback/error-dialog-store.ts'
+import { SavedFileStore } from '../feedback/saved-file.ts'
+import { loadAutosavedSession } from '../project-file/autosave.ts'
+import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
+import { beginBlockingLoad, endBlockingLoad, showBootStatus } from './boot-screen.ts'
+import { announceProjectAssets, openStartupProject } from './startup-project.ts'
+import { blockingWaveformLoad } from './task-waits.ts'
+
+const restorable = createStore({ available: false })
+
+/** Whether the last session can be brought back. */
+export const RestorableSession: ReadableStore<{ available: boolean }> = restorable
+
+export const setSessionRestorable = (available: boolean): void => restorable.set({ available })
+
+export interface ProjectFileName {
+  name: string
+  path: string | null
+}
+
+/** Puts a project in place of the open one. It belongs to a file from the same moment on, or to none. */
+export function installProject(project: Project, file: ProjectFileName | null): void {
+  announceProjectAssets(project)
+  editorStore.getState().setProject(project)
+  const { docVersion } = editorStore.getState()
+  if (file) SavedFileStore.markSaved(file.name, docVersion, file.path)
+  else SavedFileStore.resetSavedFile(docVersion)
+}
+
+/** Answers whether the last session is open again. */
+export async function restoreLastSession(): Promise<boolean> {
+  beginBlockingLoad('Restoring Last Session')
+  try {
+    const project = await loadSession()
+    if (!project) return false
+    showBootStatus('Loading Project Assets')
+    installProject(project, null)
+    // It was never saved as it is.
+    SavedFileStore.resetSavedFile(-1)
+    setSessionRestorable(false)
+    await blockingWaveformLoad(project)
+    return true
+  } finally {
+    endBlockingLoad()
+  }
+}
+
+async function loadSession(): Promise<Project | null> {
+  try {
+    const project = await loadAutosavedSession()
+    if (!project) setSessionRestorable(false)
+    return project
+  } catch (error) {
+    console.error('[boot] session restore failed:', error)
+    showErrorDialog(
+      'Could not restore last session',
+      'The autosaved project data could not be read, it may be corrupted. Your current project is unchanged, and project files you saved to disk are unaffected.',
+    )
+    return null
+  }
+}
+
+/** A new document, from the startup project when there is one. */
+export async function startNewProject(): Promise<void> {
+  beginBlockingLoad('Opening Startup Project')
+  try {
+    const project = await openStartupProject().catch(reportStartupProject)
+    if (project) {
+      installProject(project, null)
+      await blockingWaveformLoad(project)
+    } else {
+      editorStore.getState().newProject()
+      SavedFileStore.resetSavedFile(editorStore.getState().docVersion)
+    }
+  } finally {
+    endBlockingLoad()
+  }
+}
+
+function reportStartupProject(error: unknown): null {
+  if (isProjectLoadCancelled(error)) return null
+  console.error('[boot] startup project could not be opened:', error)
+  showErrorDialog(
+    'Could not open startup project',
+    'The saved startup project could not be read, it may be damaged. A blank project was created instead — you can set a new startup project in Preferences.',
+  )
+  return null
+}

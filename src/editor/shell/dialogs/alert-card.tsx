@@ -1,0 +1,80 @@
+import { TriangleAlert, X } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { BUTTON_CLASS, DANGER_BUTTON_CLASS, ICON_BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../../kit/button-classes.ts'
+import { useFocusReturn } from '../../kit/focus-return.ts'
+import { useModalWindow } from '../../kit/use-modal-window.ts'
+import styles from './dialogs.module.css'
+
+export interface AlertButton {
+  label: string
+  look?: 'plain' | 'primary' | 'danger'
+  hasFocus?: boolean
+  onChoose: () => void
+}
+
+interface AlertCardProps {
+  title: string
+  /** Accessible name, when it isn't the title. */
+  label?: string
+  isDanger?: boolean
+  children: ReactNode
+  buttons: readonly AlertButton[]
+  /** The close button, Escape and a click beside the card. */
+  onCancel: () => void
+  /** Enter, while no button has the focus. */
+  onEnter?: () => void
+}
+
+const LOOKS = { plain: BUTTON_CLASS, primary: PRIMARY_BUTTON_CLASS, danger: DANGER_BUTTON_CLASS }
+
+/** The frame of every question and message of the application. */
+export function AlertCard({ title, label = title, isDanger, children, buttons, onCancel, onEnter }: AlertCardProps) {
+  useModalWindow()
+  const cardRef = useRef<HTMLDivElement>(null)
+  useFocusReturn(cardRef)
+  const takeKey = useEffectEvent((event: KeyboardEvent) => {
+    const isOnButton = event.target instanceof HTMLButtonElement
+    const run = event.key === 'Escape' ? onCancel : event.key === 'Enter' && !isOnButton ? onEnter : undefined
+    if (event.defaultPrevented || !run) return
+    event.preventDefault()
+    run()
+  })
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => takeKey(event)
+    window.addEventListener('keydown', listen)
+    return () => window.removeEventListener('keydown', listen)
+  }, [])
+  return createPortal(
+    <div className={styles.backdrop} onClick={onCancel}>
+      <div
+        ref={cardRef}
+        role="alertdialog"
+        aria-modal
+        aria-label={label}
+        className={styles.card}
+        data-takes-escape=""
+        onClick={(event) => event.stopPropagation()}
+      >
+        <header className={styles.header}>
+          <TriangleAlert className={isDanger ? styles.danger : styles.notice} aria-hidden />
+          <h2>{title}</h2>
+          <button type="button" className={ICON_BUTTON_CLASS} aria-label="Close dialog" onClick={onCancel}>
+            <X aria-hidden />
+          </button>
+        </header>
+        <div className={styles.message} tabIndex={-1}>
+          {children}
+        </div>
+        <footer className={styles.buttons}>
+          {buttons.map(({ label: text, look = 'plain', hasFocus, onChoose }) => (
+            <button key={text} type="button" className={LOOKS[look]} autoFocus={hasFocus} onClick={onChoose}>
+              {text}
+            </button>
+          ))}
+        </footer>
+      </div>
+    </div>,
+    document.body,
+  )
+}

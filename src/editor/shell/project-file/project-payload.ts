@@ -1,0 +1,203 @@
+import { APP_VERSION } from '../../../bridge/app-config.ts'
+import { projectUses3D } from '../../../document/geometry/three-d-switch.ts'
+import type { Asset, Project } from '../../../document/records/document-types.ts'
+import {
+  attachAssetObjectUrls,
+  linkAssetMedia,
+  readAssetMedia,
+  storeAssetMedia,
+} from '../../../media/asset-store/asset-media.ts'
+import { getFilePath, openDesktopFile, resolveProjectPath } from '../../../media/asset-store/desktop-paths.ts'
+import { readSequenceFromDisk, sequenceSourceOf } from '../../../media/asset-store/disk-sequence.ts'
+import { effectiveFileVersion } from './app-versions.ts'
+import { decryptProjectText, encryptProjectText } from './container.ts'
+import { EMBED_MEDIA_BUDGET, embedAssetMedia, restoreEmbeddedMedia, type EmbeddedMedia } from './embedded-media.ts'
+import { migrateProject } from './migrate-project.ts'
+import { confirmNewerVersion, ProjectLoadCancelled, type LoadMode } from './version-gate.ts'
+
+/** Media that stay on disk. */
+export interface LinkedMedia {
+  path: string
+  mime: string
+}
+
+interface ProjectFilePayload extends Project {
+  appVersion?: string
+  minReaderVersion?: string
+  media?: Record<string, EmbeddedMedia>
+  mediaPaths?: Record<string, LinkedMedia>
+}
+
+/** Where the media of a packaged project lie, relative to its file. */
+export interface PackageRefs {
+  mediaPaths: Record<string, LinkedMedia>
+  sequences: Record<string, { dir: string; files: string[] }>
+}
+
+export interface EncodeOptions {
+  /** For files that have to stand alone. */
+  embedAllMedia?: boolean
+  packageRefs?: PackageRefs
+}
+
+/** What files with 3D layers need at least. */
+const MIN_READER_VERSION = '1.2.0'
+const DAMAGED = 'The project file appears to be damaged and could not be loaded.'
+
+/** The bytes of a project's file. Fails with a sentence when a medium doesn't fit in. */
+export async function encodeProjectFile(
+  project: Project,
+  options: EncodeOptions = {},
+): Promise<Uint8Array<ArrayBuffer>> {
+  const media: Record<string, EmbeddedMedia> = {}
+  const mediaPaths: Record<string, LinkedMedia> = {}
+  const assets: Asset[] = []
+  let budget = EMBED_MEDIA_BUDGET
+  for (const { objectUrl: _url, ...asset } of project.assets) {
+    if (options.packageRefs) {
+      assets.push(packagedAsset(asset, options.packageRefs, mediaPaths))
+      continue
+    }
+    assets.push(asset)
+    const linked = options.embedAllMedia ? null : await linkOf(asset)
+    if (linked === 'sequence') continue
+    if (linked) mediaPaths[asset.id] = linked
+    else {
+      const found = await mediaToEmbed(asset, options)
+      if (!found) continue
+      media[asset.id] = await embedAssetMedia(found, asset.name, budget)
+      budget -= media[asset.id]!.data.length
+    }
+  }
+  const payload: ProjectFilePayload = {
+    ...project,
+    assets,
+    appVersion: APP_VERSION,
+    ...(projectUses3D(project) && { minReaderVersion: MIN_READER_VERSION }),
+    media,
+    ...(Object.keys(mediaPaths).length > 0 && { mediaPaths }),
+  }
+  return encryptProjectText(JSON.stringify(payload))
+}
+
+function packagedAsset(
+  { filePath: _path, ...asset }: Asset,
+  refs: PackageRefs,
+  mediaPaths: Record<string, LinkedMedia>,
+) {
+  const linked = refs.mediaPaths[asset.id]
+  if (linked) mediaPaths[asset.id] = linked
+  const { sequence } = asset
+  const place = refs.sequences[asset.id]
+  return {
+    ...asset,
+    ...(linked && { filePath: linked.path }),
+    ...(sequence && { sequence: { fps: sequence.fps, sizes: sequence.sizes, mime: sequence.mime, ...place } }),
+  }
+}
+
+/** How a file on this computer refers to the asset's media; null when these have to be in the file. */
+async function linkOf(asset: Asset): Promise<LinkedMedia | 'sequence' | null> {
+  if (!globalThis.quorvel) return null
+  if (sequenceSourceOf(asset)) return 'sequence'
+  if (!asset.filePath || asset.sequence || asset.vector) return null
+  return { path: asset.filePath, mime: (await readAssetMedia(asset.id))?.type ?? '' }
+}
+
+async function mediaToEmbed(asset: Asset, { embedAllMedia }: EncodeOptions): Promise<Blob | null> {
+  const stored = await readAssetMedia(asset.id)
+  if (stored || !embedAllMedia || !asset.filePath) return stored
+  return openDesktopFile(asset.filePath)
+}
+
+export interface DecodeOptions {
+  fileName?: string
+  mode?: LoadMode
+  /** The file's own place, from which its media are found. */
+  filePath?: string | null
+}
+
+/**
+ * The project in a file, with its media at hand. Fails with a sentence for the user, or with `ProjectLoadCancelled`.
+ * Media are stored last, so that a file that can't be opened replaces nothing.
+ */
+export async function decodeProjectFile(bytes: Uint8Array<ArrayBuffer>, options: DecodeOptions = {}): Promise<Project> {
+  const payload = checkPayload(JSON.parse(await decryptProjectText(bytes)))
+  const { fileName, mode = 'open', filePath } = options
+  const version = effectiveFileVersion(payload.appVersion, payload.minReaderVersion)
+  const name = fileName ?? (typeof payload.name === 'string' ? payload.name : 'This project')
+  if (!(await confirmNewerVersion(version, name, mode))) throw new ProjectLoadCancelled()
+  try {
+    return await restoreProject(payload, filePath)
+  } catch (error) {
+    console.error('[persistence] project file parse failed:', error)
+    throw new Error(DAMAGED, { cause: error })
+  }
+}
+
+function checkPayload(value: unknown): ProjectFilePayload {
+  const payload = value as ProjectFilePayload | null
+  if (typeof payload !== 'object' || !Array.isArray(payload?.compositions)) {
+    throw new Error('Not a valid Quorvel project file')
+  }
+  const isWhole = (comp: unknown) =>
+    typeof comp === 'object' && comp !== null && 'layers' in comp && Array.isArray(comp.layers)
+  if (!payload.compositions.every(isWhole)) throw new Error('Project file has malformed compositions')
+  return payload
+}
+
+interface FoundMedia {
+  assetId: string
+  media: Blob
+  isOnDisk: boolean
+}
+
+async function restoreProject(payload: ProjectFilePayload, filePath: string | null | undefined): Promise<Project> {
+  const { media = {}, mediaPaths = {}, appVersion: _app, minReaderVersion: _reader, ...project } = payload
+  project.assets ??= []
+  const found: FoundMedia[] = []
+  for (const [assetId, entry] of Object.entries(media)) {
+    found.push({ assetId, media: await restoreEmbeddedMedia(entry), isOnDisk: false })
+  }
+  const embeddedIds = new Set(Object.keys(media))
+  for (const asset of project.assets) {
+    const linked = Object.hasOwn(mediaPaths, asset.id) ? mediaPaths[asset.id] : undefined
+    const onDisk = linked
+      ? await findLinkedFile(asset, linked, filePath)
+      : embeddedIds.has(asset.id)
+        ? null
+        : await findSequence(asset, filePath)
+    if (onDisk) found.push({ assetId: asset.id, media: onDisk, isOnDisk: true })
+  }
+  const migrated = migrateProject(project)
+  for (const { assetId, media: blob, isOnDisk } of found) {
+    if (isOnDisk) linkAssetMedia(assetId, blob)
+    else await storeAssetMedia(assetId, blob)
+  }
+  return { ...migrated, assets: await attachAssetObjectUrls(migrated.assets) }
+}
+
+async function findLinkedFile(asset: Asset, linked: LinkedMedia, filePath: string | null | undefined) {
+  const path = resolveProjectPath(linked.path, filePath)
+  if (!path) return null
+  asset.filePath = path
+  const file = await openDesktopFile(path)
+  return file && file.slice(0, file.size, linked.mime || file.type || 'application/octet-stream')
+}
+
+async function findSequence(asset: Asset, filePath: string | null | undefined): Promise<Blob | null> {
+  const source = sequenceSourceOf(asset)
+  const dir = source && resolveProjectPath(source.dir, filePath)
+  if (!dir) return null
+  asset.sequence!.dir = dir
+  const frames = await readSequenceFromDisk({ dir, files: source.files }, asset.sequence!.mime)
+  if (!frames) return null
+  asset.sequence!.sizes = frames.sizes
+  return frames.blob
+}
+
+/** A file that was picked or dropped. */
+export async function openProjectFile(file: File): Promise<Project> {
+  const filePath = await getFilePath(file)
+  return decodeProjectFile(new Uint8Array(await file.arrayBuffer()), { fileName: file.name, filePath })
+}

@@ -42,6 +42,7 @@ export default defineConfig({
           include: ['src/**/*.app.test.ts'],
           fileParallelism: false,
           testTimeout: 60_000,
+          hookTimeout: 60_000,
           sequence: { groupOrder: 1 },
         },
       },

@@ -9,7 +9,7 @@ import { reachableDocument } from './engine/reachable-document.ts'
 import { RenderEngine } from './engine/render-engine.ts'
 import { splicedFrameSteps } from './engine/spliced-layers.ts'
 import { createGpuContext } from './gpu/gpu-context.ts'
-import { flushGpuWork } from './gpu/gpu-work.ts'
+import { flushGpuWork, waitForGpu } from './gpu/gpu-work.ts'
 
 const WIDTH = 1920
 const HEIGHT = 1080
@@ -60,11 +60,27 @@ const gl = createGpuContext(canvas)!
 const engine = new RenderEngine(gl)
 let frame = 0
 
-async function drawNext(compositions: readonly Composition[], scale: number): Promise<void> {
+async function drawNext(
+  compositions: readonly Composition[],
+  scale: number,
+  signal = new AbortController().signal,
+): Promise<void> {
   const target = { fbo: null, width: WIDTH * scale, height: HEIGHT * scale, flipY: true }
-  const { signal } = new AbortController()
   await engine.render({ comp: compositions[0]!, compositions, assets: [], time: (frame++ % 250) / 25, target, signal })
   flushGpuWork(gl)
+}
+
+/** How long a frame goes on when it is stopped on its way: until the engine is free, and until the GPU is. */
+async function stopMs(compositions: readonly Composition[]): Promise<{ engine: number; gpu: number }> {
+  const stop = new AbortController()
+  const frameDone = drawNext(compositions, 1, stop.signal).catch(() => {})
+  await new Promise((resolve) => setTimeout(resolve, 10))
+  const start = performance.now()
+  stop.abort()
+  await frameDone
+  const engineFree = performance.now()
+  await waitForGpu(gl, undefined, true)
+  return { engine: engineFree - start, gpu: performance.now() - start }
 }
 
 function evaluationMs(compositions: readonly Composition[]): number {
@@ -82,10 +98,12 @@ const millions = (count: number) => `${(count / 1e6).toFixed(2)} M`
 for (const [name, compositions] of Object.entries(documents)) {
   for (let warmUp = 0; warmUp < 5; warmUp++) await drawNext(compositions, 1)
   const costs = await measureFrame(gl, () => drawNext(compositions, 1))
+  const stopped = await stopMs(compositions)
   console.log(
     `${name}: evaluation ${evaluationMs(compositions).toFixed(2)} ms, ${costs.passes} passes over ` +
       `${millions(costs.drawnPixels)} pixels, ${millions(costs.copiedPixels)} copied, ${millions(costs.clearedPixels)} ` +
-      `cleared, ${costs.allocatedBytes} bytes allocated, ${costs.uploads} uploads, ${costs.readBacks - 1} read-backs`,
+      `cleared, ${costs.allocatedBytes} bytes allocated, ${costs.uploads} uploads, ${costs.readBacks - 1} read-backs, ` +
+      `stopped within ${stopped.engine.toFixed(1)} ms, the GPU ${stopped.gpu.toFixed(1)} ms`,
   )
 }
 

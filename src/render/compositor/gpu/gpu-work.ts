@@ -1,18 +1,37 @@
+import { nextTask } from '../../../base/cooperative-tasks.ts'
 import { GpuMemoryError } from './gpu-memory-error.ts'
 
 /** What a context allocated and drew since its work was last known to be finished. */
 interface GpuWorkCounters {
   bytes: number
   pixels: number
+  passes: number
+  /** So many pixels may be drawn before the next wait. Follows how fast this GPU is. */
+  pixelLimit: number
+  /** The end of the work that was handed over at the last wait. */
+  handedOver: HandedOverWork | null
+  /** When the GPU was last seen to finish something. */
+  finishedAt: number
   deferred: number
   waiting: number
   /** One pixel whose read-back waits for all earlier work. */
   probe?: WebGLFramebuffer
 }
 
+interface HandedOverWork {
+  fence: WebGLSync
+  since: number
+}
+
 const PENDING_BYTES = 32 * 1024 * 1024
 const PENDING_PIXELS = 32 * 1024 * 1024
 const DEFERRED_BYTES = 128 * 1024 * 1024
+/** A pass costs something even where it draws little. */
+const PIXELS_OF_A_PASS = 16 * 1024
+const SMALLEST_LIMIT = 1024 * 1024
+const FIRST_LIMIT = 2 * SMALLEST_LIMIT
+/** How long the GPU may take for what is handed over at once, so that a frame can be stopped soon. */
+const LONGEST_WORK_MS = 12
 const POLL_MS = 4
 /** Asks pressure listeners for everything that they can give back. */
 export const ALL_BYTES = 2 ** 53 - 1
@@ -21,9 +40,14 @@ const counters = new WeakMap<WebGL2RenderingContext, GpuWorkCounters>()
 const pressureListeners = new Map<unknown, (bytes: number) => void>()
 const onePixel = new Uint8Array(4)
 
+function newCounters(): GpuWorkCounters {
+  const limits = { pixelLimit: FIRST_LIMIT, handedOver: null, finishedAt: 0 }
+  return { bytes: 0, pixels: 0, passes: 0, ...limits, deferred: 0, waiting: 0 }
+}
+
 export function gpuWork(gl: WebGL2RenderingContext): GpuWorkCounters {
   let work = counters.get(gl)
-  if (!work) counters.set(gl, (work = { bytes: 0, pixels: 0, deferred: 0, waiting: 0 }))
+  if (!work) counters.set(gl, (work = newCounters()))
   return work
 }
 
@@ -38,6 +62,7 @@ export function countAllocation(gl: WebGL2RenderingContext, bytes: number): void
 export function countDrawnPixels(gl: WebGL2RenderingContext, width: number, height: number): void {
   const work = gpuWork(gl)
   work.pixels += width * height
+  work.passes++
   if (work.deferred === 0 && work.pixels >= PENDING_PIXELS) flushGpuWork(gl)
 }
 
@@ -46,8 +71,8 @@ export function flushGpuWork(gl: WebGL2RenderingContext): void {
   if (!gl.isContextLost()) readProbePixel(gl)
   if (gl.isContextLost()) throw new GpuMemoryError('GPU context lost during rendering.')
   const work = gpuWork(gl)
-  work.bytes = 0
-  work.pixels = 0
+  if (work.handedOver) gl.deleteSync(work.handedOver.fence)
+  Object.assign(work, { bytes: 0, pixels: 0, passes: 0, handedOver: null })
 }
 
 /** Browsers treat finish() as a mere flush; only reading a pixel waits. */
@@ -78,32 +103,66 @@ export function beginDeferredAllocations(gl: WebGL2RenderingContext): () => void
   }
 }
 
-/** Returns a promise only when so much work is pending, or `force` is set, that the thread should let the GPU catch up. */
+/**
+ * Returns a promise only when so much work is pending, or `force` is set, that the thread should let the GPU catch up.
+ * That lasts until the GPU has done what was handed over before, so that it always has something to do; with `force`,
+ * until it has done everything.
+ */
 export function waitForGpu(
   gl: WebGL2RenderingContext,
   signal: AbortSignal | undefined,
   force = false,
 ): Promise<void> | undefined {
   const work = gpuWork(gl)
-  if (!force && work.bytes < PENDING_BYTES && work.pixels < PENDING_PIXELS) return undefined
+  const isMuch = work.bytes >= PENDING_BYTES || work.pixels + work.passes * PIXELS_OF_A_PASS >= work.pixelLimit
+  if (!force && !isMuch) return undefined
   signal?.throwIfAborted()
   if (gl.isContextLost()) throw new GpuMemoryError('GPU context lost during rendering.')
   const fence = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0)
   if (!fence) throw new GpuMemoryError('GPU fence allocation failed.')
-  return pollFence(gl, fence, signal)
+  gl.flush()
+  const before = work.handedOver
+  Object.assign(work, { bytes: 0, pixels: 0, passes: 0, handedOver: { fence, since: performance.now() } })
+  if (force) {
+    if (before) gl.deleteSync(before.fence)
+    return waitForAll(gl, signal)
+  }
+  return before ? waitForEarlierWork(gl, before, signal) : undefined
 }
 
-function pollFence(gl: WebGL2RenderingContext, fence: WebGLSync, signal: AbortSignal | undefined): Promise<void> {
+async function waitForAll(gl: WebGL2RenderingContext, signal: AbortSignal | undefined) {
   const work = gpuWork(gl)
-  const { bytes, pixels } = work
+  const all = work.handedOver!
+  await pollFence(gl, all.fence, signal)
+  if (work.handedOver === all) work.handedOver = null
+  gl.deleteSync(all.fence)
+}
+
+async function waitForEarlierWork(gl: WebGL2RenderingContext, earlier: HandedOverWork, signal?: AbortSignal) {
+  const work = gpuWork(gl)
+  try {
+    const hadToWait = await pollFence(gl, earlier.fence, signal)
+    const now = performance.now()
+    const duration = hadToWait ? now - Math.max(earlier.since, work.finishedAt) : 0
+    work.finishedAt = now
+    if (duration > LONGEST_WORK_MS) work.pixelLimit = Math.max(SMALLEST_LIMIT, work.pixelLimit / 2)
+    else if (duration < LONGEST_WORK_MS / 2) work.pixelLimit = Math.min(PENDING_PIXELS, work.pixelLimit * 2)
+  } finally {
+    gl.deleteSync(earlier.fence)
+  }
+}
+
+/** Answers whether the work was still going on when the thread first looked. */
+function pollFence(gl: WebGL2RenderingContext, fence: WebGLSync, signal: AbortSignal | undefined): Promise<boolean> {
+  const work = gpuWork(gl)
   work.waiting++
-  gl.flush()
-  return new Promise<void>((resolve, reject) => {
-    let timer: ReturnType<typeof setTimeout>
+  return new Promise((resolve, reject) => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let hasEnded = false
     const end = () => {
+      hasEnded = true
       clearTimeout(timer)
       signal?.removeEventListener('abort', abort)
-      gl.deleteSync(fence)
       work.waiting--
     }
     const fail = (error: unknown) => {
@@ -112,6 +171,7 @@ function pollFence(gl: WebGL2RenderingContext, fence: WebGLSync, signal: AbortSi
     }
     const abort = () => fail(signal?.reason)
     const poll = () => {
+      if (hasEnded) return
       if (gl.isContextLost()) return fail(new GpuMemoryError('GPU context lost while waiting for rendering.'))
       const status = gl.clientWaitSync(fence, 0, 0)
       if (status === gl.WAIT_FAILED) return fail(new GpuMemoryError('GPU completion wait failed.'))
@@ -119,13 +179,11 @@ function pollFence(gl: WebGL2RenderingContext, fence: WebGLSync, signal: AbortSi
         timer = setTimeout(poll, POLL_MS)
         return
       }
-      work.bytes = Math.max(0, work.bytes - bytes)
-      work.pixels = Math.max(0, work.pixels - pixels)
       end()
-      resolve()
+      resolve(timer !== undefined)
     }
     signal?.addEventListener('abort', abort, { once: true })
-    timer = setTimeout(poll, 0)
+    void nextTask().then(poll)
   })
 }
 

@@ -126,20 +126,29 @@ describe('an allocation', () => {
 })
 
 describe('waiting for the GPU', () => {
-  it('only happens when much is pending, and ends at once when aborted', async () => {
+  it('only happens when much is pending, and leaves the GPU the newest work meanwhile', async () => {
     const close = beginDeferredAllocations(gl)
     const work = gpuWork(gl)
-    Object.assign(work, { bytes: 0, pixels: 0 })
-    const abort = new AbortController()
-    expect(waitForGpu(gl, abort.signal)).toBeUndefined()
-    countDrawnPixels(gl, 8192, 8192)
-    await waitForGpu(gl, abort.signal)
+    Object.assign(work, { bytes: 0, pixels: 0, passes: 0, pixelLimit: 32 * 1024 * 1024 })
+    expect(waitForGpu(gl, undefined)).toBeUndefined()
+    const draw = () => countDrawnPixels(gl, 8192, 8192)
+    draw()
+    await waitForGpu(gl, undefined)
     expect(work.pixels).toBe(0)
+    draw()
+    await waitForGpu(gl, undefined)
+    expect([work.waiting, work.handedOver]).toEqual([0, expect.anything()])
+    await waitForGpu(gl, undefined, true)
+    expect(work.handedOver).toBeNull()
+    close()
+  })
+
+  it('ends at once when it is aborted', async () => {
+    const abort = new AbortController()
     const wait = waitForGpu(gl, abort.signal, true)
     abort.abort(new Error('newer frame'))
     await expect(wait).rejects.toThrow('newer frame')
-    expect(work.waiting).toBe(0)
-    close()
+    expect(gpuWork(gl).waiting).toBe(0)
   })
 })
 

@@ -12,10 +12,28 @@ interface PageEvents {
   'quorvel:save-effects-preset': string
 }
 
-type PageEvent = keyof PageEvents
+export type PageEvent = keyof PageEvents
+
+/** How many listen to each. */
+const listeners = new Map<PageEvent, number>()
+/** Told to the first who listens. */
+let waiting: { name: PageEvent; detail: unknown; until: number } | null = null
+
+const PATIENCE_MS = 5000
 
 export function firePageEvent<Name extends PageEvent>(name: Name, detail: PageEvents[Name]): void {
   window.dispatchEvent(new CustomEvent(name, { detail }))
+}
+
+/** For a panel that is being opened and may still load. */
+export function firePageEventWhenHeard<Name extends PageEvent>(name: Name, detail: PageEvents[Name]): void {
+  if (isPageEventHeard(name)) firePageEvent(name, detail)
+  else waiting = { name, detail, until: performance.now() + PATIENCE_MS }
+}
+
+/** Whether anything answers the request: menus offer only what does. */
+export function isPageEventHeard(name: PageEvent): boolean {
+  return (listeners.get(name) ?? 0) > 0
 }
 
 /** Answers what ends the listening. */
@@ -25,5 +43,17 @@ export function onPageEvent<Name extends PageEvent>(
 ): () => void {
   const listen = (event: Event) => listener((event as CustomEvent<PageEvents[Name]>).detail)
   window.addEventListener(name, listen)
-  return () => window.removeEventListener(name, listen)
+  listeners.set(name, (listeners.get(name) ?? 0) + 1)
+  if (waiting?.name === name) {
+    const { detail, until } = waiting
+    waiting = null
+    if (performance.now() < until) listener(detail as PageEvents[Name])
+  }
+  let isListening = true
+  return () => {
+    if (!isListening) return
+    isListening = false
+    window.removeEventListener(name, listen)
+    listeners.set(name, listeners.get(name)! - 1)
+  }
 }

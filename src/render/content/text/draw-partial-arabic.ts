@@ -29,8 +29,22 @@ export function drawPartialArabic(
   word: PartialWord,
   pass: TextPass,
 ): boolean {
-  if (drawing.geometry.boost === 0 && drawByCluster(drawing, placed, word, pass)) return true
+  if (
+    drawing.geometry.boost === 0 &&
+    !hasTranslucentJoins(placed, word) &&
+    drawByCluster(drawing, placed, word, pass)
+  ) {
+    return true
+  }
   return drawByScratch(drawing, placed, word, pass)
+}
+
+/** Letters that are drawn one by one overlap a little, which shows when they are translucent. */
+function hasTranslucentJoins({ clusters }: PlacedLine, { groups }: PartialWord): boolean {
+  return groups.some(({ start, end, alpha }) => {
+    const isTranslucent = alpha > LEAST_ALPHA && alpha < 1 - LEAST_ALPHA
+    return isTranslucent && clusters?.some((cluster) => cluster.start > start && cluster.start < end)
+  })
 }
 
 function glyphRun(word: PartialWord, text: string, x: number, width: number): GlyphRun {

@@ -39,7 +39,9 @@ export function measureInkOverhang(geometry: TextGeometry): { x: number; y: numb
       overhang.y = Math.max(overhang.y, ink.above - middle, middle + ink.below - geometry.contentHeight)
     })
   }
-  return { x: Math.ceil(overhang.x), y: Math.ceil(overhang.y) }
+  // Smooth edges take part of a pixel more than the outline that was measured.
+  const roomFor = (reach: number) => (reach > 0 ? Math.ceil(reach) + 1 : 0)
+  return { x: roomFor(overhang.x), y: roomFor(overhang.y) }
 }
 
 function measureSegment({ canvas, boost }: TextGeometry, placed: PlacedLine, { text, absStart, style }: StyleSegment) {

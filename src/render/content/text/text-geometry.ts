@@ -250,7 +250,7 @@ function cursorRoom(input: TextLayoutInput): Room {
   const { width, height } = textCursorMetrics(fontSize, cursorShape, cursorWidth, cursorSize)
   const gap = 1 + fontSize * cursorGap
   return {
-    x: Math.ceil(Math.max(Math.abs(gap), gap + width)),
+    x: Math.ceil(Math.max(Math.abs(gap), gap + width)) + 1,
     y: Math.ceil(Math.max(0, (height - fontSize) / 2)),
   }
 }

@@ -1,0 +1,267 @@
+import { beforeAll, describe, expect, it, vi } from 'vitest'
+import type { StyleRun } from '../../../document/records/layer-types.ts'
+import type { PathValue } from '../../../document/records/value-types.ts'
+import { passBench } from '../../testing/pass-bench.ts'
+import { registerBuiltinFonts } from '../fonts/builtin-fonts.ts'
+import { applyTextAnimators } from './animators/apply-text-animators.ts'
+import { isCaretBoundary } from './carets.ts'
+import { drawTextLayout } from './draw-text-layout.ts'
+import { TextGeometry } from './text-geometry.ts'
+import { createTextMeasurer } from './text-measuring.ts'
+import { TextTextureCache } from './text-texture-cache.ts'
+import type { TextLayoutInput } from './text-types.ts'
+
+const { gl } = passBench()
+const red = { r: 1, g: 0, b: 0, a: 1 }
+const blue = { r: 0, g: 0, b: 1, a: 1 }
+
+function text(content: string, members: Partial<TextLayoutInput> = {}): TextLayoutInput {
+  return {
+    content,
+    fontFamily: 'Inter',
+    fontSize: 40,
+    fontWeight: 400,
+    italic: false,
+    fill: red,
+    strokeOverFill: false,
+    letterSpacing: 0,
+    lineHeight: 1.2,
+    align: 'center',
+    verticalAlign: 'top',
+    boxSize: null,
+    selection: null,
+    selectionOnly: false,
+    styleRuns: null,
+    ...members,
+  }
+}
+
+function run(start: number, end: number, style: Partial<StyleRun>): StyleRun {
+  return { start, end, ...style }
+}
+
+function animated(input: TextLayoutInput, kind: string, params: Record<string, unknown>, path?: PathValue) {
+  const effect = { effectId: `text-${kind}`, instanceId: kind, params: params as Record<string, number> }
+  applyTextAnimators(input, [effect], 0, 30, () => path)
+  return input
+}
+
+const arc: PathValue = {
+  closed: false,
+  vertices: [
+    { p: { x: -150, y: 0 }, in: { x: 0, y: 0 }, out: { x: 60, y: -160 } },
+    { p: { x: 150, y: 0 }, in: { x: -60, y: -160 }, out: { x: 0, y: 0 } },
+  ],
+}
+
+/** Draws at one pixel per layer pixel, and notes each text and the colour it was drawn in. */
+function draw(input: TextLayoutInput) {
+  const canvas = new OffscreenCanvas(1, 1)
+  const ctx = canvas.getContext('2d', { willReadFrequently: true })!
+  const drawn: string[] = []
+  const fillText = ctx.fillText.bind(ctx)
+  const strokeText = ctx.strokeText.bind(ctx)
+  ctx.fillText = (...args) => {
+    drawn.push(`fill ${args[0]}`)
+    fillText(...args)
+  }
+  ctx.strokeText = (...args) => {
+    drawn.push(`stroke ${args[0]}`)
+    strokeText(...args)
+  }
+  const resize = (to: OffscreenCanvas, width: number, height: number) => Object.assign(to, { width, height })
+  const scratch = (width: number, height: number) => {
+    const image = resize(new OffscreenCanvas(1, 1), width, height)
+    return {
+      ctx: Object.assign(image.getContext('2d', { willReadFrequently: true })!, {
+        textBaseline: 'middle',
+        textAlign: 'left',
+      }),
+      image,
+    }
+  }
+  const size = drawTextLayout(input, { ctx, resize: (w, h) => (resize(canvas, w, h), 1), scratch })
+  const { data, width, height } = ctx.getImageData(0, 0, canvas.width, canvas.height)
+  const pixel = (x: number, y: number) => [...data.subarray(4 * (y * width + x), 4 * (y * width + x) + 4)]
+  const isInked = (x: number, y: number) => data[4 * (y * width + x) + 3]! > 0
+  const columns = Array.from({ length: width }, (_, x) => x)
+  const rows = Array.from({ length: height }, (_, y) => y)
+  return { ...size, drawn, pixel, isInked, columns, rows }
+}
+
+/** The first and last column with any ink. */
+function inkedColumns({ columns, rows, isInked }: ReturnType<typeof draw>): [number | undefined, number | undefined] {
+  const inked = columns.filter((x) => rows.some((y) => isInked(x, y)))
+  return [inked[0], inked.at(-1)]
+}
+
+const cache = new TextTextureCache(gl)
+
+beforeAll(async () => {
+  registerBuiltinFonts()
+  const weights = [100, 400, 700, 900]
+  const isReady = (fontWeight: number) => cache.get(`w${fontWeight}`, text('a', { fontWeight }))!.isExact
+  await vi.waitUntil(() => weights.every(isReady), 10_000)
+})
+
+describe('drawn text', () => {
+  const turned = { mode: 2, rotation: 90, scale: { x: 150, y: 0 } }
+  const stroked = [run(0, 9, { strokeWidth: 12, strokePosition: 'outside', strokeColor: blue })]
+  it.each([
+    ['italic', text('fjÅgf', { italic: true })],
+    ['in tight lines', text('ÅÅÅ\nggg', { lineHeight: 0.5 })],
+    [
+      'with raised letters in a box',
+      text('a²ÅÅ', { boxSize: { x: 200, y: 40 }, styleRuns: [run(2, 4, { script: 'super' })] }),
+    ],
+    [
+      'underlined at the end of a box',
+      text('aaa', { boxSize: { x: 90, y: 38 }, lineHeight: 0.8, styleRuns: [run(0, 3, { underline: true })] }),
+    ],
+    ['with strokes', text('WWWW', { styleRuns: stroked })],
+    ['with turned and scaled words', animated(text('a considerably longer word'), 'random-word', turned)],
+    ['with letters that blur', animated(text('blur'), 'random-letter', { mode: 2, blur: 12 })],
+    ['with letters that grow', animated(text('WWW'), 'random-letter', { mode: 2, axis_inter_wght: 500 })],
+    [
+      'with wide spacing in a box',
+      animated(text('aa aa', { boxSize: { x: 110, y: 60 } }), 'tracking', { amount: 200 }),
+    ],
+    ['on a path', animated(text('Text on a path, beyond both of its ends'), 'path', { pathLayer: 'guide' }, arc)],
+    [
+      'with a cursor',
+      animated(text('ab'), 'typewriter', { completion: 99, cursor: 2, cursorShape: 1, cursorSize: 200 }),
+    ],
+  ])('%s is never cut off', (_, input) => {
+    const { width, height, isInked, columns, rows } = draw(input)
+    const edge = [
+      ...columns.flatMap((x) => [isInked(x, 0), isInked(x, height - 1)]),
+      ...rows.flatMap((y) => [isInked(0, y), isInked(width - 1, y)]),
+    ]
+    expect(edge.filter(Boolean)).toHaveLength(0)
+    expect(rows.some((y) => columns.some((x) => isInked(x, y)))).toBe(true)
+  })
+
+  it('has real weights', () => {
+    const widths = [100, 900].map((fontWeight) => {
+      const style = text('', { fontWeight, fontSize: 100 })
+      return createTextMeasurer(new OffscreenCanvas(1, 1).getContext('2d')!, style, null)('Hamburg')
+    })
+    expect(widths).toEqual([expect.closeTo(418.07, 1), expect.closeTo(463.48, 1)])
+  })
+
+  it('stands between its carets', () => {
+    const input = text('HHHH', { letterSpacing: 10 })
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d')!
+    const { placement } = new TextGeometry(canvas, input).lineAt(0)
+    const caret = (index: number) => placement.textX + placement.mrX(0, index)
+    const styleRuns = [run(0, 2, { fillPaint: { type: 'none' } }), run(3, 4, { fillPaint: { type: 'none' } })]
+    const [first, last] = inkedColumns(draw({ ...input, styleRuns }))
+    expect(first).toBeGreaterThan(caret(2))
+    expect(last).toBeLessThan(caret(3) - 10)
+  })
+
+  it('is as wide when its letters are drawn one by one', () => {
+    const whole = inkedColumns(draw(text('AVATAR To fi')))
+    const letters = draw(animated(text('AVATAR To fi'), 'random-letter', { mode: 2, position: { x: 0, y: 5 } }))
+    expect(letters.drawn).toHaveLength(12)
+    expect(inkedColumns(letters)).toEqual(whole.map((x) => expect.closeTo(x!, -0.5)))
+  })
+
+  it('never splits an emoji or a letter with its marks', () => {
+    const content = 'a👩‍👩‍👧é👍🏽 🇩🇪b'
+    const styleRuns = [run(2, 4, { fill: blue }), run(12, 13, { bold: true })]
+    const inputs = [
+      text(content, { styleRuns }),
+      animated(text(content), 'path', { pathLayer: 'guide' }, arc),
+      animated(animated(text(content), 'random-letter', { rotation: 9 }), 'random-word', { rotation: 9 }),
+      ...[20, 40, 60, 80].map((completion) => animated(text(content), 'typewriter', { completion })),
+    ]
+    for (const { drawn } of inputs.map(draw)) {
+      let at = 0
+      for (const piece of drawn.map((entry) => entry.slice(5))) {
+        const start = content.indexOf(piece, at)
+        at = start + piece.length
+        expect([start >= 0, isCaretBoundary(content, start), isCaretBoundary(content, at)]).toEqual([true, true, true])
+      }
+    }
+  })
+
+  it('keeps Arabic letters joined where a word changes its colour or some of them fade', () => {
+    const inkOf = ({ columns, rows, isInked }: ReturnType<typeof draw>) =>
+      columns.map((x) => rows.filter((y) => isInked(x, y)).length)
+    const word = 'السلام'
+    for (const trackingBoost of [0, 0.3]) {
+      const plain = draw(text(word, { trackingBoost }))
+      const total = inkOf(plain).reduce((sum, ink) => sum + ink, 0)
+      for (const members of [{ styleRuns: [run(2, 3, { fill: blue })] }, { charAlphas: [1, 1, 0.5, 0.5, 0.5, 0.5] }]) {
+        const changed = draw(text(word, { trackingBoost, ...members }))
+        const difference = inkOf(changed).map((ink, x) => Math.abs(ink - inkOf(plain)[x]!))
+        expect(changed.width).toBe(plain.width)
+        expect(difference.reduce((sum, ink) => sum + ink, 0) / total).toBeLessThan(0.05)
+      }
+    }
+  })
+
+  it('has all strokes below all fills, or above them', () => {
+    const styleRuns = [run(0, 1, { strokeWidth: 4, fill: red }), run(1, 2, { strokeWidth: 4, fill: blue })]
+    expect(draw(text('ab', { styleRuns })).drawn).toEqual(['stroke a', 'stroke b', 'fill a', 'fill b'])
+    const over = { styleRuns, strokeOverFill: true }
+    expect(draw(text('ab', over)).drawn).toEqual(['fill a', 'fill b', 'stroke a', 'stroke b'])
+    const inside = [run(0, 2, { strokeWidth: 4, strokePosition: 'inside' })]
+    expect(draw(text('ab', { styleRuns: inside })).drawn).toEqual(['fill ab', 'stroke ab'])
+  })
+
+  it('mixes the colours of letters, and leaves out those that are transparent', () => {
+    const input = text('■■', { charAlphas: [1, 0.001] })
+    const still = { tx: 0, ty: 0, sx: 1, sy: 1, rot: 0, blur: 0 }
+    const { drawn, pixel, rows, columns } = draw({
+      ...input,
+      charTransforms: [{ ...still, fill: blue, fillMix: 0.5 }, null],
+    })
+    expect(drawn).toEqual(['fill ■'])
+    const opaque = rows.flatMap((y) => columns.map((x) => pixel(x, y))).find(([, , , alpha]) => alpha === 255)
+    expect(opaque).toEqual([128, 0, 128, 255])
+  })
+
+  it('shows its selection behind the letters, with a mark for a line break', () => {
+    const { columns, isInked } = draw(
+      text('ab\ncd', { align: 'left', selection: { start: 0, end: 4 }, selectionOnly: true }),
+    )
+    const widthAt = (y: number) => columns.filter((x) => isInked(x, y)).length
+    const measure = createTextMeasurer(new OffscreenCanvas(1, 1).getContext('2d')!, text(''), null)
+    const margin = 14
+    expect(widthAt(margin + 24)).toBeCloseTo(measure('ab') + 12, -0.5)
+    expect(widthAt(margin + 72)).toBeCloseTo(measure('c'), -0.5)
+  })
+})
+
+describe('the text texture cache', () => {
+  it('draws a text anew only when it or its scale changes', () => {
+    const first = cache.get('layer', text('abc'), 1.9)!
+    expect(cache.get('layer', text('abc'), 2)).toBe(first)
+    const larger = cache.get('layer', text('abc'), 3)!
+    expect([larger === first, larger.texture === first.texture]).toEqual([false, true])
+    expect([larger.width, larger.height]).toEqual([first.width, first.height])
+    expect(cache.get('layer', text('abd'), 3)).not.toBe(larger)
+    cache.evict('layer')
+    expect(gl.isTexture(first.texture)).toBe(false)
+  })
+
+  it('says so while the right weight is still loading, and then draws it', async () => {
+    const bolder = text('abc', { fontWeight: 833 })
+    const standIn = cache.get('bolder', bolder)!
+    expect([standIn.isExact, cache.get('regular', text('abc'))!.isExact]).toEqual([false, true])
+    const regular = cache.get('regular', text('abc'))
+    await vi.waitFor(() => expect(cache.get('bolder', bolder)!.isExact).toBe(true))
+    expect(cache.get('regular', text('abc'))).toBe(regular)
+  })
+
+  it('draws large texts smaller instead of cutting them', () => {
+    const upload = vi.spyOn(gl, 'texImage2D')
+    const { width } = cache.get('ticker', text('A very long line of news. '.repeat(20)), 4)!
+    const [canvas] = upload.mock.calls[0]!.slice(-1) as unknown as [OffscreenCanvas]
+    upload.mockRestore()
+    expect(width).toBeGreaterThan(8000)
+    expect(canvas.width).toBe(4096)
+  })
+})

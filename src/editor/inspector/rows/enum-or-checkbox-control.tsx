@@ -1,8 +1,8 @@
 import { canonicalEnumValue, enumValueLabel, type DiscreteOptions } from '../../../document/effects/discrete-options.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { classNames } from '../../kit/class-names.ts'
-import { CheckMark } from '../../kit/panel/check-marks.tsx'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
+import { CheckmarkBox } from './checkmark-box.tsx'
 import styles from './enum-or-checkbox-control.module.css'
 
 export interface EnumOrCheckboxControlProps {
@@ -49,17 +49,13 @@ function OptionControl(props: EnumOrCheckboxControlProps) {
 
 const isOn = (value: PropertyValue) => (typeof value === 'number' ? value >= 0.5 : value === true)
 
-function SwitchControl({ control, value, rawValue, label, disabled, onChange, className }: EnumOrCheckboxControlProps) {
+function SwitchControl({ control, value, rawValue, label, disabled, onChange }: EnumOrCheckboxControlProps) {
   return (
-    <span className={classNames(styles.checkbox, className)}>
-      <input
-        type="checkbox"
-        checked={isOn(value)}
-        disabled={disabled}
-        aria-label={label}
-        onChange={() => onChange(control.numeric ? (isOn(rawValue) ? 0 : 1) : !isOn(rawValue))}
-      />
-      <CheckMark checked={isOn(value)} />
-    </span>
+    <CheckmarkBox
+      checked={isOn(value)}
+      label={label}
+      disabled={disabled}
+      onChange={() => onChange(control.numeric ? (isOn(rawValue) ? 0 : 1) : !isOn(rawValue))}
+    />
   )
 }

@@ -1,24 +1,22 @@
-import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type HTMLAttributes } from 'react'
 import { OnScreenContext } from '../../kit/on-screen.ts'
 
-/** Rows this near the edge count as in view, so that scrolling finds them up to date. */
+/** What is this near the edge counts as in view, so that scrolling finds it up to date. */
 const MARGIN = '200px 0px'
 
-/** Tells what it holds whether it is in view. */
-export function OnScreenArea({ children, className }: { children: ReactNode; className?: string }) {
+/** Tells the rows that it holds whether they are in view. */
+export function OnScreenArea({ children, ...attributes }: HTMLAttributes<HTMLDivElement>) {
   const ref = useRef<HTMLDivElement>(null)
   const [isOnScreen, setOnScreen] = useState(true)
   useLayoutEffect(() => {
-    const root = ref.current!.closest('.editor-scroll')
-    const observer = new IntersectionObserver((entries) => setOnScreen(entries.at(-1)!.isIntersecting), {
-      root,
-      rootMargin: MARGIN,
-    })
-    observer.observe(ref.current!)
+    const element = ref.current!
+    const options = { root: element.closest('.editor-scroll'), rootMargin: MARGIN }
+    const observer = new IntersectionObserver((entries) => setOnScreen(entries.at(-1)!.isIntersecting), options)
+    observer.observe(element)
     return () => observer.disconnect()
   }, [])
   return (
-    <div ref={ref} className={className}>
+    <div ref={ref} {...attributes}>
       <OnScreenContext value={isOnScreen}>{children}</OnScreenContext>
     </div>
   )

@@ -58,6 +58,7 @@ export function PropertyLine(row: PropertyRowProps) {
         </span>
       </div>
       <RowTrack row={row} reading={reading} commit={commit} />
+      {row.below?.(reading.displayedValue)}
     </div>
   )
 }

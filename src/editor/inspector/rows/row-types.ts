@@ -43,6 +43,8 @@ export interface PropertyRowProps {
   step?: number
   /** Replaces the control; null leaves its place empty. */
   renderControl?: (displayedValue: PropertyValue) => ReactNode
+  /** A control that needs the whole width, under the line. */
+  below?: (displayedValue: PropertyValue) => ReactNode
 }
 
 export type CommitValue = (value: PropertyValue, mode?: ScrubChangeSource, axis?: AxisName) => void

@@ -1,5 +1,6 @@
 import { Link, Unlink } from 'lucide-react'
 import { useRef } from 'react'
+import { propertyUnit } from '../../../document/records/property-paths.ts'
 import type { AxisName } from '../../../document/records/property-types.ts'
 import { isVec2, isVec3 } from '../../../document/records/value-predicates.ts'
 import type { Vec3, Vector } from '../../../document/records/value-types.ts'
@@ -40,7 +41,7 @@ export function VectorFields({ row, reading, commit }: ValueEditorProps) {
       min={row.min}
       max={row.max}
       perPixel={row.perPixel}
-      unit={row.unit}
+      unit={row.unit ?? propertyUnit(row.path)}
       animated={reading.isKeyed}
       hasModifiers={reading.hasModifiers}
       onChange={(value, source) => editAxis(axis, value, source)}

@@ -1,0 +1,41 @@
+interface DragSession {
+  move: (x: number, y: number) => void
+  /** The button was released. */
+  drop: () => void
+  /** Escape, or the pointer or window went away. */
+  cancel: () => void
+}
+
+/** Follows the pointer from a press until it ends, wherever it goes. Answers how to stop without an end. */
+export function startDragSession(session: DragSession): () => void {
+  const listeners = new AbortController()
+  const options = { signal: listeners.signal, capture: true }
+  const end = (finish: () => void) => () => {
+    listeners.abort()
+    finish()
+  }
+  const cancel = end(session.cancel)
+  window.addEventListener('pointermove', ({ clientX, clientY }) => session.move(clientX, clientY), options)
+  window.addEventListener('pointerup', end(session.drop), options)
+  window.addEventListener('pointercancel', cancel, options)
+  window.addEventListener('blur', cancel, options)
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape') return
+      event.preventDefault()
+      event.stopPropagation()
+      cancel()
+    },
+    options,
+  )
+  return () => listeners.abort()
+}
+
+/** The click that follows the release of a drag means nothing. */
+export function swallowNextClick(): void {
+  const listeners = new AbortController()
+  const swallow = (event: Event) => event.stopPropagation()
+  window.addEventListener('click', swallow, { signal: listeners.signal, capture: true })
+  setTimeout(() => listeners.abort())
+}

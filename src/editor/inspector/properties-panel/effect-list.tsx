@@ -1,0 +1,136 @@
+import { AudioLines, Spline, Type, WandSparkles } from 'lucide-react'
+import { useRef, type MouseEvent } from 'react'
+import { isSameValue } from '../../../base/same-value.ts'
+import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { isContinuousRasterPrecomp } from '../../../document/geometry/draw-rules.ts'
+import { classNames } from '../../kit/class-names.ts'
+import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
+import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
+import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
+import { getEditorClipboard } from '../../state/editor-clipboard.ts'
+import { editorStore, type EditorState } from '../../state/editor-store.ts'
+import { effectCategory } from '../../state/layers/effect-order.ts'
+import { runInUndoBatch } from '../../state/undo-history.ts'
+import { effectSubject } from '../effect-card/effect-actions.ts'
+import { EffectCard } from '../effect-card/effect-card.tsx'
+import { OnScreenArea } from '../rows/on-screen-area.tsx'
+import { useEffectReorder, type EffectDrag, type StackedEffect } from './effect-reorder.ts'
+import { sectionKey, useExpansion } from './expansion.ts'
+import { pasteEffectsHere } from './pinned-section.ts'
+import styles from './properties-panel.module.css'
+
+const CATEGORIES = [
+  { title: 'Paths', Icon: Spline },
+  { title: 'Text', Icon: Type },
+  { title: 'Effects', Icon: WandSparkles },
+  { title: 'Audio', Icon: AudioLines },
+] as const
+
+interface EffectStack {
+  /** Those that the catalogue knows. */
+  effects: StackedEffect[]
+  /** The layer has no picture of its own for them to work on. */
+  areIdle: boolean
+}
+
+function readStack({ project }: EditorState, layerId: string): EffectStack | null {
+  const layer = findActiveLayer(project, layerId)
+  if (!layer) return null
+  const known = layer.effects.filter((effect) => getEffectDefinition(effect))
+  return {
+    effects: known.map((effect) => ({ id: effect.id, category: effectCategory(effect) })),
+    areIdle: isContinuousRasterPrecomp(layer, getActiveComp(project) ?? undefined),
+  }
+}
+
+/** The effects of a layer in the order in which they are applied. */
+export function EffectList({ layerId }: { layerId: string }) {
+  const listRef = useRef<HTMLDivElement>(null)
+  const stack = useStoreWhenOnScreen((state) => readStack(state, layerId), false, isSameValue)
+  const { drag, startPress } = useEffectReorder(layerId, () => listRef.current!)
+  if (!stack) return null
+  const { effects, areIdle } = stack
+  return (
+    <div
+      ref={listRef}
+      className={styles.effects}
+      data-effects-list-background=""
+      data-takes-escape={drag ? '' : undefined}
+      onContextMenu={(event) => openListMenu(event, layerId)}
+    >
+      {areIdle && <EffectsDisabledNote />}
+      {effects.map(({ id, category }, index) => (
+        <div key={id}>
+          {effects[index - 1]?.category !== category && <CategoryHeading category={category} />}
+          <OnScreenArea className={classNames(areIdle && styles.off)} data-fx-row={id}>
+            <StackedCard
+              layerId={layerId}
+              fxId={id}
+              drop={dropAt(drag, index, effects.length)}
+              {...{ drag, startPress }}
+            />
+          </OnScreenArea>
+        </div>
+      ))}
+    </div>
+  )
+}
+
+function dropAt(drag: EffectDrag | null, index: number, count: number): 'before' | 'after' | undefined {
+  if (drag?.dropIndex === index) return 'before'
+  return drag?.dropIndex === count && index === count - 1 ? 'after' : undefined
+}
+
+interface StackedCardProps extends Pick<ReturnType<typeof useEffectReorder>, 'drag' | 'startPress'> {
+  layerId: string
+  fxId: string
+  drop: 'before' | 'after' | undefined
+}
+
+function StackedCard({ layerId, fxId, drag, startPress, drop }: StackedCardProps) {
+  const key = sectionKey(layerId, `fx:${fxId}`)
+  const { open } = useExpansion(key)
+  /** All selected cards follow the one that is clicked. */
+  function toggle() {
+    const { setPanelExpansion } = editorStore.getState()
+    runInUndoBatch(() => {
+      for (const id of effectSubject(fxId)) setPanelExpansion(sectionKey(layerId, `fx:${id}`), !open)
+    })
+  }
+  return (
+    <EffectCard
+      layerId={layerId}
+      fxId={fxId}
+      open={open}
+      onToggleOpen={toggle}
+      onPress={startPress}
+      dragging={drag?.ids.has(fxId)}
+      drop={drop}
+    />
+  )
+}
+
+function openListMenu(event: MouseEvent, layerId: string) {
+  if ((event.target as Element).closest('[data-fx-row]')) return
+  const disabled = getEditorClipboard()?.kind !== 'effects'
+  openContextMenu(event, [{ label: 'Paste Effect', disabled, onSelect: () => pasteEffectsHere(layerId) }])
+}
+
+function CategoryHeading({ category }: { category: number }) {
+  const { title, Icon } = CATEGORIES[category] ?? CATEGORIES[2]
+  return (
+    <h3 className={styles.category}>
+      <Icon aria-hidden />
+      {title}
+    </h3>
+  )
+}
+
+function EffectsDisabledNote() {
+  return (
+    <p className={styles.note}>
+      <strong>Effects are disabled.</strong> Continuous Rasterization collapses this precomp into the current comp, so
+      there is no rendered image for effects to apply to. Turn the switch off in the timeline to re-enable them.
+    </p>
+  )
+}

@@ -1,0 +1,49 @@
+import { SECTION_TAG_RED } from '../../kit/panel/sections.tsx'
+import { OnScreenArea } from '../rows/on-screen-area.tsx'
+import { PropertyRow } from '../rows/property-row.tsx'
+import { sectionKey, useExpansion } from './expansion.ts'
+import { usePinnedSectionProps } from './pinned-section.ts'
+import { SearchableGroup, SearchableSection } from './searchable-section.tsx'
+import type { GroupPlan, RowPlan, SectionPlan } from './section-plan.ts'
+import { SPECIAL_ROWS } from './special-rows.tsx'
+
+const labelsOf = (rows: readonly RowPlan[]) => rows.map(({ label }) => label)
+
+/** One of the sections above the effects. */
+export function PlannedSection({ layerId, plan }: { layerId: string; plan: SectionPlan }) {
+  const { title, special = [], rows, groups = [] } = plan
+  const expansion = useExpansion(sectionKey(layerId, plan.id))
+  const pinned = usePinnedSectionProps(layerId, plan.pinned)
+  const searchLabels = [
+    ...special.flatMap((name) => SPECIAL_ROWS[name].labels),
+    ...labelsOf(rows),
+    ...groups.flatMap((group) => labelsOf(group.rows)),
+  ]
+  return (
+    <SearchableSection title={title} color={SECTION_TAG_RED} searchLabels={searchLabels} {...expansion} {...pinned}>
+      <OnScreenArea>
+        {special.map((name) => {
+          const { Rows } = SPECIAL_ROWS[name]
+          return <Rows key={name} layerId={layerId} />
+        })}
+        <Rows layerId={layerId} rows={rows} />
+        {groups.map((group) => (
+          <PlannedGroup key={group.id} layerId={layerId} plan={group} />
+        ))}
+      </OnScreenArea>
+    </SearchableSection>
+  )
+}
+
+function PlannedGroup({ layerId, plan }: { layerId: string; plan: GroupPlan }) {
+  const expansion = useExpansion(sectionKey(layerId, plan.id), !plan.isClosedAtFirst)
+  return (
+    <SearchableGroup title={plan.title} searchLabels={labelsOf(plan.rows)} {...expansion}>
+      <Rows layerId={layerId} rows={plan.rows} />
+    </SearchableGroup>
+  )
+}
+
+function Rows({ layerId, rows }: { layerId: string; rows: readonly RowPlan[] }) {
+  return rows.map((row) => <PropertyRow key={row.path} layerId={layerId} {...row} />)
+}

@@ -1,0 +1,123 @@
+import { ChevronsDownUp, ChevronsUpDown, Copy, Eye, EyeOff, Lock, LockOpen, Save } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { isSameValue } from '../../../base/same-value.ts'
+import type { EffectInstance } from '../../../document/records/layer-types.ts'
+import { ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
+import { firePageEvent } from '../../kit/page-events.ts'
+import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
+import { findActiveLayer } from '../../state/document-lookups.ts'
+import { editorStore, type EditorState } from '../../state/editor-store.ts'
+import { runInUndoBatch } from '../../state/undo-history.ts'
+import { useInteractionLocked } from '../rows/interaction-lock.ts'
+import { expandAllSections } from './panel-expansion-actions.ts'
+import styles from './properties-panel.module.css'
+
+const effectsOf = ({ project }: Pick<EditorState, 'project'>, layerId: string | null): readonly EffectInstance[] =>
+  findActiveLayer(project, layerId)?.effects ?? []
+
+function summarize(effects: readonly EffectInstance[]) {
+  return {
+    hasEffects: effects.length > 0,
+    areAllOff: effects.length > 0 && effects.every(({ enabled }) => !enabled),
+    areAllLocked: effects.length > 0 && effects.every(({ locked }) => locked),
+  }
+}
+
+/** Shows all effects when none is shown, and else hides them; locked ones stay as they are. */
+function toggleAll(layerId: string) {
+  const effects = effectsOf(editorStore.getState(), layerId)
+  const { areAllOff } = summarize(effects)
+  runInUndoBatch(() => {
+    for (const { id, enabled, locked } of effects) {
+      if (!locked && enabled !== areAllOff) editorStore.getState().toggleEffect(layerId, id)
+    }
+  })
+}
+
+function toggleAllLocks(layerId: string) {
+  const effects = effectsOf(editorStore.getState(), layerId)
+  const { areAllLocked } = summarize(effects)
+  runInUndoBatch(() => {
+    for (const { id, locked = false } of effects) {
+      if (locked === areAllLocked) editorStore.getState().toggleEffectLock(layerId, id)
+    }
+  })
+}
+
+function copyAll(layerId: string) {
+  const ids = effectsOf(editorStore.getState(), layerId).map(({ id }) => id)
+  editorStore.getState().copyEffects(layerId, ids)
+}
+
+interface ToolProps {
+  label: string
+  disabled: boolean
+  pressed?: boolean
+  onClick: () => void
+  children: ReactNode
+}
+
+function Tool({ label, pressed, ...button }: ToolProps) {
+  return (
+    <button
+      type="button"
+      className={ICON_BUTTON_CLASS}
+      aria-label={label}
+      title={label}
+      aria-pressed={pressed || undefined}
+      {...button}
+    />
+  )
+}
+
+/** Commands for all sections and effects of the layer, at the foot of the panel. */
+export function PropertiesToolsBar({ layerId }: { layerId: string | null }) {
+  const isLocked = useInteractionLocked()
+  const { hasEffects, areAllOff, areAllLocked } = useStoreWhenOnScreen(
+    (state) => summarize(effectsOf(state, layerId)),
+    false,
+    isSameValue,
+  )
+  const disabled = layerId === null || isLocked
+  const forEffects = disabled || !hasEffects
+  const run = (action: (id: string) => void) => () => {
+    if (layerId !== null) action(layerId)
+  }
+  return (
+    <div role="toolbar" aria-label="Layer properties tools" className={styles.tools}>
+      <Tool label="Expand all sections" disabled={disabled} onClick={run((id) => expandAllSections(id, true))}>
+        <ChevronsUpDown aria-hidden />
+      </Tool>
+      <Tool label="Collapse all sections" disabled={disabled} onClick={run((id) => expandAllSections(id, false))}>
+        <ChevronsDownUp aria-hidden />
+      </Tool>
+      <span className={styles.separator} role="separator" aria-orientation="vertical" />
+      <Tool label="Copy all effects" disabled={forEffects} onClick={run(copyAll)}>
+        <Copy aria-hidden />
+      </Tool>
+      <Tool
+        label="Save effects as preset"
+        disabled={forEffects}
+        onClick={run((id) => firePageEvent('quorvel:save-effects-preset', id))}
+      >
+        <Save aria-hidden />
+      </Tool>
+      <Tool
+        label={areAllOff ? 'Show all effects' : 'Hide all effects'}
+        pressed={areAllOff}
+        disabled={forEffects}
+        onClick={run(toggleAll)}
+      >
+        {areAllOff ? <EyeOff aria-hidden /> : <Eye aria-hidden />}
+      </Tool>
+      <Tool
+        label={areAllLocked ? 'Unlock all effects' : 'Lock all effects'}
+        pressed={areAllLocked}
+        disabled={forEffects}
+        onClick={run(toggleAllLocks)}
+      >
+        {areAllLocked ? <Lock aria-hidden /> : <LockOpen aria-hidden />}
+      </Tool>
+    </div>
+  )
+}

@@ -1,0 +1,43 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
+import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
+import { box, scene } from '../../testing/scene-bench.ts'
+import { DEFAULT_OCIO_CONFIG, loadColorConfig } from '../colour/color-configs.ts'
+import { defaultColorManagementSettings } from '../colour/color-space-names.ts'
+import { RenderEngine } from './render-engine.ts'
+
+const size = { width: 8, height: 8 }
+const orange = { r: 0.8, g: 0.4, b: 0.2, a: 1 }
+const bench = passBench()
+const engine = new RenderEngine(bench.gl)
+
+beforeAll(async () => {
+  const ref = { kind: 'builtin', name: DEFAULT_OCIO_CONFIG } as const
+  const { info } = await loadColorConfig(ref)
+  const settings: ColorManagementSettings = { ...defaultColorManagementSettings(info, ref), enabled: true }
+  const [view] = info.views[settings.display]!.filter((name) => /un-?tone/i.test(name))
+  engine.colorManagement = { ...settings, view: view ?? settings.view }
+})
+afterAll(() => engine.destroy())
+
+async function draw(comp: Composition): Promise<Picture> {
+  const surface = bench.target(comp.width, comp.height)
+  await engine.render({ comp, time: 0, assets: [], target: { fbo: surface.fbo, ...size } })
+  const image = bench.read(surface)
+  surface.delete()
+  return image
+}
+
+it('shows typed colours as they were typed, whatever space the frame is drawn in', async () => {
+  const gradient = createLayer('solid', scene(8, 8, []))
+  const stops = [0, 1].map((pos) => ({ pos, color: orange }))
+  const paint = { type: 'linear', start: { x: -4, y: 0 }, end: { x: 4, y: 0 }, stops } as const
+  gradient.props = { type: 'solid', solid: { color: staticProperty(orange), colorPaint: paint } }
+  const painted = { ...gradient, inPoint: 0, outPoint: 10 }
+  for (const layer of [box(size, { size: { x: 8, y: 4 }, color: orange }), painted]) {
+    const image = await draw(scene(8, 8, [layer], { bgColor: { r: 0, g: 0, b: 1, a: 1 } }))
+    const close = [204, 102, 51, 255].map((value) => expect.closeTo(value, -0.5))
+    expect(bytesAt(image, 3, 1)).toEqual(close)
+  }
+})

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
-import { projectPathFromArgs, relaunchArgs, softwareRelaunchArgs } from './launch-arguments.ts'
+import { projectPathFromArgv, relaunchArgs, softwareRelaunchArgs } from './launch-arguments.ts'
 
 it.each([
   [['--x.qvel', 'a.txt', 'film/a.QVEL', '/b.qvel'], '/home/me/film/a.QVEL'],
   [['FILE:///films/my%20film.qvel'], '/films/my film.qvel'],
   [['https://example.org/a.qvel', 'file://%zz.qvel'], null],
 ])('finds the project in %j', (args, expected) => {
-  expect(projectPathFromArgs(args, '/home/me')).toBe(expected)
+  expect(projectPathFromArgv(args, '/home/me')).toBe(expected)
 })
 
 it('starts again with another project, and never claims the checkpoint of an earlier start', () => {

@@ -18,7 +18,7 @@ export function argToPath(arg: string, workingFolder: string): string | null {
 }
 
 /** The first project among the arguments of a start. */
-export function projectPathFromArgs(args: readonly string[], workingFolder: string): string | null {
+export function projectPathFromArgv(args: readonly string[], workingFolder: string): string | null {
   for (const arg of args) {
     const filePath = arg.startsWith('-') ? null : argToPath(arg, workingFolder)
     if (filePath && namesProject(filePath)) return filePath

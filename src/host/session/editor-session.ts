@@ -6,7 +6,7 @@ import type { PageLink } from '../bridge/page-link.ts'
 import type { DiagnosticsLog } from '../diagnostics-log.ts'
 import {
   GPU_RECOVERY_FLAG,
-  projectPathFromArgs,
+  projectPathFromArgv,
   relaunchArgs,
   SOFTWARE_RENDERING_FLAG,
   softwareRelaunchArgs,
@@ -70,7 +70,7 @@ export class EditorSession implements WindowListener {
     this.page = { ...freshPage }
     this.status = { label, progress: null }
     this.hasRecoveryClaim = args.includes(GPU_RECOVERY_FLAG)
-    const project = projectPathFromArgs(args, workingFolder)
+    const project = projectPathFromArgv(args, workingFolder)
     if (project) void this.openProject(project)
     const splash = new Promise<void>((resolve) => (this.splashLoaded = resolve))
     const { server, link } = this.services
@@ -93,7 +93,7 @@ export class EditorSession implements WindowListener {
     }
     try {
       this.projects.pending = await this.projects.read(filePath)
-      this.deliverProject()
+      this.deliverPendingProject()
     } catch (error) {
       this.projects.pending = null
       void this.services.platform.showError('Could not open project', (error as Error).message)
@@ -133,7 +133,7 @@ export class EditorSession implements WindowListener {
   /** A second start of the application: brings the window forward, with the project that it was given. */
   async furtherLaunch({ args, workingFolder }: LaunchRequest) {
     await this.window?.focus().catch(() => {})
-    const project = projectPathFromArgs(args, workingFolder)
+    const project = projectPathFromArgv(args, workingFolder)
     if (project) await this.openProject(project)
   }
 
@@ -168,7 +168,7 @@ export class EditorSession implements WindowListener {
   pageReady() {
     this.page.isReady = true
     this.setWorkState({ isRendering: false })
-    this.deliverProject()
+    this.deliverPendingProject()
   }
 
   bootDone() {
@@ -269,7 +269,7 @@ export class EditorSession implements WindowListener {
     await this.window?.load(`${EDITOR_ORIGIN}/`)
   }
 
-  private deliverProject() {
+  private deliverPendingProject() {
     const page = this.services.link.currentPage
     if (!this.page.isReady || !page) return
     const project = this.projects.take()

@@ -2,6 +2,7 @@ import type { Project, SequenceInfo, WorkArea } from '../document/records/docume
 import type { Vec2 } from '../document/records/value-types.ts'
 import type { AudioRequest } from '../render/audio-analysis/audio-analysis.ts'
 import type { DecodedSound } from '../render/audio-analysis/sound-decoding.ts'
+import type { AnyCanvas } from '../render/compositor/gpu/gpu-context.ts'
 import type { FontAxis } from '../render/content/fonts/font-file-parser.ts'
 import type { FloatImage, FrameFlowOptions } from '../render/compositor/engine/video-source-types.ts'
 import type { StructuralPatch } from './structural-patch-types.ts'
@@ -109,7 +110,7 @@ export interface AlphaSnapshot {
 }
 
 export type PreviewWorkerCall =
-  | { type: 'init'; canvas: OffscreenCanvas }
+  | { type: 'init'; canvas: AnyCanvas }
   | { type: 'visibility'; active: boolean; throughId: number }
   | { type: 'font'; family: string; buffer: ArrayBuffer; axes: FontAxis[]; continuous: boolean }
   | { type: 'cache'; revision: number; command: CacheCommand }

@@ -1,10 +1,9 @@
 import { useEffect, useRef, useState, type RefObject } from 'react'
-import { startMainThreadHost } from '../../preview/host/main-thread-host.ts'
 import { installPageMedia } from '../../preview/host/page-media.ts'
 import { PreviewRendererStore, setAdaptiveResolution } from '../../preview/host/preview-renderer-store.ts'
 import type { RendererStatus } from '../../preview/host/preview-renderer-store.ts'
-import { PreviewWorkerClient } from '../../preview/host/preview-worker-client.ts'
-import { claimCanvas } from '../../preview/host/worker-canvas.ts'
+import { PreviewClient } from '../../preview/host/preview-client.ts'
+import { claimCanvas } from '../../preview/host/preview-surface.ts'
 import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { previewEditor } from './preview-editor.ts'
 
@@ -20,7 +19,6 @@ export function useRenderEngine(
   fallbackReason: string | null,
 ): { status: RendererStatus; rendererRef: RefObject<RenderEngine | null> } {
   const [status, setStatus] = useState<RendererStatus>('initializing')
-  const [recoveries, setRecoveries] = useState(0)
   const rendererRef = useRef<RenderEngine | null>(null)
   useEffect(() => {
     const report = (newStatus: RendererStatus) => {
@@ -34,16 +32,24 @@ export function useRenderEngine(
     if (!canvasRef.current) return
     installPageMedia()
     const [canvas, release] = claimCanvas(canvasRef.current, thread)
-    const editor = previewEditor
-    const host = useWorker
-      ? new PreviewWorkerClient({ editor, canvas, onReady: () => report('ready'), onFallback })
-      : startMainThreadHost({ editor, canvas, report, onRecovered: () => setRecoveries((count) => count + 1) })
-    rendererRef.current = 'engine' in host ? host.engine : null
+    const client = new PreviewClient({
+      editor: previewEditor,
+      thread,
+      canvas,
+      onReady() {
+        rendererRef.current = client.engine
+        report('ready')
+      },
+      onGiveUp(reason) {
+        if (useWorker) onFallback()
+        else report(reason === 'unsupported' ? 'unsupported' : 'error')
+      },
+    })
     return () => {
       rendererRef.current = null
-      host.destroy()
+      client.destroy()
       release()
     }
-  }, [canvasRef, useWorker, onFallback, fallbackReason, recoveries])
+  }, [canvasRef, useWorker, onFallback, fallbackReason])
   return { status, rendererRef }
 }

@@ -1,7 +1,9 @@
+import { GpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
 import type { GpuRenderTarget } from '../../render/compositor/gpu/render-target.ts'
-import { waitForGpu } from '../../render/compositor/gpu/gpu-work.ts'
 
 export type Pixels = Uint8Array<ArrayBuffer>
+
+const POLL_MS = 2
 
 /** Runs between the steps of a frame that is being drawn, so it leaves the bindings as they were. */
 function withReadTarget(gl: WebGL2RenderingContext, target: GpuRenderTarget, read: () => void) {
@@ -24,7 +26,7 @@ export async function readTargetPixels(gl: WebGL2RenderingContext, target: GpuRe
   withReadTarget(gl, target, () => gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, 0))
   gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
   try {
-    await waitForGpu(gl, undefined, true)
+    await drawingDone(gl)
     const pixels = new Uint8Array(width * height * 4)
     gl.bindBuffer(gl.PIXEL_PACK_BUFFER, buffer)
     gl.getBufferSubData(gl.PIXEL_PACK_BUFFER, 0, pixels)
@@ -34,6 +36,23 @@ export async function readTargetPixels(gl: WebGL2RenderingContext, target: GpuRe
   } finally {
     gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
     gl.deleteBuffer(buffer)
+  }
+}
+
+/** A fence of its own: the engine may be drawing, and waiting for its own work, meanwhile. */
+async function drawingDone(gl: WebGL2RenderingContext) {
+  const fence = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0)
+  if (!fence) throw new GpuMemoryError('GPU fence allocation failed.')
+  gl.flush()
+  try {
+    let status: GLenum = gl.TIMEOUT_EXPIRED
+    while (status === gl.TIMEOUT_EXPIRED && !gl.isContextLost()) {
+      await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+      status = gl.clientWaitSync(fence, 0, 0)
+    }
+    if (status === gl.WAIT_FAILED || gl.isContextLost()) throw new GpuMemoryError('GPU completion wait failed.')
+  } finally {
+    gl.deleteSync(fence)
   }
 }
 

@@ -5,9 +5,9 @@ import type { Layer } from '../../document/records/layer-types.ts'
 import { createTestFilm } from '../../media/testing/test-film.ts'
 import { box, nested, scene } from '../../render/testing/scene-bench.ts'
 import type { PreviewWorkerCall, PreviewWorkerReport } from '../preview-protocol.ts'
-import { createFakeEditor, projectOf } from '../testing/fake-editor.ts'
+import { createFakeEditor, projectOf } from './fake-editor.ts'
 import { installPageMedia } from './page-media.ts'
-import { PreviewWorkerInstance } from './worker-instance.ts'
+import { PreviewInstance } from './preview-instance.ts'
 import { parkPreviewWorker, spawnPreviewWorker } from './worker-slot.ts'
 
 // The road from an edit to the screen, in a project as busy as real ones: 300 layers, 10 films, 5 nested
@@ -86,8 +86,8 @@ parkPreviewWorker(worker)
 const surface = document.createElement('canvas')
 document.body.append(surface)
 await new Promise<void>((resolve, reject) => {
-  const options = { editor, surface, onUp: resolve, onFail: reject }
-  new PreviewWorkerInstance(options)
+  const options = { editor, thread: 'worker' as const, surface, onUp: resolve, onFail: reject }
+  new PreviewInstance(options)
 })
 
 /** One step of a drag: the first shape stands a little further. */

@@ -7,11 +7,12 @@ import { getDiskCacheBytes } from '../memory-budgets.ts'
 import type { FrameReport, PreviewWorkerCall, ProjectUpdate, RenderRequest } from '../preview-protocol.ts'
 import { diffPlainData } from '../structural-patch.ts'
 import { IdleFrames } from './idle-frames.ts'
+import type { IdlePacer } from './idle-pacer.ts'
 import type { InteractionTracker } from './interaction-tracker.ts'
 import type { PreviewEditor, PreviewEditorState } from './preview-editor.ts'
 import { setAdaptiveResolution } from './preview-renderer-store.ts'
 import { RenderCostTracker } from './render-cost-tracker.ts'
-import type { WorkerClock } from './worker-clock.ts'
+import type { PlaybackClock } from './playback-clock.ts'
 
 const RETRY_MS = 250
 const MAX_RETRY_MS = 4000
@@ -35,9 +36,11 @@ interface PendingRender {
 
 export interface RenderDispatchParts {
   editor: PreviewEditor
-  clock: WorkerClock
+  clock: PlaybackClock
   interaction: InteractionTracker
   mirror: FrameCacheMirror
+  /** Only where the editor's own thread draws: it also sees the editor's records themselves. */
+  pacer: IdlePacer | null
   budget: () => number
   post: (call: Extract<PreviewWorkerCall, { type: 'render' }>) => void
 }
@@ -97,7 +100,7 @@ export class RenderDispatch {
   updateTo(project: Project): ProjectUpdate {
     const sent = this.#sentProject
     if (sent === project) return {}
-    return sent?.id === project.id ? { projectPatch: diffPlainData(sent, project) } : { project }
+    return sent?.id === project.id && !this.#parts.pacer ? { projectPatch: diffPlainData(sent, project) } : { project }
   }
 
   isSent(project: Project): boolean {
@@ -141,13 +144,14 @@ export class RenderDispatch {
   }
 
   #frameToCache(state: PreviewEditorState, comp: Composition, now: number): number | null {
-    const { interaction, mirror } = this.#parts
+    const { interaction, mirror, pacer } = this.#parts
     const { isPlaying, currentTime, previewResolution } = state
     if (this.isInFlight || interaction.isPointerHeld || state.textEditLayerId || comp.layers.length === 0) return null
     if (!state.idleCaching && !isPlaying) return null
     const quietSince = isPlaying ? interaction.lastActivity : Math.max(interaction.lastActivity, this.lastPlayChange)
     if (now - quietSince < (isPlaying ? PLAYING_DELAY_MS : IDLE_CACHE_DELAY_MS)) return null
-    if (!mirror.canFill(comp.width * comp.height * previewResolution ** 2 * 4)) return null
+    if (!mirror.canFill(frameBytes(comp, previewResolution))) return null
+    if (pacer && !pacer.isFree(now, isPlaying)) return null
     const isCached = (frame: number) => mirror.has(comp.id, frame)
     return this.idle.next(comp, state.workAreas[comp.id], currentTime, isPlaying, isCached)
   }
@@ -248,6 +252,8 @@ export class RenderDispatch {
 
   #noteCacheFrame(render: PendingRender, incomplete: boolean, project: Project) {
     const frame = Math.round(render.time * render.fps)
+    const now = performance.now()
+    this.#parts.pacer?.noteDrawn(now, now - render.dispatchedAt)
     if (incomplete) this.idle.noteFailed(frame)
     else if (render.project === project && !this.#parts.mirror.has(render.compId, frame)) this.idle.noteDrawn(frame)
   }
@@ -314,6 +320,6 @@ function stateKey(state: PreviewEditorState, comp: Composition, isDegraded: bool
 }
 
 /** Bytes of one frame of the composition. */
-export function frameBytes({ width, height }: Composition, resolution: number): number {
+function frameBytes({ width, height }: Composition, resolution: number): number {
   return scaledSide(width, resolution) * scaledSide(height, resolution) * 4
 }

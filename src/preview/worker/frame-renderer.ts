@@ -1,6 +1,7 @@
 import { abortableWait } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
+import type { AnyCanvas } from '../../render/compositor/gpu/gpu-context.ts'
 import { createRenderTarget, type GpuRenderTarget } from '../../render/compositor/gpu/render-target.ts'
 import { activeCompOf, frameOnGrid, scaledSide, workAreaFrames } from '../active-composition.ts'
 import type { FrameCache } from '../cache/frame-cache.ts'
@@ -12,7 +13,7 @@ const PREFETCHED_FRAMES = 8
 
 export interface FrameRendererParts {
   gl: WebGL2RenderingContext
-  canvas: OffscreenCanvas
+  canvas: AnyCanvas
   engine: RenderEngine
   cache: FrameCache
 }
@@ -40,7 +41,7 @@ export class FrameRenderer {
   /** Whether the render has reached the GPU, so that its work counts even if it is stopped. */
   hasStarted = false
   readonly #gl: WebGL2RenderingContext
-  readonly #canvas: OffscreenCanvas
+  readonly #canvas: AnyCanvas
   readonly #engine: RenderEngine
   readonly #cache: FrameCache
   #budget = 0

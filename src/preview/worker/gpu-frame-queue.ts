@@ -18,13 +18,13 @@ const POLL_MS = 4
 export class GpuFrameQueue {
   readonly #gl: WebGL2RenderingContext
   readonly #onFailure: (error: unknown) => void
-  readonly #limit: number
+  readonly #limit: () => number
   readonly #frames: FrameInFlight[] = []
   #waiters: Waiter[] = []
   #failure: Error | null = null
   #timer: ReturnType<typeof setTimeout> | null = null
 
-  constructor(gl: WebGL2RenderingContext, onFailure: (error: unknown) => void, limit = 2) {
+  constructor(gl: WebGL2RenderingContext, onFailure: (error: unknown) => void, limit: () => number) {
     this.#gl = gl
     this.#onFailure = onFailure
     this.#limit = limit
@@ -34,7 +34,7 @@ export class GpuFrameQueue {
   acquire(signal?: AbortSignal): Promise<void> {
     this.#retire()
     if (this.#failure) return Promise.reject(this.#failure)
-    if (this.#frames.length < this.#limit) return Promise.resolve()
+    if (this.#frames.length < this.#limit()) return Promise.resolve()
     const waiting = new Promise<void>((resolve, reject) => this.#waiters.push({ resolve, reject }))
     return abortableWait(waiting, signal)
   }
@@ -73,7 +73,7 @@ export class GpuFrameQueue {
       gl.deleteSync(frame.fence)
       if (frame.startedAt !== null) frame.onDone(Math.max(1, performance.now() - frame.startedAt))
     }
-    if (this.#frames.length >= this.#limit) return
+    if (this.#frames.length >= this.#limit()) return
     for (const { resolve } of this.#waiters.splice(0)) resolve()
   }
 

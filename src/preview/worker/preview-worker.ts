@@ -1,16 +1,8 @@
 import type { Project } from '../../document/records/document-types.ts'
-import {
-  onAudioAnalysisReady,
-  pruneAudioAnalysis,
-  setAudioDecoder,
-} from '../../render/audio-analysis/audio-analysis.ts'
-import { setColorManagementProvider, setLutFilesProvider } from '../../render/compositor/colour/color-providers.ts'
-import { setVideoSourceLoader } from '../../render/compositor/engine/lazy-video-sources.ts'
+import { onAudioAnalysisReady, pruneAudioAnalysis } from '../../render/audio-analysis/audio-analysis.ts'
 import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { type AnyCanvas, createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
-import { isGpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
-import { setSvgRasterizer } from '../../render/compositor/raster/svg-rasterizer.ts'
-import { registerBuiltinFonts } from '../../render/content/fonts/builtin-fonts.ts'
+import { GpuMemoryError, isGpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
 import { loadFontFace, removeFontFace } from '../../render/content/fonts/font-platform.ts'
 import {
   FONT_LOADER_PRIORITY,
@@ -22,13 +14,14 @@ import {
 import { FrameCacheVersionStore } from '../cache/frame-cache-access.ts'
 import { FrameCache } from '../cache/frame-cache.ts'
 import { renderLayerAlpha, sampleCompositionColor } from '../composition-pixels.ts'
+import { getEditFramePacing } from '../performance-settings.ts'
 import type { CacheCommand, PreviewWorkerCall, PreviewWorkerReport, ProjectUpdate } from '../preview-protocol.ts'
 import { applyStructuralPatch } from '../structural-patch.ts'
 import { CacheStateReporter } from './cache-state-reporter.ts'
 import { FrameRenderer } from './frame-renderer.ts'
 import { GpuFrameQueue } from './gpu-frame-queue.ts'
 import { MediaRequestClient } from './media-request-client.ts'
-import { VideoFrameProxy } from './video-frame-proxy.ts'
+import { installWorkerMedia } from './worker-media.ts'
 
 type Call<Type extends PreviewWorkerCall['type']> = Extract<PreviewWorkerCall, { type: Type }>
 export type PostReport = (report: PreviewWorkerReport, transfer?: Transferable[]) => void
@@ -45,11 +38,21 @@ interface Drawing {
   reporter: CacheStateReporter
 }
 
+/** While the user edits on the thread that draws, every state may be shown, or only the latest. */
+const framesInFlight = () => (getEditFramePacing() === 'every' ? 8 : 2)
+
 const assetIdsOf = ({ assets }: Project) => new Set(assets.map(({ id }) => id))
 
-/** Draws a viewport's frames away from the page's thread. Messages are handled one after another. */
+export interface PreviewWorkerOptions {
+  /** Whether it has the thread for itself. On the page's thread it uses the page's media, fonts and settings. */
+  ownsThread: boolean
+}
+
+/** Draws a viewport's frames. Messages are handled one after another. */
 export class PreviewWorker {
   readonly #post: PostReport
+  readonly #ownsThread: boolean
+  readonly #cleanUps: (() => void)[] = []
   readonly #media: MediaRequestClient
   readonly #faces = new Map<string, FontFace>()
   #drawing: Drawing | null = null
@@ -62,11 +65,30 @@ export class PreviewWorker {
   #running: AbortController | null = null
   #fontSources = 0
 
-  constructor(post: PostReport) {
+  constructor(post: PostReport, { ownsThread }: PreviewWorkerOptions) {
     this.#post = post
+    this.#ownsThread = ownsThread
     this.#media = new MediaRequestClient((id, request) => post({ type: 'media', id, request }))
-    setColorManagementProvider(() => this.#project?.colorManagement)
-    setLutFilesProvider(() => this.#project?.lutFiles)
+    if (ownsThread) installWorkerMedia(this.#media, () => this.#project)
+  }
+
+  get engine(): RenderEngine | null {
+    return this.#drawing?.engine ?? null
+  }
+
+  /** For a thread that goes on without it. */
+  destroy(): void {
+    this.#isStopped = true
+    this.#running?.abort()
+    for (const cleanUp of this.#cleanUps) cleanUp()
+    const drawing = this.#drawing
+    this.#drawing = null
+    // A frame that is being drawn ends first.
+    void this.#chain.then(() => {
+      drawing?.queue.destroy()
+      drawing?.cache.destroy()
+      drawing?.engine.destroy()
+    })
   }
 
   receive(call: PreviewWorkerCall): void {
@@ -135,18 +157,18 @@ export class PreviewWorker {
     })
   }
 
-  async #init(canvas: OffscreenCanvas) {
-    canvas.addEventListener('webglcontextlost', (event) => {
+  async #init(canvas: AnyCanvas) {
+    const onLost = (event: Event) => {
       event.preventDefault()
-      this.#stop(new Error('GPU context lost in preview worker.'))
-    })
-    const gl = createGpuContext(canvas as AnyCanvas)
+      this.#stop(new GpuMemoryError('GPU context lost in preview worker.'))
+    }
+    canvas.addEventListener('webglcontextlost', onLost)
+    this.#cleanUps.push(() => canvas.removeEventListener('webglcontextlost', onLost))
+    const gl = createGpuContext(canvas)
     if (!gl) return this.#stop(new Error('The preview worker has no WebGL2 context.'), 'unsupported')
-    this.#installMedia()
-    registerBuiltinFonts()
     const engine = new RenderEngine(gl)
     const cache = new FrameCache(gl, { budget: FIRST_BUDGET })
-    const queue = new GpuFrameQueue(gl, (error) => this.#stop(error))
+    const queue = new GpuFrameQueue(gl, (error) => this.#stop(error), framesInFlight)
     const frames = new FrameRenderer({ gl, canvas, engine, cache })
     const reporter = new CacheStateReporter(
       cache,
@@ -154,25 +176,19 @@ export class PreviewWorker {
       (state) => this.#post({ type: 'cache-state', cache: state }),
     )
     this.#drawing = { gl, engine, cache, queue, frames, reporter }
-    engine.onSourceReady = () => this.#invalidate()
-    onAudioAnalysisReady(() => this.#invalidate())
+    // Frames without these media were incomplete, and not kept.
+    engine.onSourceReady = () => this.#post({ type: 'invalidate' })
     this.#fontSources = fontChanges().sources
-    subscribeFontRegistry(() => this.#onFontsChanged())
-    FrameCacheVersionStore.subscribe(() => reporter.report())
-    await (globalThis as unknown as { fonts?: FontFaceSet }).fonts?.ready
+    this.#cleanUps.push(
+      onAudioAnalysisReady(() => this.#post({ type: 'invalidate' })),
+      subscribeFontRegistry(() => this.#onFontsChanged()),
+      FrameCacheVersionStore.subscribe(() => reporter.report()),
+    )
+    if (this.#ownsThread) await (globalThis as unknown as { fonts?: FontFaceSet }).fonts?.ready
     this.#post({ type: 'ready' })
   }
 
-  #installMedia() {
-    setVideoSourceLoader(async () => () => new VideoFrameProxy(this.#media))
-    setSvgRasterizer((blob, hiRes) => this.#media.request({ kind: 'svg', blob, hiRes }))
-    setAudioDecoder(async (request) => {
-      const { data } = await this.#media.request({ kind: 'analysis', request })
-      return data
-    })
-  }
-
-  /** What was drawn lacked something that is there now. */
+  /** What was drawn may be wrong now. */
   #invalidate() {
     this.#drawing?.cache.purge()
     this.#post({ type: 'invalidate' })
@@ -188,6 +204,7 @@ export class PreviewWorker {
   }
 
   async #addFont({ family, buffer, axes, continuous }: Call<'font'>) {
+    if (!this.#ownsThread) return
     const weight = axes.find(({ tag }) => tag === 'wght')
     const earlier = this.#faces.get(family)
     if (earlier) removeFontFace(earlier)
@@ -218,16 +235,21 @@ export class PreviewWorker {
     engine.evictMedia(assetId)
     const others = this.#project ? assetIdsOf(this.#project) : new Set<string>()
     others.delete(assetId)
-    pruneAudioAnalysis(others)
+    this.#keepAnalyses(others)
     this.#invalidate()
   }
 
   #release(keptAssetIds: ReadonlySet<string>, { engine, cache, frames, reporter }: Drawing) {
     engine.releaseDocumentCaches(keptAssetIds)
-    pruneAudioAnalysis(keptAssetIds)
+    this.#keepAnalyses(keptAssetIds)
     cache.resetForNewDocument()
     frames.rest()
     reporter.report()
+  }
+
+  /** The page's own analyses also draw its timeline. */
+  #keepAnalyses(assetIds: ReadonlySet<string>) {
+    if (this.#ownsThread) pruneAudioAnalysis(assetIds)
   }
 
   async #sample(call: Call<'sample'>, { engine, gl }: Drawing) {

@@ -1,7 +1,20 @@
-import { PLAYBACK_START_MS, type ClockTick } from './main-thread-clock.ts'
+import type { Composition, WorkArea } from '../../document/records/document-types.ts'
 
-/** The playhead in wall time while a worker draws: at most one frame past the newest one that was shown. */
-export class WorkerClock {
+/** Sound plays at full speed while playback starts, however late the first frames come. */
+const PLAYBACK_START_MS = 800
+
+export interface ClockTick {
+  comp: Composition
+  workArea: WorkArea | null | undefined
+  currentTime: number
+  /** Seconds since the tick before. */
+  elapsed: number
+  now: number
+  isVisible: boolean
+}
+
+/** The playhead in wall time: at most one frame past the newest one that was shown. */
+export class PlaybackClock {
   /** Share of real time that playback reaches. */
   pace = 1
   /** Grows when playback starts somewhere else: frames from before don't count. */

@@ -3,13 +3,13 @@ import type { RenderThread } from './preview-renderer-store.ts'
 /** Which thread a canvas was given to; it can't be taken back. */
 const owners = new WeakMap<HTMLCanvasElement, RenderThread>()
 
-/** A surface over the given one, which fills their container; invisible until it has a picture. */
-export function createWorkerCanvas(surface: HTMLCanvasElement): HTMLCanvasElement | null {
+/** A canvas over the given one, which fills their container; invisible until it has a picture. */
+export function createSurface(surface: HTMLCanvasElement, thread: RenderThread): HTMLCanvasElement | null {
   if (!surface.parentElement) return null
   const canvas = document.createElement('canvas')
   canvas.className = surface.className
   canvas.ariaLabel = surface.ariaLabel ?? 'Composition preview'
-  canvas.dataset['renderThread'] = 'worker'
+  canvas.dataset['renderThread'] = thread
   Object.assign(canvas.style, {
     position: 'absolute',
     inset: '0',
@@ -32,9 +32,8 @@ export function claimCanvas(pageCanvas: HTMLCanvasElement, thread: RenderThread)
     owners.set(pageCanvas, thread)
     return [pageCanvas, () => {}]
   }
-  const canvas = createWorkerCanvas(pageCanvas)
+  const canvas = createSurface(pageCanvas, thread)
   if (!canvas) return [pageCanvas, () => {}]
-  canvas.dataset['renderThread'] = thread
   canvas.style.opacity = ''
   return [canvas, () => canvas.remove()]
 }

@@ -2,6 +2,7 @@ import type { Composition, Project } from '../../document/records/document-types
 import { onAssetMediaReplaced } from '../../media/asset-store/asset-media.ts'
 import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
 import { otherContextsGpuBytes } from '../../render/compositor/gpu/gpu-footprint.ts'
+import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { activeCompOf } from '../active-composition.ts'
 import { invalidateCacheForChange, onlyMarkersChanged } from '../cache/cache-invalidation.ts'
 import { setFrameCache } from '../cache/frame-cache-access.ts'
@@ -10,27 +11,29 @@ import { getFrameCacheBudget, learnFrameCacheCap } from '../memory-budgets.ts'
 import { ADAPTIVE_PREVIEW_CHANGED_EVENT } from '../performance-settings.ts'
 import type { PreviewWorkerReport } from '../preview-protocol.ts'
 import { FontSender } from './font-sender.ts'
+import { IdlePacer } from './idle-pacer.ts'
 import { followInput } from './input-activity.ts'
 import { GPU_OOM_EVENT } from './gpu-events.ts'
 import { InteractionTracker } from './interaction-tracker.ts'
 import { layerAlphaHook } from './layer-alpha-hook.ts'
 import type { PreviewEditor, PreviewEditorState, PreviewSound } from './preview-editor.ts'
 import { PreviewMediaServer } from './preview-media-server.ts'
-import { setAdaptiveResolution, setPreviewLoading } from './preview-renderer-store.ts'
+import { type RenderThread, setAdaptiveResolution, setPreviewLoading } from './preview-renderer-store.ts'
 import { RenderDispatch } from './render-dispatch.ts'
-import { WorkerClock } from './worker-clock.ts'
+import { PlaybackClock } from './playback-clock.ts'
 import { WorkerLink } from './worker-link.ts'
 import { WorkerQueries } from './worker-queries.ts'
 
-export type WorkerFailure = 'transfer' | 'unsupported' | 'context-lost' | 'crash'
+export type PreviewFailure = 'transfer' | 'unsupported' | 'context-lost' | 'crash'
 
-export interface WorkerInstanceOptions {
+export interface PreviewInstanceOptions {
   editor: PreviewEditor
+  thread: RenderThread
   surface: HTMLCanvasElement
   /** The surface shows the present state, or is hidden and the worker ready. May be told again. */
   onUp(): void
   /** Told once, when the instance has already cleaned up. */
-  onFail(reason: WorkerFailure): void
+  onFail(reason: PreviewFailure): void
 }
 
 export const OPTICAL_FLOW_CHANGED_EVENT = 'quorvel:optical-flow-changed'
@@ -42,15 +45,18 @@ const LOADING_MS = 120
 const MAX_DISPATCH_ERRORS = 5
 const DISPATCH_RETRY_MS = 250
 
-/** The bytes that cached frames may take beside what the page's own contexts use. */
-const availableBudget = () => Math.max(0, getFrameCacheBudget() - otherContextsGpuBytes(null))
+/** The bytes that a worker's frames may take beside what the page's own contexts use. Within the page the cache sees them. */
+function availableBudget(thread: RenderThread): number {
+  return Math.max(0, getFrameCacheBudget() - (thread === 'worker' ? otherContextsGpuBytes(null) : 0))
+}
 
-/** One preview worker with the page's side of it: it draws what the editor holds, and playback keeps to what it shows. */
-export class PreviewWorkerInstance {
-  readonly #options: WorkerInstanceOptions
+/** One start of the preview: it draws what the editor holds, and playback keeps to what is shown. */
+export class PreviewInstance {
+  readonly #options: PreviewInstanceOptions
   readonly #editor: PreviewEditor
-  readonly #clock = new WorkerClock()
+  readonly #clock = new PlaybackClock()
   readonly #interaction = new InteractionTracker()
+  readonly #pacer: IdlePacer | null
   readonly #link: WorkerLink
   readonly #mirror: FrameCacheMirror
   readonly #media: PreviewMediaServer
@@ -71,15 +77,16 @@ export class PreviewWorkerInstance {
   #compId: string | null = null
   /** Where the playhead was at the last tick. */
   #time: number | null = null
-  #sentBudget = availableBudget()
+  #sentBudget = 0
   #budgetCheckedAt = 0
 
   /** Throws when no worker can be started. */
-  constructor(options: WorkerInstanceOptions) {
+  constructor(options: PreviewInstanceOptions) {
     this.#options = options
-    const { editor } = options
+    const { editor, thread } = options
     this.#editor = editor
-    this.#link = new WorkerLink({
+    this.#pacer = thread === 'main' ? new IdlePacer() : null
+    this.#link = new WorkerLink(thread, {
       onReport: (report) => this.#receive(report),
       onUnreadable: () => this.#sendAllAgain(),
       onDead: () => this.#fail('crash'),
@@ -89,6 +96,7 @@ export class PreviewWorkerInstance {
     this.#media = new PreviewMediaServer((call, transfer) => link.post(call, transfer))
     this.#fonts = new FontSender((call) => link.post(call, [call.buffer]))
     this.#sound = editor.createSound()
+    const budget = () => (this.#sentBudget = availableBudget(thread))
     this.#mirror = new FrameCacheMirror({
       send: (command, revision) => {
         link.post({ type: 'cache', command, revision })
@@ -97,14 +105,15 @@ export class PreviewWorkerInstance {
         this.#dispatch.want()
       },
       read: (...frame) => this.#queries.readCachedFrame(...frame),
-      budget: () => (this.#sentBudget = availableBudget()),
+      budget,
     })
     this.#dispatch = new RenderDispatch({
       editor,
       clock: this.#clock,
       interaction: this.#interaction,
       mirror: this.#mirror,
-      budget: () => (this.#sentBudget = availableBudget()),
+      pacer: this.#pacer,
+      budget,
       post: (call) => link.post(call),
     })
     const isReady = () => this.#isReady && !this.#isDestroyed
@@ -112,6 +121,10 @@ export class PreviewWorkerInstance {
     this.#install()
     link.heartbeat.arm()
     this.#refresh = requestAnimationFrame(this.#onRefresh)
+  }
+
+  get engine(): RenderEngine | null {
+    return this.#link.port.engine
   }
 
   destroy(): void {
@@ -154,7 +167,7 @@ export class PreviewWorkerInstance {
         this.#dispatch.want()
         this.#mirror.enforceBudget()
       }),
-      followInput(this.#interaction, (event) => editor.isViewNavigation(event)),
+      followInput(this.#interaction, this.#pacer, (event) => editor.isViewNavigation(event)),
     )
   }
 
@@ -191,8 +204,12 @@ export class PreviewWorkerInstance {
 
   #handOver(): boolean {
     try {
-      const canvas = this.#options.surface.transferControlToOffscreen()
-      this.#link.post({ type: 'init', canvas }, [canvas])
+      const { surface, thread } = this.#options
+      if (thread === 'main') this.#link.post({ type: 'init', canvas: surface })
+      else {
+        const canvas = surface.transferControlToOffscreen()
+        this.#link.post({ type: 'init', canvas }, [canvas])
+      }
     } catch (error) {
       console.error('[preview] the surface could not be handed over:', error)
       this.#fail('transfer')
@@ -264,7 +281,7 @@ export class PreviewWorkerInstance {
   #followBudget(now: number) {
     if (now - this.#budgetCheckedAt < BUDGET_CHECK_MS) return
     this.#budgetCheckedAt = now
-    if (Math.abs(availableBudget() - this.#sentBudget) >= BUDGET_STEP) this.#mirror.enforceBudget()
+    if (Math.abs(availableBudget(this.#options.thread) - this.#sentBudget) >= BUDGET_STEP) this.#mirror.enforceBudget()
   }
 
   #advanceClock(comp: Composition, elapsed: number, now: number) {
@@ -385,7 +402,7 @@ export class PreviewWorkerInstance {
     this.#dispatch.want()
   }
 
-  #fail(reason: WorkerFailure) {
+  #fail(reason: PreviewFailure) {
     if (this.#isDestroyed) return
     this.destroy()
     this.#options.onFail(reason)

@@ -1,7 +1,7 @@
 import { createStore } from '../../base/observable-store.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { createProject } from '../../document/records/layer-factory.ts'
-import type { PreviewEditor, PreviewEditorState, PreviewSound } from '../host/preview-editor.ts'
+import type { PreviewEditor, PreviewEditorState, PreviewSound } from './preview-editor.ts'
 
 /** An editor for tests of the preview: its state is set from outside. */
 export interface FakeEditor extends PreviewEditor {

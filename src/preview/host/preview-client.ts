@@ -1,35 +1,38 @@
+import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { GPU_RESTORED_EVENT } from './gpu-events.ts'
 import type { PreviewEditor } from './preview-editor.ts'
-import { setPreviewLoading } from './preview-renderer-store.ts'
-import { createWorkerCanvas } from './worker-canvas.ts'
-import { PreviewWorkerInstance, type WorkerFailure, type WorkerInstanceOptions } from './worker-instance.ts'
+import { type RenderThread, setPreviewLoading } from './preview-renderer-store.ts'
+import { PreviewInstance, type PreviewFailure, type PreviewInstanceOptions } from './preview-instance.ts'
+import { createSurface } from './preview-surface.ts'
 import { PREVIEW_RESTART_DELAYS } from './worker-slot.ts'
 
-const MAX_TRANSFER_FAILURES = 3
-const MAX_UNSUPPORTED_FAILURES = 3
-/** A worker that never got this far in so many starts never will. */
-const MAX_EARLY_CRASHES = 5
+/** What failed so often in a row won't work; once it did, only handing over a surface can become hopeless. */
+const MAX_FAILURES = { transfer: 3, unsupported: 3, crash: 5 } as const
 /** The resolution with which the user continues after the GPU was lost. */
 const RECOVERY_RESOLUTION = 0.25
 
-export interface PreviewWorkerClientOptions {
+type Instance = Pick<PreviewInstance, 'engine' | 'destroy'>
+
+export interface PreviewClientOptions {
   editor: PreviewEditor
+  /** Where frames are drawn. */
+  thread: RenderThread
   /** The page's own canvas; later surfaces are laid over it. */
   canvas: HTMLCanvasElement
   /** Told once. */
-  onReady(): void
-  /** The worker can't be used here. The client has already ended. */
-  onFallback(): void
-  createSurface?: (newest: HTMLCanvasElement) => HTMLCanvasElement | null
-  startInstance?: (options: WorkerInstanceOptions) => { destroy(): void }
+  onReady: () => void
+  /** Frames can't be drawn there. The client has already ended. */
+  onGiveUp: (reason: PreviewFailure) => void
+  /** For tests. */
+  startInstance?: (options: PreviewInstanceOptions) => Instance
 }
 
-/** Keeps a preview worker running for one viewport: restarts it, recovers from a lost GPU, or gives it up. */
-export class PreviewWorkerClient {
-  readonly #options: PreviewWorkerClientOptions
+/** Keeps one viewport's preview running: restarts what failed, recovers from a lost GPU, or gives up. */
+export class PreviewClient {
+  readonly #options: PreviewClientOptions
   /** Created ones, oldest first. */
   #surfaces: HTMLCanvasElement[] = []
-  #instance: { destroy(): void } | null = null
+  #instance: Instance | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #restarts = 0
   #failures = { transfer: 0, unsupported: 0, crash: 0 }
@@ -37,9 +40,14 @@ export class PreviewWorkerClient {
   #isRecovering = false
   #isStopped = false
 
-  constructor(options: PreviewWorkerClientOptions) {
+  constructor(options: PreviewClientOptions) {
     this.#options = options
     this.#start(options.canvas)
+  }
+
+  /** The engine, when it is on this thread. */
+  get engine(): RenderEngine | null {
+    return this.#instance?.engine ?? null
   }
 
   destroy(): void {
@@ -52,12 +60,12 @@ export class PreviewWorkerClient {
   }
 
   #start(surface: HTMLCanvasElement) {
-    const { editor, startInstance = (options) => new PreviewWorkerInstance(options) } = this.#options
+    const { editor, thread, startInstance = (options) => new PreviewInstance(options) } = this.#options
     const onUp = () => this.#onUp(surface)
-    const onFail = (reason: WorkerFailure) => this.#onFail(reason, surface)
+    const onFail = (reason: PreviewFailure) => this.#onFail(reason, surface)
     this.#instance = null
     try {
-      this.#instance = startInstance({ editor, surface, onUp, onFail })
+      this.#instance = startInstance({ editor, thread, surface, onUp, onFail })
     } catch (error) {
       console.error('[preview] worker could not be started:', error)
       // The owner must have this client before it hears of its end.
@@ -66,9 +74,9 @@ export class PreviewWorkerClient {
   }
 
   #startAnew() {
-    const { canvas, createSurface = createWorkerCanvas } = this.#options
-    const surface = createSurface(this.#surfaces.at(-1) ?? canvas)
-    if (!surface) return this.#fallBack()
+    const { canvas, thread } = this.#options
+    const surface = createSurface(this.#surfaces.at(-1) ?? canvas, thread)
+    if (!surface) return this.#giveUp('transfer')
     this.#surfaces.push(surface)
     this.#start(surface)
   }
@@ -89,16 +97,14 @@ export class PreviewWorkerClient {
     this.#options.onReady()
   }
 
-  #onFail(reason: WorkerFailure, surface: HTMLCanvasElement) {
+  #onFail(reason: PreviewFailure, surface: HTMLCanvasElement) {
     if (this.#isStopped) return
     this.#instance = null
     if (reason === 'context-lost') return void this.#recoverGpu()
     const count = ++this.#failures[reason]
-    const isHopeless =
-      reason === 'transfer'
-        ? surface === this.#options.canvas || count >= MAX_TRANSFER_FAILURES
-        : !this.#wasEverUp && count >= (reason === 'crash' ? MAX_EARLY_CRASHES : MAX_UNSUPPORTED_FAILURES)
-    if (isHopeless) this.#fallBack()
+    const isFirst = surface === this.#options.canvas
+    const isHopeless = count >= MAX_FAILURES[reason] && (reason === 'transfer' || !this.#wasEverUp)
+    if (isHopeless || (reason === 'transfer' && isFirst)) this.#giveUp(reason)
     else this.#restart()
   }
 
@@ -119,8 +125,8 @@ export class PreviewWorkerClient {
     this.#timer = setTimeout(() => this.#startAnew(), delay)
   }
 
-  #fallBack() {
+  #giveUp(reason: PreviewFailure) {
     this.destroy()
-    this.#options.onFallback()
+    this.#options.onGiveUp(reason)
   }
 }

@@ -59,6 +59,20 @@ it('shows text, sharp at the size at which it is seen', async () => {
   expect(strokes).toHaveLength(3)
 })
 
+it('draws frames one after the other, and goes on after one that was stopped', async () => {
+  const comps = [red, blue, green].map((color) => scene(8, 8, [box(size, { size: { x: 8, y: 8 }, color })]))
+  const stop = new AbortController()
+  const frames = comps.map((comp, index) => renderScene(comp, index === 1 ? { signal: stop.signal } : {}))
+  stop.abort(new Error('newer frame'))
+  const [first, second, third] = await Promise.allSettled(frames)
+  expect(second).toEqual({ status: 'rejected', reason: new Error('newer frame') })
+  const pixels = [first, third].map((frame) => frame?.status === 'fulfilled' && bytesAt(frame.value, 4, 4))
+  expect(pixels).toEqual([
+    [255, 0, 0, 255],
+    [0, 255, 0, 255],
+  ])
+})
+
 it('draws the same in a worker', async () => {
   const worker = new Worker(new URL('../../testing/scene.worker.ts', import.meta.url), { type: 'module' })
   const answer = new Promise<ImageBitmap>((resolve, reject) => {

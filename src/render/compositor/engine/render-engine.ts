@@ -1,4 +1,4 @@
-import { runSteps, runStepsSync, type Steps } from '../../../base/cooperative-tasks.ts'
+import { abortableWait, runSteps, runStepsSync, type Steps } from '../../../base/cooperative-tasks.ts'
 import { evaluationStatus } from '../../../document/evaluation/evaluation-context.ts'
 import { installAudioAnalysis } from '../../audio-analysis/audio-analysis.ts'
 import { installSpatialEvaluation } from '../../../document/geometry/spatial-evaluation.ts'
@@ -36,12 +36,14 @@ export interface RenderJob {
   signal?: AbortSignal
 }
 
-/** Draws compositions on one GPU context. One `render` runs at a time. */
+/** Draws compositions on one GPU context, one frame at a time. */
 export class RenderEngine {
   /** In place of the settings that this thread's provider gives. */
   colorManagement: ColorManagementSettings | undefined
   readonly #context: EngineContext
   readonly #unregisterFootprint: () => void
+  /** Settles when the frame asked for last has ended, however it did. */
+  #lastFrame: Promise<void> = Promise.resolve()
 
   constructor(gl: WebGL2RenderingContext) {
     installSpatialEvaluation()
@@ -69,8 +71,18 @@ export class RenderEngine {
     this.#context.publishesMeshes = isWanted
   }
 
-  /** Draws a frame into the target. Rejects with the signal's reason when it is stopped. */
-  async render(job: RenderJob): Promise<void> {
+  /**
+   * Draws a frame into the target, once the frames asked for earlier have ended. Rejects with the signal's reason when
+   * it is stopped.
+   */
+  render(job: RenderJob): Promise<void> {
+    const earlier = this.#lastFrame
+    const frame = abortableWait(earlier, job.signal).then(() => this.#render(job))
+    this.#lastFrame = Promise.allSettled([earlier, frame]).then(() => {})
+    return frame
+  }
+
+  async #render(job: RenderJob): Promise<void> {
     const { comp, time, signal, compositions = [comp], flowCacheOnly = false } = job
     const context = this.#context
     signal?.throwIfAborted()

@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { nextTask } from '../../../base/cooperative-tasks.ts'
-import { FONT_LOADER_PRIORITY, registerFontLoader, setFamilyAxes } from './font-registry.ts'
-import { pendingFaceAnswers, resolveInstancedFace, variableFontLoadStats } from './instanced-faces.ts'
+import { loadFontFamilyBytes } from './font-bytes.ts'
+import { fontChanges, FONT_LOADER_PRIORITY, registerFontLoader, setFamilyAxes } from './font-registry.ts'
+import { keepFacesDuring, pendingFaceAnswers, resolveInstancedFace, variableFontLoadStats } from './instanced-faces.ts'
 
 const faces = new Set<FakeFace>()
 let heldLoad: (() => void) | undefined
@@ -56,8 +57,11 @@ describe('the face of a variable font', () => {
 
   it('is left alone when it can be loaded by no means', async () => {
     const family = variableFamily('Isar')
+    await loadFontFamilyBytes(family)
+    const before = fontChanges().all
     resolveInstancedFace(family, { wght: 5 })
     await settled()
+    expect(fontChanges().all).toBeGreaterThan(before)
     expect(resolveInstancedFace(family, { wght: 5 })).toEqual({ family, exact: false, isPending: false })
     resolveInstancedFace('Nowhere', { wght: 5 })
     await settled()
@@ -79,5 +83,18 @@ describe('the face of a variable font', () => {
     await settled()
     expect([isHeldKept(), faces.size]).toEqual([false, 256])
     expect(resolveInstancedFace(families[0]!, { wght: 10 }).exact).toBe(false)
+  })
+
+  it('stays while a text is drawn that needs more of them', async () => {
+    const families = ['Main', 'Neckar'].map(variableFamily)
+    const isExact = () =>
+      keepFacesDuring(() =>
+        families.flatMap((family) =>
+          Array.from({ length: 190 }, (_, step) => resolveInstancedFace(family, { wght: 5 * step + 10 }).exact),
+        ),
+      )
+    isExact()
+    await settled()
+    expect(isExact().filter(Boolean)).toHaveLength(380)
   })
 })

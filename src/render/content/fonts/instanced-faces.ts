@@ -63,6 +63,8 @@ let useCounter = 0
 let aliasSerial = 0
 let readyCount = 0
 let pendingAnswers = 0
+/** Instances used after this are part of the text that is being drawn. */
+let drawingSince = Infinity
 
 /** The face for a family at the given values; while it loads, the nearest one that is ready. */
 export function resolveInstancedFace(family: string, values?: FontAxes): ResolvedFace {
@@ -91,6 +93,20 @@ export function instancedFaceFamily(family: string, values?: FontAxes): string {
  */
 export function pendingFaceAnswers(): number {
   return pendingAnswers
+}
+
+/**
+ * Keeps all faces that one drawing needs, even if there are more than the limit: otherwise a text with hundreds of
+ * different letters would never be finished.
+ */
+export function keepFacesDuring<Result>(draw: () => Result): Result {
+  const before = drawingSince
+  drawingSince = Math.min(before, useCounter)
+  try {
+    return draw()
+  } finally {
+    drawingSince = before
+  }
 }
 
 function markUsed(instance: FontInstance) {
@@ -148,7 +164,7 @@ function trimInstances() {
   for (const instance of [...instances.values()].sort((a, b) => a.used - b.used)) {
     const isTooMany = instances.size > MAX_INSTANCES
     const isTooLarge = bytes > MAX_INSTANCE_BYTES && instance.usedAtMs < idleSince
-    if (instance.used > useCounter - PROTECTED_USES || (!isTooMany && !isTooLarge)) return
+    if (instance.used > Math.min(useCounter - PROTECTED_USES, drawingSince) || (!isTooMany && !isTooLarge)) return
     removeInstance(instance)
     bytes -= instance.bytes
   }
@@ -202,6 +218,8 @@ async function loadFontInstance(instance: FontInstance): Promise<void> {
 function fail(instance: FontInstance) {
   instance.state = 'failed'
   instance.revision = familyRecord(instance.family).sourceRevision
+  // Texts that wait for this face have to learn that they needn't.
+  bumpFamilyRevision(instance.family, 'face')
 }
 
 /** FNV-1a, 32 bits. */

@@ -1,4 +1,5 @@
 import type { CharTransform } from '../../../document/text/char-transform.ts'
+import { keepFacesDuring } from '../fonts/instanced-faces.ts'
 import type { TextDrawing, TextPass } from './draw-glyphs.ts'
 import { drawTextLine } from './draw-line.ts'
 import { drawTextSelection, drawTypewriterCursor } from './draw-selection.ts'
@@ -12,6 +13,10 @@ import type { TextLayoutInput, TextRasterSink } from './text-types.ts'
  * layer pixels.
  */
 export function drawTextLayout(input: TextLayoutInput, sink: TextRasterSink): { width: number; height: number } {
+  return keepFacesDuring(() => draw(input, sink))
+}
+
+function draw(input: TextLayoutInput, sink: TextRasterSink): { width: number; height: number } {
   const canvas = sink.ctx
   const geometry = new TextGeometry(canvas, input)
   const { width, height } = geometry

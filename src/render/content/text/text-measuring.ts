@@ -1,3 +1,4 @@
+import { registerBuiltinFonts } from '../fonts/builtin-fonts.ts'
 import { measureArabicSegments } from './arabic-segments.ts'
 import { isCutJoined, joinedSlice, shapeArabic, type ArabicCluster } from './arabic-shaping.ts'
 import { displayText } from './canvas-font.ts'
@@ -23,6 +24,7 @@ export function createTextMeasurer(
   trackingBoost = 0,
   axisDeltaAt?: AxisDeltaAt,
 ): TextMeasure {
+  registerBuiltinFonts()
   return createStyledMeasurer(canvas, new TextStyles(base, styleRuns), trackingBoost, axisDeltaAt)
 }
 

@@ -1,9 +1,10 @@
-import type { PreviewEditor, PreviewSound } from '../../preview/host/preview-editor.ts'
+import { PreviewAudioEngine } from '../../preview/audio/audio-engine.ts'
+import type { PreviewEditor } from '../../preview/host/preview-editor.ts'
 import { setEyedropperHook } from '../kit/theme/eyedropper.ts'
+import { onProjectAssetsSet } from '../shell/boot/startup-project.ts'
 import { isViewportVisible, onViewportVisibilityChange } from '../state/dock/viewport-visibility.ts'
 import { editorStore } from '../state/editor-store.ts'
-
-const silence: PreviewSound = { sync() {}, releaseDocumentMedia() {}, destroy() {} }
+import { isViewNavigationInput } from './view-navigation.ts'
 
 /** The editor, in the form that the preview's hosts work with. */
 export const previewEditor: PreviewEditor = {
@@ -13,9 +14,9 @@ export const previewEditor: PreviewEditor = {
   setPreviewResolution: (scale) => editorStore.getState().setPreviewResolution(scale),
   isVisible: isViewportVisible,
   onVisibilityChange: onViewportVisibilityChange,
-  onProjectAssetsSet: () => () => {},
+  onProjectAssetsSet,
   setColorSampler: setEyedropperHook,
-  isViewNavigation: () => false,
+  isViewNavigation: (event) => isViewNavigationInput(event, editorStore.getState().activeTool),
   recoverGpu: async () => false,
-  createSound: () => silence,
+  createSound: () => new PreviewAudioEngine(),
 }

@@ -3,7 +3,7 @@ import { registerEffectDefinitions } from '../../document/effects/effect-registr
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { createComposition, createLayer, createProject } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
-import { invalidateCacheForChange, onlyMarkersChanged } from './cache-invalidation.ts'
+import { invalidateCacheForChange, keepsPictures } from './cache-invalidation.ts'
 
 const template = createComposition({ duration: 10, fps: 10 })
 
@@ -124,13 +124,14 @@ it('starts over when media or colours change, and not for names and new assets',
   ).toEqual([])
 })
 
-it('tells edits of markers from all others', () => {
+it('tells what no picture shows from all other edits', () => {
   const before = project(comp('main', [a, b]))
   const withComp = (changed: Composition) => ({ ...before, compositions: [changed] })
   const markers = [{ id: 'm', time: 1 }]
   const main = before.compositions[0]!
-  expect(onlyMarkersChanged(before, withComp({ ...main, markers, layers: [{ ...a, markers }, b] }))).toBe(true)
-  expect(onlyMarkersChanged(before, withComp({ ...main, markers, layers: [named(a, 'x'), b] }))).toBe(false)
-  expect(onlyMarkersChanged(before, withComp({ ...main, markers, fps: 5 }))).toBe(false)
-  expect(onlyMarkersChanged(before, { ...withComp({ ...main, markers }), name: 'x' })).toBe(false)
+  const unseen = [{ ...withComp({ ...main, markers, layers: [{ ...a, markers }, b] }) }, { ...before, uiState: {} }]
+  expect(unseen.map((after) => keepsPictures(before, after))).toEqual([true, true])
+  const layers = [named(a, 'x'), b]
+  const seen = [withComp({ ...main, markers, layers }), withComp({ ...main, fps: 5 }), { ...before, assets: [] }]
+  expect(seen.map((after) => keepsPictures(before, after))).toEqual([false, false, false])
 })

@@ -142,22 +142,21 @@ function holdsAny(texts: ReadonlySet<string>, ids: ReadonlySet<string>): boolean
   return false
 }
 
-/** Whether every cached frame stays right because only markers were edited. */
-export function onlyMarkersChanged(previous: Project, next: Project): boolean {
-  if (previous === next || previous.compositions === next.compositions) return false
-  if (differs(previous, next, ['compositions'])) return false
-  if (previous.compositions.length !== next.compositions.length) return false
-  return next.compositions.every((comp, index) => {
-    const old = previous.compositions[index]!
-    if (old === comp) return true
-    if (old.id !== comp.id || differs(old, comp, ['layers', 'markers'])) return false
-    if (old.layers === comp.layers) return true
-    return (
-      old.layers.length === comp.layers.length &&
-      comp.layers.every((layer, place) => {
-        const was = old.layers[place]!
-        return was.id === layer.id && !differs(was, layer, ['markers'])
-      })
-    )
-  })
+/** Whether every picture stays as it is, as with markers, folders or the volume. */
+export function keepsPictures(previous: Project, next: Project): boolean {
+  const isSame = (['assets', 'colorManagement', 'lutFiles'] as const).every((key) => previous[key] === next[key])
+  if (!isSame || previous.id !== next.id) return false
+  if (previous.compositions === next.compositions) return true
+  return (
+    previous.compositions.length === next.compositions.length &&
+    next.compositions.every((comp, index) => {
+      const old = previous.compositions[index]!
+      return old === comp || (old.id === comp.id && !differs(old, comp, UNSEEN_COMP_MEMBERS) && keepsLayers(old, comp))
+    })
+  )
+}
+
+function keepsLayers({ layers: old }: Composition, { layers }: Composition): boolean {
+  if (old === layers) return true
+  return old.length === layers.length && layers.every((layer, place) => !differs(old[place]!, layer, ['markers']))
 }

@@ -4,7 +4,7 @@ import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
 import { otherContextsGpuBytes } from '../../render/compositor/gpu/gpu-footprint.ts'
 import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { activeCompOf } from '../active-composition.ts'
-import { invalidateCacheForChange, onlyMarkersChanged } from '../cache/cache-invalidation.ts'
+import { invalidateCacheForChange, keepsPictures } from '../cache/cache-invalidation.ts'
 import { setFrameCache } from '../cache/frame-cache-access.ts'
 import { FrameCacheMirror } from '../cache/frame-cache-mirror.ts'
 import { getFrameCacheBudget, learnFrameCacheCap } from '../memory-budgets.ts'
@@ -252,7 +252,7 @@ export class PreviewInstance {
     if (project === previous) return
     this.#project = project
     this.#fonts.follow(project)
-    if (!previous || onlyMarkersChanged(previous, project)) return
+    if (!previous || keepsPictures(previous, project)) return
     this.#interaction.noteActivity(now)
     if (previous.id === project.id) return invalidateCacheForChange(this.#mirror, previous, project)
     this.#media.release()

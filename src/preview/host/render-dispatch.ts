@@ -1,6 +1,6 @@
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { activeCompOf, scaledSide } from '../active-composition.ts'
-import { onlyMarkersChanged } from '../cache/cache-invalidation.ts'
+import { keepsPictures } from '../cache/cache-invalidation.ts'
 import { IDLE_CACHE_DELAY_MS } from '../cache/frame-cache-access.ts'
 import type { FrameCacheMirror } from '../cache/frame-cache-mirror.ts'
 import { getDiskCacheBytes } from '../memory-budgets.ts'
@@ -107,10 +107,10 @@ export class RenderDispatch {
     return this.#sentProject === project
   }
 
-  /** Whether the document, beyond its markers, is another than the one on the screen. */
+  /** Whether the document's pictures may be others than those on the screen. */
   isEdited(project: Project): boolean {
     const { project: presented } = this.#presented
-    return presented !== project && !(presented && onlyMarkersChanged(presented, project))
+    return presented !== project && !(presented && keepsPictures(presented, project))
   }
 
   /** Answers whether a render was asked for. */

@@ -99,6 +99,10 @@ export interface EffectPass {
   hdrGlsl?: string
   /** Packs the evaluated parameters; width and height are the buffer's. */
   uniforms: (params: EvaluatedParams, width: number, height: number, time: number) => PassUniforms
+  /** Whether it would copy its input at these values, in standard and float frames alike; it is then left out. */
+  isNeutral?: (params: EvaluatedParams) => boolean
+  /** Whether transparent pixels stay transparent, so that it needn't be drawn around what its input shows. */
+  staysWithin?: (params: EvaluatedParams) => boolean
   layerSpace?: boolean
   contentSpace?: boolean
   contentCenterSlot?: number

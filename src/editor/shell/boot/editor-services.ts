@@ -2,6 +2,7 @@ import { handleColorClipboardEvent, handleColorClipboardKeydown } from '../../ki
 import { initReducedMotion } from '../../kit/reduced-motion.ts'
 import { initSmoothZoomPreference } from '../../kit/zoom/smooth-zoom-preference.ts'
 import { installCommandDispatcher } from '../commands/command-dispatcher.ts'
+import { installFileKeys } from '../commands/file-keys.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
 import { installFileCommands } from '../desktop/file-commands.ts'
 import { startDesktopSync } from '../desktop/shell-sync.ts'
@@ -33,6 +34,7 @@ const SERVICES: readonly (() => () => void)[] = [
   installColorClipboard,
   watchViewportNeeds,
   watchProjectChange,
+  installFileKeys,
   installCommandDispatcher,
   installFileCommands,
   startDesktopSync,

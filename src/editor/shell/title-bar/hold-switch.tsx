@@ -1,6 +1,7 @@
 import { useEffect, useId, type ReactNode } from 'react'
 import { useStore } from '../../kit/use-store.ts'
-import { closeTitleBarPopup, openTitleBarPopup, TitleBarPopup, TitleBarPopupPanel } from './title-bar-popup.tsx'
+import { closeTitleBarPopup, openTitleBarPopup, TitleBarPopup } from './title-bar-popup-store.ts'
+import { TitleBarPopupPanel } from './title-bar-popup.tsx'
 import { HoldMark } from './hold-mark.tsx'
 import styles from './title-bar.module.css'
 import { usePressAndHold } from './use-press-and-hold.ts'

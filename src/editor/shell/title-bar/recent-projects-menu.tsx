@@ -7,7 +7,7 @@ import { invokeCommand } from '../commands/command-handlers.ts'
 import { errorMessageOf, showErrorDialog } from '../feedback/error-dialog-store.ts'
 import { FileSubmenu } from './file-submenu.tsx'
 import { MenuEntry, MenuSeparator } from './menu-entry.tsx'
-import { closeTitleBarPopup } from './title-bar-popup.tsx'
+import { closeTitleBarPopup } from './title-bar-popup-store.ts'
 import styles from './title-bar.module.css'
 
 /** The last list stays, so that it shows at once while the next one is fetched. */

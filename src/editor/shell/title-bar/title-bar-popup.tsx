@@ -1,17 +1,9 @@
 import { useEffect, useEffectEvent, useRef, type KeyboardEvent, type ReactNode } from 'react'
-import { createStore } from '../../../base/observable-store.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { useFocusReturn } from '../../kit/focus-return.ts'
+import { closeTitleBarPopup } from './title-bar-popup-store.ts'
 import styles from './title-bar.module.css'
-
-type PopupName = 'file' | 'shape' | 'layerAdd' | 'snapping' | 'gizmo'
-
-/** The one open menu or popup of the title bar. */
-export const TitleBarPopup = createStore<{ open: PopupName | null }>({ open: null })
-
-export const openTitleBarPopup = (open: PopupName) => TitleBarPopup.set({ open })
-export const closeTitleBarPopup = () => TitleBarPopup.set({ open: null })
 
 interface PopupProps {
   label: string

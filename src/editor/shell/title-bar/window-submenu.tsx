@@ -10,7 +10,7 @@ import { PANEL_CONTENTS } from '../dock/panel-contents.ts'
 import { PanelRegistry } from '../dock/panel-registry.ts'
 import { FileSubmenu } from './file-submenu.tsx'
 import { MenuEntry, MenuHeading, MenuSeparator } from './menu-entry.tsx'
-import { closeTitleBarPopup } from './title-bar-popup.tsx'
+import { closeTitleBarPopup } from './title-bar-popup-store.ts'
 import styles from './title-bar.module.css'
 
 const OPTIONAL_PANELS = DOCK_PANELS.filter((panel) => isClosablePanel(panel) && PANEL_CONTENTS[panel])

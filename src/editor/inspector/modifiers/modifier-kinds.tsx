@@ -1,19 +1,7 @@
 import { AudioLines, Braces, Clock, Link, Repeat, SquareFunction, Waves, type LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 import type { Modifier, ModifierKind } from '../../../document/records/property-types.ts'
-
-export const MODIFIER_LABELS: Readonly<Record<ModifierKind, string>> = {
-  wiggle: 'Wiggle',
-  loop: 'Loop',
-  bounce: 'Bounce',
-  overshoot: 'Overshoot',
-  textvar: 'Variable',
-  audio: 'Audio',
-  time: 'Time',
-  parent: 'Link',
-  framedrop: 'Frame Drop',
-  formula: 'Formula',
-}
+import { MODIFIER_LABELS } from '../../kit/modifier-labels.ts'
 
 function Curve({ d, dashed }: { d: string; dashed?: string }) {
   return (

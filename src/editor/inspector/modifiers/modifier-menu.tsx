@@ -1,6 +1,7 @@
 import { offeredModifierKinds } from '../../../document/evaluation/modifier-offers.ts'
 import type { Modifier, ModifierKind } from '../../../document/records/property-types.ts'
 import { openContextMenu, type ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
+import { MODIFIER_LABELS } from '../../kit/modifier-labels.ts'
 import { canTakeModifier } from '../../state/actions/modifiers.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { PropertyRowRef } from '../../state/editor-store-types.ts'
@@ -13,7 +14,7 @@ import {
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { MODIFIER_DESCRIPTIONS } from './modifier-descriptions.ts'
-import { MODIFIER_ICONS, MODIFIER_LABELS, modifierName } from './modifier-kinds.tsx'
+import { MODIFIER_ICONS, modifierName } from './modifier-kinds.tsx'
 
 interface MenuOptions {
   /** Adds an entry that resets the property. */

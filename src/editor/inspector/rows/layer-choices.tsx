@@ -1,4 +1,4 @@
-import type { Composition } from '../../../document/records/document-types.ts'
+import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { layerKind, LayerTypeIcon } from '../../kit/panel/layer-type-icon.tsx'
@@ -18,11 +18,13 @@ const areSameChoices = (a: readonly Layer[], b: readonly Layer[]) =>
 const NONE: readonly SelectOption[] = [{ value: '', label: 'None' }]
 
 /** "None" and layers of the active composition, for a menu that stays as it is while the layers themselves change. */
-export function useLayerChoices(select: (comp: Composition) => readonly Layer[]): readonly SelectOption[] {
+export function useLayerChoices(
+  select: (comp: Composition, project: Project) => readonly Layer[],
+): readonly SelectOption[] {
   const layers = useStoreWhenOnScreen(
     ({ project }) => {
       const comp = getActiveComp(project)
-      return comp ? select(comp) : []
+      return comp ? select(comp, project) : []
     },
     false,
     areSameChoices,

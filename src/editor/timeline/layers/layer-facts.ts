@@ -1,4 +1,5 @@
 import type { Asset } from '../../../document/records/document-types.ts'
+import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
@@ -9,6 +10,11 @@ const NO_LAYERS: readonly Layer[] = []
 
 export function activeLayers({ project }: Pick<EditorStoreState, 'project'>): readonly Layer[] {
   return getActiveComp(project)?.layers ?? NO_LAYERS
+}
+
+/** By an index, as every row asks after every change. */
+export function activeLayer({ project }: Pick<EditorStoreState, 'project'>, layerId: string | null | undefined) {
+  return layerId ? findLayer(getActiveComp(project) ?? undefined, layerId) : null
 }
 
 interface StackFacts {

@@ -1,17 +1,19 @@
 import { Pipette } from 'lucide-react'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
+import { classNames } from '../../kit/class-names.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { LayerTypeIcon } from '../../kit/panel/layer-type-icon.tsx'
 import { ToggleIconButton } from '../../kit/panel/toggle-icon-button.tsx'
-import { findActiveLayer, getActiveComp, wouldMatteCycle } from '../../state/document-lookups.ts'
+import { getActiveComp, wouldMatteCycle } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import cells from '../label-cells.module.css'
 import { LABEL_COLUMN_ICONS } from '../label-column-icons.ts'
 import type { LinkMode } from '../layer-row-types.ts'
-import { rowTargets } from './layer-facts.ts'
+import { activeLayer, rowTargets } from './layer-facts.ts'
 import { chooseParent, parentLabel, parentOptions, parentValue } from './layer-parenting.tsx'
 import type { LinkOption } from './link-options.ts'
+import styles from './layer-row.module.css'
 import { LinkPicker } from './link-picker.tsx'
 
 /** The last cells of a row: the layer that this one follows, or the one that cuts it out. */
@@ -34,7 +36,7 @@ function PickButton({ layer, kind, noun, unavailable }: PickButtonProps) {
   const { startParentPick, cancelParentPick } = editorStore.getState()
   const title = isPicking ? `Click a layer to set as ${noun}, right-click to cancel` : `Pick ${noun} from layer list`
   return (
-    <span className={cells.pick} data-pick-trigger="">
+    <span className={classNames(cells.pick, isPicking && styles.picking)} data-pick-trigger="">
       <ToggleIconButton
         on={isPicking}
         offIcon={<Pipette aria-hidden />}
@@ -66,7 +68,7 @@ const parentsOf = optionsNow(parentOptions)
 
 function ParentLink({ layer }: { layer: Layer }) {
   const unavailable = isConnectorOrHull(layer) ? NO_PARENT : undefined
-  const label = useStoreWhenOnScreen(({ project }) => parentLabel(layer, findActiveLayer(project, layer.parentId)))
+  const label = useStoreWhenOnScreen((state) => parentLabel(layer, activeLayer(state, layer.parentId)))
   return (
     <>
       <PickButton layer={layer} kind="parent" noun="parent" {...(unavailable && { unavailable })} />
@@ -95,7 +97,7 @@ const stencilsOf = optionsNow((comp, layer) =>
 
 function StencilLink({ layer }: { layer: Layer }) {
   const { id, name, matteLayerId } = layer
-  const label = useStoreWhenOnScreen(({ project }) => findActiveLayer(project, matteLayerId)?.name ?? '')
+  const label = useStoreWhenOnScreen((state) => activeLayer(state, matteLayerId)?.name ?? '')
   const { setLayersMatte, updateLayer } = editorStore.getState()
   const isLuma = layer.matteSource === 'luma'
   const { invertStencil: Invert, lumaStencil: Luma } = LABEL_COLUMN_ICONS

@@ -55,6 +55,15 @@ describe('a track matte', () => {
   })
 })
 
+it('a composition that is drawn in the buffer of another one lands where its layer is', () => {
+  const child = scene(4, 4, [box({ width: 4, height: 4 }, { size: { x: 2, y: 4 }, color: white })])
+  const matte = nested(size, child, { id: 'matte', visible: false, continuousRaster: true })
+  matte.transform = { ...matte.transform, scale: { value: { x: 200, y: 200 }, keyframes: [] } }
+  const comp = scene(8, 8, [matte, box(size, { ...whole, color: red, matteLayerId: 'matte' })])
+  const image = drawFrame(engine, comp, { compositions: [comp, child] })
+  expect([bytesAt(image, 3, 7)[3], bytesAt(image, 4, 7)[3]]).toEqual([255, 0])
+})
+
 const INVERT_FRAG = `${PASS_HEAD_GLSL}
 void main() {
   vec4 c = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);

@@ -83,6 +83,19 @@ async function stopMs(compositions: readonly Composition[]): Promise<{ engine: n
   return { engine: engineFree - start, gpu: performance.now() - start }
 }
 
+/** What the thread spends on a frame, whatever the GPU takes. */
+async function threadMs(compositions: readonly Composition[]): Promise<number> {
+  const target = { fbo: null, width: WIDTH, height: HEIGHT, flipY: true }
+  let total = 0
+  for (let count = 0; count < 10; count++) {
+    const start = performance.now()
+    await engine.render({ comp: compositions[0]!, compositions, assets: [], time: count / 25, target })
+    total += performance.now() - start
+    flushGpuWork(gl)
+  }
+  return total / 10
+}
+
 function evaluationMs(compositions: readonly Composition[]): number {
   const comp = compositions[0]!
   const document = reachableDocument(comp, compositions, [])
@@ -98,9 +111,10 @@ const millions = (count: number) => `${(count / 1e6).toFixed(2)} M`
 for (const [name, compositions] of Object.entries(documents)) {
   for (let warmUp = 0; warmUp < 5; warmUp++) await drawNext(compositions, 1)
   const costs = await measureFrame(gl, () => drawNext(compositions, 1))
+  const thread = await threadMs(compositions)
   const stopped = await stopMs(compositions)
   console.log(
-    `${name}: evaluation ${evaluationMs(compositions).toFixed(2)} ms, ${costs.passes} passes over ` +
+    `${name}: evaluation ${evaluationMs(compositions).toFixed(2)} ms of ${thread.toFixed(2)} ms on the thread, ${costs.passes} passes over ` +
       `${millions(costs.drawnPixels)} pixels, ${millions(costs.copiedPixels)} copied, ${millions(costs.clearedPixels)} ` +
       `cleared, ${costs.allocatedBytes} bytes allocated, ${costs.uploads} uploads, ${costs.readBacks - 1} read-backs, ` +
       `stopped within ${stopped.engine.toFixed(1)} ms, the GPU ${stopped.gpu.toFixed(1)} ms`,

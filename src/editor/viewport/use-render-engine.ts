@@ -30,7 +30,7 @@ export function useRenderEngine(
     report('initializing')
     setAdaptiveResolution(1, 1)
     if (!canvasRef.current) return
-    installPageMedia()
+    installPageMedia(() => previewEditor.getState().project)
     const [canvas, release] = claimCanvas(canvasRef.current, thread)
     const client = new PreviewClient({
       editor: previewEditor,

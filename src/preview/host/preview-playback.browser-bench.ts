@@ -66,8 +66,8 @@ async function busyProject(): Promise<Project> {
   return { ...projectOf(main, ...inner), assets }
 }
 
-installPageMedia()
 const editor = createFakeEditor(await busyProject(), { previewResolution: 0.5 })
+installPageMedia(() => editor.getState().project)
 const worker = spawnPreviewWorker()
 const shown: number[] = []
 let onFrame = () => {}

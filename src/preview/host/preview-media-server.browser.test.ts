@@ -1,0 +1,89 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
+import { createTestFilm, greyOf, greyOfFrame } from '../../media/testing/test-film.ts'
+import type { MediaRequest } from '../preview-protocol.ts'
+import { MediaRequestClient } from '../worker/media-request-client.ts'
+import { VideoFrameProxy } from '../worker/video-frame-proxy.ts'
+import { PreviewMediaServer } from './preview-media-server.ts'
+
+// The worker's side and the page's, joined by messages as between threads.
+
+const film = URL.createObjectURL(await createTestFilm({ frames: 12 }))
+let server: PreviewMediaServer
+let client: MediaRequestClient
+let proxy: VideoFrameProxy
+let requests: MediaRequest[]
+
+beforeEach(() => {
+  requests = []
+  server = new PreviewMediaServer(
+    (call, transfer) => {
+      const received = structuredClone(call, { transfer })
+      client.receive(received.id, received.result, received.error)
+    },
+    () => new VideoSourceManager({ renderExrPreview: false }),
+  )
+  client = new MediaRequestClient((id, request) => {
+    requests.push(request)
+    void server.handle(id, structuredClone(request))
+  })
+  proxy = new VideoFrameProxy(client)
+  return () => {
+    proxy.destroy()
+    server.destroy()
+  }
+})
+
+it('gives the worker each frame of a film once', async () => {
+  for (const frame of [0, 5, 5, 2]) {
+    const source = await proxy.seekExact('film', film, frame / 25)
+    expect(Math.abs(greyOf(source as VideoFrame) - greyOfFrame(frame))).toBeLessThan(6)
+  }
+  expect(requests).toHaveLength(3)
+  expect(proxy.assetIds()).toEqual(['film'])
+  proxy.evict('film')
+  expect(proxy.get('film')).toBeNull()
+})
+
+it('sends nothing when another time shows the same picture', async () => {
+  const still = new OffscreenCanvas(2, 2)
+  still.getContext('2d')!.fillRect(0, 0, 2, 2)
+  const videos = new VideoSourceManager()
+  Object.assign(videos, { seekExact: async () => still, get: () => still, frameStampOf: () => 7 })
+  server = new PreviewMediaServer(
+    ({ id, result, error }) => client.receive(id, result, error),
+    () => videos,
+  )
+  const shown = await proxy.seekExact('still', 'url', 0)
+  expect(await proxy.seekExact('still', 'url', 1)).toBe(shown)
+  expect([requests.length, proxy.frameStampOf('still')]).toEqual([2, 7])
+})
+
+it('lets the newest of several seeks win', async () => {
+  const seeks = [0, 3, 6].map((frame) => proxy.seekExact('film', film, frame / 25))
+  const [first, second, last] = await Promise.all(seeks)
+  expect([first, second]).toEqual([null, null])
+  expect(Math.abs(greyOf(last as VideoFrame) - greyOfFrame(6))).toBeLessThan(6)
+})
+
+it('delivers nothing of a document that is gone', async () => {
+  await proxy.seekExact('film', film, 0)
+  const seek = proxy.seekExact('film', film, 0.2)
+  server.release()
+  expect(await seek).toBeNull()
+  expect(proxy.get('film')).toBeNull()
+  expect(await proxy.seekExact('film', film, 0.2)).not.toBeNull()
+})
+
+it('draws SVG images for the worker, and passes on why it can not', async () => {
+  const svg =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="4" height="2"><rect width="4" height="2" fill="red"/></svg>'
+  const blob = new Blob([svg], { type: 'image/svg+xml' })
+  const raster = await client.request({ kind: 'svg', blob, hiRes: false })
+  expect([raster.width, raster.height, raster.canvas.width]).toEqual([4, 2, 16])
+  raster.canvas.close()
+  await expect(client.request({ kind: 'svg', blob: new Blob(['?']), hiRes: false })).rejects.toThrow('decode')
+  const close = vi.fn<() => void>()
+  client.receive(99, { kind: 'svg', canvas: { close } as never, width: 1, height: 1 })
+  expect(close).toHaveBeenCalledTimes(1)
+})

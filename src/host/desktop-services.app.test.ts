@@ -131,3 +131,14 @@ it('starts again in software rendering, where the checkpoint is claimed once', a
   expect(claims.filter(Boolean).length).toBeLessThanOrEqual(2)
   expect([claims[0], claims[1], claims[3]]).toEqual([true, false, false])
 })
+
+it('zooms the page as a browser does: with fewer and larger pixels', async () => {
+  const size = () => page.evaluate(() => [innerWidth, innerHeight, devicePixelRatio])
+  const [width = 0, height = 0, pixelRatio = 1] = await size()
+  const zoomTo = (factor: number) => page.evaluate((to) => zoomBridge!.setZoomFactor(to), factor)
+  for (const factor of [1.5, 1.1, 1.25]) await zoomTo(factor)
+  const zoomed = [Math.round(width / 1.25), Math.round(height / 1.25), pixelRatio * 1.25]
+  await vi.waitFor(async () => expect(await size()).toEqual(zoomed), { timeout: 10_000 })
+  await zoomTo(1)
+  await vi.waitFor(async () => expect(await size()).toEqual([width, height, pixelRatio]), { timeout: 10_000 })
+})

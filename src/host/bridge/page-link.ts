@@ -50,6 +50,7 @@ export class PageLink {
     } else if (message.kind === 'find-scratch') {
       this.settle(page, message.id, () => this.transfers.scratch.find(message.names))
     } else if (message.kind === 'resized') this.onResized()
+    else if (message.kind === 'zoom') void this.window?.setZoom(message.factor).catch(() => {})
     else if (message.kind === 'notification-clicked') this.notifications.get(message.id)?.()
   }
 

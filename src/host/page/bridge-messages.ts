@@ -22,6 +22,8 @@ export type PageMessage = { readonly page: string } & (
   /** Wants to hand over byte arrays in files that begin with these texts. */
   | { readonly kind: 'find-scratch'; readonly id: number; readonly names: readonly string[] }
   | { readonly kind: 'resized' }
+  /** Wants the page at this size; 1 is the system's. */
+  | { readonly kind: 'zoom'; readonly factor: number }
   | { readonly kind: 'notification-clicked'; readonly id: number }
 )
 

@@ -2,6 +2,7 @@ import type { SplashStatus } from '../../bridge/desktop-bridge.ts'
 import { FACTS_GLOBAL, type HostMessage, type PageFacts, SEND_BINDING } from './bridge-messages.ts'
 import { createDesktopBridge } from './create-desktop-bridge.ts'
 import { HostConnection } from './host-connection.ts'
+import { createZoomBridge } from './page-zoom.ts'
 import { PageFiles } from './page-files.ts'
 import { suppressBrowserHabits } from './browser-habits.ts'
 
@@ -36,9 +37,7 @@ function installEditorBridge(connection: HostConnection, files: PageFiles) {
     { platform, systemRamGb: systemRamGb ?? NaN, softwareRendering, ...local },
     connection,
   )
-  globalThis.zoomBridge = Object.freeze({
-    setZoomFactor: (factor: number) => document.documentElement.style.setProperty('zoom', String(factor)),
-  })
+  globalThis.zoomBridge = createZoomBridge(connection)
   addEventListener('resize', () => connection.send({ kind: 'resized' }))
   addEventListener('beforeunload', (event) => connection.isWorkAtStake && event.preventDefault())
   addEventListener('change', ({ target }) => target instanceof HTMLInputElement && learn(target.files), true)

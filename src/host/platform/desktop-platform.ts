@@ -40,6 +40,8 @@ export interface DesktopWindow {
   getState(): Promise<WindowState>
   setState(state: WindowState): Promise<void>
   focus(): Promise<void>
+  /** Enlarges the whole page, as a browser's zoom does. To be called again when the window changes its size. */
+  setZoom(factor: number): Promise<void>
   /** Browsers ask a page before closing it only once someone has used it; from here on this one counts as used. */
   countAsUsed(): void
   /** Ends window and browser, whatever the page says. */

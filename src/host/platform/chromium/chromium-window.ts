@@ -25,6 +25,7 @@ export class ChromiumWindow implements DesktopWindow {
   private sessionId = ''
   private targetId = ''
   private windowId = 0
+  private zooming = Promise.resolve()
 
   private readonly browser: BrowserProcess
   private readonly options: WindowOptions
@@ -102,6 +103,27 @@ export class ChromiumWindow implements DesktopWindow {
   async focus() {
     if ((await this.getState()) === 'minimized') await this.setState('normal')
     await this.send('Page.bringToFront')
+  }
+
+  /** One after the other, as each measures the page at its own size first. */
+  setZoom(factor: number) {
+    return (this.zooming = this.zooming.catch(() => {}).then(() => this.applyZoom(factor)))
+  }
+
+  private async applyZoom(factor: number) {
+    await this.send('Emulation.clearDeviceMetricsOverride')
+    if (factor === 1) return
+    const { result } = await this.evaluate('[innerWidth, innerHeight, devicePixelRatio].join()')
+    const [width = 0, height = 0, pixelRatio = 1] = String(result.value).split(',').map(Number)
+    // The protocol has no zoom: a smaller page with finer pixels, enlarged to the window, is the same.
+    await this.send('Emulation.setDeviceMetricsOverride', {
+      width: Math.round(width / factor),
+      height: Math.round(height / factor),
+      deviceScaleFactor: pixelRatio * factor,
+      scale: factor,
+      mobile: false,
+      dontSetVisibleSize: true,
+    })
   }
 
   countAsUsed() {

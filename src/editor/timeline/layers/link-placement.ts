@@ -43,7 +43,7 @@ export function placeLinkList(button: Box, optionCount: number, view: Size): Lin
 export function placeLinkSubmenu(line: Box, optionCount: number, view: Size): LinkListPlace {
   const fits = line.right + SUBMENU_WIDTH <= view.width - MARGIN
   return {
-    left: fits ? line.right + GAP : line.left - SUBMENU_WIDTH - GAP,
+    left: fits ? line.right + GAP : Math.max(MARGIN, line.left - SUBMENU_WIDTH - GAP),
     top: Math.min(line.top - PADDING, view.height - heightOf(optionCount) - MARGIN),
     minWidth: SUBMENU_WIDTH,
   }

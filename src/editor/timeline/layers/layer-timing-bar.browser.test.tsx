@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { layerOf, mountRows, pointAt, store } from './testing/rows-fixture.tsx'
+
+type Key = 'Shift' | 'Control'
+const FRAME = 1 / 30
+
+beforeEach(() => store().newProject())
+afterEach(unmount)
+
+function addShape(inPoint: number, outPoint: number): string {
+  const id = store().addLayer('shape')
+  store().updateLayer(id, (layer) => Object.assign(layer, { inPoint, outPoint }))
+  return id
+}
+
+/** From a place on the bar, by pixels. */
+async function drag(id: string, seconds: number, pixels: number, ...keys: Key[]) {
+  await mouse.moveTo(pointAt(id, seconds))
+  await mouse.press()
+  await mouse.moveBy(Math.sign(pixels), 0)
+  await mouse.moveBy(pixels - Math.sign(pixels), 0, ...keys)
+  await mouse.release()
+}
+
+const times = (id: string) => [layerOf(id).inPoint, layerOf(id).outPoint].map((time) => Math.round(time / FRAME))
+
+it('moves all selected layers that are free by whole frames, as one undo step', async () => {
+  const ids = [addShape(1, 3), addShape(2, 4), addShape(1, 2)]
+  store().selectLayers(ids)
+  store().updateLayer(ids[1]!, (layer) => (layer.locked = true))
+  await mountRows()
+  await drag(ids[0]!, 2, 1)
+  expect(times(ids[0]!)).toEqual([30, 90])
+  await drag(ids[0]!, 2, 52)
+  expect(ids.map(times)).toEqual([
+    [46, 106],
+    [60, 120],
+    [46, 76],
+  ])
+  store().undo()
+  expect(ids.map((id) => layerOf(id).inPoint)).toEqual([1, 2, 1])
+})
+
+it('snaps with Shift, by whichever end is nearest to something', async () => {
+  const id = addShape(1, 1.5)
+  store().setTime(3)
+  await mountRows()
+  await drag(id, 1.2, 152)
+  expect(times(id)).toEqual([76, 91])
+  store().undo()
+  await drag(id, 1.2, 152, 'Shift')
+  expect(times(id)).toEqual([75, 90])
+})
+
+it('trims down to a frame, and film only as far as it reaches, without moving it in time', async () => {
+  store().addAsset({ id: 'film', name: 'Film', type: 'video', duration: 4 })
+  const film = store().addLayer('video', { assetId: 'film', assetDuration: 4 })
+  const shape = addShape(1, 3)
+  store().moveLayersInTime([{ id: film, targetIn: 1 }])
+  await mountRows()
+  await drag(film, 1.02, 100)
+  expect(layerOf(film)).toMatchObject({ inPoint: 2, outPoint: 5, props: { video: { startTime: 1 } } })
+  await drag(film, 2.02, -300)
+  expect(layerOf(film)).toMatchObject({ inPoint: 1, props: { video: { startTime: 0 } } })
+  await drag(film, 4.98, 200)
+  expect(layerOf(film).outPoint).toBe(5)
+  await drag(shape, 2.98, -400)
+  expect(times(shape)).toEqual([30, 31])
+})

@@ -1,0 +1,72 @@
+import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import type { LinkOption } from './link-options.ts'
+import { placeLinkList, placeLinkSubmenu } from './link-placement.ts'
+import { LinkPicker } from './link-picker.tsx'
+
+beforeAll(() => page.viewport(1000, 600))
+afterEach(unmount)
+
+const OPTIONS: readonly LinkOption[] = [
+  { value: 'a', label: 'Logo' },
+  {
+    value: 'film',
+    label: 'Film',
+    children: [
+      { value: 'film::picture', label: 'Film', standalone: true },
+      { value: 'film::trackers', label: 'Trackers' },
+    ],
+  },
+]
+
+const onChange = vi.fn<(value: string) => void>()
+const button = () => document.querySelector('button')!
+const option = (label: string) =>
+  [...document.querySelectorAll('[role="option"], [role="menuitemradio"]')].find((each) => each.textContent === label)!
+
+function show(value: string, options: readonly LinkOption[] | (() => readonly LinkOption[]) = OPTIONS) {
+  onChange.mockClear()
+  mount(<LinkPicker {...{ value, options, onChange }} placeholder="None" label="Parent" title="" />)
+}
+
+it('says how the layer is linked, and asks for its options only when it opens', async () => {
+  show('film::trackers')
+  expect(button().textContent).toBe('Film · Trackers')
+  show('film::picture')
+  expect(button().textContent).toBe('Film')
+  const list = vi.fn<() => readonly LinkOption[]>(() => OPTIONS)
+  show('a', list)
+  expect(button().textContent).toBe('None')
+  expect(list).not.toHaveBeenCalled()
+  await mouse.click(button())
+  expect(option('Logo').getAttribute('aria-selected')).toBe('true')
+})
+
+it('chooses by pointer, through the submenu of a layer with several ways', async () => {
+  show('')
+  await mouse.click(button())
+  await mouse.moveTo(option('Film'))
+  await mouse.click(option('Trackers'))
+  expect(onChange).toHaveBeenCalledExactlyOnceWith('film::trackers')
+  expect(document.querySelector('[role="listbox"]')).toBeNull()
+})
+
+it('chooses by keys, and closes with Escape', async () => {
+  show('a')
+  button().focus()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowRight}{ArrowDown}{ArrowLeft}{ArrowUp}{Enter}')
+  expect(onChange).toHaveBeenCalledExactlyOnceWith('a')
+  expect(document.activeElement).toBe(button())
+  await userEvent.keyboard('{Enter}{Escape}')
+  expect(document.querySelector('[role="listbox"]')).toBeNull()
+})
+
+it('opens inside the window', () => {
+  const view = { width: 1000, height: 600 }
+  const at = (left: number, top: number) => ({ left, top, width: 92, right: left + 92, bottom: top + 18 })
+  expect(placeLinkList(at(100, 100), 20, view)).toEqual({ left: 100, top: 120, minWidth: 140 })
+  expect(placeLinkList(at(950, 500), 20, view)).toEqual({ left: 852, top: 258, minWidth: 140 })
+  expect(placeLinkSubmenu(at(100, 100), 2, view).left).toBe(194)
+  expect(placeLinkSubmenu(at(850, 100), 2, view).left).toBe(668)
+})

@@ -1,0 +1,153 @@
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { applyAffine2D, invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { asFinite, asPoint } from '../../effects/catalogue/param-values.ts'
+import { type Bounds, growBounds, mapBounds, moveBounds, sizeOfBounds, uniteBounds } from './bounds.ts'
+import { DISTORTED_BOUNDS } from './distorted-bounds.ts'
+import { effectReach, shadowOffset } from './effect-reach.ts'
+
+/** Where bounds are measured while effects change them. */
+export interface EffectSpace {
+  /** From layer pixels to those of the bounds. */
+  readonly matrix: Affine2D
+  /** The bounds' pixels per composition pixel. */
+  readonly scale: number
+  /** The layer's content before its effects. */
+  readonly content: Bounds
+  /** In layer pixels. */
+  readonly contentSize: Vec2
+  /** As far as effects count that may draw anywhere; nothing without it. */
+  readonly visible: Bounds | null
+}
+
+/**
+ * How far a layer's effects carry its picture beyond the given content, with everything in between. The matrix leads
+ * from layer pixels to composition pixels, in which the bounds are given.
+ */
+export function effectBoundsGrowth(
+  content: Bounds,
+  matrix: Affine2D,
+  effects: readonly EvaluatedEffect[],
+  visible: Bounds | null = null,
+  contentSize?: Vec2,
+): Bounds {
+  const inverse = invertLayerMatrix(matrix)
+  const size = contentSize ?? sizeOfBounds(inverse ? mapBounds(inverse, content) : content)
+  const space = { matrix, scale: 1, content, contentSize: size, visible }
+  let reached = content
+  let all = content
+  for (const effect of effects) {
+    reached = boundsAfterEffect(reached, effect, space)
+    all = uniteBounds(all, reached)
+  }
+  return all
+}
+
+/** Where a picture can show after one more effect. */
+export function boundsAfterEffect(before: Bounds, effect: EvaluatedEffect, space: EffectSpace): Bounds {
+  const { effectId, params } = effect
+  const definition = EffectRegistry.get(effectId)
+  if (isClipped(definition?.clipToContent, params)) return space.content
+  const rule = GROWTH.get(effectId)
+  if (rule) return rule(before, effect, space)
+  const distorted = DISTORTED_BOUNDS.get(effectId)
+  if (distorted) {
+    const inverse = invertLayerMatrix(space.matrix)
+    const local = inverse ? mapBounds(inverse, before) : before
+    return distorted({ before, local, params, space })
+  }
+  return definition?.padded ? withVisible(before, space) : before
+}
+
+export function isClipped(
+  clipToContent: boolean | ((params: EvaluatedParams) => boolean) | undefined,
+  params: EvaluatedParams,
+): boolean {
+  return typeof clipToContent === 'function' ? clipToContent(params) : clipToContent === true
+}
+
+type GrowthRule = (before: Bounds, effect: EvaluatedEffect, space: EffectSpace) => Bounds
+
+function withVisible(before: Bounds, { visible }: EffectSpace): Bounds {
+  return visible ? uniteBounds(before, visible) : before
+}
+
+const unchanged: GrowthRule = (before) => before
+
+const grown: GrowthRule = (before, effect, { matrix, scale }) => {
+  const reach = effectReach(effect, unscaled(matrix, scale))
+  return reach ? growBounds(before, reach.x * scale, reach.y * scale) : before
+}
+
+function unscaled(matrix: Affine2D, scale: number): Affine2D {
+  return scale === 1 ? matrix : multiplyAffine2D([1 / scale, 0, 0, 1 / scale, 0, 0], matrix)
+}
+
+const grownWhile =
+  (isGrowing: (params: EvaluatedParams) => boolean): GrowthRule =>
+  (before, effect, space) =>
+    isGrowing(effect.params) ? grown(before, effect, space) : before
+
+/** With its edge pixels repeated, a blur keeps the layer's outline. */
+const blurred = grownWhile((params) => asFinite(params['repeatEdge']) < 0.5)
+
+const shadowed: GrowthRule = (before, { params }, { scale }) => {
+  const { x, y } = shadowOffset(params)
+  const softness = Math.max(0, asFinite(params['softness'])) * scale
+  return uniteBounds(before, moveBounds(growBounds(before, softness, softness), x * scale, y * scale))
+}
+
+/** Alpha taken from a colour can be opaque anywhere. */
+const alphaReplaced: GrowthRule = (before, { params }, space) =>
+  Math.round(asFinite(params['takeAlpha'], 3)) === 3 ? before : withVisible(before, space)
+
+const transformed: GrowthRule = (before, { params }, { matrix }) => {
+  const inverse = invertLayerMatrix(matrix)
+  if (!inverse) return before
+  return mapBounds(multiplyAffine2D(matrix, multiplyAffine2D(transformEffectMatrix(params), inverse)), before)
+}
+
+/** What the Transform effect does to layer pixels. */
+export function transformEffectMatrix(params: EvaluatedParams): Affine2D {
+  const radians = (id: string) => (asFinite(params[id]) * Math.PI) / 180
+  const skew = Math.tan((Math.min(85, Math.max(-85, asFinite(params['skew']))) * Math.PI) / 180)
+  const [cos, sin] = [Math.cos(radians('skewAxis')), Math.sin(radians('skewAxis'))]
+  const [turnCos, turnSin] = [Math.cos(radians('rotation')), Math.sin(radians('rotation'))]
+  const scale = asPoint(params['scale'], { x: 100, y: 100 })
+  const skewed: Affine2D = [1 - skew * cos * sin, -skew * sin * sin, skew * cos * cos, 1 + skew * cos * sin, 0, 0]
+  const turned = multiplyAffine2D([turnCos, turnSin, -turnSin, turnCos, 0, 0], skewed)
+  const [a, b, c, d] = multiplyAffine2D(turned, [scale.x / 100, 0, 0, scale.y / 100, 0, 0])
+  const anchor = applyAffine2D([a, b, c, d, 0, 0], asPoint(params['anchor']))
+  const position = asPoint(params['position'])
+  return [a, b, c, d, position.x - anchor.x, position.y - anchor.y]
+}
+
+const GROWTH: ReadonlyMap<string, GrowthRule> = new Map<string, GrowthRule>([
+  ['gaussian-blur', blurred],
+  ['directional-blur', blurred],
+  ['cc-cross-blur', blurred],
+  ['fast-box-blur', blurred],
+  ['lens-blur', blurred],
+  ['blur-map', grownWhile((params) => asFinite(params['repeatEdge']) < 0.5 && Boolean(params['mapLayer']))],
+  [
+    'channel-blur',
+    (before, effect, space) => {
+      // Only alpha changes the outline.
+      const params = { ...effect.params, redBlur: 0, greenBlur: 0, blueBlur: 0 }
+      return blurred(before, { ...effect, params }, space)
+    },
+  ],
+  ['glow', grownWhile((params) => asFinite(params['intensity'], 1) > 0)],
+  ['drop-shadow', shadowed],
+  ['long-shadow', shadowed],
+  ['minimax', grownWhile((params) => Math.round(asFinite(params['operation'])) === 0)],
+  ['ripple', grown],
+  ['wave-distort', grown],
+  ['turbulent-displace', grown],
+  ['transform-fx', transformed],
+  ['swap-channels', alphaReplaced],
+  ['swap-hsv', alphaReplaced],
+  ...['high-pass-filter', 'sharpen', 'unsharp-mask', 'detail-sharpen'].map((id) => [id, unchanged] as const),
+])

@@ -1,0 +1,109 @@
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { asFinite } from '../../effects/catalogue/param-values.ts'
+
+// Effects whose every pixel depends only on those around it. All lengths are composition pixels.
+
+type ReachRule = (params: EvaluatedParams, matrix: Affine2D) => Vec2
+
+const RADIANS = Math.PI / 180
+
+const both = (reach: number): Vec2 => ({ x: reach, y: reach })
+const length = (params: EvaluatedParams, id: string, fallback = 0) => Math.max(0, asFinite(params[id], fallback))
+/** A gaussian of a radius ends at three times its sigma, which is half of the radius. */
+const gaussian = (radius: number) => 1.5 * radius
+
+/** 1 horizontal only, 2 vertical only. */
+function alongAxes(reach: number, dimensions: number): Vec2 {
+  const axis = Math.round(dimensions)
+  return { x: axis === 2 ? 0 : reach, y: axis === 1 ? 0 : reach }
+}
+
+function boxBlurReach(params: EvaluatedParams): Vec2 {
+  const radius = length(params, 'radius')
+  const iterations = radius <= 0 ? 1 : Math.min(6, Math.max(2, 2 + Math.floor(Math.log2(1 + radius / 24))))
+  return alongAxes(radius * iterations, asFinite(params['dimensions']))
+}
+
+function shadowReach(params: EvaluatedParams): Vec2 {
+  const { x, y } = shadowOffset(params)
+  const softness = length(params, 'softness')
+  return { x: Math.abs(x) + softness, y: Math.abs(y) + softness }
+}
+
+/** How far a shadow is moved from what throws it. */
+export function shadowOffset(params: EvaluatedParams): Vec2 {
+  const angle = asFinite(params['direction'], 135) * RADIANS
+  const distance = asFinite(params['distance'] ?? params['length'])
+  return { x: Math.sin(angle) * distance, y: -Math.cos(angle) * distance }
+}
+
+const REACH: ReadonlyMap<string, ReachRule> = new Map<string, ReachRule>([
+  ['gaussian-blur', (params) => both(gaussian(length(params, 'radius')))],
+  ['high-pass-filter', (params) => both(gaussian(length(params, 'radius')))],
+  [
+    'directional-blur',
+    (params) => {
+      const angle = asFinite(params['direction']) * RADIANS
+      const reach = gaussian(length(params, 'length'))
+      return { x: Math.abs(Math.sin(angle)) * reach, y: Math.abs(Math.cos(angle)) * reach }
+    },
+  ],
+  ['cc-cross-blur', (params) => ({ x: gaussian(length(params, 'radiusX')), y: gaussian(length(params, 'radiusY')) })],
+  [
+    'channel-blur',
+    (params) => {
+      const radius = Math.max(...['redBlur', 'greenBlur', 'blueBlur', 'alphaBlur'].map((id) => length(params, id)))
+      return alongAxes(gaussian(radius), asFinite(params['dimensions']))
+    },
+  ],
+  ['fast-box-blur', boxBlurReach],
+  ['lens-blur', (params) => both(length(params, 'radius') * Math.max(1, asFinite(params['ratio'], 1)))],
+  [
+    'blur-map',
+    (params) => {
+      const widest = Math.round(asFinite(params['blurType'])) === 1 ? Math.max(1, asFinite(params['ratio'], 1)) : 1.5
+      return both(length(params, 'maxRadius', 25) * widest)
+    },
+  ],
+  ['glow', (params) => both(32 * Math.min(2000, length(params, 'radius')))],
+  ['drop-shadow', shadowReach],
+  ['long-shadow', shadowReach],
+  ['minimax', (params) => alongAxes(length(params, 'radius'), asFinite(params['direction']))],
+  ['sharpen', () => both(1)],
+  ['unsharp-mask', (params) => both(length(params, 'radius', 1))],
+  ['detail-sharpen', (params) => both(6 * length(params, 'scale', 1))],
+  [
+    'ripple',
+    (params, [a, b, c, d]) => {
+      const isAsymmetric = asFinite(params['conversion'], 1) > 0.5
+      const height = length(params, 'height', 20) * Math.hypot(1, isAsymmetric ? 0.35 : 0)
+      return { x: height * Math.hypot(a, c), y: height * Math.hypot(b, d) }
+    },
+  ],
+  [
+    'wave-distort',
+    (params, [a, b, c, d]) => {
+      const angle = asFinite(params['direction'], 90) * RADIANS
+      const [sin, cos] = [Math.sin(angle), Math.cos(angle)]
+      const height = length(params, 'height', 10)
+      return { x: height * Math.abs(c * sin - a * cos), y: height * Math.abs(d * sin - b * cos) }
+    },
+  ],
+  [
+    'turbulent-displace',
+    (params, [a, b, c, d]) => {
+      const amount = Math.abs(asFinite(params['amount'], 50)) * Math.sqrt(3)
+      return { x: amount * (Math.abs(a) + Math.abs(c)), y: amount * (Math.abs(b) + Math.abs(d)) }
+    },
+  ],
+])
+
+/**
+ * How far from each pixel an effect reads, by axis. Null for padded effects that fetch pixels from anywhere.
+ * `matrix` leads from layer pixels to composition pixels.
+ */
+export function effectReach({ effectId, params }: EvaluatedEffect, matrix: Affine2D): Vec2 | null {
+  return REACH.get(effectId)?.(params, matrix) ?? null
+}

@@ -1,8 +1,85 @@
-import type { EffectPassTable } from './pass-conventions.ts'
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import { asFinite, asNumber, clamp } from '../catalogue/param-values.ts'
+import { CHROMA_KEY_PASSES, SCREEN_GREEN } from './chroma-key-shaders.ts'
+import { TEXEL_AND_LUMA_GLSL } from './colour-models-glsl.ts'
+import { isBlendedAway, rgbOf } from './colour-passes.ts'
+import { EFFECT_PRELUDE_GLSL, type EffectPassTable, packUniforms } from './pass-conventions.ts'
+
+// 12 to 14 the key colour; 20 compared by RGB, hue or chroma; 21 tolerance, 22 softness, 23 keeps the colour instead of
+// removing it, 24 shows the matte. Only alpha changes.
+const LINEAR_COLOR_KEY_FRAG = `vec3 toHsv(vec3 c) {
+  vec4 p = c.g < c.b ? vec4(c.bg, -1.0, 2.0 / 3.0) : vec4(c.gb, 0.0, -1.0 / 3.0);
+  vec4 q = c.r < p.x ? vec4(p.xyw, c.r) : vec4(c.r, p.yzx);
+  float range = q.x - min(q.w, q.y);
+  return vec3(abs(q.z + (q.w - q.y) / (6.0 * range + 1e-6)), range / (q.x + 1e-6), q.x);
+}
+vec2 chromaOf(vec3 c) {
+  float y = luma709(c);
+  return vec2((c.b - y) / 1.8556, (c.r - y) / 1.5748);
+}
+float awayFrom(vec3 key, vec3 c) {
+  if (U_PARAMS0.x < 0.5) return distance(c, key) / sqrt(3.0);
+  if (U_PARAMS0.x > 1.5) return distance(chromaOf(c), chromaOf(key)) / 0.7;
+  vec3 hsv = toHsv(c);
+  float turn = abs(hsv.x - toHsv(key).x);
+  // Greys have no hue that could match.
+  float share = hsv.y > 0.0 && hsv.z > 0.0 ? clamp(4.0 * hsv.y, 0.0, 1.0) : 0.0;
+  return mix(1.0, 2.0 * min(turn, 1.0 - turn), share);
+}
+void main() {
+  vec4 c = texelHere();
+  float away = clamp(awayFrom(clamp(U_COLOR1.rgb, 0.0, 1.0), clamp(c.rgb, 0.0, 1.0)), 0.0, 1.0);
+  float over = away - U_PARAMS0.y;
+  float matte = U_PARAMS0.z > 1e-5 ? clamp(over / U_PARAMS0.z, 0.0, 1.0) : step(0.0, over);
+  if (U_PARAMS0.w > 0.5) matte = 1.0 - matte;
+  fragColor = U_PARAMS1.x > 0.5 ? vec4(vec3(matte * c.a), c.a) : vec4(c.rgb, c.a * matte);
+}
+`
+
+const LINEAR_COLOR_KEY_PASS: EffectPass = {
+  key: 'linear-color-key',
+  glsl: `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${LINEAR_COLOR_KEY_FRAG}`,
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      slots.set([...rgbOf(params, 'keyColor', SCREEN_GREEN), 1], 12)
+      slots[20] = asNumber(params['matchColors'])
+      slots[21] = clamp(asFinite(params['tolerance'], 10), 0, 100) / 100
+      slots[22] = clamp(asFinite(params['softness']), 0, 100) / 100
+      slots[23] = asNumber(params['keyOperation'])
+      slots[24] = asNumber(params['view'])
+    }),
+  staysWithin: () => true,
+}
+
+// uTex1 the stencil. 20 inverted, 21 its opacity, 22 its channel: red, green, blue, alpha, luminance; 23 how much of
+// the original shows, in percent. Only alpha changes.
+const STENCIL_FRAG = `uniform sampler2D uTex1;
+void main() {
+  vec4 c = texelHere();
+  vec4 stencil = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
+  float value = U_PARAMS0.z < 3.5 ? stencil[int(max(U_PARAMS0.z, 0.0) + 0.5)] : luma601(stencil.rgb);
+  float share = clamp(value, 0.0, 1.0) * U_PARAMS0.y;
+  share = mix(share, 1.0 - share, U_PARAMS0.x);
+  fragColor = vec4(c.rgb, c.a * mix(share, 1.0, clamp(U_PARAMS0.w * 0.01, 0.0, 1.0)));
+}
+`
+
+const STENCIL_PASS: EffectPass = {
+  key: 'stencil',
+  glsl: `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${STENCIL_FRAG}`,
+  uniforms: (params) =>
+    packUniforms((slots) =>
+      slots.set([asNumber(params['invert']), 1, asNumber(params['channel'], 3), asNumber(params['blend'])], 20),
+    ),
+  mapLayerParam: 'stencilLayer',
+  mapLayerOpacitySlot: 21,
+  isNeutral: isBlendedAway,
+  staysWithin: () => true,
+}
 
 export const KEYING_AND_MASK_PASSES: EffectPassTable = {
-  'chroma-key': [],
-  'linear-color-key': [],
+  'chroma-key': CHROMA_KEY_PASSES,
+  'linear-color-key': [LINEAR_COLOR_KEY_PASS],
   'alpha-offset': [],
-  stencil: [],
+  stencil: [STENCIL_PASS],
 }

@@ -1,0 +1,106 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import { GRADIENT_MIX_GLSL, gradientColorAt, gradientModeCode } from '../../../document/records/gradients.ts'
+import type { Gradient, GradientStop, PropertyValue } from '../../../document/records/value-types.ts'
+import { asNumber, clamp } from '../catalogue/param-values.ts'
+import { colourPass, isBlendedAway } from './colour-passes.ts'
+import { packUniforms } from './pass-conventions.ts'
+
+// Color Ramp: the lightness of a pixel picks its colour from a gradient.
+
+// Six stops as position, red, green, blue in 0, 4, 12, 16, 24 and 28; a position of 2 ends them. Slot 0 also carries
+// the extension in fours and the gradient's mode in sixteens. 20 smoothness, 21 how much of the original shows,
+// 22 offset, 23 repetitions, all in percent.
+const GRADIENT_MAP_FRAG = `${GRADIENT_MIX_GLSL}
+vec4 stops[6];
+vec3 beyond(vec4 from, vec4 to, vec4 edge, float t) {
+  return edge.yzw + (t - edge.x) * (to.yzw - from.yzw) / (to.x - from.x);
+}
+vec3 rampAt(float t, int count, float smoothness, float mode, bool goesOn) {
+  vec4 first = stops[0];
+  vec4 last = stops[count - 1];
+  bool slopes = goesOn && count > 1 && smoothness > 0.0;
+  if (t <= first.x) {
+    return slopes && stops[1].x - first.x > 1e-6 ? beyond(first, stops[1], first, t) : first.yzw;
+  }
+  if (t >= last.x) {
+    return slopes && last.x - stops[count - 2].x > 1e-6 ? beyond(stops[count - 2], last, last, t) : last.yzw;
+  }
+  int k = 0;
+  while (k < count - 2 && stops[k + 1].x < t) k++;
+  float width = stops[k + 1].x - stops[k].x;
+  float f = width < 1e-6 ? 0.0 : (t - stops[k].x) / width;
+  f = smoothness < 1e-4 ? step(0.5, f) : clamp((f - 0.5) / smoothness + 0.5, 0.0, 1.0);
+  return gradientMix(vec4(stops[k].yzw, 1.0), vec4(stops[k + 1].yzw, 1.0), f, mode).rgb;
+}
+void main() {
+  vec4 c = texelHere();
+  stops = vec4[6](U_M0, U_M1, U_COLOR1, U_COLOR2, U_PARAMS1, U_PARAMS2);
+  stops[0].x = mod(U_M0.x, 4.0);
+  float extension = mod(floor(U_M0.x / 4.0), 4.0);
+  float mode = floor(U_M0.x / 16.0);
+  int count = 0;
+  while (count < 6 && stops[count].x < 1.5) count++;
+
+  float t = luma601(limited(c.rgb)) * U_PARAMS0.w * 0.01 + U_PARAMS0.z * 0.01;
+  bool goesOn = extension > 2.5;
+#ifdef COLOR_HDR
+  // A ramp that covers the range once also maps what lies beyond it.
+  if (extension < 0.5 && U_PARAMS0.z == 0.0 && U_PARAMS0.w == 100.0) goesOn = true;
+#endif
+  if (!goesOn) {
+    // The end of a repetition shows the end of the ramp, so that white gets the last colour.
+    if (extension < 0.5) t = t >= 1.0 && fract(t) < 1e-6 ? 1.0 : fract(t);
+    else if (extension < 1.5) t = clamp(t, 0.0, 1.0);
+    else t = 1.0 - abs(mod(t, 2.0) - 1.0);
+  }
+  vec3 mapped = rampAt(t, count, clamp(U_PARAMS0.x * 0.01, 0.0, 1.0), mode, goesOn);
+  fragColor = vec4(mix(mapped, c.rgb, U_PARAMS0.y * 0.01), c.a);
+}
+`
+
+const STOP_SLOTS = [0, 4, 12, 16, 24, 28]
+/** Above every position. */
+const NO_STOP = 2
+const BLACK_TO_WHITE: Gradient = [
+  { pos: 0, color: { r: 0, g: 0, b: 0, a: 1 } },
+  { pos: 1, color: { r: 1, g: 1, b: 1, a: 1 } },
+]
+
+/** At most six stops in order, the inner ones of a longer ramp spread evenly; and how colours between them are made. */
+export function limitRampStops(value: PropertyValue | undefined): { stops: Gradient; mode: number } {
+  const given: readonly (GradientStop | null)[] = Array.isArray(value) ? (value as Gradient) : []
+  const usable = given.filter((stop): stop is GradientStop => typeof stop?.pos === 'number' && Boolean(stop.color))
+  const mode = gradientModeCode(usable)
+  const stops = usable.toSorted((a, b) => a.pos - b.pos)
+  const first = stops[0]
+  const last = stops.at(-1)
+  if (!first || !last) return { stops: BLACK_TO_WHITE, mode }
+  if (stops.length <= STOP_SLOTS.length) return { stops, mode }
+  const inner = [1, 2, 3, 4].map((k) => {
+    const pos = first.pos + ((last.pos - first.pos) * k) / 5
+    return { pos, color: gradientColorAt(stops, pos, mode) }
+  })
+  return { stops: [first, ...inner, last], mode }
+}
+
+export const GRADIENT_MAP_PASS: EffectPass = colourPass(
+  'gradient-map',
+  GRADIENT_MAP_FRAG,
+  (params) =>
+    packUniforms((slots) => {
+      const { stops, mode } = limitRampStops(params['ramp'])
+      STOP_SLOTS.forEach((slot, index) => {
+        const stop = stops[index]
+        if (!stop) slots[slot] = NO_STOP
+        else slots.set([clamp(stop.pos, 0, 1), stop.color.r, stop.color.g, stop.color.b], slot)
+      })
+      const extension = clamp(Math.round(asNumber(params['extension'])), 0, 3) || 0
+      slots[0] = slots[0]! + 4 * extension + 16 * mode
+      const percentages = ['smoothness', 'blend', 'offset', 'multiply']
+      slots.set(
+        percentages.map((id) => asNumber(params[id])),
+        20,
+      )
+    }),
+  { isNeutral: isBlendedAway },
+)

@@ -1,0 +1,85 @@
+import { EffectRegistry } from '../../document/effects/effect-registry.ts'
+import type { EffectDefinition, EffectPass, PassUniforms } from '../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../document/evaluation/frame-types.ts'
+import type { RenderTarget, TargetFormat } from '../compositor/engine/frame-types.ts'
+import { installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
+import { passBench, type Picture } from './pass-bench.ts'
+
+// Runs all passes of one effect on a small picture, without a layer or a compositor around it.
+
+export interface EffectJob {
+  /** 'rgba32f' draws as in float frames. */
+  format?: TargetFormat
+  /** What a parameter for layers shows; without it, passes that need one are left out. */
+  map?: Picture
+  /** Buffer pixels of a composition pixel. */
+  resolution?: number
+  time?: number
+  /** Also runs the passes that say they change nothing. */
+  runsAll?: boolean
+}
+
+/** Parameters that aren't given have their defaults. The layer's origin is the middle of the picture. */
+export function drawEffect(id: string, input: Picture, params: EvaluatedParams = {}, job: EffectJob = {}): Picture {
+  const bench = passBench()
+  const definition = effectDefinition(id)
+  const { format = 'rgba8', runsAll = false } = job
+  const values = { ...defaultValues(definition), ...params }
+  const original = bench.upload(input, format)
+  const map = job.map && bench.upload(job.map, format)
+  const targets = [original, ...(map ? [map] : [])]
+  let current: RenderTarget = original
+  for (const pass of definition.passes) {
+    const isMissing = pass.mapLayerParam !== undefined && !map && !pass.mapLayerOptional
+    if (isMissing || (!runsAll && pass.isNeutral?.(values))) continue
+    const output = bench.target(input.width, input.height, format)
+    targets.push(output)
+    const inputs = [current, ...extraInputs(pass, { original, map, current })].map(({ texture }) => texture)
+    const glsl = (format !== 'rgba8' && pass.hdrGlsl) || pass.glsl
+    bench.pass(output, glsl, glsl, passUniforms(pass, values, input, job), inputs)
+    current = output
+  }
+  const result = bench.read(current)
+  for (const target of targets) target.delete()
+  return result
+}
+
+export function effectDefinition(id: string): EffectDefinition {
+  if (EffectRegistry.size === 0) installEffectCatalogue()
+  const definition = EffectRegistry.get(id)
+  if (!definition) throw new RangeError(`There is no effect "${id}"`)
+  return definition
+}
+
+export function defaultValues(definition: EffectDefinition): EvaluatedParams {
+  return Object.fromEntries(definition.params.map((param) => [param.id, param.default]))
+}
+
+interface Images {
+  original: RenderTarget
+  map: RenderTarget | undefined
+  current: RenderTarget
+}
+
+function extraInputs(pass: EffectPass, { original, map, current }: Images): RenderTarget[] {
+  const extra = pass.needsLayerOriginal || pass.needsOriginal ? [original] : []
+  if (pass.mapLayerParam !== undefined) extra.push(map ?? current)
+  else if (pass.pathPlacementParam !== undefined) extra.push(current)
+  if (pass.secondaryMapLayer) extra.push(...(extra.length ? [] : [current]), map ?? current)
+  return extra
+}
+
+function passUniforms(pass: EffectPass, values: EvaluatedParams, { width, height }: Picture, job: EffectJob) {
+  const { resolution = 1, time = 0, map } = job
+  const uniforms: PassUniforms = pass.uniforms(values, width, height, time)
+  uniforms[11] = resolution
+  if (map && pass.mapLayerOpacitySlot !== undefined) uniforms[pass.mapLayerOpacitySlot] = 1
+  if (pass.mapLayerRectSlot !== undefined)
+    uniforms.set(map ? [0, 0, width, height] : [0, 0, 0, 0], pass.mapLayerRectSlot)
+  if (pass.layerSpace || pass.contentSpace) {
+    const size = [width / resolution, height / resolution] as const
+    uniforms.set([1 / resolution, 0, 0, 1 / resolution, -size[0] / 2, -size[1] / 2, ...size])
+    if (pass.contentCenterSlot !== undefined) uniforms.set([0, 0], pass.contentCenterSlot)
+  }
+  return uniforms
+}

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
+import { useLayoutEffect, useRef, useState, type CSSProperties, type ReactNode, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { useFocusReturn } from '../../kit/focus-return.ts'
 import { usePopupClosing } from '../../kit/popup-closing.ts'
@@ -7,7 +7,7 @@ import styles from './toolbar.module.css'
 
 interface ToolbarPopupProps {
   label: string
-  /** The button above which the popup stands. */
+  /** The button above which the popup stands, or below it at the top of the window. */
   openerRef: RefObject<HTMLElement | null>
   /** Where its left edge goes. */
   placeLeft: (opener: DOMRect, windowWidth: number) => number
@@ -21,14 +21,17 @@ export function ToolbarPopup({ label, openerRef, placeLeft, gap, className, onCl
   const popupRef = useRef<HTMLDivElement>(null)
   usePopupClosing(popupRef, onClose, openerRef)
   useFocusReturn(popupRef)
-  const [place, setPlace] = useState({ left: 0, bottom: 0 })
+  const [place, setPlace] = useState<CSSProperties>({})
   useLayoutEffect(() => {
     const opener = openerRef.current!
     const rect = opener.getBoundingClientRect()
-    setPlace({ left: placeLeft(rect, innerWidth), bottom: innerHeight - rect.top + gap })
-    setPopupOwner(popupRef.current!, opener)
+    const popup = popupRef.current!
+    const fitsAbove = rect.top - gap - popup.offsetHeight >= 0
+    const height = fitsAbove ? { bottom: innerHeight - rect.top + gap } : { top: rect.bottom + gap }
+    setPlace({ left: placeLeft(rect, innerWidth), ...height })
+    setPopupOwner(popup, opener)
     // Opened by key, the popup takes the focus.
-    if (opener.matches(':focus-visible')) popupRef.current!.querySelector('button')?.focus()
+    if (opener.matches(':focus-visible')) popup.querySelector('button')?.focus()
   }, [openerRef, placeLeft, gap])
   return createPortal(
     <div

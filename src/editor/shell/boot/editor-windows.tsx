@@ -2,6 +2,7 @@ import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
 import { ApplicationDialogs } from '../dialogs/application-dialogs.tsx'
 import { BootOverlay } from '../dialogs/boot-overlay.tsx'
+import { ParentToTrackersDialogHost } from '../../../tracking/window/parent-to-trackers-dialog.tsx'
 import { ExportWindow } from '../../../preview/export-dialog/export-window.tsx'
 
 /**
@@ -13,6 +14,7 @@ export function EditorWindows() {
     <>
       <ContextMenu />
       <ExportWindow />
+      <ParentToTrackersDialogHost />
       <ApplicationDialogs />
       <BootOverlay />
       <AppTooltips />

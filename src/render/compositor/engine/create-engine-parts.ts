@@ -1,6 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import { createEffectRenderers } from '../../effects/renderers/create-effect-renderers.ts'
 import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
 import { GradientShapeCache } from '../raster/gradient-shape-cache.ts'
 import { ImageTextureCache } from '../raster/image-texture-cache.ts'
@@ -36,12 +37,13 @@ export function createEngineParts(engine: EngineContext): EngineParts {
       adjustmentCoverage: noSteps,
     },
     timeEffects: { render: noSteps, temporalBlurAt: noSteps },
-    projection: { cameraAt: compCameraView, planOf: nothing, render: noSteps },
+    projection: { cameraAt: compCameraView, planOf: nothing, render: noSteps, renderMean: noSteps },
     depthCuts: { drawList: nothing, cut: noSteps },
     maps: { render: noSteps },
     particles: { render: steps },
     spectra: createAudioSpectra(engine),
     deformations: { puppet: noSteps, meshWarp: noSteps },
+    renderers: createEffectRenderers(engine),
   }
 }
 

@@ -6,7 +6,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { ProgramCache } from '../gpu/program-cache.ts'
 import type { EngineParts } from './engine-parts.ts'
 import type { RenderTarget, RunPass } from './frame-types.ts'
-import { OwnedTargets, type ScratchTargets } from './scratch-targets.ts'
+import { OwnedTargets, ownTargets, type ScratchTargets } from './scratch-targets.ts'
 
 export type RenderMode = 'scrub' | 'export'
 
@@ -90,20 +90,12 @@ export function* within<Result>(
   }
 }
 
-/**
- * Runs steps that acquire targets through `own`. All but the one that they return are released, also when they fail
- * or are stopped.
- */
-export function* withTargets<Result extends RenderTarget | null>(
+/** The same as `ownTargets`, with targets of the size that the scope in force asks for. */
+export function withTargets<Result extends RenderTarget | null>(
   engine: EngineContext,
   steps: (own: FrameTargets) => Steps<Result>,
 ): Steps<Result> {
-  const own = new FrameTargets(engine)
-  try {
-    return own.handOver(yield* steps(own))
-  } finally {
-    own.releaseAll()
-  }
+  return ownTargets(new FrameTargets(engine), steps)
 }
 
 /** Targets of the size that the scope in force asks for. */

@@ -4,6 +4,7 @@ import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { EffectRenderers } from '../../effects/renderers/renderer-types.ts'
 import type { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
 import type {
   Loadable,
@@ -116,6 +117,8 @@ export interface Projection3D extends EnginePart {
   /** Null for layers that look the same when drawn flat. */
   planOf(job: LayerJob, camera: () => CameraView, allowsMatte?: boolean): ProjectionPlan | null
   render(job: LayerJob, plan: ProjectionPlan): Steps<RenderTarget | null>
+  /** Draws the layer flat once and averages what it looks like under each plan (sample-mean.ts). */
+  renderMean(job: LayerJob, plans: readonly ProjectionPlan[]): Steps<RenderTarget | null>
 }
 
 /** A plane in the camera's view; what lies on the positive side is kept. */
@@ -210,4 +213,5 @@ export interface EngineParts {
   readonly particles: Particles
   readonly spectra: AudioSpectra
   readonly deformations: Deformations
+  readonly renderers: EffectRenderers
 }

@@ -42,6 +42,8 @@ export interface PassOptions {
   region?: Rect | null
   /** Draws straight colour over what the target holds, which is premultiplied, instead of replacing it. */
   isStacked?: boolean
+  /** Adds straight colour to what the target holds, which is premultiplied. */
+  isAdded?: boolean
 }
 
 /** Draws one program over a target. Up to three inputs are bound to uTex0, uTex1 and uTex2. */

@@ -1,3 +1,4 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { RenderTargetPool } from '../gpu/render-target-pool.ts'
 import { trimFreeTargets } from '../gpu/target-pool-registry.ts'
 import type { RenderTarget, TargetFormat } from './frame-types.ts'
@@ -104,5 +105,20 @@ export class OwnedTargets {
   releaseAll(): void {
     for (const target of this.#held) this.#scratch.release(target)
     this.#held.clear()
+  }
+}
+
+/**
+ * Runs steps that acquire targets through `own`. All but the one that they return are released, also when they fail
+ * or are stopped.
+ */
+export function* ownTargets<Result extends RenderTarget | null, Owned extends OwnedTargets>(
+  own: Owned,
+  steps: (own: Owned) => Steps<Result>,
+): Steps<Result> {
+  try {
+    return own.handOver(yield* steps(own))
+  } finally {
+    own.releaseAll()
   }
 }

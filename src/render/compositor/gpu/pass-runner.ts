@@ -13,7 +13,7 @@ const SAMPLERS = ['uTex0', 'uTex1', 'uTex2'] as const
 
 /**
  * The one way in which the compositor draws: a program, 32 floats and up to three inputs over a region of a target.
- * Only stacked layers are blended; all other shaders that mix read both pictures.
+ * Only layers that are stacked or added up are blended; all other shaders that mix read both pictures.
  */
 export function createPassRunner(
   gl: WebGL2RenderingContext,
@@ -23,17 +23,18 @@ export function createPassRunner(
   return (target, key, fragmentSource, uniforms, inputs, options = {}) => {
     const size = passSize(target, options, defaultSize)
     const entry = programs.get(key, fragmentSource)
-    const { region, isStacked = false } = options
+    const { region, isStacked = false, isAdded = false } = options
+    const isBlended = isStacked || isAdded
     const setUp = () => {
       gl.useProgram(entry.program)
       setUniforms(gl, entry, uniforms, Boolean(options.flipY))
     }
-    const writesEveryPixel = entry.writesEveryPixel && !isStacked
-    if (isStacked) blendOver(gl)
+    const writesEveryPixel = entry.writesEveryPixel && !isBlended
+    if (isBlended) blendStraight(gl, isAdded ? gl.ONE : gl.ONE_MINUS_SRC_ALPHA)
     try {
       drawRegion(gl, { target, size, region, writesEveryPixel }, setUp, () => bindInputs(gl, entry, inputs))
     } finally {
-      if (isStacked) gl.disable(gl.BLEND)
+      if (isBlended) gl.disable(gl.BLEND)
     }
   }
 }
@@ -52,10 +53,10 @@ export function drawPass(
   drawRegion(gl, { target, size: target, region, writesEveryPixel }, setUp)
 }
 
-/** Straight colour over premultiplied. */
-function blendOver(gl: WebGL2RenderingContext) {
+/** Straight colour over or added to premultiplied, of which `kept` says how much remains. */
+function blendStraight(gl: WebGL2RenderingContext, kept: GLenum) {
   gl.enable(gl.BLEND)
-  gl.blendFuncSeparate(gl.SRC_ALPHA, gl.ONE_MINUS_SRC_ALPHA, gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
+  gl.blendFuncSeparate(gl.SRC_ALPHA, kept, gl.ONE, kept)
 }
 
 interface RegionJob {

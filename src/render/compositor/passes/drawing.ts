@@ -30,3 +30,10 @@ export function stackDrawing(pass: RunPass, target: RenderTarget, drawing: Drawi
   uniforms[FADE_SLOT] = 1 - opacity
   pass(target, key, source, uniforms, inputs, { region, isStacked: true })
 }
+
+/** Adds it, weighted, to what the target holds, which is and stays premultiplied. */
+export function addDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing, weight: number): void {
+  const { key, source, uniforms, inputs, region } = drawing
+  uniforms[FADE_SLOT] = 1 - weight
+  pass(target, key, source, uniforms, inputs, { region, isAdded: true })
+}

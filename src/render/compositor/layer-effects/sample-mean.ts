@@ -1,0 +1,39 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
+import type { RenderTarget, TargetFormat } from '../engine/frame-types.ts'
+import { hasFloatTargets } from '../gpu/gpu-context.ts'
+import { addDrawing, type Drawing } from '../passes/drawing.ts'
+import { pictureDrawing, runMergeStack } from '../passes/stack-passes.ts'
+
+/** Draws one sample, which `own` keeps until it has been added. Null adds nothing. */
+export type DrawSample = (index: number, own: FrameTargets) => Steps<Drawing | RenderTarget | null>
+
+/**
+ * The mean of several drawings of a layer. One that shows nothing counts as transparent, so that a layer which leaves
+ * the frame while the shutter is open fades as it does everywhere else. Null when all of them show nothing.
+ */
+export function meanOfSamples(engine: EngineContext, count: number, draw: DrawSample): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const { width, height } = engine.scope
+    const sum = own.acquire(width, height, sumFormat(engine))
+    for (let index = 0; index < count; index++) {
+      yield
+      yield* withTargets(engine, function* (sampleOwn) {
+        const sample = yield* draw(index, sampleOwn)
+        const drawing = sample && ('source' in sample ? sample : pictureDrawing(sample))
+        if (drawing) addDrawing(engine.pass, sum, drawing, 1 / count)
+        return null
+      })
+    }
+    if (!sum.drawn) return null
+    const mean = own.next()
+    runMergeStack(engine.pass, sum, null, mean)
+    return mean
+  })
+}
+
+/** Eight bits would lose what each of many samples adds. */
+function sumFormat({ gl }: EngineContext): TargetFormat {
+  if (!hasFloatTargets(gl)) return 'rgba8'
+  return gl.getExtension('EXT_float_blend') ? 'rgba32f' : 'rgba16f'
+}

@@ -1,0 +1,91 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { RenderTarget, RunPass } from '../../compositor/engine/frame-types.ts'
+import type { ScratchTargets } from '../../compositor/engine/scratch-targets.ts'
+
+// Effects that need more than a chain of passes: pictures of other sizes, read-backs, tables. Each has a class in this
+// folder, built from `RendererTools`, and its place in create-effect-renderers.ts.
+
+export interface RendererTools {
+  readonly gl: WebGL2RenderingContext
+  readonly pass: RunPass
+  /** For every picture between, and for the result. `ownTargets` releases them on every way out. */
+  readonly targets: ScratchTargets
+}
+
+export interface PictureRenderer<Job> {
+  /**
+   * Draws into a new target of the input's size, which then belongs to the caller; null when the effect changes
+   * nothing at these values. Yields before every piece of work that may take longer than a few passes.
+   */
+  render(job: Job): Steps<RenderTarget | null>
+  /** Frees what is kept between frames. The renderer stays usable. */
+  clear(): void
+}
+
+export interface PictureJob {
+  input: RenderTarget
+  params: EvaluatedParams
+  /** Buffer pixels per composition pixel. */
+  resScale: number
+}
+
+export interface DistanceToEdgeJob extends PictureJob {
+  /** Where the composition lies in a buffer that may reach beyond it. */
+  frame: Rect
+}
+
+export interface LensBlurJob {
+  input: RenderTarget
+  /** As the pass of the Lens Blur effect packs them, with slots 0 to 5 and 11 filled. */
+  uniforms: PassUniforms
+  /** Another aperture than that of the effect, such as the one of a camera's depth of field. */
+  aperture?: LensBlurAperture
+}
+
+export interface LensBlurAperture {
+  key: string
+  /** The same without float targets. */
+  denseKey: string
+  glsl: string
+}
+
+export interface TemporalBlurJob {
+  current: RenderTarget
+  /** The same layer where the window of one frame begins and ends. Either may be `current` itself. */
+  left: RenderTarget
+  right: RenderTarget
+  params: EvaluatedParams
+  /** Where between the two the current picture lies, from 0 to 1. */
+  fraction: number
+  /** From left to right. */
+  windowFrames: number
+}
+
+export interface TuringPatternJob extends PictureJob {
+  space: { inverse: Affine2D; origin: Vec2; size: Vec2 }
+  passes: readonly EffectPass[]
+  /** The layer in its own space, with the matrix from its pixels to the layer's. Null when nothing was drawn. */
+  source: { texture: WebGLTexture; inverse: Affine2D } | null
+}
+
+export interface BlurMapJob extends PictureJob {
+  map: RenderTarget
+  /** As the effect's own pass packs them. */
+  uniforms: PassUniforms
+  /** Blurs the input by a radius in composition pixels, into a new target. */
+  blur(radius: number): Steps<RenderTarget>
+}
+
+/** Null for renderers that are still to be written: their effects change nothing. */
+export interface EffectRenderers {
+  readonly glow: PictureRenderer<PictureJob> | null
+  readonly distanceToEdge: PictureRenderer<DistanceToEdgeJob> | null
+  readonly lensBlur: PictureRenderer<LensBlurJob> | null
+  readonly blurMap: PictureRenderer<BlurMapJob> | null
+  readonly temporalBlur: PictureRenderer<TemporalBlurJob> | null
+  readonly turingPattern: PictureRenderer<TuringPatternJob> | null
+}

@@ -1,5 +1,6 @@
 import { useEffect, type MouseEvent } from 'react'
 import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
+import { useEditor } from '../../kit/use-editor.ts'
 import { DockWorkspace } from '../dock/dock-workspace.tsx'
 import { StatusBar } from '../status-bar/status-bar.tsx'
 import { TitleBar } from '../title-bar/title-bar.tsx'
@@ -10,10 +11,11 @@ import { EditorWindows } from './editor-windows.tsx'
 
 /** The whole editor; mounted once per page. */
 export function Editor() {
+  const isCropping = useEditor(({ compCrop }) => compCrop !== null)
   useAppBoot()
   useEffect(startEditorServices, [])
   return (
-    <div className={styles.editor} onContextMenu={keepBrowserMenuOut}>
+    <div className={styles.editor} data-cropping={isCropping || undefined} onContextMenu={keepBrowserMenuOut}>
       <TitleBar />
       <DockWorkspace />
       <StatusBar />

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import type { Layer } from '../../document/records/layer-types.ts'
+import { classNames } from '../kit/class-names.ts'
 import type { DropState } from './drops/timeline-drops.ts'
 import { timelineTracks } from './element-markers.ts'
 import type { LinkMode, TimelineLayerRowProps } from './layer-row-types.ts'
@@ -57,7 +58,7 @@ export function LayerStack({ layers, isLocked, drop, ...common }: LayerStackProp
         <CulledLayerRow
           key={layer.id}
           culler={culler}
-          className={layer.id === drop.effectTarget ? 'fx-drop-target' : undefined}
+          className={layer.id === drop.effectTarget ? classNames('fx-drop-target', styles.effectTarget) : undefined}
           before={insertionIndex === index ? <DropLine isFirst={index === 0} /> : undefined}
           {...rowProps(layer, index)}
         />

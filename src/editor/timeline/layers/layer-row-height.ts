@@ -7,10 +7,27 @@ import { listLayerProperties } from './layer-property-list.ts'
 export const LAYER_LINE_HEIGHT = 27
 const PROPERTY_ROW_HEIGHT = 24
 
+interface MeasuredRows {
+  assets: EditorStoreState['project']['assets']
+  filters: EditorStoreState['revealFilters'][string] | undefined
+  count: number
+}
+
+/** Asked by every row that was never in view, at every change of the store. */
+const measured = new WeakMap<Layer, MeasuredRows>()
+
+function countPropertyRows({ project: { assets }, revealFilters }: EditorStoreState, layer: Layer): number {
+  const filters = revealFilters[layer.id]
+  const known = measured.get(layer)
+  if (known?.assets === assets && known.filters === filters) return known.count
+  const list = listLayerProperties(layer, producesAudio(layer, assets), filters)
+  const count = list.reduce((sum, { settings }) => sum + 1 + settings.length, 0)
+  measured.set(layer, { assets, filters, count })
+  return count
+}
+
 /** In pixels, as the layer is drawn first: with the settings of all its modifiers when it is expanded. */
 export function layerRowHeight(state: EditorStoreState, layer: Layer): number {
-  if (!state.expandedLayerIds.includes(layer.id)) return LAYER_LINE_HEIGHT
-  const list = listLayerProperties(layer, producesAudio(layer, state.project.assets), state.revealFilters[layer.id])
-  const count = list.reduce((sum, { settings }) => sum + 1 + settings.length, 0)
-  return LAYER_LINE_HEIGHT + count * PROPERTY_ROW_HEIGHT
+  const isExpanded = state.expandedLayerIds.includes(layer.id)
+  return LAYER_LINE_HEIGHT + (isExpanded ? countPropertyRows(state, layer) * PROPERTY_ROW_HEIGHT : 0)
 }

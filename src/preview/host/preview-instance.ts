@@ -1,26 +1,26 @@
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { onAssetMediaReplaced } from '../../media/asset-store/asset-media.ts'
 import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
-import { otherContextsGpuBytes } from '../../render/compositor/gpu/gpu-footprint.ts'
 import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { activeCompOf } from '../active-composition.ts'
 import { invalidateCacheForChange, keepsPictures } from '../cache/cache-invalidation.ts'
 import { setFrameCache } from '../cache/frame-cache-access.ts'
 import { FrameCacheMirror } from '../cache/frame-cache-mirror.ts'
-import { getFrameCacheBudget, learnFrameCacheCap } from '../memory-budgets.ts'
+import { learnFrameCacheCap } from '../memory-budgets.ts'
 import { ADAPTIVE_PREVIEW_CHANGED_EVENT } from '../performance-settings.ts'
 import type { PreviewWorkerReport } from '../preview-protocol.ts'
+import { CacheBudget } from './cache-budget.ts'
 import { FontSender } from './font-sender.ts'
 import { IdlePacer } from './idle-pacer.ts'
 import { followInput } from './input-activity.ts'
 import { GPU_OOM_EVENT } from './gpu-events.ts'
 import { InteractionTracker } from './interaction-tracker.ts'
 import { layerAlphaHook } from './layer-alpha-hook.ts'
-import type { PreviewEditor, PreviewEditorState, PreviewSound } from './preview-editor.ts'
+import { Playback } from './playback.ts'
+import type { PreviewEditor, PreviewEditorState } from './preview-editor.ts'
 import { PreviewMediaServer } from './preview-media-server.ts'
 import { type RenderThread, setAdaptiveResolution, setPreviewLoading } from './preview-renderer-store.ts'
 import { RenderDispatch } from './render-dispatch.ts'
-import { PlaybackClock } from './playback-clock.ts'
 import { WorkerLink } from './worker-link.ts'
 import { WorkerQueries } from './worker-queries.ts'
 
@@ -37,31 +37,23 @@ export interface PreviewInstanceOptions {
 }
 
 export const OPTICAL_FLOW_CHANGED_EVENT = 'quorvel:optical-flow-changed'
-export const FULL_PACE = 0.97
-const MAX_TICK_SECONDS = 0.1
-const BUDGET_CHECK_MS = 250
-const BUDGET_STEP = 16 * 2 ** 20
 const LOADING_MS = 120
 const MAX_DISPATCH_ERRORS = 5
 const DISPATCH_RETRY_MS = 250
-
-/** The bytes that a worker's frames may take beside what the page's own contexts use. Within the page the cache sees them. */
-function availableBudget(thread: RenderThread): number {
-  return Math.max(0, getFrameCacheBudget() - (thread === 'worker' ? otherContextsGpuBytes(null) : 0))
-}
 
 /** One start of the preview: it draws what the editor holds, and playback keeps to what is shown. */
 export class PreviewInstance {
   readonly #options: PreviewInstanceOptions
   readonly #editor: PreviewEditor
-  readonly #clock = new PlaybackClock()
   readonly #interaction = new InteractionTracker()
   readonly #pacer: IdlePacer | null
   readonly #link: WorkerLink
   readonly #mirror: FrameCacheMirror
   readonly #media: PreviewMediaServer
-  readonly #fonts: FontSender
-  readonly #sound: PreviewSound
+  /** Only for a worker; the page has its fonts. */
+  readonly #fonts: FontSender | null
+  readonly #playback: Playback
+  readonly #budget: CacheBudget
   readonly #dispatch: RenderDispatch
   readonly #queries: WorkerQueries
   readonly #cleanUps: (() => void)[] = []
@@ -71,14 +63,11 @@ export class PreviewInstance {
   #isDestroyed = false
   #refresh = 0
   #isTickQueued = false
-  #lastRefresh: number | null = null
   #dispatchErrors = 0
   #project: Project | null = null
   #compId: string | null = null
   /** Where the playhead was at the last tick. */
   #time: number | null = null
-  #sentBudget = 0
-  #budgetCheckedAt = 0
 
   /** Throws when no worker can be started. */
   constructor(options: PreviewInstanceOptions) {
@@ -94,9 +83,10 @@ export class PreviewInstance {
     })
     const link = this.#link
     this.#media = new PreviewMediaServer((call, transfer) => link.post(call, transfer))
-    this.#fonts = new FontSender((call) => link.post(call, [call.buffer]))
-    this.#sound = editor.createSound()
-    const budget = () => (this.#sentBudget = availableBudget(thread))
+    this.#fonts = thread === 'worker' ? new FontSender((call) => link.post(call, [call.buffer])) : null
+    this.#playback = new Playback(editor)
+    this.#budget = new CacheBudget(thread)
+    const budget = () => this.#budget.take()
     this.#mirror = new FrameCacheMirror({
       send: (command, revision) => {
         link.post({ type: 'cache', command, revision })
@@ -109,7 +99,7 @@ export class PreviewInstance {
     })
     this.#dispatch = new RenderDispatch({
       editor,
-      clock: this.#clock,
+      clock: this.#playback.clock,
       interaction: this.#interaction,
       mirror: this.#mirror,
       pacer: this.#pacer,
@@ -134,8 +124,8 @@ export class PreviewInstance {
     for (const cleanUp of this.#cleanUps) cleanUp()
     this.#mirror.destroy()
     this.#media.destroy()
-    this.#fonts.destroy()
-    this.#sound.destroy()
+    this.#fonts?.destroy()
+    this.#playback.destroy()
     this.#link.close()
     setAdaptiveResolution(1, 1)
   }
@@ -171,11 +161,9 @@ export class PreviewInstance {
     )
   }
 
-  readonly #onRefresh = (now: number) => {
+  readonly #onRefresh = () => {
     if (this.#isDestroyed) return
-    const elapsed = this.#lastRefresh === null ? 0 : Math.min(MAX_TICK_SECONDS, (now - this.#lastRefresh) / 1000)
-    this.#lastRefresh = now
-    this.#tick(elapsed)
+    this.#tick()
     if (!this.#isDestroyed) this.#refresh = requestAnimationFrame(this.#onRefresh)
   }
 
@@ -185,14 +173,14 @@ export class PreviewInstance {
     this.#isTickQueued = true
     queueMicrotask(() => {
       this.#isTickQueued = false
-      if (!this.#isDestroyed) this.#tick(0)
+      if (!this.#isDestroyed) this.#tick()
     })
   }
 
-  #tick(elapsed: number) {
+  #tick() {
     if (!this.#isHandedOver && !this.#handOver()) return
     try {
-      this.#follow(elapsed)
+      this.#follow()
     } catch (error) {
       console.error('[preview] dispatch failed:', error)
       this.#dispatch.forgetSentProject()
@@ -220,17 +208,18 @@ export class PreviewInstance {
     return true
   }
 
-  #follow(elapsed: number) {
+  #follow() {
     const now = performance.now()
     const comp = activeCompOf(this.#editor.getState().project)
     if (comp?.id !== this.#compId) this.#onCompChange(comp)
     this.#followDocument(now)
     if (!comp) return
     this.#followInteraction(comp, now)
-    this.#followBudget(now)
+    if (this.#budget.hasMoved(now)) this.#mirror.enforceBudget()
     const isBusy = isRenderJobActive()
-    if (!isBusy) this.#advanceClock(comp, elapsed, now)
-    this.#playSound(comp, now, isBusy)
+    if (this.#playback.advance(comp, now, isBusy)) this.#dispatch.want()
+    this.#time = this.#editor.getState().currentTime
+    this.#playback.playSound(comp, now, this.#isReady && !isBusy)
     if (isBusy || !this.#isReady || !this.#editor.isVisible()) return
     const wasInFlight = this.#dispatch.isInFlight
     if (!this.#dispatch.dispatch(comp, now)) return
@@ -241,7 +230,7 @@ export class PreviewInstance {
   #onCompChange(comp: Composition | null) {
     this.#compId = comp?.id ?? null
     this.#time = null
-    this.#clock.forgetPlace()
+    this.#playback.clock.forgetPlace()
     this.#dispatch.idle.clear()
     this.#interaction.reset()
   }
@@ -251,7 +240,7 @@ export class PreviewInstance {
     const previous = this.#project
     if (project === previous) return
     this.#project = project
-    this.#fonts.follow(project)
+    this.#fonts?.follow(project)
     if (!previous || keepsPictures(previous, project)) return
     this.#interaction.noteActivity(now)
     if (previous.id === project.id) return invalidateCacheForChange(this.#mirror, previous, project)
@@ -260,10 +249,9 @@ export class PreviewInstance {
   }
 
   #forgetDocument() {
-    this.#sound.releaseDocumentMedia()
+    this.#playback.releaseDocument()
     this.#mirror.purge()
     this.#time = null
-    this.#clock.forgetPlace()
     this.#dispatch.costs.clear()
     this.#dispatch.forgetCosts()
     this.#interaction.reset()
@@ -272,35 +260,9 @@ export class PreviewInstance {
   #followInteraction(comp: Composition, now: number) {
     const { project, currentTime, isPlaying } = this.#editor.getState()
     const hasScrubbed = !isPlaying && this.#time !== null && currentTime !== this.#time
-    this.#time = currentTime
     if (hasScrubbed) this.#interaction.noteScrub(now)
     const isInteractive = this.#dispatch.isEdited(project) || (hasScrubbed && this.#interaction.isScrubbing)
     this.#interaction.update(now, isPlaying, isInteractive, (limit) => this.#dispatch.costs.exceeds(comp.id, limit))
-  }
-
-  #followBudget(now: number) {
-    if (now - this.#budgetCheckedAt < BUDGET_CHECK_MS) return
-    this.#budgetCheckedAt = now
-    if (Math.abs(availableBudget(this.#options.thread) - this.#sentBudget) >= BUDGET_STEP) this.#mirror.enforceBudget()
-  }
-
-  #advanceClock(comp: Composition, elapsed: number, now: number) {
-    const { isPlaying, currentTime, workAreas } = this.#editor.getState()
-    if (!isPlaying) return this.#clock.stop()
-    const isVisible = this.#editor.isVisible()
-    const tick = { comp, workArea: workAreas[comp.id], currentTime, elapsed, now, isVisible }
-    const { time, hasJumped } = this.#clock.advance(tick)
-    if (hasJumped) this.#dispatch.want()
-    if (time !== currentTime) this.#editor.setTime(time)
-    this.#time = time
-  }
-
-  #playSound(comp: Composition, now: number, isBusy: boolean) {
-    const { project, currentTime, isPlaying } = this.#editor.getState()
-    const { pace } = this.#clock
-    const shownPace = this.#editor.isVisible() ? pace : 1
-    const heardPace = this.#clock.isStarting(now) ? Math.max(FULL_PACE, shownPace) : shownPace
-    this.#sound.sync(project, comp, currentTime, this.#isReady && isPlaying && !isBusy, heardPace)
   }
 
   #showLoading() {
@@ -326,9 +288,8 @@ export class PreviewInstance {
     this.#dispatch.isHeld = false
     this.#dispatch.want()
     this.#dispatch.forgetCosts()
-    this.#clock.forgetPlace()
+    this.#playback.pause()
     this.#time = null
-    this.#lastRefresh = null
     this.#interaction.isDegraded = false
     this.#interaction.noteActivity(performance.now())
   }
@@ -385,7 +346,7 @@ export class PreviewInstance {
       this.#hasShown = true
       this.#options.onUp()
     }
-    if (outcome.isLatest) this.#tick(0)
+    if (outcome.isLatest) this.#tick()
   }
 
   #onWorkerStopped({ message, reason, cacheBytes }: Extract<PreviewWorkerReport, { type: 'error' }>) {

@@ -135,6 +135,12 @@ it('tries failed frames again, later each time, and goes on playing past them', 
   expect([play(0.1), play(0.1)]).toEqual([0, 0])
   dispatch.noteFailed(dispatch.lastId)
   expect(play(0.1)).toBe(0.1)
+  // The next one never comes.
+  const stuck = tick()!
+  expect([play(0.1), tick(7000)]).toEqual([0.1, undefined])
+  tick(1500)
+  expect(play(0.1)).toBe(0.2)
+  expect(tick()).toMatchObject({ id: stuck.id + 1, time: 0.2 })
 })
 
 it('uses cached frames only for what they still show', () => {

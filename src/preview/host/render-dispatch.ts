@@ -20,6 +20,8 @@ const PLAYING_DELAY_MS = 500
 const MAX_AWAITED_COSTS = 8
 /** Renders that take this long give way to newer states; shorter ones are let finish, or a drag would show nothing. */
 const OVERTAKE_MS = 100
+/** While playing, a frame that takes longer is given up. */
+const STUCK_MS = 8000
 
 interface PendingRender {
   time: number
@@ -116,6 +118,7 @@ export class RenderDispatch {
   /** Answers whether a render was asked for. */
   dispatch(comp: Composition, now: number): boolean {
     const state = this.#parts.editor.getState()
+    this.#skipStuckFrame(state, now)
     const key = stateKey(state, comp, this.#parts.interaction.isDegraded)
     const hasChanged = state.project !== this.#presented.project || key !== this.#presented.key
     const isPresenting = hasChanged || (this.#isDirty && now >= this.#notBefore)
@@ -136,11 +139,22 @@ export class RenderDispatch {
    * shown: else a drag would show nothing before it rests.
    */
   #mayOvertake({ isPlaying }: PreviewEditorState, comp: Composition, now: number): boolean {
-    if (isPlaying) return false
     const running = this.#pending.get(this.lastId)
+    if (isPlaying) return running !== undefined && this.#isStuck(running, now)
     if (!running?.isPresenting) return true
     const isLong = this.costs.exceeds(comp.id, OVERTAKE_MS) || now - running.dispatchedAt > OVERTAKE_MS
     return isLong && !this.#hasOvertaken
+  }
+
+  #isStuck({ dispatchedAt }: PendingRender, now: number): boolean {
+    return now - dispatchedAt > STUCK_MS
+  }
+
+  /** Playback goes on past a frame that doesn't come. */
+  #skipStuckFrame({ isPlaying }: PreviewEditorState, now: number) {
+    const running = this.#pending.get(this.lastId)
+    if (!isPlaying || !running?.isPresenting || !this.#isStuck(running, now)) return
+    this.#parts.clock.noteShown(running.time, running.generation, running.fps)
   }
 
   #frameToCache(state: PreviewEditorState, comp: Composition, now: number): number | null {

@@ -19,6 +19,7 @@ export class WorkerLink {
   readonly heartbeat: Heartbeat
   readonly #answers = new PendingAnswers()
   #lastId = 0
+  #early: [PreviewWorkerCall, Transferable[]?][] | null = []
 
   constructor(thread: RenderThread, { isWaiting, onReport, ...events }: WorkerLinkEvents) {
     const receive = (report: PreviewWorkerReport) => {
@@ -37,8 +38,14 @@ export class WorkerLink {
     this.heartbeat = new Heartbeat({ ping, isWaiting, onDead: events.onDead })
   }
 
+  /** The surface comes first: what is posted before it waits. */
   post(call: PreviewWorkerCall, transfer?: Transferable[]): void {
+    if (!this.#early) return this.port.post(call, transfer)
+    if (call.type !== 'init') return void this.#early.push([call, transfer])
     this.port.post(call, transfer)
+    const early = this.#early
+    this.#early = null
+    for (const waiting of early) this.port.post(...waiting)
   }
 
   /** Null when the worker can't tell, or takes too long. */

@@ -1,0 +1,60 @@
+import type { Composition } from '../../document/records/document-types.ts'
+import { PlaybackClock } from './playback-clock.ts'
+import type { PreviewEditor, PreviewSound } from './preview-editor.ts'
+
+/** After a longer pause of the display, playback goes on where it was. */
+const MAX_TICK_SECONDS = 0.1
+const FULL_PACE = 0.97
+
+/** Moves the playhead and plays the sound that belongs to it. */
+export class Playback {
+  readonly clock = new PlaybackClock()
+  readonly #editor: PreviewEditor
+  readonly #sound: PreviewSound
+  #lastTick: number | null = null
+
+  constructor(editor: PreviewEditor) {
+    this.#editor = editor
+    this.#sound = editor.createSound()
+  }
+
+  /** Answers whether playback starts somewhere else. While others need the machine, everything stands still. */
+  advance(comp: Composition, now: number, isHeld: boolean): boolean {
+    const elapsed = this.#lastTick === null ? 0 : Math.min(MAX_TICK_SECONDS, (now - this.#lastTick) / 1000)
+    this.#lastTick = now
+    const { isPlaying, currentTime, workAreas } = this.#editor.getState()
+    if (isHeld) return false
+    if (!isPlaying) {
+      this.clock.stop()
+      return false
+    }
+    const isVisible = this.#editor.isVisible()
+    const tick = { comp, workArea: workAreas[comp.id], currentTime, elapsed, now, isVisible }
+    const { time, hasJumped } = this.clock.advance(tick)
+    if (time !== currentTime) this.#editor.setTime(time)
+    return hasJumped
+  }
+
+  playSound(comp: Composition, now: number, isAudible: boolean): void {
+    const { project, currentTime, isPlaying } = this.#editor.getState()
+    const shownPace = this.#editor.isVisible() ? this.clock.pace : 1
+    const pace = this.clock.isStarting(now) ? Math.max(FULL_PACE, shownPace) : shownPace
+    this.#sound.sync(project, comp, currentTime, isPlaying && isAudible, pace)
+  }
+
+  /** The time until the next tick doesn't count. */
+  pause(): void {
+    this.clock.forgetPlace()
+    this.#lastTick = null
+  }
+
+  /** Another document is coming. */
+  releaseDocument(): void {
+    this.#sound.releaseDocumentMedia()
+    this.clock.forgetPlace()
+  }
+
+  destroy(): void {
+    this.#sound.destroy()
+  }
+}

@@ -3,6 +3,8 @@ import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { createEffectRenderers } from '../../effects/renderers/create-effect-renderers.ts'
 import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
+import { createVideoFrames } from '../footage/video-frames.ts'
+import { createEffectStack } from '../layer-effects/effect-stack.ts'
 import { GradientShapeCache } from '../raster/gradient-shape-cache.ts'
 import { ImageTextureCache } from '../raster/image-texture-cache.ts'
 import { MaskRasterCache } from '../raster/mask-raster-cache.ts'
@@ -24,8 +26,8 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     masks: new MaskRasterCache(gl),
     images: new ImageTextureCache(gl),
     texts: createTextRasters(engine),
-    videos: { seek: () => Promise.resolve(), frameAt: nothing, textureBytes: () => 0, evict() {} },
-    effects: { run: steps, renderSource: noSteps },
+    videos: createVideoFrames(engine),
+    effects: createEffectStack(engine),
     padding: { render: noSteps, overscan: nothing, contentRect: centeredOnOrigin },
     motionBlur: {
       sweep3D: nothing,
@@ -39,7 +41,7 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     timeEffects: { render: noSteps, temporalBlurAt: noSteps },
     projection: { cameraAt: compCameraView, planOf: nothing, render: noSteps, renderMean: noSteps },
     depthCuts: { drawList: nothing, cut: noSteps },
-    maps: { render: noSteps },
+    maps: { render: noSteps, placements: nothing },
     particles: { render: steps },
     spectra: createAudioSpectra(engine),
     deformations: { puppet: noSteps, meshWarp: noSteps },

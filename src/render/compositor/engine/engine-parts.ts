@@ -1,4 +1,4 @@
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D, CameraView } from '../../../document/geometry/geometry-types.ts'
 import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
@@ -152,6 +152,11 @@ export interface MapLayers extends EnginePart {
     job: LayerJob,
     isCentered?: boolean,
   ): Steps<{ target: RenderTarget; info: MapLayerInfo } | null>
+  /**
+   * The places along another layer's outline where an effect puts its copies: a row of 512 texels, each x, y, angle.
+   * Holds until the next call. Null without an outline.
+   */
+  placements(guideId: string, params: EvaluatedParams, job: LayerJob): WebGLTexture | null
 }
 
 /** The effects that bend a layer over a mesh. */

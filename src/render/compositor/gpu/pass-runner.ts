@@ -1,13 +1,18 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { Rect } from '../../../document/records/value-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { OutsideTarget, PassOptions, RenderTarget, RunPass } from '../engine/frame-types.ts'
 import { countDrawnPixels } from './gpu-work.ts'
 import { intersectPixels } from './pixel-rect.ts'
 import type { ProgramCache, ProgramEntry } from './program-cache.ts'
 import { GpuRenderTarget } from './render-target.ts'
 
-/** What a pass draws into when it is given neither a target nor a size. */
-export type DefaultSize = () => { width: number; height: number }
+/** The buffers in use: their size is drawn when a pass is given neither target nor size. */
+export type CurrentBuffer = () => {
+  width: number
+  height: number
+  /** Where the composition's corner lies in them. */
+  padOffset?: Vec2 | null
+}
 
 const SAMPLERS = ['uTex0', 'uTex1', 'uTex2'] as const
 
@@ -18,16 +23,18 @@ const SAMPLERS = ['uTex0', 'uTex1', 'uTex2'] as const
 export function createPassRunner(
   gl: WebGL2RenderingContext,
   programs: ProgramCache,
-  defaultSize: DefaultSize,
+  currentBuffer: CurrentBuffer,
 ): RunPass {
   return (target, key, fragmentSource, uniforms, inputs, options = {}) => {
-    const size = passSize(target, options, defaultSize)
+    const buffer = currentBuffer()
+    const size = passSize(target, options, buffer)
     const entry = programs.get(key, fragmentSource)
     const { region, isStacked = false, isAdded = false } = options
     const isBlended = isStacked || isAdded
     const setUp = () => {
       gl.useProgram(entry.program)
       setUniforms(gl, entry, uniforms, Boolean(options.flipY))
+      if (entry.uOrigin) gl.uniform2f(entry.uOrigin, buffer.padOffset?.x ?? 0, buffer.padOffset?.y ?? 0)
     }
     const writesEveryPixel = entry.writesEveryPixel && !isBlended
     if (isBlended) blendStraight(gl, isAdded ? gl.ONE : gl.ONE_MINUS_SRC_ALPHA)
@@ -59,9 +66,14 @@ function blendStraight(gl: WebGL2RenderingContext, kept: GLenum) {
   gl.blendFuncSeparate(gl.SRC_ALPHA, kept, gl.ONE, kept)
 }
 
+interface Size {
+  width: number
+  height: number
+}
+
 interface RegionJob {
   target: RenderTarget | OutsideTarget | null
-  size: { width: number; height: number }
+  size: Size
   region: Rect | null | undefined
   writesEveryPixel: boolean
 }
@@ -84,12 +96,12 @@ function drawRegion(
   countDrawnPixels(gl, region.w, region.h)
 }
 
-function passSize(target: RenderTarget | OutsideTarget | null, options: PassOptions, defaultSize: DefaultSize) {
+function passSize(target: RenderTarget | OutsideTarget | null, options: PassOptions, buffer: Size) {
   if (target && !('texture' in target)) return target
   if (options.width !== undefined && options.height !== undefined) {
     return { width: options.width, height: options.height }
   }
-  return target ?? defaultSize()
+  return target ?? buffer
 }
 
 function framebufferOf(target: RenderTarget | OutsideTarget | null, region: Rect, writesEveryPixel: boolean) {

@@ -7,6 +7,7 @@ export interface ProgramEntry {
   uTex1: WebGLUniformLocation | null
   uTex2: WebGLUniformLocation | null
   uFlipY: WebGLUniformLocation | null
+  uOrigin: WebGLUniformLocation | null
   /** False when the shader may leave pixels out. */
   writesEveryPixel: boolean
 }
@@ -46,6 +47,7 @@ export class ProgramCache {
       uTex1: gl.getUniformLocation(program, 'uTex1'),
       uTex2: gl.getUniformLocation(program, 'uTex2'),
       uFlipY: gl.getUniformLocation(program, 'uFlipY'),
+      uOrigin: gl.getUniformLocation(program, 'uOrigin'),
       writesEveryPixel: !/\bdiscard\b/.test(fragmentSource),
     }
     this.#entries.set(key, entry)

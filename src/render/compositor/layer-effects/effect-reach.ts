@@ -107,3 +107,8 @@ const REACH: ReadonlyMap<string, ReachRule> = new Map<string, ReachRule>([
 export function effectReach({ effectId, params }: EvaluatedEffect, matrix: Affine2D): Vec2 | null {
   return REACH.get(effectId)?.(params, matrix) ?? null
 }
+
+/** Whether an effect's pixels depend only on those around them, so that little of a buffer has to be drawn. */
+export function hasReach(effectId: string): boolean {
+  return REACH.has(effectId)
+}

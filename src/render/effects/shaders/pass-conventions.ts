@@ -31,13 +31,14 @@ vec4 sampleStraight(sampler2D picture, vec2 position) { return straight(samplePr
 
 /**
  * Starts the shader of every effect pass. Lengths in composition pixels go through `bufferPx`; `compPx` is the
- * fragment's place in composition pixels.
+ * fragment's place in the composition, also in buffers that reach beyond it: patterns that stand still start from it.
  */
 export const EFFECT_PRELUDE_GLSL = `${VERSION_LINE}
 ${UBLOCK_PRELUDE_GLSL}uniform sampler2D uTex0;
+uniform vec2 uOrigin;
 out vec4 fragColor;
 float effectRes() { return U_SIZE.w > 0.0 ? U_SIZE.w : 1.0; }
-vec2 compPx() { return gl_FragCoord.xy / effectRes(); }
+vec2 compPx() { return (gl_FragCoord.xy - uOrigin) / effectRes(); }
 float bufferPx(float length) { return length * effectRes(); }
 vec2 bufferPx(vec2 offset) { return offset * effectRes(); }
 ${ALPHA_GLSL}${STRAIGHT_SAMPLING_GLSL}`

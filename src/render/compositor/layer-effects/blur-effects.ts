@@ -1,0 +1,87 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { numberParam } from '../../../document/evaluation/number-param.ts'
+import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
+import { type EngineContext, withTargets } from '../engine/engine-context.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { runCopy } from '../passes/copy-passes.ts'
+import type { EffectJob } from './effect-job.ts'
+import { runEffectPasses } from './effect-passes.ts'
+
+const RESOLUTION_SLOT = 11
+const LENS_RADIUS_SLOT = 20
+/** In buffer pixels: less can't be seen. */
+const SMALLEST_RADIUS = 0.01
+
+/** What an effect's first pass is given, without the place of the layer. */
+function firstPassUniforms(
+  { scope }: EngineContext,
+  effectId: string,
+  params: EvaluatedParams,
+  time: number,
+): PassUniforms | null {
+  const uniforms = EffectRegistry.get(effectId)?.passes[0]?.uniforms(params, scope.width, scope.height, time)
+  if (uniforms) uniforms[RESOLUTION_SLOT] = scope.resScale
+  return uniforms ?? null
+}
+
+export function* drawLensBlur(engine: EngineContext, { input, effect, job }: EffectJob): Steps<RenderTarget | null> {
+  const { lensBlur } = engine.parts.renderers
+  const uniforms = firstPassUniforms(engine, 'lens-blur', effect.params, job.time)
+  if (!lensBlur || !uniforms || uniforms[LENS_RADIUS_SLOT]! * engine.scope.resScale < SMALLEST_RADIUS) return null
+  uniforms.set(inverseForPass(bufferMatrix(engine.scope, effectSpaceMatrix(job))))
+  return yield* lensBlur.render({ input, uniforms })
+}
+
+/** Blurs each pixel as far as another layer says. */
+export function drawBlurMap(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const { blurMap } = engine.parts.renderers
+    const { input, effect, job } = effectJob
+    const { params } = effect
+    const { resScale } = engine.scope
+    const uniforms = firstPassUniforms(engine, 'blur-map', params, job.time)
+    const layerId = params['mapLayer']
+    const isVisible = Math.max(0, numberParam(params, 'maxRadius', 25)) * resScale >= SMALLEST_RADIUS
+    if (!blurMap || !uniforms || !isVisible || typeof layerId !== 'string') return null
+    const map = yield* engine.parts.maps.render(layerId, job)
+    if (!map) return null
+    own.take(map.target)
+    const blur = (radius: number) => blurWhole(engine, effectJob, radius)
+    return own.take(yield* blurMap.render({ input, params, resScale, map: map.target, uniforms, blur }))
+  })
+}
+
+/** The whole picture blurred by one radius, in the way that the map's effect asks for. */
+function* blurWhole(engine: EngineContext, effectJob: EffectJob, radius: number): Steps<RenderTarget> {
+  const { params } = effectJob.effect
+  const effectId = Math.round(numberParam(params, 'blurType', 0)) === 1 ? 'lens-blur' : 'gaussian-blur'
+  const effect = { ...effectJob.effect, effectId, params: { ...blurParams(effectId, params), radius } }
+  const draw = effectId === 'lens-blur' ? drawLensBlur : runEffectPasses
+  const blurred = yield* draw(engine, { ...effectJob, effect, sourceWindow: null })
+  return blurred ?? (yield* copyOf(engine, effectJob.input))
+}
+
+function blurParams(effectId: string, mapParams: EvaluatedParams): EvaluatedParams {
+  const params: EvaluatedParams = {}
+  for (const { id, default: standard } of EffectRegistry.get(effectId)?.params ?? []) params[id] = standard
+  for (const { id, showIf, default: standard } of EffectRegistry.get('blur-map')?.params ?? []) {
+    const isOfLens = showIf?.param === 'blurType' && showIf.equals === 1
+    if (id === 'quality' || id === 'repeatEdge' || (isOfLens && effectId === 'lens-blur')) {
+      params[id] = mapParams[id] ?? standard
+    }
+  }
+  return params
+}
+
+function copyOf(engine: EngineContext, picture: RenderTarget): Steps<RenderTarget> {
+  return withTargets(engine, function* (own) {
+    yield
+    const copy = own.next()
+    runCopy(engine.pass, picture, copy)
+    return copy
+  })
+}

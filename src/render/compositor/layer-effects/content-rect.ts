@@ -1,0 +1,94 @@
+import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
+import { strokedPathBounds } from '../../../document/paths/path-bounds.ts'
+import { pathVertices } from '../../../document/paths/path-model.ts'
+import { paddedShapeBounds, strokeBoundsPadding } from '../../../document/paths/polygon-star-bounds.ts'
+import { shapeOutline } from '../../../document/paths/shape-outlines.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { actsAsAdjustmentLayer, isShapeLike } from '../../../document/records/value-predicates.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import type { EngineContext } from '../engine/engine-context.ts'
+import type { LayerState } from '../engine/layer-job.ts'
+import { effectivePath, readShapeLook, type ShapeLook } from '../engine/shape-values.ts'
+import { type Bounds, boundsAround, sizeOfBounds } from './bounds.ts'
+
+// What effects take for a layer's content. The editor's boxes are measured differently (content-box.ts): here a text
+// fills the composition, so that its effects stand still while it is typed.
+
+const ORIGIN: Vec2 = { x: 0, y: 0 }
+
+/** In layer pixels. */
+export function contentRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
+  const owner = state.spliced?.comp ?? comp
+  if (isShapeLike(state.layer)) {
+    const bounds = outlinedBounds(readShapeLook(state, owner))
+    if (bounds) return centeredRect(bounds)
+  }
+  return { center: ORIGIN, size: contentSize(engine, state, comp) }
+}
+
+/** The content's size as passes know it that count from the layer's origin. */
+export function contentSize(engine: EngineContext, state: LayerState, comp: Composition): Vec2 {
+  const owner = state.spliced?.comp ?? comp
+  const { assets, compositions } = engine.frame
+  const { type } = state.layer
+  if (type === 'shape') return shapeSize(readShapeLook(state, owner)) ?? sizeOf(owner)
+  if (type === 'solid') return (state.values['size'] as Vec2 | undefined) ?? sizeOf(owner)
+  if (type === 'image' || type === 'video') return sizeOf(assets.get(String(state.values['assetId'])) ?? owner, owner)
+  if (type === 'precomp') return sizeOf(compositions.get(String(state.values['compId'])) ?? owner)
+  return sizeOf(owner)
+}
+
+/** The space that effects work in: the layer's content, or the whole composition for adjustment layers. */
+export function effectRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
+  if (actsAsAdjustmentLayer(state.layer)) return { center: ORIGIN, size: sizeOf(comp) }
+  return contentRect(engine, state, comp)
+}
+
+/** Where the layer's picture can show before its effects, in layer pixels. Null when it may be anywhere. */
+export function paintedBounds(engine: EngineContext, state: LayerState, comp: Composition): Bounds | null {
+  const { layer, effects } = state
+  if (isShapeLike(layer)) {
+    if (effects.some(({ effectId }) => effectId === 'particle-emitter')) return null
+    const look = readShapeLook(state, state.spliced?.comp ?? comp)
+    const outline = effectivePath(state, look) ?? shapeOutline(look)
+    return outline && strokedPathBounds(outline, look.strokeWidth, 'butt', 'miter', look.strokePosition)
+  }
+  if (layer.type === 'text' || (layer.type === 'precomp' && layer.continuousRaster)) return null
+  const { x, y } = contentSize(engine, state, comp)
+  return boundsAround(ORIGIN, x, y)
+}
+
+function sizeOf(
+  { width, height }: { width?: number | undefined; height?: number | undefined },
+  otherwise = { width: 2, height: 2 },
+): Vec2 {
+  return { x: width ?? otherwise.width, y: height ?? otherwise.height }
+}
+
+function shapeSize(look: ShapeLook): Vec2 | null {
+  if (look.kind === 'path') {
+    const bounds = outlinedBounds(look)
+    return bounds && centeredRect(bounds).size
+  }
+  const padding = 2 * strokeBoundsPadding(look.strokeWidth, look.strokePosition)
+  return { x: look.size.x + padding, y: look.size.y + padding }
+}
+
+function centeredRect(bounds: Bounds): CenteredRect {
+  const { x, y } = sizeOfBounds(bounds)
+  return { center: { x: bounds.minX + x / 2, y: bounds.minY + y / 2 }, size: { x: Math.max(2, x), y: Math.max(2, y) } }
+}
+
+/** With the stroke; null for shapes that fill a rectangle round their origin. */
+function outlinedBounds(look: ShapeLook): Bounds | null {
+  const { kind, path, size, strokeWidth, strokePosition } = look
+  if (kind === 'path') {
+    const hasVertices = path !== null && pathVertices(path).length > 0
+    return hasVertices ? strokedPathBounds(path, strokeWidth, look.cap, look.join, strokePosition) : null
+  }
+  if (kind !== 'polygon' && kind !== 'star') return null
+  const innerRadius = kind === 'star' ? look.innerRadius : undefined
+  const points = look.points || 3
+  const box = paddedShapeBounds(size.x, size.y, points, innerRadius, look.phase, strokeWidth, strokePosition)
+  return { minX: box.min.x, minY: box.min.y, maxX: box.max.x, maxY: box.max.y }
+}

@@ -1,0 +1,30 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import type { EngineContext } from '../engine/engine-context.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import type { LayerJob } from '../engine/layer-job.ts'
+
+/** One effect on its way through a layer's stack. */
+export interface EffectJob {
+  /** With its colours as the frame's buffers hold them. */
+  readonly effect: EvaluatedEffect
+  /** Among the layer's effects. */
+  readonly index: number
+  readonly input: RenderTarget
+  /** Before all effects. */
+  readonly layerPicture: RenderTarget
+  readonly job: LayerJob
+  /** Set when the input was drawn at another place of the buffer than the output. */
+  readonly sourceWindow: SourceWindow | null
+}
+
+export interface SourceWindow {
+  /** The translation from the input's pixels to the layer's. */
+  readonly origin: Vec2
+  /** From the input's place in the buffer to the output's. */
+  readonly shift: Vec2
+}
+
+/** Draws one effect; null leaves the picture as it is. */
+export type DrawEffect = (engine: EngineContext, effectJob: EffectJob) => Steps<RenderTarget | null>

@@ -1,0 +1,123 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
+import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
+import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { runClipRect } from '../passes/clip-rect-pass.ts'
+import { packSlots } from '../passes/pass-uniforms.ts'
+import { contentRect, contentSize, effectRect } from './content-rect.ts'
+import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
+import type { EffectJob } from './effect-job.ts'
+import { drawPassMaps, type PassMaps, setMapSlots } from './pass-maps.ts'
+import { contentFootprint, effectRegion, isClippedToContent } from './pass-regions.ts'
+
+/** Slot of every effect pass: buffer pixels per composition pixel. */
+const RESOLUTION_SLOT = 11
+
+/** Runs the passes that an effect's definition lists. */
+export function runEffectPasses(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const { effect, input } = effectJob
+    const definition = EffectRegistry.get(effect.effectId)
+    if (!definition) return null
+    const region = effectRegion(engine, effectJob, definition)
+    let current = input
+    for (const pass of definition.passes) {
+      if (pass.isNeutral?.(effect.params)) continue
+      yield
+      const output = yield* runEffectPass(engine, { effectJob, pass, current, region })
+      if (output) current = own.replace(current, output)
+    }
+    if (current === input) return null
+    return isClippedToContent(effectJob, definition) ? clipToContent(engine, own, effectJob, current) : current
+  })
+}
+
+interface PassJob {
+  effectJob: EffectJob
+  pass: EffectPass
+  current: RenderTarget
+  /** What the whole effect can change. */
+  region: Rect | null | undefined
+}
+
+/** Null when the pass needs another layer that isn't there. */
+function runEffectPass(engine: EngineContext, passJob: PassJob): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const { effectJob, pass, current, region } = passJob
+    const { effect, job } = effectJob
+    const maps = yield* drawPassMaps(engine, own, effectJob, pass)
+    if (!maps) return null
+    const { width, height } = engine.scope
+    const uniforms = pass.uniforms(effect.params, width, height, job.time)
+    uniforms[RESOLUTION_SLOT] = engine.scope.resScale
+    setMapSlots(uniforms, pass, maps)
+    setSpaceSlots(engine, uniforms, effectJob, pass)
+    const usesHdr = engine.frame.isFloat && pass.hdrGlsl !== undefined
+    const key = `fx-${pass.key}${usesHdr ? '-hdr' : ''}`
+    const source = usesHdr ? pass.hdrGlsl! : pass.glsl
+    const output = own.next()
+    engine.pass(output, key, source, uniforms, passInputs(passJob, maps), {
+      region: pass.staysWithin?.(effect.params) ? current.drawn : region,
+    })
+    return output
+  })
+}
+
+/** From buffer pixels to the layer's, and the size of what the effect works on. */
+export function setSpaceSlots(
+  engine: EngineContext,
+  uniforms: PassUniforms,
+  { job, sourceWindow }: EffectJob,
+  { layerSpace, contentSpace, contentCenterSlot }: EffectPass,
+): void {
+  const { state, comp } = job
+  if (layerSpace || contentSpace) {
+    uniforms.set(inverseForPass(bufferMatrix(engine.scope, effectSpaceMatrix(job))))
+  }
+  if (contentSpace) {
+    const { center, size } = effectRect(engine, state, comp)
+    uniforms[4]! -= center.x
+    uniforms[5]! -= center.y
+    uniforms.set([size.x, size.y], 6)
+    if (contentCenterSlot !== undefined) uniforms.set([center.x, center.y], contentCenterSlot)
+  } else if (layerSpace) {
+    const size = actsAsAdjustmentLayer(state.layer)
+      ? { x: comp.width, y: comp.height }
+      : contentSize(engine, state, comp)
+    uniforms.set([size.x, size.y], 6)
+  }
+  if (sourceWindow) uniforms.set([sourceWindow.origin.x, sourceWindow.origin.y, 1], 12)
+}
+
+/** The picture, what it was before if the pass asks for that, and the other layers that it reads. */
+function passInputs({ effectJob, pass, current }: PassJob, maps: PassMaps): (WebGLTexture | null)[] {
+  const { input, layerPicture } = effectJob
+  const inputs = [current.texture]
+  if (pass.needsLayerOriginal) inputs.push(layerPicture.texture)
+  else if (pass.needsOriginal) inputs.push(input.texture)
+  if (maps.map) inputs.push(maps.map.target.texture)
+  else if (pass.mapLayerOptional) inputs.push(current.texture)
+  else if (pass.pathPlacementParam) inputs.push(maps.placements ?? current.texture)
+  if (!pass.secondaryMapLayer) return inputs
+  const [first, second = current.texture] = inputs
+  return [first!, second, maps.secondary?.texture ?? current.texture]
+}
+
+function clipToContent(
+  engine: EngineContext,
+  own: FrameTargets,
+  effectJob: EffectJob,
+  picture: RenderTarget,
+): RenderTarget {
+  const { state, comp } = effectJob.job
+  const { center, size } = contentRect(engine, state, comp)
+  const inverse = inverseForPass(bufferMatrix(engine.scope, state.matrix))
+  const clipped = own.next()
+  const uniforms = packSlots({ 0: [...inverse], 20: [center.x, center.y, size.x, size.y] })
+  runClipRect(engine.pass, picture, clipped, uniforms, contentFootprint(engine, effectJob))
+  return clipped
+}

@@ -1,0 +1,54 @@
+import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
+import { bufferMatrix, footprintOf } from '../engine/buffer-space.ts'
+import type { EngineContext } from '../engine/engine-context.ts'
+import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { touchedPixels } from '../gpu/pixel-rect.ts'
+import { boundsOfRect, moveBounds, rectOfBounds } from './bounds.ts'
+import { contentRect } from './content-rect.ts'
+import { boundsAfterEffect, isClipped } from './effect-bounds.ts'
+import type { EffectJob } from './effect-job.ts'
+import { hasReach } from './effect-reach.ts'
+
+/** For smoothed edges, and for blurs that never are narrower than a pixel. */
+const MARGIN = 2
+
+/**
+ * The pixels that an effect can change, so that its passes needn't draw the whole buffer. Undefined when that isn't
+ * known, null when there are none.
+ */
+export function effectRegion(
+  engine: EngineContext,
+  effectJob: EffectJob,
+  definition: EffectDefinition,
+): Rect | null | undefined {
+  const { scope } = engine
+  const { effect, input, job, sourceWindow } = effectJob
+  if (isClippedToContent(effectJob, definition)) {
+    // Several passes may hand each other numbers instead of pictures.
+    return definition.passes.length === 1 ? contentFootprint(engine, effectJob) : undefined
+  }
+  if (effect.effectId !== 'transform-fx' && !hasReach(effect.effectId)) return undefined
+  if (!input.drawn) return null
+  const { x, y } = sourceWindow?.shift ?? { x: 0, y: 0 }
+  const matrix = bufferMatrix(scope, effectSpaceMatrix(job))
+  const before = moveBounds(boundsOfRect(input.drawn), x, y)
+  const space = { matrix, scale: scope.resScale, content: before, contentSize: { x: 0, y: 0 }, visible: null }
+  const after = boundsAfterEffect(before, effect, space)
+  return touchedPixels(rectOfBounds(after), scope.width, scope.height, MARGIN)
+}
+
+/** Effects of adjustment layers fill the frame. */
+export function isClippedToContent({ effect, job }: EffectJob, { clipToContent }: EffectDefinition): boolean {
+  return !actsAsAdjustmentLayer(job.state.layer) && isClipped(clipToContent, effect.params)
+}
+
+export function contentFootprint(engine: EngineContext, { job: { state, comp } }: EffectJob): Rect | null {
+  const { center, size } = contentRect(engine, state, comp)
+  return footprintOf(engine.scope, bufferMatrix(engine.scope, state.matrix), {
+    center,
+    width: size.x,
+    height: size.y,
+  })
+}

@@ -1,0 +1,87 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import { numberParam } from '../../../document/evaluation/number-param.ts'
+import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
+import { currentLutFiles } from '../colour/color-providers.ts'
+import { scaledSize } from '../engine/buffer-space.ts'
+import { type EngineContext, withTargets } from '../engine/engine-context.ts'
+import type { EffectRenderer } from '../engine/engine-parts.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import { maskTexture } from '../engine/track-mattes.ts'
+import { runMatte } from '../passes/matte-pass.ts'
+import { drawBlurMap, drawLensBlur } from './blur-effects.ts'
+import type { DrawEffect, EffectJob } from './effect-job.ts'
+import { runEffectPasses } from './effect-passes.ts'
+import { drawParticleField } from './particle-field-layers.ts'
+import { drawTuringPattern } from './turing-effect.ts'
+
+/** How an effect is drawn; null when it has nothing to do with pictures, or isn't known. */
+export function drawingOf({ effectId }: EvaluatedEffect): DrawEffect | null {
+  const special = SPECIAL_EFFECTS.get(effectId)
+  if (special) return special
+  const hasPasses = (EffectRegistry.get(effectId)?.passes.length ?? 0) > 0
+  return hasPasses ? runEffectPasses : null
+}
+
+/** All masks of a layer work together, where the first one stands. */
+function drawMasks(engine: EngineContext, { input, index, job }: EffectJob): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    yield* []
+    const { effects } = job.state
+    if (effects.findIndex(({ effectId }) => effectId === 'mask') !== index) return null
+    const masks = effects.filter(({ effectId }) => effectId === 'mask')
+    const matte = maskTexture(engine, job.state, masks)
+    if (!matte) return null
+    const output = own.next()
+    runMatte(engine.pass, { layer: input, matte, output })
+    return output
+  })
+}
+
+function drawColorTransform(engine: EngineContext, { effect, input }: EffectJob): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    yield* []
+    const mix = Math.min(1, Math.max(0, numberParam(effect.params, 'mix', 100) / 100))
+    const { color } = engine.parts
+    const transform = mix > 0 ? color.effectTransform(effect.effectId, effect.params, currentLutFiles() ?? []) : null
+    if (!transform) return null
+    const output = own.next()
+    color.runEffect(transform, input.drawnTexture, output, mix, input.drawn)
+    return output
+  })
+}
+
+const byPart =
+  (rendererOf: (engine: EngineContext) => EffectRenderer): DrawEffect =>
+  (engine, { input, effect, job, index }) =>
+    rendererOf(engine)(input, effect, job, index)
+
+function* drawGlow(engine: EngineContext, { input, effect }: EffectJob): Steps<RenderTarget | null> {
+  const { glow } = engine.parts.renderers
+  if (!glow) return null
+  return yield* glow.render({ input, params: effect.params, resScale: engine.scope.resScale })
+}
+
+function* drawDistanceToEdge(engine: EngineContext, { input, effect, job }: EffectJob): Steps<RenderTarget | null> {
+  const { distanceToEdge } = engine.parts.renderers
+  if (!distanceToEdge) return null
+  const { padOffset, resScale } = engine.scope
+  const { width: w, height: h } = scaledSize(job.comp, resScale)
+  const frame = { x: padOffset?.x ?? 0, y: padOffset?.y ?? 0, w, h }
+  return yield* distanceToEdge.render({ input, params: effect.params, resScale, frame })
+}
+
+const SPECIAL_EFFECTS: ReadonlyMap<string, DrawEffect> = new Map<string, DrawEffect>([
+  ['mask', drawMasks],
+  ...[...OCIO_EFFECT_IDS].map((id): [string, DrawEffect] => [id, drawColorTransform]),
+  ['audio-spectrum', byPart(({ parts }) => parts.spectra.render)],
+  ['puppet', byPart(({ parts }) => parts.deformations.puppet)],
+  ['mesh-warp', byPart(({ parts }) => parts.deformations.meshWarp)],
+  ['sand', drawParticleField],
+  ['glow', drawGlow],
+  ['distance-to-edge', drawDistanceToEdge],
+  ['lens-blur', drawLensBlur],
+  ['blur-map', drawBlurMap],
+  ['turing-pattern', drawTuringPattern],
+])

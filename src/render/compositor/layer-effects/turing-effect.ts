@@ -1,0 +1,35 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
+import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
+import type { EngineContext } from '../engine/engine-context.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { effectRect } from './content-rect.ts'
+import type { EffectJob } from './effect-job.ts'
+
+/** A pattern that grows on the layer itself, so that it moves, turns and scales with it. */
+export function* drawTuringPattern(
+  engine: EngineContext,
+  { input, effect, index, job }: EffectJob,
+): Steps<RenderTarget | null> {
+  const { turingPattern } = engine.parts.renderers
+  if (!turingPattern) return null
+  const { state, comp } = job
+  const { center, size } = effectRect(engine, state, comp)
+  const space = {
+    inverse: inverseForPass(bufferMatrix(engine.scope, effectSpaceMatrix(job))),
+    origin: { x: center.x - size.x / 2, y: center.y - size.y / 2 },
+    size,
+  }
+  const passes = EffectRegistry.get(effect.effectId)?.passes ?? []
+  const isAlone = !actsAsAdjustmentLayer(state.layer)
+  const source = isAlone ? yield* engine.parts.effects.renderSource(job, index) : null
+  try {
+    const drawn = source && { texture: source.target.texture, inverse: source.inverse }
+    const { resScale } = engine.scope
+    return yield* turingPattern.render({ input, params: effect.params, resScale, space, passes, source: drawn })
+  } finally {
+    engine.targets.release(source?.target)
+  }
+}

@@ -111,25 +111,25 @@ function FileMenu() {
         <Command id="file.saveAs" label="Save As" icon={SavePen} />
         <Command id="file.saveIncrement" label="Save Increment" icon={SavePlus} disabled={!hasFile} />
         <MenuSeparator />
-        <FileSubmenu label="Import" icon={<ArrowDownToLine />}>
-          {PANEL_CONTENTS.project && (
-            <>
-              <Entry label="Media" icon={Clapperboard} run={() => importInto(false)} />
-              <Entry label="Qvel Project" icon={FileInput} run={() => importInto(true)} />
-            </>
-          )}
-          <Command id="file.importCameraData" hasKeys={false} label="Camera Data" icon={Video} />
-        </FileSubmenu>
+        {PANEL_CONTENTS.project && (
+          <FileSubmenu label="Import" icon={<ArrowDownToLine />}>
+            <Entry label="Media" icon={Clapperboard} run={() => importInto(false)} />
+            <Entry label="Qvel Project" icon={FileInput} run={() => importInto(true)} />
+            <Command id="file.importCameraData" hasKeys={false} label="Camera Data" icon={Video} />
+          </FileSubmenu>
+        )}
         <FileSubmenu label="Export" icon={<ArrowUpFromLine />}>
           <Command id="file.export" label="Render" icon={Film} />
           <Command id="file.packProject" hasKeys={false} label="Pack Project" icon={Package} />
           <Command id="file.exportCameraData" hasKeys={false} label="Camera Data" icon={Video} />
         </FileSubmenu>
         <WindowSubmenu />
-        <FileSubmenu label="Settings" icon={<Settings />}>
-          <OpenWindow event="quorvel:open-preferences" label="Preferences" icon={SlidersHorizontal} />
-          <OpenWindow event="quorvel:open-color-management" label="Color Management" icon={Palette} />
-        </FileSubmenu>
+        {isPageEventHeard('quorvel:open-preferences') && (
+          <FileSubmenu label="Settings" icon={<Settings />}>
+            <OpenWindow event="quorvel:open-preferences" label="Preferences" icon={SlidersHorizontal} />
+            <OpenWindow event="quorvel:open-color-management" label="Color Management" icon={Palette} />
+          </FileSubmenu>
+        )}
         <OpenWindow event="quorvel:open-about" label={`About ${APP_NAME}`} icon={Info} />
         <MenuSeparator />
         <CacheMeters />

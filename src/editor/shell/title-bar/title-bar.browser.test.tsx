@@ -135,9 +135,9 @@ describe('the File menu', () => {
     await userEvent.keyboard('{Enter}')
     await soon(() => expect(entry('Window')).toBeDefined())
     const focused = () => document.activeElement!.textContent
-    await userEvent.keyboard('{End}{ArrowUp}{Home}{ArrowUp}')
-    expect(focused()).toBe('Settings')
-    await userEvent.keyboard('{ArrowUp}{ArrowRight}')
+    await userEvent.keyboard('{End}{ArrowDown}{ArrowUp}')
+    expect(focused()).toBe('Window')
+    await userEvent.keyboard('{ArrowRight}')
     expect(focused()).toBe('Default')
     await userEvent.keyboard('{ArrowDown}{Enter}')
     await soon(() => expect(document.activeElement!.tagName).toBe('INPUT'))

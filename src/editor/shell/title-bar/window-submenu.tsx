@@ -4,7 +4,16 @@ import { BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { activeDockTabs, layoutPanelIds } from '../../state/dock/dock-layout.ts'
-import { DOCK_PANELS, isClosablePanel, type DockPanelId } from '../../state/dock/dock-panels.ts'
+import {
+  DOCK_PANELS,
+  INSPECTOR_SECTION_LABELS,
+  INSPECTOR_SECTIONS,
+  inspectorSectionPanelId,
+  isClosablePanel,
+  type DockPanelId,
+  type InspectorSectionId,
+} from '../../state/dock/dock-panels.ts'
+import { InspectorHiddenStore } from '../../state/dock/inspector-hidden-store.ts'
 import { DEFAULT_WORKSPACE_ID, DockStore, type SavedWorkspace } from '../../state/dock/dock-store.ts'
 import { PANEL_CONTENTS } from '../dock/panel-contents.ts'
 import { PanelRegistry } from '../dock/panel-registry.ts'
@@ -44,6 +53,7 @@ export function WindowSubmenu() {
           ))}
         </>
       )}
+      {PANEL_CONTENTS.inspector && <InspectorSections />}
     </FileSubmenu>
   )
 }
@@ -133,6 +143,31 @@ function NewWorkspace({ name, setName, onCancel }: NewWorkspaceProps) {
         Save
       </button>
     </form>
+  )
+}
+
+/** Which sections the inspector has. The menu stays open, as several may be changed. */
+function InspectorSections() {
+  const hidden = useStore(InspectorHiddenStore, (state) => state.hidden)
+  function toggle(section: InspectorSectionId) {
+    const isShown = !hidden.includes(section)
+    if (isShown) DockStore.closePanel(inspectorSectionPanelId(section))
+    InspectorHiddenStore.setHidden(section, isShown)
+  }
+  return (
+    <>
+      <MenuSeparator />
+      <MenuHeading>Inspector Panels</MenuHeading>
+      {INSPECTOR_SECTIONS.map((section) => (
+        <MenuEntry
+          key={section}
+          role="menuitemcheckbox"
+          label={INSPECTOR_SECTION_LABELS[section]}
+          checked={!hidden.includes(section)}
+          onChoose={() => toggle(section)}
+        />
+      ))}
+    </>
   )
 }
 

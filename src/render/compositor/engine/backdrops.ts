@@ -5,12 +5,10 @@ import { type EngineContext, type FrameTargets, within, withTargets } from './en
 import type { FrameJob } from './frame-compositing.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob, LayerState } from './layer-job.ts'
-import { ghostSampleTimes, MAX_BACKDROP_ECHOES, stutterTime } from './sample-times.ts'
+import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime } from './sample-times.ts'
 import { stateAt } from './spliced-layers.ts'
 
 // What adjustment layers with time effects work on: the layers below them at other times.
-
-const MAX_OPEN_BACKDROPS = 3
 
 type EffectList = readonly EvaluatedEffect[]
 type Sampler = (time: number) => Steps<RenderTarget | null>

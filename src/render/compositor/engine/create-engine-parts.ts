@@ -1,10 +1,10 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
-import type { Composition } from '../../../document/records/document-types.ts'
 import { createEffectRenderers } from '../../effects/renderers/create-effect-renderers.ts'
 import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
 import { createVideoFrames } from '../footage/video-frames.ts'
 import { createEffectStack } from '../layer-effects/effect-stack.ts'
+import { createPaddedLayers } from '../layer-effects/padded-layers.ts'
 import { GradientShapeCache } from '../raster/gradient-shape-cache.ts'
 import { ImageTextureCache } from '../raster/image-texture-cache.ts'
 import { MaskRasterCache } from '../raster/mask-raster-cache.ts'
@@ -28,7 +28,7 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     texts: createTextRasters(engine),
     videos: createVideoFrames(engine),
     effects: createEffectStack(engine),
-    padding: { render: noSteps, overscan: nothing, contentRect: centeredOnOrigin },
+    padding: createPaddedLayers(engine),
     motionBlur: {
       sweep3D: nothing,
       renderSweep3D: noSteps,
@@ -49,10 +49,6 @@ export function createEngineParts(engine: EngineContext): EngineParts {
   }
 }
 
-const centeredOnOrigin = (_state: unknown, { width, height }: Composition) => ({
-  center: { x: 0, y: 0 },
-  size: { x: width, y: height },
-})
 const nothing = () => null
 const noSteps = () => steps(null)
 

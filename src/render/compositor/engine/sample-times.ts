@@ -1,4 +1,10 @@
 import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import {
+  TEMPORAL_BLUR_EFFECT_ID,
+  temporalBlurFrameWindow,
+  temporalBlurSettings,
+} from '../../effects/catalogue/temporal-blur-settings.ts'
 
 /** A time at which a layer or backdrop is drawn, and how strongly it shows. */
 export interface EchoSample {
@@ -9,6 +15,8 @@ export interface EchoSample {
 /** The most samples between a frame and its last echo. */
 const MAX_LAYER_ECHOES = 1024
 export const MAX_BACKDROP_ECHOES = 24
+/** Layers below an adjustment layer at another time, and below others within those. */
+export const MAX_OPEN_BACKDROPS = 3
 
 function numberOf(params: EvaluatedParams, id: string, fallback: number): number {
   const value = params[id]
@@ -49,4 +57,28 @@ export function ghostSampleTimes(
     if (intensity > 1e-4) samples.push({ time: stutterTime(effects, held + echo * echoTime), intensity })
   }
   return samples
+}
+
+/** Every time at which a layer with these effects is drawn for the given one. */
+export function timeEffectSampleTimes(
+  effects: readonly EvaluatedEffect[],
+  time: number,
+  comp: Pick<Composition, 'fps' | 'duration'>,
+  cap?: number,
+): number[] {
+  const ghostTimes = () => ghostSampleTimes(effects, time, cap).map((sample) => sample.time)
+  const blurIndex = effects.findLastIndex(({ effectId }) => effectId === TEMPORAL_BLUR_EFFECT_ID)
+  if (blurIndex < 0) return ghostTimes()
+  const ghostIndex = effects.findIndex(({ effectId }) => effectId === 'ghosts')
+  if (blurIndex < ghostIndex) {
+    const inner = effects.slice(0, ghostIndex).filter(({ effectId }) => effectId !== 'stutter')
+    return ghostTimes().flatMap((t) => timeEffectSampleTimes(inner, t, comp, cap))
+  }
+  const held = stutterTime(effects, time)
+  const times = [held]
+  if (temporalBlurSettings(effects[blurIndex]!.params).exposure > 0) {
+    const { left, right } = temporalBlurFrameWindow(held, comp.fps, comp.duration)
+    times.push(left, right)
+  }
+  return times.flatMap((t) => timeEffectSampleTimes(effects.slice(0, blurIndex), t, comp, cap))
 }

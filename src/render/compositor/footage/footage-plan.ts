@@ -1,0 +1,158 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
+import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
+import { isContinuousRasterPrecomp, isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
+import { evaluateLayerEffects } from '../../../document/geometry/layer-effects.ts'
+import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer, VideoProps } from '../../../document/records/layer-types.ts'
+import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
+import { MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime, timeEffectSampleTimes } from '../engine/sample-times.ts'
+import { childCompTime, MAX_NEST_DEPTH } from '../engine/spliced-layers.ts'
+import { compositionsWithFootage, servesOtherLayers, shownLayers } from './shown-footage.ts'
+
+/** The picture of its medium that a video layer shows at a time of its composition. */
+export interface FootageUse {
+  layerId: string
+  time: number
+  assetId: string
+  mediaTime: number
+  flow: { isEnabled: boolean; engine: 'rife' | 'fast' | 'blend' }
+}
+
+interface Plan {
+  readonly compositions: ReadonlyMap<string, Composition>
+  readonly withFootage: ReadonlySet<Composition>
+  readonly uses: Map<string, FootageUse>
+  /** Compositions are looked through once for each of their times. */
+  readonly planned: Set<string>
+}
+
+/** Layers that are drawn together: those of a composition, or of one that is drawn as part of the one around it. */
+interface Group {
+  /** That the layers belong to. */
+  readonly owner: Composition
+  /** That is being drawn. */
+  readonly drawn: Composition
+  /** From times of `drawn` to those of `owner`. */
+  readonly remap: (time: number) => number
+  /** The same, moved to a frame. */
+  readonly remapToFrame: (time: number) => number
+  readonly open: readonly string[]
+}
+
+/** The times at which layers are drawn, and within how many backdrops of adjustment layers each. */
+type Moments = Map<string, { time: number; backdrops: number }>
+
+/** Microseconds tell the frames of all footage apart. */
+export const timeKey = (time: number): string => time.toFixed(6)
+
+/**
+ * Every picture of footage that one frame of a composition needs: also those of echoes, of adjustment layers that
+ * show what is below them at other times, and within nested compositions.
+ */
+export function* planFootage(
+  comp: Composition,
+  time: number,
+  compositions: ReadonlyMap<string, Composition>,
+): Steps<FootageUse[]> {
+  const withFootage = compositionsWithFootage(comp, compositions)
+  const plan: Plan = { compositions, withFootage, uses: new Map(), planned: new Set() }
+  if (withFootage.has(comp)) yield* planComposition(plan, comp, time, [comp.id])
+  return [...plan.uses.values()]
+}
+
+function* planComposition(plan: Plan, comp: Composition, time: number, open: readonly string[]): Steps<void> {
+  const key = `${comp.id}@${timeKey(time)}`
+  if (plan.planned.has(key)) return
+  plan.planned.add(key)
+  const itself = (t: number) => t
+  const moments: Moments = new Map([[timeKey(time), { time, backdrops: 0 }]])
+  yield* planGroup(plan, { owner: comp, drawn: comp, remap: itself, remapToFrame: itself, open }, moments)
+}
+
+/** From the top of the stack down, because adjustment layers add to the times at which all layers below are drawn. */
+function* planGroup(plan: Plan, group: Group, moments: Moments): Steps<void> {
+  for (const layer of shownLayers(group.owner)) {
+    yield
+    setEvaluationComp(group.owner)
+    if (layer.visible && actsAsAdjustmentLayer(layer)) addBackdrops(group, layer, moments)
+    if (layer.props.type === 'video') planVideo(plan, group, layer, layer.props.video, moments)
+    else if (layer.props.type === 'precomp') yield* planPrecomp(plan, group, layer, moments)
+  }
+}
+
+function hasTimeEffect({ effects }: Layer): boolean {
+  return effects.some((effect) => effect.enabled && getEffectDefinition(effect)?.timeEffect)
+}
+
+function effectsAt({ owner, remap }: Group, layer: Layer, time: number): EvaluatedEffect[] {
+  return evaluateLayerEffects(layer, remap(time), owner)
+}
+
+function addBackdrops(group: Group, layer: Layer, moments: Moments) {
+  if (!hasTimeEffect(layer)) return
+  for (const { time, backdrops } of [...moments.values()]) {
+    if (backdrops >= MAX_OPEN_BACKDROPS || !isLayerActiveAt(layer, group.remap(time))) continue
+    const effects = effectsAt(group, layer, time)
+    for (const sample of timeEffectSampleTimes(effects, time, group.drawn, MAX_BACKDROP_ECHOES)) {
+      const key = timeKey(sample)
+      if (!moments.has(key)) moments.set(key, { time: sample, backdrops: backdrops + 1 })
+    }
+  }
+}
+
+/** The times, in the composition that owns the layer, at which its content is looked up. */
+function contentTimes(group: Group, layer: Layer, moments: Moments): number[] {
+  const times: number[] = []
+  const isResampled = hasTimeEffect(layer) && !actsAsAdjustmentLayer(layer)
+  const serves = servesOtherLayers(group.owner, layer)
+  for (const { time } of moments.values()) {
+    const own = group.remapToFrame(time)
+    if (!isLayerActiveAt(layer, own)) continue
+    if (!serves && evaluateProperty(layer.transform.opacity, own) <= 0) continue
+    if (!isResampled || serves) times.push(own)
+    if (isResampled) {
+      const effects = effectsAt(group, layer, time)
+      times.push(group.remap(stutterTime(effects, time)))
+      times.push(...timeEffectSampleTimes(effects, time, group.drawn).map(group.remap))
+    }
+  }
+  return times
+}
+
+function planVideo(plan: Plan, group: Group, layer: Layer, video: VideoProps, moments: Moments) {
+  const { enabled, engine } = video.opticalFlow ?? {}
+  for (const time of contentTimes(group, layer, moments)) {
+    const key = `${layer.id}@${timeKey(time)}`
+    if (plan.uses.has(key)) continue
+    const isEnabled = enabled !== undefined && evaluateProperty(enabled, time) >= 0.5
+    const engineCode = engine && isEnabled ? Math.round(evaluateProperty(engine, time)) : 1
+    plan.uses.set(key, {
+      layerId: layer.id,
+      time,
+      assetId: video.assetId,
+      mediaTime: layerSourceTime(layer, video.startTime, time),
+      flow: { isEnabled, engine: engineCode === 2 ? 'blend' : engineCode === 1 ? 'fast' : 'rife' },
+    })
+  }
+}
+
+function* planPrecomp(plan: Plan, group: Group, layer: Layer, moments: Moments): Steps<void> {
+  if (layer.props.type !== 'precomp') return
+  const { compId, timeOffset } = layer.props.precomp
+  const child = plan.compositions.get(compId)
+  const { owner, open } = group
+  if (!child || !plan.withFootage.has(child) || open.length > MAX_NEST_DEPTH || open.includes(compId)) return
+  const inner = [...open, compId]
+  const toFrame = (time: number) => childCompTime(layer, child, owner, timeOffset, time)
+  if (layer.visible && isContinuousRasterPrecomp(layer, owner)) {
+    const remap = (time: number) => layerSourceTime(layer, timeOffset, group.remap(time))
+    const remapToFrame = (time: number) => toFrame(group.remapToFrame(time))
+    yield* planGroup(plan, { owner: child, drawn: group.drawn, remap, remapToFrame, open: inner }, moments)
+    return
+  }
+  for (const time of contentTimes(group, layer, moments)) yield* planComposition(plan, child, toFrame(time), inner)
+}

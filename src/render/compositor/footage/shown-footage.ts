@@ -1,0 +1,69 @@
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+
+interface ShownLayers {
+  layers: readonly Layer[]
+  /** Of mattes, and of all that effects may name. */
+  servingIds: ReadonlySet<string>
+}
+
+const known = new WeakMap<Composition, ShownLayers>()
+
+function shownIn(comp: Composition): ShownLayers {
+  let shown = known.get(comp)
+  if (shown) return shown
+  const servingIds = new Set<string>()
+  for (const { matteLayerId, effects } of comp.layers) {
+    if (matteLayerId) servingIds.add(matteLayerId)
+    for (const { enabled, params } of effects) {
+      if (!enabled) continue
+      for (const { value } of Object.values(params)) if (typeof value === 'string') servingIds.add(value)
+    }
+  }
+  const hasSolo = comp.layers.some(({ solo }) => solo)
+  const isShown = ({ id, visible, solo }: Layer) => servingIds.has(id) || (visible && (solo || !hasSolo))
+  shown = { layers: comp.layers.filter(isShown), servingIds }
+  known.set(comp, shown)
+  return shown
+}
+
+/** From the top of the stack down: what is seen at some time, and what other layers make use of. */
+export function shownLayers(comp: Composition): readonly Layer[] {
+  return shownIn(comp).layers
+}
+
+/** Whether another layer uses this one as its matte or as a map, whatever its own opacity is. */
+export function servesOtherLayers(comp: Composition, { id }: Layer): boolean {
+  return shownIn(comp).servingIds.has(id)
+}
+
+const footageOf = new WeakMap<ReadonlyMap<string, Composition>, Map<Composition, ReadonlySet<Composition>>>()
+
+/** The compositions within this one, itself included, that show films or hold one that does. */
+export function compositionsWithFootage(
+  comp: Composition,
+  compositions: ReadonlyMap<string, Composition>,
+): ReadonlySet<Composition> {
+  let byComp = footageOf.get(compositions)
+  if (!byComp) footageOf.set(compositions, (byComp = new Map()))
+  let found = byComp.get(comp)
+  if (!found) byComp.set(comp, (found = findFootage(comp, compositions)))
+  return found
+}
+
+function findFootage(comp: Composition, compositions: ReadonlyMap<string, Composition>): Set<Composition> {
+  const parents = new Map<Composition, Composition[]>([[comp, []]])
+  const found = new Set<Composition>()
+  for (const [each] of parents) {
+    for (const { props } of each.layers) {
+      if (props.type === 'video') found.add(each)
+      const child = props.type === 'precomp' && compositions.get(props.precomp.compId)
+      if (!child) continue
+      const others = parents.get(child)
+      if (others) others.push(each)
+      else parents.set(child, [each])
+    }
+  }
+  for (const each of found) for (const parent of parents.get(each)!) found.add(parent)
+  return found
+}

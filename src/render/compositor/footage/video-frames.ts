@@ -1,0 +1,118 @@
+import { abortableWait, runSteps, runStepsSync } from '../../../base/cooperative-tasks.ts'
+import { evaluationStatus } from '../../../document/evaluation/evaluation-context.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { EngineContext } from '../engine/engine-context.ts'
+import type { VideoFrames } from '../engine/engine-parts.ts'
+import { evaluatedIn } from '../engine/evaluation-steps.ts'
+import { LazyVideoSourceManager } from '../engine/lazy-video-sources.ts'
+import type { Loadable } from '../raster/raster-types.ts'
+import { planFootage } from './footage-plan.ts'
+import { type FootageRequest, footageRequests } from './footage-requests.ts'
+import { FootageTextures } from './footage-textures.ts'
+
+export function createVideoFrames(engine: EngineContext): VideoFrames {
+  return new DecodedVideoFrames(engine)
+}
+
+interface ShownPicture {
+  time: number
+  picture: Loadable<WebGLTexture>
+}
+
+/** The pictures of all films that a frame shows, decoded before it is drawn. */
+class DecodedVideoFrames implements VideoFrames {
+  readonly #engine: EngineContext
+  readonly #sources = new LazyVideoSourceManager()
+  readonly #textures: FootageTextures
+  /** By layer id. */
+  #shown = new Map<string, ShownPicture[]>()
+
+  constructor(engine: EngineContext) {
+    this.#engine = engine
+    this.#textures = new FootageTextures(engine.gl)
+  }
+
+  async seek(
+    comp: Composition,
+    time: number,
+    { flowCacheOnly }: { flowCacheOnly: boolean },
+    signal?: AbortSignal,
+  ): Promise<void> {
+    const shown = (this.#shown = new Map<string, ShownPicture[]>())
+    const uses = await this.#plan(comp, time, signal)
+    const requests = footageRequests(this.#engine, uses, flowCacheOnly)
+    const positions = [...requests.values()].flat().map(({ position }) => position)
+    this.#textures.need(new Set(positions))
+    const isCurrent = () => this.#shown === shown
+    try {
+      await Promise.all([...requests.values()].map((ofAsset) => this.#seekAsset(ofAsset, isCurrent, signal)))
+      this.#textures.trim()
+    } catch (error) {
+      // What other decoders still bring is of no use any more.
+      if (isCurrent()) this.#shown = new Map()
+      throw error
+    }
+  }
+
+  frameAt(layerId: string, time: number): Loadable<WebGLTexture> {
+    let nearest: ShownPicture | null = null
+    for (const shown of this.#shown.get(layerId) ?? []) {
+      if (!nearest || Math.abs(shown.time - time) < Math.abs(nearest.time - time)) nearest = shown
+    }
+    return nearest?.picture ?? null
+  }
+
+  textureBytes(): number {
+    return this.#textures.bytes
+  }
+
+  evict(assetId: string): void {
+    this.#sources.evict(assetId)
+    this.#textures.evict(assetId)
+  }
+
+  releaseDocument(keptAssetIds: ReadonlySet<string>): void {
+    this.#shown = new Map()
+    for (const id of this.#sources.assetIds()) if (!keptAssetIds.has(id)) this.#sources.evict(id)
+    this.#textures.release(keptAssetIds)
+  }
+
+  destroy(): void {
+    this.#sources.destroy()
+  }
+
+  async #plan(comp: Composition, time: number, signal: AbortSignal | undefined) {
+    const { frame } = this.#engine
+    const surroundings = { compositions: [...frame.compositions.values()], assets: [...frame.assets.values()] }
+    const steps = evaluatedIn(surroundings, planFootage(comp, time, frame.compositions))
+    evaluationStatus.pendingAudio = false
+    const uses = signal ? await runSteps(steps, signal) : runStepsSync(steps)
+    if (evaluationStatus.pendingAudio) this.#engine.frameIncomplete = true
+    return uses
+  }
+
+  /** One picture after the other, because decoders move forward. */
+  async #seekAsset(requests: readonly FootageRequest[], isCurrent: () => boolean, signal?: AbortSignal) {
+    for (const { asset, mediaTime, flow, position, uses } of requests) {
+      let picture = this.#textures.find(position)
+      if (!picture) {
+        const seek = this.#sources.seekExact(asset.id, asset.objectUrl, mediaTime, asset.sequence, flow)
+        const frame = await abortableWait(seek, signal)
+        signal?.throwIfAborted()
+        if (!isCurrent()) return
+        const isIncomplete = this.#sources.isFrameIncomplete(asset.id)
+        if (isIncomplete) this.#engine.frameIncomplete = true
+        if (frame || this.#sources.hdrFrameOf(asset.id)) {
+          picture = this.#textures.add(asset.id, isIncomplete ? null : position, frame, this.#sources)
+        }
+      }
+      for (const { layerId, time } of uses) this.#show(layerId, { time, picture: picture ?? 'pending' })
+    }
+  }
+
+  #show(layerId: string, shown: ShownPicture) {
+    const others = this.#shown.get(layerId)
+    if (others) others.push(shown)
+    else this.#shown.set(layerId, [shown])
+  }
+}

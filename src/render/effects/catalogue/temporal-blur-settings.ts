@@ -1,0 +1,38 @@
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+
+export const TEMPORAL_BLUR_EFFECT_ID = 'temporal-blur'
+
+export interface TemporalBlurSettings {
+  /** Length of the blur in frames; 0 for none. */
+  exposure: number
+  samples: number
+  repeatEdge: boolean
+  /** Longest side of the pictures that motion is looked for in, in pixels. */
+  analysisSize: number
+}
+
+const SAMPLE_COUNTS = [8, 16, 32, 64] as const
+
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+
+export function temporalBlurSettings(params: EvaluatedParams): TemporalBlurSettings {
+  const numberOf = (id: string, fallback: number) => {
+    const value = params[id]
+    return typeof value === 'number' && Number.isFinite(value) ? value : fallback
+  }
+  return {
+    exposure: clamp(numberOf('shutterAngle', 180), 0, 3600) / 360,
+    samples: SAMPLE_COUNTS[clamp(Math.round(numberOf('quality', 2)), 0, 3)]!,
+    repeatEdge: numberOf('repeatEdge', 0) > 0.5,
+    analysisSize: Math.round(80 * 2 ** (clamp(numberOf('vectorDetail', 50), 0, 100) / 25)),
+  }
+}
+
+/** The two times, one frame apart, between which motion is looked for, and where the given time lies between them. */
+export function temporalBlurFrameWindow(time: number, fps: number, duration: number) {
+  const frame = 1 / (Number.isFinite(fps) && fps > 0 ? fps : 30)
+  const span = Number.isFinite(duration) && duration > 0 ? duration : frame
+  const left = clamp(time - frame / 2, 0, Math.max(0, span - frame))
+  const right = Math.min(span, left + frame)
+  return { left, right, fraction: clamp((time - left) / (right - left), 0, 1) }
+}

@@ -1,0 +1,144 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { bufferMatrix } from '../engine/buffer-space.ts'
+import { type EngineContext, within, withTargets } from '../engine/engine-context.ts'
+import type { PaddedArrayPlan, PaddedLayers } from '../engine/engine-parts.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import type { LayerFrame, LayerJob } from '../engine/layer-job.ts'
+import { rasterize } from '../engine/layer-rasterizing.ts'
+import { drawPlainLayer } from '../engine/layer-routes.ts'
+import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { runCrop } from '../passes/copy-passes.ts'
+import { movableSourceIndex, recenterOffset } from './array-source.ts'
+import {
+  type Bounds,
+  boundsAround,
+  growBounds,
+  intersectBounds,
+  mapBounds,
+  sizeOfBounds,
+  uniteBounds,
+} from './bounds.ts'
+import { contentRect, effectRect, paintedBounds } from './content-rect.ts'
+import type { EffectSpace } from './effect-bounds.ts'
+import { areaBefore, neededArea } from './needed-area.ts'
+import { type PadGeometry, padGeometry } from './pad-geometry.ts'
+
+// Layers whose effects read or draw beyond the frame are drawn in a larger buffer: as much larger as these effects
+// reach, and no more.
+
+export function createPaddedLayers(engine: EngineContext): PaddedLayers {
+  const maxSide = engine.gl.getParameter(engine.gl.MAX_TEXTURE_SIZE) as number
+  return {
+    contentRect: (state, comp) => contentRect(engine, state, comp),
+    render: (job) => renderPadded(engine, job, maxSide),
+    overscan: (frame) => overscanOf(engine, frame, maxSide),
+  }
+}
+
+function renderPadded(engine: EngineContext, job: LayerJob, maxSide: number): Steps<RenderTarget | null> {
+  const { geometry, array, pad } = planPadding(engine, job, maxSide)
+  const { left, top, width, height } = geometry
+  if (width === engine.scope.width && height === engine.scope.height && !array) return drawPlainLayer(engine, job)
+  return withTargets(engine, function* (own) {
+    const scope = { width, height, padOffset: array?.sourcePad ?? pad }
+    const picture = own.take(yield* within(engine, scope, () => drawWithEffects(engine, job, array)))
+    if (!picture) return null
+    const cropped = own.next()
+    runCrop(engine.pass, picture, cropped, left, top)
+    return cropped
+  })
+}
+
+function drawWithEffects(
+  engine: EngineContext,
+  job: LayerJob,
+  array: PaddedArrayPlan | undefined,
+): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const raster = own.take(yield* rasterize(engine, job))
+    return raster && own.replace(raster, yield* engine.parts.effects.run(raster, job, array))
+  })
+}
+
+interface Padding {
+  geometry: PadGeometry
+  /** Of the layer's final place. */
+  pad: Vec2
+  array: PaddedArrayPlan | undefined
+}
+
+function planPadding(engine: EngineContext, job: LayerJob, maxSide: number): Padding {
+  const { scope } = engine
+  const { state, comp } = job
+  const layerToBuffer = bufferMatrix(scope, state.matrix)
+  const painted = paintedBounds(engine, state, comp)
+  const content = painted && mapBounds(layerToBuffer, painted)
+  const { center, size } = contentRect(engine, state, comp)
+  const footprint = mapBounds(layerToBuffer, boundsAround(center, size.x, size.y))
+  const frame = frameBounds(scope)
+  const space = {
+    ...effectSpaceOf(engine, job, footprint),
+    visible: content ? halfBeyond(frame) : uniteBounds(halfBeyond(frame), footprint),
+  }
+  const movable = movableSourceIndex(state)
+  let area = neededArea(content, state.effects, frame, space, movable + 1)
+  const source = content ?? footprint
+  // Wherever the buffer lies, the source must fit in.
+  if (movable >= 0) area = withRoomFor(area, sizeOfBounds(source))
+  const geometry = padGeometry(area, scope, maxSide)
+  const { left: x, top: y, width, height } = geometry
+  const before = scope.padOffset ?? { x: 0, y: 0 }
+  const pad = { x: before.x + x, y: before.y + y }
+  const moved = movable >= 0 ? recenterOffset(source, width, height, { x, y }) : null
+  const sourcePad = moved && { x: before.x + moved.x, y: before.y + moved.y }
+  return { geometry, pad, array: sourcePad ? { effectIndex: movable, sourcePad, outputPad: pad } : undefined }
+}
+
+const SOURCE_MARGIN = 4
+
+function withRoomFor(area: Bounds, size: Vec2): Bounds {
+  const { x, y } = sizeOfBounds(area)
+  const missing = { x: Math.max(0, size.x + SOURCE_MARGIN - x), y: Math.max(0, size.y + SOURCE_MARGIN - y) }
+  return { ...area, maxX: area.maxX + missing.x, maxY: area.maxY + missing.y }
+}
+
+function frameBounds({ width, height }: { width: number; height: number }): Bounds {
+  return { minX: 0, minY: 0, maxX: width, maxY: height }
+}
+
+/** Where nothing tells how far an effect reaches, half a frame on each side is drawn. */
+function halfBeyond(frame: Bounds): Bounds {
+  return growBounds(frame, frame.maxX / 2, frame.maxY / 2)
+}
+
+function effectSpaceOf(engine: EngineContext, job: LayerJob, content: Bounds): EffectSpace {
+  const matrix: Affine2D = bufferMatrix(engine.scope, effectSpaceMatrix(job))
+  const contentSize = effectRect(engine, job.state, job.comp).size
+  return { matrix, scale: engine.scope.resScale, content, contentSize, visible: null }
+}
+
+/** Effects of adjustment layers read what lies below them, beyond the frame too. */
+function overscanOf(engine: EngineContext, frame: LayerFrame, maxSide: number): ReturnType<PaddedLayers['overscan']> {
+  const { scope } = engine
+  const shown = frameBounds(scope)
+  const most = halfBeyond(shown)
+  let area = shown
+  for (const state of frame.layers.toReversed()) {
+    if (state.isMatteSource || state.opacity <= 0 || !actsAsAdjustmentLayer(state.layer)) continue
+    const effects = state.effects.filter(isPaddedAdjustment)
+    const space = effectSpaceOf(engine, { state, comp: frame.comp, time: frame.time }, shown)
+    for (const effect of effects.toReversed()) area = intersectBounds(areaBefore(effect, area, space) ?? most, most)!
+  }
+  const { left, top, width, height } = padGeometry(area, scope, maxSide)
+  const [right, bottom] = [width - scope.width - left, height - scope.height - top]
+  return left + top + right + bottom > 0 ? { left, top, right, bottom } : null
+}
+
+function isPaddedAdjustment({ effectId }: EvaluatedEffect): boolean {
+  return effectId !== 'mask' && EffectRegistry.get(effectId)?.padded === true
+}

@@ -1,4 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Asset } from '../../document/records/document-types.ts'
+import { createLayer } from '../../document/records/layer-factory.ts'
+import { createTestFilm, greyOfFrame } from '../../media/testing/test-film.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
 import { getFrameCache } from '../cache/frame-cache-access.ts'
 import { createFakeEditor, type FakeEditor, projectOf } from './fake-editor.ts'
@@ -85,4 +88,16 @@ it('opens another project over the old one', async () => {
     id: 'another',
   })
   await vi.waitFor(async () => expect(await pixel()).toEqual([0, 0, 255, 255]), 5000)
+})
+
+it('shows the frames of films, which the page decodes for the worker', async () => {
+  const film = URL.createObjectURL(await createTestFilm({ frames: 10, width: 16, height: 16 }))
+  const asset: Asset = { ...size, id: 'film', name: 'Film', type: 'video', objectUrl: film, fps: 25, duration: 0.4 }
+  const layer = createLayer('video', comp, { assetId: 'film', assetDuration: 0.4 })
+  editor.set({ project: { ...projectOf({ ...comp, layers: [layer] }), assets: [asset] } })
+  await start('worker')
+  for (const frame of [0, 7, 3]) {
+    editor.setTime(frame / 25)
+    await vi.waitFor(async () => expect(Math.abs((await pixel())[0]! - greyOfFrame(frame))).toBeLessThan(6), 5000)
+  }
 })

@@ -18,6 +18,13 @@ export function setOnTargets(layerId: string, change: (target: Layer) => void): 
   })
 }
 
+/** Between the first and the last of several layers, the others are silenced and leave the selection. */
+export function setSolo(layerId: string, isOn: boolean): void {
+  const targets = rowTargets(layerId, editorStore.getState())
+  setOnTargets(layerId, (target) => (target.solo = isOn))
+  if (targets.length > 1) editorStore.getState().selectLayers(targets, 'add')
+}
+
 /** Points of effects keep their place on screen when the layer begins or ends to act on what lies below it. */
 export function setAdjustment(layerId: string, isWanted: boolean): void {
   const { project } = editorStore.getState()

@@ -12,7 +12,7 @@ import { column, type LabelColumn } from '../element-markers.ts'
 import cells from '../label-cells.module.css'
 import { LABEL_COLUMN_ICONS } from '../label-column-icons.ts'
 import { activeLayers, isVectorImage, producesAudio, rowTargets, stackFacts } from './layer-facts.ts'
-import { setAdjustment, setOnTargets } from './layer-switch-edits.ts'
+import { setAdjustment, setOnTargets, setSolo } from './layer-switch-edits.ts'
 
 interface SwitchState {
   icon: keyof typeof LABEL_COLUMN_ICONS
@@ -86,7 +86,7 @@ function soloSwitch(layer: Layer, isAble: boolean): SwitchState {
         ? 'Solo, show and edit only the soloed layers'
         : 'Solo unavailable, enable visibility or audio first',
     isDisabled: !solo && !isAble,
-    onClick: () => setOnTargets(layer.id, (target) => (target.solo = !solo)),
+    onClick: () => setSolo(layer.id, !solo),
   }
 }
 

@@ -54,6 +54,13 @@ describe('a layer in the timeline', () => {
     expect(ids.map((each) => layerOf(each).visible)).toEqual([true, true, false])
   })
 
+  it('is soloed together with the selection, which stays', async () => {
+    store().selectLayers([id(A), id(B)])
+    await mouse.click(controlOf(id(A), 'Solo A'))
+    expect(ids.map((each) => layerOf(each).solo)).toEqual([true, true, false])
+    expect(selected()).toEqual([A, B])
+  })
+
   it('takes no clicks while it is locked or others are soloed, but can be unlocked', async () => {
     store().updateLayer(id(A), (layer) => (layer.locked = true))
     await mouse.click(nameOf(id(A)))

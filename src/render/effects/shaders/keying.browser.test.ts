@@ -32,17 +32,16 @@ const span = (first: number, last: number) => Array.from({ length: last - first 
 
 describe('Chroma Key', () => {
   it.each([
-    ['removes the screen', {}, SCREEN, [undefined, 0]],
+    ['removes the screen', {}, SCREEN, [60, 0]],
     ['keeps what has none of its colour', {}, HALF_RED, [255, 153]],
     ['shows the matte', { view: 1 }, RED, [255, 255]],
     ['shows the screen', { view: 2 }, SCREEN, [255, 255]],
     ['shows the source without spill', { view: 3, spillSuppression: 100, despillBias: 0 }, [0.2, 1, 0, 0.6], [51, 153]],
-    ['takes yellow screens for red ones', { keyColor: { r: 1, g: 1, b: 0, a: 1 } }, RED, [undefined, 0]],
-    ['has hard steps where its clips meet', { clipBlack: 50, clipWhite: 0 }, [0.6, 0.6, 0, 1], [undefined, 255]],
-  ] as const)('%s', (_name, params, given, [red, alpha]) => {
-    const drawn = keyPixel('chroma-key', given, params)
-    if (red !== undefined) expect(drawn[0]).toBe(red)
-    expect(drawn[3]).toBe(alpha)
+    ['takes yellow screens for red ones', { keyColor: { r: 1, g: 1, b: 0, a: 1 } }, RED, [105, 0]],
+    ['has hard steps where its clips meet', { clipBlack: 50, clipWhite: 0 }, [0.6, 0.6, 0, 1], [171, 255]],
+  ] as const)('%s', (_name, params, given, redAndAlpha) => {
+    const [red, , , alpha] = keyPixel('chroma-key', given, params)
+    expect([red, alpha]).toEqual(redAndAlpha)
   })
 
   it('moves the edge by up to three composition pixels and gives grown edges the colour of the subject', () => {

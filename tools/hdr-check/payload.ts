@@ -1,0 +1,60 @@
+import type { EffectPass } from '../../src/document/effects/effect-types.ts'
+import { VERTEX_GLSL } from '../../src/render/compositor/gpu/pass-glsl.ts'
+import { texturedDrawing } from '../../src/render/compositor/passes/textured-passes.ts'
+import { COLOUR_PASSES } from '../../src/render/effects/shaders/colour.ts'
+import { COLOUR_CORRECTION_PASSES } from '../../src/render/effects/shaders/colour-correction.ts'
+import { hdrCheckCases } from './cases.ts'
+import type { HdrCheckPayload } from './check-types.ts'
+
+const PASS_KEYS = [
+  'black-white',
+  'brightness-contrast',
+  'color-correction-basic',
+  'color-correction-mix-hs',
+  'color-correction-mix-lum',
+  'color-correction-wheels',
+  'gradient-map',
+  'curves',
+  'exposure',
+  'hue-saturation',
+  'invert',
+  'leave-color',
+  'levels',
+  'levels-individual',
+  'colorize',
+  'swap-hsv',
+  'shift-channels',
+  'threshold',
+  'cc-toner',
+]
+
+/** The very texts that the application compiles, and what they are tried with. */
+export function hdrCheckPayload(): HdrCheckPayload {
+  const passes = Object.values({ ...COLOUR_PASSES, ...COLOUR_CORRECTION_PASSES }).flat()
+  const shaders = PASS_KEYS.flatMap((key) =>
+    shadersOf(
+      key,
+      passes.find((pass) => pass.key === key),
+    ),
+  )
+  return {
+    vertex: VERTEX_GLSL,
+    shaders: Object.fromEntries([...shaders, ['source', sourceShader()]]),
+    cases: hdrCheckCases(new Set(PASS_KEYS)),
+  }
+}
+
+function shadersOf(key: string, pass: EffectPass | undefined) {
+  if (!pass?.hdrGlsl) throw new Error(`No colour pass "${key}" for float frames`)
+  return [
+    [key, pass.glsl],
+    [`${key}-hdr`, pass.hdrGlsl],
+  ] as const
+}
+
+/** For premultiplied pictures in linear light. */
+function sourceShader(): string {
+  const uniforms = new Float32Array(32)
+  uniforms.set([1, 1], 20)
+  return texturedDrawing({}, uniforms, { x: 0, y: 0, w: 0, h: 0 }).source
+}

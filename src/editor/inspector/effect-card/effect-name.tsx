@@ -4,6 +4,7 @@ import { useEditor } from '../../kit/use-editor.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { renameEffectOnSelection } from '../../state/multi-edit/effect-edits.ts'
 import { MAX_NAME_LENGTH } from '../../state/names.ts'
+import { useSelectedText } from '../rows/use-selected-text.ts'
 import styles from './effect-card.module.css'
 
 interface EffectNameProps {
@@ -82,12 +83,7 @@ function NameField({ name, draft, isBatch, hasFocusFirst, onChange, onCommit, on
   const inputRef = useRef<HTMLInputElement>(null)
   // Enter and Escape take the field away, which counts as leaving it once more.
   const isDone = useRef(false)
-  useEffect(() => {
-    if (!hasFocusFirst) return
-    // After the menu that asked for it has given back the focus.
-    const frame = requestAnimationFrame(() => inputRef.current?.select())
-    return () => cancelAnimationFrame(frame)
-  }, [hasFocusFirst])
+  useSelectedText(inputRef, hasFocusFirst)
 
   function finish(end: () => void) {
     if (isDone.current) return

@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, Eye, EyeOff } from 'lucide-react'
-import { useEffect, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
+import { useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
 import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
 import { MODIFIER_LABELS } from '../../kit/modifier-labels.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
@@ -7,6 +7,7 @@ import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { removeModifierOnSelection } from '../../state/multi-edit/property-edits.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
+import { useSelectedText } from '../rows/use-selected-text.ts'
 import { MODIFIER_DESCRIPTIONS } from './modifier-descriptions.ts'
 import { MODIFIER_ICONS, modifierName } from './modifier-kinds.tsx'
 import styles from './modifier-card.module.css'
@@ -100,11 +101,7 @@ function NameField({ layerId, path, modifier, onEnd }: ModifierProps & { onEnd: 
   const inputRef = useRef<HTMLInputElement>(null)
   const isDone = useRef(false)
   const Icon = MODIFIER_ICONS[modifier.type]
-  useEffect(() => {
-    // After the menu that asked for it has given back the focus.
-    const frame = requestAnimationFrame(() => inputRef.current?.select())
-    return () => cancelAnimationFrame(frame)
-  }, [])
+  useSelectedText(inputRef)
 
   /** Without a name of its own, the modifier is called by its kind. */
   function commit(text: string) {

@@ -18,7 +18,8 @@ export function startDragSession(session: DragSession): () => void {
   window.addEventListener('pointermove', ({ clientX, clientY }) => session.move(clientX, clientY), options)
   window.addEventListener('pointerup', end(session.drop), options)
   window.addEventListener('pointercancel', cancel, options)
-  window.addEventListener('blur', cancel, options)
+  // Without capture, which would also hear every control that loses the focus.
+  window.addEventListener('blur', cancel, { signal: listeners.signal })
   window.addEventListener(
     'keydown',
     (event) => {

@@ -26,8 +26,15 @@ function countPropertyRows({ project: { assets }, revealFilters }: EditorStoreSt
   return count
 }
 
+const expandedSets = new WeakMap<readonly string[], ReadonlySet<string>>()
+
+function isExpanded({ expandedLayerIds }: EditorStoreState, layerId: string): boolean {
+  let ids = expandedSets.get(expandedLayerIds)
+  if (!ids) expandedSets.set(expandedLayerIds, (ids = new Set(expandedLayerIds)))
+  return ids.has(layerId)
+}
+
 /** In pixels, as the layer is drawn first: with the settings of all its modifiers when it is expanded. */
 export function layerRowHeight(state: EditorStoreState, layer: Layer): number {
-  const isExpanded = state.expandedLayerIds.includes(layer.id)
-  return LAYER_LINE_HEIGHT + (isExpanded ? countPropertyRows(state, layer) * PROPERTY_ROW_HEIGHT : 0)
+  return LAYER_LINE_HEIGHT + (isExpanded(state, layer.id) ? countPropertyRows(state, layer) * PROPERTY_ROW_HEIGHT : 0)
 }

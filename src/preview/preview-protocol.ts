@@ -5,6 +5,8 @@ import type { DecodedSound } from '../render/audio-analysis/sound-decoding.ts'
 import type { AnyCanvas } from '../render/compositor/gpu/gpu-context.ts'
 import type { FontAxis } from '../render/content/fonts/font-file-parser.ts'
 import type { FloatImage, FrameFlowOptions } from '../render/compositor/engine/video-source-types.ts'
+import type { ParticleStatuses } from '../render/content/particles/particle-statuses.ts'
+import type { PuppetOverlayMesh } from '../render/content/puppet/overlay-meshes.ts'
 import type { StructuralPatch } from './structural-patch-types.ts'
 
 // Everything that the editor page and its preview worker say to each other. Messages are handled in order;
@@ -37,9 +39,6 @@ export interface RenderRequest extends ProjectUpdate {
   selection: { layerId: string; start: number; end: number } | null
 }
 
-/** A deformed mesh, for the overlay of the puppet tool. */
-export type OverlayMesh = { vertices: Float32Array; triangles: Uint16Array | Uint32Array; [member: string]: unknown }
-
 export interface FrameReport {
   id: number
   /** Some media were not ready: the picture will change. */
@@ -50,7 +49,7 @@ export interface FrameReport {
   renderMs: null
   gpuPending: boolean
   cached: boolean
-  meshes?: [layerId: string, mesh: OverlayMesh][]
+  meshes?: [layerId: string, mesh: PuppetOverlayMesh][]
 }
 
 /** `from` and `to` are frames, both included. */
@@ -131,14 +130,6 @@ export type PreviewWorkerCall =
   | { type: 'media-result'; id: number; result?: MediaResult; error?: string }
   | { type: 'ping'; id: number }
 
-export interface ParticleStatus {
-  state: 'calculating' | 'waiting' | 'ready' | 'error'
-  progress: number
-  count: number
-  limited: boolean
-  error?: string
-}
-
 export type PreviewWorkerReport =
   | { type: 'ready' }
   | ({ type: 'frame' } & FrameReport)
@@ -146,7 +137,7 @@ export type PreviewWorkerReport =
   | { type: 'frame-failed'; id: number; message: string }
   | { type: 'render-cost'; id: number; renderMs: number }
   | { type: 'cache-state'; cache: CacheState }
-  | { type: 'particle-status'; statuses: [key: string, status: ParticleStatus][] }
+  | { type: 'particle-status'; statuses: ParticleStatuses }
   | { type: 'media'; id: number; request: MediaRequest }
   | { type: 'invalidate' }
   | { type: 'cached-frame-result'; id: number; pixels: Uint8Array<ArrayBuffer> | null }

@@ -2,6 +2,8 @@ import type { Composition, Project } from '../../document/records/document-types
 import { onAssetMediaReplaced } from '../../media/asset-store/asset-media.ts'
 import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
 import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
+import { setParticleStatuses } from '../../render/content/particles/particle-statuses.ts'
+import { replaceOverlayMeshes } from '../../render/content/puppet/overlay-meshes.ts'
 import { activeCompOf } from '../active-composition.ts'
 import { invalidateCacheForChange, keepsPictures } from '../cache/cache-invalidation.ts'
 import { setFrameCache } from '../cache/frame-cache-access.ts'
@@ -127,6 +129,8 @@ export class PreviewInstance {
     this.#fonts?.destroy()
     this.#playback.destroy()
     this.#link.close()
+    replaceOverlayMeshes([])
+    setParticleStatuses([])
     setAdaptiveResolution(1, 1)
   }
 
@@ -313,6 +317,7 @@ export class PreviewInstance {
     if (report.type === 'media') void this.#media.handle(report.id, report.request)
     else if (report.type === 'frame') this.#onFrame(report)
     else if (report.type === 'render-cost') this.#dispatch.noteCost(report.id, report.renderMs)
+    else if (report.type === 'particle-status') setParticleStatuses(report.statuses)
     else if (report.type === 'cache-state') {
       this.#mirror.receive(report.cache)
       const compId = this.#compId
@@ -346,6 +351,7 @@ export class PreviewInstance {
       this.#hasShown = true
       this.#options.onUp()
     }
+    if (report.meshes && outcome.isShownNow && !this.#editor.getState().isPlaying) replaceOverlayMeshes(report.meshes)
     if (outcome.isLatest) this.#tick()
   }
 

@@ -3,6 +3,7 @@ import type { Composition, Project } from '../../document/records/document-types
 import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import type { AnyCanvas } from '../../render/compositor/gpu/gpu-context.ts'
 import { createRenderTarget, type GpuRenderTarget } from '../../render/compositor/gpu/render-target.ts'
+import { PUPPET_OVERLAY_MESHES } from '../../render/content/puppet/overlay-meshes.ts'
 import { activeCompOf, frameOnGrid, scaledSide, workAreaFrames } from '../active-composition.ts'
 import type { FrameCache } from '../cache/frame-cache.ts'
 import type { FrameReport, RenderRequest } from '../preview-protocol.ts'
@@ -155,6 +156,9 @@ export class FrameRenderer {
   async #draw(job: FrameJob, target: GpuRenderTarget, startedAt: number): Promise<RenderedFrame> {
     const { request, project, comp, width, height, isPresenting, signal } = job
     const { assets, compositions } = project
+    const wantsMeshes = isPresenting && Boolean(request.liveMeshWanted)
+    if (wantsMeshes) PUPPET_OVERLAY_MESHES.clear()
+    this.#engine.publishesMeshes = wantsMeshes
     await this.#engine.render({
       comp,
       time: request.time,
@@ -171,7 +175,15 @@ export class FrameRenderer {
       if (incomplete) this.#present(target.texture, job)
       else this.#presentComplete(target.texture, job)
     }
-    return { incomplete, held, gpuPending: !incomplete, cached: false, startedAt: incomplete ? null : startedAt }
+    const meshes = wantsMeshes ? { meshes: [...PUPPET_OVERLAY_MESHES] } : {}
+    return {
+      incomplete,
+      held,
+      gpuPending: !incomplete,
+      cached: false,
+      startedAt: incomplete ? null : startedAt,
+      ...meshes,
+    }
   }
 
   /** Whether the picture before stays for now, because the new one still lacks something. */

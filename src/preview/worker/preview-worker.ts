@@ -11,6 +11,7 @@ import {
   setFamilyAxes,
   subscribeFontRegistry,
 } from '../../render/content/fonts/font-registry.ts'
+import { listParticleStatuses, subscribeParticleStatuses } from '../../render/content/particles/particle-statuses.ts'
 import { FrameCacheVersionStore } from '../cache/frame-cache-access.ts'
 import { FrameCache } from '../cache/frame-cache.ts'
 import { renderLayerAlpha, sampleCompositionColor } from '../composition-pixels.ts'
@@ -69,7 +70,9 @@ export class PreviewWorker {
     this.#post = post
     this.#ownsThread = ownsThread
     this.#media = new MediaRequestClient((id, request) => post({ type: 'media', id, request }))
-    if (ownsThread) installWorkerMedia(this.#media, () => this.#project)
+    if (!ownsThread) return
+    installWorkerMedia(this.#media, () => this.#project)
+    subscribeParticleStatuses(() => post({ type: 'particle-status', statuses: listParticleStatuses() }))
   }
 
   get engine(): RenderEngine | null {

@@ -26,6 +26,21 @@ export interface CameraView {
   centerY: number
   near: number
   orthographic?: { distance: number; scale: number }
+  /** Only on cameras that are to blur what is out of focus. */
+  dof?: CameraLens
+}
+
+/** What decides how a camera blurs what is out of focus. */
+export interface CameraLens {
+  /** From the camera, at least 1. */
+  focusDistance: number
+  fStop: number
+  /** 0 for a round aperture, else 3 or more. */
+  blades: number
+  /** Of the aperture, in degrees. */
+  rotation: number
+  /** Of the aperture's height to its width. */
+  ratio: number
 }
 
 /** A filled area: polygons of rings, the outer boundary first, then its holes. */

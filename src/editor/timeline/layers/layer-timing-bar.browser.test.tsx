@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { timelineTracks } from '../element-markers.ts'
 import { layerOf, mountRows, pointAt, store } from './testing/rows-fixture.tsx'
 
 type Key = 'Shift' | 'Control'
@@ -67,4 +68,21 @@ it('trims down to a frame, and film only as far as it reaches, without moving it
   expect(layerOf(film).outPoint).toBe(5)
   await drag(shape, 2.98, -400)
   expect(times(shape)).toEqual([30, 31])
+})
+
+it('ends a drag when the window loses the focus, and goes on with the tracks when they scroll', async () => {
+  const id = addShape(1, 3)
+  await mountRows()
+  await mouse.moveTo(pointAt(id, 2))
+  await mouse.press()
+  await mouse.moveBy(100, 0)
+  await expect.poll(() => times(id)).toEqual([60, 120])
+  timelineTracks()!.scrollLeft = 50
+  await expect.poll(() => times(id)).toEqual([75, 135])
+  window.dispatchEvent(new Event('blur'))
+  await mouse.moveBy(100, 0)
+  await mouse.release()
+  expect(times(id)).toEqual([75, 135])
+  store().undo()
+  expect(times(id)).toEqual([30, 90])
 })

@@ -58,26 +58,45 @@ function OptionList({ options, value, place, role, label, highlighted, ...events
       style={place}
       onKeyDown={onKeyDown}
     >
-      {options.map((option, index) => {
-        const isChosen = holdsValue(option, value)
-        return (
-          <div
-            key={option.value}
-            role={isMenu ? 'menuitemradio' : 'option'}
-            {...(isMenu ? { 'aria-checked': isChosen } : { 'aria-selected': isChosen })}
-            className={classNames(styles.option, option.value === '' && styles.none)}
-            data-highlighted={index === highlighted ? '' : undefined}
-            onPointerMove={() => index !== highlighted && onHighlight(index)}
-            onPointerEnter={({ currentTarget }) => !isMenu && option.children && onOpen(option, currentTarget)}
-            onClick={({ currentTarget }) => onOpen(option, currentTarget)}
-          >
-            <span className={styles.check}>{isChosen && <Check aria-hidden />}</span>
-            {option.icon && <span className={styles.icon}>{option.icon}</span>}
-            <span className={styles.label}>{option.label}</span>
-            {option.children && <ChevronRight className={styles.arrow} aria-hidden />}
-          </div>
-        )
-      })}
+      {options.map((option, index) => (
+        <OptionLine
+          key={option.value}
+          option={option}
+          isMenu={isMenu}
+          isChosen={holdsValue(option, value)}
+          isHighlighted={index === highlighted}
+          onHighlight={() => onHighlight(index)}
+          onOpen={onOpen}
+        />
+      ))}
+    </div>
+  )
+}
+
+interface OptionLineProps {
+  option: LinkOption
+  isMenu: boolean
+  isChosen: boolean
+  isHighlighted: boolean
+  onHighlight: () => void
+  onOpen: OptionListProps['onOpen']
+}
+
+function OptionLine({ option, isMenu, isChosen, isHighlighted, onHighlight, onOpen }: OptionLineProps) {
+  return (
+    <div
+      role={isMenu ? 'menuitemradio' : 'option'}
+      {...(isMenu ? { 'aria-checked': isChosen } : { 'aria-selected': isChosen })}
+      className={classNames(styles.option, option.value === '' && styles.none)}
+      data-highlighted={isHighlighted ? '' : undefined}
+      onPointerMove={() => !isHighlighted && onHighlight()}
+      onPointerEnter={({ currentTarget }) => option.children && onOpen(option, currentTarget)}
+      onClick={({ currentTarget }) => onOpen(option, currentTarget)}
+    >
+      <span className={styles.check}>{isChosen && <Check aria-hidden />}</span>
+      {option.icon && <span className={styles.icon}>{option.icon}</span>}
+      <span className={styles.label}>{option.label}</span>
+      {option.children && <ChevronRight className={styles.arrow} aria-hidden />}
     </div>
   )
 }

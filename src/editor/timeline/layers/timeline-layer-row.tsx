@@ -15,7 +15,7 @@ import { hoveredLayerStore } from '../../viewport/viewport-input-state.ts'
 import { column, layerLineMarkers, STRIP_AREA } from '../element-markers.ts'
 import cells from '../label-cells.module.css'
 import type { TimelineLayerRowProps } from '../layer-row-types.ts'
-import { useClickGuard } from './click-guard.ts'
+import { useClickGuard, type ClickGuard } from './click-guard.ts'
 import { activeLayers, isRowLocked } from './layer-facts.ts'
 import { LayerLinks } from './layer-links.tsx'
 import { LayerMarkers } from './layer-markers.tsx'
@@ -56,12 +56,10 @@ interface LayerLineProps extends TimelineLayerRowProps {
 }
 
 function LayerLine(props: LayerLineProps) {
-  const { layer, pxPerSec, trackPad, labelWidth, isLocked, isExpanded } = props
+  const { layer, pxPerSec, trackPad, labelWidth, isLocked } = props
   const isSelected = useStoreWhenOnScreen(({ selectedLayerIds }) => selectedLayerIds.includes(layer.id))
   const fit = useStoreWhenOnScreen((state) => pickFit(state, layer.id))
   const clicks = useClickGuard()
-  const renaming = useRenaming(layer, isLocked)
-  const reorder = useReorderDrag(props, isLocked, clicks)
   const area = { pxPerSec, trackPad, labelWidth }
 
   function onClick(event: MouseEvent) {
@@ -91,27 +89,37 @@ function LayerLine(props: LayerLineProps) {
       onClick={onClick}
       onContextMenu={(event) => openLayerMenu(event, layer)}
     >
-      <div
-        {...reorder}
-        role="rowheader"
-        className={classNames(cells.cells, styles.labels)}
-        style={{ width: labelWidth }}
-        onDoubleClick={(event) => answerDoubleClick(event, layer, renaming.start)}
-      >
-        <LeadingSwitches layer={layer} />
-        <ExpandToggle layer={layer} isExpanded={isExpanded} />
-        <LabelColorSwatch layer={layer} />
-        <span className={classNames(cells.icon, styles.icon)} {...column('icon')}>
-          <LayerTypeIcon layer={layer} />
-        </span>
-        <LayerName layer={layer} isRenaming={renaming.isRenaming} onRenamed={renaming.end} />
-        <TrailingSwitches layer={layer} />
-        <LayerLinks layer={layer} linkMode={props.linkMode} />
-      </div>
+      <LayerLabels {...props} clicks={clicks} />
       <div {...STRIP_AREA} role="cell" className={styles.strip}>
         <LayerTimingBar layer={layer} area={area} isLocked={isLocked} isSelected={isSelected} clicks={clicks} />
         <LayerMarkers layer={layer} area={area} isLocked={isLocked} />
       </div>
+    </div>
+  )
+}
+
+/** Everything left of the time area. It stays in place while that scrolls. */
+function LayerLabels({ clicks, ...props }: LayerLineProps & { clicks: ClickGuard }) {
+  const { layer, isLocked } = props
+  const renaming = useRenaming(layer, isLocked)
+  const reorder = useReorderDrag(props, isLocked, clicks)
+  return (
+    <div
+      {...reorder}
+      role="rowheader"
+      className={classNames(cells.cells, styles.labels)}
+      style={{ width: props.labelWidth }}
+      onDoubleClick={(event) => answerDoubleClick(event, layer, renaming.start)}
+    >
+      <LeadingSwitches layer={layer} />
+      <ExpandToggle layer={layer} isExpanded={props.isExpanded} />
+      <LabelColorSwatch layer={layer} />
+      <span className={classNames(cells.icon, styles.icon)} {...column('icon')}>
+        <LayerTypeIcon layer={layer} />
+      </span>
+      <LayerName layer={layer} isRenaming={renaming.isRenaming} onRenamed={renaming.end} />
+      <TrailingSwitches layer={layer} />
+      <LayerLinks layer={layer} linkMode={props.linkMode} />
     </div>
   )
 }

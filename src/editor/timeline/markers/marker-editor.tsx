@@ -8,6 +8,7 @@ import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { findComp, getActiveComp, getMarkerList, markerOwnerId } from '../../state/document-lookups.ts'
+import type { MarkerTarget } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { DEFAULT_MARKER_COLOR, LABEL_COLORS, normalizeLabelColor } from '../../state/label-colors.ts'
 import { roundToFrame } from '../../state/time-functions.ts'
@@ -52,19 +53,19 @@ export function MarkerEditorHost() {
 
 const close = () => MarkerEditorRequestStore.set(null)
 
-function MarkerEditor({ request, marker }: { request: MarkerEditorRequest; marker: Marker }) {
+interface MarkerEditorProps {
+  request: MarkerEditorRequest
+  marker: Marker
+}
+
+function MarkerEditor({ request, marker }: MarkerEditorProps) {
   const { target, anchor } = request
   const editorRef = useRef<HTMLDivElement>(null)
-  const fps = useEditor(
-    ({ project }) => (target.kind === 'comp' ? findComp(project, target.compId) : getActiveComp(project))?.fps ?? 30,
-  )
-  const { updateMarker, removeMarker } = editorStore.getState()
-  const color = normalizeLabelColor(marker.color) ?? DEFAULT_MARKER_COLOR
   useClosing(editorRef)
 
-  function setDuration(value: number) {
-    if (!Number.isFinite(value)) return
-    updateMarker(target, marker.id, { duration: roundToFrame(Math.max(0, value), fps) || undefined })
+  function remove() {
+    editorStore.getState().removeMarker(target, marker.id)
+    close()
   }
 
   return createPortal(
@@ -79,48 +80,77 @@ function MarkerEditor({ request, marker }: { request: MarkerEditorRequest; marke
       onKeyDown={(event) => event.stopPropagation()}
     >
       <div className={styles.line}>
-        <ScrubField
-          value={marker.duration ?? 0}
-          onChange={setDuration}
-          label="Marker duration (h:mm:ss:ff)"
-          timecodeFps={fps}
-          min={0}
-          perPixel={1 / fps}
-          step={1 / fps}
-        />
+        <DurationField target={target} marker={marker} />
         <button
           type="button"
           className={styles.delete}
           aria-label="Delete marker"
           title="Delete marker"
-          onClick={() => {
-            removeMarker(target, marker.id)
-            close()
-          }}
+          onClick={remove}
         >
           <Trash2 aria-hidden />
         </button>
       </div>
-      <div
-        role="radiogroup"
-        aria-label="Marker color"
-        className={styles.colors}
-        style={{ gridTemplateColumns: `repeat(${MARKER_EDITOR_COLUMNS}, 18px)` }}
-      >
-        {LABEL_COLORS.map((choice) => (
-          <MarkerColorSwatch
-            key={choice.name}
-            {...choice}
-            isChosen={choice.color === color}
-            onPick={() => {
-              const isDefault = choice.color === DEFAULT_MARKER_COLOR
-              updateMarker(target, marker.id, { color: isDefault ? undefined : choice.color })
-            }}
-          />
-        ))}
-      </div>
+      <MarkerColors target={target} marker={marker} />
     </div>,
     document.body,
+  )
+}
+
+interface MarkerControlProps {
+  target: MarkerTarget
+  marker: Marker
+}
+
+function DurationField({ target, marker }: MarkerControlProps) {
+  const fps = useEditor(
+    ({ project }) => (target.kind === 'comp' ? findComp(project, target.compId) : getActiveComp(project))?.fps ?? 30,
+  )
+
+  function setDuration(value: number) {
+    if (!Number.isFinite(value)) return
+    const duration = roundToFrame(Math.max(0, value), fps) || undefined
+    editorStore.getState().updateMarker(target, marker.id, { duration })
+  }
+
+  return (
+    <ScrubField
+      value={marker.duration ?? 0}
+      onChange={setDuration}
+      label="Marker duration (h:mm:ss:ff)"
+      timecodeFps={fps}
+      min={0}
+      perPixel={1 / fps}
+      step={1 / fps}
+    />
+  )
+}
+
+function MarkerColors({ target, marker }: MarkerControlProps) {
+  const present = normalizeLabelColor(marker.color) ?? DEFAULT_MARKER_COLOR
+
+  function pick(color: string) {
+    const isDefault = color === DEFAULT_MARKER_COLOR
+    editorStore.getState().updateMarker(target, marker.id, { color: isDefault ? undefined : color })
+  }
+
+  return (
+    <div
+      role="radiogroup"
+      aria-label="Marker color"
+      className={styles.colors}
+      style={{ gridTemplateColumns: `repeat(${MARKER_EDITOR_COLUMNS}, 18px)` }}
+    >
+      {LABEL_COLORS.map(({ name, color }) => (
+        <MarkerColorSwatch
+          key={name}
+          name={name}
+          color={color}
+          isChosen={color === present}
+          onPick={() => pick(color)}
+        />
+      ))}
+    </div>
   )
 }
 

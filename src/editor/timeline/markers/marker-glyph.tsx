@@ -1,4 +1,4 @@
-import { memo, type MouseEvent, type PointerEvent } from 'react'
+import { memo, type MouseEvent, type PointerEvent, type ReactNode } from 'react'
 import type { Marker } from '../../../document/records/layer-types.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { openContextMenu, type ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
@@ -8,7 +8,7 @@ import { useStore } from '../../kit/use-store.ts'
 import { markerOwnerId } from '../../state/document-lookups.ts'
 import type { MarkerTarget } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { DEFAULT_MARKER_COLOR } from '../../state/label-colors.ts'
+import { DEFAULT_MARKER_COLOR, normalizeLabelColor } from '../../state/label-colors.ts'
 import { formatTimecode } from '../../state/time-functions.ts'
 import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
 import { useTimeDrag, type TimeDragHandle } from '../time-drag.ts'
@@ -53,64 +53,85 @@ function kindOf({ synced, target }: Pick<MarkerGlyphProps, 'synced' | 'target'>)
 
 /** A marker in the timeline: a pin, or a range between the halves of one. */
 export const MarkerGlyph = memo(function MarkerGlyph(props: MarkerGlyphProps) {
-  const { marker, target, pxPerSec, trackPad, fps, timeOffset = 0, variant } = props
+  const { marker, pxPerSec, trackPad, fps, timeOffset = 0, variant } = props
   const isFrozen = useStore(MarkerLockStore, ({ markersLocked }) => markersLocked) || Boolean(props.locked)
   const drag = useTimeDrag({ pxPerSec, trackPad, labelWidth: props.labelWidth ?? 0 })
   const height = variant === 'comp' ? 11 : 9
-  const color = marker.color ?? DEFAULT_MARKER_COLOR
   const length = marker.duration ? marker.duration * pxPerSec : null
   const label = `${kindOf(props)} marker at ${formatTimecode(marker.time + timeOffset, fps)}`
-  const shared = {
-    ...drag.handlers,
-    type: 'button' as const,
-    tabIndex: isFrozen ? -1 : 0,
-    onClick: (event: MouseEvent) => event.stopPropagation(),
-    onDoubleClick(event: MouseEvent) {
-      event.stopPropagation()
-      openMarkerEditorAt(target, marker.id, event.currentTarget)
-    },
-    onContextMenu: (event: MouseEvent) => openContextMenu(event, markerMenu(props, event.currentTarget)),
+  const shared = { glyph: props, drag, isFrozen }
+  const place = {
+    left: timeToPixel(marker.time + timeOffset, pxPerSec, trackPad) - MARKER_WIDTH / 2,
+    width: MARKER_WIDTH + (length ?? 0),
+    color: normalizeLabelColor(marker.color) ?? DEFAULT_MARKER_COLOR,
   }
-  const press = (mode: MarkerDragMode) => (event: PointerEvent) => pressMarker(event, mode, props, drag)
-  const handle = (end: 'start' | 'end') => (
-    <button
-      {...shared}
-      aria-label={`${label}, ${end} handle`}
-      title={`Drag ${end} to resize; join the ends to collapse`}
-      className={classNames(styles.handle, styles[end])}
-      style={{ height: height + 3 }}
-      onPointerDown={press(end)}
-    />
-  )
   return (
-    <div
-      className={classNames(styles.marker, isFrozen && styles.frozen)}
-      style={{
-        left: timeToPixel(marker.time + timeOffset, pxPerSec, trackPad) - MARKER_WIDTH / 2,
-        width: MARKER_WIDTH + (length ?? 0),
-        color,
-      }}
-      data-variant={variant}
-    >
+    <div className={classNames(styles.marker, isFrozen && styles.frozen)} style={place} data-variant={variant}>
       {length !== null && <div className={styles.band} />}
       {variant === 'comp' && <div className={styles.stem} style={{ top: height - 2 }} data-range={length !== null} />}
-      <button
+      <MarkerButton
         {...shared}
-        aria-label={label}
+        mode="move"
+        label={label}
         title={`${label}\nDrag to move (Shift snaps), Alt-click to split into a range, drag either end to resize, double-click to edit, ${modifierKeyPrefix()}click to delete`}
-        className={styles.pin}
-        style={length === null ? { height: height + 3 } : { height: '100%' }}
-        onPointerDown={press('move')}
+        height={length === null ? height + 3 : '100%'}
       >
         <svg width="100%" height={height} overflow="visible" aria-hidden>
           <path d={markerGlyphPath(height, length)} />
         </svg>
-      </button>
-      {length !== null && handle('start')}
-      {length !== null && handle('end')}
+      </MarkerButton>
+      {length !== null &&
+        (['start', 'end'] as const).map((end) => (
+          <MarkerButton
+            key={end}
+            {...shared}
+            mode={end}
+            label={`${label}, ${end} handle`}
+            title={`Drag ${end} to resize; join the ends to collapse`}
+            height={height + 3}
+          />
+        ))}
     </div>
   )
 }, isSameGlyph)
+
+interface MarkerButtonProps {
+  glyph: MarkerGlyphProps
+  drag: TimeDragHandle
+  isFrozen: boolean
+  /** What a drag of it does. */
+  mode: MarkerDragMode
+  label: string
+  title: string
+  height: number | string
+  children?: ReactNode
+}
+
+/** The pin, or one of the ends of a range. */
+function MarkerButton({ glyph, drag, isFrozen, mode, label, title, height, children }: MarkerButtonProps) {
+  function openEditor(event: MouseEvent) {
+    event.stopPropagation()
+    openMarkerEditorAt(glyph.target, glyph.marker.id, event.currentTarget)
+  }
+
+  return (
+    <button
+      {...drag.handlers}
+      type="button"
+      tabIndex={isFrozen ? -1 : 0}
+      aria-label={label}
+      title={title}
+      className={mode === 'move' ? styles.pin : classNames(styles.handle, styles[mode])}
+      style={{ height }}
+      onPointerDown={(event) => pressMarker(event, mode, glyph, drag)}
+      onClick={(event) => event.stopPropagation()}
+      onDoubleClick={openEditor}
+      onContextMenu={(event) => openContextMenu(event, markerMenu(glyph, event.currentTarget))}
+    >
+      {children}
+    </button>
+  )
+}
 
 /** On macOS a press with Ctrl asks for the menu. */
 function isDeletingPress({ ctrlKey, metaKey }: PointerEvent): boolean {

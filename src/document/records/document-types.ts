@@ -25,6 +25,8 @@ export interface Composition {
   folderId?: string | null
   labelColor?: string
   rigidBodyWorld?: Partial<RigidBodyWorldSettings>
+  /** Of the file that it was made from. */
+  importKey?: string
 }
 
 export interface AssetHdrInfo {

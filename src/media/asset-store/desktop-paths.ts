@@ -55,3 +55,23 @@ export async function openDesktopFile(path: string): Promise<File | null> {
     return null
   }
 }
+
+const HOME = /^([a-z]:[\\/]Users[\\/]|[\\/]Users[\\/]|[\\/]home[\\/])[^\\/]+(?=[\\/]|$)/i
+
+/** For showing: "~" in place of the user's folder, and only the last parts. */
+export function shortenHomePath(path: string, keep = 2): string {
+  const separator = path.includes('\\') ? '\\' : '/'
+  const home = HOME.exec(path)?.[0] ?? ''
+  const parts = path.slice(home.length).split(/[\\/]/).filter(Boolean)
+  const kept = keep > 0 ? parts.slice(-keep) : []
+  const isShortened = kept.length < parts.length
+  if (!home && !isShortened) return path
+  return [...(home ? ['~'] : []), ...(isShortened ? ['…'] : []), ...kept].join(separator)
+}
+
+/** Why an asset shows nothing. */
+export function missingFileText(path: string | undefined): string {
+  return path
+    ? `Missing file — not found at: ${shortenHomePath(path)}`
+    : 'Missing file — the media for this asset could not be loaded'
+}

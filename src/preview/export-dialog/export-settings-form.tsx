@@ -11,7 +11,7 @@ import {
   SettingsRow,
   SettingsSection,
 } from '../../editor/kit/settings/settings-form.tsx'
-import { shortenPath } from '../export/output-destinations.ts'
+import { shortenHomePath } from '../../media/asset-store/desktop-paths.ts'
 import {
   EXPORT_MODES,
   isSequenceFormat,
@@ -68,7 +68,7 @@ export function ExportSettingsForm(props: FormProps) {
 
 function OutputSection({ form, change, onBrowse }: FormProps) {
   const formats = OUTPUT_FORMATS_BY_MODE[form.mode].map((value) => ({ value, label: OUTPUT_FORMAT_LABELS[value] }))
-  const place = shortenPath(form.locationLabel)
+  const place = shortenHomePath(form.locationLabel)
   return (
     <SettingsSection title="Output">
       <SettingsRow label="Export mode">

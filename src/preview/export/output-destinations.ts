@@ -1,4 +1,5 @@
 import type { RenderOutputResult } from '../../bridge/desktop-bridge.ts'
+import { joinPath, shortenHomePath } from '../../media/asset-store/desktop-paths.ts'
 
 /** Where renders go: a folder of the host, one that the page was given, or the browser's downloads. */
 export interface OutputLocation {
@@ -29,17 +30,6 @@ export interface SequenceSink {
 
 const reasonOf = ({ code, error }: RenderOutputResult) => code ?? error
 const withCode = (text: string, result: RenderOutputResult) => (result.code ? `${text} (${result.code})` : text)
-const joinPath = (folder: string, name: string) =>
-  `${folder.replace(/[\\/]+$/, '')}${folder.includes('\\') && !folder.includes('/') ? '\\' : '/'}${name}`
-
-/** "~" in place of the user's folder, and only the last two folders. */
-export function shortenPath(path: string): string {
-  const home = /^(\/home\/[^/]+|\/Users\/[^/]+|\/root|[a-z]:\\Users\\[^\\]+)(?=[\\/]|$)/i
-  const parts = path.replace(home, '~').split(/[\\/]/)
-  const separator = path.includes('\\') ? '\\' : '/'
-  const kept = parts.slice(-2).join(separator)
-  return parts.length > 3 || (parts.length === 3 && parts[0] !== '') ? `…${separator}${kept}` : parts.join(separator)
-}
 
 async function allowWriting(folder: FileSystemDirectoryHandle) {
   const permissions = folder as FileSystemDirectoryHandle & {
@@ -77,7 +67,7 @@ async function openHostStream(dirPath: string, name: string): Promise<FileSink |
       const result = await bridge.closeFileStream(id)
       const partial = result.path ? `; partial file kept at ${result.path}` : ''
       if (!result.ok || !result.path) throw new Error(withCode("Couldn't finalize render", result) + partial)
-      return { message: `Saved to ${shortenPath(result.path)}`, savedPath: result.path, download: null }
+      return { message: `Saved to ${shortenHomePath(result.path)}`, savedPath: result.path, download: null }
     },
     async abort() {
       await bridge.abortFileStream(id)
@@ -117,9 +107,9 @@ function hostSequence(folder: string): SequenceSink {
       )
       if (result.ok && result.path) return
       const reason = reasonOf(result)
-      throw new Error(`Couldn't write ${fileName} to ${shortenPath(folder)}${reason ? `, ${reason}` : ''}`)
+      throw new Error(`Couldn't write ${fileName} to ${shortenHomePath(folder)}${reason ? `, ${reason}` : ''}`)
     },
-    finish: async () => ({ message: `Saved to ${shortenPath(folder)}`, savedPath: folder, download: null }),
+    finish: async () => ({ message: `Saved to ${shortenHomePath(folder)}`, savedPath: folder, download: null }),
   }
 }
 
@@ -169,10 +159,10 @@ export async function saveExportFile(
     const bytes = new Uint8Array(await data.arrayBuffer())
     const result = await globalThis.quorvel.saveBinaryFile(dirPath, name, bytes)
     if (result.ok && result.path) {
-      return { message: `Saved to ${shortenPath(result.path)}`, savedPath: result.path, download: data }
+      return { message: `Saved to ${shortenHomePath(result.path)}`, savedPath: result.path, download: data }
     }
     const reason = reasonOf(result)
-    problem = `Couldn't write to ${shortenPath(dirPath)}${reason ? `, ${reason}` : ''}; downloaded instead`
+    problem = `Couldn't write to ${shortenHomePath(dirPath)}${reason ? `, ${reason}` : ''}; downloaded instead`
   } else if (pageFolder) {
     try {
       await allowWriting(pageFolder)

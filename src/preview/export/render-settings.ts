@@ -95,7 +95,9 @@ const ACCEPTED: Record<keyof RenderSettings, Accept> = {
   disableEffects: boolean,
   guideScope: oneOf('all', 'selected'),
   guideColor: (value) =>
-    value === null || (typeof value === 'string' && /^(#[0-9a-f]{6}|oklch\([\d. ]+\))$/i.test(value)) ? value : undefined,
+    value === null || (typeof value === 'string' && /^(#[0-9a-f]{6}|oklch\([\d. ]+\))$/i.test(value))
+      ? value
+      : undefined,
   guideSize: number(25, 400),
   metadataArtist: (value) => (typeof value === 'string' ? value.slice(0, 500) : undefined),
 }

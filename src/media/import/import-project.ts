@@ -1,0 +1,62 @@
+import { generateId } from '../../base/ids.ts'
+import type { Asset, Composition, Folder, Project } from '../../document/records/document-types.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
+import { getAssetObjectUrl, linkAssetMedia, readAssetMedia, storeAssetMedia } from '../asset-store/asset-media.ts'
+
+export interface ProjectImportResult {
+  name: string
+  compositions: Composition[]
+  assets: Asset[]
+  folders: Folder[]
+}
+
+/** The items of another project, with ids of their own, ready to be put into the open one. */
+export async function reidentifyProject(project: Project): Promise<ProjectImportResult> {
+  const ids = new Map<string, string>()
+  const { compositions, assets, folders = [] } = project
+  for (const { id } of assets) ids.set(id, generateId('asset'))
+  for (const { id } of compositions) ids.set(id, generateId('comp'))
+  for (const { id } of folders) ids.set(id, generateId('folder'))
+  const newId = (id: string) => ids.get(id) ?? id
+  const folderIds = new Set(folders.map(({ id }) => id))
+  const newFolder = (id: string | null | undefined, own = '') =>
+    id && id !== own && folderIds.has(id) ? newId(id) : null
+  return {
+    name: project.name || 'Imported Project',
+    folders: folders.map(({ importKey: _key, ...folder }) => ({
+      ...folder,
+      id: newId(folder.id),
+      parentId: newFolder(folder.parentId, folder.id),
+    })),
+    assets: await Promise.all(
+      assets.map(async (asset) => {
+        const id = newId(asset.id)
+        const objectUrl = (await copyMedia(asset, id)) ?? undefined
+        return { ...asset, id, folderId: newFolder(asset.folderId), objectUrl }
+      }),
+    ),
+    compositions: compositions.map((comp) => ({
+      ...structuredClone(comp),
+      id: newId(comp.id),
+      folderId: newFolder(comp.folderId),
+      layers: comp.layers.map((layer) => withNewSources(structuredClone(layer), newId)),
+    })),
+  }
+}
+
+async function copyMedia({ id, filePath, sequence }: Asset, newId: string): Promise<string | null> {
+  const media = await readAssetMedia(id)
+  if (!media) return null
+  if (filePath ?? sequence?.dir) linkAssetMedia(newId, media)
+  else await storeAssetMedia(newId, media)
+  return getAssetObjectUrl(newId)
+}
+
+function withNewSources(layer: Layer, newId: (id: string) => string): Layer {
+  const { props } = layer
+  if (props.type === 'image') props.image.assetId = newId(props.image.assetId)
+  else if (props.type === 'video') props.video.assetId = newId(props.video.assetId)
+  else if (props.type === 'audio') props.audio.assetId = newId(props.audio.assetId)
+  else if (props.type === 'precomp') props.precomp.compId = newId(props.precomp.compId)
+  return layer
+}

@@ -1,0 +1,203 @@
+import { createStore, type ReadableStore } from '../../base/observable-store.ts'
+import { startTask } from '../../base/task-list.ts'
+import type { Asset } from '../../document/records/document-types.ts'
+import { isInteractionLocked } from '../../editor/inspector/rows/interaction-lock.ts'
+import { errorMessageOf, showErrorDialog } from '../../editor/shell/feedback/error-dialog-store.ts'
+import { decodeProjectFile } from '../../editor/shell/project-file/project-payload.ts'
+import { isProjectLoadCancelled } from '../../editor/shell/project-file/version-gate.ts'
+import { editorStore } from '../../editor/state/editor-store.ts'
+import { clampName } from '../../editor/state/names.ts'
+import { getFilePath } from '../asset-store/desktop-paths.ts'
+import {
+  dedupeDroppedFiles,
+  findAssetByImportKey,
+  importKeyOfFile,
+  importKeyOfSequence,
+} from '../asset-store/import-key.ts'
+import { groupImageSequences, pickReimportFrames, type ImageSequenceGroup } from '../import/image-sequence.ts'
+import {
+  DEFAULT_SEQUENCE_FPS,
+  importImageSequence,
+  importMediaFile,
+  replaceAssetMedia,
+  replaceAssetWithSequence,
+  type AssetMediaChange,
+} from '../import/import-media.ts'
+import { reidentifyProject } from '../import/import-project.ts'
+import { revealProjectItems, setImporting } from './panel-state.ts'
+
+const IMPORT_ACCEPT =
+  'image/*,video/*,audio/*,.psd,image/vnd.adobe.photoshop,image/x-photoshop,application/x-photoshop,.exr,.mov,.m4v,.webm,.mkv,.qvel'
+const REIMPORT_ACCEPT = 'image/*,video/*,audio/*,.exr,.mov,.m4v,.webm,.mkv'
+const PICKER_PAUSE_MS = 700
+
+/** Numbered frames among dropped files: the user says what they are to become. */
+export interface PendingSequenceChoice {
+  id: number
+  sequences: readonly ImageSequenceGroup[]
+  rest: readonly File[]
+}
+
+export interface SequenceChoice {
+  sequences: readonly ImageSequenceGroup[]
+  separate: readonly File[]
+  fps: number
+}
+
+const questions = createStore<{ pending: readonly PendingSequenceChoice[] }>({ pending: [] })
+/** The first is being asked. */
+export const SequenceQuestions: ReadableStore<{ pending: readonly PendingSequenceChoice[] }> = questions
+
+let lastQuestion = 0
+let lastPickerAt = -Infinity
+let lastRun: Promise<void> = Promise.resolve()
+
+function pickFiles(accept: string, multiple: boolean, take: (files: File[]) => void) {
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.accept = accept
+  input.multiple = multiple
+  input.onchange = () => {
+    if (input.files?.length) take([...input.files])
+  }
+  input.click()
+}
+
+export function openImportPicker(projectOnly = false): void {
+  const now = performance.now()
+  if (now - lastPickerAt < PICKER_PAUSE_MS || isInteractionLocked()) return
+  lastPickerAt = now
+  pickFiles(projectOnly ? '.qvel' : IMPORT_ACCEPT, !projectOnly, (files) => void importFiles(files))
+}
+
+/** Files that were dropped or picked. Numbered frames are asked about first. */
+export async function importFiles(dropped: readonly File[]): Promise<void> {
+  const { sequences, rest } = await groupImageSequences(await dedupeDroppedFiles(dropped))
+  if (sequences.length === 0) return startRun([], rest, DEFAULT_SEQUENCE_FPS)
+  questions.set(({ pending }) => ({ pending: [...pending, { id: ++lastQuestion, sequences, rest }] }))
+}
+
+/** Null imports nothing of what was dropped together. */
+export async function answerSequenceChoice(choice: SequenceChoice | null): Promise<void> {
+  const [first, ...pending] = questions.get().pending
+  questions.set({ pending })
+  if (first && choice) await startRun(choice.sequences, [...first.rest, ...choice.separate], choice.fps)
+}
+
+/** One after the other, so that the same file is never imported twice. */
+function startRun(sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number): Promise<void> {
+  lastRun = lastRun.then(() =>
+    runImport(sequences, files, fps).catch((error: unknown) =>
+      showErrorDialog('Could not import file', errorMessageOf(error, 'The file could not be read.')),
+    ),
+  )
+  return lastRun
+}
+
+async function runImport(sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number) {
+  const count = sequences.length + files.length
+  const task = startTask(count === 1 ? 'Importing media' : `Importing ${count} files`, count === 1 ? null : 0)
+  const ids: string[] = []
+  let done = 0
+  const advance = (id: string | null) => {
+    if (id) ids.push(id)
+    if (count > 1) task.update(++done / count)
+  }
+  setImporting(true)
+  try {
+    for (const sequence of sequences) advance(await importSequence(sequence, fps))
+    for (const file of files) advance(await importFile(file))
+  } finally {
+    task.done()
+    setImporting(false)
+    if (ids.length > 0) revealProjectItems(ids)
+  }
+}
+
+/** What was imported from the same contents before. Media that are missing get them back. */
+async function existingItem(key: string, byteSize: number, media: () => Promise<AssetMediaChange | null>) {
+  const { compositions, folders = [], assets } = editorStore.getState().project
+  const known = [...compositions, ...folders].find(({ importKey }) => importKey === key)
+  if (known) return known.id
+  const asset = await findAssetByImportKey(assets, key, byteSize)
+  if (asset && !asset.objectUrl) applyReplacement(asset.id, await media())
+  return asset?.id ?? null
+}
+
+function addAsset(asset: Asset | null): string | null {
+  if (asset) editorStore.getState().addAsset({ ...asset, name: clampName(asset.name) })
+  return asset?.id ?? null
+}
+
+function applyReplacement(assetId: string, change: AssetMediaChange | null) {
+  if (change) editorStore.getState().replaceAsset(assetId, change)
+}
+
+const findAsset = (assetId: string) => editorStore.getState().project.assets.find(({ id }) => id === assetId)
+
+async function importSequence({ name, files }: ImageSequenceGroup, fps: number): Promise<string | null> {
+  const key = await importKeyOfSequence(files)
+  const byteSize = files.reduce((sum, { size }) => sum + size, 0)
+  const known = await existingItem(key, byteSize, async () => {
+    const { assets } = editorStore.getState().project
+    const asset = assets.find(({ importKey }) => importKey === key)
+    return asset ? replaceAssetWithSequence(asset, files, asset.sequence?.fps ?? fps) : null
+  })
+  return known ?? addAsset(await importImageSequence(files, name, fps, key))
+}
+
+async function importFile(file: File): Promise<string | null> {
+  const key = await importKeyOfFile(file)
+  const known = await existingItem(key, file.size, async () => {
+    const { assets } = editorStore.getState().project
+    const asset = assets.find(({ importKey }) => importKey === key)
+    return asset ? replaceAssetMedia(asset, file) : null
+  })
+  if (known) return known
+  if (/\.qvel$/i.test(file.name)) return importProject(file, key)
+  const asset = await importMediaFile(file, key)
+  const isVector = file.type === 'image/svg+xml' || /\.svg$/i.test(file.name)
+  return addAsset(asset && isVector ? { ...asset, vector: true } : asset)
+}
+
+async function importProject(file: File, key: string): Promise<string | null> {
+  try {
+    const options = { fileName: file.name, mode: 'import', filePath: await getFilePath(file) } as const
+    const project = await decodeProjectFile(new Uint8Array(await file.arrayBuffer()), options)
+    const { name, compositions, assets, folders } = await reidentifyProject(project)
+    return editorStore.getState().mergeProjectAsFolder(name, compositions, assets, key, folders)
+  } catch (error) {
+    if (isProjectLoadCancelled(error)) return null
+    console.error('Project import failed:', error)
+    const fallback = `"${file.name}" could not be read as a Quorvel project.`
+    showErrorDialog('Could not import project', errorMessageOf(error, fallback))
+    return null
+  }
+}
+
+/** Lets the user choose what takes the place of an asset's media. */
+export function openReimportPicker(assetId: string): void {
+  const isSequence = Boolean(findAsset(assetId)?.sequence)
+  pickFiles(REIMPORT_ACCEPT, isSequence, (files) => void reimport(assetId, files))
+}
+
+async function reimport(assetId: string, files: readonly File[]): Promise<void> {
+  const asset = findAsset(assetId)
+  if (!asset || asset.vector) return
+  setImporting(true)
+  try {
+    const change = files.length > 1 ? await reimportFrames(asset, files) : await replaceAssetMedia(asset, files[0]!)
+    if (!change) throw new Error('Unsupported file type')
+    applyReplacement(assetId, change)
+  } catch (error) {
+    showErrorDialog('Could not reimport file', errorMessageOf(error, 'The file could not be read.'))
+  } finally {
+    setImporting(false)
+  }
+}
+
+async function reimportFrames(asset: Asset, files: readonly File[]) {
+  const frames = await pickReimportFrames(files)
+  if (frames.length < 2) throw new Error('Select the frames of the sequence, two or more image files.')
+  return replaceAssetWithSequence(asset, frames, asset.sequence?.fps ?? DEFAULT_SEQUENCE_FPS)
+}

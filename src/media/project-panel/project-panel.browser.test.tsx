@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
+import { mount, mouse, unmount } from '../../editor/kit/testing/browser-input.ts'
+import { editorStore } from '../../editor/state/editor-store.ts'
+import { revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
+import { selectItems } from './panel-state.ts'
+import { answerSequenceChoice, importFiles, SequenceQuestions } from './project-import.ts'
+import { ProjectPanel } from './project-panel.tsx'
+
+let restoreStore: () => void
+const store = () => editorStore.getState()
+const lines = () => [...document.querySelectorAll<HTMLElement>('[data-project-item]')]
+const line = (id: string) => document.querySelector<HTMLElement>(`[data-project-item="${id}"]`)!
+const names = () => lines().map((each) => each.ariaLabel)
+
+async function png(name: string, width: number) {
+  const canvas = new OffscreenCanvas(width, 2)
+  canvas.getContext('2d')!.fillRect(0, 0, 1, 1)
+  return new File([await canvas.convertToBlob()], name, { type: 'image/png' })
+}
+
+beforeEach(async () => {
+  restoreStore = replaceKeyValueStore(createMemoryKeyValueStore())
+  store().newProject()
+  await mount(
+    <div style={{ width: 300, height: 400, display: 'grid' }}>
+      <ProjectPanel />
+    </div>,
+  )
+})
+afterEach(async () => {
+  await unmount()
+  restoreStore()
+  revokeUnusedAssetUrls(new Set())
+})
+
+describe('the project panel', () => {
+  it('imports each file once and selects it, also one that it has already', async () => {
+    const logo = await png('logo.png', 3)
+    await importFiles([logo, await png('icon.png', 4)])
+    await vi.waitFor(() => expect(names()).toEqual(['Composition Comp 1', 'Asset icon', 'Asset logo']))
+    await importFiles([new File([logo], 'copy.png', { type: 'image/png' })])
+    expect(store().project.assets).toHaveLength(2)
+    await vi.waitFor(() => expect(document.querySelectorAll('[aria-selected="true"]')).toHaveLength(1))
+    expect(document.querySelector('[aria-selected="true"]')!.ariaLabel).toBe('Asset logo')
+  })
+
+  it('asks what numbered frames are to become', async () => {
+    const frames = await Promise.all([1, 2, 3].map((frame) => png(`walk_00${frame}.png`, 2 + frame)))
+    await importFiles(frames)
+    const [question] = SequenceQuestions.get().pending
+    await answerSequenceChoice({ sequences: question!.sequences, separate: [], fps: 12 })
+    expect(store().project.assets).toMatchObject([{ sequence: { fps: 12 } }])
+    await importFiles(frames)
+    await answerSequenceChoice(null)
+    expect(SequenceQuestions.get().pending).toEqual([])
+    expect(store().project.assets).toHaveLength(1)
+  })
+
+  it('moves dragged items into a folder and out again', async () => {
+    await importFiles([await png('logo.png', 3)])
+    const [logo] = store().project.assets
+    const folder = store().createFolder('Pictures', null)!
+    await vi.waitFor(() => expect(lines()).toHaveLength(3))
+    const folderOf = () => store().project.assets[0]!.folderId ?? null
+    const drag = async (to: Element) => {
+      await mouse.moveTo(line(logo!.id))
+      await mouse.press()
+      await mouse.moveTo(to)
+      await mouse.release()
+    }
+    await drag(line(folder))
+    expect(folderOf()).toBe(folder)
+    await vi.waitFor(() => expect(lines()).toHaveLength(3))
+    await drag(document.querySelector('[role="listbox"]')!)
+    expect(folderOf()).toBeNull()
+  })
+
+  it('forgets the selection of what is no longer seen', async () => {
+    const folder = store().createFolder('Pictures', null)!
+    await vi.waitFor(() => expect(line(folder)).toBeTruthy())
+    selectItems([folder])
+    store().undo()
+    await vi.waitFor(() => expect(document.querySelector('[aria-selected="true"]')).toBeNull())
+    expect(lines()).toHaveLength(1)
+  })
+})

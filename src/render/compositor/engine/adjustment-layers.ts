@@ -1,5 +1,4 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { containsPixels, intersectPixels, unitePixels } from '../gpu/pixel-rect.ts'
 import { runAdjustmentMix } from '../passes/composite-pass.ts'
 import { runMatte } from '../passes/matte-pass.ts'
@@ -10,7 +9,7 @@ import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob, LayerState } from './layer-job.ts'
 import { layerBlur } from './layer-routes.ts'
 import { rasterize } from './layer-rasterizing.ts'
-import { hasAnimatedParams } from './static-content.ts'
+import { hasAnimatedEffects } from './static-content.ts'
 import { applyTrackMatte, maskTexture } from './track-mattes.ts'
 
 /**
@@ -81,7 +80,7 @@ function processBackdrop(
     if (hasEffect(job.state, 'temporal-blur')) return backdrop ?? below
     const source = backdrop ?? below
     const blur = layerBlur(engine, job)
-    const processed = yield* blur && hasAnimatedEffects(job.state)
+    const processed = yield* blur && hasAnimatedEffects(job.state.layer)
       ? engine.parts.motionBlur.runEffects(source, job)
       : engine.parts.effects.run(source, job)
     return processed === below ? below : own.replace(backdrop, processed)
@@ -90,13 +89,6 @@ function processBackdrop(
 
 function hasEffect(state: LayerState, id: string): boolean {
   return state.effects.some(({ effectId }) => effectId === id)
-}
-
-/** Whether an enabled effect gives another picture at another time of the shutter. */
-function hasAnimatedEffects({ layer }: LayerState): boolean {
-  return layer.effects.some(
-    (effect) => effect.enabled && (getEffectDefinition(effect)?.timeDriven || hasAnimatedParams(effect)),
-  )
 }
 
 interface MixJob {

@@ -142,8 +142,8 @@ function effectedBackdropAt(
   })
 }
 
-/** Uses the picture up. The effects are those of the layer at that time. */
-function* runEffectsAt(
+/** Runs some of a layer's effects with the values that they have at a time. Uses the picture up. */
+export function* runEffectsAt(
   engine: EngineContext,
   own: FrameTargets,
   picture: RenderTarget | null,

@@ -4,7 +4,10 @@ import { createEffectRenderers } from '../../effects/renderers/create-effect-ren
 import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
 import { createVideoFrames } from '../footage/video-frames.ts'
 import { createEffectStack } from '../layer-effects/effect-stack.ts'
+import { createMapLayers } from '../layer-effects/map-layers.ts'
+import { createMotionBlur } from '../layer-effects/motion-blur.ts'
 import { createPaddedLayers } from '../layer-effects/padded-layers.ts'
+import { createTimeEffects } from '../layer-effects/time-effects.ts'
 import { GradientShapeCache } from '../raster/gradient-shape-cache.ts'
 import { ImageTextureCache } from '../raster/image-texture-cache.ts'
 import { MaskRasterCache } from '../raster/mask-raster-cache.ts'
@@ -29,19 +32,11 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     videos: createVideoFrames(engine),
     effects: createEffectStack(engine),
     padding: createPaddedLayers(engine),
-    motionBlur: {
-      sweep3D: nothing,
-      renderSweep3D: noSteps,
-      matters: () => false,
-      transformSweeps: () => false,
-      render: noSteps,
-      runEffects: steps,
-      adjustmentCoverage: noSteps,
-    },
-    timeEffects: { render: noSteps, temporalBlurAt: noSteps },
+    motionBlur: createMotionBlur(engine),
+    timeEffects: createTimeEffects(engine),
     projection: { cameraAt: compCameraView, planOf: nothing, render: noSteps, renderMean: noSteps },
     depthCuts: { drawList: nothing, cut: noSteps },
-    maps: { render: noSteps, placements: nothing },
+    maps: createMapLayers(engine),
     particles: { render: steps },
     spectra: createAudioSpectra(engine),
     deformations: { puppet: noSteps, meshWarp: noSteps },

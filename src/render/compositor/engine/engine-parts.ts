@@ -82,7 +82,8 @@ export interface MotionBlur extends EnginePart {
   matters(job: LayerJob, settings: MotionBlurSettings): boolean
   /** Whether the layer itself moves while the shutter is open. */
   transformSweeps(job: LayerJob, settings: MotionBlurSettings): boolean
-  render(job: LayerJob): Steps<RenderTarget | null>
+  /** `isCentered` keeps the content's middle in the middle of the buffer. */
+  render(job: LayerJob, isCentered?: boolean): Steps<RenderTarget | null>
   /** An adjustment layer's effects with animated parameters. */
   runEffects(input: RenderTarget, job: LayerJob): Steps<RenderTarget>
   /** An adjustment layer's own content, while the layer moves. */

@@ -1,10 +1,12 @@
 import { abortableWait, runSteps, runStepsSync, type Steps } from '../../../base/cooperative-tasks.ts'
 import { evaluationStatus } from '../../../document/evaluation/evaluation-context.ts'
 import { installAudioAnalysis } from '../../audio-analysis/audio-analysis.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { installSpatialEvaluation } from '../../../document/geometry/spatial-evaluation.ts'
 import type { Asset, ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
+import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { currentColorManagement } from '../colour/color-providers.ts'
 import { registerGpuFootprint } from '../gpu/gpu-footprint.ts'
@@ -48,6 +50,7 @@ export class RenderEngine {
   constructor(gl: WebGL2RenderingContext) {
     installSpatialEvaluation()
     installAudioAnalysis()
+    if (EffectRegistry.size === 0) installEffectCatalogue()
     this.#context = createEngineContext(gl)
     this.#unregisterFootprint = registerGpuFootprint(gl, () => this.mediaTextureBytes())
   }

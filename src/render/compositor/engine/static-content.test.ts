@@ -3,28 +3,28 @@ import { evaluateLayerRenderState } from '../../../document/geometry/layer-rende
 import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
-import { isStaticContent } from './static-content.ts'
+import { isStillContent } from './static-content.ts'
 
 installEffectCatalogue()
 const comp = createComposition()
 const key = { id: 'key', time: 0, value: 5, easing: 'linear' as const }
 const effect = (effectId: string, params = {}): EffectInstance => ({ id: effectId, effectId, enabled: true, params })
 
-const isStatic = (type: LayerType, changes: Partial<Layer> = {}) =>
-  isStaticContent(evaluateLayerRenderState(comp, { ...createLayer(type, comp), ...changes }, 0))
+const isStill = (type: LayerType, changes: Partial<Layer> = {}) =>
+  isStillContent(evaluateLayerRenderState(comp, { ...createLayer(type, comp), ...changes }, 0))
 
 it('tells content that stays the same from content that may change, wherever the layer moves', () => {
   const rotation = { value: 0, keyframes: [key] }
   const moving = { transform: { ...createLayer('shape', comp).transform, rotation } }
-  expect([isStatic('shape'), isStatic('shape', moving), isStatic('video'), isStatic('image')]).toEqual([
+  expect([isStill('shape'), isStill('shape', moving), isStill('video'), isStill('connector')]).toEqual([
     true,
     true,
-    false,
+    true,
     false,
   ])
   const shape = createLayer('shape', comp)
   if (shape.props.type === 'shape') shape.props.shape.strokeWidth = { value: 1, keyframes: [key] }
-  expect(isStatic('shape', { props: shape.props })).toBe(false)
+  expect(isStill('shape', { props: shape.props })).toBe(false)
 })
 
 it.each([
@@ -38,5 +38,5 @@ it.each([
   ['particles', effect('particle-emitter'), false],
   ['echoes', effect('ghosts'), false],
 ])('with %s', (_name, instance, expected) => {
-  expect(isStatic('shape', { effects: [instance] })).toBe(expected)
+  expect(isStill('shape', { effects: [instance] })).toBe(expected)
 })

@@ -1,13 +1,14 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
-import type { EffectInstance, LayerType } from '../../../document/records/layer-types.ts'
+import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
 import type { LayerState } from './layer-job.ts'
 
-const STATIC_TYPES: ReadonlySet<LayerType> = new Set(['shape', 'solid', 'text', 'precomp'])
+/** Each frame of a film has one picture of its footage, however long the shutter is open. */
+const STILL_TYPES: ReadonlySet<LayerType> = new Set(['shape', 'solid', 'text', 'precomp', 'image', 'video'])
 const MAX_DEPTH = 16
 
-/** Whether the layer's picture, apart from its place, is the same at all times near the state's own. */
-export function isStaticContent({ layer, effects }: LayerState): boolean {
-  if (!STATIC_TYPES.has(layer.type) || isAnimated(layer.props)) return false
+/** Whether the layer's picture, apart from its place, is the same at all times of one frame. */
+export function isStillContent({ layer, effects }: LayerState): boolean {
+  if (!STILL_TYPES.has(layer.type) || isAnimated(layer.props)) return false
   const applied = new Set(effects.map(({ instanceId }) => instanceId))
   return !layer.effects.some((effect) => effect.enabled && applied.has(effect.id) && isDynamicEffect(effect))
 }
@@ -30,6 +31,13 @@ function isDynamicEffect(effect: EffectInstance): boolean {
   return effect.effectId === 'particle-emitter' || hasAnimatedParams(effect)
 }
 
-export function hasAnimatedParams({ params }: EffectInstance): boolean {
+function hasAnimatedParams({ params }: EffectInstance): boolean {
   return Object.values(params).some(({ keyframes, modifiers }) => isFilled(keyframes) || isFilled(modifiers))
+}
+
+/** Whether an enabled effect gives another picture at another time of the shutter. */
+export function hasAnimatedEffects({ effects }: Layer): boolean {
+  return effects.some(
+    (effect) => effect.enabled && (getEffectDefinition(effect)?.timeDriven || hasAnimatedParams(effect)),
+  )
 }

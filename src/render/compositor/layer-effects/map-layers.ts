@@ -1,0 +1,141 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { applyAffine2D, IDENTITY_AFFINE, invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
+import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
+import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
+import { evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
+import { findLayer } from '../../../document/records/layer-lookup.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
+import { bufferMatrix } from '../engine/buffer-space.ts'
+import { type EngineContext, within, withTargets } from '../engine/engine-context.ts'
+import type { MapLayerInfo, MapLayers } from '../engine/engine-parts.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import type { LayerJob, LayerState } from '../engine/layer-job.ts'
+import { blurSettings, drawPlainLayer, isMotionBlurred } from '../engine/layer-routes.ts'
+import { stateAt } from '../engine/spliced-layers.ts'
+import { runProject3D } from '../passes/project-3d-pass.ts'
+import { boundsAround, intersectBounds, mapBounds, rectOfBounds } from './bounds.ts'
+import { contentRect } from './content-rect.ts'
+import { PathPlacements } from './path-placements.ts'
+
+/** Other layers as effects need them: with their own effects, in the buffer of the layer that has the effect. */
+export function createMapLayers(engine: EngineContext): MapLayers {
+  const placements = new PathPlacements(engine)
+  return {
+    render: (layerId, job, isCentered = false) => renderMap(engine, layerId, job, isCentered),
+    placements: (guideId, params, job) => placements.get(guideId, params, job),
+    releaseDocument: () => placements.destroy(),
+  }
+}
+
+type DrawnMap = { target: RenderTarget; info: MapLayerInfo }
+
+function* renderMap(
+  engine: EngineContext,
+  layerId: string,
+  job: LayerJob,
+  isCentered: boolean,
+): Steps<DrawnMap | null> {
+  const { flatFrame, mapLayerIds } = engine.scope
+  const map = mapJob(engine, layerId, job)
+  if (!map) return null
+  const under = { mapLayerIds: [...mapLayerIds, layerId] }
+  if (!flatFrame || isCentered) {
+    return yield* within(engine, under, () => renderInBuffer(engine, map, job, isCentered))
+  }
+  // The requesting layer is drawn flat, to be warped into the output afterwards: the map comes back the other way.
+  const inOutput = { ...flatFrame.output, ...under }
+  const drawn = yield* within(engine, inOutput, () => renderInBuffer(engine, map, job, false))
+  if (!drawn) return null
+  const target = yield* withTargets(engine, function* (own) {
+    yield* []
+    own.take(drawn.target)
+    const flat = own.next()
+    runProject3D(engine.pass, drawn.target, flat, flatFrame.flatToOutput)
+    return flat
+  })
+  return { target, info: drawn.info }
+}
+
+/** Null for layers that don't exist, aren't active, or are needed to draw themselves. */
+function mapJob({ scope }: EngineContext, layerId: string, { state, comp, time }: LayerJob): LayerJob | null {
+  const { spliced } = state
+  if (layerId === '' || layerId === state.layer.id || scope.mapLayerIds.includes(layerId)) return null
+  const layer = findLayer(spliced?.comp ?? comp, layerId)
+  if (!layer || !isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)) return null
+  // Evaluated through the group of the requesting layer, which knows where and when it is shown.
+  const map = spliced
+    ? stateAt({ ...state, layer, isMatteSource: false }, comp, time)
+    : evaluateLayerRenderState(comp, layer, time, false)
+  return { state: map, comp, time }
+}
+
+function* renderInBuffer(
+  engine: EngineContext,
+  map: LayerJob,
+  requesting: LayerJob,
+  isCentered: boolean,
+): Steps<DrawnMap | null> {
+  const job = isCentered ? { ...map, state: centeredInBuffer(engine, map) } : map
+  const target = yield* drawMap(engine, job, requesting, isCentered)
+  return target && { target, info: { opacity: ownOpacity(job.state), rect: contentInBuffer(engine, job) } }
+}
+
+/** Without that of the collapsed composition round it. */
+function ownOpacity({ opacity, spliced }: LayerState): number {
+  const scale = spliced?.opacityScale ?? 1
+  return scale > 0 ? opacity / scale : 0
+}
+
+function contentInBuffer(engine: EngineContext, { state, comp }: LayerJob): Rect {
+  const { width, height } = engine.scope
+  const { center, size } = contentRect(engine, state, comp)
+  const bounds = mapBounds(bufferMatrix(engine.scope, state.matrix), boundsAround(center, size.x, size.y))
+  const visible = intersectBounds(bounds, { minX: 0, minY: 0, maxX: width, maxY: height })
+  return visible ? rectOfBounds(visible) : { x: 0, y: 0, w: 0, h: 0 }
+}
+
+function* drawMap(
+  engine: EngineContext,
+  job: LayerJob,
+  requesting: LayerJob,
+  isCentered: boolean,
+): Steps<RenderTarget | null> {
+  const { timeEffects, projection, padding, motionBlur } = engine.parts
+  const { state, comp, time } = job
+  const settings = blurSettings(engine, comp)
+  // Each of the requesting layer's own samples draws the map anew.
+  const isBlurred = settings.enabled && isMotionBlurred(state) && !isMotionBlurred(requesting.state)
+  // Maps are sharp, whatever the camera's focus.
+  const camera = () => compCameraView(comp, time)
+  if (!isCentered) {
+    if (hasEffect(state, 'temporal-blur')) {
+      return yield* timeEffects.render(job, isBlurred ? settings : null, camera)
+    }
+    const plan = state.world ? projection.planOf(job, camera, true) : null
+    if (plan) return yield* projection.render(job, plan)
+  }
+  if (state.effects.some(isPaddedEffect)) return yield* padding.render(job)
+  if (isBlurred) return yield* motionBlur.render(job, isCentered)
+  return yield* drawPlainLayer(engine, job)
+}
+
+function hasEffect({ effects }: LayerState, id: string): boolean {
+  return effects.some(({ effectId }) => effectId === id)
+}
+
+function isPaddedEffect({ effectId }: LayerState['effects'][number]): boolean {
+  return effectId !== 'mask' && EffectRegistry.get(effectId)?.padded === true
+}
+
+/** Moved so that the middle of its content lies in the middle of the buffer. */
+export function centeredInBuffer(engine: EngineContext, { state, comp }: LayerJob): LayerState {
+  const { width, height } = engine.scope
+  const toComp = invertLayerMatrix(bufferMatrix(engine.scope, IDENTITY_AFFINE))
+  if (!toComp) return state
+  const middle = applyAffine2D(toComp, { x: width / 2, y: height / 2 })
+  const [a, b, c, d] = state.matrix
+  const { center } = contentRect(engine, state, comp)
+  const offset = applyAffine2D([a, b, c, d, 0, 0], center)
+  return { ...state, matrix: [a, b, c, d, middle.x - offset.x, middle.y - offset.y] }
+}

@@ -1,0 +1,165 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import type { MotionBlurSettings } from '../../../document/records/document-types.ts'
+import { drawMaskedContent } from '../engine/adjustment-layers.ts'
+import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
+import type { MotionBlur, ShutterSweep } from '../engine/engine-parts.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import type { LayerJob, LayerState } from '../engine/layer-job.ts'
+import { layerContent } from '../engine/layer-rasterizing.ts'
+import { blurSettings, drawPlainLayer, hasEffectWith } from '../engine/layer-routes.ts'
+import { isDegenerate } from '../engine/layer-space.ts'
+import { stateAt } from '../engine/spliced-layers.ts'
+import { hasAnimatedEffects, isStillContent } from '../engine/static-content.ts'
+import type { Drawing } from '../passes/drawing.ts'
+import { centeredInBuffer } from './map-layers.ts'
+import { meanOfSamples } from './sample-mean.ts'
+import { blurSubTimes, shutterEnds } from './shutter-times.ts'
+import { isNearly, isStillSweep, type ProjectedSweep, projectSamples } from './shutter-sweeps.ts'
+
+/** Layers as they are seen while the shutter is open: drawn at several times, and averaged. */
+export function createMotionBlur(engine: EngineContext): MotionBlur {
+  return {
+    sweep3D: (job, settings, allowsMatte) => sweepOf(engine, job, settings, allowsMatte),
+    renderSweep3D: (job, sweep) => renderSweep(engine, job, sweep),
+    matters: blurSweepMatters,
+    transformSweeps,
+    render: (job, isCentered) => renderBlurred(engine, job, isCentered),
+    runEffects: (input, job) => runEffectsBlurred(engine, input, job),
+    adjustmentCoverage: (job) => blurredCoverage(engine, job),
+  }
+}
+
+/** Whether drawing at several times gives another picture than drawing once. */
+export function blurSweepMatters(job: LayerJob, settings: MotionBlurSettings): boolean {
+  const { state, comp, time } = job
+  const { layer, spliced } = state
+  if (hasAnimatedEffects(layer)) return true
+  if (isStillContent(state)) {
+    const times = blurSubTimes(time, comp, settings)
+    return times.some((t) => !isNearly(stateAt(state, comp, t, time).matrix, state.matrix, 1e-9))
+  }
+  const onlyMoves = layer.type === 'precomp' || (spliced?.hasMotionBlur && !layer.motionBlur)
+  return onlyMoves ? transformSweeps(job, settings) : true
+}
+
+function transformSweeps({ state, comp, time }: LayerJob, settings: MotionBlurSettings): boolean {
+  const [opened, closed] = shutterEnds(time, comp, settings).map((t) => stateAt(state, comp, t, time).matrix)
+  return opened!.some((value, index) => Math.abs(value - closed![index]!) > 1e-4)
+}
+
+const isAfterBlur = ({ effectId }: EvaluatedEffect) => EffectRegistry.get(effectId)?.postMotionBlur === true
+
+function withEffects(job: LayerJob, isKept: (effect: EvaluatedEffect) => boolean): LayerJob {
+  return { ...job, state: { ...job.state, effects: job.state.effects.filter(isKept) } }
+}
+
+/** What isn't blurred, such as film grain, comes over the finished picture. Uses the picture up. */
+export function* finishBlurred<Picture extends RenderTarget | null>(
+  engine: EngineContext,
+  own: FrameTargets,
+  picture: Picture,
+  job: LayerJob,
+): Steps<Picture | RenderTarget> {
+  const finishing = withEffects(job, isAfterBlur)
+  if (!picture || finishing.state.effects.length === 0) return picture
+  return own.replace(picture, yield* engine.parts.effects.run(picture, finishing))
+}
+
+/** The layer at another time of the same frame, with the effects that it has then. */
+function sampleAt({ state, comp, time, contentTime }: LayerJob, at: number): LayerJob {
+  const moment = stateAt(state, comp, at, time)
+  const applied = new Set(state.effects.map(({ instanceId }) => instanceId))
+  const effects = moment.effects.filter((effect) => applied.has(effect.instanceId) && !isAfterBlur(effect))
+  // Nested compositions stand still: only their layer moves.
+  const shown = contentTime ?? (state.layer.type === 'precomp' ? time : undefined)
+  const sample = { state: { ...moment, effects }, comp, time: at }
+  return shown === undefined ? sample : { ...sample, contentTime: shown }
+}
+
+function renderBlurred(engine: EngineContext, job: LayerJob, isCentered = false): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const { comp, time } = job
+    const times = blurSubTimes(time, comp, blurSettings(engine, comp))
+    const mean = yield* meanOfSamples(engine, times.length, (index, sampleOwn) => {
+      const sample = sampleAt(job, times[index]!)
+      const state: LayerState = isCentered ? centeredInBuffer(engine, sample) : sample.state
+      return drawSample(engine, sampleOwn, { ...sample, state })
+    })
+    return yield* finishBlurred(engine, own, own.take(mean), job)
+  })
+}
+
+function* drawSample(engine: EngineContext, own: FrameTargets, sample: LayerJob): Steps<Drawing | RenderTarget | null> {
+  const { state } = sample
+  if (isDegenerate(state.matrix)) return null
+  if (hasEffectWith(state, 'padded')) return own.take(yield* engine.parts.padding.render(sample))
+  if (state.effects.length === 0) return yield* layerContent(engine, own, sample)
+  return own.take(yield* drawPlainLayer(engine, sample))
+}
+
+/** Runs an adjustment layer's effects as they are at each moment. The input stays the caller's. */
+function runEffectsBlurred(engine: EngineContext, input: RenderTarget, job: LayerJob): Steps<RenderTarget> {
+  return withTargets(engine, function* (own) {
+    const { comp, time } = job
+    const times = blurSubTimes(time, comp, blurSettings(engine, comp))
+    let hasChanged = false
+    const mean = job.state.effects.every(isAfterBlur)
+      ? null
+      : yield* meanOfSamples(engine, times.length, function* (index, sampleOwn) {
+          const output = yield* engine.parts.effects.run(input, sampleAt(job, times[index]!))
+          if (output === input) return input
+          hasChanged = true
+          return sampleOwn.take(output)
+        })
+    own.take(mean)
+    const blurred = hasChanged ? (mean ?? own.next()) : input
+    return yield* finishBlurred(engine, own, blurred, job)
+  })
+}
+
+/** The place of a moving adjustment layer, whose borders are blurred. */
+function blurredCoverage(engine: EngineContext, job: LayerJob): Steps<RenderTarget | null> {
+  const { comp, time } = job
+  const times = blurSubTimes(time, comp, blurSettings(engine, comp))
+  return meanOfSamples(engine, times.length, function* (index, own) {
+    const sample = sampleAt(job, times[index]!)
+    return isDegenerate(sample.state.matrix) ? null : own.take(yield* drawMaskedContent(engine, sample))
+  })
+}
+
+function sweepOf(
+  engine: EngineContext,
+  job: LayerJob,
+  settings: MotionBlurSettings,
+  allowsMatte = false,
+): ProjectedSweep | null {
+  const { state, comp, time } = job
+  const times = blurSubTimes(time, comp, settings)
+  const samples = projectSamples(engine, job, { layer: times, camera: times, footage: time }, allowsMatte)
+  if (!samples || isStillSweep(job, samples)) return null
+  const isInPlace = samples.every((sample) => isNearly(sample.job.state.matrix, state.matrix, 1e-6))
+  return { samples, isOnePicture: isStillContent(state) && (state.effects.length === 0 || isInPlace) }
+}
+
+function renderSweep(engine: EngineContext, job: LayerJob, sweep: ShutterSweep): Steps<RenderTarget | null> {
+  const { projection } = engine.parts
+  const { samples, isOnePicture } = sweep as ProjectedSweep
+  return withTargets(engine, function* (own) {
+    const plans = samples.flatMap(({ plan }) => plan ?? [])
+    const mean =
+      isOnePicture && plans.length === samples.length
+        ? yield* projection.renderMean(
+            withEffects(job, (effect) => !isAfterBlur(effect)),
+            plans,
+          )
+        : yield* meanOfSamples(engine, samples.length, function* (index, sampleOwn) {
+            const { plan, job: moment } = samples[index]!
+            const sample = sampleAt(job, moment.time)
+            if (!plan) return yield* drawSample(engine, sampleOwn, sample)
+            return sampleOwn.take(yield* projection.render(sample, plan))
+          })
+    return yield* finishBlurred(engine, own, own.take(mean), job)
+  })
+}

@@ -1,0 +1,104 @@
+import { describe, expect, it } from 'vitest'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
+import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
+import { box, drawFrame, nested, scene } from '../../testing/scene-bench.ts'
+import { createEngineContext } from '../engine/create-engine-context.ts'
+
+installEffectCatalogue()
+
+const size = { width: 16, height: 4 }
+const white = { r: 1, g: 1, b: 1, a: 1 }
+const engine = createEngineContext(passBench().gl)
+
+/** Moves 25 pixels a second, one each frame. */
+const position: AnimatedProperty = {
+  value: { x: 0, y: 2 },
+  keyframes: [
+    { id: 'a', time: 0, value: { x: 2, y: 2 }, easing: 'linear' },
+    { id: 'b', time: 2, value: { x: 52, y: 2 }, easing: 'linear' },
+  ],
+}
+
+function moving(changes: Partial<Layer> = {}, speed = position): Layer {
+  const layer = box(size, { size: { x: 4, y: 4 }, color: white, ...changes })
+  return { ...layer, transform: { ...layer.transform, position: speed as Layer['transform']['position'] } }
+}
+
+function effect(effectId: string, params: Record<string, number> = {}): EffectInstance {
+  const properties = Object.entries(params).map(([id, value]) => [id, staticProperty(value)])
+  return { id: effectId, effectId, enabled: true, params: Object.fromEntries(properties) }
+}
+
+const blurred = (changes: Partial<Composition['motionBlur']> = {}): Partial<Composition> => ({
+  motionBlur: { enabled: true, shutterAngle: 720, shutterPhase: 0, samples: 16, ...changes },
+})
+const alphas = (image: Picture) => Array.from({ length: image.width }, (_unused, x) => bytesAt(image, x, 1)[3]!)
+const draw = (layers: Layer[], changes: Partial<Composition> = {}, time = 0.08) =>
+  alphas(drawFrame(engine, scene(16, 4, layers, changes), { time }))
+
+describe('motion blur', () => {
+  it('smears a layer over the way that it goes while the shutter is open', () => {
+    // From 2 to 6 in the middle of two frames: a pixel to each side.
+    expect(draw([moving({ motionBlur: true })], blurred())).toEqual([
+      0,
+      64,
+      191,
+      255,
+      255,
+      191,
+      64,
+      ...Array(9).fill(0),
+    ])
+    expect(draw([moving()], blurred())[1]).toBe(0)
+    expect(draw([moving({ motionBlur: true })], blurred({ shutterAngle: 0 }))).toEqual([
+      ...[0, 0, 255, 255, 255, 255],
+      ...Array(10).fill(0),
+    ])
+  })
+
+  it('also at the border of the frame, and with effects', () => {
+    const leaving = moving({ motionBlur: true, effects: [effect('invert')] })
+    expect(draw([leaving], blurred(), 0.56).slice(12)).toEqual([0, 64, 191, 255])
+  })
+
+  it('moves a nested composition as a still', () => {
+    const child = scene(4, 4, [moving({}, staticProperty({ x: 2, y: 2 }))])
+    const layer = nested(size, child, { motionBlur: true })
+    layer.transform = { ...layer.transform, position: position as Layer['transform']['position'] }
+    const comp = scene(16, 4, [layer], blurred())
+    const image = drawFrame(engine, comp, { compositions: [comp, child], time: 0.08 })
+    expect(alphas(image).slice(0, 7)).toEqual([0, 64, 191, 255, 255, 191, 64])
+  })
+
+  it('blurs the borders of a moving adjustment layer', () => {
+    const below = box(size, { size: { x: 16, y: 4 }, color: white })
+    const adjustment = moving({ motionBlur: true, adjustment: true, effects: [effect('invert')] })
+    const image = drawFrame(engine, scene(16, 4, [adjustment, below], blurred()), { time: 0.08 })
+    expect([0, 1, 2, 3].map((x) => bytesAt(image, x, 1)[0])).toEqual([255, 191, 64, 0])
+  })
+})
+
+describe('time effects', () => {
+  it('show a layer where it was before', () => {
+    const ghosts = effect('ghosts', { echoTime: -320, numEchoes: 1, decay: 0.5 })
+    expect(draw([moving({ effects: [ghosts] })], {}, 0.4)).toEqual([
+      ...[0, 0, 128, 128, 128, 128, 0, 0],
+      ...[0, 0, 255, 255, 255, 255, 0, 0],
+    ])
+  })
+
+  it('hold a layer for several frames', () => {
+    const held = moving({ effects: [effect('stutter', { frameRate: 5 })] })
+    expect(draw([held], {}, 0.36)).toEqual(draw([moving()], {}, 0.2))
+  })
+
+  it('come with motion blur', () => {
+    const ghosts = effect('ghosts', { echoTime: -320, numEchoes: 1 })
+    const echoed = draw([moving({ effects: [ghosts], motionBlur: true })], blurred(), 0.4)
+    expect(echoed).toEqual([0, 64, 191, 255, 255, 191, 64, 0, 0, 64, 191, 255, 255, 191, 64, 0])
+  })
+})

@@ -1,0 +1,36 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { temporalBlurFrameWindow, temporalBlurSettings } from '../../effects/catalogue/temporal-blur-settings.ts'
+import { type EngineContext, withTargets } from '../engine/engine-context.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+
+export interface TemporalBlurRequest {
+  time: number
+  effect: EvaluatedEffect
+  comp: Composition
+  renderAt: (time: number, isNeighbour: boolean) => Steps<RenderTarget | null>
+}
+
+/** Blurs a picture along the motion that is found between half a frame before it and half a frame after. */
+export function drawTemporalBlur(
+  engine: EngineContext,
+  { time, effect, comp, renderAt }: TemporalBlurRequest,
+): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const current = own.take(yield* renderAt(time, false))
+    const { temporalBlur } = engine.parts.renderers
+    if (!current || !temporalBlur || temporalBlurSettings(effect.params).exposure === 0) return current
+    const window = temporalBlurFrameWindow(time, comp.fps, comp.duration)
+    const pictureAt = function* (t: number) {
+      return Math.abs(t - time) <= 1e-9 ? current : own.take(yield* renderAt(t, true))
+    }
+    const left = yield* pictureAt(window.left)
+    const right = left && (yield* pictureAt(window.right))
+    if (!right) return current
+    const windowFrames = (window.right - window.left) * (comp.fps > 0 ? comp.fps : 30)
+    const { fraction } = window
+    const blurred = yield* temporalBlur.render({ current, left, right, params: effect.params, fraction, windowFrames })
+    return own.take(blurred) ?? current
+  })
+}

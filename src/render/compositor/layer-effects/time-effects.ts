@@ -1,0 +1,168 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import { numberParam } from '../../../document/evaluation/number-param.ts'
+import type { CameraView } from '../../../document/geometry/geometry-types.ts'
+import type { MotionBlurSettings } from '../../../document/records/document-types.ts'
+import { TEMPORAL_BLUR_EFFECT_ID } from '../../effects/catalogue/temporal-blur-settings.ts'
+import { EchoSum, runEffectsAt } from '../engine/backdrops.ts'
+import { type EngineContext, withTargets } from '../engine/engine-context.ts'
+import type { TimeEffects } from '../engine/engine-parts.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import type { LayerJob } from '../engine/layer-job.ts'
+import { drawPlainLayer, hasEffectWith } from '../engine/layer-routes.ts'
+import { isDegenerate } from '../engine/layer-space.ts'
+import { ghostSampleTimes, stutterTime } from '../engine/sample-times.ts'
+import { stateAt } from '../engine/spliced-layers.ts'
+import { blurSweepMatters } from './motion-blur.ts'
+import { meanOfSamples } from './sample-mean.ts'
+import { isStillSweep, projectSamples } from './shutter-sweeps.ts'
+import { blurSubTimes } from './shutter-times.ts'
+import { drawTemporalBlur } from './temporal-blur.ts'
+
+export function createTimeEffects(engine: EngineContext): TimeEffects {
+  return {
+    render: (job, blur, camera) => new TimedLayer(engine, job, blur, camera).draw(),
+    temporalBlurAt: (time, effect, comp, renderAt) => drawTemporalBlur(engine, { time, effect, comp, renderAt }),
+  }
+}
+
+type EffectList = readonly EvaluatedEffect[]
+
+const isTemporalBlur = ({ effectId }: EvaluatedEffect) => effectId === TEMPORAL_BLUR_EFFECT_ID
+const isAfterBlur = ({ effectId }: EvaluatedEffect) => EffectRegistry.get(effectId)?.postMotionBlur === true
+/** Echoes and frame drop only say when a layer is drawn. */
+const drawnEffects = (effects: EffectList) =>
+  effects.filter((effect) => isTemporalBlur(effect) || !EffectRegistry.get(effect.effectId)?.timeEffect)
+
+interface Moment {
+  /** When footage, nested compositions and stabilisation are taken. */
+  contentTime?: number
+  camera?: () => CameraView
+}
+
+/** A layer that is drawn at other times of its own. */
+class TimedLayer {
+  readonly #engine: EngineContext
+  readonly #job: LayerJob
+  readonly #blur: MotionBlurSettings | null
+  readonly #camera: () => CameraView
+
+  constructor(engine: EngineContext, job: LayerJob, blur: MotionBlurSettings | null, camera: () => CameraView) {
+    this.#engine = engine
+    this.#job = job
+    this.#blur = blur
+    this.#camera = camera
+  }
+
+  draw(): Steps<RenderTarget | null> {
+    const { state, time } = this.#job
+    const { effects } = state
+    const ghostIndex = effects.findIndex(({ effectId }) => effectId === 'ghosts')
+    const blurIndex = effects.findLastIndex(isTemporalBlur)
+    if (blurIndex > ghostIndex) return this.#blurredInTime(blurIndex)
+    if (ghostIndex >= 0) return this.#echoed(ghostIndex)
+    return this.#whileShutterIsOpen(stutterTime(effects, time), drawnEffects(effects))
+  }
+
+  /** Temporal blur over all that comes before it, echoes among that. */
+  #blurredInTime(blurIndex: number): Steps<RenderTarget | null> {
+    const engine = this.#engine
+    const job = this.#job
+    const { effects } = job.state
+    const [blur, camera] = [this.#blur, this.#camera]
+    const time = stutterTime(effects, job.time)
+    const state = { ...job.state, effects: effects.slice(0, blurIndex) }
+    return withTargets(engine, function* (own) {
+      const blurred = yield* drawTemporalBlur(engine, {
+        time,
+        effect: effects[blurIndex]!,
+        comp: job.comp,
+        // Motion is easier to find in sharp pictures.
+        renderAt: (at, isNeighbour) =>
+          new TimedLayer(engine, { ...job, state, time: at }, isNeighbour ? null : blur, camera).draw(),
+      })
+      const rest = drawnEffects(effects.slice(blurIndex + 1))
+      return yield* runEffectsAt(engine, own, own.take(blurred), job, rest, time)
+    })
+  }
+
+  #echoed(ghostIndex: number): Steps<RenderTarget | null> {
+    const engine = this.#engine
+    const job = this.#job
+    const { effects } = job.state
+    // What the camera sees of each echo can't be brought back to the layer's own space.
+    const isProjected = job.state.world && engine.parts.projection.planOf(job, this.#camera, true) !== null
+    const [before, after] = isProjected
+      ? [drawnEffects(effects), []]
+      : [drawnEffects(effects.slice(0, ghostIndex)), drawnEffects(effects.slice(ghostIndex + 1))]
+    const operator = numberParam(effects[ghostIndex]!.params, 'operator', 0)
+    const echoAt = (time: number) => this.#whileShutterIsOpen(time, before)
+    return withTargets(engine, function* (own) {
+      const echoes = new EchoSum(engine, own, operator)
+      for (const { time, intensity } of ghostSampleTimes(effects, job.time)) {
+        yield
+        echoes.add(own.take(yield* echoAt(time)), intensity)
+      }
+      return yield* runEffectsAt(engine, own, echoes.result, job, after, stutterTime(effects, job.time))
+    })
+  }
+
+  /** The layer at one time, with the motion blur that it has then. */
+  #whileShutterIsOpen(time: number, effects: EffectList): Steps<RenderTarget | null> {
+    const blur = this.#blur
+    if (!blur) return this.#slice(time, effects)
+    const engine = this.#engine
+    const job = this.#job
+    const blurred = effects.filter((effect) => !isAfterBlur(effect))
+    const moments = this.#shutterMoments(time, blur)
+    const drawAt = (moment: { time: number } & Moment) => this.#slice(moment.time, blurred, moment)
+    return withTargets(engine, function* (own) {
+      const picture = moments
+        ? yield* meanOfSamples(engine, moments.length, function* (index, sampleOwn) {
+            return sampleOwn.take(yield* drawAt(moments[index]!))
+          })
+        : yield* drawAt({ time })
+      return yield* runEffectsAt(engine, own, own.take(picture), job, effects.filter(isAfterBlur), time)
+    })
+  }
+
+  /** Null when one drawing is enough. */
+  #shutterMoments(time: number, blur: MotionBlurSettings): ({ time: number } & Moment)[] | null {
+    const { state, comp, time: frameTime } = this.#job
+    const times = blurSubTimes(time, comp, blur)
+    const seen = { layer: times, camera: blurSubTimes(frameTime, comp, blur), footage: time }
+    const samples = projectSamples(this.#engine, this.#job, seen, true)
+    if (samples) {
+      if (isStillSweep(this.#job, samples)) return null
+      return samples.map(({ job, camera }) => ({ time: job.time, contentTime: time, camera: () => camera }))
+    }
+    const then = { state: stateAt(state, comp, time), comp, time }
+    return blurSweepMatters(then, blur) ? times.map((at) => ({ time: at, contentTime: time })) : null
+  }
+
+  #slice(time: number, effects: EffectList, moment: Moment = {}): Steps<RenderTarget | null> {
+    const blurIndex = effects.findLastIndex(isTemporalBlur)
+    if (blurIndex < 0) return this.#drawAt(time, effects, moment)
+    const engine = this.#engine
+    const job = this.#job
+    const renderAt = (at: number) => this.#slice(at, effects.slice(0, blurIndex), { ...moment, contentTime: at })
+    return withTargets(engine, function* (own) {
+      const blurred = yield* drawTemporalBlur(engine, { time, effect: effects[blurIndex]!, comp: job.comp, renderAt })
+      return yield* runEffectsAt(engine, own, own.take(blurred), job, effects.slice(blurIndex + 1), time)
+    })
+  }
+
+  *#drawAt(time: number, effects: EffectList, { contentTime = time, camera = this.#camera }: Moment) {
+    const { projection, padding } = this.#engine.parts
+    const { state, comp } = this.#job
+    const then = stateAt(state, comp, time, contentTime)
+    if (isDegenerate(then.matrix)) return null
+    const wanted = new Set(effects.map(({ instanceId }) => instanceId))
+    const drawn = { ...then, effects: then.effects.filter(({ instanceId }) => wanted.has(instanceId)) }
+    const slice: LayerJob = { state: drawn, comp, time, contentTime }
+    const plan = drawn.world ? projection.planOf(slice, camera, true) : null
+    if (plan) return yield* projection.render(slice, plan)
+    return yield* hasEffectWith(drawn, 'padded') ? padding.render(slice) : drawPlainLayer(this.#engine, slice)
+  }
+}

@@ -12,7 +12,7 @@ const comp = (id: string, folderId: string | null = null): Composition => ({
 })
 const folder = (id: string, parentId: string | null = null): Folder => ({ id, name: id, parentId }) as Folder
 
-function useIn(target: Composition, kind: 'video' | 'precomp', source: string) {
+function place(target: Composition, kind: 'video' | 'precomp', source: string) {
   const layer = createLayer(kind, target)
   if (layer.props.type === 'video') layer.props.video.assetId = source
   if (layer.props.type === 'precomp') layer.props.precomp.compId = source
@@ -21,10 +21,10 @@ function useIn(target: Composition, kind: 'video' | 'precomp', source: string) {
 
 function testProject(): Project {
   const [main, inner, other] = [comp('main'), comp('inner', 'deep'), comp('other')]
-  useIn(main, 'precomp', 'inner')
-  useIn(inner, 'video', 'clip')
+  place(main, 'precomp', 'inner')
+  place(inner, 'video', 'clip')
   // A composition that holds itself must not hang anything.
-  useIn(inner, 'precomp', 'main')
+  place(inner, 'precomp', 'main')
   return {
     ...createProject(),
     compositions: [main, inner, other],

@@ -19,17 +19,17 @@ async function png(name: string, width: number) {
   return new File([await canvas.convertToBlob()], name, { type: 'image/png' })
 }
 
-beforeEach(async () => {
+beforeEach(() => {
   restoreStore = replaceKeyValueStore(createMemoryKeyValueStore())
   store().newProject()
-  await mount(
+  mount(
     <div style={{ width: 300, height: 400, display: 'grid' }}>
       <ProjectPanel />
     </div>,
   )
 })
-afterEach(async () => {
-  await unmount()
+afterEach(() => {
+  unmount()
   restoreStore()
   revokeUnusedAssetUrls(new Set())
 })

@@ -2,6 +2,7 @@ import type { Project, WorkArea } from '../../document/records/document-types.ts
 import type { Modifier } from '../../document/records/property-types.ts'
 import type { Color, Rect } from '../../document/records/value-types.ts'
 import type { TextSelection } from '../../document/text/text-selection.ts'
+import type { LayerSlotBase } from '../../render/compositor/engine/layer-slots.ts'
 
 export type ToolId = 'select' | 'hand' | 'anchor' | 'shape' | 'pen' | 'text' | 'puppet'
 export type PaintSlot = 'fill' | 'stroke' | 'color' | 'textFill' | 'textStroke'
@@ -122,7 +123,7 @@ export interface EditorStoreState {
   parentPickLayerId: string | null
   parentPickKind: 'parent' | 'focus' | 'matte'
   focusDepthPickLayerId: string | null
-  connectorPick: { layerId: string; slot: number; effectId?: string; slotBase?: number } | null
+  connectorPick: { layerId: string; slot: number; effectId?: string; slotBase?: LayerSlotBase } | null
   renameRequestLayerId: string | null
   renameRequestEffectId: string | null
   batchRename: { kind: 'layer' | 'effect'; ids: string[]; draft: string } | null

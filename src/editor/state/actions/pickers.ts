@@ -1,3 +1,4 @@
+import type { LayerSlotBase } from '../../../render/compositor/engine/layer-slots.ts'
 import type { EditorStoreState, ModifierRef, PropertyPickTarget } from '../editor-store-types.ts'
 import { setState } from '../store-state.ts'
 
@@ -7,7 +8,7 @@ export interface PickerActions {
   cancelParentPick: () => void
   startFocusDepthPick: (cameraId: string) => void
   cancelFocusDepthPick: () => void
-  startConnectorPick: (layerId: string, slot: number, effectId?: string, slotBase?: number) => void
+  startConnectorPick: (layerId: string, slot: number, effectId?: string, slotBase?: LayerSlotBase) => void
   cancelConnectorPick: () => void
   startAudioPick: (layerId: string, path: string, modifierId: string) => void
   cancelAudioPick: () => void

@@ -36,8 +36,11 @@ function guardPicks(): () => void {
     event.stopPropagation()
     cancelPicks()
   }
-  const cancelOnEscape = ({ key }: KeyboardEvent) => {
-    if (key === 'Escape') cancelPicks()
+  const cancelOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    event.stopPropagation()
+    cancelPicks()
   }
   const cancelOnClick = (event: MouseEvent) => {
     const target = event.target instanceof Element ? event.target : null
@@ -47,11 +50,11 @@ function guardPicks(): () => void {
     if (!target?.closest('button')) cancelPicks()
   }
   window.addEventListener('contextmenu', cancelOnMenu, true)
-  window.addEventListener('keydown', cancelOnEscape)
+  window.addEventListener('keydown', cancelOnEscape, true)
   window.addEventListener('click', cancelOnClick, true)
   return () => {
     window.removeEventListener('contextmenu', cancelOnMenu, true)
-    window.removeEventListener('keydown', cancelOnEscape)
+    window.removeEventListener('keydown', cancelOnEscape, true)
     window.removeEventListener('click', cancelOnClick, true)
   }
 }

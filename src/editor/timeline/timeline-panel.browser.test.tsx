@@ -129,7 +129,11 @@ it('keeps the label column as wide as it was dragged until it is reset', async (
   expect([width(), settingsStorage.get('quorvel:timeline-gutter-width')]).toEqual([556, null])
 })
 
-it('ends a pick with a right-click anywhere, without a menu', async () => {
+it('ends a pick with Escape, or a right-click anywhere without a menu', async () => {
+  actions.startParentPick('a')
+  await expect.poll(() => document.querySelector('[data-takes-escape]')).not.toBeNull()
+  await userEvent.keyboard('{Escape}')
+  expect(store().parentPickLayerId).toBeNull()
   actions.startParentPick('a')
   await expect.poll(() => store().parentPickLayerId).toBe('a')
   await mouse.click(at(5, 200), 'right')

@@ -15,13 +15,16 @@ interface Candidate {
   keyIds: Set<string>
 }
 
+/** Selections may hold a hundred thousand keyframes, those of a property in a row. */
 function candidatesOf({ selectedKeyframes, selectedPropertyRows }: Selection): Iterable<Candidate> {
   const candidates = new Map<string, Candidate>()
-  const at = ({ layerId, path }: PropertyRowRef) => {
+  let last: Candidate | null = null
+  const at = ({ layerId, path }: PropertyRowRef): Candidate => {
+    if (last?.target.layerId === layerId && last.target.path === path) return last
     const key = propertyRowKey(layerId, path)
-    let found = candidates.get(key)
-    if (!found) candidates.set(key, (found = { target: { layerId, path }, isRow: false, keyIds: new Set() }))
-    return found
+    last = candidates.get(key) ?? { target: { layerId, path }, isRow: false, keyIds: new Set() }
+    candidates.set(key, last)
+    return last
   }
   for (const ref of selectedKeyframes) at(ref).keyIds.add(ref.kfId)
   for (const row of selectedPropertyRows) at(row).isRow = true

@@ -1,5 +1,4 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
 import { createEffectRenderers } from '../../effects/renderers/create-effect-renderers.ts'
 import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
 import { createVideoFrames } from '../footage/video-frames.ts'
@@ -12,6 +11,7 @@ import { GradientShapeCache } from '../raster/gradient-shape-cache.ts'
 import { ImageTextureCache } from '../raster/image-texture-cache.ts'
 import { MaskRasterCache } from '../raster/mask-raster-cache.ts'
 import { ShapeRasterCache } from '../raster/shape-raster-cache.ts'
+import { createProjection3D } from '../space-3d/projection-3d.ts'
 import { createAudioSpectra } from './audio-spectra.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { EngineParts } from './engine-parts.ts'
@@ -34,7 +34,7 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     padding: createPaddedLayers(engine),
     motionBlur: createMotionBlur(engine),
     timeEffects: createTimeEffects(engine),
-    projection: { cameraAt: compCameraView, planOf: nothing, render: noSteps, renderMean: noSteps },
+    projection: createProjection3D(engine),
     depthCuts: { drawList: nothing, cut: noSteps },
     maps: createMapLayers(engine),
     particles: { render: steps },

@@ -34,7 +34,7 @@ function padSide(before: number, after: number, size: number, maxSide: number): 
 }
 
 /** The next of few sizes, so that an animated effect doesn't need new buffers in every frame. */
-function steppedUp(pixels: number): number {
+export function steppedUp(pixels: number): number {
   const step = Math.max(32, 2 ** (Math.floor(Math.log2(pixels)) - 1))
   return Math.ceil(pixels / step) * step
 }

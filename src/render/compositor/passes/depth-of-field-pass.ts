@@ -1,0 +1,92 @@
+import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import { LENS_BLUR_ROWS_GLSL } from '../../effects/shaders/lens-blur-rows.ts'
+import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
+
+// Blurs each pixel of a projected layer by its own distance from the focus. 0 to 8 from output to flat pixels, whose
+// weight w tells the depth; 9 the weight from which on nothing is visible; the radius is 12 · |10 − w · 11|, at most 13;
+// 18 the aperture's width to its height, 21 its blades, 22 their rotation in radians.
+const DEPTH_OF_FIELD_FRAG = `${LENS_BLUR_ROWS_GLSL}
+float radiusHere() {
+  float w = U_M0.z * gl_FragCoord.x + U_M1.y * gl_FragCoord.y + U_SIZE.x;
+  if (w <= 0.0 || w >= U_SIZE.y) return 0.0;
+  return min(U_COLOR1.x * abs(U_SIZE.z - w * U_SIZE.w), U_COLOR1.y);
+}
+vec2 corner(int k, int blades, float r) {
+  float angle = U_PARAMS0.z + (float(k) + 0.5) * 2.0 * PI / float(blades);
+  return r * vec2(cos(angle), sin(angle));
+}
+// The left and right border of a band of the aperture, on average.
+vec2 polygonBand(float low, float high, int blades, float r) {
+  vec2 band = vec2(0.0);
+  vec2 a = corner(blades - 1, blades, r);
+  for (int k = 0; k < blades; k++) {
+    vec2 b = corner(k, blades, r);
+    vec2 edge = b - a;
+    float from = max(low, min(a.y, b.y));
+    float to = min(high, max(a.y, b.y));
+    if (abs(edge.y) >= 1e-6 * r && to > from) {
+      float middle = a.x + edge.x * (0.5 * (from + to) - a.y) / edge.y;
+      band += middle * (to - from) * (edge.y > 0.0 ? vec2(0.0, 1.0) : vec2(1.0, 0.0));
+    }
+    a = b;
+  }
+  return band / (high - low);
+}
+void main() {
+  ivec2 at = ivec2(gl_FragCoord.xy);
+  float r = radiusHere();
+  int blades = int(clamp(floor(U_PARAMS0.y + 0.5), 0.0, 32.0));
+  bool isRound = blades < 3;
+  float area = isRound ? PI * r * r : 0.5 * float(blades) * r * r * sin(2.0 * PI / float(blades));
+  if (r < 0.01 || area < 1e-6) {
+    outColor = texelFetch(uTex1, at, 0);
+    return;
+  }
+  int reach = int(ceil(r - 0.5));
+  vec4 sum = vec4(0.0);
+  for (int row = max(-reach, -at.y); row <= reach; row++) {
+    float low = max(float(row) - 0.5, -r);
+    float high = min(float(row) + 0.5, r);
+    if (!isRound) {
+      float bottom = r;
+      float top = -r;
+      for (int k = 0; k < blades; k++) {
+        float y = corner(k, blades, r).y;
+        bottom = min(bottom, y);
+        top = max(top, y);
+      }
+      low = max(low, bottom);
+      high = min(high, top);
+    }
+    if (high <= low) continue;
+    float mean = isRound ? (circleArea(high, r) - circleArea(low, r)) / (high - low) : 0.0;
+    vec2 band = isRound ? vec2(-mean, mean) : polygonBand(low, high, blades, r);
+    if (band.y <= band.x) continue;
+    float middle = gl_FragCoord.x + 0.5 * (band.x + band.y) * U_COLOR2.z;
+    float width = max((band.y - band.x) * U_COLOR2.z, 1.0);
+    sum += rowSum(middle - 0.5 * width, middle + 0.5 * width, at.y + row) * (band.y - band.x) * (high - low) / width;
+  }
+  float alpha = clamp(sum.a / area, 0.0, 1.0);
+  outColor = alpha > 1e-6 ? vec4(max(sum.rgb, 0.0) / sum.a, alpha) : vec4(0.0);
+}
+`
+
+/** The aperture of a camera, for the renderer that sums up rows first. */
+export const DEPTH_OF_FIELD_APERTURE = {
+  key: 'depth-of-field',
+  denseKey: 'depth-of-field-dense',
+  glsl: DEPTH_OF_FIELD_FRAG,
+}
+
+/** Without the sums of rows: the work grows with the square of the radius. */
+export function runDenseDepthOfField(
+  pass: RunPass,
+  projected: RenderTarget,
+  output: RenderTarget,
+  uniforms: PassUniforms,
+  region: Rect | null,
+): void {
+  const { denseKey, glsl } = DEPTH_OF_FIELD_APERTURE
+  pass(output, denseKey, glsl, uniforms, [projected.texture, projected.texture], { region })
+}

@@ -1,0 +1,176 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
+import { nearPlanePixelSize } from '../../../document/geometry/camera-projection.ts'
+import type { Affine2D, CameraView, Mat3 } from '../../../document/geometry/geometry-types.ts'
+import { type CenteredRect, contentSamplePoints } from '../../../document/geometry/layer-planes.ts'
+import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
+import { bufferMatrix, scaledMatrix } from '../engine/buffer-space.ts'
+import { type DrawScope, type EngineContext, within } from '../engine/engine-context.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import type { LayerJob } from '../engine/layer-job.ts'
+import { drawPlainLayer } from '../engine/layer-routes.ts'
+import {
+  type Bounds,
+  boundsAround,
+  growBounds,
+  intersectBounds,
+  mapBounds,
+  sizeOfBounds,
+  uniteBounds,
+} from '../layer-effects/bounds.ts'
+import { paintedBounds } from '../layer-effects/content-rect.ts'
+import { effectBoundsGrowth } from '../layer-effects/effect-bounds.ts'
+import { neededArea } from '../layer-effects/needed-area.ts'
+import { steppedUp } from '../layer-effects/pad-geometry.ts'
+import { largestRadius, lensBlurOf, lensReach } from './lens-blur.ts'
+import { perspectiveRasterScale, projectedArea } from './projected-area.ts'
+
+/** How a layer lies in the view of a camera. */
+export interface LayerView {
+  readonly camera: CameraView
+  /** From the layer's plane to composition pixels. */
+  readonly homography: Mat3
+  readonly content: CenteredRect
+}
+
+/** A layer with its effects, drawn as if it were flat. */
+export interface FlatPicture {
+  readonly target: RenderTarget
+  /** From layer pixels to the target's. */
+  readonly matrix: Affine2D
+}
+
+/** Buffers are at most this many times as long as those that the layer is projected into. */
+const MAX_OUTPUT_SIDES = 4
+/** Transparent pixels round the picture. */
+const BORDER = 2
+
+/** From output to flat pixels, or null when the layer is seen from the side. */
+export function outputToFlat(toOutput: Affine2D, homography: Mat3, toFlat: Affine2D): Mat3 | null {
+  const inverse = invertMat3(multiplyMat3(affine2DToMat3(toOutput), homography))
+  const matrix = inverse && multiplyMat3(affine2DToMat3(toFlat), inverse)
+  return matrix?.every(Number.isFinite) ? matrix : null
+}
+
+/**
+ * Draws a layer flat, as sharp as its views need it, and only what can be seen in one of them. Null when nothing can.
+ * The caller releases the target.
+ */
+export function* drawFlat(
+  engine: EngineContext,
+  job: LayerJob,
+  views: readonly LayerView[],
+): Steps<FlatPicture | null> {
+  const flat = flatScope(engine, job, views)
+  if (!flat) return null
+  const target = yield* within(engine, flat, () => drawPlainLayer(engine, job))
+  return target && { target, matrix: bufferMatrix(flat, job.state.matrix) }
+}
+
+function flatScope(engine: EngineContext, job: LayerJob, views: readonly LayerView[]): DrawScope | null {
+  const { scope, gl } = engine
+  const { matrix } = job.state
+  const visible = visibleArea(engine, job, views)
+  if (!visible) return null
+  const areaAt = flatAreas(engine, job, views[0]!.content, visible)
+  const maxSide = Math.min(
+    gl.getParameter(gl.MAX_TEXTURE_SIZE) as number,
+    MAX_OUTPUT_SIDES * Math.max(scope.width, scope.height),
+  )
+  let resScale = scope.resScale * Math.max(...views.map((view) => rasterScaleOf(view, matrix)))
+  for (let attempt = 0; attempt < 4; attempt++) {
+    const area = areaAt(resScale)
+    if (!area) return null
+    const { x, y } = sizeOfBounds(area)
+    const span = Math.max(x, y) + 2 * BORDER + 1
+    if (!Number.isFinite(span)) return null
+    if (span <= maxSide) return scopeFor(scope, views, job, { area, resScale, maxSide })
+    resScale *= (0.98 * maxSide) / span
+  }
+  return null
+}
+
+function rasterScaleOf({ camera, homography, content }: LayerView, matrix: Affine2D): number {
+  return perspectiveRasterScale(homography, matrix, contentSamplePoints(content), nearPlanePixelSize(camera))
+}
+
+/** What can be seen of the layer's plane in any of the views, in the composition's pixels as if it were flat. */
+function visibleArea({ scope }: EngineContext, { state, comp }: LayerJob, views: readonly LayerView[]): Bounds | null {
+  const toOutput = bufferMatrix(scope, IDENTITY_AFFINE)
+  const frame = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
+  let visible: Bounds | null = null
+  for (const { camera, homography } of views) {
+    const toFlat = outputToFlat(toOutput, homography, state.matrix)
+    const limits = { min: 0, max: 1 / nearPlanePixelSize(camera) }
+    const inFrame = toFlat && projectedArea(toFlat, frame, limits)
+    if (!toFlat) continue
+    const lens = lensBlurOf(camera, scope.resScale, comp.width)
+    const reach = lens && inFrame ? lensReach(lens, largestRadius(lens, inFrame.weights)) : { x: 0, y: 0 }
+    const seen = projectedArea(toFlat, growBounds(frame, Math.max(BORDER, reach.x), Math.max(BORDER, reach.y)), limits)
+    if (seen) visible = visible ? uniteBounds(visible, seen.bounds) : seen.bounds
+  }
+  return visible
+}
+
+/** For each scale, the area that has to be drawn flat; null when nothing of the layer is in view. */
+function flatAreas(
+  engine: EngineContext,
+  { state, comp }: LayerJob,
+  { center, size }: CenteredRect,
+  visible: Bounds,
+): (scale: number) => Bounds | null {
+  const { matrix, effects } = state
+  const content = mapBounds(matrix, boundsAround(center, size.x, size.y))
+  const ownBounds = paintedBounds(engine, state, comp)
+  const painted = ownBounds ? mapBounds(matrix, ownBounds) : looseBounds(content, comp)
+  const shown = intersectBounds(effectBoundsGrowth(painted, matrix, effects, visible, size), visible)
+  return (scale) => {
+    if (!shown) return null
+    const scaled = (bounds: Bounds) => mapBounds([scale, 0, 0, scale, 0, 0], bounds)
+    const space = {
+      matrix: scaledMatrix({ resScale: scale }, matrix),
+      scale,
+      content: scaled(content),
+      contentSize: size,
+      visible: scaled(uniteBounds(visible, painted)),
+    }
+    return neededArea(scaled(painted), effects, scaled(shown), space)
+  }
+}
+
+/** Text, particles and the like can lie outside of what counts as their content. */
+function looseBounds(content: Bounds, { width, height }: { width: number; height: number }): Bounds {
+  const { x, y } = sizeOfBounds(content)
+  return uniteBounds(growBounds(content, x / 2, y / 2), { minX: 0, minY: 0, maxX: width, maxY: height })
+}
+
+interface FlatArea {
+  area: Bounds
+  resScale: number
+  maxSide: number
+}
+
+function scopeFor(
+  scope: DrawScope,
+  views: readonly LayerView[],
+  { state }: LayerJob,
+  { area, resScale, maxSide }: FlatArea,
+): DrawScope | null {
+  const left = Math.floor(area.minX) - BORDER
+  const top = Math.floor(area.minY) - BORDER
+  // Few sizes, so that a moving layer doesn't need new buffers in every frame.
+  const side = (end: number, start: number) => Math.min(maxSide, steppedUp(Math.ceil(end) + BORDER - start))
+  const flat: DrawScope = {
+    ...scope,
+    width: side(area.maxX, left),
+    height: side(area.maxY, top),
+    resScale,
+    padOffset: { x: -left, y: -top },
+    flatFrame: null,
+  }
+  const middle = views[views.length >> 1]!
+  const toOutput = bufferMatrix(scope, IDENTITY_AFFINE)
+  const matrix = outputToFlat(toOutput, middle.homography, bufferMatrix(flat, state.matrix))
+  const flatToOutput = matrix && invertMat3(matrix)
+  return flatToOutput && { ...flat, flatFrame: { output: scope, flatToOutput } }
+}

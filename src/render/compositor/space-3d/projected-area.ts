@@ -1,0 +1,75 @@
+import type { Affine2D, Mat3 } from '../../../document/geometry/geometry-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { type Bounds, boundsOfPoints, cornersOf } from '../layer-effects/bounds.ts'
+import { averageAffineScale, snapRasterScale } from '../raster/raster-scale.ts'
+import type { WeightRange } from './lens-blur.ts'
+
+export interface ProjectedArea {
+  bounds: Bounds
+  /** Of the homography's divisors there. */
+  weights: WeightRange
+}
+
+interface Weighted extends Vec2 {
+  w: number
+}
+
+/**
+ * Where a rectangle lies beyond a homography, without what lies outside of the given weights. Null when nothing is
+ * left.
+ */
+export function projectedArea(homography: Mat3, area: Bounds, { min, max }: WeightRange): ProjectedArea | null {
+  const [m0, m1, m2, m3, m4, m5, m6, m7, m8] = homography
+  let polygon = cornersOf(area).map(({ x, y }): Weighted => ({
+    x: m0 * x + m3 * y + m6,
+    y: m1 * x + m4 * y + m7,
+    w: m2 * x + m5 * y + m8,
+  }))
+  const largest = Math.max(...polygon.map(({ w }) => w))
+  if (!(largest > 0) || !Number.isFinite(largest)) return null
+  // Beyond the horizon there is nothing, and just before it everything is infinitely far away.
+  const lowest = Math.max(min, 1e-6 * largest)
+  polygon = clip(polygon, ({ w }) => w - lowest)
+  if (Number.isFinite(max)) polygon = clip(polygon, ({ w }) => max - w)
+  if (polygon.length < 3) return null
+  const bounds = boundsOfPoints(polygon.map(({ x, y, w }) => ({ x: x / w, y: y / w })))
+  const weights = polygon.map(({ w }) => w)
+  if (!Object.values(bounds).every(Number.isFinite)) return null
+  return { bounds, weights: { min: Math.min(...weights), max: Math.max(...weights) } }
+}
+
+/** Keeps the part of a polygon where the distance isn't negative. */
+function clip(polygon: readonly Weighted[], distanceOf: (point: Weighted) => number): Weighted[] {
+  return polygon.flatMap((point, index) => {
+    const before = polygon.at(index - 1)!
+    const [here, there] = [distanceOf(point), distanceOf(before)]
+    const isKept = here >= 0
+    if (isKept === there >= 0) return isKept ? [point] : []
+    const fraction = there / (there - here)
+    const between = (a: number, b: number) => a + (b - a) * fraction
+    const crossing = { x: between(before.x, point.x), y: between(before.y, point.y), w: between(before.w, point.w) }
+    return isKept ? [crossing, point] : [crossing]
+  })
+}
+
+/**
+ * How much larger than by its affine a layer has to be drawn flat, so that it is sharp where the camera sees it
+ * largest. Far away it may be smaller, but never by more than two of its pixels for one on the screen.
+ */
+export function perspectiveRasterScale(homography: Mat3, affine: Affine2D, points: readonly Vec2[], minDepth: number) {
+  const flatScale = averageAffineScale(affine)
+  if (!(flatScale > 1e-12)) return 1
+  const [m0, m1, m2, m3, m4, m5, m6, m7, m8] = homography
+  let largest = 0
+  for (const { x, y } of points) {
+    const w = m2 * x + m5 * y + m8
+    if (!(w > minDepth)) continue
+    const [sx, sy] = [(m0 * x + m3 * y + m6) / w, (m1 * x + m4 * y + m7) / w]
+    const across = Math.hypot(m0 - sx * m2, m1 - sy * m2) / w
+    const down = Math.hypot(m3 - sx * m5, m4 - sy * m5) / w
+    largest = Math.max(largest, (across + down) / 2)
+  }
+  const needed = largest / flatScale
+  if (needed > 1) return snapRasterScale(needed)
+  return needed > 0 ? Math.min(1, snapRasterScale(2 * needed)) : 1
+}

@@ -1,0 +1,123 @@
+import { describe, expect, it } from 'vitest'
+import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import type { CameraProps, Layer, Transform } from '../../../document/records/layer-types.ts'
+import { bytesAt, type Picture } from '../../testing/pass-bench.ts'
+import { box, type BoxOptions, renderScene, scene } from '../../testing/scene-bench.ts'
+
+const size = { width: 36, height: 36 }
+/** Of the composition's own camera, which stands as far before the composition. */
+const ZOOM = 50
+const red = { r: 1, g: 0, b: 0, a: 1 }
+const blue = { r: 0, g: 0, b: 1, a: 1 }
+
+interface Place {
+  x?: number
+  y?: number
+  z?: number
+  yRotation?: number
+}
+
+/** A square in space, whose middle lies at the place. */
+function square(
+  side: number,
+  { x = 18, y = 18, z = 0, yRotation = 0 }: Place,
+  changes: Partial<BoxOptions> = {},
+): Layer {
+  const layer = box(size, { size: { x: side, y: side }, color: red, ...changes })
+  const transform: Transform = {
+    ...layer.transform,
+    position: staticProperty({ x, y, z }),
+    yRotation: staticProperty(yRotation),
+  }
+  return { ...layer, threeD: true, transform }
+}
+
+function alphas(image: Picture, y = 18): number[] {
+  return Array.from({ length: image.width }, (_unused, x) => bytesAt(image, x, y)[3]!)
+}
+
+/** Where a row is opaque: its first and last pixel. */
+function extent(row: number[]): [number, number] {
+  return [row.findIndex((alpha) => alpha > 127), row.findLastIndex((alpha) => alpha > 127)]
+}
+
+it('layers in space are seen smaller the further away they are, at every size of the picture', async () => {
+  const flat = alphas(await renderScene(scene(36, 36, [square(12, { z: 0 })])))
+  expect([extent(flat), new Set(flat)]).toEqual([[12, 23], new Set([0, 255])])
+  expect(extent(alphas(await renderScene(scene(36, 36, [square(12, { z: ZOOM })]))))).toEqual([15, 20])
+  expect(extent(alphas(await renderScene(scene(36, 36, [square(12, { z: -ZOOM / 2 })]))))).toEqual([6, 29])
+  const half = await renderScene(scene(36, 36, [square(12, { z: -ZOOM / 2 })]), { width: 18, height: 18 })
+  expect(extent(alphas(half, 9))).toEqual([3, 14])
+  expect(alphas(await renderScene(scene(36, 36, [square(12, { z: -ZOOM - 1 })])))).toEqual(Array(36).fill(0))
+})
+
+it('a turned layer is seen in perspective, its nearer side larger, with smooth borders', async () => {
+  const angle = Math.PI / 3
+  const image = await renderScene(scene(36, 36, [square(20, { yRotation: 60 })]))
+  const edgeAt = (side: number) => 18 + (ZOOM * side * 10 * Math.cos(angle)) / (ZOOM - side * 10 * Math.sin(angle))
+  const row = alphas(image)
+  const [left, right] = [edgeAt(-1), edgeAt(1)]
+  const covered = row.reduce((sum, alpha) => sum + alpha / 255, 0)
+  expect(covered).toBeCloseTo(right - left, 0)
+  expect(extent(row)).toEqual([Math.round(left), Math.round(right) - 1])
+  const heightAt = (x: number) => {
+    const column = Array.from({ length: 36 }, (_unused, y) => bytesAt(image, x, y)[3]! / 255)
+    return column.reduce((sum, alpha) => sum + alpha, 0)
+  }
+  expect(heightAt(Math.round(right) - 2)).toBeGreaterThan(heightAt(Math.round(left) + 1) + 3)
+  expect(alphas(await renderScene(scene(36, 36, [square(20, { yRotation: 90 })])))).toEqual(Array(36).fill(0))
+})
+
+it('farther layers lie behind nearer ones, whatever their order in the stack', async () => {
+  const comp = scene(36, 36, [square(30, { z: 20 }, { color: blue }), square(12, { z: 0 })])
+  const image = await renderScene(comp)
+  expect([bytesAt(image, 18, 18), bytesAt(image, 9, 18)]).toEqual([
+    [255, 0, 0, 255],
+    [0, 0, 255, 255],
+  ])
+})
+
+describe('a camera with depth of field', () => {
+  function lensCamera(changes: Partial<CameraProps>): Layer {
+    const layer = createLayer('camera', scene(36, 36, []))
+    if (layer.props.type !== 'camera') throw new TypeError(layer.type)
+    const camera = { ...layer.props.camera, depthOfField: true, zoom: staticProperty(ZOOM), ...changes }
+    const position = staticProperty({ x: 18, y: 18, z: -ZOOM })
+    return {
+      ...layer,
+      inPoint: 0,
+      outPoint: 10,
+      transform: { ...layer.transform, position },
+      props: { type: 'camera', camera },
+    }
+  }
+  /** So wide open that the radius is 2 pixels at twice the focus distance. */
+  const fStop = staticProperty((2500 * (36 / 1920)) / (2 * 2 * 2 * ZOOM))
+
+  it('shows what is in focus as it is, and spreads what is not over the shape of its aperture', async () => {
+    const sharp = await renderScene(
+      scene(36, 36, [lensCamera({ focusDistance: staticProperty(ZOOM), fStop }), square(12, {})]),
+    )
+    expect(new Set(alphas(sharp))).toEqual(new Set([0, 255]))
+    const far = square(24, { z: ZOOM })
+    const blurred = alphas(
+      await renderScene(scene(36, 36, [lensCamera({ focusDistance: staticProperty(ZOOM), fStop }), far])),
+    )
+    // A disc of radius 2 over the border of a half plane: half of it at the border, nothing beyond the radius.
+    const under = (distance: number) => {
+      const t = Math.min(1, Math.max(-1, distance / 2))
+      return 0.5 + (t * Math.sqrt(1 - t * t) + Math.asin(t)) / Math.PI
+    }
+    for (const x of [10, 11, 12, 13])
+      expect([x, blurred[x]! / 255]).toEqual([x, expect.closeTo(under(x + 0.5 - 12), 1)])
+    expect([blurred[9], blurred[14], blurred[18]]).toEqual([0, 255, 255])
+  })
+
+  it('blurs into the frame what lies outside of it', async () => {
+    const outside = square(24, { x: 18 - 48, z: ZOOM })
+    const camera = lensCamera({ focusDistance: staticProperty(ZOOM), fStop })
+    const row = alphas(await renderScene(scene(36, 36, [camera, outside])))
+    expect(row[0]).toBeGreaterThan(60)
+    expect(row[2]).toBe(0)
+  })
+})

@@ -1,0 +1,166 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
+import { layerPlaneHomography, nearPlanePixelSize } from '../../../document/geometry/camera-projection.ts'
+import { compCameraWithDof } from '../../../document/geometry/depth-of-field.ts'
+import type { CameraView } from '../../../document/geometry/geometry-types.ts'
+import { contentSamplePoints, homographyMatchesAffine } from '../../../document/geometry/layer-planes.ts'
+import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
+import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
+import { bufferMatrix } from '../engine/buffer-space.ts'
+import { type EngineContext, withTargets } from '../engine/engine-context.ts'
+import type { Projection3D, ProjectionPlan } from '../engine/engine-parts.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import type { LayerJob } from '../engine/layer-job.ts'
+import { touchedPixels } from '../gpu/pixel-rect.ts'
+import { boundsOfRect, growBounds, intersectBounds, rectOfBounds } from '../layer-effects/bounds.ts'
+import { padGeometry } from '../layer-effects/pad-geometry.ts'
+import { meanOfSamples } from '../layer-effects/sample-mean.ts'
+import { runCrop } from '../passes/copy-passes.ts'
+import { DEPTH_OF_FIELD_APERTURE, runDenseDepthOfField } from '../passes/depth-of-field-pass.ts'
+import { runProject3D } from '../passes/project-3d-pass.ts'
+import { drawFlat, type FlatPicture, type LayerView, outputToFlat } from './flat-picture.ts'
+import { largestRadius, lensBlurOf, lensReach, lensUniforms, type WeightRange } from './lens-blur.ts'
+import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import { type ProjectedArea, projectedArea } from './projected-area.ts'
+
+type Plan = ProjectionPlan & LayerView
+
+/** Layers in space: drawn flat, then warped into the view of the camera, and blurred where they are out of focus. */
+export function createProjection3D(engine: EngineContext): Projection3D {
+  return {
+    cameraAt: compCameraWithDof,
+    planOf: (job, camera, allowsMatte) => planOf(engine, job, camera, allowsMatte),
+    render: (job, plan) => renderProjected(engine, job, plan as Plan),
+    renderMean: (job, plans) => renderMean(engine, job, plans as readonly Plan[]),
+  }
+}
+
+function planOf(engine: EngineContext, job: LayerJob, cameraOf: () => CameraView, allowsMatte = false): Plan | null {
+  const { state, comp } = job
+  if (!state.world || (state.isMatteSource && !allowsMatte) || engine.scope.groupMatrix) return null
+  const camera = cameraOf()
+  const homography = layerPlaneHomography(state.world, camera)
+  const content = engine.parts.padding.contentRect(state, comp)
+  const plan = { camera: withoutUnusedLens(job, camera), homography, content }
+  const isFlat = homographyMatchesAffine(homography, state.matrix, contentSamplePoints(content))
+  return isFlat && !isOutOfFocus(engine, job, plan) ? null : plan
+}
+
+/** An adjustment layer only lends its outline, which stays sharp. */
+function withoutUnusedLens({ state }: LayerJob, camera: CameraView): CameraView {
+  if (!camera.dof || !actsAsAdjustmentLayer(state.layer)) return camera
+  const { dof: _dof, ...sharp } = camera
+  return sharp
+}
+
+function isOutOfFocus({ scope }: EngineContext, { comp }: LayerJob, { camera, homography, content }: Plan): boolean {
+  const lens = lensBlurOf(camera, scope.resScale, comp.width)
+  if (!lens) return false
+  return contentSamplePoints(content).some(({ x, y }) => {
+    const depth = homography[2] * x + homography[5] * y + homography[8]
+    return depth > nearPlanePixelSize(camera) && largestRadius(lens, { min: 1 / depth, max: 1 / depth }) > 0
+  })
+}
+
+function renderProjected(engine: EngineContext, job: LayerJob, plan: Plan): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const flat = yield* drawFlat(engine, job, [plan])
+    if (!flat) return null
+    own.take(flat.target)
+    return own.take(yield* projectFlat(engine, job, flat, plan))
+  })
+}
+
+function renderMean(engine: EngineContext, job: LayerJob, plans: readonly Plan[]): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const flat = yield* drawFlat(engine, job, plans)
+    if (!flat) return null
+    own.take(flat.target)
+    const mean = yield* meanOfSamples(engine, plans.length, function* (index, sampleOwn) {
+      return sampleOwn.take(yield* projectFlat(engine, job, flat, plans[index]!))
+    })
+    return own.take(mean)
+  })
+}
+
+function projectFlat(
+  engine: EngineContext,
+  { comp }: LayerJob,
+  { target, matrix }: FlatPicture,
+  { camera, homography }: Plan,
+): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const { scope, pass } = engine
+    const weightLimit = 1 / nearPlanePixelSize(camera)
+    const toFlat = outputToFlat(bufferMatrix(scope, IDENTITY_AFFINE), homography, matrix)
+    const toOutput = toFlat && invertMat3(toFlat)
+    // The weights of the way back are the reciprocals.
+    const limits = { min: 1 / weightLimit, max: Infinity }
+    const seen = target.drawn && toOutput && projectedArea(toOutput, boundsOfRect(target.drawn), limits)
+    if (!seen) return null
+    const lens = lensBlurOf(camera, scope.resScale, comp.width)
+    const radius = lens ? largestRadius(lens, reciprocal(seen.weights)) : 0
+    if (!lens || radius === 0) {
+      const region = touchedPixels(rectOfBounds(seen.bounds), scope.width, scope.height, 1)
+      if (!region) return null
+      const output = own.next()
+      runProject3D(pass, target, output, toFlat, weightLimit, region)
+      return output
+    }
+    const reach = lensReach(lens, radius)
+    const room = roomFor(engine, seen, reach)
+    if (!room) return null
+    const { left, top, width, height } = room
+    const shifted = multiplyMat3(toFlat, affine2DToMat3([1, 0, 0, 1, -left, -top]))
+    const projected = own.acquire(width, height)
+    const rect = rectOfBounds(seen.bounds)
+    const region = touchedPixels({ ...rect, x: rect.x + left, y: rect.y + top }, width, height, 1)
+    runProject3D(pass, target, projected, shifted, weightLimit, region)
+    const uniforms = lensUniforms(lens, shifted, weightLimit)
+    const blurred = own.replace(projected, yield* blurOutOfFocus(engine, projected, uniforms, reach))
+    if (width === scope.width && height === scope.height) return blurred
+    const cropped = own.next()
+    runCrop(pass, blurred, cropped, left, top)
+    return cropped
+  })
+}
+
+const reciprocal = ({ min, max }: WeightRange): WeightRange => ({ min: 1 / max, max: 1 / min })
+
+/** A buffer that also holds what the blur carries into the frame from outside. Null when all of that is too far. */
+function roomFor({ scope, gl }: EngineContext, { bounds }: ProjectedArea, reach: { x: number; y: number }) {
+  const frame = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
+  const area = intersectBounds(bounds, growBounds(frame, reach.x, reach.y))
+  return area && padGeometry(area, scope, gl.getParameter(gl.MAX_TEXTURE_SIZE) as number)
+}
+
+function blurOutOfFocus(
+  engine: EngineContext,
+  input: RenderTarget,
+  uniforms: PassUniforms,
+  reach: { x: number; y: number },
+): Steps<RenderTarget> {
+  return withTargets(engine, function* (own) {
+    const { lensBlur } = engine.parts.renderers
+    if (lensBlur) {
+      const blurred = yield* lensBlur.render({ input, uniforms, aperture: DEPTH_OF_FIELD_APERTURE })
+      return own.take(blurred) ?? input
+    }
+    const output = own.acquire(input.width, input.height)
+    const { drawn } = input
+    const region =
+      drawn &&
+      touchedPixels(
+        {
+          x: drawn.x - reach.x,
+          y: drawn.y - reach.y,
+          w: drawn.w + 2 * reach.x,
+          h: drawn.h + 2 * reach.y,
+        },
+        input.width,
+        input.height,
+      )
+    runDenseDepthOfField(engine.pass, input, output, uniforms, region)
+    return output
+  })
+}

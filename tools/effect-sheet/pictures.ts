@@ -12,12 +12,16 @@ const SIZE = { width: 1920, height: 1080 }
 const PORTRAIT: Asset = { id: 'photograph', name: 'photograph.jpg', type: 'image', width: 512, height: 288 }
 const LOGO: Asset = { id: 'logo', name: 'logo.png', type: 'image', width: 900, height: 900 }
 
-export async function loadAssets(): Promise<Asset[]> {
+/** A composition that shows such a picture, even hidden, has float frames. */
+const LIGHT: Asset = { id: 'light', name: 'light.exr', type: 'image', hdr: { format: 'exr' } }
+
+export async function loadAssets(isFloat: boolean): Promise<Asset[]> {
   // Portrait of Eileen Collins by NASA, in the public domain.
   const photograph = new URL('./photograph.jpg', import.meta.url).href
   return [
     { ...PORTRAIT, objectUrl: photograph },
     { ...LOGO, objectUrl: URL.createObjectURL(await drawLogo()) },
+    ...(isFloat ? [LIGHT] : []),
   ]
 }
 
@@ -43,7 +47,7 @@ export function compositionsWith(effects: readonly EffectInstance[]): Compositio
   const light = createLayer('shape', comp, { shapeSize: vec2(960, 1080), defaultFill: grey(0.82) })
   light.transform.position = staticProperty(vec2(1440, 540))
   const map = createLayer('image', comp, { assetId: LOGO.id })
-  const below = [light, hidden({ ...map, id: MAP_LAYER_ID })]
+  const below = [light, hidden({ ...map, id: MAP_LAYER_ID }), hidden(createLayer('image', comp, { assetId: LIGHT.id }))]
   return [photograph(comp), createLayer('image', comp, { assetId: LOGO.id }), text(comp)].map((layer) => ({
     ...comp,
     layers: [{ ...layer, effects: [...effects] }, ...below],

@@ -87,23 +87,19 @@ function sectionOf(category: string): HTMLElement {
 
 async function drawSheet(): Promise<void> {
   const words = location.search.slice(1).split('&').filter(Boolean).map(decodeURIComponent)
-  const isFloat = words.includes('float')
   const samples = samplesOf(words.filter((word) => word !== 'float'))
   const width = samples.length <= LARGE_SHEET ? 512 : 254
   document.body.style.setProperty('--width', `${width * 3 + 4}px`)
   registerBuiltinFonts()
   await document.fonts.load('700 100px Inter')
-  const assets = await loadAssets()
-  // One such picture in a project makes all frames float.
-  if (isFloat) assets.push({ id: 'light', name: 'light.exr', type: 'image', hdr: { format: 'exr' } })
-  const painter = new Painter(assets, width)
+  const painter = new Painter(await loadAssets(words.includes('float')), width)
   for (const sample of samples) {
     const { id, name, category } = sample.definition
     const caption = document.createElement('figcaption')
     const figure = document.createElement('figure')
     figure.append(caption)
     sectionOf(category).append(figure)
-    caption.textContent = `${name} · ${id} ${sample.settings}`
+    caption.textContent = `${name} · ${id} ${decodeURIComponent(String(sample.settings))}`
     try {
       for (const comp of compositionsWith([instanceOf(sample)])) figure.append(await painter.paint(comp))
     } catch (error) {

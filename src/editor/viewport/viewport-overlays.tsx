@@ -1,0 +1,48 @@
+import type { ComponentType } from 'react'
+import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
+
+type Overlays<Properties> = readonly ComponentType<Properties>[]
+
+// All overlays of the viewport, from the bottom up: one line each. An overlay decides by itself whether it shows for
+// the active tool and selection.
+
+/** Tools and handles. They are gone while something plays, a task blocks the editor or a gradient is being edited. */
+export const TOOL_OVERLAYS: Overlays<OverlayProps> = [
+  // TransformBox,
+  // MotionPathOverlay,
+  // PenTool,
+  // ShapeTool,
+  // TypeTool,
+  // LensBlurFocusControls,
+  // AverageColorAreaControls,
+  // EffectPointControls,
+  // MeshWarpControls,
+  // PuppetPinTool,
+  // FocusDistancePicker,
+]
+
+/** The handles of the gradient that is being edited; gone while something plays. */
+export const GRADIENT_OVERLAYS: Overlays<OverlayProps> = [
+  // GradientControls,
+]
+
+/** Also shown during playback. */
+export const GUIDE_OVERLAYS: Overlays<OverlayProps> = [
+  // CompositionOverlayGuides,
+]
+
+/** Above everything else in the frame; gone while something plays. */
+export const CROP_OVERLAYS: Overlays<OverlayProps> = [
+  // CropEditor,
+]
+
+/** Over the whole visible area, also beside the composition. */
+export const VIEW_OVERLAYS: Overlays<ViewOverlayProps> = [
+  // RulersAndGuides,
+  // RenderingStripe,
+]
+
+/** Menus in the bar below the picture. */
+export const FOOTER_MENUS: Overlays<object> = [
+  // CompositionOverlayMenu,
+]

@@ -1,8 +1,9 @@
-import { describe, expect, it, vi } from 'vitest'
+import { afterAll, describe, expect, it, vi } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
 import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { effect, replacePasses } from '../../testing/layer-effects.ts'
 import { passBench } from '../../testing/pass-bench.ts'
 import { box, frameSteps, nested, scene } from '../../testing/scene-bench.ts'
 import { createEngineContext } from './create-engine-context.ts'
@@ -15,7 +16,26 @@ const part = { at: { x: 2, y: 2 }, size: { x: 3, y: 3 }, color: red, opacity: 50
 const child = scene(8, 8, [box(size, part), box(size, whole)])
 const grandparent = scene(8, 8, [nested(size, child), box(size, part)])
 
-const ghosts: EffectInstance = { id: 'ghosts', effectId: 'ghosts', enabled: true, params: {} }
+const ghosts = effect('ghosts')
+/** Reads a map, fetches pixels from beyond the frame, and ends at the content. */
+const distorting = [effect('lens-distortion', { mapLayer: 'map' }), effect('fractal-noise'), effect('invert')]
+const map = box(size, { ...part, id: 'map', visible: false, effects: [effect('invert')] })
+const blurred = { motionBlur: { enabled: true, shutterAngle: 360, shutterPhase: 0, samples: 2 } }
+const position = {
+  value: { x: 0, y: 0 },
+  keyframes: [
+    { id: 'a', time: -1, value: { x: 0, y: 0 }, easing: 'linear' as const },
+    { id: 'b', time: 1, value: { x: 8, y: 8 }, easing: 'linear' as const },
+  ],
+}
+const moving = (layer: Layer): Layer => ({ ...layer, motionBlur: true, transform: { ...layer.transform, position } })
+
+afterAll(
+  replacePasses({
+    'lens-distortion': [{ main: 'fragColor = texture(uTex1, vec2(0.5));', mapLayerParam: 'mapLayer' }],
+    'fractal-noise': [{ main: 'fragColor = vec4(1.0);' }],
+  }),
+)
 
 /** Every way in which layers are drawn within each other. */
 const scenes: Record<string, Layer[]> = {
@@ -33,6 +53,14 @@ const scenes: Record<string, Layer[]> = {
     nested(size, grandparent, { id: 'matte', continuousRaster: true, visible: false }),
     box(size, { ...whole, matteLayerId: 'matte' }),
   ],
+  'effects that reach beyond it and read a map': [box(size, { ...part, effects: distorting }), map, box(size, whole)],
+  'motion blur': [
+    moving(box(size, { ...part, effects: distorting })),
+    map,
+    moving(box(size, { ...part, adjustment: true, effects: [effect('invert')] })),
+    moving(nested(size, child)),
+  ],
+  'echoes with motion blur': [moving(box(size, { ...part, effects: [...distorting, ghosts, effect('invert')] })), map],
 }
 
 const engine = createEngineContext(passBench().gl)
@@ -74,7 +102,7 @@ function failInPass(comp: Composition, failing: number): number {
 }
 
 describe.each(Object.entries(scenes))('a frame with %s', (_name, layers) => {
-  const comp = scene(8, 8, layers)
+  const comp = scene(8, 8, layers, blurred)
   const context = { ...defaultEvaluationContext }
   // The scope is compared by identity: it is never changed, only replaced for a while.
   const state = () => ({

@@ -12,7 +12,7 @@ import { contentRect, contentSize, effectRect } from './content-rect.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { EffectJob } from './effect-job.ts'
 import { drawPassMaps, type PassMaps, setMapSlots } from './pass-maps.ts'
-import { contentFootprint, effectRegion, isClippedToContent } from './pass-regions.ts'
+import { contentFootprint, effectRegion, isClippedToContent, isShownLater } from './pass-regions.ts'
 
 /** Slot of every effect pass: buffer pixels per composition pixel. */
 const RESOLUTION_SLOT = 11
@@ -61,7 +61,7 @@ function runEffectPass(engine: EngineContext, passJob: PassJob): Steps<RenderTar
     const source = usesHdr ? pass.hdrGlsl! : pass.glsl
     const output = own.next()
     engine.pass(output, key, source, uniforms, passInputs(passJob, maps), {
-      region: pass.staysWithin?.(effect.params) ? current.drawn : region,
+      region: pass.staysWithin?.(effect.params) && !isShownLater(effectJob) ? current.drawn : region,
     })
     return output
   })

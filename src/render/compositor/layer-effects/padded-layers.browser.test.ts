@@ -1,62 +1,36 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
-import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
-import type { EffectInstance } from '../../../document/records/layer-types.ts'
-import type { PropertyValue } from '../../../document/records/value-types.ts'
-import { BUILTIN_EFFECTS, installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
-import { EFFECT_PRELUDE_GLSL, packUniforms } from '../../effects/shaders/pass-conventions.ts'
+import { afterAll, describe, expect, it } from 'vitest'
+import { effect, replacePasses } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
-import { TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
 
 const size = { width: 8, height: 8 }
 const red = { r: 1, g: 0, b: 0, a: 1 }
 const engine = createEngineContext(passBench().gl)
 
-function effect(effectId: string, params: Record<string, PropertyValue> = {}): EffectInstance {
-  const properties = Object.entries(params).map(([id, value]) => [id, staticProperty(value)])
-  return { id: effectId, effectId, enabled: true, params: Object.fromEntries(properties) }
-}
-
-const pass = (key: string, main: string, uniforms: EffectPass['uniforms'] = () => packUniforms(() => {})) => ({
-  key: `test-${key}`,
-  glsl: `${EFFECT_PRELUDE_GLSL}${TO_LOCAL_GLSL}void main() { ${main} }`,
-  uniforms,
-})
-
-/** Simple passes in place of the effects' own: these tests are about the buffers that they run in. */
-const PASSES: Record<string, readonly EffectPass[]> = {
-  // The mean of three neighbours, whose edge texels repeat.
-  'gaussian-blur': [
-    pass(
-      'blur',
-      `vec4 sum = vec4(0.0);
-       for (float x = -1.0; x < 2.0; x++) sum += samplePremultiplied(uTex0, gl_FragCoord.xy + vec2(x, 0.0));
-       fragColor = straight(sum / 3.0);`,
-    ),
-  ],
-  // Shows what lies five pixels further to the left.
-  'lens-distortion': [pass('move', `fragColor = sampleStraight(uTex0, gl_FragCoord.xy - vec2(5.0, 0.0));`)],
-  // Moves the layer, which may have been drawn elsewhere.
-  'transform-fx': [
-    {
-      ...pass(
-        'transform',
-        `vec2 source = U_COLOR1.z > 0.5 ? U_COLOR1.xy : U_M1.xy;
-         fragColor = sampleStraight(uTex0, toLocal(gl_FragCoord.xy) - vec2(U_PARAMS0.x, 0.0) - source);`,
-        ({ position }) => packUniforms((slots) => void (slots[20] = (position as { x: number }).x)),
-      ),
-      layerSpace: true,
-    },
-  ],
-}
-
-beforeAll(() => {
-  registerEffectDefinitions(BUILTIN_EFFECTS.map((each) => ({ ...each, passes: PASSES[each.id] ?? each.passes })))
-})
-afterAll(installEffectCatalogue)
+afterAll(
+  replacePasses({
+    // The mean of three neighbours, whose edge texels repeat.
+    'gaussian-blur': [
+      {
+        main: `vec4 sum = vec4(0.0);
+               for (float x = -1.0; x < 2.0; x++) sum += samplePremultiplied(uTex0, gl_FragCoord.xy + vec2(x, 0.0));
+               fragColor = straight(sum / 3.0);`,
+      },
+    ],
+    // Shows what lies five pixels further to the left.
+    'lens-distortion': [{ main: 'fragColor = sampleStraight(uTex0, gl_FragCoord.xy - vec2(5.0, 0.0));' }],
+    // Moves the layer, which may have been drawn elsewhere.
+    'transform-fx': [
+      {
+        main: `vec2 source = U_COLOR1.z > 0.5 ? U_COLOR1.xy : U_M1.xy;
+               fragColor = sampleStraight(uTex0, toLocal(gl_FragCoord.xy) - vec2(U_PARAMS0.x, 0.0) - source);`,
+        slots: ({ position }) => ({ 20: (position as { x: number }).x }),
+        layerSpace: true,
+      },
+    ],
+  }),
+)
 
 const alphas = (image: Picture, y = 4) => Array.from({ length: image.width }, (_unused, x) => bytesAt(image, x, y)[3])
 

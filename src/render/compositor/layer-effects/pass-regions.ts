@@ -1,3 +1,4 @@
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
@@ -37,6 +38,14 @@ export function effectRegion(
   const space = { matrix, scale: scope.resScale, content: before, contentSize: { x: 0, y: 0 }, visible: null }
   const after = boundsAfterEffect(before, effect, space)
   return touchedPixels(rectOfBounds(after), scope.width, scope.height, MARGIN)
+}
+
+/** Whether a later effect makes transparent pixels visible. Their colours then count, wherever they are. */
+export function isShownLater({ index, job }: EffectJob): boolean {
+  return job.state.effects.slice(index + 1).some(({ effectId, params }) => {
+    const passes = EffectRegistry.get(effectId)?.passes ?? []
+    return passes.some(({ staysWithin }) => staysWithin?.(params) === false)
+  })
 }
 
 /** Effects of adjustment layers fill the frame. */

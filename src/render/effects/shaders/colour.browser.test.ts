@@ -1,8 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { COLOUR_CASES } from '../../testing/colour-cases.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { EffectInstance } from '../../../document/records/layer-types.ts'
+import { createEngineContext } from '../../compositor/engine/create-engine-context.ts'
+import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
 import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'
-import { picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
+import { passBench, picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
 import { limitRampStops } from './color-ramp-shader.ts'
 import { COLOUR_PASSES } from './colour.ts'
 import { COLOUR_CORRECTION_PASSES } from './colour-correction.ts'
@@ -59,6 +63,21 @@ describe('colour effects', () => {
     expect(drawPixel('color-ramp', {}, [3, 3, 3, 1], 'rgba32f')).toEqual(near([3, 3, 3, 1], 1e-5))
     const light = 1e20 * 2 ** (20 / 2.2)
     expect(drawPixel('exposure', { exposure: 20 }, [1e20, 0, 0, 1], 'rgba32f')).toEqual(near([light, 0, 0, 1], 1e-4))
+  })
+
+  it('give transparent pixels their colours too, for effects that make them visible', () => {
+    const size = { width: 8, height: 2 }
+    const effect = (params: Record<string, number>): EffectInstance => {
+      const properties = Object.entries(params).map(([id, value]) => [id, staticProperty(value)])
+      return { id: 'invert', effectId: 'invert', enabled: true, params: Object.fromEntries(properties) }
+    }
+    const effects = [effect({}), effect({ channel: 7 })]
+    const half = box(size, { size: { x: 4, y: 2 }, color: { r: 1, g: 0, b: 0, a: 1 }, effects })
+    const drawn = drawFrame(createEngineContext(passBench().gl), scene(8, 2, [half]))
+    expect([1, 6].map((x) => pixelAt(drawn, x, 1))).toEqual([
+      [0, 1, 1, 0],
+      [1, 1, 1, 1],
+    ])
   })
 
   it('keep the first, the last and four colours between them of long ramps', () => {

@@ -13,10 +13,16 @@ const square = () => named('Saturation and brightness').getBoundingClientRect()
 
 function Host({ start, showOpacity }: { start: Color; showOpacity?: boolean }) {
   const [value, setValue] = useState(start)
-  current = value
   return (
     <div style={{ width: 300, padding: 12, background: 'var(--popover)' }}>
-      <ColorPicker value={value} onChange={setValue} showOpacity={showOpacity} />
+      <ColorPicker
+        value={value}
+        onChange={(color) => {
+          current = color
+          setValue(color)
+        }}
+        showOpacity={showOpacity}
+      />
     </div>
   )
 }

@@ -12,6 +12,7 @@ import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { EditorState } from '../../state/editor-store.ts'
 import { effectLabelColor } from '../../state/label-colors.ts'
 import { setEffectLabelColorOnSelection } from '../../state/multi-edit/effect-edits.ts'
+import { WhenFirstSeen } from '../rows/on-screen-area.tsx'
 import { PropertySearchContext } from '../rows/property-search.ts'
 import {
   effectSubject,
@@ -33,6 +34,8 @@ interface CardFacts {
   color: string
   selected: boolean
   hasBody: boolean
+  /** About as many as an open card shows. */
+  rowCount: number
   /** Null without a search; else whether a parameter fits it. */
   isFound: boolean | null
 }
@@ -49,6 +52,7 @@ function readCard(state: EditorState, layerId: string, fxId: string, query: stri
     color: effectLabelColor(fxId, effect),
     selected: state.selectedEffectIds.includes(fxId),
     hasBody: hasParameters(effect, definition),
+    rowCount: Math.min(definition.params.length, 12),
     isFound: query ? cardParams(effect, definition).some(({ name }) => name.toLowerCase().includes(query)) : null,
   }
 }
@@ -66,6 +70,7 @@ export interface EffectCardProps {
   drop?: 'before' | 'after'
 }
 
+const ROW_HEIGHT = 24
 const CONTROLS = 'button, input, [role="combobox"]'
 
 /** One effect of a layer: its header, and while it is open its parameters. */
@@ -97,7 +102,9 @@ export function EffectCard(props: EffectCardProps) {
       </header>
       {isOpen && (
         <div className={styles.body}>
-          <ParameterArea layerId={layerId} fxId={fxId} locked={facts.locked} />
+          <WhenFirstSeen height={facts.rowCount * ROW_HEIGHT}>
+            <ParameterArea layerId={layerId} fxId={fxId} locked={facts.locked} />
+          </WhenFirstSeen>
         </div>
       )}
     </div>

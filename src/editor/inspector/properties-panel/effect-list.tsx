@@ -26,6 +26,9 @@ const CATEGORIES = [
   { title: 'Audio', Icon: AudioLines },
 ] as const
 
+/** So many cards are drawn at once; the others follow if they are in view after all. */
+const FIRST_IN_VIEW = 4
+
 interface EffectStack {
   /** Those that the catalogue knows. */
   effects: StackedEffect[]
@@ -62,7 +65,11 @@ export function EffectList({ layerId }: { layerId: string }) {
       {effects.map(({ id, category }, index) => (
         <div key={id}>
           {effects[index - 1]?.category !== category && <CategoryHeading category={category} />}
-          <OnScreenArea className={classNames(areIdle && styles.off)} data-fx-row={id}>
+          <OnScreenArea
+            className={classNames(areIdle && styles.off)}
+            data-fx-row={id}
+            isLikelyInView={index < FIRST_IN_VIEW}
+          >
             <StackedCard
               layerId={layerId}
               fxId={id}

@@ -1,4 +1,4 @@
-import type { MouseEvent, PointerEvent } from 'react'
+import type { MouseEvent, PointerEvent, ReactNode } from 'react'
 import { allowedModifierKinds } from '../../../document/effects/parameter-rules.ts'
 import { applyPropertyPick, canPickProperty } from '../../../formulas/editor/property-picks.ts'
 import { classNames } from '../../kit/class-names.ts'
@@ -31,7 +31,7 @@ function pickRoleOf({ propPickTarget: pick, project }: EditorState, layerId: str
  * The editing line of one property: stopwatch, label and control. Modifier cards build their settings from it; panels
  * use `PropertyRow`, which follows the search and shows the modifiers.
  */
-export function PropertyLine(row: PropertyRowProps) {
+export function PropertyLine({ modifierList, ...row }: PropertyRowProps & { modifierList?: ReactNode }) {
   const { layerId, path, disabled = false } = row
   const reading = usePropertyReading(layerId, path, row.animatable)
   const pickRole = useStoreWhenOnScreen((state) => pickRoleOf(state, layerId, path))
@@ -59,6 +59,7 @@ export function PropertyLine(row: PropertyRowProps) {
       </div>
       <RowTrack row={row} reading={reading} commit={commit} />
       {row.below?.(reading.displayedValue)}
+      {reading.hasModifiers && modifierList}
     </div>
   )
 }

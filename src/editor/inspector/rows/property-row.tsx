@@ -7,10 +7,5 @@ import type { PropertyRowProps } from './row-types.ts'
 export function PropertyRow(props: PropertyRowProps) {
   if (!useSearchMatch(props.label)) return null
   const { layerId, path, allowModifiers = true } = props
-  return (
-    <>
-      <PropertyLine {...props} />
-      {allowModifiers && <ModifierList layerId={layerId} path={path} />}
-    </>
-  )
+  return <PropertyLine {...props} modifierList={allowModifiers && <ModifierList layerId={layerId} path={path} />} />
 }

@@ -11,6 +11,7 @@ import { GradientShapeCache } from '../raster/gradient-shape-cache.ts'
 import { ImageTextureCache } from '../raster/image-texture-cache.ts'
 import { MaskRasterCache } from '../raster/mask-raster-cache.ts'
 import { ShapeRasterCache } from '../raster/shape-raster-cache.ts'
+import { createDepthCuts } from '../space-3d/depth-cuts.ts'
 import { createProjection3D } from '../space-3d/projection-3d.ts'
 import { createAudioSpectra } from './audio-spectra.ts'
 import type { EngineContext } from './engine-context.ts'
@@ -35,7 +36,7 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     motionBlur: createMotionBlur(engine),
     timeEffects: createTimeEffects(engine),
     projection: createProjection3D(engine),
-    depthCuts: { drawList: nothing, cut: noSteps },
+    depthCuts: createDepthCuts(engine),
     maps: createMapLayers(engine),
     particles: { render: steps },
     spectra: createAudioSpectra(engine),

@@ -121,3 +121,31 @@ describe('a camera with depth of field', () => {
     expect(row[2]).toBe(0)
   })
 })
+
+describe('layers that cut through each other', () => {
+  const cross = [square(24, { yRotation: -45 }, { color: blue }), square(24, { yRotation: 45 })]
+
+  it('are each in front where they are nearer', async () => {
+    for (const layers of [cross, cross.toReversed()]) {
+      const image = await renderScene(scene(36, 36, layers))
+      const row = [12, 15, 16, 19, 20, 23].map((x) => bytesAt(image, x, 18))
+      expect(row).toEqual([...Array(3).fill(bytesAt(image, 11, 18)), ...Array(3).fill(bytesAt(image, 24, 18))])
+      expect([bytesAt(image, 11, 18), bytesAt(image, 24, 18)]).toEqual([
+        [0, 0, 255, 255],
+        [255, 0, 0, 255],
+      ])
+      // No seam shows where they meet.
+      for (const x of [17, 18]) expect(bytesAt(image, x, 18)[3]).toBe(255)
+    }
+  })
+
+  it('show through each other when they are translucent, once each', async () => {
+    const translucent = cross.map((layer) => ({
+      ...layer,
+      transform: { ...layer.transform, opacity: staticProperty(50) },
+    }))
+    const image = await renderScene(scene(36, 36, translucent))
+    expect(bytesAt(image, 12, 18)).toEqual([64, 0, 128, 191].map((value) => expect.closeTo(value, -0.5)))
+    expect(bytesAt(image, 23, 18)).toEqual([128, 0, 64, 191].map((value) => expect.closeTo(value, -0.5)))
+  })
+})

@@ -1,0 +1,139 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
+import { layerPlaneHomography } from '../../../document/geometry/camera-projection.ts'
+import { endsRun3D, layerPlaneDepth, sortLayers3D } from '../../../document/geometry/draw-order-3d.ts'
+import type { CameraView, Mat3, Mat4 } from '../../../document/geometry/geometry-types.ts'
+import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
+import {
+  affine2DToMat3,
+  dot,
+  invertMat3,
+  multiplyMat3,
+  multiplyMat4,
+  transformPoint3,
+} from '../../../document/geometry/matrix-math.ts'
+import { bufferMatrix } from '../engine/buffer-space.ts'
+import { type EngineContext, withTargets } from '../engine/engine-context.ts'
+import type { CutPlane, DepthCuts, DrawItem } from '../engine/engine-parts.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
+import type { LayerFrame, LayerState } from '../engine/layer-job.ts'
+import { boundsAround, cornersOf } from '../layer-effects/bounds.ts'
+import { CUTS_PER_PASS, type PixelCut, runDepthCut } from '../passes/depth-cut-pass.ts'
+import { doIntersect, paintersOrder, type PlacedPolygon } from './space-partition.ts'
+
+/** Layers in space that cut through each other are drawn in pieces, because no order would be right for them whole. */
+export function createDepthCuts(engine: EngineContext): DepthCuts {
+  return {
+    drawList: (frame, camera) =>
+      drawList(frame, camera, (state) => engine.parts.padding.contentRect(state, frame.comp)),
+    cut: (layer, item, camera) => cutPiece(engine, layer, item, camera),
+  }
+}
+
+interface PlacedState extends PlacedPolygon {
+  readonly state: LayerState
+}
+
+function drawList(
+  { layers }: LayerFrame,
+  cameraOf: () => CameraView,
+  contentOf: (state: LayerState) => CenteredRect,
+): DrawItem[] | null {
+  const items: DrawItem[] = []
+  let hasCuts = false
+  for (const run of runsOf(layers)) {
+    if (run.length === 1) {
+      items.push({ state: run[0]!, cuts: [] })
+      continue
+    }
+    const placed = run.map((state) => place(state, cameraOf(), contentOf(state)))
+    if (placed.some((a, index) => placed.slice(index + 1).some((b) => doIntersect(a, b)))) {
+      hasCuts = true
+      items.push(...placed.filter(({ plane }) => !plane.normal).map(({ state }) => ({ state, cuts: [] })))
+      items.push(...paintersOrder(placed).map(({ source, cuts }) => ({ state: source.state, cuts })))
+    } else {
+      const sorted = sortLayers3D(
+        placed,
+        () => false,
+        ({ plane }) => plane,
+      )
+      items.push(...sorted.map(({ state }) => ({ state, cuts: [] })))
+    }
+  }
+  return hasCuts ? items : null
+}
+
+/** Layers in space that follow each other in the stack, together; all others alone. */
+function runsOf(layers: readonly LayerState[]): LayerState[][] {
+  const runs: LayerState[][] = []
+  let isOpen = false
+  for (const state of layers) {
+    const ends = endsRun3D(state)
+    if (isOpen && !ends) runs.at(-1)!.push(state)
+    else runs.push([state])
+    isOpen = !ends
+  }
+  return runs
+}
+
+function place(state: LayerState, camera: CameraView, { center, size }: CenteredRect): PlacedState {
+  const inView = multiplyMat4(camera.view, state.world!)
+  const corners = cornersOf(boundsAround(center, size.x, size.y))
+  return {
+    state,
+    points: corners.map(({ x, y }) => transformPoint3(inView, { x, y, z: 0 })),
+    plane: layerPlaneDepth(state.world!, camera, center),
+  }
+}
+
+/** What is left of a layer on the right side of every plane. */
+function cutPiece(
+  engine: EngineContext,
+  layer: RenderTarget,
+  { state, cuts }: DrawItem,
+  camera: CameraView,
+): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    const world = state.world!
+    const toBuffer = affine2DToMat3(bufferMatrix(engine.scope, IDENTITY_AFFINE))
+    const toLayer = invertMat3(multiplyMat3(toBuffer, layerPlaneHomography(world, camera)))
+    if (!toLayer) return null
+    const inView = multiplyMat4(camera.view, world)
+    const lines = cuts.map((cut): PixelCut => ({ line: lineOf(cut, inView, toLayer), isSoft: cut.isSoft }))
+    let piece = layer
+    for (let first = 0; first < lines.length; first += CUTS_PER_PASS) {
+      yield
+      const output = own.next()
+      runDepthCut(engine.pass, piece, output, sideLine(toLayer), lines.slice(first, first + CUTS_PER_PASS))
+      own.release(piece)
+      piece = output
+    }
+    return piece
+  })
+}
+
+type Line = readonly [number, number, number]
+
+/** Where a plane cuts the layer, as a line in buffer pixels whose distances are pixels. */
+function lineOf({ normal, offset }: CutPlane, inView: Mat4, toLayer: Mat3): Line {
+  const across = dot(normal, { x: inView[0], y: inView[1], z: inView[2] })
+  const down = dot(normal, { x: inView[4], y: inView[5], z: inView[6] })
+  const constant = dot(normal, { x: inView[12], y: inView[13], z: inView[14] }) - offset
+  const through = (column: number) =>
+    across * toLayer[column]! + down * toLayer[column + 1]! + constant * toLayer[column + 2]!
+  const line: Line = [through(0), through(3), through(6)]
+  const length = Math.hypot(line[0], line[1])
+  return scaledDown(line, length > 1e-12 ? length : largestOf(line))
+}
+
+/** Beyond the horizon of the layer's plane, signs turn round. */
+function sideLine(toLayer: Mat3): Line {
+  const line: Line = [toLayer[2], toLayer[5], toLayer[8]]
+  return scaledDown(line, largestOf(line))
+}
+
+const largestOf = (line: Line) => Math.max(...line.map(Math.abs))
+
+function scaledDown([a, b, c]: Line, divisor: number): Line {
+  return divisor > 0 && Number.isFinite(divisor) ? [a / divisor, b / divisor, c / divisor] : [a, b, c]
+}

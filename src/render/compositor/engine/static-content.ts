@@ -14,7 +14,7 @@ export function isStillContent({ layer, effects }: LayerState): boolean {
 }
 
 /** Whether any property within a record has keyframes or modifiers. */
-function isAnimated(value: unknown, depth = 0): boolean {
+export function isAnimated(value: unknown, depth = 0): boolean {
   if (typeof value !== 'object' || value === null || depth > MAX_DEPTH) return false
   const { keyframes, modifiers } = value as { keyframes?: unknown; modifiers?: unknown }
   if (isFilled(keyframes) || isFilled(modifiers)) return true

@@ -1,6 +1,9 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import { placeLayer } from '../../../document/geometry/layer-render-state.ts'
 import type { MotionBlurSettings } from '../../../document/records/document-types.ts'
 import { drawMaskedContent } from '../engine/adjustment-layers.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
@@ -11,7 +14,7 @@ import { layerContent } from '../engine/layer-rasterizing.ts'
 import { blurSettings, drawPlainLayer, hasEffectWith } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
 import { stateAt } from '../engine/spliced-layers.ts'
-import { hasAnimatedEffects, isStillContent } from '../engine/static-content.ts'
+import { hasAnimatedEffects, isAnimated, isStillContent } from '../engine/static-content.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { centeredInBuffer } from './map-layers.ts'
 import { meanOfSamples } from './sample-mean.ts'
@@ -37,16 +40,28 @@ export function blurSweepMatters(job: LayerJob, settings: MotionBlurSettings): b
   const { layer, spliced } = state
   if (hasAnimatedEffects(layer)) return true
   if (isStillContent(state)) {
+    if (standsStill(state)) return false
     const times = blurSubTimes(time, comp, settings)
-    return times.some((t) => !isNearly(stateAt(state, comp, t, time).matrix, state.matrix, 1e-9))
+    return times.some((t) => !isNearly(matrixAt(job, t), state.matrix, 1e-9))
   }
   const onlyMoves = layer.type === 'precomp' || (spliced?.hasMotionBlur && !layer.motionBlur)
   return onlyMoves ? transformSweeps(job, settings) : true
 }
 
-function transformSweeps({ state, comp, time }: LayerJob, settings: MotionBlurSettings): boolean {
-  const [opened, closed] = shutterEnds(time, comp, settings).map((t) => stateAt(state, comp, t, time).matrix)
+function transformSweeps(job: LayerJob, settings: MotionBlurSettings): boolean {
+  const [opened, closed] = shutterEnds(job.time, job.comp, settings).map((t) => matrixAt(job, t))
   return opened!.some((value, index) => Math.abs(value - closed![index]!) > 1e-4)
+}
+
+/** Saves most layers from being evaluated for each sample. */
+function standsStill({ layer, spliced }: LayerState): boolean {
+  return !spliced && !layer.parentId && !isAnimated(layer.transform)
+}
+
+function matrixAt({ state, comp, time }: LayerJob, at: number): Affine2D {
+  if (state.spliced) return stateAt(state, comp, at, time).matrix
+  setEvaluationComp(comp)
+  return placeLayer(comp, state.layer, at, time).matrix
 }
 
 const isAfterBlur = ({ effectId }: EvaluatedEffect) => EffectRegistry.get(effectId)?.postMotionBlur === true

@@ -1,0 +1,63 @@
+import { describe, expect, it } from 'vitest'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
+import { type Bounds, growBounds } from './bounds.ts'
+import { effectBoundsGrowth } from './effect-bounds.ts'
+
+installEffectCatalogue()
+
+const content: Bounds = { minX: 100, minY: 200, maxX: 200, maxY: 250 }
+const visible: Bounds = { minX: 0, minY: 0, maxX: 640, maxY: 360 }
+/** The layer's origin in the middle of its content. */
+const placed: Affine2D = [1, 0, 0, 1, 150, 225]
+const effect = (effectId: string, params: EvaluatedParams = {}) => ({ effectId, instanceId: effectId, params })
+
+function grown(effectId: string, params: EvaluatedParams, matrix = placed): number[] {
+  const { minX, minY, maxX, maxY } = effectBoundsGrowth(content, matrix, [effect(effectId, params)], visible)
+  return [content.minX - minX, content.minY - minY, maxX - content.maxX, maxY - content.maxY].map(
+    (value) => Math.round(value * 100) / 100,
+  )
+}
+
+describe('how far an effect carries a layer beyond its content', () => {
+  it.each<[string, EvaluatedParams, number[]]>([
+    ['invert', {}, [0, 0, 0, 0]],
+    ['gaussian-blur', { radius: 10 }, [15, 15, 15, 15]],
+    ['gaussian-blur', { radius: 10, repeatEdge: 1 }, [0, 0, 0, 0]],
+    ['directional-blur', { length: 10, direction: 90 }, [15, 0, 15, 0]],
+    ['fast-box-blur', { radius: 24, dimensions: 2 }, [0, 72, 0, 72]],
+    ['channel-blur', { redBlur: 90, alphaBlur: 10 }, [15, 15, 15, 15]],
+    ['glow', { radius: 10 }, [320, 320, 320, 320]],
+    ['drop-shadow', { direction: 90, distance: 20, softness: 5 }, [0, 5, 25, 5]],
+    ['minimax', { radius: 10, operation: 1 }, [0, 0, 0, 0]],
+    ['transform-fx', { position: { x: 30, y: 0 } }, [0, 0, 30, 0]],
+    ['transform-fx', { rotation: 90 }, [0, 25, 0, 25]],
+    ['radial-blur', { type: 1, amount: 50 }, [50, 25, 50, 25]],
+    ['radial-blur', { amount: 360 }, [5.9, 30.9, 5.9, 30.9]],
+    ['mirror', { center: { x: 50, y: 0 } }, [0, 0, 100, 0]],
+    ['warp', { style: 3, bend: 50 }, [0, 12.5, 0, 0]],
+    ['corner-pin', {}, [100, 200, 440, 110]],
+  ])('%s %o', (effectId, params, expected) => {
+    expect(grown(effectId, params)).toEqual(expected)
+  })
+
+  it('is counted in the layer, for effects that are part of it', () => {
+    expect(grown('ripple', { height: 10, conversion: 0 }, [2, 0, 0, 1, 150, 225])).toEqual([20, 10, 20, 10])
+  })
+
+  it('adds up, and keeps what lies between', () => {
+    const blur = effect('gaussian-blur', { radius: 10 })
+    expect(effectBoundsGrowth(content, placed, [blur, blur])).toEqual(growBounds(content, 30, 30))
+    const back = effect('transform-fx', { position: { x: -500, y: 0 } })
+    const away = effect('transform-fx', { position: { x: 500, y: 0 } })
+    expect(effectBoundsGrowth(content, placed, [away, back]).maxX).toBe(700)
+    expect(effectBoundsGrowth(content, placed, [blur, effect('fractal-noise')])).toEqual(growBounds(content, 15, 15))
+  })
+
+  it('bends a layer round a full circle', () => {
+    const { minX, maxX, minY, maxY } = effectBoundsGrowth(content, placed, [effect('bend', { bend: 90 })])
+    expect([minX <= 100, maxX >= 200, minY <= 200, maxY >= 250]).toEqual([true, true, true, true])
+    expect(maxX - minX).toBeLessThan(400)
+  })
+})

@@ -45,7 +45,6 @@ export function createEngineParts(engine: EngineContext): EngineParts {
   }
 }
 
-const nothing = () => null
 const noSteps = () => steps(null)
 
 /** Ends at once. */

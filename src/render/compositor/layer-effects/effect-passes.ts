@@ -6,6 +6,7 @@ import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { drawInBands } from '../gpu/banded-drawing.ts'
 import { runClipRect } from '../passes/clip-rect-pass.ts'
 import { packSlots } from '../passes/pass-uniforms.ts'
 import { contentRect, contentSize, effectRect } from './content-rect.ts'
@@ -60,9 +61,14 @@ function runEffectPass(engine: EngineContext, passJob: PassJob): Steps<RenderTar
     const key = `fx-${pass.key}${usesHdr ? '-hdr' : ''}`
     const source = usesHdr ? pass.hdrGlsl! : pass.glsl
     const output = own.next()
-    engine.pass(output, key, source, uniforms, passInputs(passJob, maps), {
-      region: pass.staysWithin?.(effect.params) && !isShownLater(effectJob) ? current.drawn : region,
-    })
+    const inputs = passInputs(passJob, maps)
+    const staysWithin = pass.staysWithin?.(effect.params) && !isShownLater(effectJob)
+    const drawn = staysWithin ? current.drawn : region === undefined ? { x: 0, y: 0, w: width, h: height } : region
+    if (!drawn) return output
+    const reads = pass.readsPerPixel?.(uniforms) ?? 0
+    yield* drawInBands(engine.gl, drawn, reads, (band) =>
+      engine.pass(output, key, source, uniforms, inputs, { region: band }),
+    )
     return output
   })
 }

@@ -14,29 +14,46 @@ export interface CapturedFrame {
   height: number
 }
 
+/**
+ * Draws one frame in full quality and at full size, apart from the preview, and hands it to `read`. Media get some time
+ * to arrive; `isComplete` tells whether all did.
+ */
+export async function withDrawnFrame<Result>(
+  project: Project,
+  comp: Composition,
+  time: number,
+  read: (surface: OffscreenCanvas, isComplete: boolean) => Promise<Result>,
+): Promise<Result> {
+  const surface = new OffscreenCanvas(comp.width, comp.height)
+  const gl = createGpuContext(surface, { preserveDrawingBuffer: true })
+  if (!gl) throw new Error('WebGL2 is not available')
+  const engine = new RenderEngine(gl)
+  try {
+    // A browser short of memory makes the picture smaller without a word.
+    if (gl.drawingBufferWidth !== comp.width || gl.drawingBufferHeight !== comp.height) {
+      throw new Error('This composition is too large for the graphics card.')
+    }
+    const target = { fbo: null, width: comp.width, height: comp.height, flipY: true }
+    const lastFrame = Math.max(0, Math.ceil(comp.duration * comp.fps - 1e-6) - 1) / comp.fps
+    const { assets, compositions } = project
+    const job = { comp, compositions, assets, time: Math.min(time, lastFrame), target, mode: 'export' as const }
+    const isComplete = await renderUntilComplete(engine, job, CAPTURE_MS, () => false)
+    await waitForGpu(gl, undefined, true)
+    return await read(surface, isComplete)
+  } finally {
+    engine.destroy()
+    gl.getExtension('WEBGL_lose_context')?.loseContext()
+  }
+}
+
 /** One frame in full quality, scaled down to a longest side. */
-export async function captureCompositionFrame(
+export function captureCompositionFrame(
   project: Project,
   comp: Composition,
   time: number,
   maxSide: number,
 ): Promise<CapturedFrame> {
-  const surface = new OffscreenCanvas(comp.width, comp.height)
-  const gl = createGpuContext(surface, { preserveDrawingBuffer: true })
-  if (!gl) throw new Error('Rendering needs WebGL 2, which is not available.')
-  const engine = new RenderEngine(gl)
-  try {
-    const target = { fbo: null, width: comp.width, height: comp.height, flipY: true }
-    const lastFrame = Math.max(0, Math.ceil(comp.duration * comp.fps - 1e-6) - 1) / comp.fps
-    const { assets, compositions } = project
-    const job = { comp, compositions, assets, time: Math.min(time, lastFrame), target, mode: 'export' as const }
-    await renderUntilComplete(engine, job, CAPTURE_MS, () => false)
-    await waitForGpu(gl, undefined, true)
-    return await encodeScaled(surface, maxSide)
-  } finally {
-    engine.destroy()
-    gl.getExtension('WEBGL_lose_context')?.loseContext()
-  }
+  return withDrawnFrame(project, comp, time, (surface) => encodeScaled(surface, maxSide))
 }
 
 async function encodeScaled(surface: OffscreenCanvas, maxSide: number): Promise<CapturedFrame> {

@@ -18,7 +18,7 @@ export const PANEL_CONTENTS: Readonly<Partial<Record<DockPanelName, Content> & {
   {
     layer: panel(async () => (await import('../../inspector/properties-panel/properties-panel.tsx')).PropertiesPanel),
     project: panel(async () => (await import('../../../media/project-panel/project-panel.tsx')).ProjectPanel),
-    viewport: panel(async () => (await import('./composition-panel.tsx')).CompositionPanel),
+    viewport: panel(async () => (await import('../../viewport/viewport-panel.tsx')).ViewportPanel),
     timeline: panel(async () => (await import('../../timeline/timeline-dock-panel.tsx')).TimelineDockPanel),
     // inspectorSection: any section of the inspector in a panel of its own; it takes the section's id.
   }

@@ -4,7 +4,7 @@ import { PreviewRendererStore, setRenderThread, type RenderThread } from '../../
 import { box } from '../../render/testing/scene-bench.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { openTestComp } from '../state/test-store.ts'
-import { CompositionView } from './composition-view.tsx'
+import { ViewportPanel } from './viewport-panel.tsx'
 
 const size = { width: 16, height: 16 }
 const full = { size: { x: 16, y: 16 } }
@@ -26,7 +26,7 @@ beforeEach(() => {
 function show(thread: RenderThread) {
   setRenderThread(thread)
   root = createRoot(host)
-  root.render(<CompositionView composition={editorStore.getState().project.compositions[0]!} />)
+  root.render(<ViewportPanel />)
 }
 
 afterEach(() => {

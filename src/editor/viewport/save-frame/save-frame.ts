@@ -1,0 +1,137 @@
+import { withDrawnFrame } from '../../../preview/export/frame-capture.ts'
+import { downloadFile } from '../../../preview/export/output-destinations.ts'
+import {
+  getSnapshotDir,
+  getSnapshotDirHandle,
+  setSnapshotDir,
+  setSnapshotDirHandle,
+} from '../../../preview/performance-settings.ts'
+import { showStatusMessage } from '../../shell/feedback/status-message.ts'
+import { getActiveComp } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { frameFileName, uniquePngName } from './file-names.ts'
+
+type FolderPicker = (options: { id: string; mode: 'readwrite' }) => Promise<FileSystemDirectoryHandle>
+
+/** Somewhere to put files, with no overwriting. */
+interface Folder {
+  isTaken: (name: string) => Promise<boolean | null>
+  write: (name: string, data: Blob) => Promise<boolean>
+}
+
+function hostFolder(path: string): Folder {
+  const bridge = globalThis.quorvel!
+  return {
+    isTaken: (name) => bridge.fileExists(path, name).catch(() => false),
+    async write(name, data) {
+      const bytes = new Uint8Array(await data.arrayBuffer())
+      return bridge.saveBinaryFile(path, name, bytes).then(
+        ({ ok }) => ok,
+        () => false,
+      )
+    },
+  }
+}
+
+export function pageFolder(handle: FileSystemDirectoryHandle): Folder {
+  return {
+    isTaken: (name) =>
+      handle.getFileHandle(name).then(
+        () => true,
+        (error: unknown) => (error instanceof DOMException && error.name === 'NotFoundError' ? false : null),
+      ),
+    async write(name, data) {
+      try {
+        const file = await handle.getFileHandle(name, { create: true })
+        const writable = await file.createWritable()
+        await writable.write(data)
+        await writable.close()
+        return true
+      } catch {
+        return false
+      }
+    },
+  }
+}
+
+/** Names that saves in progress will write to. */
+const reservedNames = new Set<string>()
+
+/** Answers the file's name, or null when the folder takes no files. */
+async function saveIn(folder: Folder, base: string, data: Blob): Promise<string | null> {
+  const isTaken = async (name: string) => reservedNames.has(name) || folder.isTaken(name)
+  const name = await uniquePngName(base, isTaken)
+  reservedNames.add(name)
+  try {
+    return (await folder.write(name, data)) ? name : null
+  } finally {
+    reservedNames.delete(name)
+  }
+}
+
+function knownFolder(): Folder | null {
+  const handle = getSnapshotDirHandle()
+  if (handle) return pageFolder(handle)
+  const path = getSnapshotDir()
+  return path && globalThis.quorvel ? hostFolder(path) : null
+}
+
+/** Asks the user; the folder is kept for the next time. Null when none was chosen, undefined when nobody can ask. */
+async function chooseFolder(): Promise<Folder | null | undefined> {
+  if (globalThis.quorvel) {
+    const path = await globalThis.quorvel.chooseDirectory(getSnapshotDir() || null)
+    if (!path) return null
+    setSnapshotDir(path)
+    return hostFolder(path)
+  }
+  const { showDirectoryPicker } = globalThis as { showDirectoryPicker?: FolderPicker }
+  if (!showDirectoryPicker) return undefined
+  const handle = await showDirectoryPicker
+    .call(globalThis, { id: 'quorvel-snapshots', mode: 'readwrite' })
+    .catch(() => null)
+  if (!handle) return null
+  setSnapshotDirHandle(handle)
+  return pageFolder(handle)
+}
+
+/** Answers the file's name, or null when the user chose no folder. */
+async function saveFile(base: string, data: Blob): Promise<string | null> {
+  const known = knownFolder()
+  const kept = known && (await saveIn(known, base, data))
+  if (kept) return kept
+  const chosen = await chooseFolder()
+  if (chosen === null) return null
+  const saved = chosen && (await saveIn(chosen, base, data))
+  if (saved) return saved
+  downloadFile(data, `${base}.png`)
+  return `${base}.png`
+}
+
+/** Writes the frame at the playhead to a file, at the composition's full size. */
+export async function saveFrameAsPng(): Promise<void> {
+  const { project, currentTime } = editorStore.getState()
+  const comp = getActiveComp(project)
+  if (!comp) return
+  const { data, isComplete } = await withDrawnFrame(project, comp, currentTime, async (surface, isDrawn) => ({
+    data: await encodePng(surface),
+    isComplete: isDrawn,
+  }))
+  const name = await saveFile(frameFileName(comp.name, Math.round(currentTime * comp.fps)), data)
+  if (!name) return
+  showStatusMessage(`Saved ${name}`)
+  if (!isComplete) showStatusMessage(`Saved ${name}, but some media were not ready and are missing in it`, 'error')
+}
+
+async function encodePng(surface: OffscreenCanvas): Promise<Blob> {
+  const data = await surface.convertToBlob({ type: 'image/png' }).catch(() => null)
+  if (!data) throw new Error('Could not encode PNG')
+  return data
+}
+
+/** For buttons and menus. */
+export function startSaveFrame(): void {
+  saveFrameAsPng().catch((error: unknown) => {
+    const message = error instanceof Error ? error.message : ''
+    showStatusMessage(message || 'Snapshot failed', 'error')
+  })
+}

@@ -1,0 +1,77 @@
+import { isTextEntryElement } from '../kit/clipboard/text-field-keys.ts'
+import { SpacePanState } from '../kit/space-pan-state.ts'
+import type { ShortcutCommandId } from '../shell/commands/shortcut-commands.ts'
+import { matchesShortcut } from '../shell/commands/shortcuts.ts'
+import { revealViewport } from '../state/dock/viewport-visibility.ts'
+import type { ToolId } from '../state/editor-store-types.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { isModalOpen } from '../state/modal-gate.ts'
+import { isKeyClaimedByView, spaceDragGuard } from './viewport-input-state.ts'
+
+const TOOL_SHORTCUTS: readonly (readonly [ShortcutCommandId, ToolId])[] = [
+  ['tools.selection', 'select'],
+  ['tools.hand', 'hand'],
+  ['tools.anchor', 'anchor'],
+  ['tools.pen', 'pen'],
+  ['tools.puppet', 'puppet'],
+]
+
+function consume(event: Event) {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+/** With layers selected, the same key shows their position. */
+const isMeant = (tool: ToolId) => tool !== 'puppet' || editorStore.getState().selectedLayerIds.length === 0
+
+/**
+ * The keys of the composition's viewport, wherever the focus is: tools, rulers, and the play key, which plays when it
+ * comes up, unless the view was panned while it was held. Answers what ends the watch.
+ */
+export function watchViewportKeys(): () => void {
+  /** The key that went down as the play key; modifiers that change meanwhile leave it the same. */
+  let heldCode: string | null = null
+
+  function press(event: KeyboardEvent) {
+    if (isTextEntryElement(event.target) || isKeyClaimedByView(event) || isModalOpen()) return
+    if (matchesShortcut(event, 'playback.toggle')) {
+      consume(event)
+      if (spaceDragGuard.active || event.repeat) return
+      SpacePanState.resetPanned()
+      heldCode = event.code
+      SpacePanState.setHeld(true)
+    } else if (matchesShortcut(event, 'view.rulers')) {
+      consume(event)
+      if (event.repeat) return
+      revealViewport()
+      editorStore.getState().toggleRulers()
+    } else {
+      const tool = TOOL_SHORTCUTS.find(([id, candidate]) => matchesShortcut(event, id) && isMeant(candidate))?.[1]
+      if (tool) editorStore.getState().setActiveTool(tool)
+    }
+  }
+
+  function letGo() {
+    heldCode = null
+    SpacePanState.setHeld(false)
+  }
+
+  function release(event: KeyboardEvent) {
+    if (event.code !== heldCode) return
+    letGo()
+    if (isModalOpen()) return
+    consume(event)
+    const { isPlaying, setPlaying } = editorStore.getState()
+    if (!SpacePanState.panned) setPlaying(!isPlaying)
+  }
+
+  const watchers = new AbortController()
+  const options = { signal: watchers.signal, capture: true }
+  window.addEventListener('keydown', press, options)
+  window.addEventListener('keyup', release, options)
+  window.addEventListener('blur', letGo, options)
+  return () => {
+    watchers.abort()
+    letGo()
+  }
+}

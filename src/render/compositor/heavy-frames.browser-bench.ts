@@ -2,7 +2,8 @@ import { bench, describe } from 'vitest'
 import { runStepsSync } from '../../base/cooperative-tasks.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import { createLayer, staticProperty } from '../../document/records/layer-factory.ts'
-import type { Layer } from '../../document/records/layer-types.ts'
+import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
+import { effect } from '../testing/layer-effects.ts'
 import { box, nested, scene } from '../testing/scene-bench.ts'
 import { measureFrame } from '../testing/frame-costs.ts'
 import { reachableDocument } from './engine/reachable-document.ts'
@@ -43,7 +44,38 @@ function levels(count: number): Composition[] {
   return comps
 }
 
+function withEffects(layers: Layer[], ...effects: EffectInstance[]): Layer[] {
+  return layers.map((layer) => ({ ...layer, effects }))
+}
+
+/** Goes across the frame while it turns. */
+function moving(layer: Layer, index: number): Layer {
+  const key = (id: string, time: number, x: number) => ({
+    id,
+    time,
+    value: { x, y: 50 * index },
+    easing: 'linear' as const,
+  })
+  const position = { value: { x: 0, y: 0 }, keyframes: [key('a', 0, 0), key('b', 10, 1900)] }
+  return { ...layer, motionBlur: true, transform: { ...layer.transform, position } }
+}
+
+const blurAndShadow = [effect('gaussian-blur', { radius: 20 }), effect('drop-shadow', { distance: 10, softness: 20 })]
+const motionBlur = { enabled: true, shutterAngle: 180, shutterPhase: 0, samples: 16 }
+const background = box(size, { size: { x: WIDTH, y: HEIGHT }, color: { r: 0.2, g: 0.3, b: 0.4, a: 1 } })
+
 const documents: Record<string, Composition[]> = {
+  '20 shapes with blur and shadow': [scene(WIDTH, HEIGHT, withEffects(shapes(20), ...blurAndShadow))],
+  '20 shapes with motion blur': [scene(WIDTH, HEIGHT, shapes(20).map(moving), { motionBlur })],
+  '20 colour-corrected shapes with motion blur': [
+    scene(WIDTH, HEIGHT, withEffects(shapes(20), effect('hue-saturation', { hue: 40 })).map(moving), { motionBlur }),
+  ],
+  'an adjustment layer over a background': [
+    scene(WIDTH, HEIGHT, [
+      { ...background, adjustment: true, effects: [effect('hue-saturation', { hue: 40 }), blurAndShadow[0]!] },
+      background,
+    ]),
+  ],
   '200 shapes': [scene(WIDTH, HEIGHT, shapes(200))],
   '200 shapes over a background': [
     scene(WIDTH, HEIGHT, [

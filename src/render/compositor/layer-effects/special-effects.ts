@@ -11,6 +11,7 @@ import type { RenderTarget } from '../engine/frame-types.ts'
 import { maskTexture } from '../engine/track-mattes.ts'
 import { runMatte } from '../passes/matte-pass.ts'
 import { drawBlurMap, drawLensBlur } from './blur-effects.ts'
+import { drawDither } from './dither-diffusion.ts'
 import type { DrawEffect, EffectJob } from './effect-job.ts'
 import { runEffectPasses } from './effect-passes.ts'
 import { drawParticleField } from './particle-field-layers.ts'
@@ -79,6 +80,7 @@ const SPECIAL_EFFECTS: ReadonlyMap<string, DrawEffect> = new Map<string, DrawEff
   ['puppet', byPart(({ parts }) => parts.deformations.puppet)],
   ['mesh-warp', byPart(({ parts }) => parts.deformations.meshWarp)],
   ['sand', drawParticleField],
+  ['dither', drawDither],
   ['glow', drawGlow],
   ['distance-to-edge', drawDistanceToEdge],
   ['lens-blur', drawLensBlur],

@@ -1,9 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import type { Composition } from '../../../document/records/document-types.ts'
+import { defaultCameraZoom } from '../../../document/geometry/camera-projection.ts'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
-import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
+import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
 import { box, drawFrame, nested, scene } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
@@ -26,11 +28,6 @@ const position: AnimatedProperty = {
 function moving(changes: Partial<Layer> = {}, speed = position): Layer {
   const layer = box(size, { size: { x: 4, y: 4 }, color: white, ...changes })
   return { ...layer, transform: { ...layer.transform, position: speed as Layer['transform']['position'] } }
-}
-
-function effect(effectId: string, params: Record<string, number> = {}): EffectInstance {
-  const properties = Object.entries(params).map(([id, value]) => [id, staticProperty(value)])
-  return { id: effectId, effectId, enabled: true, params: Object.fromEntries(properties) }
 }
 
 const blurred = (changes: Partial<Composition['motionBlur']> = {}): Partial<Composition> => ({
@@ -72,6 +69,22 @@ describe('motion blur', () => {
     const comp = scene(16, 4, [layer], blurred())
     const image = drawFrame(engine, comp, { compositions: [comp, child], time: 0.08 })
     expect(alphas(image).slice(0, 7)).toEqual([0, 64, 191, 255, 255, 191, 64])
+  })
+
+  it('follows a layer in space as the camera sees it', () => {
+    // Twice as far away as the composition's plane, it looks half as large and half as fast.
+    const depth = defaultCameraZoom(16)
+    const far = (x: number) => ({ x: 8 + 2 * (x - 8), y: 2, z: depth })
+    const key = (id: string, time: number, x: number) => ({ id, time, value: far(x), easing: 'linear' as const })
+    const path = { value: far(2), keyframes: [key('a', 0, 2), key('b', 2, 52)] }
+    const layer = { ...box(size, { size: { x: 8, y: 16 }, color: white }), threeD: true, motionBlur: true }
+    const moved = { ...layer, transform: { ...layer.transform, position: path as Layer['transform']['position'] } }
+    const smeared = [0, 64, 191, 255, 255, 191, 64]
+    expect(draw([moved], blurred()).slice(0, 7)).toEqual(smeared)
+    expect(draw([{ ...moved, effects: [effect('invert')] }], blurred()).slice(0, 7)).toEqual(smeared)
+    const ghosts = effect('ghosts', { echoTime: -320, numEchoes: 1 })
+    const echoed = draw([{ ...moved, effects: [ghosts] }], blurred(), 0.4)
+    expect(echoed).toEqual([...smeared, 0, ...smeared, 0])
   })
 
   it('blurs the borders of a moving adjustment layer', () => {

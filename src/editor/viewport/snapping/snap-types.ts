@@ -1,3 +1,4 @@
+import type { Cubic } from '../../../document/paths/bezier.ts'
 import type { Region } from '../../../document/geometry/geometry-types.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -5,13 +6,11 @@ import type { Guide, SnapTargetSet } from '../../state/editor-store-types.ts'
 
 // All in composition pixels.
 
-export type CubicSegment = readonly [from: Vec2, leaving: Vec2, arriving: Vec2, to: Vec2]
-
 /** An outline that can be snapped to. */
 export interface SnapPath {
   id: string
   vertices: readonly Vec2[]
-  segments: readonly CubicSegment[]
+  segments: readonly Cubic[]
   /** The filled area that the outline belongs to. */
   region?: Region
   hole?: boolean

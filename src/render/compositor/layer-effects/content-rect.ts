@@ -16,8 +16,17 @@ import { type Bounds, boundsAround, sizeOfBounds } from './bounds.ts'
 
 const ORIGIN: Vec2 = { x: 0, y: 0 }
 
+/** By the evaluated values, which all variants of a layer's state share. */
+const knownRects = new WeakMap<LayerState['values'], CenteredRect>()
+
 /** In layer pixels. */
 export function contentRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
+  let rect = knownRects.get(state.values)
+  if (!rect) knownRects.set(state.values, (rect = findContentRect(engine, state, comp)))
+  return rect
+}
+
+function findContentRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
   const owner = state.spliced?.comp ?? comp
   if (isShapeLike(state.layer)) {
     const bounds = outlinedBounds(readShapeLook(state, owner))

@@ -8,6 +8,7 @@ import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { effectInWorkingSpace } from '../engine/working-colors.ts'
+import { runCrop } from '../passes/copy-passes.ts'
 import type { SourceWindow } from './effect-job.ts'
 import { renderEffectSource } from './effect-source.ts'
 import { drawingOf } from './special-effects.ts'
@@ -68,16 +69,25 @@ class StackRun {
       const draw = drawingOf(effect)
       if (!draw) continue
       yield
-      const output = yield* draw(this.#engine, {
+      const moved = index === from ? sourceWindow : null
+      let output = yield* draw(this.#engine, {
         effect: this.#inWorkingColors(effect),
         index,
         input: this.current,
         layerPicture: this.#layerPicture,
         job: this.#job,
-        sourceWindow: index === from ? sourceWindow : null,
+        sourceWindow: moved,
       })
+      // An effect that changes nothing leaves the picture where it was drawn.
+      if (!output && moved) output = this.#movedToPlace(moved)
       if (output && output !== this.current) this.current = this.#own.replace(this.current, output)
     }
+  }
+
+  #movedToPlace({ shift }: SourceWindow): RenderTarget {
+    const output = this.#own.next()
+    runCrop(this.#engine.pass, this.current, output, -shift.x, -shift.y)
+    return output
   }
 
   #inWorkingColors(effect: EvaluatedEffect): EvaluatedEffect {

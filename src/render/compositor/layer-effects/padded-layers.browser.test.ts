@@ -27,6 +27,7 @@ afterAll(
                fragColor = sampleStraight(uTex0, toLocal(gl_FragCoord.xy) - vec2(U_PARAMS0.x, 0.0) - source);`,
         slots: ({ position }) => ({ 20: (position as { x: number }).x }),
         layerSpace: true,
+        isNeutral: ({ position }) => (position as { x: number }).x === 0,
       },
     ],
   }),
@@ -45,8 +46,9 @@ describe('a layer whose effects reach beyond the frame', () => {
     const near = box(size, { ...outside, effects: [effect('lens-distortion')] })
     expect(alphas(drawFrame(engine, scene(8, 8, [near])))).toEqual([0, 255, 255, 255, 0, 0, 0, 0])
     const farAway = { ...outside, at: { x: -60, y: 0 } }
-    const far = box(size, { ...farAway, effects: [effect('transform-fx', { position: { x: 61, y: 0 } })] })
-    expect(alphas(drawFrame(engine, scene(8, 8, [far])))).toEqual([0, 255, 255, 255, 0, 0, 0, 0])
+    const far = (x: number) => box(size, { ...farAway, effects: [effect('transform-fx', { position: { x, y: 0 } })] })
+    expect(alphas(drawFrame(engine, scene(8, 8, [far(61)])))).toEqual([0, 255, 255, 255, 0, 0, 0, 0])
+    expect(alphas(drawFrame(engine, scene(8, 8, [far(0)])))).toEqual([0, 0, 0, 0, 0, 0, 0, 0])
   })
 
   it('as an adjustment layer does the same to what lies below it', () => {

@@ -10,6 +10,8 @@ const undoStack: UndoSnapshot[] = []
 const redoStack: UndoSnapshot[] = []
 let batchDepth = 0
 let isBatchRecorded = false
+/** What could be redone before the present batch. */
+let redoneBeforeBatch: UndoSnapshot[] = []
 let isSuppressed = false
 
 export function isRecordingSuppressed(): boolean {
@@ -36,7 +38,7 @@ function push(stack: UndoSnapshot[], { project, workAreas }: UndoSnapshot) {
 export function recordUndoSnapshot(before: UndoSnapshot): void {
   if (isSuppressed || isBatchRecorded) return
   push(undoStack, before)
-  redoStack.length = 0
+  redoneBeforeBatch = redoStack.splice(0)
   isBatchRecorded = batchDepth > 0
 }
 
@@ -79,6 +81,18 @@ export function endUndoBatch(): void {
   if (batchDepth === 0) return
   batchDepth--
   if (batchDepth === 0) isBatchRecorded = false
+}
+
+/**
+ * Hands the document from before the open batch to `restore`, as if nothing had happened since: there is nothing to
+ * undo or redo of it. The batch stays open.
+ */
+export function revertUndoBatch(restore: (before: UndoSnapshot) => void): void {
+  const before = batchDepth > 0 && isBatchRecorded ? undoStack.pop() : undefined
+  if (!before) return
+  redoStack.push(...redoneBeforeBatch.splice(0))
+  isBatchRecorded = false
+  withoutRecording(() => restore(before))
 }
 
 /** One undo step, and one notice to all listeners, for everything that `change` does. */

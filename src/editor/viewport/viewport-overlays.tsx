@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
+import { TransformBox } from './transform-box/transform-box.tsx'
 
 type Overlays<Properties> = readonly ComponentType<Properties>[]
 
@@ -8,7 +9,7 @@ type Overlays<Properties> = readonly ComponentType<Properties>[]
 
 /** Tools and handles. They are gone while something plays, a task blocks the editor or a gradient is being edited. */
 export const TOOL_OVERLAYS: Overlays<OverlayProps> = [
-  // TransformBox,
+  TransformBox,
   // MotionPathOverlay,
   // PenTool,
   // ShapeTool,

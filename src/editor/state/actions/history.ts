@@ -5,11 +5,13 @@ import type { EditorStoreState } from '../editor-store-types.ts'
 import { endLayerStylePreview, endTextStylePreview, isCompSettingsPreviewActive } from '../previews.ts'
 import { dropLockedFromSelection, sanitiseAfterHistoryJump } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
-import { jumpInHistory, recordUndoSnapshot } from '../undo-history.ts'
+import { jumpInHistory, recordUndoSnapshot, revertUndoBatch, type UndoSnapshot } from '../undo-history.ts'
 
 export interface HistoryActions {
   undo: () => void
   redo: () => void
+  /** Takes back what the open batch has changed, such as a cancelled drag. Media imported meanwhile stay. */
+  revertBatch: () => void
   /** The analysis that follows writes its samples without undo steps of their own. */
   snapshotBeforeTrackingRun: () => void
 }
@@ -31,14 +33,16 @@ function withPresentFolders(restored: Project, present: Project): Project {
   return { ...restored, uiState: { ...restored.uiState, panelExpansion: Object.fromEntries([...others, ...open]) } }
 }
 
+function restore({ project, workAreas }: UndoSnapshot) {
+  const records = { project: withPresentFolders(project, getState().project), workAreas }
+  replaceDocument(records, { adjust: fitToDocument })
+}
+
 function jump(direction: 'undo' | 'redo') {
   if (isCompSettingsPreviewActive()) return
   endTextStylePreview()
   endLayerStylePreview()
-  const present = getState()
-  jumpInHistory(direction, present, ({ project, workAreas }) =>
-    replaceDocument({ project: withPresentFolders(project, present.project), workAreas }, { adjust: fitToDocument }),
-  )
+  jumpInHistory(direction, getState(), restore)
 }
 
 function fitToDocument(draft: EditorStoreState) {
@@ -50,5 +54,9 @@ function fitToDocument(draft: EditorStoreState) {
 export const historyActions: HistoryActions = {
   undo: () => jump('undo'),
   redo: () => jump('redo'),
+  revertBatch: () =>
+    revertUndoBatch(({ project, workAreas }) =>
+      restore({ project: { ...project, assets: getState().project.assets }, workAreas }),
+    ),
   snapshotBeforeTrackingRun: () => recordUndoSnapshot(getState()),
 }

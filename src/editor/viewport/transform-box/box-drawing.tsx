@@ -1,0 +1,56 @@
+import { memo } from 'react'
+import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { linesPath } from '../gizmo/gizmo-drag-guides.tsx'
+import { BOX_HANDLES, boxAxes, type BoxAxes, handlePoint, isOutOfSight } from './shown-boxes.ts'
+
+// Screen pixels.
+const HANDLE_SIZE = 9
+const ANCHOR_SIZES = { select: 7.2, anchor: 10 }
+
+interface BoxDrawingProps {
+  box: LayerBox
+  color: string
+  /** Screen pixels per composition pixel. */
+  scale: number
+  hasHandles: boolean
+  /** How the anchor point is drawn, if it is. */
+  anchor: keyof typeof ANCHOR_SIZES | null
+}
+
+/** A few paths for each layer, however many handles they show, so that hundreds of boxes follow a drag. */
+export const BoxDrawing = memo(function BoxDrawing({ box, color, scale, hasHandles, anchor }: BoxDrawingProps) {
+  if (isOutOfSight(box)) return null
+  const outline = box.outline ?? box.corners
+  return (
+    <g data-layer-box={box.layer.id} stroke={color} strokeWidth={1.5 / scale} fill="none">
+      <path d={linesPath([outline], true)} strokeLinejoin="round" />
+      {hasHandles && <path d={handlesPath(box, scale)} fill={color} stroke="none" />}
+      {anchor && <path d={anchorPath(box.anchorComp, ANCHOR_SIZES[anchor] / scale)} data-layer-anchor />}
+    </g>
+  )
+})
+
+function handlesPath(box: LayerBox, scale: number): string {
+  const axes = boxAxes(box)
+  return BOX_HANDLES.map((handle) => {
+    const at = handlePoint(box, handle)
+    return at ? squarePath(at, axes, HANDLE_SIZE / scale) : ''
+  }).join('')
+}
+
+/** Turned to the box's x axis. */
+function squarePath({ x, y }: Vec2, { x: axis }: BoxAxes, side: number): string {
+  const a = (axis.x * side) / 2
+  const b = (axis.y * side) / 2
+  return `M${x - a + b} ${y - b - a}L${x + a + b} ${y + b - a}L${x + a - b} ${y + b + a}L${x - a - b} ${y - b + a}Z`
+}
+
+function anchorPath({ x, y }: Vec2, size: number): string {
+  const r = size / 2
+  const arm = 0.8 * size
+  return (
+    `M${x - r} ${y}a${r} ${r} 0 1 0 ${2 * r} 0a${r} ${r} 0 1 0 ${-2 * r} 0Z` +
+    `M${x - arm} ${y}h${2 * arm}M${x} ${y - arm}v${2 * arm}`
+  )
+}

@@ -1,0 +1,78 @@
+import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import {
+  BOX_HANDLES,
+  type BoxAxes,
+  type BoxHandle,
+  boxAxes,
+  handleAngle,
+  handlePoint,
+  isOutOfSight,
+} from './shown-boxes.ts'
+
+// Screen pixels.
+/** Half the side of the square in which a handle is hit; it is drawn smaller. */
+const HANDLE_REACH = 7.5
+/** The side of the squares outside the corners, from which a layer is turned. */
+const ZONE_SIZE = 18
+const ANCHOR_REACH = 8
+
+export interface GrabbedPart {
+  part: 'scale' | 'rotate'
+  box: LayerBox
+  handle: BoxHandle
+  /** Where the handle pulls, in degrees. */
+  angle: number
+}
+
+/** Screen pixels from a handle, along the box's own axes. */
+function distanceFrom(handle: Vec2, axes: BoxAxes, point: Vec2, scale: number): Vec2 {
+  const x = (point.x - handle.x) * scale
+  const y = (point.y - handle.y) * scale
+  return { x: x * axes.x.x + y * axes.x.y, y: x * axes.y.x + y * axes.y.y }
+}
+
+function sideLengths({ corners: [a, b, , d] }: LayerBox, scale: number): Vec2 {
+  return { x: Math.hypot(b.x - a.x, b.y - a.y) * scale, y: Math.hypot(d.x - a.x, d.y - a.y) * scale }
+}
+
+/** Handles of small boxes reach less far inwards, so that there is room left to move the layer by. */
+function isOnHandle(away: Vec2, handle: BoxHandle, sides: Vec2): boolean {
+  return (['x', 'y'] as const).every((axis) => {
+    const inward = Math.min(HANDLE_REACH, sides[axis] / 4)
+    const out = away[axis] * handle[axis]
+    return handle[axis] === 0 ? Math.abs(away[axis]) <= inward : out <= HANDLE_REACH && out >= -inward
+  })
+}
+
+function isInZone(away: Vec2, handle: BoxHandle): boolean {
+  return (['x', 'y'] as const).every((axis) => {
+    const out = away[axis] * handle[axis]
+    return handle[axis] !== 0 && out >= 0 && out <= ZONE_SIZE
+  })
+}
+
+/** The handle or corner under a point of the composition. Later boxes lie over earlier ones. */
+export function findGrabbedPart(boxes: readonly LayerBox[], point: Vec2, scale: number): GrabbedPart | null {
+  for (const box of boxes.toReversed()) {
+    if (isOutOfSight(box)) continue
+    const axes = boxAxes(box)
+    const sides = sideLengths(box, scale)
+    const aways = BOX_HANDLES.flatMap((handle) => {
+      const at = handlePoint(box, handle)
+      return at ? [{ handle, away: distanceFrom(at, axes, point, scale) }] : []
+    })
+    const onHandle = aways.find(({ handle, away }) => isOnHandle(away, handle, sides))
+    const found = onHandle ?? aways.find(({ handle, away }) => isInZone(away, handle))
+    if (!found) continue
+    const { handle } = found
+    return { part: onHandle ? 'scale' : 'rotate', box, handle, angle: handleAngle(axes, handle) }
+  }
+  return null
+}
+
+/** The box whose anchor point is under a point of the composition. */
+export function findGrabbedAnchor(boxes: readonly LayerBox[], { x, y }: Vec2, scale: number): LayerBox | null {
+  const isNear = ({ anchorComp }: LayerBox) => Math.hypot(anchorComp.x - x, anchorComp.y - y) * scale <= ANCHOR_REACH
+  return boxes.findLast((box) => !isOutOfSight(box) && isNear(box)) ?? null
+}

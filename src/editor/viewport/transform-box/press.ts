@@ -1,0 +1,82 @@
+import { hitTestLayers } from '../../../document/geometry/hit-test.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { createAnchorDrag } from './anchor-drag.ts'
+import type { BoxDrag, DragScene } from './box-drag.ts'
+import { findGrabbedAnchor, findGrabbedPart } from './grabbed-part.ts'
+import { createMarqueeDrag } from './marquee-drag.ts'
+import { createMoveDrag } from './move-drag.ts'
+import { createRotateDrag } from './rotate-drag.ts'
+import { createScaleDrag } from './scale-drag.ts'
+import { findBoxes } from './shown-boxes.ts'
+
+export interface BoxPress {
+  point: Vec2
+  shiftKey: boolean
+  altKey: boolean
+  isDoubleClick: boolean
+}
+
+/** The topmost layer under the pointer; only a selected one while others can't be selected in the picture. */
+export function layerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | null {
+  const { directCanvasSelection, selectedLayerIds } = editorStore.getState()
+  return hitTestLayers(comp, project, point, time, directCanvasSelection ? undefined : selectedLayerIds)
+}
+
+/** The selected layers' boxes, as far as they can be changed. */
+export function freeBoxes({ comp, project, time }: DragScene) {
+  const selected = new Set(editorStore.getState().selectedLayerIds)
+  const layers = comp.layers.filter((layer) => selected.has(layer.id) && !isLayerLockedInComp(layer, comp))
+  return findBoxes(comp, project, layers, time)
+}
+
+/** What a press begins; "taken" when it is done with, null when it means nothing here. */
+export type PressAnswer = BoxDrag | 'taken' | null
+
+export function pressWithAnchorTool(scene: DragScene, { point }: BoxPress): PressAnswer {
+  const { selectLayers, selectedLayerIds } = editorStore.getState()
+  const grabbed = findGrabbedAnchor(freeBoxes(scene), point, scene.scale)
+  if (grabbed) return createAnchorDrag(scene, grabbed) ?? 'taken'
+  const hit = layerUnder(scene, point)
+  if (!hit) return null
+  if (!selectedLayerIds.includes(hit.id)) selectLayers([hit.id])
+  const [box] = findBoxes(scene.comp, scene.project, [hit], scene.time)
+  return (box && createAnchorDrag(scene, box)) ?? 'taken'
+}
+
+export function pressWithSelectTool(scene: DragScene, press: BoxPress): PressAnswer {
+  const { point, shiftKey, altKey } = press
+  const { directCanvasSelection, showBoxControls, selectLayers, selectedLayerIds } = editorStore.getState()
+  const grabbed = showBoxControls ? findGrabbedPart(freeBoxes(scene), point, scene.scale) : null
+  if (grabbed) {
+    const { part, box, handle, angle } = grabbed
+    const drag =
+      part === 'scale' ? createScaleDrag(scene, box, handle, point) : createRotateDrag(scene, box, angle, point)
+    return drag ?? 'taken'
+  }
+  const hit = layerUnder(scene, point)
+  if (!hit) return directCanvasSelection ? createMarqueeDrag(scene, point, shiftKey) : null
+  if (press.isDoubleClick && openContent(hit)) return 'taken'
+  const isSelected = selectedLayerIds.includes(hit.id)
+  if (shiftKey) selectLayers([hit.id], 'toggle')
+  else if (!isSelected) selectLayers([hit.id])
+  return shiftKey && isSelected ? 'taken' : createMoveDrag(point, scene.scale, altKey)
+}
+
+/** A double click goes into a text or a drawn path. */
+function openContent({ id, props }: Layer): boolean {
+  const { setActiveTool, enterTextEdit, selectLayers, setPenTarget, setPenDrawing } = editorStore.getState()
+  if (props.type === 'text') {
+    setActiveTool('text')
+    enterTextEdit(id)
+    return true
+  }
+  if (props.type !== 'shape' || props.shape.kind !== 'path' || !props.shape.path) return false
+  selectLayers([id])
+  setActiveTool('pen')
+  setPenTarget({ layerId: id, path: 'props.shape.path' })
+  setPenDrawing(false)
+  return true
+}

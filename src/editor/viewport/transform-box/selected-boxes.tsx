@@ -1,0 +1,63 @@
+import { useMemo } from 'react'
+import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
+import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { useEditor } from '../../kit/use-editor.ts'
+import { useStore } from '../../kit/use-store.ts'
+import type { ToolId } from '../../state/editor-store-types.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
+import { CornerBrackets } from '../corner-brackets.tsx'
+import { useActiveComp } from '../use-active-comp.ts'
+import { useHoveredLayer } from '../viewport-input-state.ts'
+import { BoxDrawing } from './box-drawing.tsx'
+import { findBoxes } from './shown-boxes.ts'
+
+/** Boxes of layers as they are at the playhead; they follow every change of the composition. */
+export function useBoxes(layerIds: readonly string[]): LayerBox[] {
+  const comp = useActiveComp((active) => active)
+  const time = useEditor(({ currentTime }) => currentTime)
+  return useMemo(() => {
+    const ids = new Set(layerIds)
+    const layers = comp.layers.filter(({ id }) => ids.has(id))
+    return findBoxes(comp, editorStore.getState().project, layers, time)
+  }, [comp, time, layerIds])
+}
+
+interface SelectedBoxesProps {
+  scale: number
+  tool: ToolId
+  /** Only the gizmo is shown then. */
+  isGizmoDragged: boolean
+  /** The layer whose anchor point lies under its own gizmo. */
+  gizmoLayerId: string | null
+}
+
+export function SelectedBoxes({ scale, tool, isGizmoDragged, gizmoLayerId }: SelectedBoxesProps) {
+  const comp = useActiveComp((active) => active)
+  const boxes = useBoxes(useEditor(({ selectedLayerIds }) => selectedLayerIds))
+  useStore(LabelColorOverrides)
+  const hasTool = tool === 'select' || tool === 'anchor'
+  return boxes.map((box) => (
+    <BoxDrawing
+      key={box.layer.id}
+      box={box}
+      color={layerLabelColor(box.layer)}
+      scale={scale}
+      hasHandles={tool === 'select' && !isGizmoDragged && !isLayerLockedInComp(box.layer, comp)}
+      anchor={hasTool && !isGizmoDragged && box.layer.id !== gizmoLayerId ? tool : null}
+    />
+  ))
+}
+
+const NONE: readonly string[] = []
+
+/** Marks the layer under the pointer, wherever that is, unless it is selected. */
+export function HoveredBox({ scale }: { scale: number }) {
+  const hoveredId = useHoveredLayer()
+  const isSelected = useEditor(({ selectedLayerIds }) => hoveredId !== null && selectedLayerIds.includes(hoveredId))
+  const shownIds = useMemo(() => (hoveredId === null || isSelected ? NONE : [hoveredId]), [hoveredId, isSelected])
+  const [box] = useBoxes(shownIds)
+  useStore(LabelColorOverrides)
+  if (!box) return null
+  return <CornerBrackets corners={box.outline ?? box.corners} color={layerLabelColor(box.layer)} scale={scale} />
+}

@@ -1,0 +1,278 @@
+import { userEvent } from 'vitest/browser'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { Layer, Transform } from '../../../document/records/layer-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { hoveredLayerStore } from '../viewport-input-state.ts'
+import { TransformBox } from './transform-box.tsx'
+
+const SCALE = 0.5
+const ORIGIN = { x: 40, y: 30 }
+
+/** Where a point of the composition is on the page. */
+const at = (x: number, y: number): Vec2 => ({ x: ORIGIN.x + x * SCALE, y: ORIGIN.y + y * SCALE })
+
+function square(id: string, x: number, y: number, transform: Partial<Transform> = {}, members: Partial<Layer> = {}) {
+  const layer = testLayer('shape', id, members, { shapeSize: { x: 200, y: 200 }, defaultStrokeWidth: 0 })
+  return { ...layer, transform: { ...layer.transform, position: staticProperty({ x, y }), ...transform } }
+}
+
+function open(...layers: Layer[]) {
+  openTestComp(layers)
+  editorStore.setState({ directCanvasSelection: true, snappingEnabled: false })
+  const props = { scale: SCALE, suspended: false, compId: 'comp', compWidth: 1000, compHeight: 1000 }
+  mount(
+    <div style={{ position: 'absolute', left: ORIGIN.x, top: ORIGIN.y, width: 500, height: 500 }}>
+      <TransformBox {...props} />
+    </div>,
+  )
+}
+
+type Keys = Parameters<typeof mouse.moveTo>[1][]
+
+/** By steps in pixels of the composition; keys are held from the start. */
+async function drag(from: Vec2, steps: readonly Vec2[], ...keys: Keys) {
+  await grab(from, ...keys)
+  for (const { x, y } of steps) await mouse.moveTo(at(x, y), ...keys)
+  await mouse.release(1, ...keys)
+}
+
+async function grab({ x, y }: Vec2, ...keys: Keys) {
+  await mouse.moveTo(at(x, y), ...keys)
+  await mouse.press('left', 1, ...keys)
+}
+
+const valueOf = (id: string, name: 'position' | 'scale' | 'rotation' | 'anchor') => layerNamed(id).transform[name].value
+const selected = () => editorStore.getState().selectedLayerIds
+const near = (x: number, y: number) => ({ x: expect.closeTo(x), y: expect.closeTo(y) })
+
+beforeEach(() => mouse.moveTo({ x: 5, y: 5 }))
+afterEach(unmount)
+
+describe('selecting in the picture', () => {
+  beforeEach(() => open(square('a', 200, 200), square('b', 600, 200), square('locked', 200, 700, {}, { locked: true })))
+
+  it('takes the layer under the pointer, adds and removes with Shift, and clears beside layers', async () => {
+    await mouse.click(at(200, 200))
+    expect(selected()).toEqual(['a'])
+    await drag({ x: 600, y: 200 }, [], 'Shift')
+    expect(selected()).toEqual(['a', 'b'])
+    await drag({ x: 200, y: 200 }, [{ x: 400, y: 400 }], 'Shift')
+    expect(selected()).toEqual(['b'])
+    expect(valueOf('a', 'position')).toEqual({ x: 200, y: 200 })
+    await mouse.click(at(200, 700))
+    expect(selected()).toEqual([])
+  })
+
+  it('takes all that a rectangle touches', async () => {
+    await drag({ x: 20, y: 950 }, [{ x: 120, y: 120 }])
+    expect(selected()).toEqual(['a'])
+    await drag({ x: 740, y: 20 }, [{ x: 690, y: 150 }], 'Shift')
+    expect(selected()).toEqual(['a', 'b'])
+  })
+
+  it('is limited to selected layers when the user wants that', async () => {
+    editorStore.setState({ directCanvasSelection: false, selectedLayerIds: ['a'] })
+    await mouse.click(at(600, 200))
+    await drag({ x: 200, y: 200 }, [{ x: 240, y: 200 }])
+    expect([selected(), valueOf('a', 'position'), valueOf('b', 'position')]).toEqual([
+      ['a'],
+      { x: 240, y: 200 },
+      { x: 600, y: 200 },
+    ])
+  })
+
+  it('shows the layer under the pointer', async () => {
+    await mouse.moveTo(at(600, 200))
+    await vi.waitFor(() => expect(hoveredLayerStore.id).toBe('b'))
+    await mouse.moveTo(at(400, 400))
+    await vi.waitFor(() => expect(hoveredLayerStore.id).toBeNull())
+  })
+})
+
+describe('moving', () => {
+  it('moves all selected layers as they are seen, whatever their parents do, in one step', async () => {
+    const parent = square('parent', 500, 500, {
+      rotation: staticProperty(90),
+      scale: staticProperty({ x: 50, y: 200 }),
+    })
+    const child = square('child', 0, 0, {}, { parentId: 'parent' })
+    const friend = square('friend', 200, 200)
+    open(child, friend, parent)
+    editorStore.setState({ selectedLayerIds: ['child', 'friend'] })
+    await drag({ x: 200, y: 200 }, [
+      { x: 260, y: 230 },
+      { x: 300, y: 240 },
+    ])
+    expect(valueOf('friend', 'position')).toEqual(near(300, 240))
+    // To the right is against the parent's y axis, at twice the size; down is its x axis at half of it.
+    expect(valueOf('child', 'position')).toEqual(near(80, -50))
+    actions.undo()
+    expect(valueOf('friend', 'position')).toEqual({ x: 200, y: 200 })
+    expect(valueOf('child', 'position')).toEqual({ x: 0, y: 0 })
+    // Layers that hang on others that move come along with them, and only once.
+    editorStore.setState({ selectedLayerIds: ['child', 'parent'] })
+    await drag({ x: 500, y: 500 }, [{ x: 540, y: 500 }])
+    expect([valueOf('parent', 'position'), valueOf('child', 'position')]).toEqual([
+      { x: 540, y: 500 },
+      { x: 0, y: 0 },
+    ])
+  })
+
+  it('keeps to an axis with Shift, and stays put for a click with a trembling hand', async () => {
+    open(square('a', 200, 200))
+    editorStore.setState({ selectedLayerIds: ['b'] })
+    await drag({ x: 200, y: 200 }, [{ x: 204, y: 202 }])
+    expect(valueOf('a', 'position')).toEqual({ x: 200, y: 200 })
+    await drag({ x: 200, y: 200 }, [{ x: 240, y: 300 }])
+    expect(valueOf('a', 'position')).toEqual({ x: 240, y: 300 })
+    await grab({ x: 240, y: 300 })
+    await mouse.moveTo(at(300, 320), 'Shift')
+    await mouse.release(1, 'Shift')
+    expect(valueOf('a', 'position')).toEqual(near(300, 300))
+  })
+
+  it('moves copies with Alt', async () => {
+    open(square('a', 200, 200))
+    editorStore.setState({ selectedLayerIds: ['a'] })
+    await drag({ x: 200, y: 200 }, [], 'Alt')
+    expect(activeComp().layers).toHaveLength(1)
+    await drag(
+      { x: 200, y: 200 },
+      [
+        { x: 400, y: 200 },
+        { x: 500, y: 200 },
+      ],
+      'Alt',
+    )
+    expect(
+      activeComp()
+        .layers.map(({ transform }) => transform.position.value.x)
+        .sort(),
+    ).toEqual([200, 500])
+    actions.undo()
+    expect(activeComp().layers).toHaveLength(1)
+  })
+
+  it('goes back with Escape, as if nothing had happened', async () => {
+    open(square('a', 200, 200))
+    actions.setPropertyValue('a', 'transform.rotation', 30)
+    actions.undo()
+    const before = editorStore.getState().project
+    for (const keys of [[], ['Alt']] as Keys[]) {
+      await grab({ x: 200, y: 200 }, ...keys)
+      await mouse.moveTo(at(400, 400), ...keys)
+      await vi.waitFor(() => expect(editorStore.getState().project).not.toBe(before))
+      await userEvent.keyboard('{Escape}')
+      await mouse.moveTo(at(500, 400), ...keys)
+      await mouse.release(1, ...keys)
+      expect(activeComp().layers.map(({ id }) => [id, valueOf(id, 'position')])).toEqual([['a', { x: 200, y: 200 }]])
+    }
+    actions.redo()
+    expect(valueOf('a', 'rotation')).toBe(30)
+    expect(selected()).toEqual(['a'])
+  })
+
+  it('snaps and shows to what', async () => {
+    open(square('a', 200, 200))
+    editorStore.setState({ selectedLayerIds: ['a'], snappingEnabled: true })
+    await grab({ x: 200, y: 200 })
+    await mouse.moveTo(at(492, 300))
+    await vi.waitFor(() => expect(document.querySelector('[data-snap-axis="x"]')).not.toBeNull())
+    expect(valueOf('a', 'position')).toEqual({ x: 500, y: 300 })
+    await mouse.release()
+    await vi.waitFor(() => expect(document.querySelector('[data-snap-type]')).toBeNull())
+  })
+})
+
+describe('handles', () => {
+  const keyed = { id: 'k', time: 0, value: { x: 300, y: 300 }, easing: 'linear' as const }
+
+  it('scale about the anchor point, along one or both axes', async () => {
+    open(square('a', 300, 300, { rotation: staticProperty(90) }), square('b', 700, 700))
+    editorStore.setState({ selectedLayerIds: ['a', 'b'] })
+    // Turned by 90°, the layer's right side lies at the bottom.
+    await drag({ x: 300, y: 400 }, [
+      { x: 310, y: 450 },
+      { x: 350, y: 500 },
+    ])
+    expect([valueOf('a', 'scale'), valueOf('b', 'scale')]).toEqual([near(200, 100), near(200, 100)])
+    actions.undo()
+    await drag({ x: 400, y: 400 }, [{ x: 380, y: 450 }], 'Shift')
+    expect(valueOf('a', 'scale')).toEqual(near(150, 150))
+  })
+
+  it('turn from beside the corners, past whole turns and in steps', async () => {
+    open(square('a', 300, 300))
+    editorStore.setState({ selectedLayerIds: ['a'] })
+    const around = (degrees: number) => {
+      const angle = ((degrees + 45) * Math.PI) / 180
+      return { x: 300 + 165 * Math.cos(angle), y: 300 + 165 * Math.sin(angle) }
+    }
+    await grab(around(0))
+    for (let degrees = 30; degrees <= 400; degrees += 74) {
+      const { x, y } = around(degrees)
+      await mouse.moveTo(at(x, y))
+      await new Promise(requestAnimationFrame)
+    }
+    const { x, y } = around(400)
+    await mouse.moveTo(at(x, y))
+    await vi.waitFor(() => expect(valueOf('a', 'rotation')).toBeCloseTo(400, 0))
+    await mouse.moveTo(at(x + 1, y), 'Shift')
+    await mouse.release(1, 'Shift')
+    expect(valueOf('a', 'rotation')).toBe(405)
+  })
+
+  it('move the anchor point while the layer stays, at all its keyframes if wanted', async () => {
+    const position = {
+      value: { x: 0, y: 0 },
+      keyframes: [keyed, { ...keyed, id: 'l', time: 2, value: { x: 500, y: 300 } }],
+    }
+    open(square('a', 0, 0, { position, scale: staticProperty({ x: 200, y: 100 }) } as Partial<Transform>))
+    editorStore.setState({ activeTool: 'anchor', anchorKfMode: 'modify' })
+    await drag({ x: 420, y: 300 }, [
+      { x: 350, y: 340 },
+      { x: 400, y: 350 },
+    ])
+    const { anchor, position: moved } = layerNamed('a').transform
+    expect(anchor.value).toEqual(near(50, 50))
+    expect(moved.keyframes.map(({ value }) => value)).toEqual([near(400, 350), near(600, 350)])
+    actions.undo()
+    editorStore.setState({ anchorKfMode: 'insert', currentTime: 1 })
+    await drag({ x: 400, y: 300 }, [{ x: 440, y: 300 }])
+    expect(layerNamed('a').transform.position.keyframes.map(({ time, value }) => [time, value.x])).toEqual([
+      [0, 300],
+      [1, expect.closeTo(440)],
+      [2, 500],
+    ])
+  })
+})
+
+it('moves a layer in space by its gizmo, and as it is seen by itself', async () => {
+  const position = staticProperty({ x: 500, y: 500, z: 800 })
+  open(square('a', 0, 0, { position } as Partial<Transform>, { threeD: true }))
+  editorStore.setState({ selectedLayerIds: ['a'], gizmoEnabled: true, gizmoSpace: 'global' })
+  const arrow = () => document.querySelector('[data-gizmo-part="move-x"]')!.getBoundingClientRect()
+  await vi.waitFor(arrow)
+  const { right, top, height } = arrow()
+  await mouse.moveTo({ x: right - 10, y: top + height / 2 })
+  await mouse.press()
+  await mouse.moveBy(50, 8)
+  await vi.waitFor(() => expect(arrow().right).toBeCloseTo(right + 50, 0))
+  expect(document.querySelector('[data-gizmo-part="move-y"]')).toBeNull()
+  await mouse.release()
+  expect(valueOf('a', 'position')).toMatchObject({ y: 500, z: 800 })
+  editorStore.setState({ gizmoEnabled: false })
+  const box = () => document.querySelector('[data-layer-box] path')!.getBoundingClientRect()
+  await vi.waitFor(() => expect(document.querySelector('[data-gizmo-part]')).toBeNull())
+  const { left, y } = box()
+  await mouse.moveTo({ x: left + 20, y: y + 20 })
+  await mouse.press()
+  await mouse.moveBy(-60, 30)
+  await mouse.release()
+  expect([box().left, box().y]).toEqual([expect.closeTo(left - 60, 1), expect.closeTo(y + 30, 1)])
+  expect(valueOf('a', 'position')).toMatchObject({ z: expect.closeTo(800) })
+})

@@ -4,6 +4,7 @@ import { useHistoryGesture, type HistoryGesture } from '../kit/history-gesture.t
 import { clientXToTime } from '../kit/time-mapping.ts'
 import { timelineTracks } from './element-markers.ts'
 import { FrameBatcher } from './frame-batcher.ts'
+import { capturePointer } from './timeline-view.ts'
 
 /** How time lies on the screen; rows get it from the panel. */
 export interface TimeArea {
@@ -17,6 +18,11 @@ export interface TimeDragCallbacks {
   apply: (delta: number, how: { isSnapping: boolean; pxPerSec: number }) => void
   /** The pointer has moved far enough. */
   onStart?: () => void
+  /**
+   * Told once, still within the undo step. A drag is cancelled when the system takes the pointer away, the window loses
+   * the focus or the element goes.
+   */
+  onEnd?: (how: { hasMoved: boolean; isCancelled: boolean }) => void
   /** In pixels, sideways. */
   threshold?: number
 }
@@ -52,7 +58,9 @@ class TimeDrag {
 
   readonly begin = (event: PointerEvent, callbacks: TimeDragCallbacks) => {
     this.end()
-    event.currentTarget.setPointerCapture(event.pointerId)
+    capturePointer(event.currentTarget, event.pointerId)
+    // Before the gesture listens, which closes the undo step then.
+    window.addEventListener('blur', this.cancel)
     this.#running = {
       ...callbacks,
       startX: event.clientX,
@@ -64,9 +72,11 @@ class TimeDrag {
     }
   }
 
-  readonly move = ({ clientX, clientY, shiftKey }: PointerEvent) => {
+  readonly move = ({ clientX, clientY, shiftKey, buttons }: PointerEvent) => {
     const drag = this.#running
     if (!drag) return
+    // The release happened where nobody told of it.
+    if ((buttons & 1) === 0) return this.end()
     drag.x = clientX
     drag.isSnapping = shiftKey
     if (!drag.hasStarted && Math.abs(clientX - drag.startX) < (drag.threshold ?? 1)) return
@@ -75,15 +85,21 @@ class TimeDrag {
     this.#batcher.push(null)
   }
 
-  /** On release, cancel and loss of the pointer. */
-  readonly end = () => {
+  /** On release, and when the pointer is lost. */
+  readonly end = () => this.#finish(false)
+
+  readonly cancel = () => this.#finish(true)
+
+  #finish(isCancelled: boolean) {
+    if (this.#batcher.pending) this.#batcher.flush()
     const drag = this.#running
     if (!drag) return
-    if (this.#batcher.pending) this.#batcher.flush()
     this.#running = null
+    window.removeEventListener('blur', this.cancel)
     drag.scroller?.stop()
     timelineTracks()?.removeEventListener('scroll', this.#follow)
     this.#batcher.cancel()
+    drag.onEnd?.({ hasMoved: drag.hasStarted, isCancelled })
     this.#gesture.close()
   }
 
@@ -139,11 +155,11 @@ export function useTimeDrag({ pxPerSec, trackPad, labelWidth }: TimeArea): TimeD
     handlers: {
       onPointerMove: drag.move,
       onPointerUp: drag.end,
-      onPointerCancel: drag.end,
+      onPointerCancel: drag.cancel,
       onLostPointerCapture: drag.end,
     },
   }))
   useLayoutEffect(() => drag.setArea({ pxPerSec, trackPad, labelWidth }), [drag, pxPerSec, trackPad, labelWidth])
-  useEffect(() => drag.end, [drag])
+  useEffect(() => drag.cancel, [drag])
   return handle
 }

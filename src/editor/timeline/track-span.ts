@@ -44,12 +44,13 @@ export function keyframesInSpan<Key extends Pick<Keyframe, 'time'>>(
   pxPerSec: number,
   trackPad: number,
 ): readonly Key[] {
-  const first = firstFrom(keyframes, pixelToTime(start, pxPerSec, trackPad))
-  const last = firstFrom(keyframes, pixelToTime(end, pxPerSec, trackPad))
+  const first = firstKeyframeFrom(keyframes, pixelToTime(start, pxPerSec, trackPad))
+  const last = firstKeyframeFrom(keyframes, pixelToTime(end, pxPerSec, trackPad))
   return first === 0 && last === keyframes.length ? keyframes : keyframes.slice(first, last)
 }
 
-function firstFrom(keyframes: readonly Pick<Keyframe, 'time'>[], time: number): number {
+/** The index of the first keyframe at the time or later; the length of the list when there is none. */
+export function firstKeyframeFrom(keyframes: readonly Pick<Keyframe, 'time'>[], time: number): number {
   let [low, high] = [0, keyframes.length]
   while (low < high) {
     const middle = (low + high) >> 1

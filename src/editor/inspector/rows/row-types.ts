@@ -41,6 +41,10 @@ export interface PropertyRowProps {
   track?: string
   /** Of that slider. */
   step?: number
+  /** How a menu looks: "text" is for the timeline's narrow rows. */
+  menuAppearance?: 'field' | 'text'
+  /** Of the property's curves in the graph editor, by axis; "v" for a number. */
+  curveColors?: Readonly<Record<string, string>>
   /** Replaces the control; null leaves its place empty. */
   renderControl?: (displayedValue: PropertyValue) => ReactNode
   /** A control that needs the whole width, under the line. */

@@ -66,6 +66,7 @@ function MenuEditor({ row, reading, commit, menu }: ValueEditorProps & { menu: D
       disabled={row.disabled}
       onChange={(value) => commit(value)}
       onPreview={isBlendMode && !row.disabled ? preview : undefined}
+      appearance={row.menuAppearance}
     />
   )
 }
@@ -89,6 +90,8 @@ function NumberEditor({ row, reading, commit }: ValueEditorProps) {
       unit={row.unit ?? propertyUnit(path)}
       rotation={row.rotation ?? isAnglePath(path)}
       timecodeFps={timecodeFps}
+      step={timecodeFps === undefined ? undefined : 1 / timecodeFps}
+      graphHighlight={row.curveColors?.['v']}
       animated={reading.isKeyed}
       hasModifiers={reading.hasModifiers}
       onChange={(value, source) => commit(value, source)}

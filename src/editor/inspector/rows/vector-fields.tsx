@@ -44,6 +44,7 @@ export function VectorFields({ row, reading, commit }: ValueEditorProps) {
       unit={row.unit ?? propertyUnit(row.path)}
       animated={reading.isKeyed}
       hasModifiers={reading.hasModifiers}
+      graphHighlight={row.curveColors?.[axis]}
       onChange={(value, source) => editAxis(axis, value, source)}
     />
   )

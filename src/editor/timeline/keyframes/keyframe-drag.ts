@@ -1,0 +1,134 @@
+import type { KeyframeMove, KeyframeScaleCapture } from '../../state/actions/keyframe-times.ts'
+import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
+import type { KeyframeRef } from '../../state/editor-store-types.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { groupByProperty } from '../../state/properties/keyframe-refs.ts'
+import { getPropertyAtPath, KEY_TIME_TOLERANCE } from '../../state/properties/property-access.ts'
+import { roundToFrame } from '../../state/time-functions.ts'
+import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
+
+interface DragKind {
+  /** Stretches the selection about its other end when the pressed keyframe is its first or last. */
+  scales: boolean
+  /** Leaves the keyframes in place. */
+  copies: boolean
+}
+
+interface Scale {
+  pressed: number
+  /** The end that stays. */
+  pivot: number
+  capture: KeyframeScaleCapture
+}
+
+interface DragHow {
+  isSnapping: boolean
+  pxPerSec: number
+}
+
+const store = () => editorStore.getState()
+const compFps = () => getActiveComp(store().project)?.fps ?? 30
+
+/** Those of the keyframes that exist, with their times. */
+function withTimes(refs: readonly KeyframeRef[]): KeyframeMove[] {
+  const { project } = store()
+  return groupByProperty(refs).flatMap(({ layerId, path, ids }) => {
+    const layer = findActiveLayer(project, layerId)
+    const keyframes = (layer && getPropertyAtPath(layer, path)?.keyframes) ?? []
+    return keyframes.flatMap(({ id, time }) => (ids.has(id) ? [{ layerId, path, kfId: id, time }] : []))
+  })
+}
+
+function scaleFrom(starts: readonly KeyframeMove[], pressed: number, fps: number): Scale | null {
+  const times = starts.map(({ time }) => time)
+  const first = times.reduce((least, time) => Math.min(least, time), Infinity)
+  const last = times.reduce((most, time) => Math.max(most, time), -Infinity)
+  const half = 0.5 / fps
+  if (starts.length < 2 || last - first <= half) return null
+  const isAt = (end: number) => Math.abs(pressed - end) <= half
+  const ends = isAt(last) ? { pressed: last, pivot: first } : isAt(first) ? { pressed: first, pivot: last } : null
+  return ends && { ...ends, capture: store().captureKeyframeScale(starts) }
+}
+
+/** Whether any of the keyframes stands on one that isn't among them. */
+function coversOthers(refs: readonly KeyframeRef[]): boolean {
+  const { project } = store()
+  return groupByProperty(refs).some(({ layerId, path, ids }) => {
+    const layer = findActiveLayer(project, layerId)
+    const keyframes = (layer && getPropertyAtPath(layer, path)?.keyframes) ?? []
+    return keyframes.some(({ id, time }, index) => {
+      const next = keyframes[index + 1]
+      return next && next.time - time <= KEY_TIME_TOLERANCE && ids.has(id) !== ids.has(next.id)
+    })
+  })
+}
+
+/** The drag of the selected keyframes in time; the caller keeps it within one undo step. */
+export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies }: DragKind) {
+  const fps = compFps()
+  let starts: KeyframeMove[] = []
+  let ids: ReadonlySet<string> = new Set()
+  let originals: readonly KeyframeRef[] | null = null
+  let scale: Scale | null = null
+  let last: readonly KeyframeMove[] = []
+
+  function start() {
+    const selected = store().selectedKeyframes
+    starts = withTimes(selected)
+    const pressedTime = starts.find(({ kfId }) => kfId === pressed.kfId)?.time
+    if (scales && pressedTime !== undefined) scale = scaleFrom(starts, pressedTime, fps)
+    if (copies) {
+      originals = selected
+      const newIds = store().duplicateKeyframesForDrag(starts)
+      starts = starts.flatMap((move) => (newIds.has(move.kfId) ? [{ ...move, kfId: newIds.get(move.kfId)! }] : []))
+    }
+    ids = new Set(starts.map(({ kfId }) => kfId))
+  }
+
+  /** The step that brings one of the times onto something near. */
+  function snapStep(times: readonly number[], { isSnapping, pxPerSec }: DragHow): number {
+    if (!isSnapping) return 0
+    const targets = collectSnapTimes({
+      excludeKfIds: ids,
+      includePlayhead: true,
+      rulerTicksNear: { times, pxPerSec },
+    })
+    return nearestSnapDelta(times, targets, SNAP_DISTANCE / pxPerSec) ?? 0
+  }
+
+  function shifted(delta: number, how: DragHow): KeyframeMove[] {
+    const step = delta + snapStep(how.isSnapping ? starts.map(({ time }) => time + delta) : [], how)
+    return starts.map((move) => ({ ...move, time: roundToFrame(move.time + step, fps) }))
+  }
+
+  function scaled({ pressed: from, pivot }: Scale, delta: number, how: DragHow): KeyframeMove[] {
+    const wanted = roundToFrame(from + delta, fps)
+    const end = roundToFrame(wanted + snapStep([wanted], how), fps)
+    const factor = Math.max(0, (end - pivot) / (from - pivot))
+    return starts.map((move) => ({ ...move, time: roundToFrame(pivot + (move.time - pivot) * factor, fps) }))
+  }
+
+  function apply(delta: number, how: DragHow) {
+    const moves = scale ? scaled(scale, delta, how) : shifted(delta, how)
+    // Zoomed in, many moves of the pointer stay on one frame.
+    if (moves.every(({ time }, index) => time === last[index]?.time)) return
+    last = moves
+    if (scale) store().previewKeyframeScale(scale.capture, moves)
+    else store().setKeyframeTimes(moves)
+  }
+
+  /** Keeps the times reached, unless that would lose a keyframe that nobody dragged. */
+  function cancel() {
+    if (scale) return store().previewKeyframeScale(scale.capture, [])
+    if (!coversOthers(starts)) return
+    if (!originals) return store().setKeyframeTimes(starts)
+    store().removeKeyframes(starts)
+    store().selectKeyframes(originals)
+  }
+
+  return {
+    start,
+    apply,
+    end: (isCancelled: boolean) => (isCancelled ? cancel() : store().resolveKeyframeOverlaps(starts)),
+  }
+}

@@ -143,7 +143,7 @@ function blurOutOfFocus(
   return withTargets(engine, function* (own) {
     const { lensBlur } = engine.parts.renderers
     if (lensBlur) {
-      const blurred = yield* lensBlur.render({ input, uniforms, aperture: DEPTH_OF_FIELD_APERTURE })
+      const blurred = yield* lensBlur.render({ input, uniforms, aperture: DEPTH_OF_FIELD_APERTURE, reach })
       return own.take(blurred) ?? input
     }
     const output = own.acquire(input.width, input.height)

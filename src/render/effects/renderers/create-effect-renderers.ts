@@ -1,13 +1,18 @@
+import { BlurMapRenderer } from './blur-map-renderer.ts'
+import { DistanceToEdgeRenderer } from './distance-to-edge-renderer.ts'
+import { GlowRenderer } from './glow-renderer.ts'
+import { LensBlurRenderer } from './lens-blur-renderer.ts'
 import type { EffectRenderers, PictureRenderer, RendererTools } from './renderer-types.ts'
+import { TemporalBlurRenderer } from './temporal-blur-renderer.ts'
 
 /** Every renderer of an engine, each of which makes what it keeps on the GPU when it is first needed. */
-export function createEffectRenderers(_tools: RendererTools): EffectRenderers & { releaseDocument(): void } {
+export function createEffectRenderers(tools: RendererTools): EffectRenderers & { releaseDocument(): void } {
   const renderers: EffectRenderers = {
-    glow: null,
-    distanceToEdge: null,
-    lensBlur: null,
-    blurMap: null,
-    temporalBlur: null,
+    glow: new GlowRenderer(tools),
+    distanceToEdge: new DistanceToEdgeRenderer(tools),
+    lensBlur: new LensBlurRenderer(tools),
+    blurMap: new BlurMapRenderer(tools),
+    temporalBlur: new TemporalBlurRenderer(tools),
     turingPattern: null,
   }
   const all = Object.values(renderers) as (PictureRenderer<never> | null)[]

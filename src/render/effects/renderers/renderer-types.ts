@@ -44,6 +44,8 @@ export interface LensBlurJob {
   uniforms: PassUniforms
   /** Another aperture than that of the effect, such as the one of a camera's depth of field. */
   aperture?: LensBlurAperture
+  /** How far that aperture reaches at most, in buffer pixels. */
+  reach?: Vec2
 }
 
 export interface LensBlurAperture {
@@ -77,7 +79,7 @@ export interface BlurMapJob extends PictureJob {
   /** As the effect's own pass packs them. */
   uniforms: PassUniforms
   /** Blurs the input by a radius in composition pixels, into a new target. */
-  blur(radius: number): Steps<RenderTarget>
+  blur: (radius: number) => Steps<RenderTarget>
 }
 
 /** Null for renderers that are still to be written: their effects change nothing. */

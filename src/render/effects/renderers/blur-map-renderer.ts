@@ -1,0 +1,52 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
+import type { RenderTarget } from '../../compositor/engine/frame-types.ts'
+import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-targets.ts'
+import { hasFloatTargets } from '../../compositor/gpu/gpu-context.ts'
+import { asFinite, clamp } from '../catalogue/param-values.ts'
+import { BLUR_MAP_PASS } from '../shaders/blur-map-shader.ts'
+import type { BlurMapJob, PictureRenderer, RendererTools } from './renderer-types.ts'
+
+const LEVELS_BY_QUALITY = [8, 12, 20, 32] as const
+
+export function blurMapLevels(quality: PropertyValue | undefined): number {
+  return LEVELS_BY_QUALITY[clamp(Math.round(asFinite(quality, 1)), 0, 3)]!
+}
+
+/** Blurs the whole picture by some radii and mixes, for every pixel, the two that come nearest to what the map says. */
+export class BlurMapRenderer implements PictureRenderer<BlurMapJob> {
+  readonly #tools: RendererTools
+
+  constructor(tools: RendererTools) {
+    this.#tools = tools
+  }
+
+  render(job: BlurMapJob): Steps<RenderTarget | null> {
+    return ownTargets(new OwnedTargets(this.#tools.targets), (own) => this.#draw(own, job))
+  }
+
+  clear(): void {}
+
+  *#draw(own: OwnedTargets, { input, map, params, uniforms, blur }: BlurMapJob): Steps<RenderTarget | null> {
+    const { pass, targets } = this.#tools
+    const { width, height } = input
+    const levels = blurMapLevels(params['quality'])
+    const widest = Math.max(0, asFinite(params['maxRadius'], 25))
+    // Two of the levels make up a pixel; in bytes, their shares wouldn't always add up to all of it.
+    const isFine = targets.format === 'rgba8' && hasFloatTargets(this.#tools.gl)
+    const format = isFine ? 'rgba16f' : targets.format
+    const slots = uniforms.slice()
+    let result: RenderTarget | null = null
+    for (let level = 0; level <= levels; level++) {
+      yield
+      const blurred = level === 0 ? input : own.take(yield* blur(widest * (level / levels) ** 2))
+      const sum = own.acquire(width, height, level === levels ? targets.format : format)
+      slots.set([levels, level], 26)
+      const inputs = [blurred.texture, map.texture, (result ?? input).texture]
+      pass(sum, 'blur-map-blend', BLUR_MAP_PASS.glsl, slots, inputs)
+      if (level > 0) own.release(blurred)
+      result = own.replace(result, sum)
+    }
+    return result
+  }
+}

@@ -1,0 +1,179 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
+import type { RenderTarget, TargetFormat } from '../../compositor/engine/frame-types.ts'
+import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-targets.ts'
+import { hasFloatTargets } from '../../compositor/gpu/gpu-context.ts'
+import { touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
+import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
+import { asFinite, clamp } from '../catalogue/param-values.ts'
+import {
+  GLOW_COMPOSITE_FRAG,
+  GLOW_DOWNSAMPLE_FRAG,
+  GLOW_PREFILTER_FRAG,
+  GLOW_UPSAMPLE_FRAG,
+} from '../shaders/glow-shaders.ts'
+import { toHdrVariant } from '../shaders/pass-conventions.ts'
+import type { PictureJob, PictureRenderer, RendererTools } from './renderer-types.ts'
+
+export interface GlowParams {
+  radius: number
+  threshold: number
+  knee: number
+  intensity: number
+  exposure: number
+  falloff: number
+  /** 1 leaves the colours as they are. */
+  saturation: number
+  isGlowOnly: boolean
+  quality: number
+}
+
+export function normalizeGlowParams(params: EvaluatedParams): GlowParams {
+  const number = (id: string, fallback: number, min: number, max: number) =>
+    clamp(asFinite(params[id], fallback), min, max)
+  return {
+    radius: number('radius', 24, 0, 2000),
+    threshold: number('threshold', 0.5, 0, 1),
+    knee: number('softKnee', 0.5, 0, 1),
+    intensity: number('intensity', 1, 0, 50),
+    exposure: number('exposure', 0, -10, 20),
+    falloff: number('falloff', 0.5, 0.05, 1),
+    saturation: number('saturation', 100, 0, 200) / 100,
+    isGlowOnly: number('glowOnly', 0, 0, 1) >= 0.5,
+    quality: Math.round(number('quality', 2, 0, 3)),
+  }
+}
+
+export interface GlowLevel {
+  width: number
+  height: number
+  weight: number
+}
+
+const MAX_LEVEL = 12
+
+/** The sizes of the pictures that a glow is made of, each half as large as the one before. */
+export function glowLevels(width: number, height: number, radius: number, falloff: number): GlowLevel[] {
+  const octaves = Math.log2(Math.max(1, 2 * radius))
+  const top = Math.min(MAX_LEVEL, Math.ceil(octaves))
+  const reference = Math.max(1, radius / 4)
+  const levels: GlowLevel[] = []
+  for (let level = 0; level <= top; level++) {
+    const size = 2 ** level / reference
+    // The widest picture sets in softly, so that the glow doesn't jump while its radius grows.
+    const share = level === top && top > 0 ? Math.min(1, octaves - (top - 1)) : 1
+    levels.push({ width, height, weight: share * (size < 1 ? size * size : falloff ** Math.log2(size)) })
+    if (width === 1 && height === 1) break
+    width = Math.ceil(width / 2)
+    height = Math.ceil(height / 2)
+  }
+  return levels
+}
+
+/** Adds the light of bright pixels to what surrounds them, by way of ever smaller pictures of it. */
+export class GlowRenderer implements PictureRenderer<PictureJob> {
+  readonly #tools: RendererTools
+  readonly #hasFloatTargets: boolean
+
+  constructor(tools: RendererTools) {
+    this.#tools = tools
+    this.#hasFloatTargets = hasFloatTargets(tools.gl)
+  }
+
+  render(job: PictureJob): Steps<RenderTarget | null> {
+    return ownTargets(new OwnedTargets(this.#tools.targets), (own) => this.#draw(own, job))
+  }
+
+  clear(): void {}
+
+  *#draw(own: OwnedTargets, { input, params, resScale }: PictureJob): Steps<RenderTarget | null> {
+    yield
+    const glow = normalizeGlowParams(params)
+    if (glow.intensity === 0 && !glow.isGlowOnly) return null
+    const output = own.acquire(input.width, input.height)
+    if (!input.drawn || glow.intensity === 0) return output
+    const levels = glowLevels(input.width, input.height, glow.radius * resScale, glow.falloff)
+    const format = this.#hasFloatTargets ? 'rgba16f' : 'rgba8'
+    const slots = glowUniforms(glow, format === 'rgba8')
+    const lights = this.#drawLevels(own, input, levels, slots, format)
+    yield
+    const { wide, weight } = this.#addUp(own, levels, lights, slots, format)
+    yield
+    const [largest] = lights as [RenderTarget, ...RenderTarget[]]
+    const hasMore = levels.length > 1
+    slots[23] = hasMore ? weight / (weight + levels[0]!.weight) : 0
+    slots[30] = Number(hasMore)
+    slots.set([input.width, input.height], 8)
+    const isFloat = this.#tools.targets.format !== 'rgba8'
+    const key = `glare-composite${isFloat ? '-hdr' : ''}`
+    const glsl = isFloat ? HDR_COMPOSITE_FRAG : GLOW_COMPOSITE_FRAG
+    const { drawn, width, height } = input
+    const margin = hasMore ? 4 * 2 ** levels.length : 1
+    const region = touchedPixels(drawn, width, height, margin)
+    this.#tools.pass(output, key, glsl, slots, [wide.texture, input.texture, largest.texture], { region })
+    return output
+  }
+
+  #drawLevels(
+    own: OwnedTargets,
+    input: RenderTarget,
+    levels: readonly GlowLevel[],
+    slots: PassUniforms,
+    format: TargetFormat,
+  ): RenderTarget[] {
+    const { pass } = this.#tools
+    const lights: RenderTarget[] = []
+    let lit: Rect | null = input.drawn
+    for (const { width, height } of levels) {
+      const before = lights.at(-1)
+      const light = own.acquire(width, height, format)
+      slots.set([width, height], 8)
+      if (!before) {
+        pass(light, 'glare-prefilter', GLOW_PREFILTER_FRAG, slots, [input.texture], { region: lit })
+      } else {
+        const half: Rect | null = lit && { x: lit.x / 2, y: lit.y / 2, w: lit.w / 2, h: lit.h / 2 }
+        lit = half && touchedPixels(half, width, height, 2)
+        pass(light, 'glare-downsample', GLOW_DOWNSAMPLE_FRAG, slots, [before.texture], { region: lit })
+      }
+      lights.push(light)
+    }
+    return lights
+  }
+
+  /** The mean of all but the largest picture, by their weights. */
+  #addUp(
+    own: OwnedTargets,
+    levels: readonly GlowLevel[],
+    lights: readonly RenderTarget[],
+    slots: PassUniforms,
+    format: TargetFormat,
+  ): { wide: RenderTarget; weight: number } {
+    let wide = lights.at(-1)!
+    let { weight } = levels.at(-1)!
+    for (let index = levels.length - 2; index > 0; index--) {
+      const level = levels[index]!
+      const light = lights[index]!
+      const sum = own.acquire(level.width, level.height, format)
+      slots.set([level.width, level.height], 8)
+      slots[23] = weight / (weight + level.weight)
+      this.#tools.pass(sum, 'glare-upsample', GLOW_UPSAMPLE_FRAG, slots, [wide.texture, light.texture])
+      own.release(light)
+      wide = own.replace(wide, sum)
+      weight += level.weight
+    }
+    return { wide, weight }
+  }
+}
+
+const HDR_COMPOSITE_FRAG = toHdrVariant(GLOW_COMPOSITE_FRAG)
+
+function glowUniforms(glow: GlowParams, holdsRoots: boolean): PassUniforms {
+  const { threshold, knee, quality, intensity, exposure, saturation, isGlowOnly } = glow
+  return packSlots({
+    20: [threshold, knee, quality],
+    24: [intensity, exposure, saturation, Number(isGlowOnly)],
+    31: Number(holdsRoots),
+  })
+}

@@ -1,0 +1,76 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { RenderTarget } from '../../compositor/engine/frame-types.ts'
+import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-targets.ts'
+import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
+import { temporalBlurSettings } from '../catalogue/temporal-blur-settings.ts'
+import { toHdrVariant } from '../shaders/pass-conventions.ts'
+import { MOTION_ANALYSIS_FRAG, MOTION_BLUR_FRAG } from '../shaders/temporal-blur-shaders.ts'
+import { FloatTable } from './float-table.ts'
+import { motionField } from './motion-vectors.ts'
+import type { PictureRenderer, RendererTools, TemporalBlurJob } from './renderer-types.ts'
+
+const LONGEST_BLUR_FRAMES = 10
+
+/** Blurs a layer along the motion that is found between two of its pictures. */
+export class TemporalBlurRenderer implements PictureRenderer<TemporalBlurJob> {
+  readonly #tools: RendererTools
+  #vectors: FloatTable | null = null
+
+  constructor(tools: RendererTools) {
+    this.#tools = tools
+  }
+
+  render(job: TemporalBlurJob): Steps<RenderTarget | null> {
+    return ownTargets(new OwnedTargets(this.#tools.targets), (own) => this.#draw(own, job))
+  }
+
+  clear(): void {
+    this.#vectors?.delete()
+    this.#vectors = null
+  }
+
+  *#draw(own: OwnedTargets, job: TemporalBlurJob): Steps<RenderTarget | null> {
+    const { current, left, right, fraction } = job
+    const settings = temporalBlurSettings(job.params)
+    const blurFrames = Math.min(LONGEST_BLUR_FRAMES, settings.exposure / job.windowFrames)
+    const scale = Math.min(1, settings.analysisSize / Math.max(current.width, current.height))
+    const width = Math.max(1, Math.floor(current.width * scale))
+    const height = Math.max(1, Math.floor(current.height * scale))
+    const copies = new Map<RenderTarget, Uint8Array>()
+    for (const picture of new Set([left, right, current])) {
+      yield
+      copies.set(picture, this.#smallCopy(own, picture, width, height))
+    }
+    yield
+    const [leftCopy, currentCopy, rightCopy] = [left, current, right].map((picture) => copies.get(picture)!)
+    const pictures = { width, height, left: leftCopy!, current: currentCopy!, right: rightCopy! }
+    const field = motionField(pictures, fraction, blurFrames)
+    yield
+    const { gl, pass, targets } = this.#tools
+    this.#vectors ??= new FloatTable(gl)
+    this.#vectors.fill(field.width, field.height, field.vectors)
+    const output = own.acquire(current.width, current.height)
+    const slots = packSlots({
+      20: [blurFrames, settings.samples, Number(settings.repeatEdge), 0, width, height],
+    })
+    const isFloat = targets.format !== 'rgba8'
+    const key = `temporal-blur-apply${isFloat ? '-hdr' : ''}`
+    const glsl = isFloat ? HDR_MOTION_BLUR_FRAG : MOTION_BLUR_FRAG
+    pass(output, key, glsl, slots, [current.texture, this.#vectors.texture])
+    return output
+  }
+
+  #smallCopy(own: OwnedTargets, picture: RenderTarget, width: number, height: number): Uint8Array {
+    const { gl, pass } = this.#tools
+    const copy = own.acquire(width, height, 'rgba8')
+    pass(copy, 'temporal-blur-analysis', MOTION_ANALYSIS_FRAG, packSlots({ 8: [width, height] }), [picture.texture])
+    const pixels = new Uint8Array(width * height * 4)
+    gl.bindFramebuffer(gl.FRAMEBUFFER, copy.fbo)
+    gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels)
+    gl.bindFramebuffer(gl.FRAMEBUFFER, null)
+    own.release(copy)
+    return pixels
+  }
+}
+
+const HDR_MOTION_BLUR_FRAG = toHdrVariant(MOTION_BLUR_FRAG)

@@ -1,0 +1,100 @@
+import { PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { DITHERING_GLSL } from './dithering-glsl.ts'
+
+// Places and distances are packed into bytes, so that every GPU holds them exactly: a place as two bytes each for
+// column and row, counted from 1, with 0 for none; a distance as 24 bits of the picture's diagonal.
+const PACKING_GLSL = `${PASS_HEAD_GLSL}
+bool isInside(ivec2 p, ivec2 size) { return all(greaterThanEqual(p, ivec2(0))) && all(lessThan(p, size)); }
+vec4 packedPlace(ivec2 p) {
+  ivec2 q = p + 1;
+  return vec4(q.x / 256, q.x % 256, q.y / 256, q.y % 256) / 255.0;
+}
+ivec2 placeIn(vec4 c) {
+  ivec4 bytes = ivec4(floor(c * 255.0 + 0.5));
+  return bytes.xz * 256 + bytes.yw - 1;
+}
+vec4 packedDistance(float d) {
+  int q = int(floor(clamp(d, 0.0, 1.0) * 16777215.0 + 0.5));
+  return vec4(vec3(q / 65536, q / 256 % 256, q % 256) / 255.0, 1.0);
+}
+float distanceIn(vec4 c) {
+  ivec3 bytes = ivec3(floor(c.rgb * 255.0 + 0.5));
+  return float(bytes.r * 65536 + bytes.g * 256 + bytes.b) / 16777215.0;
+}
+`
+
+// 20 the step of alpha that makes an edge. The border of the buffer is one too.
+export const EDGE_SEED_FRAG = `${PACKING_GLSL}
+void main() {
+  ivec2 at = ivec2(gl_FragCoord.xy);
+  ivec2 size = textureSize(uTex0, 0);
+  float alpha = texelFetch(uTex0, at, 0).a;
+  bool isEdge = false;
+  for (int i = 0; i < 9; i++) {
+    ivec2 p = at + ivec2(i % 3, i / 3) - 1;
+    float other = isInside(p, size) ? texelFetch(uTex0, p, 0).a : 0.0;
+    if (other <= 0.0 || abs(alpha - other) > U_PARAMS0.x) isEdge = true;
+  }
+  outColor = isEdge && alpha > 0.0 ? packedPlace(at) : vec4(0.0);
+}
+`
+
+// Each pixel takes the nearest of the edges that it and eight others, 22 pixels away, know of.
+export const EDGE_FLOOD_FRAG = `${PACKING_GLSL}
+void main() {
+  ivec2 at = ivec2(gl_FragCoord.xy);
+  ivec2 size = textureSize(uTex0, 0);
+  vec4 nearest = vec4(0.0);
+  int least = 2147483647;
+  for (int i = 0; i < 9; i++) {
+    ivec2 p = at + (ivec2(i % 3, i / 3) - 1) * int(U_PARAMS0.z);
+    if (!isInside(p, size)) continue;
+    vec4 c = texelFetch(uTex0, p, 0);
+    ivec2 place = placeIn(c);
+    ivec2 d = place - at;
+    int squared = d.x * d.x + d.y * d.y;
+    if (place.x < 0 || squared >= least) continue;
+    least = squared;
+    nearest = c;
+  }
+  outColor = nearest;
+}
+`
+
+// uTex0 the nearest edges, uTex1 the layer. 21 also measures outside of the layer, within the frame in 25, 26, 28, 29;
+// 24 the diagonal.
+export const EDGE_MEASURE_FRAG = `${PACKING_GLSL}
+void main() {
+  ivec2 at = ivec2(gl_FragCoord.xy);
+  vec2 inFrame = gl_FragCoord.xy - U_PARAMS1.yz;
+  bool isVisible = all(greaterThanEqual(inFrame, vec2(0.0))) && all(lessThan(inFrame, U_PARAMS2.xy));
+  bool isCovered = U_PARAMS0.y > 0.5 ? isVisible : texelFetch(uTex1, at, 0).a > 0.0;
+  ivec2 place = placeIn(texelFetch(uTex0, at, 0));
+  outColor = packedDistance(isCovered && place.x >= 0 ? distance(vec2(at), vec2(place)) / U_PARAMS1.x : 0.0);
+}
+`
+
+export const EDGE_MAXIMUM_FRAG = `${PACKING_GLSL}
+void main() {
+  float most = 0.0;
+  for (int i = 0; i < 4; i++) {
+    ivec2 p = 2 * ivec2(gl_FragCoord.xy) + ivec2(i % 2, i / 2);
+    if (isInside(p, textureSize(uTex0, 0))) most = max(most, distanceIn(texelFetch(uTex0, p, 0)));
+  }
+  outColor = packedDistance(most);
+}
+`
+
+// uTex0 the distances, uTex1 the layer, uTex2 the largest distance. 21, 25, 26, 28 and 29 as above; 23 inverts.
+export const EDGE_COMPOSITE_FRAG = `${PACKING_GLSL}${DITHERING_GLSL}
+void main() {
+  ivec2 at = ivec2(gl_FragCoord.xy);
+  float most = distanceIn(texelFetch(uTex2, ivec2(0), 0));
+  float grey = most > 0.0 ? clamp(distanceIn(texelFetch(uTex0, at, 0)) / most, 0.0, 1.0) : 0.0;
+  if (U_PARAMS0.w > 0.5) grey = 1.0 - grey;
+  vec2 inFrame = gl_FragCoord.xy - U_PARAMS1.yz;
+  bool isVisible = all(greaterThanEqual(inFrame, vec2(0.0))) && all(lessThan(inFrame, U_PARAMS2.xy));
+  float alpha = U_PARAMS0.y > 0.5 ? float(isVisible) : texelFetch(uTex1, at, 0).a;
+  outColor = alpha > 0.0 ? vec4(dithered(vec4(grey)).rgb, alpha) : vec4(0.0);
+}
+`

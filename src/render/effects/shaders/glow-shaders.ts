@@ -1,0 +1,109 @@
+import { PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { DITHERING_GLSL } from './dithering-glsl.ts'
+
+// The four passes of a glow. Its light is linear and held by a chain of ever smaller pictures. 8 and 9 are the size of
+// the picture that is drawn, 22 the quality, 31 says that pictures have bytes and hold the square root of the light.
+
+const GLOW_GLSL = `${PASS_HEAD_GLSL}
+// Both curves go on beyond white, and mirrored below black.
+vec3 toLinear(vec3 c) {
+  vec3 a = abs(c);
+  return sign(c) * mix(pow((a + 0.055) / 1.055, vec3(2.4)), a / 12.92, vec3(lessThan(a, vec3(0.04045))));
+}
+vec3 toDisplay(vec3 c) {
+  vec3 a = abs(c);
+  return sign(c) * mix(1.055 * pow(a, vec3(1.0 / 2.4)) - 0.055, a * 12.92, vec3(lessThan(a, vec3(0.0031308))));
+}
+vec4 storedLight(vec3 light) { return vec4(U_PARAMS2.w > 0.5 ? sqrt(max(light, 0.0)) : light, 1.0); }
+// Outside of a picture there is no light, so that none is carried in from its border.
+vec3 lightAt(sampler2D picture, vec2 uv) {
+  vec2 inside = clamp(min(uv, 1.0 - uv) * vec2(textureSize(picture, 0)) + 0.5, 0.0, 1.0);
+  vec3 light = textureLod(picture, uv, 0.0).rgb;
+  return (U_PARAMS2.w > 0.5 ? light * light : light) * inside.x * inside.y;
+}
+vec3 smoothLightAt(sampler2D picture, vec2 uv) {
+  vec2 d = 1.0 / vec2(textureSize(picture, 0));
+  vec3 sum = vec3(0.0);
+  if (U_PARAMS0.z < 0.5) {
+    for (int i = 0; i < 4; i++) sum += lightAt(picture, uv + d * vec2(i % 2 * 2 - 1, i / 2 * 2 - 1));
+    return (4.0 * lightAt(picture, uv) + sum) / 8.0;
+  }
+  if (U_PARAMS0.z > 2.5) {
+    float row[3] = float[3](6.0, 4.0, 1.0);
+    for (int i = 0; i < 25; i++) {
+      ivec2 at = ivec2(i % 5, i / 5) - 2;
+      sum += lightAt(picture, uv + d * vec2(at) * 0.75) * row[abs(at.x)] * row[abs(at.y)];
+    }
+    return sum / 256.0;
+  }
+  for (int i = 0; i < 9; i++) {
+    ivec2 at = ivec2(i % 3, i / 3) - 1;
+    sum += lightAt(picture, uv + d * vec2(at)) * float((2 - abs(at.x)) * (2 - abs(at.y)));
+  }
+  return sum / 16.0;
+}
+vec2 here() { return gl_FragCoord.xy / U_SIZE.xy; }
+`
+
+// 20 the threshold as it looks on a display, 21 how softly it sets in.
+export const GLOW_PREFILTER_FRAG = `${GLOW_GLSL}
+void main() {
+  vec4 c = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
+  vec3 light = toLinear(max(c.rgb, 0.0));
+  float brightness = max(light.r, max(light.g, light.b));
+  float threshold = toLinear(vec3(U_PARAMS0.x)).r;
+  float knee = max(threshold * U_PARAMS0.y, 1e-5);
+  float soft = clamp(brightness - threshold + knee, 0.0, 2.0 * knee);
+  float share = max(brightness - threshold, soft * soft / (4.0 * knee)) / max(brightness, 1e-5);
+  outColor = storedLight(light * c.a * share);
+}
+`
+
+export const GLOW_DOWNSAMPLE_FRAG = `${GLOW_GLSL}
+vec3 ring(vec2 uv, vec2 a, vec2 b) {
+  return lightAt(uTex0, uv + a) + lightAt(uTex0, uv - a) + lightAt(uTex0, uv + b) + lightAt(uTex0, uv - b);
+}
+void main() {
+  vec2 uv = here();
+  vec2 d = 1.0 / vec2(textureSize(uTex0, 0));
+  vec2 e = vec2(d.x, -d.y);
+  vec3 light = 0.25 * ring(uv, d, e);
+  if (U_PARAMS0.z > 1.5) {
+    // A wider filter, in which the smallest highlights don't flicker when they move.
+    light = 0.5 * light + 0.125 * lightAt(uTex0, uv) + 0.03125 * ring(uv, 2.0 * d, 2.0 * e);
+    light += 0.0625 * ring(uv, vec2(2.0 * d.x, 0.0), vec2(0.0, 2.0 * d.y));
+  }
+  outColor = storedLight(light);
+}
+`
+
+// uTex0 what the smaller pictures add up to, uTex1 this size; 23 mixes them.
+export const GLOW_UPSAMPLE_FRAG = `${GLOW_GLSL}
+void main() {
+  outColor = storedLight(mix(lightAt(uTex1, here()), smoothLightAt(uTex0, here()), U_PARAMS0.w));
+}
+`
+
+// uTex0 the smaller pictures together, uTex1 the layer, uTex2 the largest picture. 23 mixes the light, 24 its intensity,
+// 25 its exposure, 26 its saturation; 27 shows it without the layer; 30 says that there are smaller pictures.
+export const GLOW_COMPOSITE_FRAG = `${GLOW_GLSL}${DITHERING_GLSL}
+void main() {
+  vec4 base = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
+  vec3 wide = U_PARAMS2.z > 0.5 ? smoothLightAt(uTex0, here()) : lightAt(uTex0, here());
+  vec3 glow = mix(lightAt(uTex2, here()), wide, U_PARAMS0.w);
+  float luma = dot(glow, vec3(0.2126, 0.7152, 0.0722));
+  glow = max(mix(vec3(luma), glow, U_PARAMS1.z), 0.0) * U_PARAMS1.x * exp2(U_PARAMS1.y);
+  if (U_PARAMS1.w > 0.5) base = vec4(0.0);
+  vec3 shown = clamp(toDisplay(glow), 0.0, 1.0);
+  float alpha = base.a + (1.0 - base.a) * max(shown.r, max(shown.g, shown.b));
+  vec3 colour = toDisplay(toLinear(base.rgb * base.a) + glow);
+#ifndef COLOR_HDR
+  colour = clamp(colour, 0.0, 1.0);
+#endif
+  colour /= max(alpha, 1e-6);
+#ifndef COLOR_HDR
+  colour = min(colour, 1.0);
+#endif
+  outColor = alpha > 1e-6 ? dithered(vec4(colour, alpha)) : vec4(0.0);
+}
+`

@@ -3,6 +3,7 @@ import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
 import type { Drawing } from '../passes/drawing.ts'
+import { pictureDrawing } from '../passes/stack-passes.ts'
 import { texturedDrawing } from '../passes/textured-passes.ts'
 import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, scaledSize } from './buffer-space.ts'
 import { type DrawScope, type EngineContext, type FrameTargets, within } from './engine-context.ts'
@@ -19,28 +20,53 @@ export function* precompLayerContent(
   own: FrameTargets,
   job: LayerJob,
 ): Steps<Drawing | RenderTarget | null> {
-  const { state, comp } = job
-  const { depth, openCompositions, path } = engine.scope
-  const child = engine.frame.compositions.get(String(state.values['compId']))
-  if (!child || depth >= MAX_NEST_DEPTH || openCompositions.includes(child.id)) return null
-  const time = nestedTime(job, child)
-  const inner: Partial<DrawScope> = {
-    depth: depth + 1,
-    openCompositions: [...openCompositions, child.id],
-    path: `${path}${state.spliced?.path ?? ''}${state.layer.id}/`,
-  }
-  const handedDown = handedDownBlur(engine, job, child)
+  const { state, comp, nestedPicture } = job
+  const child = shownComposition(engine, job)
+  if (!child) return null
   if (state.layer.continuousRaster) {
     const placed = centerOffsetMatrix(state.matrix, child.width, child.height)
     const groupMatrix = engine.scope.groupMatrix ? multiplyAffine2D(engine.scope.groupMatrix, placed) : placed
-    const blurOverride = handedDown ?? engine.scope.blurOverride
-    const scope = { ...inner, groupMatrix, blurOverride }
+    const blurOverride = handedDownBlur(engine, job, child) ?? engine.scope.blurOverride
+    const scope = { ...nestedScope(engine, job, child), groupMatrix, blurOverride }
+    const time = nestedTime(job, child)
     return own.take(yield* within(engine, scope, () => engine.parts.compositing.composite(child, time)))
   }
-  const size = scaledSize(child, engine.scope.resScale)
-  const apart = { ...inner, ...size, padOffset: null, groupMatrix: null, flatFrame: null, blurOverride: handedDown }
-  const nested = own.take(yield* within(engine, apart, () => engine.parts.compositing.composite(child, time)))
-  return placeNested(engine, nested, child, { comp, matrix: state.matrix })
+  const nested = nestedPicture ?? own.take(yield* drawApart(engine, job, child))
+  const placed = placeNested(engine, nested, child, { comp, matrix: state.matrix })
+  return placed && placed === nestedPicture ? pictureDrawing(placed) : placed
+}
+
+/** For `nestedPicture`, when a layer is drawn several times. Null for layers that don't show such a picture. */
+export function* drawNestedPicture(engine: EngineContext, job: LayerJob): Steps<RenderTarget | null> {
+  const { layer } = job.state
+  const child = layer.type === 'precomp' && !layer.continuousRaster ? shownComposition(engine, job) : null
+  return child && (yield* drawApart(engine, job, child))
+}
+
+/** Null when it is missing, or open already. */
+function shownComposition({ frame, scope }: EngineContext, { state }: LayerJob): Composition | null {
+  const child = frame.compositions.get(String(state.values['compId']))
+  return child && scope.depth < MAX_NEST_DEPTH && !scope.openCompositions.includes(child.id) ? child : null
+}
+
+function nestedScope({ scope }: EngineContext, { state }: LayerJob, child: Composition): Partial<DrawScope> {
+  return {
+    depth: scope.depth + 1,
+    openCompositions: [...scope.openCompositions, child.id],
+    path: `${scope.path}${state.spliced?.path ?? ''}${state.layer.id}/`,
+  }
+}
+
+function drawApart(engine: EngineContext, job: LayerJob, child: Composition): Steps<RenderTarget> {
+  const scope = {
+    ...nestedScope(engine, job, child),
+    ...scaledSize(child, engine.scope.resScale),
+    padOffset: null,
+    groupMatrix: null,
+    flatFrame: null,
+    blurOverride: handedDownBlur(engine, job, child),
+  }
+  return within(engine, scope, () => engine.parts.compositing.composite(child, nestedTime(job, child)))
 }
 
 function nestedTime({ state, comp, time, contentTime }: LayerJob, child: Composition): number {

@@ -13,6 +13,7 @@ import type { LayerJob, LayerState } from '../engine/layer-job.ts'
 import { layerContent } from '../engine/layer-rasterizing.ts'
 import { blurSettings, drawPlainLayer, hasEffectWith } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
+import { drawNestedPicture } from '../engine/precomp-layers.ts'
 import { stateAt } from '../engine/spliced-layers.ts'
 import { hasAnimatedEffects, isAnimated, isStillContent } from '../engine/static-content.ts'
 import type { Drawing } from '../passes/drawing.ts'
@@ -97,13 +98,18 @@ function renderBlurred(engine: EngineContext, job: LayerJob, isCentered = false)
   return withTargets(engine, function* (own) {
     const { comp, time } = job
     const times = blurSubTimes(time, comp, blurSettings(engine, comp))
+    const nestedPicture = own.take(yield* drawNestedPicture(engine, job))
     const mean = yield* meanOfSamples(engine, times.length, (index, sampleOwn) => {
-      const sample = sampleAt(job, times[index]!)
+      const sample = withNested(sampleAt(job, times[index]!), nestedPicture)
       const state: LayerState = isCentered ? centeredInBuffer(engine, sample) : sample.state
       return drawSample(engine, sampleOwn, { ...sample, state })
     })
     return yield* finishBlurred(engine, own, own.take(mean), job)
   })
+}
+
+export function withNested(job: LayerJob, nestedPicture: RenderTarget | null): LayerJob {
+  return nestedPicture ? { ...job, nestedPicture } : job
 }
 
 function* drawSample(engine: EngineContext, own: FrameTargets, sample: LayerJob): Steps<Drawing | RenderTarget | null> {

@@ -13,8 +13,9 @@ import type { LayerJob } from '../engine/layer-job.ts'
 import { drawPlainLayer, hasEffectWith } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
 import { ghostSampleTimes, stutterTime } from '../engine/sample-times.ts'
+import { drawNestedPicture } from '../engine/precomp-layers.ts'
 import { stateAt } from '../engine/spliced-layers.ts'
-import { blurSweepMatters } from './motion-blur.ts'
+import { blurSweepMatters, withNested } from './motion-blur.ts'
 import { meanOfSamples } from './sample-mean.ts'
 import { isStillSweep, projectSamples } from './shutter-sweeps.ts'
 import { blurSubTimes } from './shutter-times.ts'
@@ -39,6 +40,7 @@ interface Moment {
   /** When footage, nested compositions and stabilisation are taken. */
   contentTime?: number
   camera?: () => CameraView
+  nestedPicture?: RenderTarget | null
 }
 
 /** A layer that is drawn at other times of its own. */
@@ -118,9 +120,11 @@ class TimedLayer {
     const moments = this.#shutterMoments(time, blur)
     const drawAt = (moment: { time: number } & Moment) => this.#slice(moment.time, blurred, moment)
     return withTargets(engine, function* (own) {
+      const isFlat = moments?.every(({ camera }) => !camera)
+      const nestedPicture = isFlat ? own.take(yield* drawNestedPicture(engine, { ...job, contentTime: time })) : null
       const picture = moments
         ? yield* meanOfSamples(engine, moments.length, function* (index, sampleOwn) {
-            return sampleOwn.take(yield* drawAt(moments[index]!))
+            return sampleOwn.take(yield* drawAt({ ...moments[index]!, nestedPicture }))
           })
         : yield* drawAt({ time })
       return yield* runEffectsAt(engine, own, own.take(picture), job, effects.filter(isAfterBlur), time)
@@ -146,14 +150,16 @@ class TimedLayer {
     if (blurIndex < 0) return this.#drawAt(time, effects, moment)
     const engine = this.#engine
     const job = this.#job
-    const renderAt = (at: number) => this.#slice(at, effects.slice(0, blurIndex), { ...moment, contentTime: at })
+    const renderAt = (at: number) =>
+      this.#slice(at, effects.slice(0, blurIndex), { camera: moment.camera ?? this.#camera, contentTime: at })
     return withTargets(engine, function* (own) {
       const blurred = yield* drawTemporalBlur(engine, { time, effect: effects[blurIndex]!, comp: job.comp, renderAt })
       return yield* runEffectsAt(engine, own, own.take(blurred), job, effects.slice(blurIndex + 1), time)
     })
   }
 
-  *#drawAt(time: number, effects: EffectList, { contentTime = time, camera = this.#camera }: Moment) {
+  *#drawAt(time: number, effects: EffectList, moment: Moment) {
+    const { contentTime = time, camera = this.#camera, nestedPicture = null } = moment
     const { projection, padding } = this.#engine.parts
     const { state, comp } = this.#job
     const then = stateAt(state, comp, time, contentTime)
@@ -163,6 +169,7 @@ class TimedLayer {
     const slice: LayerJob = { state: drawn, comp, time, contentTime }
     const plan = drawn.world ? projection.planOf(slice, camera, true) : null
     if (plan) return yield* projection.render(slice, plan)
-    return yield* hasEffectWith(drawn, 'padded') ? padding.render(slice) : drawPlainLayer(this.#engine, slice)
+    const flat = withNested(slice, nestedPicture)
+    return yield* hasEffectWith(drawn, 'padded') ? padding.render(flat) : drawPlainLayer(this.#engine, flat)
   }
 }

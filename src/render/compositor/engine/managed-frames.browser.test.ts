@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
 import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
-import { box, scene } from '../../testing/scene-bench.ts'
+import { box, renderScene, scene } from '../../testing/scene-bench.ts'
 import { DEFAULT_OCIO_CONFIG, loadColorConfig } from '../colour/color-configs.ts'
 import { defaultColorManagementSettings } from '../colour/color-space-names.ts'
 import { RenderEngine } from './render-engine.ts'
@@ -40,4 +41,17 @@ it('shows typed colours as they were typed, whatever space the frame is drawn in
     const close = [204, 102, 51, 255].map((value) => expect.closeTo(value, -0.5))
     expect(bytesAt(image, 3, 1)).toEqual(close)
   }
+})
+
+it('runs colour transforms as effects, without managed colours too', async () => {
+  const params = { inputSpace: 'sRGB - Texture', outputSpace: 'Linear Rec.709 (sRGB)', mix: 100 }
+  const grey = { r: 0.5, g: 0.5, b: 0.5, a: 1 }
+  const shown = (mix: number) =>
+    renderScene(
+      scene(8, 8, [
+        box(size, { size: { x: 8, y: 8 }, color: grey, effects: [effect('ocio-colorspace', { ...params, mix })] }),
+      ]),
+    )
+  expect(bytesAt(await shown(100), 1, 1)).toEqual([55, 55, 55, 255])
+  expect(bytesAt(await shown(0), 1, 1)).toEqual([128, 128, 128, 255])
 })

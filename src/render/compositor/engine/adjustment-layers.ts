@@ -1,4 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
 import { containsPixels, intersectPixels, unitePixels } from '../gpu/pixel-rect.ts'
 import { runAdjustmentMix } from '../passes/composite-pass.ts'
 import { runMatte } from '../passes/matte-pass.ts'
@@ -37,7 +38,7 @@ export function applyAdjustment(
     if (coverage) coverage = own.replace(coverage, yield* applyTrackMatte(engine, frameJob, masked, coverage))
     if (!coverage?.drawn) return below
     const adjusting: LayerJob = { state: { ...state, effects: rest }, comp, time }
-    const processed = own.take(yield* processBackdrop(engine, frameJob, adjusting, below))
+    const processed = own.take(yield* processBackdrop(engine, frameJob, adjusting, below, coverage.drawn))
     return processed === below ? below : mix(engine, own, { below, processed, coverage, state })
   })
 }
@@ -67,12 +68,13 @@ export function drawMaskedContent(engine: EngineContext, job: LayerJob): Steps<R
   })
 }
 
-/** The picture below after the layer's effects; `below` itself when they change nothing. */
+/** The picture below after the layer's effects, as far as it is visible; `below` itself when they change nothing. */
 function processBackdrop(
   engine: EngineContext,
   frameJob: FrameJob,
   job: LayerJob,
   below: RenderTarget,
+  visible: Rect,
 ): Steps<RenderTarget> {
   return withTargets(engine, function* (own) {
     const backdrop = own.take(yield* drawBackdropForEffects(engine, frameJob, job))
@@ -81,8 +83,8 @@ function processBackdrop(
     const source = backdrop ?? below
     const blur = layerBlur(engine, job)
     const processed = yield* blur && hasAnimatedEffects(job.state.layer)
-      ? engine.parts.motionBlur.runEffects(source, job)
-      : engine.parts.effects.run(source, job)
+      ? engine.parts.motionBlur.runEffects(source, job, { visible })
+      : engine.parts.effects.run(source, job, { visible })
     return processed === below ? below : own.replace(backdrop, processed)
   })
 }

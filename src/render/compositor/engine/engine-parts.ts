@@ -50,9 +50,15 @@ export interface EffectSource {
   bounds: { minX: number; minY: number; maxX: number; maxY: number }
 }
 
+export interface EffectRunOptions {
+  array?: PaddedArrayPlan | undefined
+  /** The only pixels of the result that will be looked at. All others may be missing. */
+  visible?: Rect | null
+}
+
 export interface EffectStack extends EnginePart {
   /** Applies the state's effects. Returns the input itself when they change nothing. */
-  run(input: RenderTarget, job: LayerJob, plan?: PaddedArrayPlan): Steps<RenderTarget>
+  run(input: RenderTarget, job: LayerJob, options?: EffectRunOptions): Steps<RenderTarget>
   /** The layer with the effects before `effectIndex`, for effects that work in the layer's own space. */
   renderSource(job: LayerJob, effectIndex: number): Steps<EffectSource | null>
 }
@@ -85,7 +91,7 @@ export interface MotionBlur extends EnginePart {
   /** `isCentered` keeps the content's middle in the middle of the buffer. */
   render(job: LayerJob, isCentered?: boolean): Steps<RenderTarget | null>
   /** An adjustment layer's effects with animated parameters. */
-  runEffects(input: RenderTarget, job: LayerJob): Steps<RenderTarget>
+  runEffects(input: RenderTarget, job: LayerJob, options?: EffectRunOptions): Steps<RenderTarget>
   /** An adjustment layer's own content, while the layer moves. */
   adjustmentCoverage(job: LayerJob): Steps<RenderTarget | null>
 }

@@ -13,7 +13,7 @@ import { contentRect, contentSize, effectRect } from './content-rect.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { EffectJob } from './effect-job.ts'
 import { drawPassMaps, type PassMaps, setMapSlots } from './pass-maps.ts'
-import { contentFootprint, effectRegion, isClippedToContent, isShownLater } from './pass-regions.ts'
+import { contentFootprint, effectRegion, isClippedToContent, passRegion } from './pass-regions.ts'
 
 /** Slot of every effect pass: buffer pixels per composition pixel. */
 const RESOLUTION_SLOT = 11
@@ -62,8 +62,7 @@ function runEffectPass(engine: EngineContext, passJob: PassJob): Steps<RenderTar
     const source = usesHdr ? pass.hdrGlsl! : pass.glsl
     const output = own.next()
     const inputs = passInputs(passJob, maps)
-    const staysWithin = pass.staysWithin?.(effect.params) && !isShownLater(effectJob)
-    const drawn = staysWithin ? current.drawn : region === undefined ? { x: 0, y: 0, w: width, h: height } : region
+    const drawn = passRegion(engine.scope, effectJob, pass, current, region)
     if (!drawn) return output
     const reads = pass.readsPerPixel?.(uniforms) ?? 0
     yield* drawInBands(engine.gl, drawn, reads, (band) =>

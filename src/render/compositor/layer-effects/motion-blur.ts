@@ -7,7 +7,7 @@ import { placeLayer } from '../../../document/geometry/layer-render-state.ts'
 import type { MotionBlurSettings } from '../../../document/records/document-types.ts'
 import { drawMaskedContent } from '../engine/adjustment-layers.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
-import type { MotionBlur, ShutterSweep } from '../engine/engine-parts.ts'
+import type { EffectRunOptions, MotionBlur, ShutterSweep } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob, LayerState } from '../engine/layer-job.ts'
 import { layerContent } from '../engine/layer-rasterizing.ts'
@@ -30,7 +30,7 @@ export function createMotionBlur(engine: EngineContext): MotionBlur {
     matters: blurSweepMatters,
     transformSweeps,
     render: (job, isCentered) => renderBlurred(engine, job, isCentered),
-    runEffects: (input, job) => runEffectsBlurred(engine, input, job),
+    runEffects: (input, job, options) => runEffectsBlurred(engine, input, job, options),
     adjustmentCoverage: (job) => blurredCoverage(engine, job),
   }
 }
@@ -121,7 +121,12 @@ function* drawSample(engine: EngineContext, own: FrameTargets, sample: LayerJob)
 }
 
 /** Runs an adjustment layer's effects as they are at each moment. The input stays the caller's. */
-function runEffectsBlurred(engine: EngineContext, input: RenderTarget, job: LayerJob): Steps<RenderTarget> {
+function runEffectsBlurred(
+  engine: EngineContext,
+  input: RenderTarget,
+  job: LayerJob,
+  options?: EffectRunOptions,
+): Steps<RenderTarget> {
   return withTargets(engine, function* (own) {
     const { comp, time } = job
     const times = blurSubTimes(time, comp, blurSettings(engine, comp))
@@ -129,7 +134,7 @@ function runEffectsBlurred(engine: EngineContext, input: RenderTarget, job: Laye
     const mean = job.state.effects.every(isAfterBlur)
       ? null
       : yield* meanOfSamples(engine, times.length, function* (index, sampleOwn) {
-          const output = yield* engine.parts.effects.run(input, sampleAt(job, times[index]!))
+          const output = yield* engine.parts.effects.run(input, sampleAt(job, times[index]!), options)
           if (output === input) return input
           hasChanged = true
           return sampleOwn.take(output)

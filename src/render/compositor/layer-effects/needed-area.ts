@@ -12,7 +12,11 @@ const BORDER = 2
  * The area that an effect's input is needed in, when its output is needed in the given one. Null for effects that
  * fetch pixels from anywhere.
  */
-export function areaBefore(effect: EvaluatedEffect, area: Bounds, { matrix, scale }: EffectSpace): Bounds | null {
+export function areaBefore(
+  effect: EvaluatedEffect,
+  area: Bounds,
+  { matrix, scale }: Pick<EffectSpace, 'matrix' | 'scale'>,
+): Bounds | null {
   const inComp = scale === 1 ? matrix : multiplyAffine2D([1 / scale, 0, 0, 1 / scale, 0, 0], matrix)
   const reach = effectReach(effect, inComp)
   if (reach) return growBounds(area, reach.x * scale + 1, reach.y * scale + 1)

@@ -61,7 +61,7 @@ function drawWithEffects(
 ): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     const raster = own.take(yield* rasterize(engine, job))
-    return raster && own.replace(raster, yield* engine.parts.effects.run(raster, job, array))
+    return raster && own.replace(raster, yield* engine.parts.effects.run(raster, job, { array }))
   })
 }
 

@@ -1,11 +1,12 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import type { EffectDefinition, EffectPass } from '../../../document/effects/effect-types.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { bufferMatrix, footprintOf } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
-import { touchedPixels } from '../gpu/pixel-rect.ts'
+import { intersectPixels, touchedPixels } from '../gpu/pixel-rect.ts'
 import { boundsOfRect, moveBounds, rectOfBounds } from './bounds.ts'
 import { contentRect } from './content-rect.ts'
 import { boundsAfterEffect, isClipped } from './effect-bounds.ts'
@@ -41,11 +42,28 @@ export function effectRegion(
 }
 
 /** Whether a later effect makes transparent pixels visible. Their colours then count, wherever they are. */
-export function isShownLater({ index, job }: EffectJob): boolean {
+function isShownLater({ index, job }: EffectJob): boolean {
   return job.state.effects.slice(index + 1).some(({ effectId, params }) => {
+    // What mixes neighbours weights them by their alpha.
+    if (hasReach(effectId)) return false
     const passes = EffectRegistry.get(effectId)?.passes ?? []
     return passes.some(({ staysWithin }) => staysWithin?.(params) === false)
   })
+}
+
+/** The pixels that one pass has to draw; `region` is that of the whole effect. */
+export function passRegion(
+  { width, height }: { width: number; height: number },
+  effectJob: EffectJob,
+  pass: EffectPass,
+  current: RenderTarget,
+  region: Rect | null | undefined,
+): Rect | null {
+  const { effect, neededRect, sourceWindow } = effectJob
+  const staysWithin = !sourceWindow && pass.staysWithin?.(effect.params) && !isShownLater(effectJob)
+  const drawn = staysWithin ? current.drawn : region
+  if (drawn === undefined) return { x: 0, y: 0, w: width, h: height }
+  return neededRect === undefined ? drawn : intersectPixels(drawn, neededRect)
 }
 
 /** Effects of adjustment layers fill the frame. */

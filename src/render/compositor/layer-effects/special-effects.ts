@@ -9,6 +9,7 @@ import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { EffectRenderer } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { maskTexture } from '../engine/track-mattes.ts'
+import { intersectPixels } from '../gpu/pixel-rect.ts'
 import { runMatte } from '../passes/matte-pass.ts'
 import { drawBlurMap, drawLensBlur } from './blur-effects.ts'
 import { drawDither } from './dither-diffusion.ts'
@@ -40,7 +41,10 @@ function drawMasks(engine: EngineContext, { input, index, job }: EffectJob): Ste
   })
 }
 
-function drawColorTransform(engine: EngineContext, { effect, input }: EffectJob): Steps<RenderTarget | null> {
+function drawColorTransform(
+  engine: EngineContext,
+  { effect, input, neededRect = input.drawn }: EffectJob,
+): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     yield* []
     const mix = Math.min(1, Math.max(0, numberParam(effect.params, 'mix', 100) / 100))
@@ -48,7 +52,7 @@ function drawColorTransform(engine: EngineContext, { effect, input }: EffectJob)
     const transform = mix > 0 ? color.effectTransform(effect.effectId, effect.params, currentLutFiles() ?? []) : null
     if (!transform) return null
     const output = own.next()
-    color.runEffect(transform, input.drawnTexture, output, mix, input.drawn)
+    color.runEffect(transform, input.drawnTexture, output, mix, intersectPixels(input.drawn, neededRect))
     return output
   })
 }

@@ -3,6 +3,7 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
+import type { EffectSource } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { effectRect } from './content-rect.ts'
@@ -23,13 +24,15 @@ export function* drawTuringPattern(
     size,
   }
   const passes = EffectRegistry.get(effect.effectId)?.passes ?? []
-  const isAlone = !actsAsAdjustmentLayer(state.layer)
-  const source = isAlone ? yield* engine.parts.effects.renderSource(job, index) : null
+  let source: EffectSource | null = null
+  const drawSource = function* () {
+    source = actsAsAdjustmentLayer(state.layer) ? null : yield* engine.parts.effects.renderSource(job, index)
+    return source && { texture: source.target.texture, inverse: source.inverse }
+  }
   try {
-    const drawn = source && { texture: source.target.texture, inverse: source.inverse }
     const { resScale } = engine.scope
-    return yield* turingPattern.render({ input, params: effect.params, resScale, space, passes, source: drawn })
+    return yield* turingPattern.render({ input, params: effect.params, resScale, space, passes, drawSource })
   } finally {
-    engine.targets.release(source?.target)
+    engine.targets.release((source as EffectSource | null)?.target)
   }
 }

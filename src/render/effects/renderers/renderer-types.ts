@@ -70,8 +70,11 @@ export interface TemporalBlurJob {
 export interface TuringPatternJob extends PictureJob {
   space: { inverse: Affine2D; origin: Vec2; size: Vec2 }
   passes: readonly EffectPass[]
-  /** The layer in its own space, with the matrix from its pixels to the layer's. Null when nothing was drawn. */
-  source: { texture: WebGLTexture; inverse: Affine2D } | null
+  /**
+   * Draws the layer in its own space; `inverse` leads from its pixels to the layer's. Null when nothing was drawn. Ask
+   * once, and only when the effect changes something. The picture lasts until the renderer has ended.
+   */
+  drawSource: () => Steps<{ texture: WebGLTexture; inverse: Affine2D } | null>
 }
 
 export interface BlurMapJob extends PictureJob {

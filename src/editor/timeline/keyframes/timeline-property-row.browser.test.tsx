@@ -1,0 +1,186 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { getPropertyAtPath } from '../../state/properties/property-access.ts'
+import { setRowSelectionAnchor } from '../../state/selection-records.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { layerOf, mountRows, pointAt, store } from '../layers/testing/rows-fixture.tsx'
+
+// At 25 frames and 100 pixels a second, a frame is 4 pixels wide.
+const OPACITY = 'transform.opacity'
+const ROTATION = 'transform.rotation'
+
+const keysOf = (path = OPACITY) => getPropertyAtPath(layerOf('a'), path)!.keyframes
+const times = (path = OPACITY) => keysOf(path).map(({ time }) => Number(time.toFixed(2)))
+const easings = () => keysOf().map(({ easing }) => easing)
+const selectedTimes = () =>
+  store()
+    .selectedKeyframes.map(({ path, kfId }) => keysOf(path).find(({ id }) => id === kfId)!.time)
+    .map((time) => Number(time.toFixed(2)))
+const refs = (...indexes: number[]) =>
+  indexes.map((index) => ({ layerId: 'a', path: OPACITY, kfId: keysOf()[index]!.id }))
+
+function rowOf(label: string): HTMLElement {
+  return document.querySelector(`[data-prop-label="${label}"]`)!
+}
+
+function keyAt(seconds: number, label = 'Opacity') {
+  const { top, height } = rowOf(label).getBoundingClientRect()
+  return { x: pointAt('a', seconds).x, y: top + height / 2 }
+}
+
+async function dragKey(from: number, to: number, ...keys: ('Alt' | 'Control' | 'Shift')[]) {
+  await mouse.moveTo(keyAt(from), ...keys)
+  await mouse.press('left', 1, ...keys)
+  await mouse.moveTo(keyAt((from + to) / 2), ...keys)
+  await mouse.moveTo(keyAt(to), ...keys)
+  await mouse.release(1, ...keys)
+}
+
+async function clickWith(target: Parameters<typeof mouse.moveTo>[0], key: 'Shift' | 'Control') {
+  await mouse.moveTo(target, key)
+  await mouse.press('left', 1, key)
+  await mouse.release(1, key)
+}
+
+beforeEach(async () => {
+  setRowSelectionAnchor(null)
+  openTestComp([testLayer('solid', 'a')])
+  for (const time of [0, 1, 2]) actions.addOrUpdateKeyframe('a', OPACITY, time, 30 * time)
+  for (const time of [1, 3]) actions.addOrUpdateKeyframe('a', ROTATION, time, 30 * time)
+  actions.toggleExpanded('a')
+  await mountRows()
+})
+afterEach(unmount)
+
+describe('keyframes in the timeline', () => {
+  it('are selected by clicks: alone, with others, and taken out again', async () => {
+    await mouse.click(keyAt(1))
+    expect([selectedTimes(), store().selectedLayerIds]).toEqual([[1], ['a']])
+    await clickWith(keyAt(2), 'Shift')
+    expect(selectedTimes()).toEqual([1, 2])
+    await clickWith(keyAt(1), 'Shift')
+    expect(selectedTimes()).toEqual([2])
+    await clickWith(keyAt(1), 'Shift')
+    await mouse.click(keyAt(2))
+    expect([selectedTimes(), times()]).toEqual([[2], [0, 1, 2]])
+  })
+
+  it('move together by whole frames, as one undo step, and replace what they are dropped on', async () => {
+    const before = store().project
+    store().selectKeyframes(refs(0, 1))
+    await dragKey(1, 1.51)
+    expect(times()).toEqual([0.52, 1.52, 2])
+    store().undo()
+    expect(store().project).toBe(before)
+    await dragKey(1, 2)
+    expect([times(), keysOf()[1]!.value]).toEqual([[1, 2], 30])
+  })
+
+  it('keep those that nobody dragged when the window loses the focus', async () => {
+    await mouse.moveTo(keyAt(1))
+    await mouse.press()
+    await mouse.moveTo(keyAt(2))
+    await expect.poll(times).toEqual([0, 2, 2])
+    window.dispatchEvent(new Event('blur'))
+    await mouse.release()
+    expect(times()).toEqual([0, 1, 2])
+  })
+
+  it('stay where they are while copies of them are dragged with Alt', async () => {
+    store().selectKeyframes(refs(0, 1))
+    await dragKey(1, 3.4, 'Alt')
+    expect([times(), selectedTimes()]).toEqual([
+      [0, 1, 2, 2.4, 3.4],
+      [2.4, 3.4],
+    ])
+    store().undo()
+    expect(times()).toEqual([0, 1, 2])
+  })
+
+  it('stretch with Ctrl about the other end, down to nothing', async () => {
+    store().selectKeyframes(refs(0, 1, 2))
+    await dragKey(2, 4, 'Control')
+    expect(times()).toEqual([0, 2, 4])
+    await dragKey(2, 2.4, 'Control')
+    expect(times()).toEqual([0.4, 2.4, 4.4])
+    await dragKey(0.4, 5, 'Control')
+    expect(times()).toEqual([4.4])
+    store().undo()
+    expect(times()).toEqual([0.4, 2.4, 4.4])
+  })
+
+  it('snap to the playhead with Shift', async () => {
+    store().setTime(3.12)
+    await dragKey(2, 3.08, 'Shift')
+    expect(times()).toEqual([0, 1, 3.12])
+  })
+
+  it('change their easing by a double click, and to linear by a click with Ctrl', async () => {
+    await mouse.click(keyAt(1))
+    await mouse.press('left', 2)
+    await mouse.release(2)
+    expect(easings()).toEqual(['linear', 'bezier', 'linear'])
+    for (const ref of refs(0, 1, 2)) store().applyEasingPreset([ref], 'easy-ease')
+    store().selectKeyframes(refs(0, 1, 2))
+    await clickWith(keyAt(1), 'Control')
+    expect([easings(), selectedTimes()]).toEqual([
+      ['bezier', 'linear', 'bezier'],
+      [0, 1, 2],
+    ])
+  })
+
+  it('have a menu for the selection, or for the one under the pointer alone', async () => {
+    const item = (text: string) =>
+      [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')].find(({ textContent }) => textContent === text)!
+    store().selectKeyframes(refs(0, 1))
+    await mouse.click(keyAt(1), 'right')
+    expect(document.querySelector('[role="menu"] [aria-pressed="true"]')!.getAttribute('aria-label')).toBe('Linear')
+    await mouse.click(item('Delete'))
+    expect(times()).toEqual([2])
+    store().undo()
+    store().selectKeyframes(refs(0, 1))
+    await mouse.click(keyAt(2), 'right')
+    expect([selectedTimes(), item('Reverse Order').getAttribute('aria-disabled')]).toEqual([[2], 'true'])
+  })
+
+  it('are left alone on locked layers', async () => {
+    actions.updateLayer('a', (layer) => (layer.locked = true))
+    await dragKey(1, 3)
+    await mouse.click(keyAt(1), 'right')
+    expect([times(), store().selectedKeyframes, document.querySelector('[role="menu"]')]).toEqual([[0, 1, 2], [], null])
+  })
+})
+
+describe('the row of a property', () => {
+  const label = (name: string) => rowOf(name).querySelector<HTMLElement>('[data-property-select]')!
+  const button = (name: string) => document.querySelector<HTMLButtonElement>(`[aria-label="${name}"]`)!
+
+  it('selects all its keyframes by its name, and those of the rows up to another with Shift', async () => {
+    await mouse.click(label('Opacity'))
+    expect(selectedTimes()).toEqual([0, 1, 2])
+    await clickWith(label('Rotation'), 'Shift')
+    expect(store().selectedKeyframes).toHaveLength(5)
+    await clickWith(label('Opacity'), 'Control')
+    expect(selectedTimes()).toEqual([1, 3])
+  })
+
+  it('goes from keyframe to keyframe, and adds or removes the one within half a frame', async () => {
+    store().setTime(1.01)
+    await vi.waitFor(() => expect(button('Remove Rotation keyframe at playhead')).not.toBeNull())
+    expect(button('Previous Rotation keyframe').disabled).toBe(true)
+    await mouse.click(button('Remove Rotation keyframe at playhead'))
+    expect(times(ROTATION)).toEqual([3])
+    await mouse.click(button('Next Rotation keyframe'))
+    expect(store().currentTime).toBe(3)
+    store().setTime(2)
+    await vi.waitFor(() => expect(button('Add Rotation keyframe at playhead')).not.toBeNull())
+    await mouse.click(button('Add Rotation keyframe at playhead'))
+    expect(times(ROTATION)).toEqual([2, 3])
+  })
+
+  it('stops the animation at the present value', async () => {
+    store().setTime(2)
+    await mouse.click(button('Disable animation for Opacity'))
+    expect(layerNamed('a').transform.opacity).toMatchObject({ value: 60, keyframes: [] })
+  })
+})

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import { CropEditor } from './crop/crop-editor.tsx'
 import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
 import { TransformBox } from './transform-box/transform-box.tsx'
 
@@ -33,9 +34,7 @@ export const GUIDE_OVERLAYS: Overlays<OverlayProps> = [
 ]
 
 /** Above everything else in the frame; gone while something plays. */
-export const CROP_OVERLAYS: Overlays<OverlayProps> = [
-  // CropEditor,
-]
+export const CROP_OVERLAYS: Overlays<OverlayProps> = [CropEditor]
 
 /** Over the whole visible area, also beside the composition. */
 export const VIEW_OVERLAYS: Overlays<ViewOverlayProps> = [

@@ -1,0 +1,151 @@
+import { userEvent } from 'vitest/browser'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { ContextMenuStore } from '../kit/context-menu/context-menu-store.ts'
+import { mount, mouse, unmount } from '../kit/testing/browser-input.ts'
+import { SmoothZoomStore } from '../kit/zoom/smooth-zoom-preference.ts'
+import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { activeComp, openTestComp, testLayer } from '../state/test-store.ts'
+import { spaceDragGuard } from './viewport-input-state.ts'
+import { ViewportPanel } from './viewport-panel.tsx'
+
+const WIDTH = 400
+const HEIGHT = 336
+const STAGE_HEIGHT = 300
+
+const state = () => editorStore.getState()
+const frame = () => document.querySelector('.checkerboard')!.getBoundingClientRect()
+const rounded = ({ left, top, width, height }: DOMRect) => [left, top, width, height].map(Math.round)
+const middle = { x: WIDTH / 2, y: STAGE_HEIGHT / 2 }
+
+function resize(width: number, height = HEIGHT) {
+  mount(
+    <div style={{ position: 'absolute', left: 0, top: 0, width, height }}>
+      <ViewportPanel />
+    </div>,
+  )
+}
+
+/** Of the composition, where the pointer would be. */
+function compPoint(x: number, y: number) {
+  const { left, top, width } = frame()
+  const scale = width / activeComp().width
+  return { x: (x - left) / scale, y: (y - top) / scale }
+}
+
+beforeEach(async () => {
+  SmoothZoomStore.setEnabled(false)
+  await mouse.moveTo(middle)
+  openTestComp([testLayer('solid', 'a')], { width: 800, height: 400 })
+  resize(WIDTH)
+  await vi.waitFor(() => expect(frame().width).toBe(400))
+})
+afterEach(unmount)
+
+/** By so much that the composition is `width` pixels wide then. */
+async function zoomTo(width: number) {
+  await mouse.wheel(0, -Math.log(width / frame().width) / 0.0014)
+  await vi.waitFor(() => expect(frame().width).toBeCloseTo(width, 0))
+}
+
+async function fitByMenu() {
+  await mouse.click(middle, 'right')
+  const [fit] = ContextMenuStore.get().items
+  if (fit && 'onSelect' in fit) fit.onSelect()
+  ContextMenuStore.hide()
+}
+
+describe('the view', () => {
+  it('fits the panel beside the rulers, also after a resize, and never enlarges', async () => {
+    expect(rounded(frame())).toEqual([0, 50, 400, 200])
+    state().toggleRulers()
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([20, 65, 380, 190]))
+    resize(320)
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([20, 85, 300, 150]))
+    state().toggleRulers()
+    changeDocumentWithoutUndo(({ project }) => Object.assign(project.compositions[0]!, { width: 100, height: 100 }))
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([110, 100, 100, 100]))
+  })
+
+  it('zooms about the pointer, and back to the whole composition', async () => {
+    const at = { x: 300, y: 120 }
+    const before = compPoint(at.x, at.y)
+    await mouse.moveTo(at)
+    await zoomTo(1600)
+    // To half a pixel of the screen.
+    const { x, y } = compPoint(at.x, at.y)
+    expect(Math.hypot(x - before.x, y - before.y)).toBeLessThan(0.5)
+    const zoom = document.querySelector('[aria-label="Zoom level"]')!
+    expect(zoom.textContent).toBe('200%')
+    await fitByMenu()
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([0, 50, 400, 200]))
+    expect(zoom.textContent).toBe('Fit (50%)')
+  })
+
+  it('of each composition stays as it was left', async () => {
+    changeDocumentWithoutUndo(({ project }) => project.compositions.push({ ...activeComp(), id: 'other' }))
+    await zoomTo(1600)
+    await mouse.press('middle')
+    await mouse.moveBy(-60, 20)
+    await mouse.release()
+    const left = rounded(frame())
+    expect(left).toEqual([-660, -230, 1600, 800])
+    state().setActiveComp('other')
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([0, 50, 400, 200]))
+    state().setActiveComp('comp')
+    await vi.waitFor(() => expect(rounded(frame())).toEqual(left))
+    resize(300)
+    await vi.waitFor(() => expect(rounded(frame())[0]).toBe(-710))
+  })
+})
+
+describe('keys', () => {
+  it('play when the play key comes up, unless the view was panned with it or a tool has use for it', async () => {
+    await userEvent.keyboard('{ >}')
+    expect(state().isPlaying).toBe(false)
+    await userEvent.keyboard('{/ }')
+    expect(state().isPlaying).toBe(true)
+    await userEvent.keyboard(' ')
+    expect(state().isPlaying).toBe(false)
+    await userEvent.keyboard('{ >}')
+    await mouse.press()
+    await mouse.moveBy(30, 10)
+    await mouse.release()
+    await userEvent.keyboard('{/ }')
+    expect([state().isPlaying, rounded(frame())]).toEqual([false, [30, 60, 400, 200]])
+    spaceDragGuard.active = true
+    await userEvent.keyboard(' ')
+    spaceDragGuard.active = false
+    expect(state().isPlaying).toBe(false)
+  })
+
+  it('choose tools, but not in a text field', async () => {
+    state().selectLayers(['a'])
+    await userEvent.keyboard('y')
+    expect(state().activeTool).toBe('anchor')
+    await userEvent.keyboard('p')
+    expect(state().activeTool).toBe('anchor')
+    state().selectLayers([])
+    await userEvent.keyboard('p')
+    expect(state().activeTool).toBe('puppet')
+    const field = document.body.appendChild(document.createElement('input'))
+    field.focus()
+    await userEvent.keyboard('v ')
+    expect([field.value, state().activeTool, state().isPlaying]).toEqual(['v ', 'puppet', false])
+    field.remove()
+  })
+})
+
+it('clears the selection beside the composition, and has a menu', async () => {
+  state().selectLayers(['a'])
+  await mouse.click({ x: 200, y: 20 })
+  expect(state().selectedLayerIds).toEqual([])
+  await mouse.click(middle, 'right')
+  expect(ContextMenuStore.get().items.map((item) => 'label' in item && item.label)).toEqual([
+    'Fit (50%)',
+    'Save Frame',
+    false,
+    'Preview Quality',
+  ])
+  ContextMenuStore.hide()
+})

@@ -78,8 +78,8 @@ export const CROSS_BLUR_PASS: EffectPass = {
   },
 }
 
-// 20 to 23 the radii of red, green, blue and alpha, in composition pixels; 24 works vertically; 26 keeps the alpha; 27
-// the quality scale; 28 the stage. Each colour is weighted by the alpha within its own radius. Where that is none,
+// 20 to 23 the radii of red, green, blue and alpha, in composition pixels; 24 works vertically; 26 keeps the alpha; 28
+// the stage. Each colour is weighted by the alpha within its own radius. Where that is none,
 // because only the alpha reaches so far, the widest radius gives the colour.
 const CHANNEL_BLUR_FRAG = `void main() {
   vec4 here = texelAt(vec2(0.0));
@@ -88,27 +88,28 @@ const CHANNEL_BLUR_FRAG = `void main() {
   if (U_PARAMS1.z > 0.5) whole.a = 0.0;
   float widest = max(max(whole.r, whole.g), max(whole.b, whole.a));
   if (widest < 0.005) return;
-  float quality = U_PARAMS1.w > 0.0 ? U_PARAMS1.w : 1.0;
-  float spacing = spacingOf(widest, U_PARAMS2.x, quality);
-  vec4 sigma = vec4(0.0);
-  for (int k = 0; k < 4; k++) sigma[k] = sigmaOfStage(whole[k], widest, U_PARAMS2.x, quality);
-  float reach = 3.0 * max(max(sigma.r, sigma.g), max(sigma.b, sigma.a));
+  float stage = U_PARAMS2.x;
+  float spacing = spacingOf(widest, stage);
+  int count = tapCount(widest, stage);
   vec2 direction = U_PARAMS1.x > 0.5 ? vec2(0.0, 1.0) : vec2(1.0, 0.0);
-  int count = int(ceil(reach / spacing));
   vec3 colours = vec3(0.0);
   vec3 alphas = vec3(0.0);
   vec2 coverage = vec2(0.0);
   for (int i = -count; i <= count; i++) {
-    float x = float(abs(i)) * spacing;
     vec4 c = texelAt(direction * float(i) * spacing);
     vec4 weight = vec4(1.0);
-    if (i != 0) weight = vec4(bell(x, sigma.r), bell(x, sigma.g), bell(x, sigma.b), bell(x, sigma.a));
-    vec3 share = c.a * (weight.rgb + 1e-3 * (i == 0 ? 1.0 : bell(x, reach / 3.0)));
+    float widestWeight = 1.0;
+    if (i != 0) {
+      float x = float(abs(i));
+      for (int k = 0; k < 4; k++) weight[k] = tapWeight(x, whole[k], widest, stage);
+      widestWeight = tapWeight(x, widest, widest, stage);
+    }
+    vec3 share = c.a * (weight.rgb + 1e-4 / float(count) * widestWeight);
     colours += c.rgb * share;
     alphas += share;
     coverage += vec2(c.a, 1.0) * weight.a;
   }
-  vec3 colour = colours / max(alphas, 1e-9);
+  vec3 colour = colours / max(alphas, 1e-12);
   fragColor = dithered(vec4(colour, U_PARAMS1.z > 0.5 ? here.a : coverage.x / coverage.y));
 }
 `

@@ -15,9 +15,8 @@ const COARSE_STAGE = 2
 
 /** The largest radius, in composition pixels, that one stage blurs; by quality scale. */
 function widestWholeBlur(scale: number): number {
-  if (scale < 0.5) return 8
-  if (scale < 1) return 16
-  return scale > 1 ? 80 : 24
+  if (scale < 1) return scale < 0.5 ? 6 : 12
+  return scale > 1 ? 80 : 20
 }
 
 /** For blurs of `radius` in their first or second stage. The second isn't needed when `isSecondStageNeeded` says so. */
@@ -32,33 +31,40 @@ export function isSecondStageNeeded(radius: number, scale: number): boolean {
 
 /** About how many pixels a stage reads on its axis. */
 export function readsOfStage(sigma: number, stage: number): number {
-  return 1 + (stage === WHOLE_BLUR ? 6 * sigma : 7 * Math.sqrt(sigma))
+  return 1 + (stage === WHOLE_BLUR ? 6 * sigma : 5 * Math.sqrt(sigma))
 }
 
 /**
- * bell: the weight of what lies x whole pixels away, the middle's being 1. It ends at three sigma without a step, and
- * still has exactly this sigma, however small that is, so that blurs set in softly.
- * spacingOf and sigmaOfStage: see the stages above; `widest` is the sigma that the spacing follows.
+ * tapWeight: how much the i-th of the read pixels to one side counts, the middle one being 1, for a blur of this sigma.
+ * `widest` is that sigma, or the largest among several that run together; it decides how far apart the reads are.
  */
-export const BLUR_STAGES_GLSL = `float bell(float x, float sigma) {
-  if (sigma < 0.6) return x < 1.5 ? sigma * sigma / (2.0 - 2.0 * sigma * sigma) : 0.0;
-  float t = x / sigma;
-  return exp(-0.46824 * t * t) * (1.0 - smoothstep(2.5, 3.0, abs(t)));
+export const BLUR_STAGES_GLSL = `// It ends at three sigma without a step, and still has exactly this sigma, however small that is.
+float bell(float i, float sigma) {
+  if (sigma < 0.6) return i < 1.5 ? sigma * sigma / (2.0 - 2.0 * sigma * sigma) : 0.0;
+  float t = i / sigma;
+  return exp(-0.46824 * t * t) * (1.0 - smoothstep(2.5, 3.0, t));
 }
-float smoothness(float quality) { return quality < 0.5 ? 0.5 : quality < 1.0 ? 0.6 : quality > 1.0 ? 0.9 : 0.7; }
-float coarseSpacing(float widest, float quality) { return max(1.0, floor(sqrt(widest / smoothness(quality)))); }
-float spacingOf(float widest, float stage, float quality) {
-  return stage < 1.5 ? 1.0 : coarseSpacing(widest, quality);
+// Copies of it that are 1 apart add up to a constant: between the coarse reads nothing is missed. Its variance is 1/3.
+float spline(float t) {
+  return t < 1.0 ? 1.0 - 1.5 * t * t + 0.75 * t * t * t : t < 2.0 ? 0.25 * (2.0 - t) * (2.0 - t) * (2.0 - t) : 0.0;
 }
-float sigmaOfStage(float sigma, float widest, float stage, float quality) {
-  if (stage < 0.5) return sigma;
-  float fine = min(sigma, smoothness(quality) * coarseSpacing(widest, quality));
-  return stage < 1.5 ? fine : sqrt(max(sigma * sigma - fine * fine, 0.0));
+float coarseSpacing(float widest) { return max(1.0, floor(sqrt(1.5 * widest))); }
+float spacingOf(float widest, float stage) { return stage < 1.5 ? 1.0 : coarseSpacing(widest); }
+int tapCount(float widest, float stage) {
+  float spacing = coarseSpacing(widest);
+  return int(ceil(stage < 0.5 ? 3.0 * widest : stage < 1.5 ? 2.0 * spacing : 3.0 * widest / spacing));
+}
+float tapWeight(float i, float sigma, float widest, float stage) {
+  if (stage < 0.5) return bell(i, sigma);
+  float spacing = coarseSpacing(widest);
+  float rest = sigma * sigma - spacing * spacing / 3.0;
+  if (stage < 1.5) return rest > 0.0 ? spline(i / spacing) : bell(i, sigma);
+  return rest > 0.0 ? bell(i, sqrt(rest) / spacing) : 0.0;
 }
 `
 
-// 20 the radius, twice the sigma, in composition pixels; 21 and 22 the direction; 23 keeps the alpha; 24 the quality
-// scale; 25 takes what lies outside the buffer for transparent; 26 the stage. Works in premultiplied colour.
+// 20 the radius, twice the sigma, in composition pixels; 21 and 22 the direction; 23 keeps the alpha; 25 takes
+// what lies outside the buffer for transparent; 26 the stage. Works in premultiplied colour.
 const BLUR_PASS_FRAG = `bool isOutside(vec2 p) {
   return any(lessThan(p, vec2(0.0))) || any(greaterThanEqual(p, vec2(textureSize(uTex0, 0))));
 }
@@ -74,16 +80,14 @@ void main() {
   float radius = bufferPx(U_PARAMS0.x);
   fragColor = here;
   if (radius < 0.01) return;
-  float quality = U_PARAMS1.x > 0.0 ? U_PARAMS1.x : 1.0;
-  float whole = 0.5 * radius;
-  float spacing = spacingOf(whole, U_PARAMS1.z, quality);
-  float sigma = sigmaOfStage(whole, whole, U_PARAMS1.z, quality);
+  float sigma = 0.5 * radius;
+  float spacing = spacingOf(sigma, U_PARAMS1.z);
   vec4 sum = premultiplied(here);
   float weights = 1.0;
-  int count = int(ceil(3.0 * sigma / spacing));
+  int count = tapCount(sigma, U_PARAMS1.z);
   for (int i = 1; i <= count; i++) {
     float x = float(i) * spacing;
-    float weight = bell(x, sigma);
+    float weight = tapWeight(float(i), sigma, sigma, U_PARAMS1.z);
     sum += (tap(x) + tap(-x)) * weight;
     weights += 2.0 * weight;
   }

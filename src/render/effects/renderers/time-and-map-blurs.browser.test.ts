@@ -1,0 +1,88 @@
+import { describe, expect, it } from 'vitest'
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
+import { rendererBench } from '../../testing/renderer-bench.ts'
+import { BLUR_MAP_PASS } from '../shaders/blur-map-shader.ts'
+import { BlurMapRenderer } from './blur-map-renderer.ts'
+import { TemporalBlurRenderer } from './temporal-blur-renderer.ts'
+
+const CLEAR: Pixel = [0, 0, 0, 0]
+
+describe('Temporal Blur', () => {
+  const { tools, upload, draw } = rendererBench()
+  const renderer = new TemporalBlurRenderer(tools)
+  /** A patterned square, whose left side is at x. */
+  const squareAt = (left: number) =>
+    upload(
+      picture(160, 90, (x, y) => {
+        const inside = x >= left && x < left + 40 && y >= 25 && y < 65
+        return inside ? [0.6 + 0.4 * Math.sin((x - left) * 0.7) * Math.cos(y * 0.5), 0.8, 0.4, 1] : CLEAR
+      }),
+    )
+  const blur = (from: number, to: number, params: EvaluatedParams = {}) => {
+    const job = { current: squareAt((from + to) / 2), left: squareAt(from), right: squareAt(to) }
+    return draw(renderer.render({ ...job, params, fraction: 0.5, windowFrames: 1 }))!
+  }
+  const alphas = (image: ReturnType<typeof blur>) => Array.from({ length: 160 }, (_, x) => pixelAt(image, x, 45)[3]!)
+
+  it('smears a layer along its way, also over what is transparent, and leaves one that rests alone', () => {
+    const still = alphas(blur(60, 60))
+    expect(still).toEqual(Array.from({ length: 160 }, (_, x) => Number(x >= 60 && x < 100)))
+    const moving = alphas(blur(54, 66, { shutterAngle: 360 }))
+    const partly = moving.filter((alpha) => alpha > 0.05 && alpha < 0.95).length
+    expect(partly).toBeGreaterThan(16)
+    expect(moving[80]).toBe(1)
+    expect(moving.reduce((sum, alpha) => sum + alpha, 0)).toBeCloseTo(40, -0.7)
+  })
+
+  it('keeps the shape when the edge repeats', () => {
+    const kept = alphas(blur(54, 66, { shutterAngle: 360, repeatEdge: 1 }))
+    expect(kept).toEqual(Array.from({ length: 160 }, (_, x) => Number(x >= 60 && x < 100)))
+    renderer.clear()
+  })
+})
+
+describe('Blur Map', () => {
+  const { tools, upload, draw } = rendererBench()
+  const input = upload(picture(6, 1, () => [0, 0, 0, 1]))
+
+  /** In place of a blur, red tells the radius; 1 stands for 100. */
+  function* radiusAsRed(radius: number): Steps<ReturnType<typeof tools.targets.acquire>> {
+    yield
+    const target = tools.targets.acquire(6, 1)
+    const { gl } = tools
+    gl.bindFramebuffer(gl.FRAMEBUFFER, target.fbo)
+    gl.clearColor(radius / 100, 0, 0, 1)
+    gl.clear(gl.COLOR_BUFFER_BIT)
+    return target
+  }
+
+  function radii(map: readonly Pixel[], params: EvaluatedParams): number[] {
+    const values = { maxRadius: 100, channel: 4, quality: 2, ...params }
+    const mapTarget = upload(picture(map.length, 1, (x) => map[x]!))
+    const uniforms = BLUR_MAP_PASS.uniforms(values, 6, 1, 0)
+    const job = { input, params: values, resScale: 1, map: mapTarget, uniforms, blur: radiusAsRed }
+    const drawn = draw(new BlurMapRenderer(tools).render(job))!
+    return map.map((_, x) => {
+      const [red, , , alpha] = pixelAt(drawn, x, 0)
+      expect(alpha).toBe(1)
+      return red! * 100
+    })
+  }
+
+  const near = (values: readonly number[]) => values.map((value) => expect.closeTo(value, 0) as number)
+
+  it('blurs as far as the map is light', () => {
+    const greys = [0, 0.2, 0.4, 0.6, 0.8, 1].map((v): Pixel => [v, v, v, 1])
+    expect(radii(greys, {})).toEqual(near([0, 20, 40, 60, 80, 100]))
+    expect(radii(greys, { invert: 1, quality: 0 })).toEqual(near([100, 80, 60, 40, 20, 0]))
+  })
+
+  it('takes one channel, and what the map hardly covers for dark', () => {
+    const map: Pixel[] = [CLEAR, [1, 1, 1, 0.2], [1, 0, 0, 1], [0, 1, 0, 1], [0, 0, 1, 1], [1, 1, 1, 0.6]]
+    expect(radii(map, { channel: 0 })).toEqual(near([0, 20, 100, 0, 0, 60]))
+    expect(radii(map, { channel: 3 })).toEqual(near([0, 20, 100, 100, 100, 60]))
+    expect(radii(map, { channel: 4 })).toEqual(near([0, 20, 29.9, 58.7, 11.4, 60]))
+  })
+})

@@ -26,6 +26,8 @@ export interface FloatingWindowProps {
   /** The close button confirms. */
   closeConfirms?: boolean
   draggable?: boolean
+  /** Keeps the window and what it holds, unseen. */
+  isHidden?: boolean
 }
 
 /** A small window above the panels. It never closes itself. */
@@ -42,7 +44,7 @@ export function FloatingWindow(props: FloatingWindowProps) {
       role="dialog"
       aria-label={title}
       className={styles.window}
-      style={style}
+      style={props.isHidden ? { ...style, visibility: 'hidden' } : style}
       data-floating-window="true"
       data-takes-escape={keyboard ? '' : undefined}
     >

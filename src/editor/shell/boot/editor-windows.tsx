@@ -3,6 +3,7 @@ import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
 import { ApplicationDialogs } from '../dialogs/application-dialogs.tsx'
 import { BootOverlay } from '../dialogs/boot-overlay.tsx'
 import { ParentToTrackersDialogHost } from '../../../tracking/window/parent-to-trackers-dialog.tsx'
+import { CompositionSettingsHost } from '../../../media/dialogs/comp-settings/composition-settings-host.tsx'
 import { ExportWindow } from '../../../preview/export-dialog/export-window.tsx'
 
 /**
@@ -14,6 +15,7 @@ export function EditorWindows() {
     <>
       <ContextMenu />
       <ExportWindow />
+      <CompositionSettingsHost />
       <ParentToTrackersDialogHost />
       <ApplicationDialogs />
       <BootOverlay />

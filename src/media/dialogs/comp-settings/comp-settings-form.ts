@@ -1,0 +1,123 @@
+import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
+import { defaultBackgroundColor } from '../../../document/records/layer-factory.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Color, Rect } from '../../../document/records/value-types.ts'
+
+/** A change of the dialog that isn't made yet. */
+export interface CompSettingsForm {
+  name: string
+  width: number
+  height: number
+  fps: number
+  duration: number
+  bgMode: 'none' | 'solid'
+  bgColor: Color
+  motionBlur: MotionBlurSettings
+  /** A part of the frame as it was when the dialog opened. */
+  crop: Rect | null
+}
+
+export const COMPOSITION_PRESETS = [
+  { id: 'hd-1080-30', label: 'HD · 1920×1080 · 30 fps', width: 1920, height: 1080, fps: 30 },
+  { id: 'hd-1080-60', label: 'HD · 1920×1080 · 60 fps', width: 1920, height: 1080, fps: 60 },
+  { id: 'hd-720-30', label: 'HD 720 · 1280×720 · 30 fps', width: 1280, height: 720, fps: 30 },
+  { id: 'uhd-4k-30', label: 'UHD 4K · 3840×2160 · 30 fps', width: 3840, height: 2160, fps: 30 },
+  { id: 'dci-4k-24', label: 'DCI 4K · 4096×2160 · 24 fps', width: 4096, height: 2160, fps: 24 },
+  { id: 'qhd-2k-30', label: 'QHD · 2560×1440 · 30 fps', width: 2560, height: 1440, fps: 30 },
+  { id: 'vertical-30', label: 'Vertical · 1080×1920 · 30 fps', width: 1080, height: 1920, fps: 30 },
+  { id: 'square-30', label: 'Square · 1080×1080 · 30 fps', width: 1080, height: 1080, fps: 30 },
+  { id: 'cinema-24', label: 'Cinema 2K · 2048×1080 · 24 fps', width: 2048, height: 1080, fps: 24 },
+] as const
+
+export const DEFAULT_MOTION_BLUR: MotionBlurSettings = {
+  enabled: false,
+  shutterAngle: 180,
+  shutterPhase: 0,
+  samples: 16,
+}
+
+export const atLeastOnePixel = (value: number): number => Math.max(1, Math.round(value))
+
+export function formOfNewComp(compCount: number): CompSettingsForm {
+  return {
+    name: `Comp ${compCount + 1}`,
+    width: 1920,
+    height: 1080,
+    fps: 30,
+    duration: 10,
+    bgMode: 'solid',
+    bgColor: defaultBackgroundColor(),
+    motionBlur: { ...DEFAULT_MOTION_BLUR, enabled: true },
+    crop: null,
+  }
+}
+
+export function formOfComp({ name, width, height, fps, duration, bgColor, motionBlur }: Composition): CompSettingsForm {
+  const isTransparent = bgColor.a === 0
+  return {
+    ...{ name, width, height, fps, duration },
+    bgMode: isTransparent ? 'none' : 'solid',
+    bgColor: isTransparent ? defaultBackgroundColor() : { ...bgColor, a: 1 },
+    motionBlur: { ...DEFAULT_MOTION_BLUR, ...motionBlur },
+    crop: null,
+  }
+}
+
+export function backgroundOfForm({ bgMode, bgColor }: CompSettingsForm): Color {
+  return bgMode === 'none' ? { r: 0, g: 0, b: 0, a: 0 } : { ...bgColor, a: 1 }
+}
+
+/** The preset that has the form's size and rate. */
+export function presetOfForm({ width, height, fps }: CompSettingsForm) {
+  return COMPOSITION_PRESETS.find((preset) => preset.width === width && preset.height === height && preset.fps === fps)
+}
+
+function movePosition(position: Layer['transform']['position'], dx: number, dy: number) {
+  position.value = { ...position.value, x: position.value.x + dx, y: position.value.y + dy }
+  for (const keyframe of position.keyframes) {
+    keyframe.value = { ...keyframe.value, x: keyframe.value.x + dx, y: keyframe.value.y + dy }
+  }
+}
+
+/** Gives the composition the form's settings. What it shows stays in the middle, or in the place that the crop gives it. */
+export function applyCompSettings(comp: Composition, form: CompSettingsForm, name: string): void {
+  const { width: oldWidth, height: oldHeight } = comp
+  const { crop } = form
+  const width = atLeastOnePixel(form.width)
+  const height = atLeastOnePixel(form.height)
+  if (width !== oldWidth || height !== oldHeight || crop) {
+    const kept = crop ?? { x: 0, y: 0, w: oldWidth, h: oldHeight }
+    const dx = (width - kept.w) / 2 - kept.x
+    const dy = (height - kept.h) / 2 - kept.y
+    for (const { parentId, transform, props } of comp.layers) {
+      if (!parentId && (dx !== 0 || dy !== 0)) movePosition(transform.position, dx, dy)
+      // A solid that fills the frame keeps its extent.
+      if (props.type === 'solid') props.solid.size ??= { x: oldWidth, y: oldHeight }
+    }
+  }
+  Object.assign(comp, {
+    ...{ name, width, height, fps: form.fps, duration: form.duration },
+    bgColor: backgroundOfForm(form),
+    motionBlur: { ...form.motionBlur },
+  })
+}
+
+/**
+ * Cuts the form's frame down to a box that was drawn on it. The form remembers which part of the first frame is kept, so
+ * that cropping again, also after a change of size, takes what the user sees.
+ */
+export function applyCropToForm(form: CompSettingsForm, box: Rect, opened: { width: number; height: number }) {
+  const x = Math.round(box.x)
+  const y = Math.round(box.y)
+  const w = atLeastOnePixel(box.w)
+  const h = atLeastOnePixel(box.h)
+  if (x === 0 && y === 0 && w === Math.round(form.width) && h === Math.round(form.height)) return form
+  const before = form.crop ?? { x: 0, y: 0, w: opened.width, h: opened.height }
+  const crop = {
+    x: before.x - (form.width - before.w) / 2 + x,
+    y: before.y - (form.height - before.h) / 2 + y,
+    w,
+    h,
+  }
+  return { ...form, crop, width: w, height: h }
+}

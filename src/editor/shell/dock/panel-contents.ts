@@ -20,5 +20,9 @@ export const PANEL_CONTENTS: Readonly<Partial<Record<DockPanelName, Content> & {
     project: panel(async () => (await import('../../../media/project-panel/project-panel.tsx')).ProjectPanel),
     viewport: panel(async () => (await import('../../viewport/viewport-panel.tsx')).ViewportPanel),
     timeline: panel(async () => (await import('../../timeline/timeline-dock-panel.tsx')).TimelineDockPanel),
-    // inspectorSection: any section of the inspector in a panel of its own; it takes the section's id.
+    inspector: panel(async () => (await import('../../inspector/panel/inspector-panel.tsx')).InspectorPanel),
+    // Any section of the inspector in a panel of its own.
+    inspectorSection: panel(
+      async () => (await import('../../inspector/panel/inspector-panel.tsx')).DockedInspectorSection,
+    ),
   }

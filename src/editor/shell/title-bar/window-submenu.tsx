@@ -2,6 +2,7 @@ import { AppWindow, Plus, X } from 'lucide-react'
 import { useState, type FormEvent, type KeyboardEvent } from 'react'
 import { BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
+import { INSPECTOR_SECTION_TABLE } from '../../inspector/panel/section-table.tsx'
 import { useStore } from '../../kit/use-store.ts'
 import { activeDockTabs, layoutPanelIds } from '../../state/dock/dock-layout.ts'
 import {
@@ -22,6 +23,7 @@ import { MenuEntry, MenuHeading, MenuSeparator } from './menu-entry.tsx'
 import { closeTitleBarPopup } from './title-bar-popup-store.ts'
 import styles from './title-bar.module.css'
 
+const SECTIONS = INSPECTOR_SECTIONS.filter((section) => INSPECTOR_SECTION_TABLE[section])
 const OPTIONAL_PANELS = DOCK_PANELS.filter((panel) => isClosablePanel(panel) && PANEL_CONTENTS[panel])
 
 /** Arrangements of panels, and which panels there are. */
@@ -158,7 +160,7 @@ function InspectorSections() {
     <>
       <MenuSeparator />
       <MenuHeading>Inspector Panels</MenuHeading>
-      {INSPECTOR_SECTIONS.map((section) => (
+      {SECTIONS.map((section) => (
         <MenuEntry
           key={section}
           role="menuitemcheckbox"

@@ -34,6 +34,7 @@ export const TimeRuler = memo(function TimeRuler(props: TimeRulerProps) {
       aria-valuemin={0}
       aria-valuemax={comp.duration}
       className={styles.ruler}
+      data-timeline-ruler=""
       style={{ width: timelineContentWidth(comp.duration, pxPerSec, trackPad) }}
       onContextMenu={(event) => event.preventDefault()}
       {...useScrubbing(view)}

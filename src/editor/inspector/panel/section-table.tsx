@@ -1,0 +1,20 @@
+import { lazy, type ComponentType } from 'react'
+import type { InspectorSectionId } from '../../state/dock/dock-panels.ts'
+
+export interface SectionBodyProps {
+  /** Shown as a panel of its own, not in the inspector. */
+  docked: boolean
+}
+
+function section(load: () => Promise<ComponentType<SectionBodyProps>>): ComponentType<SectionBodyProps> {
+  return lazy(async () => ({ default: await load() }))
+}
+
+/**
+ * What the sections hold: one line each. A section without a line doesn't appear. Names and order stand in
+ * dock-panels.ts.
+ */
+export const INSPECTOR_SECTION_TABLE: Readonly<Partial<Record<InspectorSectionId, ComponentType<SectionBodyProps>>>> = {
+  audio: section(async () => (await import('../audio-section/audio-level-meters.tsx')).AudioSection),
+  effects: section(async () => (await import('../effects-browser/effects-browser.tsx')).EffectsBrowser),
+}

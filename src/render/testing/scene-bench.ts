@@ -1,7 +1,8 @@
 import { runStepsSync, type Steps } from '../../base/cooperative-tasks.ts'
+import { defaultCameraZoom } from '../../document/geometry/camera-projection.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
-import type { Layer } from '../../document/records/layer-types.ts'
+import type { CameraProps, Layer } from '../../document/records/layer-types.ts'
 import type { Color, Vec2 } from '../../document/records/value-types.ts'
 import { setUpFrame } from '../compositor/engine/create-engine-context.ts'
 import type { EngineContext } from '../compositor/engine/engine-context.ts'
@@ -45,6 +46,29 @@ export function nested(comp: Pick<Composition, 'width' | 'height'>, child: Compo
   const layer = createLayer('precomp', { ...createComposition(), ...comp }, { compId: child.id })
   const position = staticProperty({ x: comp.width / 2, y: comp.height / 2 })
   return { ...layer, inPoint: 0, outPoint: 10, transform: { ...layer.transform, position }, ...changes }
+}
+
+export interface PlaceInSpace {
+  z?: number
+  yRotation?: number
+}
+
+/** The layer in space, with its middle where it was. */
+export function inSpace(layer: Layer, { z = 0, yRotation = 0 }: PlaceInSpace): Layer {
+  const { x, y } = layer.transform.position.value
+  const transform = { ...layer.transform, position: staticProperty({ x, y, z }), yRotation: staticProperty(yRotation) }
+  return { ...layer, threeD: true, transform }
+}
+
+/** A camera where the composition's own one stands, with depth of field. */
+export function lensCamera(comp: Pick<Composition, 'width' | 'height'>, changes: Partial<CameraProps> = {}): Layer {
+  const layer = createLayer('camera', { ...createComposition(), ...comp })
+  if (layer.props.type !== 'camera') throw new TypeError(layer.type)
+  const zoom = defaultCameraZoom(comp.width)
+  const camera = { ...layer.props.camera, depthOfField: true, zoom: staticProperty(zoom), ...changes }
+  const position = staticProperty({ x: comp.width / 2, y: comp.height / 2, z: -zoom })
+  const transform = { ...layer.transform, position }
+  return { ...layer, inPoint: 0, outPoint: 10, transform, props: { type: 'camera', camera } }
 }
 
 let shared: RenderEngine | undefined

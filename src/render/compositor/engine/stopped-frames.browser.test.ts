@@ -2,10 +2,11 @@ import { afterAll, describe, expect, it, vi } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
 import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { effect, replacePasses } from '../../testing/layer-effects.ts'
 import { passBench } from '../../testing/pass-bench.ts'
-import { box, frameSteps, nested, scene } from '../../testing/scene-bench.ts'
+import { box, frameSteps, inSpace, lensCamera, nested, scene } from '../../testing/scene-bench.ts'
 import { createEngineContext } from './create-engine-context.ts'
 
 const size = { width: 8, height: 8 }
@@ -59,6 +60,14 @@ const scenes: Record<string, Layer[]> = {
     map,
     moving(box(size, { ...part, adjustment: true, effects: [effect('invert')] })),
     moving(nested(size, child)),
+  ],
+  'layers in space that cut through each other, out of focus': [
+    lensCamera(size, { focusDistance: staticProperty(30), fStop: staticProperty(0.1) }),
+    inSpace(box(size, { ...whole, effects: distorting }), { yRotation: 60 }),
+    inSpace(box(size, whole), { yRotation: -30 }),
+    inSpace(nested(size, child), { yRotation: 20 }),
+    inSpace(moving(box(size, part)), { z: 4 }),
+    map,
   ],
   'echoes with motion blur': [moving(box(size, { ...part, effects: [...distorting, ghosts, effect('invert')] })), map],
 }

@@ -1,8 +1,16 @@
 import { describe, expect, it } from 'vitest'
-import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
-import type { CameraProps, Layer, Transform } from '../../../document/records/layer-types.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import { bytesAt, type Picture } from '../../testing/pass-bench.ts'
-import { box, type BoxOptions, renderScene, scene } from '../../testing/scene-bench.ts'
+import {
+  box,
+  type BoxOptions,
+  inSpace,
+  lensCamera,
+  type PlaceInSpace,
+  renderScene,
+  scene,
+} from '../../testing/scene-bench.ts'
 
 const size = { width: 36, height: 36 }
 /** Of the composition's own camera, which stands as far before the composition. */
@@ -10,26 +18,10 @@ const ZOOM = 50
 const red = { r: 1, g: 0, b: 0, a: 1 }
 const blue = { r: 0, g: 0, b: 1, a: 1 }
 
-interface Place {
-  x?: number
-  y?: number
-  z?: number
-  yRotation?: number
-}
-
 /** A square in space, whose middle lies at the place. */
-function square(
-  side: number,
-  { x = 18, y = 18, z = 0, yRotation = 0 }: Place,
-  changes: Partial<BoxOptions> = {},
-): Layer {
-  const layer = box(size, { size: { x: side, y: side }, color: red, ...changes })
-  const transform: Transform = {
-    ...layer.transform,
-    position: staticProperty({ x, y, z }),
-    yRotation: staticProperty(yRotation),
-  }
-  return { ...layer, threeD: true, transform }
+function square(side: number, place: PlaceInSpace & { x?: number }, changes: Partial<BoxOptions> = {}): Layer {
+  const at = { x: (place.x ?? 18) - side / 2, y: 18 - side / 2 }
+  return inSpace(box(size, { at, size: { x: side, y: side }, color: red, ...changes }), place)
 }
 
 function alphas(image: Picture, y = 18): number[] {
@@ -78,30 +70,17 @@ it('farther layers lie behind nearer ones, whatever their order in the stack', a
 })
 
 describe('a camera with depth of field', () => {
-  function lensCamera(changes: Partial<CameraProps>): Layer {
-    const layer = createLayer('camera', scene(36, 36, []))
-    if (layer.props.type !== 'camera') throw new TypeError(layer.type)
-    const camera = { ...layer.props.camera, depthOfField: true, zoom: staticProperty(ZOOM), ...changes }
-    const position = staticProperty({ x: 18, y: 18, z: -ZOOM })
-    return {
-      ...layer,
-      inPoint: 0,
-      outPoint: 10,
-      transform: { ...layer.transform, position },
-      props: { type: 'camera', camera },
-    }
-  }
   /** So wide open that the radius is 2 pixels at twice the focus distance. */
   const fStop = staticProperty((2500 * (36 / 1920)) / (2 * 2 * 2 * ZOOM))
 
   it('shows what is in focus as it is, and spreads what is not over the shape of its aperture', async () => {
     const sharp = await renderScene(
-      scene(36, 36, [lensCamera({ focusDistance: staticProperty(ZOOM), fStop }), square(12, {})]),
+      scene(36, 36, [lensCamera(size, { focusDistance: staticProperty(ZOOM), fStop }), square(12, {})]),
     )
     expect(new Set(alphas(sharp))).toEqual(new Set([0, 255]))
     const far = square(24, { z: ZOOM })
     const blurred = alphas(
-      await renderScene(scene(36, 36, [lensCamera({ focusDistance: staticProperty(ZOOM), fStop }), far])),
+      await renderScene(scene(36, 36, [lensCamera(size, { focusDistance: staticProperty(ZOOM), fStop }), far])),
     )
     // A disc of radius 2 over the border of a half plane: half of it at the border, nothing beyond the radius.
     const under = (distance: number) => {
@@ -115,7 +94,7 @@ describe('a camera with depth of field', () => {
 
   it('blurs into the frame what lies outside of it', async () => {
     const outside = square(24, { x: 18 - 48, z: ZOOM })
-    const camera = lensCamera({ focusDistance: staticProperty(ZOOM), fStop })
+    const camera = lensCamera(size, { focusDistance: staticProperty(ZOOM), fStop })
     const row = alphas(await renderScene(scene(36, 36, [camera, outside])))
     expect(row[0]).toBeGreaterThan(60)
     expect(row[2]).toBe(0)

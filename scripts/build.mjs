@@ -17,6 +17,8 @@ export async function ensureBuild() {
     return target
   }
   const unfinished = path.join(folder, `unfinished-${randomUUID()}`)
+  // Whoever starts it: tests and shells may ask for development, in which the page is several times slower.
+  process.env.NODE_ENV = 'production'
   const { createBuilder } = await import('vite')
   const outDir = (name) => ({ build: { outDir: path.join(unfinished, name), emptyOutDir: true } })
   const builder = await createBuilder({

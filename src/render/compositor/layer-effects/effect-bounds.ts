@@ -143,6 +143,7 @@ const GROWTH: ReadonlyMap<string, GrowthRule> = new Map<string, GrowthRule>([
   ['drop-shadow', shadowed],
   ['long-shadow', shadowed],
   ['minimax', grownWhile((params) => Math.round(asFinite(params['operation'])) === 0)],
+  ['alpha-offset', grownWhile((params) => asFinite(params['choke']) < 0)],
   ['ripple', grown],
   ['wave-distort', grown],
   ['turbulent-displace', grown],

@@ -71,6 +71,8 @@ const REACH: ReadonlyMap<string, ReachRule> = new Map<string, ReachRule>([
   ['drop-shadow', shadowReach],
   ['long-shadow', shadowReach],
   ['minimax', (params) => alongAxes(length(params, 'radius'), asFinite(params['direction']))],
+  // Its blur has a sigma of that many pixels.
+  ['alpha-offset', (params) => both(3 * Math.abs(asFinite(params['choke'])))],
   ['sharpen', () => both(1)],
   ['unsharp-mask', (params) => both(length(params, 'radius', 1))],
   ['detail-sharpen', (params) => both(6 * length(params, 'scale', 1))],

@@ -155,6 +155,7 @@ function softenPass(key: string, axisSlot: number): EffectPass {
         slots[axisSlot] = 1
       }),
     isNeutral: (params) => softnessOf(params) < 1e-5,
+    readsPerPixel: (slots) => 1 + 2 * Math.min(64, Math.ceil(slots[20]! * slots[11]!)),
   }
 }
 

@@ -99,3 +99,30 @@ describe('Stencil', () => {
     expect(keyPixel('stencil', HALF_RED, params, { map: stencil })).toEqual([255, 0, 0, alpha])
   })
 })
+
+describe('Alpha Offset', () => {
+  /** Columns 12 to 19 are red, the others transparent. */
+  const band = picture(32, 16, (x) => (x >= 12 && x < 20 ? RED : [0, 0, 0, 0]))
+
+  it.each([
+    [2, span(14, 17)],
+    [-2, span(10, 21)],
+    [0, span(12, 19)],
+  ])('moves the edge by %d composition pixels', (choke, columns) => {
+    const moved = drawEffect('alpha-offset', band, { choke })
+    expect(opaqueColumns(moved)).toEqual(columns)
+    for (const x of columns) expect(bytesAt(moved, x, 8)).toEqual([255, 0, 0, expect.any(Number)])
+  })
+
+  it('keeps a sharp edge, however far it moves', () => {
+    const alphas = rowOf(
+      drawEffect(
+        'alpha-offset',
+        picture(64, 16, (x) => (x < 32 ? RED : [0, 0, 0, 0])),
+        { choke: -8 },
+      ),
+    )
+    expect(alphas.filter((alpha) => alpha > 0 && alpha < 255).length).toBeLessThan(4)
+    expect(alphas.filter((alpha) => alpha > 127)).toHaveLength(40)
+  })
+})

@@ -21,6 +21,8 @@ export interface PointerSample {
 export interface DragLook {
   snap?: SnapResult
   marquee?: Rect
+  /** What is being drawn on a layer, as the data of an SVG path in the composition. */
+  outline?: { d: string; color: string }
   cursor?: string
   gizmo?: GizmoDragFeedback
 }
@@ -34,6 +36,8 @@ export interface BoxDrag {
   end?: (hasMoved: boolean) => void
   /** The document is back as it was already. */
   cancel?: () => void
+  /** Last of all, however the drag ends; also when its overlay goes. */
+  release?: () => void
 }
 
 /** The document as it was when a drag began. */

@@ -4,6 +4,7 @@ import type { ToolId } from '../../state/editor-store-types.ts'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
+import { PressArea } from '../press-area.tsx'
 import { SnapIndicators } from '../snapping/snap-indicators.tsx'
 import { currentScene } from './box-drag.ts'
 import { BoxGizmo, useGizmoLayerId } from './box-gizmo.tsx'
@@ -21,9 +22,6 @@ export const TransformBox = memo(function TransformBox(props: OverlayProps) {
   const isHidden = useEditor(({ activeTool }) => HIDDEN_FOR.includes(activeTool))
   return isHidden ? null : <LayerBoxes {...props} />
 })
-
-/** How far beyond the frame the pointer is followed, in screen pixels: the viewport's margins are smaller. */
-const SURROUNDINGS = 20_000
 
 function LayerBoxes({ scale, suspended, compWidth, compHeight }: OverlayProps) {
   const tool = useEditor(({ activeTool }) => activeTool)
@@ -84,16 +82,7 @@ function LayerBoxes({ scale, suspended, compWidth, compHeight }: OverlayProps) {
       onLostPointerCapture={drags.end}
       onPointerLeave={hover.leave}
     >
-      {isInteractive && (
-        <rect
-          x={-SURROUNDINGS / scale}
-          y={-SURROUNDINGS / scale}
-          width={compWidth + (2 * SURROUNDINGS) / scale}
-          height={compHeight + (2 * SURROUNDINGS) / scale}
-          fill="none"
-          pointerEvents="all"
-        />
-      )}
+      {isInteractive && <PressArea {...{ scale, compWidth, compHeight }} />}
       {showsBoxes && <SelectedBoxes {...{ scale, tool, gizmoLayerId }} isGizmoDragged={Boolean(look.gizmo)} />}
       {showsBoxes && !isDragging && <HoveredBox scale={scale} />}
       {tool === 'select' && isInteractive && (

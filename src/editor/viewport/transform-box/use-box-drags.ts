@@ -26,6 +26,7 @@ interface RunningDrag {
   startX: number
   startY: number
   hasMoved: boolean
+  last: Sample | null
 }
 
 type Sample = Pick<PointerEvent, 'clientX' | 'clientY' | 'shiftKey' | 'ctrlKey' | 'metaKey'>
@@ -52,7 +53,7 @@ class BoxDragRunner {
     clearTimeout(this.#afterglow)
     this.#gesture.open()
     const { pointerId, clientX: startX, clientY: startY } = press
-    this.#running = { drag, pointerId, surface, scale, startX, startY, hasMoved: false }
+    this.#running = { drag, pointerId, surface, scale, startX, startY, hasMoved: false, last: null }
     this.#look = {}
     this.#show({ look: this.#look, isDragging: true })
     window.addEventListener('keydown', this.#cancelByKey, { capture: true })
@@ -80,8 +81,15 @@ class BoxDragRunner {
   readonly drop = () => {
     clearTimeout(this.#afterglow)
     this.#batcher.cancel()
+    this.#running?.drag.release?.()
     this.#running = null
     this.#stopWatching()
+  }
+
+  /** Once more with the last pointer, when something else has changed what the drag does. */
+  readonly repeat = () => {
+    const last = this.#running?.last
+    if (last) this.#apply(last)
   }
 
   readonly #cancelByKey = (event: KeyboardEvent) => {
@@ -105,6 +113,7 @@ class BoxDragRunner {
     const distance = Math.hypot(sample.clientX - startX, sample.clientY - startY)
     if (!running.hasMoved && distance < drag.threshold) return
     running.hasMoved = true
+    running.last = sample
     const point = compPointOf(surface, scale, sample)
     // The layers and what is drawn over them change in one go.
     flushSync(() => {
@@ -126,6 +135,7 @@ class BoxDragRunner {
     } else {
       drag.end?.(hasMoved)
     }
+    drag.release?.()
     this.#gesture.close()
     const { snap } = this.#look
     this.#show({ look: snap && !isCancelled ? { snap } : {}, isDragging: false })
@@ -139,6 +149,6 @@ export function useBoxDrags() {
   const [state, setState] = useState(IDLE)
   const [runner] = useState(() => new BoxDragRunner(gesture, setState))
   useEffect(() => runner.drop, [runner])
-  const { begin, move, end } = runner
-  return { ...state, begin, move, end }
+  const { begin, move, end, repeat } = runner
+  return { ...state, begin, move, end, repeat }
 }

@@ -1,3 +1,4 @@
+import { PaintEditor } from '../../inspector/colour/paint-editor/paint-editor.tsx'
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
 import { ApplicationDialogs } from '../dialogs/application-dialogs.tsx'
@@ -14,6 +15,7 @@ export function EditorWindows() {
   return (
     <>
       <ContextMenu />
+      <PaintEditor />
       <ExportWindow />
       <CompositionSettingsHost />
       <ParentToTrackersDialogHost />

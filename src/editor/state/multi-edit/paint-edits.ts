@@ -49,7 +49,7 @@ export function setGradientStopsOnSelection(layerId: string, slot: PaintSlot, { 
   paintTargets(layerId, slot, (own) => (own && isGradientPaint(own) ? { ...own, ...(stops && { stops }) } : null))
 }
 
-function reversed(paint: Paint): Paint {
+export function reversedGradient(paint: Paint): Paint {
   if (paint.type === 'linear') {
     const { start, end, ...others } = paint
     return { ...others, ...(end && { start: end }), ...(start && { end: start }) }
@@ -59,7 +59,7 @@ function reversed(paint: Paint): Paint {
 }
 
 export function reverseGradientOnSelection(layerId: string, slot: PaintSlot): void {
-  paintTargets(layerId, slot, (own) => (own && isGradientPaint(own) ? reversed(own) : null))
+  paintTargets(layerId, slot, (own) => (own && isGradientPaint(own) ? reversedGradient(own) : null))
 }
 
 interface PaintedBox {

@@ -1,0 +1,102 @@
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import type { Color, Paint, PaintType } from '../../../document/records/value-types.ts'
+import { uniformRunStyle } from '../../../document/text/style-runs.ts'
+import type { TextSelection } from '../../../document/text/text-selection.ts'
+import { paintOfSlot } from '../../state/actions/paint.ts'
+import { findActiveLayer } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import type { PaintSlot } from '../../state/editor-store-types.ts'
+import { setPaintColorOnSelection, setPaintOnSelection } from '../../state/multi-edit/paint-edits.ts'
+import { setTextStyleOnSelection } from '../../state/multi-edit/text-edits.ts'
+import { PAINT_SLOT_PATHS } from '../../state/properties/matching-properties.ts'
+import { getPropertyAtPath } from '../../state/properties/property-access.ts'
+import { runInUndoBatch } from '../../state/undo-history.ts'
+
+export type TextSlot = 'textFill' | 'textStroke'
+
+const WHITE: Color = { r: 1, g: 1, b: 1, a: 1 }
+
+export const isTextSlot = (slot: PaintSlot): slot is TextSlot => slot === 'textFill' || slot === 'textStroke'
+/** What the characters of a text keep the slot's paint in. */
+export const runPaintKey = (slot: TextSlot) => (slot === 'textFill' ? 'fillPaint' : 'strokePaint')
+
+const textOf = ({ props }: Layer): TextProps | null => (props.type === 'text' ? props.text : null)
+
+/** The characters that are selected while their text is edited in the picture. */
+export function selectedTextRange(layerId: string): TextSelection | null {
+  const { textEditLayerId, textEditSelection } = editorStore.getState()
+  const isSelected = textEditLayerId === layerId && textEditSelection && textEditSelection.end > textEditSelection.start
+  return isSelected ? textEditSelection : null
+}
+
+function textRange(layer: Layer, text: TextProps, time: number): TextSelection {
+  return selectedTextRange(layer.id) ?? { start: 0, end: interpolateKeyframes(text.content, time).length }
+}
+
+/** The paint that is shown for a slot: of the selected characters where they share one. Null is a plain colour. */
+export function shownPaint(layer: Layer, slot: PaintSlot): Paint | null {
+  const range = isTextSlot(slot) ? selectedTextRange(layer.id) : null
+  const text = textOf(layer)
+  const shared =
+    range && text && isTextSlot(slot)
+      ? uniformRunStyle(text.styleRuns, range.start, range.end, runPaintKey(slot))
+      : null
+  return shared ?? paintOfSlot(layer, slot)
+}
+
+export const paintTypeOf = (layer: Layer, slot: PaintSlot): PaintType => shownPaint(layer, slot)?.type ?? 'solid'
+
+/** The plain colour of a slot; null for a slot that the layer hasn't. */
+export function paintColorOf(layer: Layer, slot: PaintSlot, time: number): Color | null {
+  const text = textOf(layer)
+  if (isTextSlot(slot)) {
+    if (!text) return null
+    const { start, end } = textRange(layer, text, time)
+    if (slot === 'textStroke') return uniformRunStyle(text.styleRuns, start, end, 'strokeColor') ?? WHITE
+    const shared = uniformRunStyle(text.styleRuns, start, end, 'fill')
+    if (shared) return shared
+  }
+  const property = getPropertyAtPath(layer, PAINT_SLOT_PATHS[slot]) as AnimatedProperty<Color> | null
+  return property && interpolateKeyframes(property, time)
+}
+
+interface LayerPaintColor {
+  layerId: string
+  prop: PaintSlot
+  color: Color
+  time: number
+  /** Gives up a gradient, or no paint, for the colour. */
+  forceSolid?: boolean
+}
+
+/** Colours a slot of a layer, the selected characters of an edited text, and what is selected besides. */
+export function setLayerPaintColor({ layerId, prop, color, time, forceSolid = false }: LayerPaintColor): void {
+  const layer = findActiveLayer(editorStore.getState().project, layerId)
+  if (!layer) return
+  const text = isTextSlot(prop) ? textOf(layer) : null
+  runInUndoBatch(() => {
+    if (forceSolid && paintTypeOf(layer, prop) !== 'solid') {
+      setPaintOnSelection(layerId, prop, null)
+      if (text && isTextSlot(prop)) {
+        setTextStyleOnSelection(layerId, { [runPaintKey(prop)]: null }, textRange(layer, text, time))
+      }
+    }
+    if (text && isTextSlot(prop)) colorText(layer, text, prop, color, time)
+    else setPaintColorOnSelection(layerId, prop, color, time)
+  })
+}
+
+function colorText(layer: Layer, text: TextProps, slot: TextSlot, color: Color, time: number) {
+  const selected = selectedTextRange(layer.id)
+  const range = textRange(layer, text, time)
+  const { setTextRangeStyle } = editorStore.getState()
+  if (selected) setTextRangeStyle(layer.id, slot === 'textFill' ? { fill: color } : { strokeColor: color }, selected)
+  else if (slot === 'textStroke') setTextStyleOnSelection(layer.id, { strokeColor: color }, range)
+  else {
+    setPaintColorOnSelection(layer.id, slot, color, time)
+    // Characters with a colour of their own take the new one as well.
+    setTextStyleOnSelection(layer.id, { fill: null }, range)
+  }
+}

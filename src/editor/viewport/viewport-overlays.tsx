@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import { CropEditor } from './crop/crop-editor.tsx'
 import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
+import { ShapeTool } from './shape-tool/shape-tool.tsx'
 import { TransformBox } from './transform-box/transform-box.tsx'
 
 type Overlays<Properties> = readonly ComponentType<Properties>[]
@@ -13,7 +14,7 @@ export const TOOL_OVERLAYS: Overlays<OverlayProps> = [
   TransformBox,
   // MotionPathOverlay,
   // PenTool,
-  // ShapeTool,
+  ShapeTool,
   // TypeTool,
   // LensBlurFocusControls,
   // AverageColorAreaControls,

@@ -1,0 +1,85 @@
+import { memo, useEffect, useMemo, type PointerEvent } from 'react'
+import { layerBox } from '../../../document/geometry/layer-bounds.ts'
+import { useEditor } from '../../kit/use-editor.ts'
+import { useStore } from '../../kit/use-store.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
+import { CornerBrackets } from '../corner-brackets.tsx'
+import { ToolSnapIndicators } from '../drawing/tool-snap-indicators.tsx'
+import { useToolSnapper } from '../drawing/tool-snapper.ts'
+import { OverlayDrawing } from '../overlay-drawing.tsx'
+import { compPointOf, consumePress } from '../overlay-geometry.ts'
+import type { OverlayProps } from '../overlay-types.ts'
+import { PressArea } from '../press-area.tsx'
+import { useBoxDrags } from '../transform-box/use-box-drags.ts'
+import { useActiveComp } from '../use-active-comp.ts'
+import { maskTargetLayer } from './drawn-mask.ts'
+import { ShapeDrag, startSnapOptions } from './shape-drag.ts'
+
+/** Rectangles, ellipses, polygons and stars are drawn by dragging. */
+export const ShapeTool = memo(function ShapeTool(props: OverlayProps) {
+  const isActive = useEditor(({ activeTool }) => activeTool === 'shape')
+  return isActive && !props.suspended ? <ShapeSurface {...props} /> : null
+})
+
+function ShapeSurface({ scale, compWidth, compHeight }: OverlayProps) {
+  const view = { scale, compWidth, compHeight }
+  const snapper = useToolSnapper()
+  const { look, isDragging, begin, move, end, repeat } = useBoxDrags()
+  useEffect(() => () => snapper.clear(), [snapper])
+
+  function press(event: PointerEvent<SVGSVGElement>) {
+    if (event.button !== 0) return
+    consumePress(event.nativeEvent)
+    const point = compPointOf(event.currentTarget, scale, event)
+    begin(new ShapeDrag(point, { snapper, scale, repeat }), event, event.currentTarget, scale)
+  }
+
+  return (
+    <OverlayDrawing
+      compWidth={compWidth}
+      compHeight={compHeight}
+      role="group"
+      aria-label="Shape drawing surface"
+      data-takes-escape={isDragging ? '' : undefined}
+      style={{ cursor: 'crosshair' }}
+      onPointerDown={press}
+      onPointerMove={(event) => {
+        if (!move(event)) snapper.snap(compPointOf(event.currentTarget, scale, event), scale, startSnapOptions())
+      }}
+      onPointerUp={end}
+      onPointerCancel={end}
+      onLostPointerCapture={end}
+      onPointerLeave={() => !isDragging && snapper.clear()}
+    >
+      <PressArea {...view} />
+      {look.outline ? (
+        <path
+          d={look.outline.d}
+          fill="none"
+          stroke={look.outline.color}
+          strokeWidth={1.25 / scale}
+          pointerEvents="none"
+        />
+      ) : (
+        <MaskTargetMark scale={scale} />
+      )}
+      <ToolSnapIndicators snapper={snapper} {...view} />
+    </OverlayDrawing>
+  )
+}
+
+/** Marks the layer that a drag would give a mask. */
+function MaskTargetMark({ scale }: { scale: number }) {
+  const comp = useActiveComp((active) => active)
+  const time = useEditor(({ currentTime }) => currentTime)
+  const selectedIds = useEditor(({ selectedLayerIds }) => selectedLayerIds)
+  useStore(LabelColorOverrides)
+  const target = maskTargetLayer(comp, selectedIds, time)
+  const box = useMemo(
+    () => target && layerBox(comp, editorStore.getState().project, target, time),
+    [comp, target, time],
+  )
+  if (!box) return null
+  return <CornerBrackets corners={box.outline ?? box.corners} color={layerLabelColor(box.layer)} scale={scale} />
+}

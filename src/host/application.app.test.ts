@@ -27,7 +27,13 @@ it('opens the editor without an error, and keeps its settings for the next start
 it('keeps the browser out of what the editor leaves unanswered, after the editor was asked', async () => {
   const { page } = bench
   await page.evaluate(() => {
-    addEventListener('keydown', ({ code, defaultPrevented }) => (document.title = `${code} ${defaultPrevented}`))
+    const note = ({ code, defaultPrevented }: KeyboardEvent) => (document.title = `${code} ${defaultPrevented}`)
+    // Late, as the editor's commands come after its panels.
+    const stayLast = () => {
+      removeEventListener('keydown', note)
+      addEventListener('keydown', note)
+    }
+    addEventListener('keydown', stayLast, { capture: true })
   })
   await page.keyboard.press('Control+KeyJ')
   expect(await page.title()).toBe('KeyJ false')

@@ -38,19 +38,21 @@ export function suppressBrowserHabits() {
   addEventListener('blur', release)
 }
 
-/** Listens after everybody else, who may take a cancelled event for one that is answered. */
-function answerLast<Type extends keyof WindowEventMap>(type: Type, answer: (event: WindowEventMap[Type]) => void) {
+/**
+ * Listens after everybody else, who may take a cancelled event for one that is answered. The document hears of an event
+ * just before the window does, when others that want to be last there have taken their places.
+ */
+function answerLast<Type extends keyof WindowEventMap & keyof DocumentEventMap>(
+  type: Type,
+  answer: (event: WindowEventMap[Type]) => void,
+) {
   const last = (event: WindowEventMap[Type]) => {
     if (!event.defaultPrevented) answer(event)
   }
-  addEventListener(
-    type,
-    () => {
-      removeEventListener(type, last)
-      addEventListener(type, last)
-    },
-    true,
-  )
+  document.addEventListener(type, () => {
+    removeEventListener(type, last)
+    addEventListener(type, last)
+  })
 }
 
 function refuseDrop(event: DragEvent) {

@@ -38,7 +38,7 @@ beforeEach(async () => {
   await mouse.moveTo(middle)
   openTestComp([testLayer('solid', 'a')], { width: 800, height: 400 })
   resize(WIDTH)
-  await vi.waitFor(() => expect(frame().width).toBe(400))
+  await vi.waitUntil(() => frame().width === 400)
 })
 afterEach(unmount)
 

@@ -151,7 +151,7 @@ describe('moving', () => {
     expect(
       activeComp()
         .layers.map(({ transform }) => transform.position.value.x)
-        .sort(),
+        .toSorted((a, b) => a - b),
     ).toEqual([200, 500])
     actions.undo()
     expect(activeComp().layers).toHaveLength(1)

@@ -15,6 +15,7 @@ function section(load: () => Promise<ComponentType<SectionBodyProps>>): Componen
  * dock-panels.ts.
  */
 export const INSPECTOR_SECTION_TABLE: Readonly<Partial<Record<InspectorSectionId, ComponentType<SectionBodyProps>>>> = {
+  color: section(async () => (await import('../colour/section/color-section.tsx')).ColorSection),
   audio: section(async () => (await import('../audio-section/audio-level-meters.tsx')).AudioSection),
   effects: section(async () => (await import('../effects-browser/effects-browser.tsx')).EffectsBrowser),
 }

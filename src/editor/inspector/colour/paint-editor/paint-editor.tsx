@@ -121,6 +121,7 @@ function GradientFields({ stops, selected, onSelect, onChange, showOpacity }: Gr
 }
 
 function SlotPaint({ layer, target }: { layer: Layer; target: SlotTarget }) {
+  'use no memo'
   const { prop, solidOnly = false, autoDismiss } = target
   const time = useIdleTime()
   // Selecting other characters shows their paint.

@@ -9,7 +9,7 @@ import type { BlurMapJob, PictureRenderer, RendererTools } from './renderer-type
 
 const LEVELS_BY_QUALITY = [8, 12, 20, 32] as const
 
-export function blurMapLevels(quality: PropertyValue | undefined): number {
+export function blurMapSampleCount(quality: PropertyValue | undefined): number {
   return LEVELS_BY_QUALITY[clamp(Math.round(asFinite(quality, 1)), 0, 3)]!
 }
 
@@ -30,7 +30,7 @@ export class BlurMapRenderer implements PictureRenderer<BlurMapJob> {
   *#draw(own: OwnedTargets, { input, map, params, uniforms, blur }: BlurMapJob): Steps<RenderTarget | null> {
     const { pass, targets } = this.#tools
     const { width, height } = input
-    const levels = blurMapLevels(params['quality'])
+    const levels = blurMapSampleCount(params['quality'])
     const widest = Math.max(0, asFinite(params['maxRadius'], 25))
     // Two of the levels make up a pixel; in bytes, their shares wouldn't always add up to all of it.
     const isFine = targets.format === 'rgba8' && hasFloatTargets(this.#tools.gl)

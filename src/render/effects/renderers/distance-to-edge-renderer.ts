@@ -6,11 +6,11 @@ import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-target
 import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
 import { asFinite, clamp } from '../catalogue/param-values.ts'
 import {
-  EDGE_COMPOSITE_FRAG,
-  EDGE_FLOOD_FRAG,
-  EDGE_MAXIMUM_FRAG,
-  EDGE_MEASURE_FRAG,
-  EDGE_SEED_FRAG,
+  DISTANCE_EDGE_COMPOSITE_FRAG,
+  DISTANCE_EDGE_FLOOD_FRAG,
+  DISTANCE_EDGE_MAX_FRAG,
+  DISTANCE_EDGE_MEASURE_FRAG,
+  DISTANCE_EDGE_SEED_FRAG,
 } from '../shaders/distance-to-edge-shaders.ts'
 import { toHdrVariant } from '../shaders/pass-conventions.ts'
 import type { DistanceToEdgeJob, PictureRenderer, RendererTools } from './renderer-types.ts'
@@ -46,13 +46,13 @@ export class DistanceToEdgeRenderer implements PictureRenderer<DistanceToEdgeJob
     const slots = edgeUniforms(job)
     const edges = yield* this.#findEdges(own, input, slots)
     const distances = own.acquire(width, height, 'rgba8')
-    pass(distances, 'distance-edge-measure', EDGE_MEASURE_FRAG, slots, [edges.texture, input.texture])
+    pass(distances, 'distance-edge-measure', DISTANCE_EDGE_MEASURE_FRAG, slots, [edges.texture, input.texture])
     own.release(edges)
     const most = this.#largestOf(own, distances, slots)
     const output = own.acquire(width, height)
     const isFloat = targets.format !== 'rgba8'
     const key = `distance-edge-composite${isFloat ? '-hdr' : ''}`
-    const glsl = isFloat ? HDR_COMPOSITE_FRAG : EDGE_COMPOSITE_FRAG
+    const glsl = isFloat ? HDR_COMPOSITE_FRAG : DISTANCE_EDGE_COMPOSITE_FRAG
     pass(output, key, glsl, slots, [distances.texture, input.texture, most.texture])
     return output
   }
@@ -62,12 +62,12 @@ export class DistanceToEdgeRenderer implements PictureRenderer<DistanceToEdgeJob
     const { pass } = this.#tools
     const { width, height } = input
     let edges = own.acquire(width, height, 'rgba8')
-    pass(edges, 'distance-edge-seed', EDGE_SEED_FRAG, slots, [input.texture])
+    pass(edges, 'distance-edge-seed', DISTANCE_EDGE_SEED_FRAG, slots, [input.texture])
     for (const step of jumpFloodSteps(width, height)) {
       yield
       slots[22] = step
       const flooded = own.acquire(width, height, 'rgba8')
-      pass(flooded, 'distance-edge-flood', EDGE_FLOOD_FRAG, slots, [edges.texture])
+      pass(flooded, 'distance-edge-flood', DISTANCE_EDGE_FLOOD_FRAG, slots, [edges.texture])
       edges = own.replace(edges, flooded)
     }
     return edges
@@ -78,7 +78,7 @@ export class DistanceToEdgeRenderer implements PictureRenderer<DistanceToEdgeJob
     let most = distances
     while (most.width > 1 || most.height > 1) {
       const half = own.acquire(Math.ceil(most.width / 2), Math.ceil(most.height / 2), 'rgba8')
-      this.#tools.pass(half, 'distance-edge-max', EDGE_MAXIMUM_FRAG, slots, [most.texture])
+      this.#tools.pass(half, 'distance-edge-max', DISTANCE_EDGE_MAX_FRAG, slots, [most.texture])
       if (most !== distances) own.release(most)
       most = half
     }
@@ -86,7 +86,7 @@ export class DistanceToEdgeRenderer implements PictureRenderer<DistanceToEdgeJob
   }
 }
 
-const HDR_COMPOSITE_FRAG = toHdrVariant(EDGE_COMPOSITE_FRAG)
+const HDR_COMPOSITE_FRAG = toHdrVariant(DISTANCE_EDGE_COMPOSITE_FRAG)
 
 function edgeUniforms({ input, params, frame }: DistanceToEdgeJob): PassUniforms {
   const share = (id: keyof EvaluatedParams, fallback: number) => clamp(asFinite(params[id], fallback), 0, 1)

@@ -9,10 +9,10 @@ import { touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
 import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
 import { asFinite, clamp } from '../catalogue/param-values.ts'
 import {
-  GLOW_COMPOSITE_FRAG,
-  GLOW_DOWNSAMPLE_FRAG,
-  GLOW_PREFILTER_FRAG,
-  GLOW_UPSAMPLE_FRAG,
+  GLARE_COMPOSITE_FRAG,
+  GLARE_DOWNSAMPLE_FRAG,
+  GLARE_PREFILTER_FRAG,
+  GLARE_UPSAMPLE_FRAG,
 } from '../shaders/glow-shaders.ts'
 import { toHdrVariant } from '../shaders/pass-conventions.ts'
 import type { PictureJob, PictureRenderer, RendererTools } from './renderer-types.ts'
@@ -108,7 +108,7 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
     slots.set([input.width, input.height], 8)
     const isFloat = this.#tools.targets.format !== 'rgba8'
     const key = `glare-composite${isFloat ? '-hdr' : ''}`
-    const glsl = isFloat ? HDR_COMPOSITE_FRAG : GLOW_COMPOSITE_FRAG
+    const glsl = isFloat ? HDR_COMPOSITE_FRAG : GLARE_COMPOSITE_FRAG
     const { drawn, width, height } = input
     const margin = hasMore ? 4 * 2 ** levels.length : 1
     const region = touchedPixels(drawn, width, height, margin)
@@ -131,11 +131,11 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
       const light = own.acquire(width, height, format)
       slots.set([width, height], 8)
       if (!before) {
-        pass(light, 'glare-prefilter', GLOW_PREFILTER_FRAG, slots, [input.texture], { region: lit })
+        pass(light, 'glare-prefilter', GLARE_PREFILTER_FRAG, slots, [input.texture], { region: lit })
       } else {
         const half: Rect | null = lit && { x: lit.x / 2, y: lit.y / 2, w: lit.w / 2, h: lit.h / 2 }
         lit = half && touchedPixels(half, width, height, 2)
-        pass(light, 'glare-downsample', GLOW_DOWNSAMPLE_FRAG, slots, [before.texture], { region: lit })
+        pass(light, 'glare-downsample', GLARE_DOWNSAMPLE_FRAG, slots, [before.texture], { region: lit })
       }
       lights.push(light)
     }
@@ -158,7 +158,7 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
       const sum = own.acquire(level.width, level.height, format)
       slots.set([level.width, level.height], 8)
       slots[23] = weight / (weight + level.weight)
-      this.#tools.pass(sum, 'glare-upsample', GLOW_UPSAMPLE_FRAG, slots, [wide.texture, light.texture])
+      this.#tools.pass(sum, 'glare-upsample', GLARE_UPSAMPLE_FRAG, slots, [wide.texture, light.texture])
       own.release(light)
       wide = own.replace(wide, sum)
       weight += level.weight
@@ -167,7 +167,7 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
   }
 }
 
-const HDR_COMPOSITE_FRAG = toHdrVariant(GLOW_COMPOSITE_FRAG)
+const HDR_COMPOSITE_FRAG = toHdrVariant(GLARE_COMPOSITE_FRAG)
 
 function glowUniforms(glow: GlowParams, holdsRoots: boolean): PassUniforms {
   const { threshold, knee, quality, intensity, exposure, saturation, isGlowOnly } = glow

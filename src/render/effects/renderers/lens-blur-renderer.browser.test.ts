@@ -4,7 +4,7 @@ import { defaultValues, effectDefinition } from '../../testing/effect-bench.ts'
 import { picture, type Picture, pixelAt } from '../../testing/pass-bench.ts'
 import { rendererBench } from '../../testing/renderer-bench.ts'
 import { LENS_BLUR_PASS } from '../shaders/lens-blur-shaders.ts'
-import { apertureSpans } from './aperture-spans.ts'
+import { buildApertureKernel } from './aperture-kernel.ts'
 import { LensBlurRenderer } from './lens-blur-renderer.ts'
 
 const { tools, upload, draw } = rendererBench('rgba32f')
@@ -106,11 +106,11 @@ describe('Camera Lens Blur', () => {
       { radius: 0.2 },
     ]
     for (const params of apertures) {
-      const { spans, count } = apertureSpans(uniformsOf(params, point))
+      const { spans, count } = buildApertureKernel(uniformsOf(params, point))
       let total = 0
       for (let span = 0; span < count; span++) total += (spans[span * 4 + 1]! - spans[span * 4]!) * spans[span * 4 + 3]!
       expect(total).toBeCloseTo(1, 5)
     }
-    expect(apertureSpans(uniformsOf({ radius: 0 }, point)).count).toBe(0)
+    expect(buildApertureKernel(uniformsOf({ radius: 0 }, point)).count).toBe(0)
   })
 })

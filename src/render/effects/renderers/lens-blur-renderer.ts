@@ -6,10 +6,10 @@ import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-target
 import { drawInBands } from '../../compositor/gpu/banded-drawing.ts'
 import { hasFloatTargets } from '../../compositor/gpu/gpu-context.ts'
 import { touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
-import { ROW_SUMS_FRAG, WIDER_SUMS_FRAG } from '../shaders/lens-blur-rows.ts'
-import { LENS_BLUR_FRAG, UNIFORM_LENS_BLUR_FRAG } from '../shaders/lens-blur-shaders.ts'
+import { LENS_BLUR_SUMS_FRAG, LENS_BLUR_WIDER_SUMS_FRAG } from '../shaders/lens-blur-rows.ts'
+import { LENS_BLUR_FRAG, LENS_BLUR_UNIFORM_FRAG } from '../shaders/lens-blur-shaders.ts'
 import { toHdrVariant } from '../shaders/pass-conventions.ts'
-import { apertureSpans } from './aperture-spans.ts'
+import { buildApertureKernel } from './aperture-kernel.ts'
 import { FloatTable } from './float-table.ts'
 import type { LensBlurAperture, LensBlurJob, PictureRenderer, RendererTools } from './renderer-types.ts'
 
@@ -19,8 +19,8 @@ const HDR_APERTURE: LensBlurAperture = {
   denseKey: 'lens-blur-dense-hdr',
   glsl: toHdrVariant(LENS_BLUR_FRAG),
 }
-const UNIFORM = { key: 'lens-blur-uniform', glsl: UNIFORM_LENS_BLUR_FRAG }
-const HDR_UNIFORM = { key: 'lens-blur-uniform-hdr', glsl: toHdrVariant(UNIFORM_LENS_BLUR_FRAG) }
+const UNIFORM = { key: 'lens-blur-uniform', glsl: LENS_BLUR_UNIFORM_FRAG }
+const HDR_UNIFORM = { key: 'lens-blur-uniform-hdr', glsl: toHdrVariant(LENS_BLUR_UNIFORM_FRAG) }
 
 /** So that a picture that grows a little from frame to frame finds textures of its size. */
 const SIZE_STEP = 64
@@ -109,12 +109,12 @@ export class LensBlurRenderer implements PictureRenderer<LensBlurJob> {
     slots.set([x, y, blockSize, rows], 8)
     const region = { x: 0, y: 0, w: width, h: 2 * rows }
     let target = own.acquire(width, 2 * rows, 'rgba32f')
-    pass(target, 'lens-blur-sums', ROW_SUMS_FRAG, slots, [input.texture], { region })
+    pass(target, 'lens-blur-sums', LENS_BLUR_SUMS_FRAG, slots, [input.texture], { region })
     for (let stride = FIRST_SUM; stride < blockSize; stride *= 4) {
       yield
       slots[17] = stride
       const wider = own.acquire(width, 2 * rows, 'rgba32f')
-      pass(wider, 'lens-blur-wider-sums', WIDER_SUMS_FRAG, slots, [target.drawnTexture], { region })
+      pass(wider, 'lens-blur-wider-sums', LENS_BLUR_WIDER_SUMS_FRAG, slots, [target.drawnTexture], { region })
       target = own.replace(target, wider)
     }
     yield
@@ -125,7 +125,7 @@ export class LensBlurRenderer implements PictureRenderer<LensBlurJob> {
   #spansFor(uniforms: PassUniforms) {
     const signature = [11, 14, 16, 18, 20, 21, 22].map((slot) => uniforms[slot]).join(':')
     if (this.#spans?.signature === signature) return this.#spans
-    const { spans, count } = apertureSpans(uniforms)
+    const { spans, count } = buildApertureKernel(uniforms)
     const width = Math.min(TABLE_WIDTH, Math.max(1, count))
     const height = Math.max(1, Math.ceil(count / width))
     const texels = new Float32Array(width * height * 4)

@@ -4,9 +4,9 @@ import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-target
 import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
 import { temporalBlurSettings } from '../catalogue/temporal-blur-settings.ts'
 import { toHdrVariant } from '../shaders/pass-conventions.ts'
-import { MOTION_ANALYSIS_FRAG, MOTION_BLUR_FRAG } from '../shaders/temporal-blur-shaders.ts'
+import { TEMPORAL_BLUR_ANALYSIS_FRAG, TEMPORAL_BLUR_APPLY_FRAG } from '../shaders/temporal-blur-shaders.ts'
 import { FloatTable } from './float-table.ts'
-import { motionField } from './motion-vectors.ts'
+import { buildTemporalVectors } from './temporal-vectors.ts'
 import type { PictureRenderer, RendererTools, TemporalBlurJob } from './renderer-types.ts'
 
 const LONGEST_BLUR_FRAMES = 10
@@ -44,7 +44,7 @@ export class TemporalBlurRenderer implements PictureRenderer<TemporalBlurJob> {
     yield
     const [leftCopy, currentCopy, rightCopy] = [left, current, right].map((picture) => copies.get(picture)!)
     const pictures = { width, height, left: leftCopy!, current: currentCopy!, right: rightCopy! }
-    const field = motionField(pictures, fraction, blurFrames)
+    const field = buildTemporalVectors(pictures, fraction, blurFrames)
     yield
     const { gl, pass, targets } = this.#tools
     this.#vectors ??= new FloatTable(gl)
@@ -55,7 +55,7 @@ export class TemporalBlurRenderer implements PictureRenderer<TemporalBlurJob> {
     })
     const isFloat = targets.format !== 'rgba8'
     const key = `temporal-blur-apply${isFloat ? '-hdr' : ''}`
-    const glsl = isFloat ? HDR_MOTION_BLUR_FRAG : MOTION_BLUR_FRAG
+    const glsl = isFloat ? HDR_APPLY_FRAG : TEMPORAL_BLUR_APPLY_FRAG
     pass(output, key, glsl, slots, [current.texture, this.#vectors.texture])
     return output
   }
@@ -63,7 +63,9 @@ export class TemporalBlurRenderer implements PictureRenderer<TemporalBlurJob> {
   #smallCopy(own: OwnedTargets, picture: RenderTarget, width: number, height: number): Uint8Array {
     const { gl, pass } = this.#tools
     const copy = own.acquire(width, height, 'rgba8')
-    pass(copy, 'temporal-blur-analysis', MOTION_ANALYSIS_FRAG, packSlots({ 8: [width, height] }), [picture.texture])
+    pass(copy, 'temporal-blur-analysis', TEMPORAL_BLUR_ANALYSIS_FRAG, packSlots({ 8: [width, height] }), [
+      picture.texture,
+    ])
     const pixels = new Uint8Array(width * height * 4)
     gl.bindFramebuffer(gl.FRAMEBUFFER, copy.fbo)
     gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels)
@@ -73,4 +75,4 @@ export class TemporalBlurRenderer implements PictureRenderer<TemporalBlurJob> {
   }
 }
 
-const HDR_MOTION_BLUR_FRAG = toHdrVariant(MOTION_BLUR_FRAG)
+const HDR_APPLY_FRAG = toHdrVariant(TEMPORAL_BLUR_APPLY_FRAG)

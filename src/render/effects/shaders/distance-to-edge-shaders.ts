@@ -24,7 +24,7 @@ float distanceIn(vec4 c) {
 `
 
 // 20 the step of alpha that makes an edge. The border of the buffer is one too.
-export const EDGE_SEED_FRAG = `${PACKING_GLSL}
+export const DISTANCE_EDGE_SEED_FRAG = `${PACKING_GLSL}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   ivec2 size = textureSize(uTex0, 0);
@@ -40,7 +40,7 @@ void main() {
 `
 
 // Each pixel takes the nearest of the edges that it and eight others, 22 pixels away, know of.
-export const EDGE_FLOOD_FRAG = `${PACKING_GLSL}
+export const DISTANCE_EDGE_FLOOD_FRAG = `${PACKING_GLSL}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   ivec2 size = textureSize(uTex0, 0);
@@ -63,7 +63,7 @@ void main() {
 
 // uTex0 the nearest edges, uTex1 the layer. 21 also measures outside of the layer, within the frame in 25, 26, 28, 29;
 // 24 the diagonal.
-export const EDGE_MEASURE_FRAG = `${PACKING_GLSL}
+export const DISTANCE_EDGE_MEASURE_FRAG = `${PACKING_GLSL}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   vec2 inFrame = gl_FragCoord.xy - U_PARAMS1.yz;
@@ -74,7 +74,7 @@ void main() {
 }
 `
 
-export const EDGE_MAXIMUM_FRAG = `${PACKING_GLSL}
+export const DISTANCE_EDGE_MAX_FRAG = `${PACKING_GLSL}
 void main() {
   float most = 0.0;
   for (int i = 0; i < 4; i++) {
@@ -86,7 +86,7 @@ void main() {
 `
 
 // uTex0 the distances, uTex1 the layer, uTex2 the largest distance. 21, 25, 26, 28 and 29 as above; 23 inverts.
-export const EDGE_COMPOSITE_FRAG = `${PACKING_GLSL}${DITHERING_GLSL}
+export const DISTANCE_EDGE_COMPOSITE_FRAG = `${PACKING_GLSL}${DITHERING_GLSL}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   float most = distanceIn(texelFetch(uTex2, ivec2(0), 0));

@@ -4,7 +4,7 @@ import { DITHERING_GLSL } from './dithering-glsl.ts'
 // The four passes of a glow. Its light is linear and held by a chain of ever smaller pictures. 8 and 9 are the size of
 // the picture that is drawn, 22 the quality, 31 says that pictures have bytes and hold the square root of the light.
 
-const GLOW_GLSL = `${PASS_HEAD_GLSL}
+const GLARE_COMMON_GLSL = `${PASS_HEAD_GLSL}
 // Both curves go on beyond white, and mirrored below black.
 vec3 toLinear(vec3 c) {
   vec3 a = abs(c);
@@ -46,7 +46,7 @@ vec2 here() { return gl_FragCoord.xy / U_SIZE.xy; }
 `
 
 // 20 the threshold as it looks on a display, 21 how softly it sets in.
-export const GLOW_PREFILTER_FRAG = `${GLOW_GLSL}
+export const GLARE_PREFILTER_FRAG = `${GLARE_COMMON_GLSL}
 void main() {
   vec4 c = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
   vec3 light = toLinear(max(c.rgb, 0.0));
@@ -59,7 +59,7 @@ void main() {
 }
 `
 
-export const GLOW_DOWNSAMPLE_FRAG = `${GLOW_GLSL}
+export const GLARE_DOWNSAMPLE_FRAG = `${GLARE_COMMON_GLSL}
 vec3 ring(vec2 uv, vec2 a, vec2 b) {
   return lightAt(uTex0, uv + a) + lightAt(uTex0, uv - a) + lightAt(uTex0, uv + b) + lightAt(uTex0, uv - b);
 }
@@ -78,7 +78,7 @@ void main() {
 `
 
 // uTex0 what the smaller pictures add up to, uTex1 this size; 23 mixes them.
-export const GLOW_UPSAMPLE_FRAG = `${GLOW_GLSL}
+export const GLARE_UPSAMPLE_FRAG = `${GLARE_COMMON_GLSL}
 void main() {
   outColor = storedLight(mix(lightAt(uTex1, here()), smoothLightAt(uTex0, here()), U_PARAMS0.w));
 }
@@ -86,7 +86,7 @@ void main() {
 
 // uTex0 the smaller pictures together, uTex1 the layer, uTex2 the largest picture. 23 mixes the light, 24 its intensity,
 // 25 its exposure, 26 its saturation; 27 shows it without the layer; 30 says that there are smaller pictures.
-export const GLOW_COMPOSITE_FRAG = `${GLOW_GLSL}${DITHERING_GLSL}
+export const GLARE_COMPOSITE_FRAG = `${GLARE_COMMON_GLSL}${DITHERING_GLSL}
 void main() {
   vec4 base = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
   vec3 wide = U_PARAMS2.z > 0.5 ? smoothLightAt(uTex0, here()) : lightAt(uTex0, here());

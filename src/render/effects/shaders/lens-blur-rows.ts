@@ -90,7 +90,7 @@ float circleArea(float height, float r) {
 
 // uTex0 the picture. 8 the column and 9 the row where the sums begin, 10 the size of the blocks. The first pass adds up
 // 16 pixels, and each further one four times as many as the one before.
-export const ROW_SUMS_FRAG = `${PASS_HEAD_GLSL}${LENS_ENERGY_GLSL}
+export const LENS_BLUR_SUMS_FRAG = `${PASS_HEAD_GLSL}${LENS_ENERGY_GLSL}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   ivec2 size = textureSize(uTex0, 0);
@@ -108,7 +108,7 @@ void main() {
 `
 
 // 10 the size of the blocks, 11 how many rows each half has, 17 how many pixels have been added up so far.
-export const WIDER_SUMS_FRAG = `${PASS_HEAD_GLSL}
+export const LENS_BLUR_WIDER_SUMS_FRAG = `${PASS_HEAD_GLSL}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   int last = int(U_SIZE.z) - 1;

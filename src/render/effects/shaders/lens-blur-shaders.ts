@@ -19,7 +19,7 @@ vec4 blurResult(vec4 sum, float alpha, vec4 here) {
 // An aperture whose size differs from pixel to pixel. 0 to 5 from buffer to layer; 11 the resolution; 14 and 18 the
 // aperture's height and width; 16 into how many parts each row is cut; 20 the radius in composition pixels, 21 the
 // blades, 22 their rotation in radians; 24 round a centre (25, 26; 27, 28 its reach, 29 the share that stays sharp) or
-// from a line (30, 31) to another (12, 13). It is worked out as in aperture-spans.ts.
+// from a line (30, 31) to another (12, 13). It is worked out as in aperture-kernel.ts.
 export const LENS_BLUR_FRAG = `${LENS_BLUR_ROWS_GLSL}${TO_LOCAL_GLSL}${LENS_RESULT_GLSL}
 float focusFalloff() {
   vec2 p = toLocal(gl_FragCoord.xy);
@@ -92,7 +92,7 @@ void main() {
 `
 
 // The same aperture for every pixel. uTex2 lists its parts: left and right end, row, weight; 6 says how many.
-export const UNIFORM_LENS_BLUR_FRAG = `${LENS_BLUR_ROWS_GLSL}${LENS_RESULT_GLSL}
+export const LENS_BLUR_UNIFORM_FRAG = `${LENS_BLUR_ROWS_GLSL}${LENS_RESULT_GLSL}
 void main() {
   vec4 here = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
   int count = int(U_M1.z);

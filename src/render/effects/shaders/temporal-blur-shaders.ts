@@ -16,7 +16,7 @@ vec4 between(vec2 p) {
 `
 
 // A smaller copy, in premultiplied colour, for finding motion. 8 and 9 its size.
-export const MOTION_ANALYSIS_FRAG = `${BETWEEN_TEXELS_GLSL}
+export const TEMPORAL_BLUR_ANALYSIS_FRAG = `${BETWEEN_TEXELS_GLSL}
 void main() {
   vec2 scale = vec2(textureSize(uTex0, 0)) / U_SIZE.xy;
   vec2 corner = (gl_FragCoord.xy - 0.5) * scale;
@@ -31,7 +31,7 @@ void main() {
 
 // uTex1 holds the motion of every second pixel of the copy, as parts of the picture. 20 the length of the blur in
 // frames, 21 the samples, 22 keeps the alpha, 24 and 25 the copy's size.
-export const MOTION_BLUR_FRAG = `${BETWEEN_TEXELS_GLSL}${DITHERING_GLSL}
+export const TEMPORAL_BLUR_APPLY_FRAG = `${BETWEEN_TEXELS_GLSL}${DITHERING_GLSL}
 vec2 motionHere() {
   ivec2 last = textureSize(uTex1, 0) - 1;
   vec2 p = 0.5 * (gl_FragCoord.xy / vec2(textureSize(uTex0, 0)) * U_PARAMS1.xy - 0.5);

@@ -23,7 +23,7 @@ const LEAST_ALPHA = 2
 const LEAST_SPEED = 0.25
 
 /** Where each part of a layer moves. What it sweeps over while the shutter is open moves along, `blurFrames` long. */
-export function motionField(pictures: MotionPictures, fraction: number, blurFrames: number): MotionField {
+export function buildTemporalVectors(pictures: MotionPictures, fraction: number, blurFrames: number): MotionField {
   const { width, height, left, right } = pictures
   const motion = prepareFastFlowPairRgba(left, right, width, height, Math.max(width, height))
   const grid = fastFlowVelocity(motion, fraction)

@@ -21,7 +21,7 @@ interface Iris {
 const LEAST_HEIGHT = 4
 
 /** The aperture that the slots 11, 14, 16, 18 and 20 to 22 of a lens blur's uniforms describe, in buffer pixels. */
-export function apertureSpans(uniforms: PassUniforms): ApertureSpans {
+export function buildApertureKernel(uniforms: PassUniforms): ApertureSpans {
   const slot = (index: number) => uniforms[index]!
   const radius = Math.max(0, slot(20)) * (slot(11) > 0 ? slot(11) : 1)
   if (radius < 0.01) return { spans: [], count: 0 }

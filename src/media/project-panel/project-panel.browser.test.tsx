@@ -2,7 +2,9 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
 import { mount, mouse, unmount } from '../../editor/kit/testing/browser-input.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
-import { revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
+import { readAssetMedia, revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
+import { replaceAssetMedia } from '../import/import-media.ts'
+import { keepMediaWithUndo } from './media-undo.ts'
 import { selectItems } from './panel-state.ts'
 import { answerSequenceChoice, importFiles, SequenceQuestions } from './project-import.ts'
 import { ProjectPanel } from './project-panel.tsx'
@@ -74,6 +76,23 @@ describe('the project panel', () => {
     await vi.waitFor(() => expect(lines()).toHaveLength(3))
     await drag(document.querySelector('[role="listbox"]')!)
     expect(folderOf()).toBeNull()
+  })
+
+  it('brings back the media of an asset when replacing them is undone', async () => {
+    const end = keepMediaWithUndo()
+    const first = await png('logo.png', 3)
+    await importFiles([first])
+    const [asset] = store().project.assets
+    const change = await replaceAssetMedia(asset!, await png('other.png', 7))
+    store().replaceAsset(asset!.id, change!)
+    const width = async () => (await createImageBitmap((await readAssetMedia(asset!.id))!)).width
+    await vi.waitFor(async () => expect(await width()).toBe(7))
+    store().undo()
+    await vi.waitFor(async () => expect(await width()).toBe(3))
+    store().redo()
+    await vi.waitFor(async () => expect(await width()).toBe(7))
+    expect((await (await fetch(store().project.assets[0]!.objectUrl!)).blob()).size).toBeGreaterThan(0)
+    end()
   })
 
   it('forgets the selection of what is no longer seen', async () => {

@@ -8,6 +8,7 @@ import { installFileCommands } from '../desktop/file-commands.ts'
 import { startDesktopSync } from '../desktop/shell-sync.ts'
 import { watchProjectChange } from '../feedback/saved-file.ts'
 import { keepInspectorMultiple, keepLabelColors, keepSnapping } from '../preferences/kept-preferences.ts'
+import { keepMediaWithUndo } from '../../../media/project-panel/media-undo.ts'
 import { installPageGuards } from './page-guards.ts'
 import { installSelectionScopes } from './selection-scopes.ts'
 import { watchViewportNeeds } from './viewport-reveal.ts'
@@ -34,6 +35,7 @@ const SERVICES: readonly (() => () => void)[] = [
   installColorClipboard,
   watchViewportNeeds,
   watchProjectChange,
+  keepMediaWithUndo,
   installFileKeys,
   installCommandDispatcher,
   installFileCommands,

@@ -1,8 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { effect } from '../../testing/layer-effects.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import { picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
 import { rendererBench } from '../../testing/renderer-bench.ts'
+import { box, renderScene, scene } from '../../testing/scene-bench.ts'
+import { installEffectCatalogue } from '../catalogue/builtin-effects.ts'
 import { BLUR_MAP_PASS } from '../shaders/blur-map-shader.ts'
 import { BlurMapRenderer } from './blur-map-renderer.ts'
 import { TemporalBlurRenderer } from './temporal-blur-renderer.ts'
@@ -41,6 +45,32 @@ describe('Temporal Blur', () => {
     expect(kept).toEqual(Array.from({ length: 160 }, (_, x) => Number(x >= 60 && x < 100)))
     renderer.clear()
   })
+})
+
+it('Temporal Blur and Blur Map find the pictures that they need in a composition', async () => {
+  installEffectCatalogue()
+  const white = { r: 1, g: 1, b: 1, a: 1 }
+  const size = { width: 160, height: 90 }
+  const draw = async (changes: Partial<Layer>, below: Layer[] = []) => {
+    const layer = box(size, { at: { x: 60, y: 25 }, size: { x: 40, y: 40 }, color: white })
+    const image = await renderScene(scene(160, 90, [{ ...layer, ...changes }, ...below]), { time: 1 })
+    return Array.from({ length: 160 }, (_, x) => pixelAt(image, x, 45)[3]!).filter((a) => a > 0.05 && a < 0.95).length
+  }
+  const { transform } = box(size, { size: { x: 40, y: 40 }, color: white })
+  const keyframes = [0, 2].map((time) => ({
+    id: `${time}`,
+    time,
+    value: { x: 80 + (time - 1) * 300, y: 45 },
+    easing: 'linear' as const,
+  }))
+  const moving = { ...transform, position: { value: { x: 80, y: 45 }, keyframes } }
+  expect(await draw({ transform: moving, effects: [effect('temporal-blur', { shutterAngle: 360 })] })).toBeGreaterThan(
+    16,
+  )
+  const map = { ...box(size, { size: { x: 160, y: 90 }, color: white }), id: 'map', visible: false }
+  const blurMap = effect('blur-map', { mapLayer: 'map', channel: 4, maxRadius: 12 })
+  expect(await draw({ effects: [blurMap] }, [map])).toBeGreaterThan(20)
+  expect(await draw({ effects: [blurMap] })).toBe(0)
 })
 
 describe('Blur Map', () => {

@@ -79,8 +79,8 @@ export const CROSS_BLUR_PASS: EffectPass = {
 }
 
 // 20 to 23 the radii of red, green, blue and alpha, in composition pixels; 24 works vertically; 26 keeps the alpha; 28
-// the stage. Each colour is weighted by the alpha within its own radius. Where that is none,
-// because only the alpha reaches so far, the widest radius gives the colour.
+// the stage. Each colour is weighted by the alpha within its own radius. Where that is none, because only the alpha
+// reaches so far, the widest radius gives the colour.
 const CHANNEL_BLUR_FRAG = `void main() {
   vec4 here = texelAt(vec2(0.0));
   fragColor = here;

@@ -63,8 +63,8 @@ float tapWeight(float i, float sigma, float widest, float stage) {
 }
 `
 
-// 20 the radius, twice the sigma, in composition pixels; 21 and 22 the direction; 23 keeps the alpha; 25 takes
-// what lies outside the buffer for transparent; 26 the stage. Works in premultiplied colour.
+// 20 the radius, twice the sigma, in composition pixels; 21 and 22 the direction; 23 keeps the alpha; 25 takes what
+// lies outside the buffer for transparent; 26 the stage. Works in premultiplied colour.
 const BLUR_PASS_FRAG = `bool isOutside(vec2 p) {
   return any(lessThan(p, vec2(0.0))) || any(greaterThanEqual(p, vec2(textureSize(uTex0, 0))));
 }

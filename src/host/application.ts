@@ -5,6 +5,7 @@ import { ChannelRegistry } from './bridge/channel-registry.ts'
 import { PageLink } from './bridge/page-link.ts'
 import { registerDiagnosticsChannels } from './diagnostics-channels.ts'
 import { DiagnosticsLog } from './diagnostics-log.ts'
+import { startDiscordPresence } from './discord/discord-service.ts'
 import { registerFileChannels } from './files/file-channels.ts'
 import { registerFontChannels } from './files/fonts.ts'
 import { registerPresetChannels } from './files/presets.ts'
@@ -12,6 +13,7 @@ import { registerProjectChannels } from './files/project-channels.ts'
 import { registerRenderChannels } from './files/render-channels.ts'
 import { registerGpuMemoryChannel } from './gpu-memory.ts'
 import type { HostServices } from './host-services.ts'
+import { registerOpticalFlowChannels } from './optical-flow/flow-channels.ts'
 import { ChromiumPlatform } from './platform/chromium/chromium-platform.ts'
 import { EditorSession } from './session/editor-session.ts'
 import { registerSessionChannels } from './session/session-channels.ts'
@@ -77,6 +79,8 @@ function registerServices(services: HostServices) {
   registerPresetChannels(services)
   registerFontChannels(services)
   registerGpuMemoryChannel(services)
+  registerOpticalFlowChannels(services)
+  startDiscordPresence(services)
   registerDiagnosticsChannels(services)
 }
 

@@ -8,6 +8,7 @@ import { CornerPinModeRow, CornerPinTrackerRows, useCornerPinMode } from './corn
 import { EffectGroup } from './effect-group.tsx'
 import { FontAxisGroups } from './font-axis-groups.tsx'
 import { ParameterEditor } from './parameter-controls.tsx'
+import styles from './parameter-controls.module.css'
 import { planParameters, type ParameterPlan, type ShownParameter } from './parameter-plan.ts'
 
 interface AreaProps {
@@ -93,7 +94,11 @@ function groupRuns(shown: readonly ShownParameter[]): Run[] {
 function GroupedParameters(props: AreaProps & { plan: ParameterPlan }) {
   const { plan } = props
   return groupRuns(plan.shown).map(({ group, shown }) => {
-    const rows = <ParameterRows {...props} shown={shown} />
+    const rows = (
+      <div className={plan.definition.id === 'particle-emitter' ? styles.wrapping : undefined}>
+        <ParameterRows {...props} shown={shown} />
+      </div>
+    )
     const key = shown[0]!.param.id
     if (!group) return <div key={key}>{rows}</div>
     const isOpenAtFirst = !plan.definition.paramGroups?.find(({ title }) => title === group)?.collapsed

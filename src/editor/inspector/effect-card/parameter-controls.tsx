@@ -1,10 +1,9 @@
 import type { ComponentType, KeyboardEvent } from 'react'
 import { isSameValue } from '../../../base/same-value.ts'
-import { colorToHex } from '../../../document/colour/colour-conversions.ts'
 import type { EffectParamType } from '../../../document/effects/effect-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isShapeLike } from '../../../document/records/value-predicates.ts'
-import type { Gradient, PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
+import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
@@ -14,11 +13,10 @@ import { editorStore } from '../../state/editor-store.ts'
 import { setLayerRefOnSelection, setPropertyOnSelection } from '../../state/multi-edit/property-edits.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
-import { ColorWell, gradientBackground } from '../rows/color-well.tsx'
 import { useLayerChoices } from '../rows/layer-choices.tsx'
 import { panelTime } from '../rows/panel-time.ts'
-import { commitRowValue } from '../rows/row-edits.ts'
 import { RowLine } from '../rows/row-line.tsx'
+import { GradientParameter } from './gradient-parameter.tsx'
 import { ParameterRow, paramPath, type ParameterProps } from './parameter-row.tsx'
 import styles from './parameter-controls.module.css'
 
@@ -37,9 +35,9 @@ const CONTROLS_BY_TYPE: Readonly<Partial<Record<EffectParamType, ParameterContro
   layer: LayerParameter,
   mask: MaskParameter,
   text: TextParameter,
+  gradient: GradientParameter,
   // Plain:
   curve: CurveSize,
-  gradient: GradientStops,
   freqBand: FrequencyBand,
 }
 
@@ -181,33 +179,6 @@ function CurveSize(props: ParameterProps) {
     return <span className={styles.value}>{count} pts</span>
   }
   return <ParameterRow {...props} more={{ renderControl: size }} />
-}
-
-function GradientStops(props: ParameterProps) {
-  const { layerId, param, disabled } = props
-  const commit = (stops: PropertyValue) =>
-    commitRowValue({ layerId, path: paramPath(props), label: param.name, disabled }, stops)
-  const ramp = (stops: PropertyValue) => (
-    <span className={styles.ramp} style={{ background: gradientBackground(stops as Gradient) }} />
-  )
-  const colors = (value: PropertyValue) => {
-    const stops = Array.isArray(value) ? (value as Gradient) : []
-    return (
-      <div className={styles.stops}>
-        {stops.map(({ color }, index) => (
-          <ColorWell
-            key={index}
-            color={color}
-            label={`${param.name} stop ${index + 1}`}
-            title={colorToHex(color)}
-            disabled={disabled}
-            onPick={(next) => commit(stops.map((stop, at) => (at === index ? { ...stop, color: next } : stop)))}
-          />
-        ))}
-      </div>
-    )
-  }
-  return <ParameterRow {...props} more={{ renderControl: ramp, below: colors }} />
 }
 
 const HEARING = { min: 20, max: 20_000 }

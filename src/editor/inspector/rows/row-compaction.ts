@@ -42,6 +42,15 @@ function narrowSelects(rows: readonly HTMLElement[]) {
   for (const [index, { row }] of pairs.entries()) row.style.setProperty(MAX_WIDTH, `${widths[index]}px`)
 }
 
+const holdsRow = (node: Node) => node instanceof Element && (node.matches(ROW) || node.querySelector(ROW) !== null)
+
+/** Panels also hold what changes many times a second, such as the time that plays. */
+function concernsRows({ type, target, addedNodes, removedNodes }: MutationRecord): boolean {
+  if (type === 'attributes') return true
+  const element = target instanceof Element ? target : target.parentElement
+  return !!element?.closest(ROW) || [...addedNodes, ...removedNodes].some(holdsRow)
+}
+
 class RowCompactor {
   private readonly panel: HTMLElement
   private readonly isPropertiesPanel: boolean
@@ -54,7 +63,9 @@ class RowCompactor {
   private timer: ReturnType<typeof setTimeout> | undefined
   private frame = 0
   private readonly sizes = new ResizeObserver(() => this.run('resize'))
-  private readonly changes = new MutationObserver((records) => {
+  private readonly changes = new MutationObserver((all) => {
+    const records = all.filter(concernsRows)
+    if (records.length === 0) return
     const isTextOnly = records.every(({ type }) => type === 'characterData')
     this.run(isTextOnly ? 'text' : 'full', isTextOnly ? records : [])
   })

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import { isSameValue } from '../../../base/same-value.ts'
 import type { DiscreteOptions } from '../../../document/effects/discrete-options.ts'
 import { groupBlendModeOptions, isBlendModeLabel } from '../../../document/effects/blend-mode-menus.ts'
 import { countPathVertices } from '../../../document/paths/path-model.ts'
@@ -7,16 +8,16 @@ import { valueTypeOf, type ValueKind } from '../../../document/records/value-kin
 import type { Color, PathValue, PropertyValue } from '../../../document/records/value-types.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
-import { paintOfSlot } from '../../state/actions/paint.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { PaintSlot } from '../../state/editor-store-types.ts'
-import { editorStore } from '../../state/editor-store.ts'
+import { editorStore, type EditorState } from '../../state/editor-store.ts'
 import { multiEditTargets } from '../../state/multi-edit/multi-edit-targets.ts'
-import { setPaintOnSelection } from '../../state/multi-edit/paint-edits.ts'
 import { PAINT_SLOT_PATHS } from '../../state/properties/matching-properties.ts'
-import { runInUndoBatch } from '../../state/undo-history.ts'
-import { ColorWell, paintBackground } from './color-well.tsx'
+import { setLayerPaintColor, shownPaint } from '../colour/layer-paint.ts'
+import { readEffectPaint } from '../colour/paint-editor/effect-paint.ts'
+import { ColorSwatch, type SwatchPaint } from './color-swatch.tsx'
 import { EnumOrCheckboxControl } from './enum-or-checkbox-control.tsx'
+import { panelTime } from './panel-time.ts'
 import type { PropertyRowProps, ValueEditorProps } from './row-types.ts'
 import { VectorFields } from './vector-fields.tsx'
 import styles from './property-row.module.css'
@@ -106,27 +107,38 @@ function PathSize({ reading }: ValueEditorProps) {
 const slotOfPath = (path: string) =>
   (Object.keys(PAINT_SLOT_PATHS) as PaintSlot[]).find((slot) => PAINT_SLOT_PATHS[slot] === path)
 
+/** The gradient, or lack of paint, that shows in place of the colour; null for a plain colour. */
+function readPaint(state: EditorState, { layerId, path }: PropertyRowProps): SwatchPaint | null {
+  const layer = findActiveLayer(state.project, layerId)
+  const slot = slotOfPath(path)
+  if (!layer) return null
+  if (slot) return shownPaint(layer, slot)
+  const paint = readEffectPaint(layer, path, panelTime(state))
+  return paint && { type: paint.kind, stops: paint.stops }
+}
+
 function ColorEditor({ row, reading, commit }: ValueEditorProps) {
-  const slot = slotOfPath(row.path)
-  const paint = useStoreWhenOnScreen(({ project }) => {
-    const layer = slot ? findActiveLayer(project, row.layerId) : null
-    return layer && slot ? paintOfSlot(layer, slot) : null
-  })
-  function pick(color: Color) {
-    runInUndoBatch(() => {
-      // A colour that is picked shows, whatever the paint was.
-      if (slot && paint && paint.type !== 'solid') setPaintOnSelection(row.layerId, slot, null)
-      commit(color)
-    })
+  const { layerId, path, label, disabled } = row
+  const paint = useStoreWhenOnScreen((state) => readPaint(state, row), false, isSameValue)
+  const slot = slotOfPath(path)
+  function open() {
+    const { openColorEditor, openEffectColorEditor } = editorStore.getState()
+    if (slot) openColorEditor(layerId, slot)
+    else openEffectColorEditor(layerId, path, label)
+  }
+  function paste(color: Color) {
+    if (slot) setLayerPaintColor({ layerId, prop: slot, color, time: panelTime(), forceSolid: true })
+    else commit(color)
   }
   return (
-    <ColorWell
+    <ColorSwatch
       color={reading.displayedValue as Color}
-      background={paintBackground(paint)}
-      label={`${row.label} color`}
-      title={`Edit ${row.label}`}
-      disabled={row.disabled}
-      onPick={pick}
+      paint={paint}
+      label={`${label} color`}
+      title={`Edit ${label}`}
+      disabled={disabled}
+      onOpen={open}
+      onPaste={paste}
     />
   )
 }

@@ -5,7 +5,7 @@ export function activeCompOf(project: Project): Composition | null {
   return project.compositions.find(({ id }) => id === project.activeCompId) ?? project.compositions[0] ?? null
 }
 
-export const frameCountOf = ({ duration, fps }: Composition): number => Math.max(1, Math.round(duration * fps))
+const frameCountOf = ({ duration, fps }: Composition): number => Math.max(1, Math.round(duration * fps))
 
 /** The frames that play, both included; all of them without a work area. */
 export function workAreaFrames(comp: Composition, workArea: WorkArea | null | undefined): FrameRange {

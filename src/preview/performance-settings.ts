@@ -63,7 +63,7 @@ export function nearestPreviewFloor(value: number): number {
 }
 
 /** NaN when the setting is missing or no number. */
-export function readNumber(key: string): number {
+function readNumber(key: string): number {
   const text = settingsStorage.get(key)
   return text?.trim() ? Number(text) : Number.NaN
 }

@@ -1,10 +1,10 @@
 import type { Composition } from '../../document/records/document-types.ts'
+import { AUDIO_FULL_PACE } from '../audio/audio-engine.ts'
 import { PlaybackClock } from './playback-clock.ts'
 import type { PreviewEditor, PreviewSound } from './preview-editor.ts'
 
 /** After a longer pause of the display, playback goes on where it was. */
 const MAX_TICK_SECONDS = 0.1
-const FULL_PACE = 0.97
 
 /** Moves the playhead and plays the sound that belongs to it. */
 export class Playback {
@@ -38,7 +38,7 @@ export class Playback {
   playSound(comp: Composition, now: number, isAudible: boolean): void {
     const { project, currentTime, isPlaying } = this.#editor.getState()
     const shownPace = this.#editor.isVisible() ? this.clock.pace : 1
-    const pace = this.clock.isStarting(now) ? Math.max(FULL_PACE, shownPace) : shownPace
+    const pace = this.clock.isStarting(now) ? Math.max(AUDIO_FULL_PACE, shownPace) : shownPace
     this.#sound.sync(project, comp, currentTime, isPlaying && isAudible, pace)
   }
 

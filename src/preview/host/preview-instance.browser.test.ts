@@ -81,6 +81,18 @@ it('rests while hidden, and shows the newest state when it comes back', async ()
   expect(PreviewRendererStore.get().loading).toBe(false)
 })
 
+it('ends when the GPU is lost, and leaves nothing behind', async () => {
+  await start('main')
+  const failed = new Promise((resolve) => {
+    instance.destroy()
+    instance = new PreviewInstance({ editor, thread: 'main', surface, onUp() {}, onFail: resolve })
+  })
+  await vi.waitFor(() => expect(instance.engine).not.toBeNull())
+  surface.getContext('webgl2')!.getExtension('WEBGL_lose_context')!.loseContext()
+  expect(await failed).toBe('context-lost')
+  expect([getFrameCache(), layerAlphaHook.get()]).toEqual([null, null])
+})
+
 it('opens another project over the old one', async () => {
   await start('worker')
   editor.installProject({

@@ -1,5 +1,6 @@
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { onAssetMediaReplaced } from '../../media/asset-store/asset-media.ts'
+import { OPTICAL_FLOW_CHANGED_EVENT } from '../../media/optical-flow/native-flow.ts'
 import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
 import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { setParticleStatuses } from '../../render/content/particles/particle-statuses.ts'
@@ -38,7 +39,6 @@ export interface PreviewInstanceOptions {
   onFail(reason: PreviewFailure): void
 }
 
-export const OPTICAL_FLOW_CHANGED_EVENT = 'quorvel:optical-flow-changed'
 const LOADING_MS = 120
 const MAX_DISPATCH_ERRORS = 5
 const DISPATCH_RETRY_MS = 250

@@ -1,5 +1,5 @@
 /** Above this, a cost says no more than that the frame was slow. */
-export const MAX_COST_MS = 1200
+const MAX_COST_MS = 1200
 
 /** The smoothed time that frames of each composition take, in milliseconds. */
 export class RenderCostTracker {

@@ -54,7 +54,7 @@ export class WorkerQueries {
 }
 
 /** From 0 to 1 across the element, or null outside it. */
-export function placeWithin(element: Element, clientX: number, clientY: number): { x: number; y: number } | null {
+function placeWithin(element: Element, clientX: number, clientY: number): { x: number; y: number } | null {
   const { left, top, width, height } = element.getBoundingClientRect()
   const x = (clientX - left) / width
   const y = (clientY - top) / height

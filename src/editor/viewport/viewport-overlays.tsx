@@ -3,6 +3,7 @@ import { CropEditor } from './crop/crop-editor.tsx'
 import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
 import { ShapeTool } from './shape-tool/shape-tool.tsx'
 import { TransformBox } from './transform-box/transform-box.tsx'
+import { TypeTool } from './type-tool/type-tool.tsx'
 
 type Overlays<Properties> = readonly ComponentType<Properties>[]
 
@@ -15,7 +16,7 @@ export const TOOL_OVERLAYS: Overlays<OverlayProps> = [
   // MotionPathOverlay,
   // PenTool,
   ShapeTool,
-  // TypeTool,
+  TypeTool,
   // LensBlurFocusControls,
   // AverageColorAreaControls,
   // EffectPointControls,

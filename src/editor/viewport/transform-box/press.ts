@@ -3,6 +3,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { TextCarets } from '../type-tool/text-carets.ts'
 import { createAnchorDrag } from './anchor-drag.ts'
 import type { BoxDrag, DragScene } from './box-drag.ts'
 import { findGrabbedAnchor, findGrabbedPart } from './grabbed-part.ts'
@@ -58,19 +59,20 @@ export function pressWithSelectTool(scene: DragScene, press: BoxPress): PressAns
   }
   const hit = layerUnder(scene, point)
   if (!hit) return directCanvasSelection ? createMarqueeDrag(scene, point, shiftKey) : null
-  if (press.isDoubleClick && openContent(hit)) return 'taken'
+  if (press.isDoubleClick && openContent(scene, hit, point)) return 'taken'
   const isSelected = selectedLayerIds.includes(hit.id)
   if (shiftKey) selectLayers([hit.id], 'toggle')
   else if (!isSelected) selectLayers([hit.id])
   return shiftKey && isSelected ? 'taken' : createMoveDrag(point, scene.scale, altKey)
 }
 
-/** A double click goes into a text or a drawn path. */
-function openContent({ id, props }: Layer): boolean {
+/** A double click goes to the word under it in a text, or into a drawn path. */
+function openContent({ comp, time }: DragScene, layer: Layer, point: Vec2): boolean {
+  const { id, props } = layer
   const { setActiveTool, enterTextEdit, selectLayers, setPenTarget, setPenDrawing } = editorStore.getState()
   if (props.type === 'text') {
     setActiveTool('text')
-    enterTextEdit(id)
+    enterTextEdit(id, TextCarets.of(comp, layer, time)?.wordAt(point) ?? undefined)
     return true
   }
   if (props.type !== 'shape' || props.shape.kind !== 'path' || !props.shape.path) return false

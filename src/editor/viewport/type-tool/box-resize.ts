@@ -1,0 +1,62 @@
+import { applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { type LayerBox, layerBox } from '../../../document/geometry/layer-bounds.ts'
+import { scaleRotationMatrix2D } from '../../../document/geometry/layer-placement.ts'
+import { planarOverlayMapper } from '../../../document/geometry/overlay-mapper.ts'
+import { withXY } from '../../../document/geometry/vectors.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { runInUndoBatch } from '../../state/undo-history.ts'
+import type { BoxDrag, DragScene } from '../transform-box/box-drag.ts'
+import type { BoxHandle } from '../transform-box/shown-boxes.ts'
+
+const SMALLEST_SIDE = 16
+
+/** As high in proportion as before; a corner keeps the side that has changed more. */
+function withRatio(size: Vec2, start: Vec2, handle: BoxHandle): Vec2 {
+  const ratio = start.x / start.y
+  const followsWidth = handle.y === 0 || (handle.x !== 0 && size.x / start.x >= size.y / start.y)
+  const { x, y } = followsWidth ? { x: size.x, y: size.x / ratio } : { x: size.y * ratio, y: size.y }
+  const growth = Math.max(1, SMALLEST_SIDE / x, SMALLEST_SIDE / y)
+  return { x: x * growth, y: y * growth }
+}
+
+/** Where a box goes whose handle is pulled to `point`, in pixels from the middle that it had. The other side stays. */
+export function pullBox(start: Vec2, handle: BoxHandle, point: Vec2, keepsRatio: boolean) {
+  const fixed = { x: (-handle.x * start.x) / 2, y: (-handle.y * start.y) / 2 }
+  const sideOf = (axis: 'x' | 'y') =>
+    handle[axis] === 0 ? start[axis] : Math.max(SMALLEST_SIDE, Math.abs(point[axis] - fixed[axis]))
+  const free = { x: sideOf('x'), y: sideOf('y') }
+  const size = keepsRatio && start.x > 0 && start.y > 0 ? withRatio(free, start, handle) : free
+  const centerOf = (axis: 'x' | 'y') =>
+    handle[axis] === 0 ? 0 : fixed[axis] + ((Math.sign(point[axis] - fixed[axis]) || handle[axis]) * size[axis]) / 2
+  return { size, center: { x: centerOf('x'), y: centerOf('y') } }
+}
+
+/** Resizes the box of a text. Its letters keep their size and flow anew. */
+export function createBoxResize({ comp, project, time }: DragScene, layer: Layer, handle: BoxHandle): BoxDrag | null {
+  const { props, transform } = layer
+  const boxSize = props.type === 'text' && props.text.boxSize
+  if (!boxSize) return null
+  const { matrix, plane = planarOverlayMapper(matrix) }: LayerBox = layerBox(comp, project, layer, time)
+  const start = interpolateKeyframes(boxSize, time)
+  const position = interpolateKeyframes(transform.position, time)
+  const turn = scaleRotationMatrix2D(layer, time, true)
+  return {
+    threshold: 0,
+    update({ point, shiftKey }) {
+      const pulled = plane.toLocal(point)
+      if (!pulled) return {}
+      const { size, center } = pullBox(start, handle, pulled, shiftKey)
+      const way = applyAffineLinear2D(turn, center)
+      const moved = withXY(position, position.x + way.x, position.y + way.y)
+      const { setPropertyValue } = editorStore.getState()
+      runInUndoBatch(() => {
+        setPropertyValue(layer.id, 'props.text.boxSize', size, time, { interactive: true })
+        setPropertyValue(layer.id, 'transform.position', moved, time, { interactive: true })
+      })
+      return {}
+    },
+  }
+}

@@ -4,9 +4,9 @@ import type { AnimatedProperty, AxisName } from '../../../document/records/prope
 import { isColor, shapePropsOf } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { applyStyleSnapshot, recordStyleSnapshot } from '../../../document/text/style-snapshots.ts'
-import { findActiveLayer } from '../document-lookups.ts'
+import { changeDocument } from '../document-commit.ts'
+import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
-import { changeLayer } from '../layer-change.ts'
 import {
   layerStrokeWidthAt,
   paintMemoryKind,
@@ -28,6 +28,13 @@ export interface PropertyEditOptions {
   axis?: AxisName
 }
 
+export interface PropertyWrite {
+  /** Of the layer. */
+  id: string
+  path: string
+  value: PropertyValue
+}
+
 export interface PropertyValueActions {
   /** Writes to a keyframe at the time when the property has keyframes, else its static value. */
   setPropertyValue: (
@@ -37,6 +44,8 @@ export interface PropertyValueActions {
     time?: number,
     options?: PropertyEditOptions,
   ) => void
+  /** The same for several properties at once: much faster than one after the other. */
+  setPropertyValues: (writes: readonly PropertyWrite[], time?: number, options?: PropertyEditOptions) => void
 }
 
 /** A stroke that becomes visible gets this width when it has none. */
@@ -118,6 +127,39 @@ export function writeKeyedValue(
   }
 }
 
+export function setPropertyValues(
+  writes: readonly PropertyWrite[],
+  time?: number,
+  options?: PropertyEditOptions,
+): void {
+  const { project, currentTime } = getState()
+  const editTime = time ?? currentTime
+  const valid = writes.filter(({ id, path, value }) => {
+    const target = findActiveLayer(project, id)
+    if (!target || isLockedFlow(target, path) || !hasFiniteNumbers(value)) return false
+    rememberChoice(target, path, value, editTime)
+    return true
+  })
+  if (valid.length === 0) return
+  // Looked up in the document: a search in the working copy takes longer than the change.
+  const places = new Map(getActiveComp(project)?.layers.map(({ id }, index) => [id, index]))
+  changeDocument((draft) => {
+    const layers = getActiveComp(draft.project)?.layers
+    for (const { id, path, value } of valid) {
+      const layer = layers?.[places.get(id)!]
+      const property = layer && getEditableProperty(layer, path)
+      if (!property) continue
+      if (path === 'transform.anchor') layer.anchorManual = true
+      editTextStyle(layer, path, editTime, () => {
+        makeStrokeVisible(layer, path, value, editTime)
+        const isKeyed = property.keyframes.length > 0 && time !== undefined && canKeyframePath(layer, path)
+        if (isKeyed) writeKeyedValue(draft, layer, path, value, time, options)
+        else writeValue(property, value)
+      })
+    }
+  })
+}
+
 export function setPropertyValue(
   layerId: string,
   path: string,
@@ -125,22 +167,7 @@ export function setPropertyValue(
   time?: number,
   options?: PropertyEditOptions,
 ) {
-  const { project, currentTime } = getState()
-  const target = findActiveLayer(project, layerId)
-  if (!target || isLockedFlow(target, path) || !hasFiniteNumbers(value)) return
-  const editTime = time ?? currentTime
-  rememberChoice(target, path, value, editTime)
-  changeLayer(layerId, (layer, _, draft) => {
-    const property = getEditableProperty(layer, path)
-    if (!property) return
-    if (path === 'transform.anchor') layer.anchorManual = true
-    editTextStyle(layer, path, editTime, () => {
-      makeStrokeVisible(layer, path, value, editTime)
-      const isKeyed = property.keyframes.length > 0 && time !== undefined && canKeyframePath(layer, path)
-      if (isKeyed) writeKeyedValue(draft, layer, path, value, time, options)
-      else writeValue(property, value)
-    })
-  })
+  setPropertyValues([{ id: layerId, path, value }], time, options)
 }
 
-export const propertyValueActions: PropertyValueActions = { setPropertyValue }
+export const propertyValueActions: PropertyValueActions = { setPropertyValue, setPropertyValues }

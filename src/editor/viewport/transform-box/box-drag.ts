@@ -2,10 +2,10 @@ import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { activeCameraLayer } from '../../../document/geometry/camera-settings.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { PropertyValue, Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { PropertyWrite } from '../../state/actions/property-values.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { runInUndoBatch } from '../../state/undo-history.ts'
 import type { GizmoDragFeedback } from '../gizmo/gizmo-types.ts'
 import type { SnapResult } from '../snapping/snap-types.ts'
 
@@ -69,16 +69,7 @@ export function layersDraggedWith(scene: DragScene, layerId: string): Layer[] {
   return grabbed ? [grabbed, ...layers.filter((layer) => layer !== grabbed)] : []
 }
 
-export interface PropertyWrite {
-  id: string
-  path: string
-  value: PropertyValue
-}
-
-/** Everything that one frame of a drag changes: panels hear of it once. */
+/** What one frame of a drag changes. */
 export function writeProperties(writes: readonly PropertyWrite[], time: number): void {
-  const { setPropertyValue } = editorStore.getState()
-  runInUndoBatch(() => {
-    for (const { id, path, value } of writes) setPropertyValue(id, path, value, time, { interactive: true })
-  })
+  editorStore.getState().setPropertyValues(writes, time, { interactive: true })
 }

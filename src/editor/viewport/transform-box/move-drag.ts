@@ -9,20 +9,14 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
+import type { PropertyWrite } from '../../state/actions/property-values.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { type SnapSources, snapMove } from '../snapping/snap-engine.ts'
 import { layerSnapPaths } from '../snapping/snap-paths.ts'
 import { findSnapTargets, type SnapTargets } from '../snapping/snap-targets.ts'
 import type { SnapAttachment, SnapResult } from '../snapping/snap-types.ts'
 import { lockDeltaToAxis } from '../viewport-input-state.ts'
-import {
-  type BoxDrag,
-  currentScene,
-  draggableLayers,
-  type DragScene,
-  type PropertyWrite,
-  writeProperties,
-} from './box-drag.ts'
+import { type BoxDrag, currentScene, draggableLayers, type DragScene, writeProperties } from './box-drag.ts'
 import { findBoxes, isOutOfSight } from './shown-boxes.ts'
 
 /** Whether a layer above it in the chain of parents is among the given ones. */

@@ -42,7 +42,11 @@ export function createRotateDrag(scene: DragScene, box: LayerBox, cornerAngle: n
         return shiftKey ? Math.round(free / STEP) * STEP : free
       }
       writeProperties(
-        layers.map(({ id, rotation, sign }) => ({ id, path: 'transform.rotation', value: turned(rotation, sign) })),
+        layers.map(({ id, rotation, sign }) => ({
+          id,
+          path: 'transform.rotation',
+          value: turned(rotation, sign),
+        })),
         time,
       )
       const shown = (turned(first.rotation, first.sign) - first.rotation) * first.sign

@@ -1,6 +1,7 @@
 import { PreviewAudioEngine } from '../../preview/audio/audio-engine.ts'
 import type { PreviewEditor } from '../../preview/host/preview-editor.ts'
 import { setEyedropperHook } from '../kit/theme/eyedropper.ts'
+import { requestGpuRecovery } from '../shell/gpu-recovery/gpu-recovery.ts'
 import { onProjectAssetsSet } from '../shell/boot/startup-project.ts'
 import { isViewportVisible, onViewportVisibilityChange } from '../state/dock/viewport-visibility.ts'
 import { editorStore } from '../state/editor-store.ts'
@@ -17,6 +18,6 @@ export const previewEditor: PreviewEditor = {
   onProjectAssetsSet,
   setColorSampler: setEyedropperHook,
   isViewNavigation: (event) => isViewNavigationInput(event, editorStore.getState().activeTool),
-  recoverGpu: async () => false,
+  recoverGpu: requestGpuRecovery,
   createSound: () => new PreviewAudioEngine(),
 }

@@ -4,6 +4,8 @@ import { TaskList } from '../../../base/task-list.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { cleanStaleSessionMedia, hasAutosavedSession } from '../project-file/autosave.ts'
 import { endBlockingLoad, markStartupSettled, showBootStatus } from './boot-screen.ts'
+import { errorMessageOf, showErrorDialog } from '../feedback/error-dialog-store.ts'
+import { restoreGpuCheckpoint } from '../gpu-recovery/gpu-recovery.ts'
 import { installProject, setSessionRestorable } from './open-project.ts'
 import { startSessionAutosave } from './session-autosave.ts'
 import { hasStartupProject, openStartupProject } from './startup-project.ts'
@@ -42,11 +44,12 @@ async function start() {
   performance.mark('quorvel:startup-start')
   advance('fonts', 'Loading Fonts and Checking Startup')
   const initialProject = editorStore.getState().project
-  const [, hasSession, hasTemplate] = await Promise.all([
+  const [, hasSession, hasTemplate, isRecovered] = await Promise.all([
     // The system's fonts stand in for those that don't come.
     withTimeout(document.fonts.ready, 'font loading', STEP_BUDGET_MS).catch(() => {}),
     withTimeout(hasAutosavedSession(), 'session check', STEP_BUDGET_MS).catch(() => false),
     withTimeout(hasStartupProject(), 'startup project check', STEP_BUDGET_MS).catch(() => false),
+    restoreGpuCheckpoint().catch(reportRecovery),
   ])
   setSessionRestorable(hasSession)
   advance('session', 'Preparing Project')
@@ -55,8 +58,13 @@ async function start() {
   )
   // A project that was opened meanwhile comes first.
   const isUntouched = () => editorStore.getState().project === initialProject
-  if (hasTemplate && isUntouched()) await openTemplate(cleanUp, isUntouched)
+  if (hasTemplate && !isRecovered && isUntouched()) await openTemplate(cleanUp, isUntouched)
   await passGate()
+}
+
+function reportRecovery(error: unknown): false {
+  showErrorDialog('CPU recovery failed', errorMessageOf(error, 'The checkpoint could not be read.'))
+  return false
 }
 
 async function openTemplate(cleanUp: Promise<unknown>, isUntouched: () => boolean) {

@@ -1,4 +1,5 @@
 import { PaintEditor } from '../../inspector/colour/paint-editor/paint-editor.tsx'
+import { GpuOutOfMemoryDialog } from '../gpu-recovery/gpu-out-of-memory-dialog.tsx'
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
 import { ApplicationDialogs } from '../dialogs/application-dialogs.tsx'
@@ -20,6 +21,7 @@ export function EditorWindows() {
       <CompositionSettingsHost />
       <ParentToTrackersDialogHost />
       <ApplicationDialogs />
+      <GpuOutOfMemoryDialog />
       <BootOverlay />
       <AppTooltips />
     </>

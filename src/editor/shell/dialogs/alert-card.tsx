@@ -10,6 +10,7 @@ export interface AlertButton {
   label: string
   look?: 'plain' | 'primary' | 'danger'
   hasFocus?: boolean
+  isDisabled?: boolean
   onChoose: () => void
 }
 
@@ -67,8 +68,15 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
           {children}
         </div>
         <footer className={styles.buttons}>
-          {buttons.map(({ label: text, look = 'plain', hasFocus, onChoose }) => (
-            <button key={text} type="button" className={LOOKS[look]} autoFocus={hasFocus} onClick={onChoose}>
+          {buttons.map(({ label: text, look = 'plain', hasFocus, isDisabled, onChoose }) => (
+            <button
+              key={text}
+              type="button"
+              className={LOOKS[look]}
+              autoFocus={hasFocus}
+              disabled={isDisabled}
+              onClick={onChoose}
+            >
               {text}
             </button>
           ))}

@@ -1,11 +1,13 @@
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { scriptText } from './script-text.ts'
 
 // A real GPU is used where there is one.
 const args = ['--ignore-gpu-blocklist', '--enable-unsafe-swiftshader']
 
 /** For `npm run bench`: one file at a time, so that none takes the other's processor. */
 export default defineConfig({
+  plugins: [scriptText()],
   // The tests' own cache would be thrown away with every change between the two.
   cacheDir: 'node_modules/.vite-bench',
   server: { headers: { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' } },

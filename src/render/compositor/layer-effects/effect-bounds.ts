@@ -1,12 +1,13 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { applyAffine2D, invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { asFinite, asPoint } from '../../effects/catalogue/param-values.ts'
+import { asFinite } from '../../effects/catalogue/param-values.ts'
+import { transformEffectMatrix } from '../../effects/shaders/transform-effect-matrix.ts'
 import { type Bounds, growBounds, mapBounds, moveBounds, sizeOfBounds, uniteBounds } from './bounds.ts'
 import { DISTORTED_BOUNDS } from './distorted-bounds.ts'
-import { effectReach, shadowOffset } from './effect-reach.ts'
+import { effectReach, shadowOffset, shadowSoftness } from './effect-reach.ts'
 
 /** Where bounds are measured while effects change them. */
 export interface EffectSpace {
@@ -95,33 +96,26 @@ const blurred = grownWhile((params) => asFinite(params['repeatEdge']) < 0.5)
 
 const shadowed: GrowthRule = (before, { params }, { scale }) => {
   const { x, y } = shadowOffset(params)
-  const softness = Math.max(0, asFinite(params['softness'])) * scale
-  return uniteBounds(before, moveBounds(growBounds(before, softness, softness), x * scale, y * scale))
+  const softness = shadowSoftness(params) * scale
+  // It is softened where the layer is, and then moved.
+  const soft = growBounds(before, softness, softness)
+  return uniteBounds(soft, moveBounds(soft, x * scale, y * scale))
 }
 
 /** Alpha taken from a colour can be opaque anywhere. */
 const alphaReplaced: GrowthRule = (before, { params }, space) =>
   Math.round(asFinite(params['takeAlpha'], 3)) === 3 ? before : withVisible(before, space)
 
+/** Light falls beside the layer too. */
+const lit: GrowthRule = (before, _effect, space) => withVisible(before, space)
+
+const filled: GrowthRule = (before, { params }, space) =>
+  asFinite(params['invert']) > 0.5 ? withVisible(before, space) : before
+
 const transformed: GrowthRule = (before, { params }, { matrix }) => {
   const inverse = invertLayerMatrix(matrix)
   if (!inverse) return before
   return mapBounds(multiplyAffine2D(matrix, multiplyAffine2D(transformEffectMatrix(params), inverse)), before)
-}
-
-/** What the Transform effect does to layer pixels. */
-export function transformEffectMatrix(params: EvaluatedParams): Affine2D {
-  const radians = (id: string) => (asFinite(params[id]) * Math.PI) / 180
-  const skew = Math.tan((Math.min(85, Math.max(-85, asFinite(params['skew']))) * Math.PI) / 180)
-  const [cos, sin] = [Math.cos(radians('skewAxis')), Math.sin(radians('skewAxis'))]
-  const [turnCos, turnSin] = [Math.cos(radians('rotation')), Math.sin(radians('rotation'))]
-  const scale = asPoint(params['scale'], { x: 100, y: 100 })
-  const skewed: Affine2D = [1 - skew * cos * sin, -skew * sin * sin, skew * cos * cos, 1 + skew * cos * sin, 0, 0]
-  const turned = multiplyAffine2D([turnCos, turnSin, -turnSin, turnCos, 0, 0], skewed)
-  const [a, b, c, d] = multiplyAffine2D(turned, [scale.x / 100, 0, 0, scale.y / 100, 0, 0])
-  const anchor = applyAffine2D([a, b, c, d, 0, 0], asPoint(params['anchor']))
-  const position = asPoint(params['position'])
-  return [a, b, c, d, position.x - anchor.x, position.y - anchor.y]
 }
 
 const GROWTH: ReadonlyMap<string, GrowthRule> = new Map<string, GrowthRule>([
@@ -142,6 +136,9 @@ const GROWTH: ReadonlyMap<string, GrowthRule> = new Map<string, GrowthRule>([
   ['glow', grownWhile((params) => asFinite(params['intensity'], 1) > 0)],
   ['drop-shadow', shadowed],
   ['long-shadow', shadowed],
+  ['inner-shadow', shadowed],
+  ['fill', filled],
+  ['cc-light-rays', lit],
   ['minimax', grownWhile((params) => Math.round(asFinite(params['operation'])) === 0)],
   ['alpha-offset', grownWhile((params) => asFinite(params['choke']) < 0)],
   ['ripple', grown],
@@ -150,5 +147,7 @@ const GROWTH: ReadonlyMap<string, GrowthRule> = new Map<string, GrowthRule>([
   ['transform-fx', transformed],
   ['swap-channels', alphaReplaced],
   ['swap-hsv', alphaReplaced],
-  ...['high-pass-filter', 'sharpen', 'unsharp-mask', 'detail-sharpen'].map((id) => [id, unchanged] as const),
+  ...['high-pass-filter', 'sharpen', 'unsharp-mask', 'detail-sharpen', 'cc-light-sweep'].map(
+    (id) => [id, unchanged] as const,
+  ),
 ])

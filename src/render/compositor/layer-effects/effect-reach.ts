@@ -2,6 +2,7 @@ import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluat
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite } from '../../effects/catalogue/param-values.ts'
+import { shadowBlurRadius } from '../../effects/shaders/shadow-shaders.ts'
 
 // Effects whose every pixel depends only on those around it. All lengths are composition pixels.
 
@@ -28,8 +29,13 @@ function boxBlurReach(params: EvaluatedParams): Vec2 {
 
 function shadowReach(params: EvaluatedParams): Vec2 {
   const { x, y } = shadowOffset(params)
-  const softness = length(params, 'softness')
+  const softness = shadowSoftness(params)
   return { x: Math.abs(x) + softness, y: Math.abs(y) + softness }
+}
+
+/** How far a shadow's soft edge reaches. */
+export function shadowSoftness(params: EvaluatedParams): number {
+  return gaussian(shadowBlurRadius(params))
 }
 
 /** How far a shadow is moved from what throws it. */
@@ -69,7 +75,16 @@ const REACH: ReadonlyMap<string, ReachRule> = new Map<string, ReachRule>([
   ],
   ['glow', (params) => both(32 * Math.min(2000, length(params, 'radius')))],
   ['drop-shadow', shadowReach],
+  ['inner-shadow', shadowReach],
   ['long-shadow', shadowReach],
+  ['fill', () => both(0)],
+  [
+    'cc-light-sweep',
+    (params, [a, b, c, d]) => {
+      const edge = Math.max(0.5, asFinite(params['edgeThickness']))
+      return { x: edge * Math.max(Math.abs(a), Math.abs(c)), y: edge * Math.max(Math.abs(b), Math.abs(d)) }
+    },
+  ],
   ['minimax', (params) => alongAxes(length(params, 'radius'), asFinite(params['direction']))],
   // Its blur has a sigma of that many pixels.
   ['alpha-offset', (params) => both(3 * Math.abs(asFinite(params['choke'])))],

@@ -36,7 +36,8 @@ export function effectRegion(
   const { x, y } = sourceWindow?.shift ?? { x: 0, y: 0 }
   const matrix = bufferMatrix(scope, effectSpaceMatrix(job))
   const before = moveBounds(boundsOfRect(input.drawn), x, y)
-  const space = { matrix, scale: scope.resScale, content: before, contentSize: { x: 0, y: 0 }, visible: null }
+  const visible = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
+  const space = { matrix, scale: scope.resScale, content: before, contentSize: { x: 0, y: 0 }, visible }
   const after = boundsAfterEffect(before, effect, space)
   return touchedPixels(rectOfBounds(after), scope.width, scope.height, MARGIN)
 }

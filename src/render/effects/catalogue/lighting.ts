@@ -23,6 +23,7 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
     id: 'inner-shadow',
     name: 'Inner Shadow',
     category: 'Lighting',
+    padded: true,
     params: [
       QUALITY_PARAM,
       color('shadowColor', 'Shadow Color', [0, 0, 0]),
@@ -70,6 +71,7 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
     id: 'cc-light-sweep',
     name: 'Shine',
     category: 'Lighting',
+    padded: true,
     params: [
       point('center', 'Center', [0, 0]),
       number('direction', 'Direction', 0, [-360, 360, 1]),

@@ -1,9 +1,11 @@
+import { RAY_BURST_PASS, SHINE_PASS } from './light-shaders.ts'
 import type { EffectPassTable } from './pass-conventions.ts'
+import { DROP_SHADOW_PASSES, INNER_SHADOW_PASSES, LONG_SHADOW_PASSES } from './shadow-shaders.ts'
 
 export const LIGHTING_PASSES: EffectPassTable = {
-  'drop-shadow': [],
-  'inner-shadow': [],
-  'long-shadow': [],
-  'cc-light-rays': [],
-  'cc-light-sweep': [],
+  'drop-shadow': DROP_SHADOW_PASSES,
+  'inner-shadow': INNER_SHADOW_PASSES,
+  'long-shadow': LONG_SHADOW_PASSES,
+  'cc-light-rays': [RAY_BURST_PASS],
+  'cc-light-sweep': [SHINE_PASS],
 }

@@ -1,0 +1,127 @@
+import { asNumber, asPoint } from '../catalogue/param-values.ts'
+import { packUniforms } from './pass-conventions.ts'
+import { warpPass } from './warp-passes.ts'
+
+// Bend and Warp.
+
+// 20 the bend in degrees; 21 what is seen before the start: nothing, the layer as it is, the layer bent on, or the bent
+// part mirrored; 22 also shows what folds through the arc's middle; 24 to 27 start and end. The way from start to end
+// is rolled up on a circle, so every place can show up to six points of the layer, one for each turn and fold. Those
+// between start and end lie in front.
+const BEND_MAP = `struct Roll { vec2 start; vec2 along; vec2 across; float span; float bend; float radius; };
+Roll rollOf() {
+  vec2 start = onContent(U_PARAMS1.xy);
+  vec2 axis = U_PARAMS1.zw - U_PARAMS1.xy;
+  float span = max(length(axis), 1e-3);
+  vec2 along = axis / span;
+  float bend = radians(U_PARAMS0.x);
+  return Roll(start, along, vec2(-along.y, along.x), span, bend, span / bend);
+}
+// The place on the layer, and how far it lies from the way between start and end.
+vec3 unrolled(Roll roll, vec2 p, int fold, float turn) {
+  vec2 w = p - roll.start - roll.across * roll.radius;
+  vec2 first = -roll.across * roll.radius;
+  float angle = atan(first.x * w.y - first.y * w.x, dot(first, w)) + (fold == 1 ? 3.14159265 : 0.0);
+  float t = (angle + turn * 6.28318531) / roll.bend;
+  float away = abs(t - clamp(t, 0.0, 1.0));
+  if (t < 0.0 && U_PARAMS0.y < 1.5) return vec3(NOWHERE, 1e9);
+  if (t < 0.0 && U_PARAMS0.y > 2.5) t = -t;
+  float side = roll.radius - sign(roll.radius) * length(w) * (fold == 1 ? -1.0 : 1.0);
+  return vec3(roll.start + roll.along * t * roll.span + roll.across * side, away);
+}
+bool isStanding(Roll roll, vec2 p) {
+  return U_PARAMS0.y > 0.5 && U_PARAMS0.y < 1.5 && dot(p - roll.start, roll.along) < 0.0;
+}
+vec2 sourceOf(vec2 p) {
+  Roll roll = rollOf();
+  vec3 best = vec3(isStanding(roll, p) ? p : NOWHERE, 1e8);
+  for (float turn = -1.0; turn < 1.5; turn++) {
+    vec3 found = unrolled(roll, p, 0, turn);
+    if (found.z < best.z) best = found;
+  }
+  return best.xy;
+}
+`
+
+const BEND_COLOUR = `vec4 colourAt(vec2 p) {
+  Roll roll = rollOf();
+  vec4 seen = isStanding(roll, p) ? inputAt(toInput(p)) : vec4(0.0);
+  float nearest = 1e8;
+  for (int fold = 0; fold < (U_PARAMS0.z > 0.5 ? 2 : 1); fold++) {
+    for (float turn = -1.0; turn < 1.5; turn++) {
+      vec3 found = unrolled(roll, p, fold, turn);
+      vec4 c = inputAt(toInput(found.xy));
+      if (c.a <= 0.0) continue;
+      seen = found.z < nearest ? c + seen * (1.0 - c.a) : seen + c * (1.0 - seen.a);
+      nearest = min(nearest, found.z);
+    }
+  }
+  return seen;
+}
+`
+
+export const BEND_PASS = warpPass({
+  key: 'cc-bend-it',
+  map: BEND_MAP,
+  colour: BEND_COLOUR,
+  isNeutral: (params) => {
+    const [start, end] = [asPoint(params['start']), asPoint(params['end'])]
+    return Math.abs(asNumber(params['bend'])) < 1e-3 || Math.hypot(end.x - start.x, end.y - start.y) < 1e-3
+  },
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const [start, end] = [asPoint(params['start']), asPoint(params['end'])]
+      const settings = ['bend', 'prestart', 'distort'].map((id) => asNumber(params[id]))
+      slots.set([...settings, 0, start.x, start.y, end.x, end.y], 20)
+    }),
+  readsPerPixel: () => 128,
+})
+
+// 20 the style, 21 works upright, 22 the bend, 23 and 24 the distortions, in percent. Places count from the middle, in
+// half sizes of the layer, upwards.
+const WARP_MAP = `vec2 turned(vec2 v, float angle) {
+  return vec2(v.x * cos(angle) - v.y * sin(angle), v.x * sin(angle) + v.y * cos(angle));
+}
+vec2 styled(vec2 v, float style, float bend) {
+  float lift = bend * (1.0 - v.x * v.x);
+  float r = length(v);
+  bool isRound = r > 1e-5 && r < 1.4;
+  if (style < 0.5) return vec2(v.x, (v.y - lift) / max(0.25, 1.0 - 0.35 * lift));
+  if (style < 2.5) return vec2(v.x, (v.y + (style < 1.5 ? 0.5 : -0.5) * lift) / max(0.2, 1.0 + 0.5 * lift));
+  if (style < 3.5) return vec2(v.x, v.y - lift);
+  if (style < 4.5 || (style < 5.5 ? v.y < 0.0 : style < 6.5 && v.y > 0.0)) return vec2(v.x, v.y / max(0.2, 1.0 + lift));
+  if (style < 6.5) return v;
+  if (style < 7.5) return vec2(v.x, v.y - bend * sin(3.14159265 * v.x));
+  if (style < 8.5) return vec2(v.x, v.y - 0.6 * bend * sin(6.28318531 * v.x));
+  if (style < 9.5) return vec2(v.x, v.y - bend * v.x);
+  if (style < 10.5) return isRound ? v / max(0.2, 1.0 + bend * (1.0 - r * r)) : v;
+  if (style < 11.5) return isRound ? v / max(0.2, 1.0 + 0.5 * bend * (1.0 - r)) : v;
+  if (style < 12.5) return turned(v, -3.14159265 * bend * (1.0 - smoothstep(0.0, 1.2, r)));
+  return vec2(v.x / max(0.2, 1.0 - 0.5 * bend * (1.0 - v.y * v.y)), v.y);
+}
+vec2 sourceOf(vec2 p) {
+  vec2 v = vec2(1.0, -1.0) * p / halfSize();
+  v.y /= max(0.2, 1.0 + U_PARAMS0.w / 100.0 * v.x);
+  v.x /= max(0.2, 1.0 + U_PARAMS1.x / 100.0 * v.y);
+  float bend = U_PARAMS0.z / 100.0;
+  v = U_PARAMS0.y > 0.5 ? styled(v.yx, U_PARAMS0.x, bend).yx : styled(v, U_PARAMS0.x, bend);
+  return vec2(1.0, -1.0) * v * halfSize();
+}
+`
+
+export const WARP_PASS = warpPass({
+  key: 'warp',
+  map: WARP_MAP,
+  isSmooth: true,
+  isNeutral: (params) =>
+    [asNumber(params['bend'], 50), asNumber(params['hDist']), asNumber(params['vDist'])].every(
+      (amount) => Math.abs(amount) < 0.01,
+    ),
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const style = [asNumber(params['style']), asNumber(params['axis']), asNumber(params['bend'], 50)]
+      slots.set([...style, asNumber(params['hDist']), asNumber(params['vDist'])], 20)
+    }),
+  // A picture that is turned often is drawn out along its rings.
+  readsPerPixel: (slots) => 32 + Math.min(224, Math.abs(slots[22]!)),
+})

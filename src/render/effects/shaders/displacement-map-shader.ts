@@ -1,0 +1,139 @@
+import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { FROM_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { asNumber, asPoint } from '../catalogue/param-values.ts'
+import { qualityScale } from '../catalogue/quality.ts'
+import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
+import { CONTENT_SAMPLING_GLSL, FIXED_INPUT_GLSL } from './warp-passes.ts'
+
+// uTex1 the map, in the same place as the layer. 16 samples to each side of a pixel's grid; 20 the channel for the way
+// across, or for the depth; 22 for the way down; 21 and 23 how far at most; 24 wraps; 25 solves the map as depth; 26 its
+// quality; 28 zooms, by 29, about 30 and 31.
+const MAP_GLSL = `uniform sampler2D uTex1;
+const int MOST_STEPS = 4096;
+vec4 mapAt(vec2 q) { return textureLod(uTex1, clamp(fromLocal(q) / vec2(textureSize(uTex1, 0)), 0.0, 1.0), 0.0); }
+float channelOf(vec4 c, float code) {
+  if (code < 2.5) return code < 0.5 ? c.r : code < 1.5 ? c.g : c.b;
+  return code < 3.5 ? c.a : code < 4.5 ? dot(c.rgb, vec3(0.299, 0.587, 0.114)) : 0.5;
+}
+// From -1 to 1.
+vec2 valuesAt(vec2 q) {
+  vec4 c = mapAt(q);
+  return 2.0 * vec2(channelOf(c, U_PARAMS0.x), channelOf(c, U_PARAMS0.z)) - 1.0;
+}
+bool isZoom() { return U_PARAMS2.x > 0.5; }
+vec2 farthest() { return U_PARAMS0.yw; }
+`
+
+// Looked at from the front, each depth t from 1 down to -1 could be seen at a place of its own: placeOf. The first
+// whose surface is there hides all others.
+const DEPTH_GLSL = `vec2 placeOf(vec2 p, float t) {
+  if (!isZoom()) return p - farthest() * t;
+  vec2 center = onContent(U_PARAMS2.zw);
+  return center + (p - center) / max(1.0 + t * U_PARAMS2.y, 0.05);
+}
+float depthAt(vec2 q) {
+  vec2 values = valuesAt(q);
+  if (isZoom()) return values.x;
+  return dot(values * farthest(), farthest()) / max(dot(farthest(), farthest()), 1e-12);
+}
+vec2 seenAt(vec2 p) {
+  float way = distance(fromLocal(placeOf(p, 1.0)), fromLocal(placeOf(p, -1.0)));
+  int steps = int(clamp(ceil(way * (U_PARAMS1.z > 0.0 ? U_PARAMS1.z : 1.0)), 24.0, float(MOST_STEPS)));
+  float stride = 2.0 / float(steps);
+  float before = depthAt(placeOf(p, 1.0)) - 1.0;
+  if (before >= 0.0) return placeOf(p, 1.0);
+  for (int i = 1; i <= MOST_STEPS; i++) {
+    if (i > steps) break;
+    float hit = 1.0 - stride * float(i);
+    if (depthAt(placeOf(p, hit)) < hit) continue;
+    float missed = hit + stride;
+    for (int k = 0; k < 8; k++) {
+      float middle = 0.5 * (hit + missed);
+      if (depthAt(placeOf(p, middle)) >= middle) hit = middle;
+      else missed = middle;
+    }
+    return placeOf(p, hit);
+  }
+  return placeOf(p, clamp(depthAt(p), -1.0, 1.0));
+}
+vec2 sourceOf(vec2 p) {
+  if (U_PARAMS1.y > 0.5) return seenAt(p);
+  return isZoom() ? placeOf(p, clamp(valuesAt(p).x, -1.0, 1.0)) : p + valuesAt(p) * farthest();
+}
+`
+
+// The way is worked out for parts of the pixel, and each is gone from its middle: where neighbours move alike, nothing
+// gets softer. Wrapped pixels are reflected at the content's borders.
+const MAIN_GLSL = `vec2 onContent(vec2 point) { return point - U_SIZE.xy; }
+${MAP_GLSL}${DEPTH_GLSL}vec4 colourAt(vec2 q) {
+  if (U_PARAMS1.x < 0.5) return inputAt(toInput(q));
+  vec2 size = 2.0 * halfSize();
+  vec2 folded = size - abs(mod(q + halfSize(), 2.0 * size) - size);
+  return contentAt(toInput(folded - halfSize()));
+}
+void main() {
+  fragColor = unchanged();
+  if (isFlat()) return;
+  float share = U_PARAMS1.x > 0.5 ? shareOnContent(gl_FragCoord.xy) : 1.0;
+  if (share <= 0.0) fragColor = vec4(0.0);
+  if (share <= 0.0) return;
+  float count = clamp(floor(U_COLOR2.x), 1.0, 3.0);
+  vec2 here = toLocal(gl_FragCoord.xy);
+  vec4 sum = vec4(0.0);
+  for (float y = 0.5; y < count; y++) {
+    for (float x = 0.5; x < count; x++) {
+      vec2 p = toLocal(gl_FragCoord.xy + vec2(x, y) / count - 0.5);
+      sum += colourAt(here + sourceOf(p) - p);
+    }
+  }
+  fragColor = straight(sum / (count * count) * share);
+}
+`
+
+/** Older projects keep the two distances apart. */
+function farthestOf(params: EvaluatedParams): Readonly<Vec2> {
+  return asPoint(params['maxDisp'], { x: asNumber(params['maxH'], 5), y: asNumber(params['maxV'], 5) })
+}
+
+const isZoom = (params: EvaluatedParams) => asNumber(params['mode']) > 0.5
+
+function samplesToASide(params: EvaluatedParams): number {
+  if (typeof params['quality'] !== 'number') return 1
+  const scale = qualityScale(params['quality'])
+  return scale >= 2 ? 3 : scale >= 1 ? 2 : 1
+}
+
+/** A depth is searched for at every pixel of the way on which it could be seen. */
+function readsOfPixel(slots: PassUniforms): number {
+  const samples = slots[16]! ** 2
+  if (slots[25]! < 0.5) return 5 * samples
+  const way = slots[28]! > 0.5 ? 4000 * Math.abs(slots[29]!) : 2 * Math.hypot(slots[21]!, slots[23]!)
+  return samples * Math.min(4096, Math.max(24, way * slots[26]!))
+}
+
+export const DISPLACEMENT_MAP_PASS: EffectPass = {
+  key: 'displacement-map',
+  glsl: `${EFFECT_PRELUDE_GLSL}${FIXED_INPUT_GLSL}${FROM_LOCAL_GLSL}${CONTENT_SAMPLING_GLSL}${MAIN_GLSL}`,
+  contentSpace: true,
+  contentCenterSlot: 8,
+  mapLayerParam: 'mapLayer',
+  mapDilateParam: 'buffer',
+  isNeutral: (params) => {
+    if (isZoom(params)) return Math.abs(asNumber(params['zoomAmount'], 10)) < 0.01
+    const { x, y } = farthestOf(params)
+    return Math.abs(x) < 0.01 && Math.abs(y) < 0.01 && asNumber(params['wrapPixels']) < 0.5
+  },
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const channel = isZoom(params) ? asNumber(params['zChannel'], 4) : asNumber(params['hChannel'])
+      const farthest = farthestOf(params)
+      const center = asPoint(params['zoomCenter'])
+      const flags = [asNumber(params['wrapPixels']), asNumber(params['stretch']), qualityScale(params['quality'])]
+      slots[16] = samplesToASide(params)
+      slots.set([channel, farthest.x, asNumber(params['vChannel'], 1), farthest.y, ...flags], 20)
+      slots.set([Number(isZoom(params)), asNumber(params['zoomAmount'], 10) / 100, center.x, center.y], 28)
+    }),
+  readsPerPixel: readsOfPixel,
+}

@@ -1,0 +1,83 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import { GRADIENT_MIX_GLSL } from '../../../document/records/gradients.ts'
+import type { Gradient } from '../../../document/records/value-types.ts'
+import { TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { asColor, asNumber, asPoint, clamp } from '../catalogue/param-values.ts'
+import { limitRampStops } from './color-ramp-shader.ts'
+import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
+
+const SOLID = 0
+const NOTHING = 3
+
+// 8 the type (solid, linear, radial or nothing), 4 to invert the alpha, the number of stops in eighths and the gradient's
+// mode above them. 9, 10 and 12, 13 start and end in parts of the content. From 14 on each stop has its position, red and
+// green, blue and alpha, two of them in one number. Solid fills have their colour in 12 to 15.
+const FILL_FRAG = `${GRADIENT_MIX_GLSL}
+vec2 unpacked(float pair) { return vec2(floor(pair / 4096.0), mod(pair, 4096.0)) / 2048.0 - 0.5; }
+float slotAt(int slot) { return uBlock[slot / 4][slot % 4]; }
+float positionOf(int stop) { return slotAt(14 + 3 * stop); }
+vec4 colourOf(int stop) { return vec4(unpacked(slotAt(15 + 3 * stop)), unpacked(slotAt(16 + 3 * stop))); }
+vec4 gradientAt(float t, int count, float mode) {
+  int next = 1;
+  while (next < count - 1 && positionOf(next) < t) next++;
+  if (count < 2) return colourOf(0);
+  float from = positionOf(next - 1);
+  float span = positionOf(next) - from;
+  float f = span < 1e-6 ? step(positionOf(next), t) : clamp((t - from) / span, 0.0, 1.0);
+  return gradientMix(colourOf(next - 1), colourOf(next), f, mode);
+}
+vec4 fillColour(int head) {
+  int type = head & 3;
+  if (type == 0) return U_COLOR1;
+  vec2 size = max(U_M1.zw, 0.002);
+  vec2 way = (U_COLOR1.xy - U_SIZE.yz) * size;
+  vec2 d = toLocal(gl_FragCoord.xy) - (U_SIZE.yz - 0.5) * size;
+  float t = type == 1 ? dot(d, way) / max(dot(way, way), 1e-6) : length(d) / max(length(way), 1e-3);
+  return gradientAt(clamp(t, 0.0, 1.0), (head >> 3) & 7, float(head >> 6));
+}
+void main() {
+  int head = int(U_SIZE.x + 0.5);
+  float alpha = clamp(texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0).a, 0.0, 1.0);
+  if ((head & 4) != 0) alpha = 1.0 - alpha;
+  vec4 fill = fillColour(head);
+  fragColor = (head & 3) == 3 ? vec4(0.0) : vec4(fill.rgb, alpha * clamp(fill.a, 0.0, 1.0));
+}
+`
+
+const WHITE_TO_BLACK: Gradient = [
+  { pos: 0, color: { r: 1, g: 1, b: 1, a: 1 } },
+  { pos: 1, color: { r: 0, g: 0, b: 0, a: 1 } },
+]
+
+/** Two numbers from -0.5 to 1.5 in the 24 bits of a float; 0 and 1 stay exact. */
+function packPair(first: number, second: number): number {
+  const steps = (value: number) => clamp(Math.round((value + 0.5) * 2048), 0, 4095)
+  return steps(first) * 4096 + steps(second)
+}
+
+export const FILL_PASS: EffectPass = {
+  key: 'fill',
+  glsl: `${EFFECT_PRELUDE_GLSL}${TO_LOCAL_GLSL}${FILL_FRAG}`,
+  contentSpace: true,
+  staysWithin: (params) => asNumber(params['invert']) < 0.5,
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const type = clamp(Math.round(asNumber(params['fillType'])), SOLID, NOTHING)
+      const head = type + (asNumber(params['invert']) > 0.5 ? 4 : 0)
+      if (type === SOLID) {
+        const { r, g, b, a } = asColor(params['color'], { r: 1, g: 0, b: 0, a: 1 })
+        slots[8] = head
+        slots.set([r, g, b, a], 12)
+        return
+      }
+      const start = asPoint(params['start'], { x: 0, y: 0.5 })
+      const end = asPoint(params['end'], { x: 1, y: 0.5 })
+      const given = params['stops']
+      const { stops, mode } = limitRampStops(Array.isArray(given) && given.length > 0 ? given : WHITE_TO_BLACK)
+      slots.set([head + 8 * stops.length + 64 * mode, start.x, start.y], 8)
+      slots.set([end.x, end.y], 12)
+      stops.forEach(({ pos, color: { r, g, b, a } }, index) =>
+        slots.set([clamp(pos, 0, 1), packPair(r, g), packPair(b, a)], 14 + 3 * index),
+      )
+    }),
+}

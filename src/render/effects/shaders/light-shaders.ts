@@ -1,0 +1,134 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import { BLEND_FUNCTIONS_GLSL } from '../../compositor/passes/blend-functions-glsl.ts'
+import { LIGHT_RAYS_TRANSFER_MODES, LIGHT_SWEEP_RECEPTION_MODES } from '../catalogue/effect-blend-modes.ts'
+import { asNumber, asPoint, optionCodeLookup } from '../catalogue/param-values.ts'
+import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
+import { FLOAT_COLOUR_GLSL, TEXEL_AND_LUMA_GLSL } from './colour-models-glsl.ts'
+import { rgbOf } from './colour-passes.ts'
+import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
+import { FIXED_INPUT_GLSL } from './warp-passes.ts'
+
+// 12 to 14 the light's colour. 20 the intensity, 21 the radius, 22 how soft the beams are, in percent, 23 square, 24, 25
+// the centre, 26 the angle in radians, 27 takes the colour from the layer, 28 may go beyond white, 29 the blend mode.
+const RAY_BURST_FRAG = `// Smooth noise on a plane; along a circle it has no seam.
+float beamNoise(vec2 p) {
+  ivec3 cell = ivec3(floor(p), 0);
+  vec2 w = smoothstep(0.0, 1.0, fract(p));
+  float above = mix(cellValue(cell), cellValue(cell + ivec3(1, 0, 0)), w.x);
+  return mix(above, mix(cellValue(cell + ivec3(0, 1, 0)), cellValue(cell + ivec3(1, 1, 0)), w.x), w.y);
+}
+// The mean colour round the centre, and how much there is of it.
+vec4 sourceLight(vec2 center, float radius) {
+  vec4 sum = vec4(0.0);
+  for (float i = 0.0; i < 12.0; i++) {
+    float angle = 2.39996323 * i;
+    sum += inputAt(toInput(center + vec2(cos(angle), sin(angle)) * sqrt((i + 0.5) / 12.0) * radius));
+  }
+  return vec4(sum.a > 1e-4 ? sum.rgb / sum.a : vec3(1.0), sum.a / 12.0);
+}
+float lightAt(vec2 d, float radius) {
+  float soft = clamp(U_PARAMS0.z, 0.0, 100.0) / 100.0;
+  vec2 turn = vec2(cos(U_PARAMS1.z), sin(U_PARAMS1.z));
+  vec2 square = abs(vec2(d.x * turn.x + d.y * turn.y, d.y * turn.x - d.x * turn.y));
+  float away = U_PARAMS0.w > 0.5 ? max(square.x, square.y) : length(d);
+  vec2 way = length(d) > 1e-4 ? normalize(d) : vec2(1.0, 0.0);
+  float beams = pow(clamp(beamNoise(way * (14.0 - 11.0 * soft) + 7.31), 0.0, 1.0), 3.0 - 1.8 * soft);
+  float tail = radius / (away + radius);
+  return 1.5 * exp(-away / radius) + beams * tail * tail;
+}
+void main() {
+  vec4 layer = texelHere();
+  fragColor = layer;
+  if (isFlat()) return;
+  float radius = max(U_PARAMS0.y, 1.0);
+  vec4 source = sourceLight(U_PARAMS1.xy, radius);
+  float brightness = clamp(luma601(source.rgb) * source.a + 0.1, 0.0, 1.0);
+  vec3 colour = U_PARAMS1.w > 0.5 ? source.rgb : U_COLOR1.rgb;
+  float light = lightAt(toLocal(gl_FragCoord.xy) - U_PARAMS1.xy, radius) * U_PARAMS0.x / 100.0 * brightness;
+  float cover = clamp(light, 0.0, 1.0);
+  float alpha = clamp(cover + layer.a * (1.0 - cover), 0.0, 1.0);
+  float code = U_PARAMS2.y;
+  if (code < -1.5) {
+    fragColor = vec4((premultiplied(layer).rgb + colour * light) / max(alpha, 1e-5), alpha);
+  } else if (code < -0.5) {
+    fragColor = vec4(colour * light, cover);
+  } else {
+    vec3 blended = mix(limited(colour), blendColors(limited(colour), layer.rgb, code), layer.a);
+    fragColor = straight(vec4(blended * cover, cover) + premultiplied(layer) * (1.0 - cover));
+  }
+  if (U_PARAMS2.x < 0.5) fragColor.rgb = min(fragColor.rgb, 1.0);
+}
+`
+
+// 12 to 14 the light's colour. 20 the angle in radians, 21 smooth, 22 the band's width, 23 the intensity, 24, 25 a point
+// of its middle, 26 the intensity of edges and 27 their thickness, 28 how the layer takes the light.
+const SHINE_FRAG = `void main() {
+  vec4 layer = texelHere();
+  fragColor = layer;
+  if (isFlat()) return;
+  vec2 p = toLocal(gl_FragCoord.xy);
+  float away = abs(dot(p - U_PARAMS1.xy, vec2(cos(U_PARAMS0.x), sin(U_PARAMS0.x)))) / (0.5 * max(U_PARAMS0.z, 1.0));
+  float band = U_PARAMS0.y > 0.5 ? exp(-2.0 * away * away) : max(1.0 - away, 0.0);
+  float light = 0.0;
+  if (band > 0.0) {
+    vec2 e = vec2(max(U_PARAMS1.w, 0.5), 0.0);
+    vec4 next = vec4(inputAt(toInput(p + e.xy)).a, inputAt(toInput(p - e.xy)).a, inputAt(toInput(p + e.yx)).a,
+      inputAt(toInput(p - e.yx)).a);
+    float edge = min(length(next.xz - next.yw), 1.0);
+    light = band * (U_PARAMS0.w + edge * U_PARAMS1.z) / 100.0;
+  }
+  float share = clamp(light, 0.0, 1.0);
+  float code = U_PARAMS2.x;
+  if (code < -2.5) fragColor = vec4(U_COLOR1.rgb, layer.a * share);
+  else if (code < -1.5) fragColor.rgb = mix(layer.rgb, U_COLOR1.rgb, share);
+  else if (code < -0.5) fragColor.rgb = layer.rgb + U_COLOR1.rgb * light;
+  else fragColor.rgb = mix(layer.rgb, blendColors(U_COLOR1.rgb, layer.rgb, code), share);
+}
+`
+
+function lightPass(key: string, body: string, uniforms: EffectPass['uniforms'], rest: Partial<EffectPass>): EffectPass {
+  const helpers = `${FIXED_INPUT_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${BLEND_FUNCTIONS_GLSL}${CELL_NOISE_GLSL}`
+  const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${body}`
+  return { key, glsl, hdrGlsl: toHdrVariant(glsl), layerSpace: true, uniforms, ...rest }
+}
+
+const RADIANS = Math.PI / 180
+const raysCode = optionCodeLookup(LIGHT_RAYS_TRANSFER_MODES.canon)
+const sweepCode = optionCodeLookup(LIGHT_SWEEP_RECEPTION_MODES.canon)
+
+export const RAY_BURST_PASS = lightPass(
+  'cc-light-rays',
+  RAY_BURST_FRAG,
+  (params) =>
+    packUniforms((slots) => {
+      const light = ['intensity', 'radius', 'warpSoftness', 'shape'].map((id) => asNumber(params[id]))
+      const { x, y } = asPoint(params['center'])
+      const flags = [asNumber(params['colorFromSource']), asNumber(params['allowBrightening'])]
+      slots.set(rgbOf(params, 'color', { r: 1, g: 1, b: 1, a: 1 }), 12)
+      slots.set([...light, x, y, asNumber(params['direction']) * RADIANS, ...flags, raysCode(params['transfer'])], 20)
+    }),
+  {
+    isNeutral: (params) => asNumber(params['intensity']) < 0.01,
+    readsPerPixel: () => 64,
+  },
+)
+
+export const SHINE_PASS = lightPass(
+  'cc-light-sweep',
+  SHINE_FRAG,
+  (params) =>
+    packUniforms((slots) => {
+      const { x, y } = asPoint(params['center'])
+      const band = ['shape', 'width', 'sweepIntensity'].map((id) => asNumber(params[id]))
+      const edges = [asNumber(params['edgeIntensity']), asNumber(params['edgeThickness'])]
+      slots.set(rgbOf(params, 'lightColor', { r: 1, g: 0.98, b: 0.92, a: 1 }), 12)
+      slots.set([asNumber(params['direction']) * RADIANS, ...band, x, y, ...edges, sweepCode(params['reception'])], 20)
+    }),
+  {
+    isNeutral: (params) =>
+      asNumber(params['sweepIntensity']) <= 0 &&
+      asNumber(params['edgeIntensity']) <= 0 &&
+      sweepCode(params['reception']) !== -3,
+    staysWithin: () => true,
+  },
+)

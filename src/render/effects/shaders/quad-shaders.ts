@@ -1,0 +1,108 @@
+import { asNumber, asPoint } from '../catalogue/param-values.ts'
+import { packUniforms } from './pass-conventions.ts'
+import { warpPass } from './warp-passes.ts'
+
+// Corner Pin and Basic 3D draw the layer's rectangle on four corners, in perspective.
+
+const QUAD_GLSL = `mat3 ontoLayer;
+float cross2(vec2 a, vec2 b) { return a.x * b.y - a.y * b.x; }
+// False when the corners make no convex shape. They are those of upper left, upper right, lower left and lower right.
+bool setCorners(vec2 ul, vec2 ur, vec2 ll, vec2 lr, float least) {
+  vec4 turns = vec4(cross2(ur - ul, lr - ur), cross2(lr - ur, ll - lr), cross2(ll - lr, ul - ll), cross2(ul - ll, ur - ul));
+  if (!all(greaterThan(turns, vec4(least))) && !all(lessThan(turns, vec4(-least)))) return false;
+  // In half sizes of the layer, whose numbers stay small.
+  ul /= halfSize();
+  ur /= halfSize();
+  ll /= halfSize();
+  lr /= halfSize();
+  vec2 d1 = ur - lr;
+  vec2 d2 = ll - lr;
+  vec2 s = ul - ur - ll + lr;
+  float den = cross2(d1, d2);
+  if (abs(den) < 1e-9) return false;
+  float g = cross2(s, d2) / den;
+  float h = cross2(d1, s) / den;
+  ontoLayer = inverse(mat3(vec3(ur - ul + g * ur, g), vec3(ll - ul + h * ll, h), vec3(ul, 1.0)));
+  return true;
+}
+vec2 sourceOf(vec2 p) {
+  vec3 v = ontoLayer * vec3(p / halfSize(), 1.0);
+  // Beyond the horizon lies nothing.
+  return v.z > 1e-9 ? (2.0 * v.xy / v.z - 1.0) * halfSize() : NOWHERE;
+}
+`
+
+// 20 to 27 how far the corners are moved. Corners in another order show the layer as it is.
+const CORNER_PIN_MAIN = `void main() {
+  vec2 size = halfSize();
+  vec2 ul = U_PARAMS0.xy - size;
+  vec2 ur = U_PARAMS0.zw + vec2(size.x, -size.y);
+  vec2 ll = U_PARAMS1.xy + vec2(-size.x, size.y);
+  vec2 lr = U_PARAMS1.zw + size;
+  vec2 box = max(max(ul, ur), max(ll, lr)) - min(min(ul, ur), min(ll, lr));
+  float side = max(box.x, box.y);
+  bool isPinned = !isFlat() && setCorners(ul, ur, ll, lr, max(side * side * 1e-4, 1e-6));
+  fragColor = isPinned ? straight(warpedPixel()) : unchanged();
+}
+`
+
+const CORNERS = ['upperLeft', 'upperRight', 'lowerLeft', 'lowerRight']
+
+export const CORNER_PIN_PASS = warpPass({
+  key: 'corner-pin',
+  map: QUAD_GLSL,
+  main: CORNER_PIN_MAIN,
+  mostSamples: 16,
+  isSmooth: true,
+  isNeutral: (params) =>
+    CORNERS.every((id) => {
+      const { x, y } = asPoint(params[id])
+      return x === 0 && y === 0
+    }),
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const corners = CORNERS.map((id) => asPoint(params[id]))
+      slots.set(
+        corners.flatMap(({ x, y }) => [x, y]),
+        20,
+      )
+    }),
+})
+
+// 20 to 22 pitch, yaw and roll in radians, 23 the strength of the perspective from 0 to 1. Seen from the side, the layer
+// vanishes.
+const BASIC_3D_MAIN = `vec2 projected(vec2 corner) {
+  vec3 c = cos(U_PARAMS0.xyz);
+  vec3 s = sin(U_PARAMS0.xyz);
+  vec3 v = vec3(corner.x * c.z - corner.y * s.z, corner.x * s.z + corner.y * c.z, 0.0);
+  v = vec3(v.x, v.y * c.x, v.y * s.x);
+  v = vec3(v.x * c.y + v.z * s.y, v.y, v.z * c.y - v.x * s.y);
+  float distance = 1.15 * max(halfSize().x, halfSize().y);
+  return v.xy * distance / max(distance - v.z * U_PARAMS0.w, 0.04 * distance);
+}
+void main() {
+  vec2 size = halfSize();
+  fragColor = unchanged();
+  if (isFlat()) return;
+  bool isSeen = setCorners(projected(-size), projected(vec2(size.x, -size.y)), projected(vec2(-size.x, size.y)),
+    projected(size), min(size.x, size.y) * min(size.x, size.y) * 1e-4);
+  fragColor = isSeen ? straight(warpedPixel()) : vec4(0.0);
+}
+`
+
+const ANGLES = ['pitch', 'yaw', 'roll']
+
+export const BASIC_3D_PASS = warpPass({
+  key: 'basic-3d',
+  map: QUAD_GLSL,
+  main: BASIC_3D_MAIN,
+  mostSamples: 16,
+  isSmooth: true,
+  isNeutral: (params) => ANGLES.every((id) => asNumber(params[id]) % 360 === 0),
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const angles = ANGLES.map((id) => ((asNumber(params[id]) % 360) * Math.PI) / 180)
+      const perspective = Math.min(100, Math.max(0, asNumber(params['perspective'], 50))) / 100
+      slots.set([...angles, perspective], 20)
+    }),
+})

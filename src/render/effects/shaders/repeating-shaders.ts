@@ -1,0 +1,140 @@
+import { asNumber, asPoint } from '../catalogue/param-values.ts'
+import { packUniforms } from './pass-conventions.ts'
+import { warpPass } from './warp-passes.ts'
+
+// Replicate, Mirror, Polar Coordinates and Extend: parts of the layer are seen several times, or meet at a seam.
+
+// 20 the copies' scale and 21 how much of the original shows, in percent; 24, 25 the centre.
+const REPLICATE_MAP = `bool isOnContent(vec2 p) { return all(lessThan(abs(p), halfSize())); }
+vec2 sourceOf(vec2 p) {
+  if (!isOnContent(p)) return NOWHERE;
+  vec2 center = onContent(U_PARAMS1.xy);
+  vec2 q = center + (p - center) / (clamp(U_PARAMS0.x, 1.0, 100.0) / 100.0);
+  return mod(q + halfSize(), 2.0 * halfSize()) - halfSize();
+}
+`
+
+const CONTENT_COLOUR = `vec4 colourAt(vec2 p) {
+  vec2 q = sourceOf(p);
+  return q == NOWHERE ? vec4(0.0) : contentAt(toInput(q));
+}
+`
+
+const REPLICATE_MAIN = `void main() {
+  fragColor = unchanged();
+  if (isFlat()) return;
+  vec4 original = shareOnContent(gl_FragCoord.xy) > 0.0 ? premultiplied(fragColor) : vec4(0.0);
+  fragColor = straight(mix(warpedPixel(), original, clamp(U_PARAMS0.y / 100.0, 0.0, 1.0)));
+}
+`
+
+export const REPLICATE_PASS = warpPass({
+  key: 'cc-tiler',
+  map: REPLICATE_MAP,
+  colour: CONTENT_COLOUR,
+  main: REPLICATE_MAIN,
+  isNeutral: (params) => (asNumber(params['scale']) || 100) > 99.9,
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const { x, y } = asPoint(params['center'])
+      slots.set([asNumber(params['scale']) || 100, asNumber(params['blend']), 0, 0, x, y], 20)
+    }),
+  readsPerPixel: (slots) => 4 * Math.min(8, Math.ceil(100 / Math.max(1, slots[20]!))) ** 2,
+})
+
+// 20 the angle in degrees, 24, 25 a point of the line. The side that the angle points to shows the other.
+const MIRROR_MAP = `vec2 sourceOf(vec2 p) {
+  vec2 normal = vec2(cos(radians(U_PARAMS0.x)), sin(radians(U_PARAMS0.x)));
+  return p - 2.0 * max(0.0, dot(p - onContent(U_PARAMS1.xy), normal)) * normal;
+}
+`
+
+export const MIRROR_PASS = warpPass({
+  key: 'mirror',
+  map: MIRROR_MAP,
+  isSmooth: true,
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const { x, y } = asPoint(params['center'])
+      slots.set([asNumber(params['angle']), 0, 0, 0, x, y], 20)
+    }),
+})
+
+// 20 how far it is converted, in percent; 21 from polar coordinates. A circle's middle is the layer's top edge.
+const POLAR_MAP = `vec2 sourceOf(vec2 p) {
+  vec2 c = p / halfSize();
+  vec2 s;
+  if (U_PARAMS0.y < 0.5) {
+    float r = length(c);
+    if (r > 1.0) return NOWHERE;
+    s = vec2(r < 1e-6 ? 0.0 : atan(c.x, -c.y) / 3.14159265, 2.0 * r - 1.0);
+  } else {
+    float r = 0.5 * (c.y + 1.0);
+    s = r * vec2(sin(3.14159265 * c.x), -cos(3.14159265 * c.x));
+  }
+  return mix(c, s, clamp(U_PARAMS0.x / 100.0, 0.0, 1.0)) * halfSize();
+}
+`
+
+const POLAR_COLOUR = `vec4 colourAt(vec2 p) {
+  vec2 q = sourceOf(p);
+  return all(lessThanEqual(abs(q), halfSize() * 1.00001)) ? contentAt(toInput(q)) : inputAt(toInput(q));
+}
+`
+
+export const POLAR_COORDS_PASS = warpPass({
+  key: 'polar-coords',
+  map: POLAR_MAP,
+  colour: POLAR_COLOUR,
+  isNeutral: (params) => asNumber(params['interpolation']) < 0.01,
+  uniforms: (params) =>
+    packUniforms((slots) => slots.set([asNumber(params['interpolation']), asNumber(params['conversion'])], 20)),
+})
+
+// 20 to 23 how far it reaches to the right, left, down and up; 24 the tiling; 25 blends the borders, in percent.
+const EXTEND_MAP = `vec2 tiled(vec2 v) {
+  vec2 size = 2.0 * halfSize();
+  vec2 once = mod(v, size);
+  vec2 folded = size - abs(mod(v, 2.0 * size) - size);
+  float tiling = U_PARAMS1.x;
+  bool isMirroredX = tiling > 0.5 && tiling < 2.5;
+  bool isMirroredY = tiling > 0.5 && (tiling < 1.5 || tiling > 2.5);
+  return vec2(isMirroredX ? folded.x : once.x, isMirroredY ? folded.y : once.y) - halfSize();
+}
+vec2 sourceOf(vec2 p) {
+  vec2 least = -halfSize() - max(U_PARAMS0.yw, 0.0);
+  vec2 most = halfSize() + max(U_PARAMS0.xz, 0.0);
+  return any(lessThan(p, least)) || any(greaterThan(p, most)) ? NOWHERE : tiled(p + halfSize());
+}
+`
+
+// Near its seams, tiles fade into others that have theirs half a tile away.
+const EXTEND_COLOUR = `vec4 colourAt(vec2 p) {
+  vec2 q = sourceOf(p);
+  if (q == NOWHERE) return vec4(0.0);
+  vec4 c = contentAt(toInput(q));
+  float blend = clamp(U_PARAMS1.y / 100.0, 0.0, 1.0);
+  if (U_PARAMS1.x > 0.5 || blend <= 0.001) return c;
+  vec2 fromSeam = halfSize() - abs(q);
+  float share = 1.0 - smoothstep(0.0, blend * min(halfSize().x, halfSize().y), min(fromSeam.x, fromSeam.y));
+  return share > 0.001 ? mix(c, contentAt(toInput(tiled(p))), 0.5 * share) : c;
+}
+`
+
+const EXPANSIONS = ['expandRight', 'expandLeft', 'expandDown', 'expandUp']
+
+export const EXTEND_PASS = warpPass({
+  key: 'cc-repetile',
+  map: EXTEND_MAP,
+  colour: EXTEND_COLOUR,
+  isInputMoved: true,
+  isNeutral: (params) => EXPANSIONS.every((id) => asNumber(params[id]) < 0.5),
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const settings = [...EXPANSIONS, 'tiling', 'blendBorders']
+      slots.set(
+        settings.map((id) => asNumber(params[id])),
+        20,
+      )
+    }),
+})

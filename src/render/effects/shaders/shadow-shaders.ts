@@ -1,0 +1,139 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { BLEND_FUNCTIONS_GLSL } from '../../compositor/passes/blend-functions-glsl.ts'
+import { effectBlendModeCode } from '../catalogue/effect-blend-modes.ts'
+import { asNumber } from '../catalogue/param-values.ts'
+import { rgbOf } from './colour-passes.ts'
+import { DITHERING_GLSL } from './dithering-glsl.ts'
+import { gaussianBlur } from './gaussian-blur.ts'
+import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
+
+// 12 to 14 the shadow's colour, 20 its opacity in percent, 21 its direction in radians, 22 how far it falls, 23 fades
+// it, 24 leaves the layer out, 25 the blend mode.
+const SHADOW_GLSL = `${DITHERING_GLSL}${BLEND_FUNCTIONS_GLSL}vec2 shadowWay() {
+  return vec2(sin(U_PARAMS0.y), -cos(U_PARAMS0.y));
+}
+// Alpha can be smoothed by the GPU; beyond the buffer is none.
+vec4 numbersAt(vec2 b) {
+  vec2 size = vec2(textureSize(uTex0, 0));
+  vec2 inside = clamp(b + 0.5, 0.0, 1.0) * clamp(size + 0.5 - b, 0.0, 1.0);
+  return textureLod(uTex0, b / size, 0.0) * inside.x * inside.y;
+}
+vec3 shadowOn(vec4 below) {
+  return mix(U_COLOR1.rgb, blendColors(U_COLOR1.rgb, below.rgb, U_PARAMS1.y), below.a);
+}
+vec4 withShadow(vec4 layer, float alpha) {
+  vec4 shadow = vec4(shadowOn(layer), alpha * U_PARAMS0.x / 100.0);
+  return U_PARAMS1.x > 0.5 ? shadow : straight(premultiplied(layer) + premultiplied(shadow) * (1.0 - layer.a));
+}
+`
+
+// uTex0 the blurred layer, uTex1 the sharp one.
+const DROP_SHADOW_FRAG = `uniform sampler2D uTex1;
+void main() {
+  vec4 layer = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
+  float alpha = numbersAt(gl_FragCoord.xy - shadowWay() * bufferPx(U_PARAMS0.z)).a;
+  fragColor = dithered(withShadow(layer, alpha));
+}
+`
+
+const INNER_SHADOW_FRAG = `uniform sampler2D uTex1;
+void main() {
+  vec4 layer = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
+  float missing = 1.0 - numbersAt(gl_FragCoord.xy - shadowWay() * bufferPx(U_PARAMS0.z)).a;
+  float alpha = clamp(missing, 0.0, 1.0) * layer.a * U_PARAMS0.x / 100.0;
+  vec4 shaded = vec4(mix(layer.rgb, blendColors(U_COLOR1.rgb, layer.rgb, U_PARAMS1.y), alpha), layer.a);
+  fragColor = dithered(U_PARAMS1.x > 0.5 ? vec4(U_COLOR1.rgb, alpha) : shaded);
+}
+`
+
+// The silhouette is drawn out in two steps: by the root of the length, pixel by pixel, and then by as many such pieces.
+// Between them, alpha holds the silhouette and red how much of it is left once it fades.
+const DRAWN_OUT_GLSL = `float wholeLength() { return bufferPx(U_PARAMS0.z); }
+float pieceLength() { return min(wholeLength(), ceil(sqrt(wholeLength()))); }
+`
+
+const NEAR_SHADOW_FRAG = `${DRAWN_OUT_GLSL}void main() {
+  vec2 most = vec2(0.0);
+  // The first pixel is the layer's own, whose soft edge would get a dark one.
+  for (float d = min(1.0, pieceLength()); d <= pieceLength(); d += 0.5) {
+    float alpha = numbersAt(gl_FragCoord.xy - shadowWay() * d).a;
+    most = max(most, alpha * vec2(1.0 - d / wholeLength(), 1.0));
+  }
+  fragColor = wholeLength() > 0.0 ? vec4(most.x, 0.0, 0.0, most.y) : vec4(0.0);
+}
+`
+
+const LONG_SHADOW_FRAG = `uniform sampler2D uTex1;
+${DRAWN_OUT_GLSL}void main() {
+  float rest = wholeLength() - pieceLength();
+  float pieces = ceil(rest / max(pieceLength(), 1.0));
+  float most = 0.0;
+  for (float i = 0.0; i <= pieces; i++) {
+    float d = rest * i / max(pieces, 1.0);
+    vec4 found = numbersAt(gl_FragCoord.xy - shadowWay() * d);
+    most = max(most, U_PARAMS0.w > 0.5 ? found.r - found.a * d / max(wholeLength(), 1e-3) : found.a);
+  }
+  fragColor = dithered(withShadow(texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0), most));
+}
+`
+
+function packShadow(distance: string, opacity: number): EffectPass['uniforms'] {
+  return (params) =>
+    packUniforms((slots) => {
+      const direction = (asNumber(params['direction'], 135) * Math.PI) / 180
+      const place = [asNumber(params['opacity'], opacity), direction, Math.max(0, asNumber(params[distance]))]
+      const flags = [asNumber(params['fade']), asNumber(params['shadowOnly']), effectBlendModeCode(params['blend'])]
+      slots.set(rgbOf(params, 'shadowColor'), 12)
+      slots.set([...place, ...flags], 20)
+    })
+}
+
+function shadowPass(key: string, body: string, distance: string, rest: Partial<EffectPass> = {}): EffectPass {
+  const glsl = `${EFFECT_PRELUDE_GLSL}${SHADOW_GLSL}${body}`
+  return {
+    key,
+    glsl,
+    hdrGlsl: toHdrVariant(glsl),
+    uniforms: packShadow(distance, distance === 'length' ? 75 : 50),
+    needsOriginal: true,
+    ...rest,
+  }
+}
+
+/** The radius of the blur that makes a shadow as soft as its parameters say, in composition pixels. */
+export function shadowBlurRadius(params: EvaluatedParams): number {
+  return 0.83 * Math.max(0, asNumber(params['softness']))
+}
+
+const softenedLayer = gaussianBlur((params) => ({
+  radius: shadowBlurRadius(params),
+  quality: params['quality'],
+  isTransparentOutside: true,
+}))
+
+const isUnseen = (params: EvaluatedParams) =>
+  asNumber(params['opacity'], 50) <= 0 && asNumber(params['shadowOnly']) < 0.5
+
+/** An effect that would change nothing leaves out all of its passes. */
+function unlessUnseen(passes: readonly EffectPass[]): EffectPass[] {
+  return passes.map((pass) => ({
+    ...pass,
+    isNeutral: (params) => isUnseen(params) || pass.isNeutral?.(params) === true,
+  }))
+}
+
+export const DROP_SHADOW_PASSES = unlessUnseen([
+  ...softenedLayer,
+  shadowPass('drop-shadow', DROP_SHADOW_FRAG, 'distance'),
+])
+
+export const INNER_SHADOW_PASSES = unlessUnseen([
+  ...softenedLayer,
+  shadowPass('inner-shadow', INNER_SHADOW_FRAG, 'distance', { staysWithin: () => true }),
+])
+
+export const LONG_SHADOW_PASSES = unlessUnseen([
+  shadowPass('long-shadow-near', NEAR_SHADOW_FRAG, 'length', { needsOriginal: false, readsPerPixel: () => 96 }),
+  shadowPass('long-shadow', LONG_SHADOW_FRAG, 'length', { readsPerPixel: () => 96 }),
+])

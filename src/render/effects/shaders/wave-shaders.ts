@@ -1,0 +1,82 @@
+import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import { asNumber, asPoint } from '../catalogue/param-values.ts'
+import { packUniforms } from './pass-conventions.ts'
+import { PINNED_EDGE_GLSL, warpPass } from './warp-passes.ts'
+
+// Ripple and Wave Warp.
+
+/** Steep waves squeeze the picture, at a slant in both directions. */
+function readsOfWaves(height: number, length: number): number {
+  return 4 * Math.min(64, (1 + (2 * Math.PI * Math.abs(height)) / Math.max(1, length)) ** 2)
+}
+
+// 20 the radius in percent of half the diagonal, 21 the waves' width, 22 their height in the middle, 23 the phase in
+// degrees, 24 also moves sideways, 25, 26 the centre.
+const RIPPLE_MAP = `vec2 sourceOf(vec2 p) {
+  float radius = U_PARAMS0.x / 100.0 * length(halfSize());
+  vec2 d = p - onContent(U_PARAMS1.yz);
+  float r = length(d);
+  if (r >= radius || r < 1e-4) return p;
+  vec2 way = d / r;
+  float phase = 6.28318531 * r / max(U_PARAMS0.y, 1.0) - radians(U_PARAMS0.w);
+  float height = U_PARAMS0.z * (1.0 - r / radius);
+  vec2 q = p + way * sin(phase) * height;
+  return U_PARAMS1.x > 0.5 ? q + vec2(-way.y, way.x) * cos(0.5 * phase) * height * 0.35 : q;
+}
+`
+
+export const RIPPLE_PASS = warpPass({
+  key: 'ripple',
+  map: RIPPLE_MAP,
+  isSmooth: true,
+  isNeutral: (params) => asNumber(params['height'], 20) < 0.01 || asNumber(params['radius'], 30) <= 0,
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const { x, y } = asPoint(params['center'])
+      const waves = [asNumber(params['width'], 20), asNumber(params['height'], 20), asNumber(params['phase'])]
+      slots.set([asNumber(params['radius'], 30), ...waves, asNumber(params['conversion'], 1), x, y], 20)
+    }),
+  readsPerPixel: (slots: PassUniforms) => readsOfWaves(slots[22]!, slots[21]!),
+})
+
+// 20 the type, 21 the height, 22 the length, 23 the direction in degrees, 24 which edges stand still, 25 the phase in
+// degrees. waveAt is -1 to 1; t counts waves.
+const WAVE_MAP = `${PINNED_EDGE_GLSL}float random(float x) { return fract(sin(127.1 * x) * 43758.5453123); }
+float waveAt(float t, float type) {
+  float f = fract(t);
+  float arc = sqrt(max(0.0, 1.0 - (2.0 * f - 1.0) * (2.0 * f - 1.0)));
+  if (type < 0.5) return sin(6.28318531 * f);
+  if (type < 1.5) return f < 0.5 ? 1.0 : -1.0;
+  if (type < 2.5) return 1.0 - 4.0 * abs(f - 0.5);
+  if (type < 3.5) return 2.0 * f - 1.0;
+  if (type < 4.5) return mod(floor(t), 2.0) < 0.5 ? arc : -arc;
+  if (type < 5.5) return 2.0 * arc - 1.0;
+  if (type < 6.5) return f < 0.3 + 0.4 * random(floor(t) + 0.5) ? 1.0 : -1.0;
+  if (type < 7.5) return 2.0 * random(floor(4.0 * t)) - 1.0;
+  float k = floor(2.0 * t);
+  return 2.0 * mix(random(k), random(k + 1.0), smoothstep(0.0, 1.0, fract(2.0 * t))) - 1.0;
+}
+vec2 sourceOf(vec2 p) {
+  float angle = radians(U_PARAMS0.w);
+  vec2 along = vec2(sin(angle), cos(angle));
+  float t = dot(p + U_SIZE.xy, along) / max(U_PARAMS0.z, 1.0) - U_PARAMS1.y / 360.0;
+  vec2 near = 0.5 + 0.5 * clamp(p / halfSize(), -1.0, 1.0);
+  float height = U_PARAMS0.y;
+  if (U_PARAMS1.x > 0.5) height *= smoothstep(0.0, 0.15, pinnedEdge(U_PARAMS1.x, near, 1.0 - near));
+  return p + vec2(-along.y, along.x) * waveAt(t, U_PARAMS0.x) * height;
+}
+`
+
+export const WAVE_PASS = warpPass({
+  key: 'wave',
+  map: WAVE_MAP,
+  isNeutral: (params) => asNumber(params['height'], 10) < 0.01,
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const waves = [asNumber(params['height'], 10), Math.max(1, asNumber(params['width'], 40))]
+      const type = asNumber(params['waveType'])
+      const place = [asNumber(params['direction'], 90), asNumber(params['pinning']), asNumber(params['phase'])]
+      slots.set([type, ...waves, ...place], 20)
+    }),
+  readsPerPixel: (slots: PassUniforms) => readsOfWaves(slots[21]!, slots[22]!),
+})

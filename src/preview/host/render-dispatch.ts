@@ -310,15 +310,16 @@ function workAreaOf({ workAreas }: PreviewEditorState, { id }: Composition): Pic
   return workArea ? { workArea } : {}
 }
 
-/** What is selected in the text that is being edited in place. */
+/** What is selected in the text that is being edited in place. A caret alone is drawn by the type tool. */
 function selectionOf({ isPlaying, textEditLayerId, textEditSelection }: PreviewEditorState) {
   if (isPlaying || !textEditLayerId || !textEditSelection) return null
-  return { layerId: textEditLayerId, start: textEditSelection.start, end: textEditSelection.end }
+  const { start, end } = textEditSelection
+  return start === end ? null : { layerId: textEditLayerId, start, end }
 }
 
 /** Everything but the document that the picture depends on. */
 function stateKey(state: PreviewEditorState, comp: Composition, isDegraded: boolean): string {
-  const { isPlaying, textEditLayerId, textEditSelection } = state
+  const { isPlaying, textEditLayerId } = state
   return [
     comp.id,
     state.currentTime,
@@ -329,7 +330,7 @@ function stateKey(state: PreviewEditorState, comp: Composition, isDegraded: bool
     state.activeTool,
     state.selectedLayerIds.join(','),
     isPlaying ? '' : (textEditLayerId ?? ''),
-    isPlaying ? '' : JSON.stringify(textEditSelection),
+    JSON.stringify(selectionOf(state)),
   ].join('|')
 }
 

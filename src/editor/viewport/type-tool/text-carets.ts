@@ -100,12 +100,16 @@ export class TextCarets {
     return this.#xInLine(line, Math.min(this.#lastInLine(line), shown - this.#geometry.layout.lines[line]!.start))
   }
 
-  /** The lower end of the caret, in the composition. */
-  pointOf(index: number): Vec2 | null {
+  /** The upper and the lower end of the caret, in the composition; null where the layer can't be seen. */
+  caretAt(index: number): [Vec2, Vec2] | null {
     const { width, height, layout } = this.#geometry
     const line = this.#lineOf(this.#toShown(index))
-    const { y } = this.#geometry.lineAt(line)
-    return this.#mapper.toComp({ x: this.xOf(index) - width / 2, y: y + layout.heights[line]! / 2 - height / 2 })
+    const half = layout.heights[line]! / 2
+    const x = this.xOf(index) - width / 2
+    const y = this.#geometry.lineAt(line).y - height / 2
+    const top = this.#mapper.toComp({ x, y: y - half })
+    const bottom = this.#mapper.toComp({ x, y: y + half })
+    return top && bottom && [top, bottom]
   }
 
   #toShown(index: number): number {

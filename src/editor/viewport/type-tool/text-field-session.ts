@@ -111,7 +111,7 @@ export class TextFieldSession {
     const { start, end } = this.#range
     const present = selectionDirection === 'backward' ? { anchor: end, focus: start } : { anchor: start, focus: end }
     if (isComposingKey(event)) {
-      if (!event.isComposing) this.#place(editedCaretsOf(this.#layerId)?.pointOf(present.focus) ?? null)
+      if (!event.isComposing) this.#place(editedCaretsOf(this.#layerId)?.caretAt(present.focus)?.[1] ?? null)
     } else if (event.key === 'Backspace' || event.key === 'Delete') {
       const variable = start === end && variableBeside(this.#layerId, start, event.key)
       if (variable) this.#field.setSelectionRange(variable.start, variable.end)

@@ -9,6 +9,7 @@ import { ClickCounter } from '../transform-box/click-counter.ts'
 import { useBoxDrags } from '../transform-box/use-box-drags.ts'
 import { createBoxResize } from './box-resize.ts'
 import { TextBoxes } from './text-boxes.tsx'
+import { TextCaret } from './text-caret.tsx'
 import { TextField } from './text-field.tsx'
 import { pressWithTypeTool } from './text-press.ts'
 
@@ -66,6 +67,7 @@ function TypeSurface({ scale, suspended, compWidth, compHeight }: OverlayProps) 
               start(event, createBoxResize(scene, layer, handle))
             }}
           />
+          <TextCaret scale={scale} />
         </OverlayDrawing>
       )}
       {editedId !== null && <TextField key={editedId} layerId={editedId} />}

@@ -1,0 +1,83 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import { asFinite, asPoint } from '../catalogue/param-values.ts'
+import { layerPicturePass } from './layer-picture-passes.ts'
+import { packUniforms } from './pass-conventions.ts'
+import { bounded } from './pattern-param-values.ts'
+
+// The area is read as a block of at most 64 × 64 means, which lies in the picture's corner. The block's columns are
+// then added up, and after them the row that is left, so that a single pixel holds the mean of all.
+
+const BLOCK_SIZE_GLSL = `int blockSize() { return clamp(min(textureSize(uTex0, 0).x, textureSize(uTex0, 0).y), 1, 64); }
+`
+
+// 20, 21 the middle of the area and 22, 23 its size on the layer, 24 samples to each side of a mean.
+const BLOCK_FRAG = `${BLOCK_SIZE_GLSL}void main() {
+  fragColor = vec4(0.0);
+  int n = blockSize();
+  if (any(greaterThanEqual(ivec2(gl_FragCoord.xy), ivec2(n)))) return;
+  vec2 cell = U_PARAMS0.zw / float(n);
+  vec2 corner = U_PARAMS0.xy - 0.5 * U_PARAMS0.zw + floor(gl_FragCoord.xy) * cell;
+  vec2 last = vec2(textureSize(uTex0, 0));
+  float side = U_PARAMS1.x;
+  vec4 sum = vec4(0.0);
+  for (float y = 0.5; y < side; y++) {
+    for (float x = 0.5; x < side; x++) {
+      vec2 at = fromLocal(corner + vec2(x, y) / side * cell);
+      if (all(greaterThanEqual(at, vec2(0.0))) && all(lessThanEqual(at, last))) sum += samplePremultiplied(uTex0, at);
+    }
+  }
+  fragColor = straight(sum / (side * side));
+}
+`
+
+// 20 adds up the row that is left.
+const FOLD_FRAG = `${BLOCK_SIZE_GLSL}void main() {
+  fragColor = vec4(0.0);
+  int n = blockSize();
+  ivec2 here = ivec2(gl_FragCoord.xy);
+  bool isRow = U_PARAMS0.x > 0.5;
+  if (here.y > 0 || here.x >= (isRow ? 1 : n)) return;
+  vec4 sum = vec4(0.0);
+  for (int i = 0; i < n; i++) sum += premultiplied(texelFetch(uTex0, isRow ? ivec2(i, 0) : ivec2(here.x, i), 0));
+  fragColor = straight(sum / float(n));
+}
+`
+
+// uTex1 the picture. 20 keeps its alpha, 21 how much of it shows.
+const APPLY_FRAG = `uniform sampler2D uTex1;
+void main() {
+  vec4 mean = texelFetch(uTex0, ivec2(0), 0);
+  vec4 here = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
+  vec4 result = U_PARAMS0.x > 0.5 ? vec4(mean.a > 0.0 ? mean.rgb : here.rgb, here.a) : mean;
+  fragColor = straight(mix(premultiplied(result), premultiplied(here), U_PARAMS0.y));
+}
+`
+
+/** To each side, by quality. */
+const SAMPLES: readonly number[] = [2, 3, 4, 6]
+
+const foldPass = (isRow: boolean): EffectPass =>
+  layerPicturePass('average-color-fold', FOLD_FRAG, {
+    uniforms: () => packUniforms((slots) => (slots[20] = Number(isRow))),
+  })
+
+export const AVERAGE_COLOR_PASSES: readonly EffectPass[] = [
+  layerPicturePass('average-color-block', BLOCK_FRAG, {
+    layerSpace: true,
+    uniforms: (params) =>
+      packUniforms((slots) => {
+        const { x, y } = asPoint(params['center'])
+        const size = ['width', 'height'].map((id) => Math.max(1, asFinite(params[id], 200)))
+        slots.set([asFinite(x), asFinite(y), ...size, SAMPLES[Math.round(asFinite(params['quality'], 2))] ?? 4], 20)
+      }),
+  }),
+  foldPass(false),
+  foldPass(true),
+  layerPicturePass('average-color-apply', APPLY_FRAG, {
+    needsOriginal: true,
+    uniforms: (params) =>
+      packUniforms((slots) =>
+        slots.set([asFinite(params['preserveAlpha'], 1), bounded(params, 'blend', 0, 0, 100) / 100], 20),
+      ),
+  }),
+]

@@ -1,0 +1,88 @@
+import { asNumber, asPoint } from '../catalogue/param-values.ts'
+import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
+import { GENERATED_PICTURE_GLSL } from './generated-picture-glsl.ts'
+import { layerPicturePass } from './layer-picture-passes.ts'
+import { packUniforms } from './pass-conventions.ts'
+
+// `kind`: 0 blocks, 1 linear, 2 soft, 3 softer.
+const LATTICE_NOISE_GLSL = `${CELL_NOISE_GLSL}float latticeValue(vec3 cell) { return cellValue(ivec3(cell)); }
+float latticeNoise(vec3 p, float kind) {
+  vec3 i = floor(p);
+  if (kind < 0.5) return latticeValue(i);
+  vec3 f = p - i;
+  vec3 s = kind < 1.5 ? f : kind < 2.5 ? f * f * (3.0 - 2.0 * f) : f * f * f * (f * (f * 6.0 - 15.0) + 10.0);
+  vec4 low = vec4(latticeValue(i), latticeValue(i + vec3(1, 0, 0)), latticeValue(i + vec3(0, 1, 0)), latticeValue(i + vec3(1, 1, 0)));
+  i.z += 1.0;
+  vec4 high = vec4(latticeValue(i), latticeValue(i + vec3(1, 0, 0)), latticeValue(i + vec3(0, 1, 0)), latticeValue(i + vec3(1, 1, 0)));
+  vec4 plane = mix(low, high, s.z);
+  vec2 line = mix(plane.xz, plane.yw, s.x);
+  return mix(line.x, line.y, s.y);
+}
+`
+
+// 20 how octaves are shaped, 21 the kind of noise, 22 inverted, 23 contrast and 24 brightness in percent, 25 what
+// happens beyond black and white, 26 the scale in percent, 27 the rotation, 28, 29 the offset, 30 the octaves, 31 the
+// evolution in degrees; 8 how strong each octave is compared with the one before, 9 the opacity, 10 the blend mode.
+const FRACTAL_NOISE_FRAG = `${LATTICE_NOISE_GLSL}${GENERATED_PICTURE_GLSL}float shaped(float v, float type) {
+  return type < 0.5 || type > 2.5 ? v : type < 1.5 ? abs(2.0 * v - 1.0) : 1.0 - abs(2.0 * v - 1.0);
+}
+// What an octave comes to where a pixel is too large for it: leaving it out would change the contrast of previews.
+float meanOf(float type, float kind) {
+  float fold = kind < 0.5 ? 0.5 : kind < 1.5 ? 0.255 : kind < 2.5 ? 0.303 : 0.33;
+  return type < 0.5 || type > 2.5 ? 0.5 : type < 1.5 ? fold : 1.0 - fold;
+}
+float octaves(vec3 n, float pixel) {
+  // Each octave is turned, or all lattices together would show as lines. Blocks stay upright.
+  float turn = U_PARAMS0.y < 0.5 ? 0.0 : 0.6435;
+  n = vec3(turned(n.xy, turn) + vec2(17.3, 9.1), n.z);
+  float type = U_PARAMS0.x;
+  float kind = U_PARAMS0.y;
+  float sum = 0.0;
+  float weights = 0.0;
+  float weight = 1.0;
+  for (float i = 0.0; i < clamp(U_PARAMS2.z, 1.0, 8.0); i++) {
+    float seen = 1.0 - smoothstep(0.5, 1.0, pixel * exp2(i));
+    float value = meanOf(type, kind);
+    if (seen > 0.0) {
+      vec3 at = n;
+      if (type > 2.5) at.xy += vec2(latticeNoise(n + vec3(31.4, 47.2, 12.9), kind), latticeNoise(n + vec3(11.1, 89.3, 41.7), kind)) - 0.5;
+      value = mix(value, shaped(latticeNoise(at, kind), type), seen);
+    }
+    sum += value * weight;
+    weights += weight;
+    weight *= max(U_SIZE.x, 0.0);
+    if (weight < 1e-4) break;
+    n = 2.0 * vec3(turned(n.xy, turn), n.z) + vec3(17.3, 9.1, 3.7);
+  }
+  return sum / weights;
+}
+float limitedTo(float v, float overflow) {
+  if (overflow < 0.5) return clamp(v, 0.0, 1.0);
+  if (overflow < 1.5) return 0.5 + 0.5 * tanh(2.0 * (v - 0.5));
+  if (overflow < 2.5) return 1.0 - abs(v - 2.0 * floor(0.5 * v) - 1.0);
+  return max(v, 0.0);
+}
+void main() {
+  float cell = 2.0 * max(U_PARAMS1.z, 1.0);
+  vec2 place = turned(toLocal(gl_FragCoord.xy) - U_PARAMS2.xy, -U_PARAMS1.w) / cell;
+  float v = octaves(vec3(place, U_PARAMS2.w / 360.0), 1.41421356 * pixelSize() / cell);
+  v = limitedTo((v - 0.5) * U_PARAMS0.w / 100.0 + 0.5 + U_PARAMS1.x / 100.0, U_PARAMS1.y);
+  if (U_PARAMS0.z > 0.5) v = max(1.0 - v, 0.0);
+  fragColor = dithered(laidOver(vec4(vec3(v), clamp(U_SIZE.y, 0.0, 1.0)), texelHere(), U_SIZE.z));
+}
+`
+
+export const FRACTAL_NOISE_PASS = layerPicturePass('fractal-noise', FRACTAL_NOISE_FRAG, {
+  layerSpace: true,
+  isNeutral: (params) => asNumber(params['opacity'], 100) <= 0,
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const { x, y } = asPoint(params['offset'])
+      const shares = [asNumber(params['subInfluence'], 70) / 100, asNumber(params['opacity'], 100) / 100]
+      slots.set([...shares, asNumber(params['blend'])], 8)
+      slots.set([asNumber(params['fractalType']), asNumber(params['noiseType']), asNumber(params['invert'])], 20)
+      slots.set([asNumber(params['contrast'], 100), asNumber(params['brightness']), asNumber(params['overflow'])], 23)
+      const [scale, angle] = [asNumber(params['scale'], 100), (asNumber(params['rotation']) * Math.PI) / 180]
+      slots.set([scale, angle, x, y, asNumber(params['complexity'], 6), asNumber(params['evolution'])], 26)
+    }),
+})

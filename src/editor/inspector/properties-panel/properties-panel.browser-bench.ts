@@ -24,7 +24,7 @@ mount(createElement('div', { style: { width: 320, height: 800 } }, createElement
 /** Everything up to the finished layout. */
 function settle() {
   flushSync(() => {})
-  void document.body.offsetHeight
+  document.body.getBoundingClientRect()
 }
 
 describe('the properties panel', () => {

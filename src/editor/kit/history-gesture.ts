@@ -14,7 +14,8 @@ interface GestureEnds {
   onKeyUp?: boolean
 }
 
-function createHistoryGesture({ onBlur, onKeyUp }: GestureEnds): HistoryGesture {
+/** For what isn't a component. Whoever makes it closes it. */
+export function createHistoryGesture({ onBlur, onKeyUp }: GestureEnds): HistoryGesture {
   let isOpen = false
   function close() {
     if (!isOpen) return

@@ -71,6 +71,20 @@ describe('keys', () => {
     expect(rounded(read())).toEqual(expected)
   })
 
+  it('nudge in one undo step for as long as the key is held', () => {
+    const release = () => window.dispatchEvent(new KeyboardEvent('keyup', { key: 'ArrowDown' }))
+    release()
+    actions.selectLayers(['A'])
+    const places = [1, 2, 3].map(() => press('ArrowDown') && layerNamed('A').transform.position.value.y)
+    release()
+    press('ArrowDown')
+    release()
+    actions.undo()
+    places.push(layerNamed('A').transform.position.value.y)
+    actions.undo()
+    expect([...places, layerNamed('A').transform.position.value.y]).toEqual([501, 502, 503, 503, 500])
+  })
+
   it('leave locked layers alone, whether they delete or cut', () => {
     editorStore.setState({ selectedLayerIds: ['A', 'B'] })
     press('Delete')

@@ -1,4 +1,5 @@
 import type { Composition } from '../../../document/records/document-types.ts'
+import { createHistoryGesture } from '../../kit/history-gesture.ts'
 import { editorStore, type EditorState } from '../../state/editor-store.ts'
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import { isPinnedGroupId } from '../../state/properties/pinned-groups.ts'
@@ -210,6 +211,9 @@ const NUDGES = {
   'layers.nudgeDown': [0, 1],
 } as const
 
+/** All steps of a held arrow key are one undo step. */
+const nudging = createHistoryGesture({ onBlur: true, onKeyUp: true })
+
 const EASINGS = {
   'keyframes.easyEase': 'easy-ease',
   'keyframes.easeIn': 'ease-in',
@@ -300,6 +304,7 @@ export const KEY_COMMANDS: readonly KeyCommand[] = [
     isMeant: () => hasLayers() && getSelectionScope() === 'layers',
     run: (id, event) => {
       const [x, y] = NUDGES[id as keyof typeof NUDGES]
+      nudging.open()
       actions().nudgeLayers(actions().selectedLayerIds, x * stepOf(event), y * stepOf(event), now())
     },
   },

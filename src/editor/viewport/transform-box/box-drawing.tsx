@@ -2,7 +2,7 @@ import { memo } from 'react'
 import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { linesPath } from '../gizmo/gizmo-drag-guides.tsx'
-import { BOX_HANDLES, boxAxes, type BoxAxes, handlePoint, isOutOfSight } from './shown-boxes.ts'
+import { boxAxes, type BoxAxes, handlePoint, isOutOfSight, shownHandles } from './shown-boxes.ts'
 
 // Screen pixels.
 const HANDLE_SIZE = 9
@@ -31,12 +31,20 @@ export const BoxDrawing = memo(function BoxDrawing({ box, color, scale, hasHandl
   )
 })
 
+/** The outlines alone, in one path. */
+export function BoxOutlines({ boxes, color, scale }: Pick<BoxDrawingProps, 'color' | 'scale'> & { boxes: LayerBox[] }) {
+  const outlines = boxes.filter((box) => !isOutOfSight(box)).map((box) => box.outline ?? box.corners)
+  return <path d={linesPath(outlines, true)} stroke={color} strokeWidth={1.5 / scale} fill="none" />
+}
+
 function handlesPath(box: LayerBox, scale: number): string {
   const axes = boxAxes(box)
-  return BOX_HANDLES.map((handle) => {
-    const at = handlePoint(box, handle)
-    return at ? squarePath(at, axes, HANDLE_SIZE / scale) : ''
-  }).join('')
+  return shownHandles(box, scale)
+    .map((handle) => {
+      const at = handlePoint(box, handle)
+      return at ? squarePath(at, axes, HANDLE_SIZE / scale) : ''
+    })
+    .join('')
 }
 
 /** Turned to the box's x axis. */

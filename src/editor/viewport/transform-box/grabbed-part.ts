@@ -1,13 +1,14 @@
 import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import {
-  BOX_HANDLES,
   type BoxAxes,
   type BoxHandle,
   boxAxes,
   handleAngle,
   handlePoint,
   isOutOfSight,
+  shownHandles,
+  sideLengths,
 } from './shown-boxes.ts'
 
 // Screen pixels.
@@ -32,10 +33,6 @@ function distanceFrom(handle: Vec2, axes: BoxAxes, point: Vec2, scale: number): 
   return { x: x * axes.x.x + y * axes.x.y, y: x * axes.y.x + y * axes.y.y }
 }
 
-function sideLengths({ corners: [a, b, , d] }: LayerBox, scale: number): Vec2 {
-  return { x: Math.hypot(b.x - a.x, b.y - a.y) * scale, y: Math.hypot(d.x - a.x, d.y - a.y) * scale }
-}
-
 /** Handles of small boxes reach less far inwards, so that there is room left to move the layer by. */
 function isOnHandle(away: Vec2, handle: BoxHandle, sides: Vec2): boolean {
   return (['x', 'y'] as const).every((axis) => {
@@ -58,7 +55,7 @@ export function findGrabbedPart(boxes: readonly LayerBox[], point: Vec2, scale: 
     if (isOutOfSight(box)) continue
     const axes = boxAxes(box)
     const sides = sideLengths(box, scale)
-    const aways = BOX_HANDLES.flatMap((handle) => {
+    const aways = shownHandles(box, scale).flatMap((handle) => {
       const at = handlePoint(box, handle)
       return at ? [{ handle, away: distanceFrom(at, axes, point, scale) }] : []
     })

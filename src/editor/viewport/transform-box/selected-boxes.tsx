@@ -9,7 +9,7 @@ import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.t
 import { CornerBrackets } from '../corner-brackets.tsx'
 import { useActiveComp } from '../use-active-comp.ts'
 import { useHoveredLayer } from '../viewport-input-state.ts'
-import { BoxDrawing } from './box-drawing.tsx'
+import { BoxDrawing, BoxOutlines } from './box-drawing.tsx'
 import { findBoxes } from './shown-boxes.ts'
 
 /** Boxes of layers as they are at the playhead; they follow every change of the composition. */
@@ -23,8 +23,12 @@ export function useBoxes(layerIds: readonly string[]): LayerBox[] {
   }, [comp, time, layerIds])
 }
 
+/** While more boxes than this are dragged, they are outlines only. */
+const MOST_WHOLE_BOXES = 50
+
 interface SelectedBoxesProps {
   scale: number
+  isDragging: boolean
   tool: ToolId
   /** Only the gizmo is shown then. */
   isGizmoDragged: boolean
@@ -32,11 +36,22 @@ interface SelectedBoxesProps {
   gizmoLayerId: string | null
 }
 
-export function SelectedBoxes({ scale, tool, isGizmoDragged, gizmoLayerId }: SelectedBoxesProps) {
+export function SelectedBoxes({ scale, isDragging, tool, isGizmoDragged, gizmoLayerId }: SelectedBoxesProps) {
   const comp = useActiveComp((active) => active)
   const boxes = useBoxes(useEditor(({ selectedLayerIds }) => selectedLayerIds))
   useStore(LabelColorOverrides)
   const hasTool = tool === 'select' || tool === 'anchor'
+  if (isDragging && boxes.length > MOST_WHOLE_BOXES) {
+    const colors = [...new Set(boxes.map(({ layer }) => layerLabelColor(layer)))]
+    return colors.map((color) => (
+      <BoxOutlines
+        key={color}
+        boxes={boxes.filter(({ layer }) => layerLabelColor(layer) === color)}
+        color={color}
+        scale={scale}
+      />
+    ))
+  }
   return boxes.map((box) => (
     <BoxDrawing
       key={box.layer.id}

@@ -39,6 +39,22 @@ export function toComp({ plane, matrix }: LayerBox, point: Vec2): Vec2 | null {
   return plane ? plane.toComp(point) : applyAffine2D(matrix, point)
 }
 
+/** Of the box on the screen, in screen pixels. */
+export function sideLengths({ corners: [a, b, , d] }: LayerBox, scale: number): Vec2 {
+  return { x: Math.hypot(b.x - a.x, b.y - a.y) * scale, y: Math.hypot(d.x - a.x, d.y - a.y) * scale }
+}
+
+/** Sides shorter than this, in screen pixels, have no handle between their corners. */
+const SHORTEST_SIDE = 32
+
+/** The handles that a box has room for. */
+export function shownHandles(box: LayerBox, scale: number): readonly BoxHandle[] {
+  const sides = sideLengths(box, scale)
+  return BOX_HANDLES.filter(
+    ({ x, y }) => (x !== 0 || sides.x >= SHORTEST_SIDE) && (y !== 0 || sides.y >= SHORTEST_SIDE),
+  )
+}
+
 /** In the composition; null behind the camera. */
 export function handlePoint(box: LayerBox, { x, y }: BoxHandle): Vec2 | null {
   const { centerLocal, size } = box

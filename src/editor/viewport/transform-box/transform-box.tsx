@@ -83,7 +83,9 @@ function LayerBoxes({ scale, suspended, compWidth, compHeight }: OverlayProps) {
       onPointerLeave={hover.leave}
     >
       {isInteractive && <PressArea {...{ scale, compWidth, compHeight }} />}
-      {showsBoxes && <SelectedBoxes {...{ scale, tool, gizmoLayerId }} isGizmoDragged={Boolean(look.gizmo)} />}
+      {showsBoxes && (
+        <SelectedBoxes {...{ scale, tool, gizmoLayerId, isDragging }} isGizmoDragged={Boolean(look.gizmo)} />
+      )}
       {showsBoxes && !isDragging && <HoveredBox scale={scale} />}
       {tool === 'select' && isInteractive && (
         <BoxGizmo {...{ scale, compWidth, compHeight }} feedback={look.gizmo ?? null} onPress={pressGizmo} />

@@ -22,8 +22,8 @@ export function TextCaret({ scale }: { scale: number }) {
   return (
     // Anew wherever it goes, as it doesn't blink while it moves.
     <g key={d} className={styles.caret} data-text-caret={index}>
-      <path d={d} stroke="#000" strokeOpacity={0.5} strokeWidth={3.5 / scale} />
-      <path d={d} stroke="#fff" strokeWidth={1.5 / scale} />
+      <path d={d} stroke="#000" strokeOpacity={0.5} strokeWidth={4 / scale} />
+      <path d={d} stroke="#fff" strokeWidth={2 / scale} />
     </g>
   )
 }

@@ -4,7 +4,7 @@ import type { Composition } from '../../document/records/document-types.ts'
 import { createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
 import { effect } from '../testing/layer-effects.ts'
-import { box, nested, scene } from '../testing/scene-bench.ts'
+import { box, inSpace, lensCamera, nested, scene } from '../testing/scene-bench.ts'
 import { measureFrame } from '../testing/frame-costs.ts'
 import { reachableDocument } from './engine/reachable-document.ts'
 import { RenderEngine } from './engine/render-engine.ts'
@@ -64,6 +64,20 @@ const blurAndShadow = [effect('gaussian-blur', { radius: 20 }), effect('drop-sha
 const motionBlur = { enabled: true, shutterAngle: 180, shutterPhase: 0, samples: 16 }
 const background = box(size, { size: { x: WIDTH, y: HEIGHT }, color: { r: 0.2, g: 0.3, b: 0.4, a: 1 } })
 
+/** Cards at all depths, turned in all directions, some of them through each other. */
+function cards(count: number): Layer[] {
+  return shapes(count).map((layer, index) => {
+    const z = ((index * 397) % 2000) - 500
+    return inSpace(
+      { ...layer, transform: { ...layer.transform, scale: staticProperty({ x: 300, y: 300 }) } },
+      {
+        z,
+        yRotation: (index * 37) % 80,
+      },
+    )
+  })
+}
+
 const documents: Record<string, Composition[]> = {
   '20 shapes with blur and shadow': [scene(WIDTH, HEIGHT, withEffects(shapes(20), ...blurAndShadow))],
   '20 shapes with motion blur': [scene(WIDTH, HEIGHT, shapes(20).map(moving), { motionBlur })],
@@ -85,6 +99,13 @@ const documents: Record<string, Composition[]> = {
   ],
   '100 shapes and 100 texts': [scene(WIDTH, HEIGHT, [...shapes(100), ...texts(scene(WIDTH, HEIGHT, []), 100)])],
   '5 nested levels of 40 shapes': levels(5),
+  '30 layers in space': [scene(WIDTH, HEIGHT, cards(30))],
+  '30 layers in space with depth of field': [
+    scene(WIDTH, HEIGHT, [
+      lensCamera(size, { focusDistance: staticProperty(2600), fStop: staticProperty(4) }),
+      ...cards(30),
+    ]),
+  ],
 }
 
 const canvas = new OffscreenCanvas(WIDTH, HEIGHT)

@@ -28,16 +28,17 @@ export interface PixelCut {
   isSoft: boolean
 }
 
-/** Keeps what lies on the positive side of up to seven lines. */
+/** Keeps what lies on the positive side of up to seven lines. Nothing may be left outside of the region. */
 export function runDepthCut(
   pass: RunPass,
   layer: RenderTarget,
   output: RenderTarget,
   sideLine: readonly [number, number, number],
   cuts: readonly PixelCut[],
+  region = layer.drawn,
 ): void {
   if (cuts.length > CUTS_PER_PASS) throw new RangeError(`${cuts.length} cuts in one pass`)
   const lines = cuts.flatMap(({ line, isSoft }) => [...line, isSoft ? 1 : 0])
   const uniforms = packSlots({ 0: [...sideLine, cuts.length, ...lines] })
-  pass(output, 'bsp-cut', BSP_CUT_FRAG, uniforms, [layer.drawnTexture], { region: layer.drawn })
+  pass(output, 'bsp-cut', BSP_CUT_FRAG, uniforms, [layer.drawnTexture], { region })
 }

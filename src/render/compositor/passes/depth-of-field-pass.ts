@@ -1,7 +1,4 @@
-import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import { LENS_BLUR_ROWS_GLSL } from '../../effects/shaders/lens-blur-rows.ts'
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import type { Rect } from '../../../document/records/value-types.ts'
 
 // Blurs each pixel of a projected layer by its own distance from the focus. 0 to 8 from output to flat pixels, whose
 // weight w tells the depth; 9 the weight from which on nothing is visible; the radius is 12 · |10 − w · 11|, at most 13;
@@ -43,22 +40,18 @@ void main() {
     outColor = texelFetch(uTex1, at, 0);
     return;
   }
+  float bottom = isRound ? -r : r;
+  float top = -bottom;
+  for (int k = 0; k < blades && !isRound; k++) {
+    float y = corner(k, blades, r).y;
+    bottom = min(bottom, y);
+    top = max(top, y);
+  }
   int reach = int(ceil(r - 0.5));
   vec4 sum = vec4(0.0);
   for (int row = max(-reach, -at.y); row <= reach; row++) {
-    float low = max(float(row) - 0.5, -r);
-    float high = min(float(row) + 0.5, r);
-    if (!isRound) {
-      float bottom = r;
-      float top = -r;
-      for (int k = 0; k < blades; k++) {
-        float y = corner(k, blades, r).y;
-        bottom = min(bottom, y);
-        top = max(top, y);
-      }
-      low = max(low, bottom);
-      high = min(high, top);
-    }
+    float low = max(float(row) - 0.5, bottom);
+    float high = min(float(row) + 0.5, top);
     if (high <= low) continue;
     float mean = isRound ? (circleArea(high, r) - circleArea(low, r)) / (high - low) : 0.0;
     vec2 band = isRound ? vec2(-mean, mean) : polygonBand(low, high, blades, r);
@@ -72,21 +65,9 @@ void main() {
 }
 `
 
-/** The aperture of a camera, for the renderer that sums up rows first. */
+/** The aperture of a camera, for the renderer of lens blurs. */
 export const DEPTH_OF_FIELD_APERTURE = {
   key: 'depth-of-field',
   denseKey: 'depth-of-field-dense',
   glsl: DEPTH_OF_FIELD_FRAG,
-}
-
-/** Without the sums of rows: the work grows with the square of the radius. */
-export function runDenseDepthOfField(
-  pass: RunPass,
-  projected: RenderTarget,
-  output: RenderTarget,
-  uniforms: PassUniforms,
-  region: Rect | null,
-): void {
-  const { denseKey, glsl } = DEPTH_OF_FIELD_APERTURE
-  pass(output, denseKey, glsl, uniforms, [projected.texture, projected.texture], { region })
 }

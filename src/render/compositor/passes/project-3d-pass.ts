@@ -31,7 +31,8 @@ void main() {
   vec2 b = h.xy / h.z;
   vec2 jx = (U_M0.xy - b * U_M0.z) / h.z;
   vec2 jy = (vec2(U_M0.w, U_M1.x) - b * U_M1.y) / h.z;
-  int n = int(clamp(ceil(max(length(jx), length(jy))), 1.0, 4.0));
+  // Each sample is as wide as two flat pixels, so that three for two output pixels leave no gap.
+  int n = int(clamp(ceil(max(length(jx), length(jy)) / 1.5), 1.0, 4.0));
   vec4 sum = vec4(0.0);
   for (int j = 0; j < n; j++) {
     for (int i = 0; i < n; i++) {

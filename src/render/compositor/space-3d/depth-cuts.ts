@@ -12,13 +12,16 @@ import {
   multiplyMat4,
   transformPoint3,
 } from '../../../document/geometry/matrix-math.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { CutPlane, DepthCuts, DrawItem } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerFrame, LayerState } from '../engine/layer-job.ts'
-import { boundsAround, cornersOf } from '../layer-effects/bounds.ts'
+import { type Bounds, boundsAround, boundsOfPoints, boundsOfRect, cornersOf } from '../layer-effects/bounds.ts'
+import { intersectPixels } from '../gpu/pixel-rect.ts'
 import { CUTS_PER_PASS, type PixelCut, runDepthCut } from '../passes/depth-cut-pass.ts'
+import { clipPolygon } from './projected-area.ts'
 import { doIntersect, paintersOrder, type PlacedPolygon } from './space-partition.ts'
 
 /** Layers in space that cut through each other are drawn in pieces, because no order would be right for them whole. */
@@ -99,17 +102,37 @@ function cutPiece(
     const toLayer = invertMat3(multiplyMat3(toBuffer, layerPlaneHomography(world, camera)))
     if (!toLayer) return null
     const inView = multiplyMat4(camera.view, world)
+    const side = sideLine(toLayer)
     const lines = cuts.map((cut): PixelCut => ({ line: lineOf(cut, inView, toLayer), isSoft: cut.isSoft }))
+    const region = keptPixels(layer.drawn, side, lines)
+    if (!region) return null
     let piece = layer
     for (let first = 0; first < lines.length; first += CUTS_PER_PASS) {
       yield
       const output = own.next()
-      runDepthCut(engine.pass, piece, output, sideLine(toLayer), lines.slice(first, first + CUTS_PER_PASS))
+      runDepthCut(engine.pass, piece, output, side, lines.slice(first, first + CUTS_PER_PASS), region)
       own.release(piece)
       piece = output
     }
     return piece
   })
+}
+
+/** The box round what the cuts leave of a rectangle. */
+function keptPixels(rect: Rect | null, side: Line, cuts: readonly PixelCut[]): Rect | null {
+  if (!rect) return null
+  const distance = ([a, b, c]: Line, { x, y }: Vec2) => a * x + b * y + c
+  let polygon = cornersOf(boundsOfRect(rect))
+  const sides = polygon.map((corner) => distance(side, corner) >= 0)
+  if (sides.includes(true) && sides.includes(false)) return rect
+  const sign = sides[0] ? 1 : -1
+  for (const { line } of cuts) polygon = clipPolygon(polygon, (point) => distance(line, point) * sign + 1)
+  return polygon.length < 3 ? null : intersectPixels(rect, wholePixels(boundsOfPoints(polygon)))
+}
+
+function wholePixels({ minX, minY, maxX, maxY }: Bounds): Rect {
+  const [x, y] = [Math.floor(minX), Math.floor(minY)]
+  return { x, y, w: Math.ceil(maxX) - x, h: Math.ceil(maxY) - y }
 }
 
 type Line = readonly [number, number, number]

@@ -29,8 +29,8 @@ export function projectedArea(homography: Mat3, area: Bounds, { min, max }: Weig
   if (!(largest > 0) || !Number.isFinite(largest)) return null
   // Beyond the horizon there is nothing, and just before it everything is infinitely far away.
   const lowest = Math.max(min, 1e-6 * largest)
-  polygon = clip(polygon, ({ w }) => w - lowest)
-  if (Number.isFinite(max)) polygon = clip(polygon, ({ w }) => max - w)
+  polygon = clipPolygon(polygon, ({ w }) => w - lowest)
+  if (Number.isFinite(max)) polygon = clipPolygon(polygon, ({ w }) => max - w)
   if (polygon.length < 3) return null
   const bounds = boundsOfPoints(polygon.map(({ x, y, w }) => ({ x: x / w, y: y / w })))
   const weights = polygon.map(({ w }) => w)
@@ -38,18 +38,29 @@ export function projectedArea(homography: Mat3, area: Bounds, { min, max }: Weig
   return { bounds, weights: { min: Math.min(...weights), max: Math.max(...weights) } }
 }
 
-/** Keeps the part of a polygon where the distance isn't negative. */
-function clip(polygon: readonly Weighted[], distanceOf: (point: Weighted) => number): Weighted[] {
+/** Keeps the part of a convex polygon where the distance isn't negative. It must change evenly along the sides. */
+export function clipPolygon<Point extends { readonly [Axis in keyof Point]: number }>(
+  polygon: readonly Point[],
+  distanceOf: (point: Point) => number,
+): Point[] {
   return polygon.flatMap((point, index) => {
     const before = polygon.at(index - 1)!
     const [here, there] = [distanceOf(point), distanceOf(before)]
     const isKept = here >= 0
     if (isKept === there >= 0) return isKept ? [point] : []
-    const fraction = there / (there - here)
-    const between = (a: number, b: number) => a + (b - a) * fraction
-    const crossing = { x: between(before.x, point.x), y: between(before.y, point.y), w: between(before.w, point.w) }
+    const crossing = pointBetween(before, point, there / (there - here))
     return isKept ? [crossing, point] : [crossing]
   })
+}
+
+function pointBetween<Point extends { readonly [Axis in keyof Point]: number }>(
+  from: Point,
+  to: Point,
+  fraction: number,
+): Point {
+  const between = { ...from } as { -readonly [Axis in keyof Point]: number }
+  for (const axis in between) between[axis] = from[axis] + (to[axis] - from[axis]) * fraction
+  return between as Point
 }
 
 /**

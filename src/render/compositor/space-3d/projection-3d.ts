@@ -2,7 +2,7 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
 import { layerPlaneHomography, nearPlanePixelSize } from '../../../document/geometry/camera-projection.ts'
 import { compCameraWithDof } from '../../../document/geometry/depth-of-field.ts'
-import type { CameraView } from '../../../document/geometry/geometry-types.ts'
+import type { CameraView, Mat3 } from '../../../document/geometry/geometry-types.ts'
 import { contentSamplePoints, homographyMatchesAffine } from '../../../document/geometry/layer-planes.ts'
 import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
@@ -12,15 +12,14 @@ import type { Projection3D, ProjectionPlan } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { touchedPixels } from '../gpu/pixel-rect.ts'
-import { boundsOfRect, growBounds, intersectBounds, rectOfBounds } from '../layer-effects/bounds.ts'
+import { boundsOfRect, growBounds, intersectBounds, moveBounds, rectOfBounds } from '../layer-effects/bounds.ts'
 import { padGeometry } from '../layer-effects/pad-geometry.ts'
 import { meanOfSamples } from '../layer-effects/sample-mean.ts'
 import { runCrop } from '../passes/copy-passes.ts'
-import { DEPTH_OF_FIELD_APERTURE, runDenseDepthOfField } from '../passes/depth-of-field-pass.ts'
+import { DEPTH_OF_FIELD_APERTURE } from '../passes/depth-of-field-pass.ts'
 import { runProject3D } from '../passes/project-3d-pass.ts'
 import { drawFlat, type FlatPicture, type LayerView, outputToFlat } from './flat-picture.ts'
-import { largestRadius, lensBlurOf, lensReach, lensUniforms, type WeightRange } from './lens-blur.ts'
-import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import { type LensBlur, largestRadius, lensBlurOf, lensReach, lensUniforms, type WeightRange } from './lens-blur.ts'
 import { type ProjectedArea, projectedArea } from './projected-area.ts'
 
 type Plan = ProjectionPlan & LayerView
@@ -83,84 +82,70 @@ function renderMean(engine: EngineContext, job: LayerJob, plans: readonly Plan[]
   })
 }
 
-function projectFlat(
+/** A flat picture on its way into the view of the camera. */
+interface Warp {
+  flat: RenderTarget
+  /** From output to flat pixels. */
+  toFlat: Mat3
+  /** Of the homography, at the near plane. */
+  weightLimit: number
+  /** Where the picture comes to lie, in output pixels. */
+  seen: ProjectedArea
+}
+
+function* projectFlat(
   engine: EngineContext,
   { comp }: LayerJob,
   { target, matrix }: FlatPicture,
   { camera, homography }: Plan,
 ): Steps<RenderTarget | null> {
-  return withTargets(engine, function* (own) {
-    const { scope, pass } = engine
-    const weightLimit = 1 / nearPlanePixelSize(camera)
-    const toFlat = outputToFlat(bufferMatrix(scope, IDENTITY_AFFINE), homography, matrix)
-    const toOutput = toFlat && invertMat3(toFlat)
-    // The weights of the way back are the reciprocals.
-    const limits = { min: 1 / weightLimit, max: Infinity }
-    const seen = target.drawn && toOutput && projectedArea(toOutput, boundsOfRect(target.drawn), limits)
-    if (!seen) return null
-    const lens = lensBlurOf(camera, scope.resScale, comp.width)
-    const radius = lens ? largestRadius(lens, reciprocal(seen.weights)) : 0
-    if (!lens || radius === 0) {
-      const region = touchedPixels(rectOfBounds(seen.bounds), scope.width, scope.height, 1)
-      if (!region) return null
-      const output = own.next()
-      runProject3D(pass, target, output, toFlat, weightLimit, region)
-      return output
-    }
-    const reach = lensReach(lens, radius)
-    const room = roomFor(engine, seen, reach)
-    if (!room) return null
-    const { left, top, width, height } = room
-    const shifted = multiplyMat3(toFlat, affine2DToMat3([1, 0, 0, 1, -left, -top]))
-    const projected = own.acquire(width, height)
-    const rect = rectOfBounds(seen.bounds)
-    const region = touchedPixels({ ...rect, x: rect.x + left, y: rect.y + top }, width, height, 1)
-    runProject3D(pass, target, projected, shifted, weightLimit, region)
-    const uniforms = lensUniforms(lens, shifted, weightLimit)
-    const blurred = own.replace(projected, yield* blurOutOfFocus(engine, projected, uniforms, reach))
-    if (width === scope.width && height === scope.height) return blurred
-    const cropped = own.next()
-    runCrop(pass, blurred, cropped, left, top)
-    return cropped
-  })
+  const { scope } = engine
+  const weightLimit = 1 / nearPlanePixelSize(camera)
+  const toFlat = outputToFlat(bufferMatrix(scope, IDENTITY_AFFINE), homography, matrix)
+  const toOutput = toFlat && invertMat3(toFlat)
+  if (!toOutput || !target.drawn) return null
+  // The weights of the way back are the reciprocals.
+  const seen = projectedArea(toOutput, boundsOfRect(target.drawn), { min: 1 / weightLimit, max: Infinity })
+  if (!seen) return null
+  const warp: Warp = { flat: target, toFlat, weightLimit, seen }
+  const lens = lensBlurOf(camera, scope.resScale, comp.width)
+  const radius = lens ? largestRadius(lens, reciprocal(seen.weights)) : 0
+  return yield* lens && radius > 0 ? projectBlurred(engine, warp, lens, radius) : projectSharp(engine, warp)
 }
 
 const reciprocal = ({ min, max }: WeightRange): WeightRange => ({ min: 1 / max, max: 1 / min })
 
-/** A buffer that also holds what the blur carries into the frame from outside. Null when all of that is too far. */
-function roomFor({ scope, gl }: EngineContext, { bounds }: ProjectedArea, reach: { x: number; y: number }) {
-  const frame = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
-  const area = intersectBounds(bounds, growBounds(frame, reach.x, reach.y))
-  return area && padGeometry(area, scope, gl.getParameter(gl.MAX_TEXTURE_SIZE) as number)
+function projectSharp(engine: EngineContext, warp: Warp): Steps<RenderTarget | null> {
+  return withTargets(engine, function* (own) {
+    yield
+    const { width, height } = engine.scope
+    const region = touchedPixels(rectOfBounds(warp.seen.bounds), width, height, 1)
+    if (!region) return null
+    const output = own.next()
+    runProject3D(engine.pass, warp.flat, output, warp.toFlat, warp.weightLimit, region)
+    return output
+  })
 }
 
-function blurOutOfFocus(
-  engine: EngineContext,
-  input: RenderTarget,
-  uniforms: PassUniforms,
-  reach: { x: number; y: number },
-): Steps<RenderTarget> {
+/** In a buffer that also holds what the blur carries into the frame from outside. */
+function projectBlurred(engine: EngineContext, warp: Warp, lens: LensBlur, radius: number): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const { lensBlur } = engine.parts.renderers
-    if (lensBlur) {
-      const blurred = yield* lensBlur.render({ input, uniforms, aperture: DEPTH_OF_FIELD_APERTURE, reach })
-      return own.take(blurred) ?? input
-    }
-    const output = own.acquire(input.width, input.height)
-    const { drawn } = input
-    const region =
-      drawn &&
-      touchedPixels(
-        {
-          x: drawn.x - reach.x,
-          y: drawn.y - reach.y,
-          w: drawn.w + 2 * reach.x,
-          h: drawn.h + 2 * reach.y,
-        },
-        input.width,
-        input.height,
-      )
-    runDenseDepthOfField(engine.pass, input, output, uniforms, region)
-    return output
+    const { scope, pass, gl } = engine
+    const reach = lensReach(lens, radius)
+    const frame = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
+    const area = intersectBounds(warp.seen.bounds, growBounds(frame, reach.x, reach.y))
+    if (!area) return null
+    const { left, top, width, height } = padGeometry(area, scope, gl.getParameter(gl.MAX_TEXTURE_SIZE) as number)
+    const region = touchedPixels(rectOfBounds(moveBounds(area, left, top)), width, height, 1)
+    const toFlat = multiplyMat3(warp.toFlat, affine2DToMat3([1, 0, 0, 1, -left, -top]))
+    const projected = own.acquire(width, height)
+    runProject3D(pass, warp.flat, projected, toFlat, warp.weightLimit, region)
+    const job = { input: projected, uniforms: lensUniforms(lens, toFlat, warp.weightLimit), reach }
+    const blurred = yield* engine.parts.renderers.lensBlur!.render({ ...job, aperture: DEPTH_OF_FIELD_APERTURE })
+    const picture = own.take(blurred) ?? projected
+    if (width === scope.width && height === scope.height) return picture
+    const cropped = own.next()
+    runCrop(pass, picture, cropped, left, top)
+    return cropped
   })
 }

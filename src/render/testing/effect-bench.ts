@@ -1,6 +1,7 @@
 import { EffectRegistry } from '../../document/effects/effect-registry.ts'
 import type { EffectDefinition, EffectPass, PassUniforms } from '../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../document/evaluation/frame-types.ts'
+import type { Vec2 } from '../../document/records/value-types.ts'
 import type { RenderTarget, TargetFormat } from '../compositor/engine/frame-types.ts'
 import { installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
 import { passBench, type Picture } from './pass-bench.ts'
@@ -15,6 +16,8 @@ export interface EffectJob {
   /** Buffer pixels of a composition pixel. */
   resolution?: number
   time?: number
+  /** The size of a layer in the middle of the picture; by default it fills that. */
+  content?: Readonly<Vec2>
   /** Also runs the passes that say they change nothing. */
   runsAll?: boolean
 }
@@ -77,8 +80,9 @@ function passUniforms(pass: EffectPass, values: EvaluatedParams, { width, height
   if (pass.mapLayerRectSlot !== undefined)
     uniforms.set(map ? [0, 0, width, height] : [0, 0, 0, 0], pass.mapLayerRectSlot)
   if (pass.layerSpace || pass.contentSpace) {
-    const size = [width / resolution, height / resolution] as const
-    uniforms.set([1 / resolution, 0, 0, 1 / resolution, -size[0] / 2, -size[1] / 2, ...size])
+    const [w, h] = [width / resolution, height / resolution]
+    const { x, y } = job.content ?? { x: w, y: h }
+    uniforms.set([1 / resolution, 0, 0, 1 / resolution, -w / 2, -h / 2, x, y])
     if (pass.contentCenterSlot !== undefined) uniforms.set([0, 0], pass.contentCenterSlot)
   }
   return uniforms

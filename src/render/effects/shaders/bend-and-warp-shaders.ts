@@ -34,7 +34,8 @@ bool isStanding(Roll roll, vec2 p) {
 }
 vec2 sourceOf(vec2 p) {
   Roll roll = rollOf();
-  vec3 best = vec3(isStanding(roll, p) ? p : NOWHERE, 1e8);
+  if (isStanding(roll, p)) return p;
+  vec3 best = vec3(NOWHERE, 1e8);
   for (float turn = -1.0; turn < 1.5; turn++) {
     vec3 found = unrolled(roll, p, 0, turn);
     if (found.z < best.z) best = found;

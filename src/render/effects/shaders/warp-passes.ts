@@ -79,12 +79,23 @@ export const PINNED_EDGE_GLSL = `float pinnedEdge(float pinning, vec2 near, vec2
 }
 `
 
+// Most of what a strong distortion shows lies outside the input.
+const SKIP_OUTSIDE_GLSL = `  vec2 reach = vec2(0.5 * (lengths.x + lengths.y) + 1.0);
+  if (any(lessThan(here + reach, vec2(0.0))) || any(greaterThan(here - reach, vec2(textureSize(uTex0, 0))))) {
+    return vec4(0.0);
+  }
+`
+
 /**
  * `warpedPixel`, premultiplied: the mean of what a pixel shows, with as many samples as the picture shrinks there, so
  * that it neither flickers nor gets softer where it doesn't shrink. Asks for `sourceOf`, from and to places on the
  * layer, and `colourAt`, which by default reads there.
  */
-const warpedPixelGlsl = (mostSamples: number, isSmooth: boolean) => `const float MOST_SAMPLES = ${mostSamples}.0;
+const warpedPixelGlsl = (
+  mostSamples: number,
+  isSmooth: boolean,
+  hasOneSource: boolean,
+) => `const float MOST_SAMPLES = ${mostSamples}.0;
 vec2 inputPlace(vec2 pixel) { return toInput(sourceOf(toLocal(pixel))); }
 ${
   isSmooth
@@ -98,11 +109,7 @@ vec2 stretch(vec2 here) { return vec2(stretchAlong(here, vec2(0.499, 0.0)), stre
 vec4 warpedPixel() {
   vec2 here = inputPlace(gl_FragCoord.xy);
   vec2 lengths = stretch(here);
-  vec2 reach = vec2(0.5 * (lengths.x + lengths.y) + 1.0);
-  if (any(lessThan(here + reach, vec2(0.0))) || any(greaterThan(here - reach, vec2(textureSize(uTex0, 0))))) {
-    return vec4(0.0);
-  }
-  vec2 counts = clamp(ceil(lengths * density() - 0.01), 1.0, MOST_SAMPLES);
+${hasOneSource ? SKIP_OUTSIDE_GLSL : ''}  vec2 counts = clamp(ceil(lengths * density() - 0.01), 1.0, MOST_SAMPLES);
   // One sample is already as soft as a texel is wide.
   vec2 spread = sqrt(max(1.0 - 1.0 / max(lengths * lengths, 1e-6), 0.0)) / counts;
   vec4 sum = vec4(0.0);
@@ -152,7 +159,7 @@ export function warpPass(settings: WarpPass): EffectPass {
     map,
     colour ?? COLOUR_AT_GLSL,
     density ?? DENSITY_GLSL,
-    warpedPixelGlsl(mostSamples, isSmooth),
+    warpedPixelGlsl(mostSamples, isSmooth, colour === undefined),
     main ?? MAIN_GLSL,
   ]
   // 256 samples of four texels are rare; what many pixels read says `readsPerPixel` of the pass itself.

@@ -90,6 +90,16 @@ describe('drawing a shape', () => {
     expect(activeComp().layers).toHaveLength(0)
   })
 
+  it('follows Shift while the pointer rests', async () => {
+    open('ellipse')
+    await begin({ x: 100, y: 100 }, { x: 300, y: 200 })
+    await userEvent.keyboard('{Shift>}')
+    expect(drawn().size).toEqual(near(200, 200))
+    await userEvent.keyboard('{/Shift}')
+    expect(drawn().size).toEqual(near(200, 100))
+    await mouse.release()
+  })
+
   it('makes nothing of a click, and takes everything back with Escape', async () => {
     open('ellipse')
     await draw({ x: 300, y: 300 }, { x: 303, y: 302 })

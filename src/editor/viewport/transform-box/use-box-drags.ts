@@ -57,6 +57,8 @@ class BoxDragRunner {
     this.#look = {}
     this.#show({ look: this.#look, isDragging: true })
     window.addEventListener('keydown', this.#cancelByKey, { capture: true })
+    window.addEventListener('keydown', this.#followModifiers, { capture: true })
+    window.addEventListener('keyup', this.#followModifiers, { capture: true })
     window.addEventListener('blur', this.#endByBlur)
     try {
       surface.setPointerCapture(pointerId)
@@ -99,10 +101,20 @@ class BoxDragRunner {
     this.#finish(true)
   }
 
+  /** Shift and Ctrl count at once, not only when the pointer moves again. */
+  readonly #followModifiers = ({ shiftKey, ctrlKey, metaKey }: KeyboardEvent) => {
+    this.#batcher.flush()
+    const last = this.#running?.last
+    if (!last || (last.shiftKey === shiftKey && isFineModifier(last) === (ctrlKey || metaKey))) return
+    this.#apply({ ...last, shiftKey, ctrlKey, metaKey })
+  }
+
   readonly #endByBlur = () => this.#finish(false)
 
   #stopWatching() {
     window.removeEventListener('keydown', this.#cancelByKey, { capture: true })
+    window.removeEventListener('keydown', this.#followModifiers, { capture: true })
+    window.removeEventListener('keyup', this.#followModifiers, { capture: true })
     window.removeEventListener('blur', this.#endByBlur)
   }
 

@@ -67,7 +67,7 @@ const NEAR_SHADOW_FRAG = `${DRAWN_OUT_GLSL}void main() {
 const LONG_SHADOW_FRAG = `uniform sampler2D uTex1;
 ${DRAWN_OUT_GLSL}void main() {
   float rest = wholeLength() - pieceLength();
-  float pieces = ceil(rest / max(pieceLength(), 1.0));
+  float pieces = ceil(rest / max(pieceLength() - 1.0, 1.0));
   float most = 0.0;
   for (float i = 0.0; i <= pieces; i++) {
     float d = rest * i / max(pieces, 1.0);

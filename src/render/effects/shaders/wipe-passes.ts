@@ -1,0 +1,81 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { asNumber } from '../catalogue/param-values.ts'
+import { layerPicturePass } from './layer-picture-passes.ts'
+import { packUniforms } from './pass-conventions.ts'
+
+// What transitions share. Slot 20 is the progress from 0 to 1; lengths are layer pixels.
+
+/**
+ * `remaining`: how much of a pixel is left when places vanish in the order of their values, from 0 to `most`. All of it
+ * at progress 0 and nothing at 1, however soft the edge. `span` is how much the value changes within a pixel.
+ */
+export const REMAINING_GLSL = `float remaining(float value, float most, float progress, float feather, float span) {
+  value = clamp(value, 0.0, most);
+  span = max(span, 1e-4);
+  float first = max(value - 0.5 * span, 0.0);
+  float last = min(value + 0.5 * span, most);
+  float hard = clamp((last - progress * most) / (last - first), 0.0, 1.0);
+  float isSoft = clamp(feather / span - 0.5, 0.0, 1.0);
+  if (isSoft <= 0.0) return hard;
+  float front = progress * (most + 2.0 * feather) - feather;
+  return mix(hard, smoothstep(front - feather, front + feather, value), isSoft);
+}
+`
+
+// Slots 8 and 9 hold the middle of the content.
+const CENTERS_GLSL = `vec2 onContent(vec2 point) { return point - U_SIZE.xy; }
+float farthestFrom(vec2 center) { return length(0.5 * U_M1.zw + abs(center)); }
+`
+
+const WIPE_MAIN_GLSL = `void main() {
+  vec4 c = texelHere();
+  fragColor = dithered(vec4(c.rgb, c.a * kept(toLocal(gl_FragCoord.xy))));
+}
+`
+
+/**
+ * For wipes in cells: `keptInCell(cell, p)` tells of one, and this of a pixel, on which up to four of them meet. Without
+ * it the cells of turned layers would have jagged borders.
+ */
+export const ACROSS_CELLS_GLSL = `float acrossCells(vec2 p, vec2 size) {
+  vec2 pixel = vec2(pixelSpan(vec2(1.0, 0.0)), pixelSpan(vec2(0.0, 1.0)));
+  vec2 first = floor((p - 0.5 * pixel) / size);
+  vec2 last = floor((p + 0.5 * pixel) / size);
+  vec2 share = clamp(((p + 0.5 * pixel - last * size) / pixel - 0.5) * 1.01 + 0.5, 0.0, 1.0);
+  float sum = 0.0;
+  for (int i = 0; i < 4; i++) {
+    vec2 side = vec2(i & 1, i >> 1);
+    vec2 weight = mix(1.0 - share, share, side);
+    if (weight.x * weight.y > 0.0) sum += keptInCell(mix(first, last, side), p) * weight.x * weight.y;
+  }
+  return sum;
+}
+`
+
+export const radians = (params: EvaluatedParams, id: string) => (asNumber(params[id]) * Math.PI) / 180
+
+export const progressOf = (params: EvaluatedParams) => Math.min(1, Math.max(0, asNumber(params['completion']) / 100))
+
+export const isNotBegun = (params: EvaluatedParams) => asNumber(params['completion']) <= 0
+
+/** Packs what follows the progress, from slot 21 on. */
+export function packTransition(settingsOf: (params: EvaluatedParams) => readonly number[]): EffectPass['uniforms'] {
+  return (params) => packUniforms((slots) => slots.set([progressOf(params), ...settingsOf(params)], 20))
+}
+
+/** A transition that only takes alpha away. Its shader defines `float kept(vec2 p)`; p counts from the content's middle. */
+export function wipePass(
+  key: string,
+  kept: string,
+  uniforms: EffectPass['uniforms'],
+  main = WIPE_MAIN_GLSL,
+): EffectPass {
+  return layerPicturePass(key, `${CENTERS_GLSL}${REMAINING_GLSL}${kept}${main}`, {
+    uniforms,
+    contentSpace: true,
+    contentCenterSlot: 8,
+    isNeutral: isNotBegun,
+    staysWithin: () => true,
+  })
+}

@@ -12,9 +12,12 @@ it('plays in the real application, whose playhead only follows frames that were 
     () => expect(page.workers().some((worker) => worker.url().includes('preview.worker'))).toBe(true),
     20_000,
   )
-  const timecode = page.getByText(/^\d:\d\d:\d\d:\d\d$/).first()
+  const timeline = page.locator('[data-dock-panel="timeline"]')
+  const timecode = timeline.getByText(/^\d:\d\d:\d\d:\d\d$/).first()
   await expect.poll(() => timecode.textContent(), { timeout: 20_000 }).toBe('0:00:00:00')
-  await page.getByRole('button', { name: 'Play' }).click()
+  await page.keyboard.press('Space')
   await expect.poll(() => timecode.textContent(), { timeout: 20_000 }).toMatch(/^0:00:01/)
+  await page.getByRole('button', { name: 'Pause' }).click()
+  await page.getByRole('button', { name: 'Play' }).waitFor()
   expect(errors).toEqual([])
 })

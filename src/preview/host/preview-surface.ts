@@ -30,6 +30,7 @@ export function claimCanvas(pageCanvas: HTMLCanvasElement, thread: RenderThread)
   const owner = owners.get(pageCanvas)
   if (!owner || (owner === 'main' && thread === 'main')) {
     owners.set(pageCanvas, thread)
+    pageCanvas.dataset['renderThread'] = thread
     return [pageCanvas, () => {}]
   }
   const canvas = createSurface(pageCanvas, thread)

@@ -1,0 +1,108 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { PARTICLE_BUDGET_LIMIT, PARTICLE_RATE_LIMIT, particleParam } from '../../effects/catalogue/particle-emitter.ts'
+import { clamp } from '../../effects/catalogue/param-values.ts'
+import type { ParticleSimulationRequest } from './particle-types.ts'
+
+export const SIMULATION_BYTES = 256 * 1024 * 1024
+const MAX_FRAMES = 100_000
+const BYTES_PER_FRAME = 192
+const BYTES_PER_PARTICLE = 256
+const BYTES_PER_STATE = 32
+const FRAMES_PER_STEP = 256
+
+/** The times of a simulation, counted in frames. */
+export interface ParticleTimeline {
+  fps: number
+  frames: number
+  /** The first and last frames on which particles are emitted. */
+  first: number
+  last: number
+}
+
+type Timing = Pick<ParticleSimulationRequest, 'fps' | 'duration' | 'inPoint' | 'outPoint'>
+
+export function particleTimeline({ fps: asked, duration, inPoint, outPoint }: Timing): ParticleTimeline {
+  const fps = Math.max(1, asked)
+  const frames = Math.max(1, Math.min(MAX_FRAMES, Math.ceil(duration * fps) + 1))
+  const first = Math.max(0, Math.ceil(inPoint * fps))
+  return { fps, frames, first, last: Math.min(frames - 1, Math.ceil(outPoint * fps) - 1) }
+}
+
+/** What the longest possible lives take. */
+export function particleBytes(frames: number, longestLife: number): number {
+  return BYTES_PER_STATE * Math.min(frames, longestLife + 2) + BYTES_PER_PARTICLE
+}
+
+export function timelineBytes(frames: number): number {
+  return BYTES_PER_FRAME * frames
+}
+
+export interface ParticleLives {
+  /** In frames. */
+  lifetime: number
+  /** 0 to 1. */
+  variation: number
+  longest: number
+}
+
+export function particleLives(params: ParticleSimulationRequest['params']): ParticleLives {
+  const lifetime = clamp(particleParam(params, 'lifetime'), 1, 3000)
+  const variation = clamp(particleParam(params, 'lifeVariation') / 100, 0, 1)
+  return { lifetime, variation, longest: Math.ceil(lifetime * (1 + variation)) }
+}
+
+export function burstOf(params: ParticleSimulationRequest['params']): number {
+  return clamp(Math.round(particleParam(params, 'burst')), 0, PARTICLE_BUDGET_LIMIT)
+}
+
+export function particleBudget(params: ParticleSimulationRequest['params']): number {
+  return Math.min(PARTICLE_BUDGET_LIMIT, Math.round(particleParam(params, 'maxParticles')))
+}
+
+export function emissionRate(params: ParticleSimulationRequest['params']): number {
+  return clamp(particleParam(params, 'rate'), 0, PARTICLE_RATE_LIMIT)
+}
+
+/** How many particles there will be, and when. */
+export interface EmissionPlan extends ParticleTimeline {
+  lives: ParticleLives
+  /** Emitted at once on the first frame. */
+  burst: number
+  /** At most, over the whole timeline. */
+  total: number
+  limited: boolean
+  /** How many have been emitted at the end of a frame. */
+  emittedBy: (frame: number) => number
+}
+
+export function* planEmission(request: ParticleSimulationRequest): Steps<EmissionPlan> {
+  const { params, duration, memoryBudget = SIMULATION_BYTES } = request
+  const timeline = particleTimeline(request)
+  const { fps, frames, first, last } = timeline
+  const expected = yield* expectedEmission(request, timeline)
+  const lives = particleLives(params)
+  const asked = last < first ? 0 : burstOf(params) + Math.floor(expected.at(-1)!)
+  const fitting = Math.floor((memoryBudget - timelineBytes(frames)) / particleBytes(frames, lives.longest))
+  const cap = Math.max(0, Math.min(particleBudget(params), fitting))
+  const scale = asked > cap ? cap / asked : 1
+  const burst = Math.floor(burstOf(params) * scale)
+  const emittedBy = (frame: number) => Math.min(cap, burst + Math.floor(expected[frame - first]! * scale))
+  const total = asked > 0 ? emittedBy(last) : 0
+  return { ...timeline, lives, burst, total, limited: asked > cap || duration * fps > MAX_FRAMES - 1, emittedBy }
+}
+
+/** How many particles the rate asks for up to the end of each frame, burst not included. */
+function* expectedEmission(
+  { params, sample, hasAnimatedRate = true }: ParticleSimulationRequest,
+  { fps, first, last }: ParticleTimeline,
+): Steps<Float64Array> {
+  const expected = new Float64Array(Math.max(0, last - first + 1))
+  let sum = 0
+  for (let index = 0; index < expected.length; index++) {
+    const current = hasAnimatedRate ? sample((first + index) / fps, false).params : params
+    sum += emissionRate(current) / fps
+    expected[index] = sum
+    if (index % FRAMES_PER_STEP === FRAMES_PER_STEP - 1) yield 0
+  }
+  return expected
+}

@@ -1,7 +1,6 @@
-import { useCallback, useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { useCallback, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import type { Composition } from '../../document/records/document-types.ts'
 import { useInteractionLocked } from '../inspector/rows/interaction-lock.ts'
-import { compactPropertyRows } from '../inspector/rows/row-compaction.ts'
 import { classNames } from '../kit/class-names.ts'
 import { ResizeSeparator } from '../kit/panel/resize-separator.tsx'
 import { timelineContentWidth, TIMELINE_HEADER_SIZE, timelineInset } from '../kit/time-mapping.ts'
@@ -50,7 +49,6 @@ function CompositionTimeline({ comp }: { comp: Composition }) {
   const isZooming = useStore(view.store, (state) => state.isZoomDragging)
   useGraphsOfSelection()
   useTimelineCommands(useCallback(() => setLinkMode((mode) => (mode === 'parent' ? 'matte' : 'parent')), []))
-  useEffect(() => compactPropertyRows(rootRef.current), [])
 
   const trackPad = timelineInset(isGraphOpen)
   const pxPerSec = useGeometry(view, comp, trackPad, labelWidth)

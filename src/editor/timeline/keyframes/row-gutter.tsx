@@ -3,7 +3,6 @@ import { memo, type MouseEvent } from 'react'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { Stopwatch } from '../../inspector/rows/keyframe-toggle.tsx'
 import { panelTime } from '../../inspector/rows/panel-time.ts'
-import { initRowCompaction } from '../../inspector/rows/row-compaction.ts'
 import { resetRow, revealEffectOfRow } from '../../inspector/rows/row-edits.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
@@ -35,6 +34,8 @@ interface RowGutterProps {
 
 /** Up to these widths a gutter goes without the arrows of the navigator, the navigator, and the graph switch. */
 const NARROW = { arrows: 292, navigator: 240, graphToggle: 196 }
+/** Below this width numbers get less room. Known from the width alone: a timeline has too many rows to measure them. */
+const COMPACT = 430
 
 function sideInset(labelWidth: number): number {
   return Math.round(Math.min(40, Math.max(20, 40 - (480 - labelWidth) / 4)))
@@ -47,12 +48,12 @@ export const RowGutter = memo(function RowGutter(props: RowGutterProps) {
   const shared = { layerId, path, label, prop, disabled: isLocked }
   return (
     <div
-      ref={initRowCompaction}
       role="rowheader"
       className={classNames(styles.gutter, isSelected && styles.selected)}
       style={{ width: labelWidth, paddingLeft: inset + props.indent, paddingRight: inset }}
       data-row-gutter=""
       data-prop-selected={isSelected ? '' : undefined}
+      data-compact={labelWidth < COMPACT ? '' : undefined}
       onPointerDown={() => !isLocked && revealEffectOfRow(layerId, path)}
     >
       {props.expandable && <ModifierToggle {...props} />}

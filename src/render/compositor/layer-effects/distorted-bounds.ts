@@ -8,9 +8,12 @@ import {
   cornersOf,
   intersectBounds,
   mapBounds,
+  moveBounds,
   uniteBounds,
 } from './bounds.ts'
 import type { EffectSpace } from './effect-bounds.ts'
+import { basic3DBounds, cornerPinBounds } from './quad-bounds.ts'
+import { linearArrayBounds, radialArrayBounds } from './repeated-bounds.ts'
 import { warpedBounds } from './warped-bounds.ts'
 
 // Where a picture can show after effects that move its pixels within the layer.
@@ -24,6 +27,11 @@ interface DistortionJob {
 }
 
 const ORIGIN: Vec2 = { x: 0, y: 0 }
+
+/** The layer's rectangle, on which effects work that don't have a centre of their own. */
+function contentOf({ space }: DistortionJob): Bounds {
+  return boundsAround(space.contentCenter ?? ORIGIN, space.contentSize.x, space.contentSize.y)
+}
 
 function uniteLocal({ before, space }: DistortionJob, local: Bounds): Bounds {
   return uniteBounds(before, mapBounds(space.matrix, local))
@@ -137,20 +145,41 @@ function bulgeBounds({ before, params, space }: DistortionJob): Bounds {
   return intersectBounds(before, ellipse) ? uniteBounds(before, ellipse) : before
 }
 
+function warpBounds(job: DistortionJob): Bounds {
+  const { contentSize, contentCenter: { x, y } = ORIGIN } = job.space
+  if (contentSize.x < 1 || contentSize.y < 1) return job.before
+  return uniteLocal(job, moveBounds(warpedBounds(moveBounds(job.local, -x, -y), job.params, contentSize), x, y))
+}
+
+function extendBounds(job: DistortionJob): Bounds {
+  const { minX, minY, maxX, maxY } = contentOf(job)
+  const [right, left, down, up] = ['expandRight', 'expandLeft', 'expandDown', 'expandUp'].map((id) =>
+    Math.max(0, asFinite(job.params[id])),
+  )
+  return uniteLocal(job, { minX: minX - left!, minY: minY - up!, maxX: maxX + right!, maxY: maxY + down! })
+}
+
+/** What is drawn out beyond the horizon can show anywhere. */
+const onQuad =
+  (boundsOf: typeof cornerPinBounds) =>
+  (job: DistortionJob): Bounds => {
+    const shown = boundsOf(job.local, contentOf(job), job.params)
+    if (shown) return uniteLocal(job, shown)
+    return job.space.visible ? uniteBounds(job.before, job.space.visible) : job.before
+  }
+
 export const DISTORTED_BOUNDS: ReadonlyMap<string, (job: DistortionJob) => Bounds> = new Map([
   ['radial-blur', radialBlurBounds],
   ['zoom-blur', zoomBlurBounds],
   ['bend', bendBounds],
   ['fisheye', fisheyeBounds],
-  ['mosaic', (job) => uniteLocal(job, boundsAround(ORIGIN, job.space.contentSize.x, job.space.contentSize.y))],
-  [
-    'warp',
-    (job) => {
-      const { contentSize } = job.space
-      const warped = contentSize.x >= 2 && contentSize.y >= 2
-      return warped ? uniteLocal(job, warpedBounds(job.local, job.params, contentSize)) : job.before
-    },
-  ],
+  ['mosaic', (job) => uniteLocal(job, contentOf(job))],
+  ['warp', warpBounds],
   ['mirror', mirrorBounds],
   ['bulge', bulgeBounds],
+  ['tile-edges', extendBounds],
+  ['corner-pin', onQuad(cornerPinBounds)],
+  ['basic-3d', onQuad(basic3DBounds)],
+  ['linear-array', (job) => uniteLocal(job, linearArrayBounds(job.local, job.params))],
+  ['radial-array', (job) => uniteLocal(job, radialArrayBounds(job.local, job.params))],
 ])

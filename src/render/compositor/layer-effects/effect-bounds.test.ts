@@ -39,7 +39,8 @@ describe('how far an effect carries a layer beyond its content', () => {
     ['radial-blur', { amount: 360 }, [5.9, 30.9, 5.9, 30.9]],
     ['mirror', { center: { x: 50, y: 0 } }, [0, 0, 100, 0]],
     ['warp', { style: 3, bend: 50 }, [0, 12.5, 0, 0]],
-    ['corner-pin', {}, [100, 200, 440, 110]],
+    ['corner-pin', { upperLeft: { x: -10, y: 0 }, lowerRight: { x: 20, y: 30 } }, [10, 0, 20, 30]],
+    ['polar-coords', {}, [100, 200, 440, 110]],
   ])('%s %o', (effectId, params, expected) => {
     expect(grown(effectId, params)).toEqual(expected)
   })

@@ -19,6 +19,8 @@ export interface EffectSpace {
   readonly content: Bounds
   /** In layer pixels. */
   readonly contentSize: Vec2
+  /** The layer's origin unless it is given. */
+  readonly contentCenter?: Vec2
   /** As far as effects count that may draw anywhere; nothing without it. */
   readonly visible: Bounds | null
 }

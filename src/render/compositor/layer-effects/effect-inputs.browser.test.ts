@@ -21,7 +21,7 @@ afterAll(
   replacePasses({
     composite: [{ main: 'fragColor = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);', mapLayerParam: 'mapLayer' }],
     // One column of colour for each copy, from the table of places.
-    'inner-shadow': [
+    vignette: [
       {
         main: `vec4 place = texelFetch(uTex1, ivec2(gl_FragCoord.x, 0), 0);
                fragColor = U_PARAMS0.x > 0.5 ? vec4((place.xy + 4.0) / 8.0, place.z, 1.0) : vec4(1.0);`,
@@ -58,7 +58,7 @@ describe('an effect', () => {
   it('finds the places of copies along the outline of another layer', () => {
     const guide = createLayer('shape', { ...scene(8, 8, []) }, { shapeKind: 'rectangle', shapeSize: { x: 8, y: 8 } })
     const layers = (id: string) => [
-      box(size, { size: { x: 8, y: 8 }, color: red, effects: [effect('inner-shadow', { pathLayer: id, copies: 4 })] }),
+      box(size, { size: { x: 8, y: 8 }, color: red, effects: [effect('vignette', { pathLayer: id, copies: 4 })] }),
       { ...guide, id: 'guide', visible: false },
     ]
     const image = drawFrame(engine, scene(8, 8, layers('guide')))

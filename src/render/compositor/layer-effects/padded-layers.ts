@@ -118,8 +118,8 @@ function halfBeyond(frame: Bounds): Bounds {
 
 function effectSpaceOf(engine: EngineContext, job: LayerJob, content: Bounds): EffectSpace {
   const matrix: Affine2D = bufferMatrix(engine.scope, effectSpaceMatrix(job))
-  const contentSize = effectRect(engine, job.state, job.comp).size
-  return { matrix, scale: engine.scope.resScale, content, contentSize, visible: null }
+  const { center, size } = effectRect(engine, job.state, job.comp)
+  return { matrix, scale: engine.scope.resScale, content, contentSize: size, contentCenter: center, visible: null }
 }
 
 /** Effects of adjustment layers read what lies below them, beyond the frame too. */

@@ -8,7 +8,8 @@ import type { RenderTarget } from '../engine/frame-types.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { intersectPixels, touchedPixels } from '../gpu/pixel-rect.ts'
 import { boundsOfRect, moveBounds, rectOfBounds } from './bounds.ts'
-import { contentRect } from './content-rect.ts'
+import { contentRect, effectRect } from './content-rect.ts'
+import { DISTORTED_BOUNDS } from './distorted-bounds.ts'
 import { boundsAfterEffect, isClipped } from './effect-bounds.ts'
 import type { EffectJob } from './effect-job.ts'
 import { hasReach } from './effect-reach.ts'
@@ -31,13 +32,15 @@ export function effectRegion(
     // Several passes may hand each other numbers instead of pictures.
     return definition.passes.length === 1 ? contentFootprint(engine, effectJob) : undefined
   }
-  if (effect.effectId !== 'transform-fx' && !hasReach(effect.effectId)) return undefined
+  const { effectId } = effect
+  if (effectId !== 'transform-fx' && !hasReach(effectId) && !DISTORTED_BOUNDS.has(effectId)) return undefined
   if (!input.drawn) return null
   const { x, y } = sourceWindow?.shift ?? { x: 0, y: 0 }
   const matrix = bufferMatrix(scope, effectSpaceMatrix(job))
   const before = moveBounds(boundsOfRect(input.drawn), x, y)
   const visible = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
-  const space = { matrix, scale: scope.resScale, content: before, contentSize: { x: 0, y: 0 }, visible }
+  const { center: contentCenter, size: contentSize } = effectRect(engine, job.state, job.comp)
+  const space = { matrix, scale: scope.resScale, content: before, contentSize, contentCenter, visible }
   const after = boundsAfterEffect(before, effect, space)
   return touchedPixels(rectOfBounds(after), scope.width, scope.height, MARGIN)
 }

@@ -1,0 +1,126 @@
+import { asColor, asNumber } from '../catalogue/param-values.ts'
+import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
+import { HSL_GLSL } from './colour-models-glsl.ts'
+import { layerPicturePass } from './layer-picture-passes.ts'
+import { packUniforms } from './pass-conventions.ts'
+
+// Grain, Noise HLS and Patterned Noise. All of it stands still while the preview's resolution changes, and is then as
+// strong as it would be in the finished picture made smaller.
+
+const GRAIN_STRENGTH_GLSL = `${CELL_NOISE_GLSL}vec3 cellColour(ivec3 cell) { return vec3(cellBits(cell) >> 8u) / 16777215.0 - 0.5; }
+float strengthOf(float grainSize, bool isOnLayer) {
+  return min(1.0, grainSize / (isOnLayer ? pixelSize() : 1.0 / effectRes()));
+}
+`
+
+// 12 to 14 the tint, 16 the time; 20 intensity, 21 size, 22 softness, 23 aspect, 24 without colour, 25 saturation,
+// 26 amount of the tint, 27 speed, 28 one pattern flows into the next, 29 the seed, 30 moves with the layer.
+const GRAIN_FRAG = `${GRAIN_STRENGTH_GLSL}vec3 smoothGrain(vec3 p) {
+  vec3 cell = floor(p);
+  vec3 f = p - cell;
+  vec3 s = f * f * f * (f * (f * 6.0 - 15.0) + 10.0);
+  vec3 sum = vec3(0.0);
+  for (int i = 0; i < 8; i++) {
+    ivec3 corner = ivec3(i & 1, (i >> 1) & 1, i >> 2);
+    vec3 share = mix(1.0 - s, s, vec3(corner));
+    if (share.z > 0.0) sum += cellColour(ivec3(cell) + corner) * share.x * share.y * share.z;
+  }
+  // Two patterns mixed would be fainter than each.
+  return sum / length(vec2(1.0 - s.z, s.z));
+}
+vec3 grainAt(vec3 p, float softness) {
+  vec3 sharp = smoothGrain(p);
+  if (softness <= 0.001) return sharp;
+  float reach = mix(0.08, 0.42, softness);
+  vec3 sum = 4.0 * sharp;
+  for (int i = 0; i < 4; i++) {
+    float side = i < 2 ? reach : -reach;
+    bool isOdd = (i & 1) == 1;
+    sum += 2.0 * smoothGrain(p + (isOdd ? vec3(side, 0.0, 0.0) : vec3(0.0, side, 0.0)));
+    sum += smoothGrain(p + vec3(side, isOdd ? reach : -reach, 0.0));
+  }
+  return mix(sharp, sum / 16.0 * (1.0 + 0.18 * softness), softness);
+}
+void main() {
+  vec4 c = texelHere();
+  bool isOnLayer = U_PARAMS2.z > 0.5;
+  vec2 size = 1.8 * max(U_PARAMS0.y, 0.05) * vec2(max(U_PARAMS0.w, 0.05), 1.0);
+  float frame = U_COLOR2.x * U_PARAMS1.w * 24.0;
+  if (U_PARAMS2.x < 0.5) frame = floor(frame + 1e-3);
+  vec2 place = (isOnLayer ? toLocal(gl_FragCoord.xy) : compPx()) / size;
+  vec3 grain = grainAt(vec3(place, frame + 917.0 * U_PARAMS2.y), clamp(U_PARAMS0.z, 0.0, 1.0));
+  float light = luma601(grain);
+  grain = U_PARAMS1.x > 0.5 ? vec3(light) : light + (grain - light) * U_PARAMS1.y;
+  grain *= 1.0 + (U_COLOR1.rgb - 1.0) * clamp(U_PARAMS1.z, 0.0, 1.0);
+  float strength = 0.5 * U_PARAMS0.x * c.a * strengthOf(sqrt(size.x * size.y), isOnLayer);
+  fragColor = vec4(limited(c.rgb + grain * strength), c.a);
+}
+`
+
+export const GRAIN_PASS = layerPicturePass('add-grain', GRAIN_FRAG, {
+  layerSpace: true,
+  staysWithin: () => true,
+  isNeutral: (params) => asNumber(params['intensity'], 1) === 0,
+  uniforms: (params, _width, _height, time) =>
+    packUniforms((slots) => {
+      const { r, g, b } = asColor(params['tintColor'], { r: 1, g: 1, b: 1, a: 1 })
+      slots.set([r, g, b, 1, time], 12)
+      const shape = [asNumber(params['softness'], 1) / 4, asNumber(params['aspectRatio'], 1)]
+      slots.set([asNumber(params['intensity'], 1), asNumber(params['size'], 1), ...shape], 20)
+      const colour = [asNumber(params['saturation'], 1), asNumber(params['tintAmount'], 100) / 100]
+      slots.set([asNumber(params['monochromatic']), ...colour, asNumber(params['animationSpeed'], 1)], 24)
+      slots.set([asNumber(params['animateSmoothly']), asNumber(params['randomSeed'])], 28)
+      slots[30] = asNumber(params['moveWithLayer'])
+    }),
+})
+
+// 20 more small changes than large ones; 21 hue, 22 lightness and 23 saturation in percent; 24 the phase, 25 moves with
+// the layer.
+const NOISE_HLS_FRAG = `${HSL_GLSL}${GRAIN_STRENGTH_GLSL}void main() {
+  vec4 c = texelHere();
+  bool isOnLayer = U_PARAMS1.y > 0.5;
+  vec3 change = cellColour(ivec3(patternCell(isOnLayer), floatBitsToInt(U_PARAMS1.x)));
+  if (U_PARAMS0.x > 0.5) change *= 2.0 * abs(change);
+  change *= U_PARAMS0.yzw * 0.01 * strengthOf(1.0, isOnLayer);
+  vec2 envelope = envelopeOf(c.rgb);
+  vec3 hsl = toHsl((limited(c.rgb) - envelope.x) / envelope.y);
+  hsl = vec3(fract(hsl.x + change.x), clamp(hsl.yz + change.zy, 0.0, 1.0));
+  fragColor = vec4(mix(c.rgb, fromHsl(hsl) * envelope.y + envelope.x, c.a), c.a);
+}
+`
+
+const HLS_AMOUNTS = ['hue', 'lightness', 'saturation']
+
+export const NOISE_HLS_PASS = layerPicturePass('noise-hls', NOISE_HLS_FRAG, {
+  layerSpace: true,
+  staysWithin: () => true,
+  isNeutral: (params) => HLS_AMOUNTS.every((id) => asNumber(params[id]) === 0),
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const amounts = HLS_AMOUNTS.map((id) => asNumber(params[id]))
+      const rest = [asNumber(params['noisePhase']), asNumber(params['moveWithLayer'])]
+      slots.set([asNumber(params['noise']), ...amounts, ...rest], 20)
+    }),
+})
+
+// 20 the amount in percent, 21 the evolution, 22 moves with the layer.
+const PATTERNED_NOISE_FRAG = `${GRAIN_STRENGTH_GLSL}void main() {
+  vec4 c = texelHere();
+  bool isOnLayer = U_PARAMS0.z > 0.5;
+  float noise = cellColour(ivec3(patternCell(isOnLayer), floatBitsToInt(U_PARAMS0.y))).x;
+  fragColor = vec4(limited(c.rgb + noise * U_PARAMS0.x * 0.01 * strengthOf(1.0, isOnLayer)), c.a);
+}
+`
+
+export const PATTERNED_NOISE_PASS = layerPicturePass('noise', PATTERNED_NOISE_FRAG, {
+  layerSpace: true,
+  staysWithin: () => true,
+  isNeutral: (params) => asNumber(params['amount']) === 0,
+  uniforms: (params) =>
+    packUniforms((slots) =>
+      slots.set(
+        ['amount', 'seed', 'moveWithLayer'].map((id) => asNumber(params[id])),
+        20,
+      ),
+    ),
+})

@@ -1,0 +1,109 @@
+import { asNumber } from '../catalogue/param-values.ts'
+import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
+import { GENERATED_PICTURE_GLSL } from './generated-picture-glsl.ts'
+import { layerPicturePass } from './layer-picture-passes.ts'
+import { packUniforms } from './pass-conventions.ts'
+
+// 20 the screen: 0 dots, 1 dots of four inks, 2 lines, 3 rings; 21 round dots, 22 the size of a cell, 23 contrast,
+// 24 how much grey becomes black ink, 25 how much is then taken from the others, 26 the angle, 27 opacity, 28 blend mode.
+const HALFTONE_FRAG = `${GENERATED_PICTURE_GLSL}float covered(float ink, vec2 p, float angle, float soft) {
+  float screen = U_PARAMS0.x;
+  ink = clamp(ink, 0.0, 1.0);
+  vec2 q = turned(p, angle) / U_PARAMS0.z;
+  bool isDot = screen < 1.5;
+  float most = isDot ? 0.70710678 : 0.5;
+  float away = isDot ? length(fract(q) - 0.5) : abs(fract(screen > 2.5 ? length(q) : q.y) - 0.5);
+  if (U_PARAMS0.y < 0.5) {
+    float threshold = 0.5 - 0.5 * cos(3.14159265 * clamp(away / most, 0.0, 1.0));
+    soft = max(soft, 0.16);
+    // White paper stays white, and black is full.
+    ink += soft * (2.0 * ink - 1.0);
+    return smoothstep(threshold - soft, threshold + soft, ink);
+  }
+  // Dots cover as much of the paper as there is ink, also where they have grown into each other.
+  float radius = !isDot ? 0.5 * ink : ink < 0.7854 ? sqrt(ink / 3.14159265) : most - 0.447 * sqrt(1.0 - ink);
+  float dot = (1.0 - smoothstep(radius - soft, radius + soft, away)) * min(1.0, radius / soft);
+  return 1.0 - (1.0 - dot) * min(1.0, (most - radius) / soft);
+}
+vec3 inFourInks(vec3 colour, vec2 p, float soft) {
+  vec3 inks = 1.0 - clamp(colour, 0.0, 1.0);
+  float grey = min(inks.r, min(inks.g, inks.b));
+  float black = grey * U_PARAMS1.x;
+  inks = max(inks - black - U_PARAMS1.y * grey, 0.0);
+  float angle = U_PARAMS1.z;
+  vec3 paper = 1.0 - vec3(
+    covered(inks.r, p, angle + 0.26179939, soft),
+    covered(inks.g, p, angle + 1.30899694, soft),
+    covered(inks.b, p, angle, soft));
+  return black > 0.0 ? paper * (1.0 - covered(black, p, angle + 0.78539816, soft)) : paper;
+}
+void main() {
+  vec4 c = texelHere();
+  vec2 p = toLocal(gl_FragCoord.xy);
+  float cell = max(U_PARAMS0.z, 1.0);
+  float pixel = pixelSize() / cell;
+  float soft = mix(0.3, min(pixel, 0.3), clamp(U_PARAMS0.w, 0.0, 1.0));
+  bool isColour = U_PARAMS0.x > 0.5 && U_PARAMS0.x < 1.5;
+  float light = clamp(luma601(c.rgb), 0.0, 1.0);
+  float angle = U_PARAMS1.z + (U_PARAMS0.x < 0.5 ? 0.78539816 : 0.0);
+  vec3 screened = isColour ? inFourInks(c.rgb, p, soft) : vec3(1.0 - covered(1.0 - light, p, angle, soft));
+  // A screen finer than pixels shows as the tones that it stands for.
+  screened = mix(screened, isColour ? clamp(c.rgb, 0.0, 1.0) : vec3(light), smoothstep(0.35, 0.8, pixel));
+  vec3 blended = basicBlend(screened, c.rgb, U_PARAMS2.x);
+  fragColor = vec4(limited(mix(c.rgb, blended, clamp(U_PARAMS1.w, 0.0, 1.0))), c.a);
+}
+`
+
+export const HALFTONE_PASS = layerPicturePass('live-halftone', HALFTONE_FRAG, {
+  layerSpace: true,
+  staysWithin: () => true,
+  isNeutral: (params) => asNumber(params['opacity'], 100) <= 0,
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const screen = [asNumber(params['screen'], 1), asNumber(params['dot'], 1), asNumber(params['cellSize'], 16.8)]
+      const inks = [asNumber(params['contrast'], 85), asNumber(params['gcr']), asNumber(params['ucr'])]
+      const angle = (asNumber(params['screenAngle']) * Math.PI) / 180
+      const opacity = asNumber(params['opacity'], 100) / 100
+      slots.set([...screen, ...inks.map((percent) => percent / 100), angle, opacity, asNumber(params['blend'])], 20)
+    }),
+})
+
+// 20 the pattern, 21 levels, 22 the size of its cells, 23 without colour, 24 the amount.
+const DITHER_FRAG = `${CELL_NOISE_GLSL}float bayer(ivec2 cell, int bits) {
+  int index = 0;
+  for (int i = 0; i < bits; i++) {
+    int y = (cell.y >> i) & 1;
+    index = 4 * index + 2 * (((cell.x >> i) & 1) ^ y) + y;
+  }
+  return (float(index) + 0.5) / float(1 << (2 * bits));
+}
+float threshold(vec2 cell) {
+  float type = U_PARAMS0.x;
+  if (type < 2.5) return bayer(ivec2(cell), int(type + 1.5));
+  return type < 3.5 ? pixelNoise(cell) : cellValue(ivec3(cell, 0));
+}
+void main() {
+  vec4 c = texelHere();
+  // At least a pixel wide: of a finer pattern, previews would show only some of the thresholds.
+  float size = max(U_PARAMS0.z, 1.0);
+  size *= max(1.0, ceil(pixelSize() / size - 0.01));
+  vec2 cell = floor(toLocal(gl_FragCoord.xy) / size + 1.0 / 64.0);
+  vec3 tone = limited(sampleStraight(uTex0, fromLocal((cell + 0.5) * size)).rgb);
+  if (U_PARAMS0.w > 0.5) tone = vec3(luma601(tone));
+  float steps = max(U_PARAMS0.y, 2.0) - 1.0;
+  tone = limited(floor(tone * steps + threshold(cell)) / steps);
+  fragColor = vec4(mix(c.rgb, tone, clamp(U_PARAMS1.x, 0.0, 1.0) * c.a), c.a);
+}
+`
+
+/** For the patterns that look at each pixel alone. */
+export const DITHER_PASS = layerPicturePass('dither', DITHER_FRAG, {
+  layerSpace: true,
+  staysWithin: () => true,
+  isNeutral: (params) => asNumber(params['amount'], 100) <= 0,
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const cells = [asNumber(params['levels'], 4), asNumber(params['pixelSize'], 1), asNumber(params['monochrome'])]
+      slots.set([asNumber(params['type']), ...cells, asNumber(params['amount'], 100) / 100], 20)
+    }),
+})

@@ -17,5 +17,6 @@ function section(load: () => Promise<ComponentType<SectionBodyProps>>): Componen
 export const INSPECTOR_SECTION_TABLE: Readonly<Partial<Record<InspectorSectionId, ComponentType<SectionBodyProps>>>> = {
   color: section(async () => (await import('../colour/section/color-section.tsx')).ColorSection),
   audio: section(async () => (await import('../audio-section/audio-level-meters.tsx')).AudioSection),
+  easing: section(async () => (await import('../../timeline/keyframes/easing/easing-panel.tsx')).EasingPanel),
   effects: section(async () => (await import('../effects-browser/effects-browser.tsx')).EffectsBrowser),
 }

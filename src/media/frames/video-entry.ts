@@ -17,6 +17,7 @@ export class VideoEntry {
   #reader: DemuxedFrameReader | null = null
   #isReaderActive = false
   #probe: Promise<void> | null = null
+  #isProbed = false
   frameTimes: ArrayLike<number> | null = null
 
   /** `onUnplayable` is called once when the browser can't show the film. */
@@ -59,15 +60,25 @@ export class VideoEntry {
     return this.#elementStamp < 0 ? null : this.#elementStamp
   }
 
-  /** The frame that covers a time; null when there is none yet. */
-  async frameAt(time: number): Promise<DrawableSource | null> {
+  /** Whether another try can give a frame, or a better one: until the index was read, the player only seeks nearby. */
+  get isLoading(): boolean {
+    return !this.#isProbed || (!this.drawable && !this.#video.error)
+  }
+
+  /** The frame that covers a time; null when there is none yet. An exact one may take longer. */
+  async frameAt(time: number, isExact = false): Promise<DrawableSource | null> {
     this.#probe ??= DemuxedFrameReader.probe(this.#url).then(({ reader, frameTimes }) => {
       this.#reader = reader
       this.frameTimes ??= frameTimes
+      this.#isProbed = true
     })
+    if (isExact) await this.#probe
     const target = conformToFrameGrid(this.frameTimes, time)
-    const frame = await this.#readFrame(target)
-    return frame ?? this.#seekElement(target)
+    const frame = (await this.#readFrame(target)) ?? (await this.#seekElement(target))
+    if (frame) return frame
+    // Some films that the player refuses can be decoded, once their index was read.
+    await this.#probe
+    return this.#readFrame(target)
   }
 
   pause(): void {
@@ -101,6 +112,7 @@ export class VideoEntry {
 
   async #seekElement(time: number): Promise<DrawableSource | null> {
     const video = this.#video
+    if (video.error) return null
     if (!this.#isReady) {
       if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) {
         await eventOrTimeout(video, 'loadeddata', FIRST_DATA_MS)

@@ -74,6 +74,18 @@ describe('a film', () => {
     expect(manager.assetIds()).toEqual([])
   })
 
+  it('gives an export exact frames from the first on, and says of others that better ones may come', async () => {
+    const url = urlOf(await createTestFilm({ frames: 30 }))
+    const exact = createManager()
+    const flow = { enabled: false, engine: 'fast', mode: 'export' } as const
+    expect(await exact.seekExact('a', url, 0.52, undefined, flow)).toBeInstanceOf(VideoFrame)
+    const quick = createManager()
+    let frame
+    do frame = await quick.seekExact('a', url, 0.52)
+    while (quick.isFrameIncomplete('a'))
+    expect(greyOf(frame!)).toEqual(closeTo(13))
+  })
+
   it('has frames between its frames, and refuses what it can’t interpolate only in an export', async () => {
     const manager = createManager()
     const url = urlOf(await createTestFilm({ frames: 20, fps: 10 }))
@@ -84,6 +96,15 @@ describe('a film', () => {
     expect(await manager.seekExact('a', url, 0.35, undefined, { ...refused, mode: 'scrub' })).not.toBeNull()
     expect(manager.isFrameIncomplete('a')).toBe(true)
   })
+})
+
+it('a damaged film has no frames, and nobody waits for them', async () => {
+  const manager = createManager()
+  const url = urlOf(new Blob(['not a film'], { type: 'video/mp4' }))
+  for (const time of [0, 1]) {
+    expect(await manager.seekExact('a', url, time)).toBeNull()
+    expect([manager.isFrameIncomplete('a'), manager.frameStampOf('a')]).toEqual([false, expect.any(Number)])
+  }
 })
 
 async function pngOfGrey(grey: number): Promise<Blob> {

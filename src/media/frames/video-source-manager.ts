@@ -163,7 +163,8 @@ export class VideoSourceManager implements VideoFrameSource {
   async #held(seek: Seek): Promise<FlowSampleAnswer> {
     const source = await this.#seekOriginal(seek, seek.time)
     const stamp = this.originalStampOf(seek.key) ?? `?${++this.#nextStamp}`
-    return { source, signature: `original:${stamp}`, incomplete: false }
+    const entry = this.#entries.get(seek.key)
+    return { source, signature: `original:${stamp}`, incomplete: entry instanceof VideoEntry && entry.isLoading }
   }
 
   #interpolated(seek: Seek, flow: FrameFlowOptions): Promise<FlowSampleAnswer> {
@@ -188,9 +189,9 @@ export class VideoSourceManager implements VideoFrameSource {
     return times
   }
 
-  async #seekOriginal({ key, url, sequence }: Seek, time: number): Promise<DrawableSource | null> {
+  async #seekOriginal({ key, url, sequence, flow }: Seek, time: number): Promise<DrawableSource | null> {
     const entry = this.#ensure(key, url, sequence)
-    const frame = await entry.frameAt(time)
+    const frame = await entry.frameAt(time, flow?.mode === 'export')
     // The film may have turned out to be one that is decoded frame by frame.
     const replacement = frame ? null : await this.#replacements.get(entry)
     return replacement ? replacement.frameAt(time) : frame

@@ -36,6 +36,7 @@ export interface VideoSourceManager {
     flow?: FrameFlowOptions,
   ): Promise<DrawableSource | null>
   get(key: string): DrawableSource | null
+  /** Whether seeking again can give another frame for the same time, or one at all. */
   isFrameIncomplete(key: string): boolean
   /** Changes whenever the presented frame changes; null when unknown. */
   frameStampOf(key: string): number | null

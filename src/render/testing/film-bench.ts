@@ -34,22 +34,24 @@ export interface FakeFilms {
   decoded: string[]
   /** Assets whose frames can't be had yet. */
   missing: Set<string>
+  /** Damaged assets, which have none. */
+  damaged: Set<string>
 }
 
 /** Decoders for the engines made from now on. */
 export function installFakeFilms(): FakeFilms {
-  const films: FakeFilms = { decoded: [], missing: new Set() }
+  const films: FakeFilms = { decoded: [], missing: new Set(), damaged: new Set() }
   setVideoSourceLoader(async () => () => fakeSources(films))
   return films
 }
 
-function fakeSources({ decoded, missing }: FakeFilms): VideoSourceManager {
+function fakeSources({ decoded, missing, damaged }: FakeFilms): VideoSourceManager {
   const shown = new Map<string, { frame: number; stamp: number; canvas: DrawableSource }>()
   let stamp = 0
   return {
     async seekExact(key, _url, time) {
       await new Promise((resolve) => setTimeout(resolve))
-      if (missing.has(key)) return null
+      if (missing.has(key) || damaged.has(key)) return null
       const frame = Math.floor(time * 25 + 1e-6)
       if (shown.get(key)?.frame !== frame) {
         decoded.push(`${key} ${frame}`)
@@ -59,7 +61,7 @@ function fakeSources({ decoded, missing }: FakeFilms): VideoSourceManager {
     },
     get: (key) => shown.get(key)?.canvas ?? null,
     isFrameIncomplete: () => false,
-    frameStampOf: (key) => shown.get(key)?.stamp ?? null,
+    frameStampOf: (key) => shown.get(key)?.stamp ?? (damaged.has(key) ? 0 : null),
     hdrFrameOf: () => null,
     assetIds: () => [...shown.keys()],
     evict: (key) => void shown.delete(key),

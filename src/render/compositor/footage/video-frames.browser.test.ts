@@ -2,6 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { film, type FakeFilms, filmAsset, installFakeFilms } from '../../testing/film-bench.ts'
+import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench } from '../../testing/pass-bench.ts'
 import { box, nested, scene } from '../../testing/scene-bench.ts'
 import { RenderEngine, type RenderJob } from '../engine/render-engine.ts'
@@ -60,12 +61,23 @@ it('copies of a composition show its film each at a time of its own', async () =
   expect(films.decoded).toEqual(['film 50', 'film 75', 'film 100'])
 })
 
-it('a frame without its film is incomplete, but not for media that are offline', async () => {
+it('echoes show the frames before, which are decoded once', async () => {
+  const ghosts = effect('ghosts', { numEchoes: 2, echoTime: -40, operator: 0 })
+  const comp = scene(8, 8, [film(size, 'film', { effects: [ghosts] })])
+  expect(await redsAt(comp, 1)).toEqual(Array(8).fill(25 + 24 + 23))
+  expect(await redsAt(comp, 1.04)).toEqual(Array(8).fill(26 + 25 + 24))
+  expect(films.decoded).toEqual(['film 23', 'film 24', 'film 25', 'film 26'])
+})
+
+it('a frame without its film is incomplete, but not for media that are offline or damaged', async () => {
   const comp = scene(8, 8, [film(size, 'film')])
   films.missing.add('film')
   expect([await redsAt(comp, 1), engine.frameIncomplete]).toEqual([Array(8).fill(0), true])
   films.missing.clear()
   expect([await redsAt(comp, 1), engine.frameIncomplete]).toEqual([Array(8).fill(25), false])
+  films.damaged.add('other')
+  const damaged = scene(8, 8, [film(size, 'other')])
+  expect([await redsAt(damaged, 1), engine.frameIncomplete]).toEqual([Array(8).fill(0), false])
   const offline = assets.map(({ objectUrl: _url, ...asset }) => asset)
   expect([await redsAt(comp, 1, { assets: offline }), engine.frameIncomplete]).toEqual([Array(8).fill(0), false])
 })

@@ -5,6 +5,7 @@ import type { EngineContext } from '../engine/engine-context.ts'
 import type { VideoFrames } from '../engine/engine-parts.ts'
 import { evaluatedIn } from '../engine/evaluation-steps.ts'
 import { LazyVideoSourceManager } from '../engine/lazy-video-sources.ts'
+import type { DrawableSource } from '../engine/video-source-types.ts'
 import type { Loadable } from '../raster/raster-types.ts'
 import { planFootage } from './footage-plan.ts'
 import { type FootageRequest, footageRequests } from './footage-requests.ts'
@@ -93,21 +94,30 @@ class DecodedVideoFrames implements VideoFrames {
 
   /** One picture after the other, because decoders move forward. */
   async #seekAsset(requests: readonly FootageRequest[], isCurrent: () => boolean, signal?: AbortSignal) {
-    for (const { asset, mediaTime, flow, position, uses } of requests) {
-      let picture = this.#textures.find(position)
+    for (const request of requests) {
+      const { asset, mediaTime, flow, position, uses } = request
+      let picture: Loadable<WebGLTexture> = this.#textures.find(position)
       if (!picture) {
         const seek = this.#sources.seekExact(asset.id, asset.objectUrl, mediaTime, asset.sequence, flow)
         const frame = await abortableWait(seek, signal)
         signal?.throwIfAborted()
         if (!isCurrent()) return
-        const isIncomplete = this.#sources.isFrameIncomplete(asset.id)
-        if (isIncomplete) this.#engine.frameIncomplete = true
-        if (frame || this.#sources.hdrFrameOf(asset.id)) {
-          picture = this.#textures.add(asset.id, isIncomplete ? null : position, frame, this.#sources)
-        }
+        picture = this.#upload(request, frame)
       }
-      for (const { layerId, time } of uses) this.#show(layerId, { time, picture: picture ?? 'pending' })
+      for (const { layerId, time } of uses) this.#show(layerId, { time, picture })
     }
+  }
+
+  /** Null for a film that has no such picture and never will. */
+  #upload({ asset, position }: FootageRequest, frame: DrawableSource | null): Loadable<WebGLTexture> {
+    const sources = this.#sources
+    const isIncomplete = sources.isFrameIncomplete(asset.id)
+    if (isIncomplete) this.#engine.frameIncomplete = true
+    if (frame || sources.hdrFrameOf(asset.id)) {
+      return this.#textures.add(asset.id, isIncomplete ? null : position, frame, sources)
+    }
+    const hasAnswered = sources.frameStampOf(asset.id) !== null
+    return hasAnswered && !isIncomplete ? null : 'pending'
   }
 
   #show(layerId: string, shown: ShownPicture) {

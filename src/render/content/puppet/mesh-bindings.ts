@@ -21,8 +21,7 @@ export function* bindLooseVertices(job: MeshJob): Steps<BlendRows | null> {
     const to = solid[vertex] ? [] : binder.bind(vertex)
     if (to.length > 0) bound.set(vertex, to)
   }
-  yield
-  return bound.size > 0 ? blendRows(job, bound) : null
+  return bound.size > 0 ? yield* blendRows(job, bound) : null
 }
 
 /** By vertex, the number of its piece of the shape; -1 for those tied to none. */
@@ -161,36 +160,76 @@ class Binder {
 }
 
 /** Weights fall with the distance, over an area a few edges wide, so that neighbours follow nearly the same. */
-function blendRows({ verts, solid, links }: MeshJob, bound: ReadonlyMap<number, number[]>): BlendRows {
-  const distance = (a: number, b: number) =>
-    Math.hypot(verts[2 * a]! - verts[2 * b]!, verts[2 * a + 1]! - verts[2 * b + 1]!)
-  const solidNeighbours = links.of.map((neighbours) => neighbours.filter((neighbour) => solid[neighbour]))
+function* blendRows(job: MeshJob, bound: ReadonlyMap<number, number[]>): Steps<BlendRows> {
+  const { solid } = job
+  const rows = new BlendWeights(job)
   const start = new Int32Array(solid.length + 1)
-  const to: number[] = []
-  const weights: number[] = []
   for (let vertex = 0; vertex < solid.length; vertex++) {
-    const targets = withRings(bound.get(vertex) ?? [], solidNeighbours)
-    const distances = targets.map((target) => distance(vertex, target))
-    const nearest = Math.min(...distances)
-    const edges = targets.flatMap((target) => solidNeighbours[target]!.map((other) => distance(target, other)))
-    const meanEdge = edges.length > 0 ? edges.reduce((sum, length) => sum + length, 0) / edges.length : nearest
-    const width = Math.max(1, 1.25 * meanEdge)
-    const raw = distances.map((length) => Math.exp(-(((length - nearest) / width) ** 2)))
-    const sum = raw.reduce((total, weight) => total + weight, 0)
-    to.push(...targets)
-    weights.push(...raw.map((weight) => weight / sum))
-    start[vertex + 1] = to.length
+    if (vertex % STEP_VERTICES === 0) yield
+    const to = bound.get(vertex)
+    if (to) rows.add(vertex, to)
+    start[vertex + 1] = rows.to.length
   }
-  return { start, to: Int32Array.from(to), weights: Float32Array.from(weights) }
+  return { start, to: Int32Array.from(rows.to), weights: Float32Array.from(rows.weights) }
 }
 
-function withRings(first: readonly number[], neighbours: readonly (readonly number[])[]): number[] {
-  const gathered = new Set(first)
-  let ring = [...first]
-  for (let count = 0; count < RINGS; count++) {
-    const next = new Set(ring.flatMap((vertex) => neighbours[vertex]!).filter((vertex) => !gathered.has(vertex)))
-    for (const vertex of next) gathered.add(vertex)
-    ring = [...next]
+class BlendWeights {
+  readonly to: number[] = []
+  readonly weights: number[] = []
+  readonly #verts: Float32Array
+  readonly #neighbours: readonly (readonly number[])[]
+  /** By vertex, the sum of the lengths of its edges to solid ones. */
+  readonly #lengths: Float64Array
+  /** By vertex, the last one that gathered it. */
+  readonly #gatheredBy: Int32Array
+
+  constructor({ verts, solid, links }: MeshJob) {
+    this.#verts = verts
+    this.#neighbours = links.of.map((neighbours) => neighbours.filter((neighbour) => solid[neighbour]))
+    this.#gatheredBy = new Int32Array(solid.length).fill(-1)
+    this.#lengths = Float64Array.from(this.#neighbours, (neighbours, vertex) =>
+      neighbours.reduce((sum, neighbour) => sum + this.#distance(vertex, neighbour), 0),
+    )
   }
-  return [...gathered]
+
+  #distance(a: number, b: number): number {
+    const verts = this.#verts
+    return Math.hypot(verts[2 * a]! - verts[2 * b]!, verts[2 * a + 1]! - verts[2 * b + 1]!)
+  }
+
+  add(vertex: number, bound: readonly number[]): void {
+    const targets = this.#withRings(vertex, bound)
+    const distances = targets.map((target) => this.#distance(vertex, target))
+    const nearest = Math.min(...distances)
+    let [edges, length] = [0, 0]
+    for (const target of targets) {
+      edges += this.#neighbours[target]!.length
+      length += this.#lengths[target]!
+    }
+    const width = Math.max(1, 1.25 * (edges > 0 ? length / edges : nearest))
+    const raw = distances.map((distance) => Math.exp(-(((distance - nearest) / width) ** 2)))
+    const sum = raw.reduce((total, weight) => total + weight, 0)
+    targets.forEach((target, index) => {
+      this.to.push(target)
+      this.weights.push(raw[index]! / sum)
+    })
+  }
+
+  /** With everything that is up to three edges farther on the shape. */
+  #withRings(vertex: number, bound: readonly number[]): number[] {
+    const gathered = [...bound]
+    for (const target of bound) this.#gatheredBy[target] = vertex
+    let from = 0
+    for (let ring = 0; ring < RINGS; ring++) {
+      const end = gathered.length
+      for (; from < end; from++) {
+        for (const neighbour of this.#neighbours[gathered[from]!]!) {
+          if (this.#gatheredBy[neighbour] === vertex) continue
+          this.#gatheredBy[neighbour] = vertex
+          gathered.push(neighbour)
+        }
+      }
+    }
+    return gathered
+  }
 }

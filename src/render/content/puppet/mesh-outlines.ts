@@ -1,6 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { traceAlphaContours } from '../../../document/paths/alpha-contours.ts'
 import { flattenContourAdaptive, type Polyline } from '../../../document/paths/flatten.ts'
+import { withoutRepeats } from '../../../document/paths/outline-walk.ts'
 import { fitBezierToPolyline } from '../../../document/paths/polyline-fitting.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { AnalysisGrid } from './analysis-grid.ts'
@@ -20,9 +21,11 @@ export interface MeshOutlines {
 
 /** Null when there is nothing to cover. */
 export function* traceMeshOutlines(grid: AnalysisGrid, sizes: TriangleSizes): Steps<MeshOutlines | null> {
-  const core = yield* levelContours(grid, sizes, sizes.coreLevel)
+  const nearness = new Float32Array(grid.distance.length)
+  for (let node = 0; node < nearness.length; node++) nearness[node] = -grid.distance[node]!
+  const core = yield* levelContours(grid, nearness, sizes, sizes.coreLevel)
   if (core.length === 0) return null
-  const support = yield* levelContours(grid, sizes, sizes.supportLevel)
+  const support = yield* levelContours(grid, nearness, sizes, sizes.supportLevel)
   yield
   return { core, support, material: materialPieces(grid, sizes, core) }
 }
@@ -38,11 +41,15 @@ function tracedContours(grid: AnalysisGrid, field: Float32Array, threshold: numb
 }
 
 /** Smooth outlines at a distance from the shape. */
-function* levelContours(grid: AnalysisGrid, sizes: TriangleSizes, level: number): Steps<Vec2[][]> {
+function* levelContours(
+  grid: AnalysisGrid,
+  nearness: Float32Array,
+  sizes: TriangleSizes,
+  level: number,
+): Steps<Vec2[][]> {
   yield
   const { step } = grid
   const { tolerance, sizeAt } = sizes
-  const nearness = grid.distance.map((distance) => -distance)
   const window = Math.max(4, 4 * step)
   const contours: Vec2[][] = []
   for (const traced of tracedContours(grid, nearness, -level)) {
@@ -51,7 +58,9 @@ function* levelContours(grid: AnalysisGrid, sizes: TriangleSizes, level: number)
     const smooth = flattenContourAdaptive(vertices, tolerance / 3, 1e-5).map(({ p }) => p)
     const points = smooth.length > 0 ? smooth : traced
     if (points.length < 3 || Math.abs(signedArea(points)) <= smallestArea(grid, sizes)) continue
-    contours.push(resampleContour({ points, closed: true }, (x, y) => 0.75 * sizeAt(x, y), tolerance))
+    const edges = resampleContour({ points, closed: true }, (x, y) => 0.75 * sizeAt(x, y), tolerance)
+    // Very short edges would draw a crowd of tiny triangles round them.
+    contours.push(withoutRepeats(edges, 0.75 * sizes.minEdge))
   }
   return contours
 }

@@ -30,9 +30,8 @@ export function planTriangleSizes(
   pins: readonly Vec2[],
   { triangles, coreLevel, regionArea }: SizeWishes,
 ): TriangleSizes | null {
-  const { step, distance } = grid
-  let nodes = 0
-  for (const value of distance) if (value < coreLevel) nodes++
+  const { step } = grid
+  const nodes = countNodes(grid, coreLevel)
   if (nodes === 0 && pins.length === 0) return null
   const area = nodes > 0 ? nodes * step * step : Math.max(0.05 * regionArea, 16 * step * step)
   const base = Math.sqrt((4 * area) / (Math.sqrt(3) * triangles))
@@ -53,6 +52,12 @@ export function planTriangleSizes(
   }
 }
 
+function countNodes({ distance }: AnalysisGrid, coreLevel: number): number {
+  let count = 0
+  for (let node = 0; node < distance.length; node++) if (distance[node]! < coreLevel) count++
+  return count
+}
+
 /** A multiple of the base size: small near pins, where the mesh bends most. */
 function pinDensity(pins: readonly Vec2[], base: number): (x: number, y: number) => number {
   if (pins.length === 0) return () => 1
@@ -68,19 +73,24 @@ function pinDensity(pins: readonly Vec2[], base: number): (x: number, y: number)
   }
 }
 
+/** Sums over every third node of every third row: sizes change slowly. */
+const STRIDE = 3
+
 function trianglesNeeded(
-  { distance, step, columns }: AnalysisGrid,
+  { distance, step, columns, rows }: AnalysisGrid,
   coreLevel: number,
   base: number,
   densityAt: (x: number, y: number) => number,
 ): number {
   let sum = 0
-  for (let node = 0; node < distance.length; node++) {
-    if (!(distance[node]! < coreLevel)) continue
-    const density = densityAt((node % columns) * step, Math.floor(node / columns) * step)
-    sum += 1 / (density * density)
+  for (let row = 1; row < rows; row += STRIDE) {
+    for (let column = 1; column < columns; column += STRIDE) {
+      if (!(distance[row * columns + column]! < coreLevel)) continue
+      const density = densityAt(column * step, row * step)
+      sum += 1 / (density * density)
+    }
   }
-  return (sum * step * step) / ((Math.sqrt(3) / 4) * base * base)
+  return (sum * (STRIDE * step) ** 2) / ((Math.sqrt(3) / 4) * base * base)
 }
 
 /** Beyond the mesh's own reach there must be room for the band round it. */

@@ -1,12 +1,17 @@
 import { describe, expect, it } from 'vitest'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { drawEffect } from '../../testing/effect-bench.ts'
-import { picture } from '../../testing/pass-bench.ts'
+import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'
+import { effect } from '../../testing/layer-effects.ts'
+import { passBench, picture } from '../../testing/pass-bench.ts'
+import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
+import { createEngineContext } from '../engine/create-engine-context.ts'
 import { boundsAround, boundsOfPoints, growBounds } from './bounds.ts'
 import { effectBoundsGrowth } from './effect-bounds.ts'
 
 const SIDE = 240
 const MIDDLE = SIDE / 2
+const size = { width: SIDE, height: SIDE }
+const engine = createEngineContext(passBench().gl)
 const CONTENT = { x: 60, y: 40 }
 const moved = (x: number, y: number) => ({ x, y })
 
@@ -47,19 +52,25 @@ const CASES: readonly [id: string, params: EvaluatedParams][] = [
 ]
 
 describe('the area that a distorted layer is expected in', () => {
-  it.each(CASES)('holds all that is drawn: %s %o', (id, params) => {
+  it.each(CASES)('holds all that is drawn, in a composition too: %s %o', (id, params) => {
     const drawn = drawEffect(id, solid, params, { content: CONTENT })
     const pixels = Array.from({ length: SIDE * SIDE }, (_, i) => moved(i % SIDE, Math.floor(i / SIDE)))
     const shown = pixels.filter((_, i) => drawn.data[i * 4 + 3]! > 0.01)
     const { minX, minY, maxX, maxY } = boundsOfPoints(shown)
     // A pixel's soft edge reaches into its neighbour.
     const content = boundsAround(moved(MIDDLE, MIDDLE), CONTENT.x + 1, CONTENT.y + 1)
-    const effect = { effectId: id, instanceId: id, params }
+    const evaluated = { effectId: id, instanceId: id, params }
     const expected = growBounds(
-      effectBoundsGrowth(content, [1, 0, 0, 1, MIDDLE, MIDDLE], [effect], null, CONTENT),
+      effectBoundsGrowth(content, [1, 0, 0, 1, MIDDLE, MIDDLE], [evaluated], null, CONTENT),
       2,
       2,
     )
+    const whole = { ...defaultValues(effectDefinition(id)), ...params }
+    const white = { r: 1, g: 1, b: 1, a: 1 }
+    const layer = box(size, { at: moved(90, 100), size: CONTENT, color: white, effects: [effect(id, whole)] })
+    const inComposition = drawFrame(engine, scene(SIDE, SIDE, [layer]))
+    const wrong = pixels.filter((_, i) => Math.abs(inComposition.data[i * 4 + 3]! - drawn.data[i * 4 + 3]!) > 0.02)
+    expect(wrong).toEqual([])
     const sides = [minX - expected.minX, minY - expected.minY, expected.maxX - maxX - 1, expected.maxY - maxY - 1]
     expect(sides.map((room) => Math.min(0, room))).toEqual([0, 0, 0, 0])
   })

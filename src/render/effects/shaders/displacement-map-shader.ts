@@ -112,9 +112,13 @@ function samplesToASide(params: EvaluatedParams): number {
 function readsOfPixel(slots: PassUniforms): number {
   const samples = slots[16]! ** 2
   if (slots[25]! < 0.5) return 5 * samples
-  const way = slots[28]! > 0.5 ? 4000 * Math.abs(slots[29]!) : 2 * Math.hypot(slots[21]!, slots[23]!)
-  return samples * Math.min(4096, Math.max(24, way * slots[26]!))
+  const zoom = Math.min(0.95, Math.abs(slots[29]!))
+  const way = slots[28]! > 0.5 ? (Math.hypot(slots[6]!, slots[7]!) * zoom) / (1 - zoom * zoom) : farthestWay(slots)
+  const pixelsOfLayer = 1 / Math.sqrt(Math.abs(slots[0]! * slots[3]! - slots[1]! * slots[2]!) || 1)
+  return samples * Math.min(4096, Math.max(24, way * pixelsOfLayer * slots[26]!))
 }
+
+const farthestWay = (slots: PassUniforms) => 2 * Math.hypot(slots[21]!, slots[23]!)
 
 export const DISPLACEMENT_MAP_PASS: EffectPass = {
   key: 'displacement-map',

@@ -4,7 +4,8 @@ import type { Gradient } from '../../../document/records/value-types.ts'
 import { TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { asColor, asNumber, asPoint, clamp } from '../catalogue/param-values.ts'
 import { limitRampStops } from './color-ramp-shader.ts'
-import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
+import { DITHERING_GLSL } from './dithering-glsl.ts'
+import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
 const SOLID = 0
 const NOTHING = 3
@@ -40,7 +41,9 @@ void main() {
   float alpha = clamp(texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0).a, 0.0, 1.0);
   if ((head & 4) != 0) alpha = 1.0 - alpha;
   vec4 fill = fillColour(head);
-  fragColor = (head & 3) == 3 ? vec4(0.0) : vec4(fill.rgb, alpha * clamp(fill.a, 0.0, 1.0));
+  fragColor = vec4(fill.rgb, alpha * clamp(fill.a, 0.0, 1.0));
+  if ((head & 3) == 3) fragColor = vec4(0.0);
+  else if ((head & 3) != 0) fragColor = dithered(fragColor);
 }
 `
 
@@ -55,9 +58,12 @@ function packPair(first: number, second: number): number {
   return steps(first) * 4096 + steps(second)
 }
 
+const FILL_GLSL = `${EFFECT_PRELUDE_GLSL}${TO_LOCAL_GLSL}${DITHERING_GLSL}${FILL_FRAG}`
+
 export const FILL_PASS: EffectPass = {
   key: 'fill',
-  glsl: `${EFFECT_PRELUDE_GLSL}${TO_LOCAL_GLSL}${FILL_FRAG}`,
+  glsl: FILL_GLSL,
+  hdrGlsl: toHdrVariant(FILL_GLSL),
   contentSpace: true,
   staysWithin: (params) => asNumber(params['invert']) < 0.5,
   uniforms: (params) =>

@@ -51,7 +51,7 @@ void main() {
   if (code < -1.5) {
     fragColor = vec4((premultiplied(layer).rgb + colour * light) / max(alpha, 1e-5), alpha);
   } else if (code < -0.5) {
-    fragColor = vec4(colour * light, cover);
+    fragColor = vec4(colour * light / max(cover, 1e-5), cover);
   } else {
     vec3 blended = mix(limited(colour), blendColors(limited(colour), layer.rgb, code), layer.a);
     fragColor = straight(vec4(blended * cover, cover) + premultiplied(layer) * (1.0 - cover));

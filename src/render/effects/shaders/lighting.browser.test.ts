@@ -1,7 +1,10 @@
 import { describe, expect, it } from 'vitest'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { drawEffect, type EffectJob } from '../../testing/effect-bench.ts'
-import { picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
+import { effect } from '../../testing/layer-effects.ts'
+import { bytesAt, passBench, picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
+import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
+import { createEngineContext } from '../../compositor/engine/create-engine-context.ts'
 
 const FLOAT: EffectJob = { format: 'rgba32f' }
 const CLEAR: Pixel = [0, 0, 0, 0]
@@ -126,6 +129,20 @@ describe('shadows', () => {
     const drawn = drawEffect('long-shadow', line, { ...rightwards, length: 850, opacity: 100 }, FLOAT)
     const alphas = Array.from({ length: 850 }, (_, x) => pixelAt(drawn, x + 5, 6)[3]!)
     expect(Math.min(...alphas)).toBeGreaterThan(0.99)
+  })
+
+  it('come from what lies beyond the frame', () => {
+    const engine = createEngineContext(passBench().gl)
+    const size = { width: 20, height: 20 }
+    const white = { r: 1, g: 1, b: 1, a: 1 }
+    const settings = { opacity: 100, direction: 90, distance: 15, softness: 4 }
+    const shaded = { effects: [effect('inner-shadow', settings)], size: { x: 140, y: 140 }, at: { x: -60, y: -60 } }
+    expect(bytesAt(drawFrame(engine, scene(20, 20, [box(size, { color: white, ...shaded })])), 0, 10)).toEqual([
+      255, 255, 255, 255,
+    ])
+    const outside = { effects: [effect('drop-shadow', settings)], size: { x: 20, y: 20 }, at: { x: -22, y: 0 } }
+    const drawn = drawFrame(engine, scene(20, 20, [box(size, { color: white, ...outside })]))
+    expect(bytesAt(drawn, 5, 10)).toEqual([0, 0, 0, expect.closeTo(255, -1)])
   })
 
   it('leave no dark rim on the lit side of soft edges', () => {

@@ -3,10 +3,10 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectPass, ParamCondition, PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { numberParam } from '../../../document/evaluation/number-param.ts'
+import { MINIMAX_REACH_PASSES } from '../../effects/shaders/minimax-shaders.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
 import type { MapLayerInfo } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
-import { packSlots } from '../passes/pass-uniforms.ts'
 import { tightenAlphaRect } from './alpha-bounds.ts'
 import type { EffectJob } from './effect-job.ts'
 
@@ -64,14 +64,15 @@ function* finishMap(
 /** Widens colour and alpha to all sides, by composition pixels. */
 function dilate(engine: EngineContext, map: RenderTarget, radius: number): Steps<RenderTarget> {
   return withTargets(engine, function* (own) {
-    const source = EffectRegistry.get('minimax')?.passes[0]?.glsl
-    if (!source) return map
-    yield
+    const { width, height, resScale } = engine.scope
     let current = map
-    for (const axis of [0, 1]) {
+    for (const { key, glsl, uniforms, isNeutral } of MINIMAX_REACH_PASSES) {
+      if (isNeutral?.({ radius })) continue
+      yield
+      const slots = uniforms({ radius }, width, height, 0)
+      slots[11] = resScale
       const output = own.next()
-      const uniforms = packSlots({ 11: engine.scope.resScale, 21: [radius, 2], 25: axis })
-      engine.pass(output, 'fx-map-dilate', source, uniforms, [current.texture])
+      engine.pass(output, `fx-${key}`, glsl, slots, [current.texture])
       current = own.replace(current, output)
     }
     return current

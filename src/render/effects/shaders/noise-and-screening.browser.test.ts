@@ -124,7 +124,7 @@ describe('Dither', () => {
   it.each([0, 1, 2, 3, 4])('of type %d keeps the mean, also in smaller previews', (type) => {
     for (const resolution of [1, 0.5]) {
       const drawn = drawEffect('dither', plain(64, 0.5), { type, levels: 2 }, { resolution })
-      expect([...new Set(reds(drawn))].toSorted()).toEqual([0, 1])
+      expect(new Set(reds(drawn))).toEqual(new Set([0, 1]))
       expect(mean(reds(drawn))).toBeCloseTo(0.5, 1.3)
     }
   })

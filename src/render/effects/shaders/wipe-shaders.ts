@@ -1,7 +1,8 @@
 import { asColor, asNumber, asPoint } from '../catalogue/param-values.ts'
+import { acrossCellsGlsl } from './cell-borders-glsl.ts'
 import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { packUniforms } from './pass-conventions.ts'
-import { ACROSS_CELLS_GLSL, packTransition, progressOf, radians, wipePass } from './wipe-passes.ts'
+import { packTransition, progressOf, radians, wipePass } from './wipe-passes.ts'
 
 // Transitions that cut the layer away along an edge.
 
@@ -156,10 +157,10 @@ export const STAIRCASE_WIPE_PASS = wipePass(
 )
 
 // 21, 22 the size of the blocks, 23 the softness.
-const CORRUPTION = `${CELL_NOISE_GLSL}float keptInCell(vec2 cell, vec2 p) {
+const CORRUPTION = `${CELL_NOISE_GLSL}float inCell(vec2 cell, vec2 p) {
   return remaining(cellValue(ivec3(cell, 0)), 1.0, U_PARAMS0.x, U_PARAMS0.w, 0.0);
 }
-${ACROSS_CELLS_GLSL}float kept(vec2 p) { return acrossCells(p + 0.5 * U_M1.zw, max(U_PARAMS0.yz, 1.0)); }
+${acrossCellsGlsl('float')}float kept(vec2 p) { return acrossCells(p + 0.5 * U_M1.zw, max(U_PARAMS0.yz, 1.0)); }
 `
 
 export const CORRUPTION_PASS = wipePass(
@@ -172,13 +173,13 @@ export const CORRUPTION_PASS = wipePass(
 )
 
 // 21 the size of the tiles, 22 makes them diamonds, 23 the softness. Each begins a little later than its neighbours.
-const GRID_DISSOLVE = `${CELL_NOISE_GLSL}float keptInCell(vec2 cell, vec2 p) {
+const GRID_DISSOLVE = `${CELL_NOISE_GLSL}float inCell(vec2 cell, vec2 p) {
   float size = max(U_PARAMS0.y, 2.0);
   vec2 fromMiddle = 2.0 * abs(p / size - cell - 0.5);
   float progress = clamp(1.3 * U_PARAMS0.x - 0.3 * cellValue(ivec3(cell, 0)), 0.0, 1.0);
   return remaining(1.0 - max(fromMiddle.x, fromMiddle.y), 1.0, progress, U_PARAMS0.w, 2.0 * pixelSize() / size);
 }
-${ACROSS_CELLS_GLSL}float kept(vec2 p) {
+${acrossCellsGlsl('float')}float kept(vec2 p) {
   p += 0.5 * U_M1.zw;
   if (U_PARAMS0.z > 0.5) p = vec2(p.x + p.y, p.y - p.x) * 0.70710678;
   return acrossCells(p, vec2(max(U_PARAMS0.y, 2.0)));

@@ -1,0 +1,100 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { asNumber } from '../catalogue/param-values.ts'
+import { layerPicturePass } from './layer-picture-passes.ts'
+import { packUniforms } from './pass-conventions.ts'
+
+// Brighter or darker areas grow. A wide reach is found in two steps: the first looks at all neighbours, the second at
+// every n-th of its results, so that nothing is missed.
+
+/** In composition pixels; up to here one step is enough. */
+const LARGEST_WHOLE_REACH = 12
+
+const radiusOf = (params: EvaluatedParams) => Math.max(0, asNumber(params['radius']))
+
+// 20 the smallest instead of the largest, 21 the radius, 24 the border repeats outside, 25 runs down, 26 the step: 0
+// all at once, 1 the first, 2 the second; 27 reads the picture itself, where transparent pixels have no colour.
+const REACH_FRAG = `vec4 tap(float distance) {
+  bool isSmallest = U_PARAMS0.x > 0.5;
+  vec2 at = gl_FragCoord.xy + (U_PARAMS1.y > 0.5 ? vec2(0.0, distance) : vec2(distance, 0.0));
+  vec2 size = vec2(textureSize(uTex0, 0));
+  vec4 none = vec4(vec3(isSmallest ? 6e4 : 0.0), 0.0);
+  if (U_PARAMS1.x < 0.5 && (any(lessThan(at, vec2(0.0))) || any(greaterThan(at, size)))) return none;
+  if (U_PARAMS1.w < 0.5) {
+    vec2 corner = at - 0.5;
+    ivec2 last = ivec2(size) - 1;
+    ivec2 low = clamp(ivec2(floor(corner)), ivec2(0), last);
+    ivec2 high = clamp(ivec2(floor(corner)) + 1, ivec2(0), last);
+    vec2 part = fract(corner);
+    return mix(texelFetch(uTex0, low, 0), texelFetch(uTex0, high, 0), U_PARAMS1.y > 0.5 ? part.y : part.x);
+  }
+  vec4 c = sampleStraight(uTex0, at);
+  return c.a > 0.0 ? c : none;
+}
+void main() {
+  float radius = bufferPx(U_PARAMS0.y);
+  float inner = U_PARAMS1.z < 0.5 ? radius : min(radius, ceil(sqrt(0.5 * radius)));
+  float reach = U_PARAMS1.z > 1.5 ? radius - inner : inner;
+  float spacing = U_PARAMS1.z > 1.5 ? max(2.0 * inner, 1.0) : 1.0;
+  vec4 found = tap(0.0);
+  for (float d = spacing; d < reach + spacing; d += spacing) {
+    vec4 one = tap(min(d, reach));
+    vec4 other = tap(-min(d, reach));
+    found = U_PARAMS0.x > 0.5 ? min(found, min(one, other)) : max(found, max(one, other));
+  }
+  fragColor = found;
+}
+`
+
+// uTex1 the picture before. 22 the channels: colour, alpha, both, red, green or blue.
+const CHOOSE_FRAG = `uniform sampler2D uTex1;
+void main() {
+  vec4 found = texelHere();
+  vec4 c = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
+  float channel = U_PARAMS0.z;
+  fragColor = c;
+  if (channel < 0.5) fragColor.rgb = found.rgb;
+  else if (channel < 1.5) {
+    // What was transparent takes the colour of what has grown over it.
+    fragColor = found.a > c.a ? vec4(mix(found.rgb, c.rgb, c.a / found.a), found.a) : vec4(c.rgb, found.a);
+  } else if (channel < 2.5) fragColor = found;
+  else if (channel < 3.5) fragColor.r = found.r;
+  else if (channel < 4.5) fragColor.g = found.g;
+  else fragColor.b = found.b;
+  if (fragColor.a <= 0.0) fragColor = vec4(0.0);
+}
+`
+
+function reachPass(axis: number, step: number): EffectPass {
+  return layerPicturePass('minimax', REACH_FRAG, {
+    uniforms: (params) =>
+      packUniforms((slots) => {
+        const isWide = radiusOf(params) > LARGEST_WHOLE_REACH
+        const isFirst = step === 0 && (axis === 0 || Math.round(asNumber(params['direction'])) === 2)
+        slots.set([asNumber(params['operation']), radiusOf(params)], 20)
+        slots.set([asNumber(params['dontShrink']), axis, isWide ? step + 1 : 0, Number(isFirst)], 24)
+      }),
+    // 1 is horizontal only, 2 vertical only.
+    isNeutral: (params) =>
+      radiusOf(params) <= (step === 0 ? 0 : LARGEST_WHOLE_REACH) ||
+      Math.round(asNumber(params['direction'])) === 2 - axis,
+    readsPerPixel: (slots) => 16 + 8 * Math.sqrt(slots[21]!),
+  })
+}
+
+/** Widen what is bright and opaque, or what isn't, without choosing channels. Also for maps of other effects. */
+export const MINIMAX_REACH_PASSES: readonly EffectPass[] = [
+  reachPass(0, 0),
+  reachPass(0, 1),
+  reachPass(1, 0),
+  reachPass(1, 1),
+]
+
+export const MINIMAX_PASSES: readonly EffectPass[] = [
+  ...MINIMAX_REACH_PASSES,
+  layerPicturePass('minimax-channels', CHOOSE_FRAG, {
+    needsOriginal: true,
+    isNeutral: (params) => radiusOf(params) <= 0,
+    uniforms: (params) => packUniforms((slots) => (slots[22] = asNumber(params['channel']))),
+  }),
+]

@@ -1,0 +1,172 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { asFinite, clamp } from '../catalogue/param-values.ts'
+import { sampleTwitchMotion, twitchExtremes, twitchScaleToFit } from '../catalogue/twitch-motion.ts'
+import { HSL_GLSL } from './colour-models-glsl.ts'
+import { blurAlong, isSecondStageNeeded } from './gaussian-blur.ts'
+import { layerPicturePass } from './layer-picture-passes.ts'
+import { packUniforms } from './pass-conventions.ts'
+import { warpPass } from './warp-passes.ts'
+
+const isStill = (params: EvaluatedParams) => {
+  const { slideX, slideY, rotation, scaleX, scaleY } = twitchExtremes(params)
+  return !twitchScaleToFit(params) && slideX + slideY + rotation === 0 && scaleX * scaleY === 1
+}
+
+// 20, 21 the slide, 22 and 25 the scale, 23 the rotation, 24 added to the gain, 26 enlarges until no jitter uncovers the
+// frame; then 27 is the largest rotation, 28, 29 the largest slide, 30, 31 the largest scale.
+const JITTER_MAP = `// The largest |a cos t + b sin t| for angles up to that one.
+float peakOf(vec2 v, float turn) {
+  v = abs(v);
+  float most = length(v);
+  if (turn > 1.5707 || v.x >= most * cos(turn)) return most;
+  return v.x * cos(turn) + v.y * sin(turn);
+}
+float coveringZoom() {
+  vec2 extent = max(halfSize(), 1e-4);
+  vec2 slide = bufferPx(U_PARAMS2.xy);
+  float need = 1.0;
+  for (int i = 0; i < 4; i++) {
+    vec2 scale = mix(vec2(1.0), U_PARAMS2.zw, vec2(i & 1, i >> 1));
+    vec2 across = vec2(U_M0.x, U_M0.z) / scale;
+    vec2 down = vec2(U_M0.y, U_M0.w) / scale;
+    // Opposite corners need the same.
+    for (int k = 0; k < 8; k++) {
+      vec2 corner = toInput(vec2(extent.x, (k & 1) == 1 ? extent.y : -extent.y)) - toInput(vec2(0.0));
+      vec2 w = corner + slide * vec2((k & 2) == 2 ? 1.0 : -1.0, (k & 4) == 4 ? 1.0 : -1.0);
+      vec2 side = vec2(w.y, -w.x);
+      need = max(need, peakOf(vec2(dot(across, w), dot(across, side)), U_PARAMS1.w) / extent.x);
+      need = max(need, peakOf(vec2(dot(down, w), dot(down, side)), U_PARAMS1.w) / extent.y);
+    }
+  }
+  return 1.002 * need;
+}
+vec2 sourceOf(vec2 p) {
+  vec2 scale = max(vec2(U_PARAMS0.z, U_PARAMS1.y), 1e-4);
+  if (U_PARAMS1.z > 0.5) scale *= coveringZoom();
+  vec2 center = toInput(vec2(0.0));
+  vec2 d = toInput(p) - center - bufferPx(U_PARAMS0.xy);
+  vec2 turn = vec2(cos(U_PARAMS0.w), sin(U_PARAMS0.w));
+  return toLocal(center + vec2(turn.x * d.x + turn.y * d.y, turn.x * d.y - turn.y * d.x) / scale);
+}
+`
+
+const JITTER_COLOUR = `vec4 colourAt(vec2 p) {
+  vec2 at = toInput(sourceOf(p));
+  vec4 c = U_PARAMS1.z > 0.5 ? contentAt(at) * shareOnContent(gl_FragCoord.xy) : inputAt(at);
+  return vec4(c.rgb * max(0.0, 1.0 + U_PARAMS1.x), c.a);
+}
+`
+
+const JITTER_PASS = warpPass({
+  key: 'twitch-transform',
+  map: JITTER_MAP,
+  colour: JITTER_COLOUR,
+  isSmooth: true,
+  mostSamples: 2,
+  isNeutral: (params) => isStill(params) && asFinite(params['exposure']) === 0,
+  uniforms: (params, _width, _height, time) =>
+    packUniforms((slots) => {
+      const { slideX, slideY, scaleX, scaleY, rotation, exposure } = sampleTwitchMotion(params, time)
+      slots.set([slideX, slideY, scaleX, rotation, exposure, scaleY], 20)
+      if (!twitchScaleToFit(params)) return
+      const most = twitchExtremes(params)
+      slots.set([1, most.rotation, most.slideX, most.slideY, most.scaleX, most.scaleY], 26)
+    }),
+})
+
+/** The radius of the moment, for blurs that otherwise know only the parameters. */
+const RADIUS_NOW = '_radius'
+
+const isDirectional = (params: EvaluatedParams) => asFinite(params['blurMode']) >= 0.5
+
+function blurDirection(params: EvaluatedParams): [number, number] {
+  if (!isDirectional(params)) return [1, 0]
+  const angle = (clamp(asFinite(params['blurAngle']), -360, 360) * Math.PI) / 180
+  return [Math.cos(angle), Math.sin(angle)]
+}
+
+const blurSettings = (params: EvaluatedParams) => ({
+  radius: asFinite(params[RADIUS_NOW]),
+  keepsAlpha: twitchScaleToFit(params),
+  isTransparentOutside: !twitchScaleToFit(params),
+})
+
+/** Blurs run in two stages when they are wide. Whether they are, changes from frame to frame. */
+function shaken(pass: EffectPass, stage: number): EffectPass {
+  const isVertical = pass.key === 'blur-v'
+  const isUsed = (radius: number) => (stage === 0 ? radius >= 0.01 : isSecondStageNeeded(radius, 1))
+  return {
+    ...pass,
+    uniforms: (params, width, height, time) => {
+      const { blur } = sampleTwitchMotion(params, time)
+      return pass.uniforms({ ...params, [RADIUS_NOW]: isUsed(blur) ? blur : 0 }, width, height, time)
+    },
+    isNeutral: (params) => !isUsed(twitchExtremes(params).blur) || (isVertical && isDirectional(params)),
+  }
+}
+
+// 20, 21 how far red and blue are apart, 22 the opacity, 23 all colours between them show, 24 the same round the middle
+// and 26, 27 away from it, 25 nothing comes in from around the layer.
+const COLOUR_SPLIT_FRAG = `vec4 tap(vec2 at) {
+  if (U_PARAMS1.y > 0.5) {
+    vec2 limit = max(0.5 * U_M1.zw - 0.5 * vec2(pixelSpan(vec2(1.0, 0.0)), pixelSpan(vec2(0.0, 1.0))), 0.0);
+    at = fromLocal(clamp(toLocal(at), -limit, limit));
+  }
+  vec2 size = vec2(textureSize(uTex0, 0));
+  bool isInside = all(greaterThanEqual(at, vec2(0.0))) && all(lessThanEqual(at, size));
+  return isInside ? samplePremultiplied(uTex0, at) : vec4(0.0);
+}
+void main() {
+  vec2 d = gl_FragCoord.xy - fromLocal(vec2(0.0));
+  vec2 apart = bufferPx(U_PARAMS0.xy) + U_PARAMS1.x * vec2(-d.y, d.x) + U_PARAMS1.zw * d;
+  float opacity = U_PARAMS0.z;
+  vec4 here = texelHere();
+  fragColor = vec4(here.rgb, here.a * opacity);
+  if (length(apart) < 1e-3) return;
+  vec3 colour = vec3(0.0);
+  vec3 coverage = vec3(0.0);
+  if (U_PARAMS0.w < 0.5) {
+    vec4 red = tap(gl_FragCoord.xy + apart);
+    vec4 green = premultiplied(here);
+    vec4 blue = tap(gl_FragCoord.xy - apart);
+    colour = vec3(red.r, green.g, blue.b);
+    coverage = vec3(red.a, green.a, blue.a);
+  } else {
+    float count = clamp(ceil(2.0 * length(apart)) + 1.0, 16.0, 96.0);
+    vec3 weights = vec3(0.0);
+    for (float i = 0.0; i < count; i++) {
+      float t = i / (count - 1.0);
+      vec3 weight = pureHue(0.75 * (1.0 - t));
+      vec4 c = tap(gl_FragCoord.xy + apart * (2.0 * t - 1.0));
+      colour += c.rgb * weight;
+      coverage += c.a * weight;
+      weights += weight;
+    }
+    colour /= weights;
+    coverage /= weights;
+  }
+  float alpha = largest(coverage);
+  fragColor = alpha > 1e-5 ? vec4(limited(colour / alpha), alpha * opacity) : vec4(0.0);
+}
+`
+
+const COLOUR_SPLIT_PASS = layerPicturePass('twitch-glitch', `${HSL_GLSL}${COLOUR_SPLIT_FRAG}`, {
+  contentSpace: true,
+  isNeutral: (params) => asFinite(params['rgbSplit']) <= 0 && asFinite(params['opacity']) <= 0,
+  readsPerPixel: () => 100,
+  uniforms: (params, _width, _height, time) =>
+    packUniforms((slots) => {
+      const now = sampleTwitchMotion(params, time)
+      const isContinuous = asFinite(params['continuousRgbSplit']) > 0.5
+      slots.set([now.splitX, now.splitY, now.opacity, Number(isContinuous), now.splitSpin], 20)
+      slots.set([Number(twitchScaleToFit(params)), now.splitZoomX, now.splitZoomY], 25)
+    }),
+})
+
+export const TWITCH_PASSES: readonly EffectPass[] = [
+  JITTER_PASS,
+  ...blurAlong('blur-h', blurDirection, blurSettings).map(shaken),
+  ...blurAlong('blur-v', () => [0, 1], blurSettings).map(shaken),
+  COLOUR_SPLIT_PASS,
+]

@@ -122,7 +122,7 @@ describe('a cut', () => {
   it('keeps one side of each line, with a soft or a hard edge', () => {
     const cut = (isSoft: boolean, c: number) => {
       const output = target(4, 1, 'rgba32f')
-      runDepthCut(pass, layer, output, [0, 0, 1], [{ line: [1, 0, c], isSoft }])
+      runDepthCut(pass, { layer, output, sideLine: [0, 0, 1], cuts: [{ line: [1, 0, c], isSoft }] })
       return alphas(read(output), 0)
     }
     expect(cut(true, -2.25)).toEqual([0, 0, 0.75, 1])

@@ -102,7 +102,7 @@ function cutPiece(
     const toLayer = invertMat3(multiplyMat3(toBuffer, layerPlaneHomography(world, camera)))
     if (!toLayer) return null
     const inView = multiplyMat4(camera.view, world)
-    const side = sideLine(toLayer)
+    const side = sideLineOf(toLayer)
     const lines = cuts.map((cut): PixelCut => ({ line: lineOf(cut, inView, toLayer), isSoft: cut.isSoft }))
     const region = keptPixels(layer.drawn, side, lines)
     if (!region) return null
@@ -110,7 +110,8 @@ function cutPiece(
     for (let first = 0; first < lines.length; first += CUTS_PER_PASS) {
       yield
       const output = own.next()
-      runDepthCut(engine.pass, piece, output, side, lines.slice(first, first + CUTS_PER_PASS), region)
+      const part = lines.slice(first, first + CUTS_PER_PASS)
+      runDepthCut(engine.pass, { layer: piece, output, sideLine: side, cuts: part, opacity: state.opacity, region })
       own.release(piece)
       piece = output
     }
@@ -150,7 +151,7 @@ function lineOf({ normal, offset }: CutPlane, inView: Mat4, toLayer: Mat3): Line
 }
 
 /** Beyond the horizon of the layer's plane, signs turn round. */
-function sideLine(toLayer: Mat3): Line {
+function sideLineOf(toLayer: Mat3): Line {
   const line: Line = [toLayer[2], toLayer[5], toLayer[8]]
   return scaledDown(line, largestOf(line))
 }

@@ -127,4 +127,14 @@ describe('layers that cut through each other', () => {
     expect(bytesAt(image, 12, 18)).toEqual([64, 0, 128, 191].map((value) => expect.closeTo(value, -0.5)))
     expect(bytesAt(image, 23, 18)).toEqual([128, 0, 64, 191].map((value) => expect.closeTo(value, -0.5)))
   })
+
+  it('have no seams where nothing else lies between their pieces', async () => {
+    const low = { at: { x: 8.3, y: 2 }, size: { x: 20, y: 6 }, color: blue }
+    const turned = inSpace(box(size, low), { yRotation: 60 })
+    for (const opacity of [50, 100]) {
+      const cut = inSpace(box(size, { size: { x: 36, y: 36 }, color: red, opacity }), {})
+      const row = alphas(await renderScene(scene(36, 36, [cut, turned])), 28)
+      for (const alpha of row) expect(Math.abs(alpha - 2.55 * opacity)).toBeLessThan(2)
+    }
+  })
 })

@@ -1,0 +1,97 @@
+import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import { isCameraLayer, isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import { intrinsicMediaSize, isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { findLayer } from '../../../document/records/layer-lookup.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { shapePropsOf } from '../../../document/records/value-predicates.ts'
+import { COLLISION_LAYER_PARAM, layerSlotValues } from '../../compositor/engine/layer-slots.ts'
+import { type DependencyRole, dependencyRecord } from './dependency-records.ts'
+
+interface Signature {
+  text: string
+  /** Their natural size isn't part of the composition. */
+  media: readonly Layer[]
+}
+
+const signatures = new WeakMap<Composition, Map<string, Signature>>()
+
+/** A text that changes when something changes that the emitter's particles depend on, and not otherwise. */
+export function emitterDependencySignature(comp: Composition, layer: Layer, instanceId: string): string {
+  let known = signatures.get(comp)
+  if (!known) signatures.set(comp, (known = new Map()))
+  const key = `${layer.id}:${instanceId}`
+  let signature = known.get(key)
+  if (!signature) known.set(key, (signature = new DependencyCollector(comp, layer, instanceId).signature()))
+  const { text, media } = signature
+  if (media.length === 0) return text
+  const { assets, compositions } = defaultEvaluationContext
+  return text + JSON.stringify(media.map((other) => intrinsicMediaSize(other, comp, assets, compositions ?? [comp])))
+}
+
+/** Follows an emitter's layer to everything that it depends on. */
+class DependencyCollector {
+  readonly #comp: Composition
+  readonly #emitterLayer: Layer
+  readonly #instanceId: string
+  readonly #obstacles: ReadonlySet<string>
+  readonly #texts = new Map<string, string>()
+  readonly #media: Layer[] = []
+  #uses3D = false
+
+  constructor(comp: Composition, layer: Layer, instanceId: string) {
+    this.#comp = comp
+    this.#emitterLayer = layer
+    this.#instanceId = instanceId
+    const emitter = layer.effects.find(({ id }) => id === instanceId)
+    this.#obstacles = new Set(emitter && layerSlotValues(emitter, COLLISION_LAYER_PARAM))
+  }
+
+  signature(): Signature {
+    const { fps, duration, width, height, layers } = this.#comp
+    this.#add(this.#emitterLayer, 'source')
+    if (this.#uses3D) for (const layer of layers) if (isCameraLayer(layer)) this.#add(layer, 'whole')
+    const sorted = [...this.#texts].toSorted(([a], [b]) => (a < b ? -1 : 1))
+    const members = sorted.map(([key, text]) => `[${JSON.stringify(key)},${text}]`)
+    const settings = JSON.stringify({ fps, duration, width, height })
+    return { text: `${settings.slice(0, -1)},"layers":[${members.join(',')}]}`, media: this.#media }
+  }
+
+  #add(layer: Layer, role: DependencyRole) {
+    const key = `${layer.id}:${role}`
+    if (this.#texts.has(key)) return
+    const isEmitter = layer === this.#emitterLayer && role === 'source'
+    const { text, words, formulas } = dependencyRecord(layer, role, isEmitter ? this.#instanceId : '')
+    this.#texts.set(key, text)
+    this.#uses3D ||= isLayer3D(layer)
+    if (role === 'geometry' && isMediaSizedLayer(layer)) this.#media.push(layer)
+    const parent = findLayer(this.#comp, layer.parentId)
+    const isTracked = Boolean(layer.parentTrackerId) || layer.parentStabilized === true
+    if (parent) this.#add(parent, isTracked ? 'source' : 'transform')
+    for (const word of words) {
+      const other = findLayer(this.#comp, word)
+      if (other) this.#add(other, this.#roleOf(layer, other.id))
+    }
+    for (const formula of formulas) this.#addReadLayers(layer, formula)
+  }
+
+  #roleOf(referring: Layer, id: string): DependencyRole {
+    if (shapePropsOf(referring)?.layerIds?.includes(id))
+      return referring.type === 'connector' ? 'transform' : 'geometry'
+    return referring === this.#emitterLayer && this.#obstacles.has(id) ? 'geometry' : 'whole'
+  }
+
+  /** Formulas read their own layer, and know others by their names or by their numbers from the top. */
+  #addReadLayers(own: Layer, formula: string) {
+    const { layers } = this.#comp
+    if (/\b(effect|opacity|thisLayer|thisProperty)\b/.test(formula)) this.#add(own, 'whole')
+    const withoutNames = formula.replaceAll(/\blayer\s*\(\s*["']/g, '')
+    const usesNumbers = /\blayer\b/.test(withoutNames) || formula.includes('\\')
+    if (usesNumbers) this.#texts.set('order', JSON.stringify(layers.map(({ id, name }) => [id, name])))
+    for (const layer of layers) if (usesNumbers || isNamed(layer, formula)) this.#add(layer, 'whole')
+  }
+}
+
+function isNamed({ name }: Layer, formula: string): boolean {
+  return name !== '' && (formula.includes(`"${name}"`) || formula.includes(`'${name}'`))
+}

@@ -1,6 +1,10 @@
 import type { ComponentType } from 'react'
 import { CropEditor } from './crop/crop-editor.tsx'
 import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
+import { CompositionOverlayGuides } from './overlays/composition-overlay-guides.tsx'
+import { CompositionOverlayMenu } from './overlays/composition-overlay-menu.tsx'
+import { RenderingStripe } from './overlays/rendering-stripe.tsx'
+import { RulersAndGuides } from './rulers/rulers-and-guides.tsx'
 import { ShapeTool } from './shape-tool/shape-tool.tsx'
 import { TransformBox } from './transform-box/transform-box.tsx'
 import { TypeTool } from './type-tool/type-tool.tsx'
@@ -31,20 +35,13 @@ export const GRADIENT_OVERLAYS: Overlays<OverlayProps> = [
 ]
 
 /** Also shown during playback. */
-export const GUIDE_OVERLAYS: Overlays<OverlayProps> = [
-  // CompositionOverlayGuides,
-]
+export const GUIDE_OVERLAYS: Overlays<OverlayProps> = [CompositionOverlayGuides]
 
 /** Above everything else in the frame; gone while something plays. */
 export const CROP_OVERLAYS: Overlays<OverlayProps> = [CropEditor]
 
 /** Over the whole visible area, also beside the composition. */
-export const VIEW_OVERLAYS: Overlays<ViewOverlayProps> = [
-  // RulersAndGuides,
-  // RenderingStripe,
-]
+export const VIEW_OVERLAYS: Overlays<ViewOverlayProps> = [RulersAndGuides, RenderingStripe]
 
 /** Menus in the bar below the picture. */
-export const FOOTER_MENUS: Overlays<object> = [
-  // CompositionOverlayMenu,
-]
+export const FOOTER_MENUS: Overlays<object> = [CompositionOverlayMenu]

@@ -36,6 +36,14 @@ export function fitCubics(points: readonly Vec2[], start: Vec2, end: Vec2, toler
   ]
 }
 
+function lengthOf(points: readonly Vec2[]): number {
+  let length = 0
+  for (let i = 1; i < points.length; i++) {
+    length += Math.hypot(points[i]!.x - points[i - 1]!.x, points[i]!.y - points[i - 1]!.y)
+  }
+  return length
+}
+
 function chordParameters(points: readonly Vec2[]): Float64Array {
   const parameters = new Float64Array(points.length)
   for (let i = 1; i < points.length; i++) {
@@ -66,7 +74,9 @@ function fitCubicSegment(points: readonly Vec2[], parameters: Float64Array, star
   const isSolvable = Math.abs(determinant) > 1e-12
   let lengths = isSolvable ? [(c22 * x1 - c12 * x2) / determinant, (c11 * x2 - c12 * x1) / determinant] : [0, 0]
   const chord = Math.hypot(last.x - first.x, last.y - first.y)
-  if (!lengths.every((length) => length > 1e-6 && length <= 3 * chord)) lengths = [chord / 3, chord / 3]
+  // Handles that are longer than the line itself would lead the curve past its end and back.
+  const isSound = lengths.every((length) => length > 1e-6) && lengths[0]! + lengths[1]! <= lengthOf(points)
+  if (!isSound) lengths = [chord / 3, chord / 3]
   const [a, b] = [lengths[0]!, lengths[1]!]
   const cubic: Cubic = [
     first,

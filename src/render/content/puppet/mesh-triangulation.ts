@@ -37,7 +37,7 @@ export function* triangulateShape(job: TriangulationJob): Steps<ShapeTriangles |
   const { grid, sizes, outlines, pins, triangles, coverage } = job
   const mesh = new DelaunayTriangulation(...domainOf(grid, coverage))
   const support = new OutlineArea(outlines.support)
-  const latticeCount = coverage ? yield* insertLattice(mesh, grid, support, coverage) : 0
+  const latticeCount = coverage ? yield* insertLattice(mesh, job, support, coverage) : 0
   const pinVerts = pins.map((pin) => (pin ? mesh.insert(pin.x, pin.y) : -1))
   const closedLines = [...outlines.core, ...outlines.support].map((points): Polyline => ({ points, closed: true }))
   const lines = yield* insertLines(mesh, [...outlines.material, ...closedLines])
@@ -61,10 +61,10 @@ function domainOf({ x, y, step, columns, rows }: AnalysisGrid, coverage: Rect | 
   return [Math.max(w, reach(coverage.x - x, coverage.w)), Math.max(h, reach(coverage.y - y, coverage.h))]
 }
 
-/** Points in rows all over the coverage, except where the mesh has its own. */
+/** Points in rows all over the coverage, except where the mesh has its own, and so close that its outline would break. */
 function* insertLattice(
   mesh: DelaunayTriangulation,
-  { x: left, y: top }: AnalysisGrid,
+  { grid, sizes: { supportLevel, sizeAt } }: TriangulationJob,
   support: OutlineArea,
   { x, y, w, h }: Rect,
 ): Steps<number> {
@@ -74,8 +74,9 @@ function* insertLattice(
   for (let row = 0; row <= rows; row++) {
     if (row % 8 === 0) yield
     for (let column = 0; column <= columns; column++) {
-      const at = { x: x - left + (w * column) / columns, y: y - top + (h * row) / rows }
-      if (!support.contains(at.x, at.y) && mesh.insert(at.x, at.y) >= 0) count++
+      const at = { x: x - grid.x + (w * column) / columns, y: y - grid.y + (h * row) / rows }
+      const isNear = distanceAt(grid, at.x, at.y) < supportLevel + 0.375 * sizeAt(at.x, at.y)
+      if (!isNear && !support.contains(at.x, at.y) && mesh.insert(at.x, at.y) >= 0) count++
     }
   }
   return count

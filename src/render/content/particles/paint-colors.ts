@@ -52,3 +52,17 @@ function paintColors(paint: Paint | undefined, color: Color, bounds: PathBounds,
   const squared = Math.max(1e-8, way.x ** 2 + way.y ** 2)
   return ({ x, y }) => rampColorAt(stops, ((x - origin.x) * way.x + (y - origin.y) * way.y) / squared)
 }
+
+/** Steps from one end of a ramp to the other. */
+export const RAMP_STEPS = 1023
+
+/** Four numbers for each place on a ramp. */
+export function rampTable(stops: Gradient | undefined): Float32Array {
+  const sorted = sortedStops(stops)
+  const table = new Float32Array(4 * (RAMP_STEPS + 1))
+  for (let step = 0; step <= RAMP_STEPS; step++) {
+    const { r, g, b, a } = rampColorAt(sorted, step / RAMP_STEPS)
+    table.set([r, g, b, a], 4 * step)
+  }
+  return table
+}

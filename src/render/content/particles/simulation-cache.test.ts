@@ -1,0 +1,106 @@
+import { describe, expect, it, vi } from 'vitest'
+import { particleStatus, setParticleStatuses } from './particle-statuses.ts'
+import { type EmitterSource, type ParticleSimulationRequest, ParticleWaitError } from './particle-types.ts'
+import { ParticleSimulationCache } from './simulation-cache.ts'
+
+const point = { x: 0, y: 0, tx: 1, ty: 0, color: { r: 1, g: 1, b: 1, a: 1 } }
+
+function request(changes: Partial<ParticleSimulationRequest> = {}): ParticleSimulationRequest {
+  const { params = { rate: 10 } } = changes
+  const sample = (): EmitterSource => ({ params, pointAt: () => point })
+  const settings = { fps: 10, duration: 1, width: 100, height: 100, inPoint: 0, outPoint: 1, hasAnimatedRate: false }
+  return { ...settings, sample, ...changes, params }
+}
+
+const user = () => ({ onSettled: vi.fn<() => void>() })
+
+describe('the particles of an emitter', () => {
+  it('are calculated in the background, once', async () => {
+    const cache = new ParticleSimulationCache()
+    const [asking, other] = [user(), user()]
+    expect(cache.get('a', 'one', request(), asking)).toBeNull()
+    expect(particleStatus('a')).toEqual({ state: 'calculating', progress: 0, count: 0, limited: false })
+    await vi.waitFor(() => expect(asking.onSettled).toHaveBeenCalledOnce())
+    const result = cache.get('a', 'one', request(), other)
+    expect(result?.count).toBe(10)
+    expect(particleStatus('a')).toEqual({ state: 'ready', progress: 1, count: 10, limited: false })
+    expect(cache.get('a', 'one', request(), asking)).toBe(result)
+    cache.release(asking)
+    expect(cache.get('a', 'one', request(), other)).toBe(result)
+    cache.release(other)
+    expect(particleStatus('a')).toBeUndefined()
+  })
+
+  it('are calculated anew when what they depend on changes, and the earlier ones given up', async () => {
+    const cache = new ParticleSimulationCache()
+    const asking = user()
+    const plain = request().sample
+    const before = vi.fn<typeof plain>(plain)
+    cache.get('b', 'one', request({ sample: before }), asking)
+    cache.get('b', 'two', request({ params: { rate: 20 } }), asking)
+    await vi.waitFor(() => expect(particleStatus('b')?.count).toBe(20))
+    expect(before).not.toHaveBeenCalled()
+    cache.release(asking)
+  })
+
+  it('wait for audio that is still being analysed', async () => {
+    const cache = new ParticleSimulationCache()
+    const asking = user()
+    let isWaiting = true
+    const sample = () => {
+      if (isWaiting) throw new ParticleWaitError()
+      return request().sample(0, true)
+    }
+    cache.get('c', 'one', request({ sample }), asking)
+    await vi.waitFor(() => expect(particleStatus('c')?.state).toBe('waiting'))
+    isWaiting = false
+    await vi.waitFor(() => expect(particleStatus('c')).toMatchObject({ state: 'ready', count: 10 }))
+    cache.release(asking)
+  })
+
+  it('say what went wrong', async () => {
+    const cache = new ParticleSimulationCache()
+    const asking = user()
+    const sample = () => {
+      throw new RangeError('No such path')
+    }
+    cache.get('d', 'one', request({ sample }), asking)
+    await vi.waitFor(() => expect(asking.onSettled).toHaveBeenCalled())
+    expect(() => cache.get('d', 'one', request({ sample }), asking)).toThrow('No such path')
+    setParticleStatuses([['d', { state: 'ready', progress: 1, count: 3, limited: false }]])
+    expect(particleStatus('d')?.count).toBe(3)
+    setParticleStatuses([])
+    expect(particleStatus('d')?.error).toBe('No such path')
+    cache.release(asking)
+  })
+
+  it('share a limited memory: what nobody looks at makes room', async () => {
+    let now = 0
+    const cache = new ParticleSimulationCache(() => now)
+    const asking = user()
+    // 19.2 MB each for their frames alone.
+    const long = request({ duration: 1e6, params: { rate: 0 } })
+    const emitters = Array.from({ length: 27 }, (_unused, index) => `long${index}`)
+    for (const key of emitters) cache.get(key, 'one', long, asking)
+    await vi.waitFor(() => expect(asking.onSettled).toHaveBeenCalledTimes(27))
+    const another = () => cache.get('another', 'one', long, asking)
+    expect(another).toThrow('Particle cache memory limit reached. Reduce particle budgets or lifetimes.')
+    expect(particleStatus('another')).toMatchObject({ state: 'error', limited: true })
+    now = 9_000
+    cache.get('long0', 'one', long, asking)
+    now = 11_000
+    expect(another()).toBeNull()
+    expect([particleStatus('long0')?.state, particleStatus('long1')]).toEqual(['ready', undefined])
+    cache.release(asking)
+  })
+
+  it('get the room that their rate may need at other times', async () => {
+    const cache = new ParticleSimulationCache()
+    const asking = user()
+    const rateAt = (time: number) => ({ rate: time < 0.5 ? 0 : 100 })
+    const sample = (time: number): EmitterSource => ({ params: rateAt(time), pointAt: () => point })
+    cache.get('e', 'one', request({ params: rateAt(0), hasAnimatedRate: true, sample }), asking)
+    await vi.waitFor(() => expect(particleStatus('e')).toMatchObject({ count: 50, limited: false }))
+    cache.release(asking)
+  })
+})

@@ -2,6 +2,7 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
+import { passProgram } from '../../effects/shaders/pass-conventions.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
@@ -57,16 +58,14 @@ function runEffectPass(engine: EngineContext, passJob: PassJob): Steps<RenderTar
     uniforms[RESOLUTION_SLOT] = engine.scope.resScale
     setMapSlots(uniforms, pass, maps)
     setSpaceSlots(engine, uniforms, effectJob, pass)
-    const usesHdr = engine.frame.isFloat && pass.hdrGlsl !== undefined
-    const key = `fx-${pass.key}${usesHdr ? '-hdr' : ''}`
-    const source = usesHdr ? pass.hdrGlsl! : pass.glsl
+    const { key, glsl } = passProgram(pass, engine.frame.isFloat)
     const output = own.next()
     const inputs = passInputs(passJob, maps)
     const drawn = passRegion(engine.scope, effectJob, pass, current, region)
     if (!drawn) return output
     const reads = pass.readsPerPixel?.(uniforms) ?? 0
     yield* drawInBands(engine.gl, drawn, reads, (band) =>
-      engine.pass(output, key, source, uniforms, inputs, { region: band }),
+      engine.pass(output, key, glsl, uniforms, inputs, { region: band }),
     )
     return output
   })

@@ -4,6 +4,7 @@ import { GlowRenderer } from './glow-renderer.ts'
 import { LensBlurRenderer } from './lens-blur-renderer.ts'
 import type { EffectRenderers, PictureRenderer, RendererTools } from './renderer-types.ts'
 import { TemporalBlurRenderer } from './temporal-blur-renderer.ts'
+import { TuringPatternRenderer } from './turing-pattern-renderer.ts'
 
 /** Every renderer of an engine, each of which makes what it keeps on the GPU when it is first needed. */
 export function createEffectRenderers(tools: RendererTools): EffectRenderers & { releaseDocument(): void } {
@@ -13,7 +14,7 @@ export function createEffectRenderers(tools: RendererTools): EffectRenderers & {
     lensBlur: new LensBlurRenderer(tools),
     blurMap: new BlurMapRenderer(tools),
     temporalBlur: new TemporalBlurRenderer(tools),
-    turingPattern: null,
+    turingPattern: new TuringPatternRenderer(tools),
   }
   const all = Object.values(renderers) as (PictureRenderer<never> | null)[]
   return { ...renderers, releaseDocument: () => all.forEach((renderer) => renderer?.clear()) }

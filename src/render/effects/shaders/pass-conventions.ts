@@ -48,6 +48,11 @@ export function toHdrVariant(source: string): string {
   return source.replace(VERSION_LINE, `${VERSION_LINE}\n#define COLOR_HDR 1`)
 }
 
+/** The program that draws a pass, by the key under which it is kept. */
+export function passProgram({ key, glsl, hdrGlsl }: EffectPass, isFloat: boolean): { key: string; glsl: string } {
+  return isFloat && hdrGlsl !== undefined ? { key: `fx-${key}-hdr`, glsl: hdrGlsl } : { key: `fx-${key}`, glsl }
+}
+
 /** The uniforms of a pass; slots that `fill` leaves alone are 0, and slot 11 belongs to the compositor. */
 export function packUniforms(fill: (slots: PassUniforms) => void): PassUniforms {
   const slots = new Float32Array(32)

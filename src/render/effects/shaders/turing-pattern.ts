@@ -1,5 +1,151 @@
-import type { EffectPassTable } from './pass-conventions.ts'
+import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
+import { layerPicturePass } from './layer-picture-passes.ts'
+import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { bounded, colorWithAlpha } from './pattern-param-values.ts'
 
+// A pattern that grows on a coarse grid over the layer: each cell follows what its near neighbours are and shuns what
+// those farther away are. The renderer in turing-pattern-renderer.ts runs these passes, most of them many times.
+// Cells hold the pattern from -1 to 1 as red from 0 to 1, what the layer shows there as green, and its alpha as blue.
+// 6, 7 the grid's corner on the layer, 8 the size of a cell.
+
+const SIGNAL_GLSL = `${CELL_NOISE_GLSL}float signalOf(vec4 c) {
+  float channel = U_PARAMS0.x;
+  float value = channel < 0.5 ? luma709(c.rgb) : channel < 1.5 ? c.a : channel < 2.5 ? c.r : channel < 3.5 ? c.g : c.b;
+  value = clamp(value, 0.0, 1.0);
+  return U_PARAMS0.y > 0.5 ? 1.0 - value : value;
+}
+`
+
+// 22 how strong the noise is, 23 how strong the layer, 24 the seed.
+const SEED_FRAG = `${SIGNAL_GLSL}void main() {
+  vec2 cell = floor(gl_FragCoord.xy);
+  vec2 size = vec2(textureSize(uTex0, 0));
+  float signal = 0.0;
+  float coverage = 0.0;
+  for (int i = 0; i < 16; i++) {
+    vec2 at = fromLocal(U_M1.zw + (cell + (vec2(i & 3, i >> 2) + 0.5) * 0.25) * U_SIZE.x);
+    if (any(lessThan(at, vec2(0.0))) || any(greaterThan(at, size))) continue;
+    vec4 c = sampleStraight(uTex0, at);
+    signal += signalOf(c) * c.a;
+    coverage += c.a;
+  }
+  signal = coverage > 1e-4 ? signal / coverage : 0.5;
+  coverage /= 16.0;
+  // Coarse steps: a layer that moves by parts of a pixel still grows the same pattern.
+  signal = floor(signal * 32.0 + 0.5) / 32.0;
+  coverage = floor(coverage * 32.0 + 0.5) / 32.0;
+  float noise = cellValue(ivec3(cell, U_PARAMS1.x)) - 0.5;
+  float v = noise * 0.2 * U_PARAMS0.z + (signal - 0.5) * 0.4 * U_PARAMS0.w * coverage;
+  fragColor = vec4(0.5 + 0.5 * v, signal, coverage, 1.0);
+}
+`
+
+// 12, 13 the direction, 14 how far a cell looks for what it follows and 15 for what it shuns, 25 with a sharp limit.
+const NEIGHBOURS_GLSL = `float weightOf(float t) { return U_PARAMS1.y > 0.5 ? exp(-pow(t, 8.0) / 40.0) : exp(-0.5 * t * t); }
+vec2 neighbours(sampler2D cells, bool isFirst) {
+  float reach = min(48.0, ceil(3.0 * max(U_COLOR1.z, U_COLOR1.w)));
+  vec2 size = vec2(textureSize(cells, 0));
+  vec2 sum = vec2(0.0);
+  vec2 weights = vec2(0.0);
+  for (float k = -reach; k <= reach; k++) {
+    vec2 weight = vec2(weightOf(abs(k) / U_COLOR1.z), weightOf(abs(k) / U_COLOR1.w));
+    vec4 c = textureLod(cells, (gl_FragCoord.xy + U_COLOR1.xy * k) / size, 0.0);
+    sum += (isFirst ? c.rr : c.rg) * weight;
+    weights += weight;
+  }
+  return sum / weights;
+}
+`
+
+const BLUR_FRAG = `${NEIGHBOURS_GLSL}void main() { fragColor = vec4(neighbours(uTex0, true), 0.0, 1.0); }
+`
+
+// uTex0 blurred in the other direction, uTex1 the cells. 16 only smooths; 23 how strong the layer is, 26 which of the two
+// phases is favoured.
+const REACT_FRAG = `uniform sampler2D uTex1;
+${NEIGHBOURS_GLSL}void main() {
+  vec2 around = neighbours(uTex0, false);
+  vec4 cell = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
+  fragColor = vec4(around.x, cell.gba);
+  if (U_COLOR2.x > 0.5) return;
+  float drive = U_PARAMS1.z + (cell.g - 0.5) * 0.25 * U_PARAMS0.w * cell.b;
+  float v = 2.0 * cell.r - 1.0 + 0.6 * (2.0 * (around.x - around.y) + drive);
+  fragColor.r = 0.5 + 0.5 * clamp(v, -1.0, 1.0);
+}
+`
+
+// uTex0 the cells, uTex1 the picture. 12 to 14 the dark and 16 to 18 the light colour, 27 the softness, 28 how much of the
+// effect shows, 29 what it colours.
+const COMPOSITE_FRAG = `uniform sampler2D uTex1;
+vec4 weightsOf(float t) {
+  return vec4(((-0.5 * t + 1.0) * t - 0.5) * t, (1.5 * t - 2.5) * t * t + 1.0,
+    ((-1.5 * t + 2.0) * t + 0.5) * t, (0.5 * t - 0.5) * t * t);
+}
+float patternAt(vec2 place) {
+  ivec2 last = textureSize(uTex0, 0) - 1;
+  ivec2 base = ivec2(floor(place));
+  vec4 x = weightsOf(fract(place.x));
+  vec4 y = weightsOf(fract(place.y));
+  float sum = 0.0;
+  for (int j = 0; j < 4; j++) {
+    for (int i = 0; i < 4; i++) {
+      sum += x[i] * y[j] * texelFetch(uTex0, clamp(base + ivec2(i, j) - 1, ivec2(0), last), 0).r;
+    }
+  }
+  return 2.0 * sum - 1.0;
+}
+void main() {
+  vec4 here = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
+  float v = patternAt((toLocal(gl_FragCoord.xy) - U_M1.zw) / U_SIZE.x - 0.5);
+  float feather = max(0.75 * fwidth(v), 0.0005) + 0.6 * U_PARAMS1.w;
+  float share = smoothstep(-feather, feather, v);
+  vec4 result = vec4(here.rgb, here.a * share);
+  if (U_PARAMS2.y < 1.5) result = vec4(mix(U_COLOR1.rgb, U_PARAMS2.y < 0.5 ? U_COLOR2.rgb : here.rgb, share), here.a);
+  fragColor = dithered(straight(mix(premultiplied(here), premultiplied(result), U_PARAMS2.x)));
+}
+`
+
+const SPOTS = 1
+const HOLES = 2
+export const STRIPES = 3
+const MAZE = 4
+
+const DARK = { r: 0.15, g: 0.1, b: 0.4, a: 1 }
+const LIGHT = { r: 0.38, g: 0.76, b: 0.4, a: 1 }
+
+export function turingType(params: EvaluatedParams): number {
+  return Math.round(bounded(params, 'pattern', 0, 0, 4))
+}
+
+/** What all passes get; the renderer adds the grid. */
+export function packTuringUniforms(params: EvaluatedParams): PassUniforms {
+  const type = turingType(params)
+  const bias = type === SPOTS ? 0.07 : type === HOLES ? -0.07 : 0
+  return packUniforms((slots) => {
+    slots.set(colorWithAlpha(params, 'darkColor', DARK), 12)
+    slots.set(colorWithAlpha(params, 'lightColor', LIGHT), 16)
+    const source = [Math.round(bounded(params, 'channel', 0, 0, 4)), bounded(params, 'invert', 0, 0, 1)]
+    const strengths = [bounded(params, 'noise', 100, 0, 100) / 100, bounded(params, 'influence', 35, 0, 100) / 100]
+    slots.set([...source, ...strengths, Math.round(bounded(params, 'seed', 0, 0, 65_535)), Number(type === MAZE)], 20)
+    slots.set(
+      [bias + bounded(params, 'balance', 0, -100, 100) / 1000, bounded(params, 'softness', 0, 0, 100) / 100],
+      26,
+    )
+    slots.set([bounded(params, 'mix', 100, 0, 100) / 100, Math.round(bounded(params, 'output', 0, 0, 2))], 28)
+  })
+}
+
+const turingPass = (key: string, body: string): EffectPass =>
+  layerPicturePass(key, body, { uniforms: packTuringUniforms })
+
+/** In this order the renderer expects them. */
 export const TURING_PATTERN_PASSES: EffectPassTable = {
-  'turing-pattern': [],
+  'turing-pattern': [
+    turingPass('turing-seed', SEED_FRAG),
+    turingPass('turing-blur', BLUR_FRAG),
+    turingPass('turing-react', REACT_FRAG),
+    turingPass('turing-composite', COMPOSITE_FRAG),
+  ],
 }

@@ -1,4 +1,4 @@
-import { Check, Copy, FlipHorizontal2 } from 'lucide-react'
+import { Check, Copy, ArrowLeftRight } from 'lucide-react'
 import { Fragment, useEffect, useState } from 'react'
 import { BUTTON_CLASS, ICON_BUTTON_CLASS } from '../../../kit/button-classes.ts'
 import { useEditor } from '../../../kit/use-editor.ts'
@@ -90,7 +90,7 @@ export function EasingPanel() {
           title="Flip horizontally (swap in/out ease)"
           onClick={() => change(flipCubicEase(ease), true)}
         >
-          <FlipHorizontal2 aria-hidden />
+          <ArrowLeftRight aria-hidden />
         </button>
       </div>
       <EasingPresetGrid ease={ease} onApply={(next) => change(next, true)} />

@@ -44,7 +44,7 @@ describe('Turing Pattern', () => {
   it('moves with the layer, and is the same in every frame', () => {
     const drawn = drawOn({})
     expect(drawOn({})).toEqual(drawn)
-    expect(column(drawOn({}, 23), 67)).toEqual(column(drawn, 60))
+    expect(column(drawOn({}, 24), 68)).toEqual(column(drawn, 60))
     expect(column(drawOn({ seed: 1 }), 60)).not.toEqual(column(drawn, 60))
   })
 

@@ -137,7 +137,9 @@ export interface MeshWarpMesh {
   /** x and y of each vertex, row by row. */
   rest: Float32Array
   verts: Float32Array
-  tris: Uint16Array
+  tris: Uint16Array | Uint32Array
+  /** Vertices in a row. */
+  columns: number
 }
 
 const MAX_VERTICES = 65535
@@ -149,8 +151,10 @@ function cutsPerCell({ rows, cols }: MeshWarpGrid, quality: number): number {
   return cuts
 }
 
-function meshTriangles(rows: number, columns: number): Uint16Array {
-  const tris = new Uint16Array((rows - 1) * (columns - 1) * 6)
+/** Two triangles for each cell between rows and columns of vertices. */
+export function meshTriangles(rows: number, columns: number): Uint16Array | Uint32Array {
+  const Indices = rows * columns > MAX_VERTICES ? Uint32Array : Uint16Array
+  const tris = new Indices((rows - 1) * (columns - 1) * 6)
   let k = 0
   for (let i = 0; i < rows - 1; i++) {
     for (let j = 0; j < columns - 1; j++) {
@@ -227,5 +231,5 @@ export function tessellateMeshWarp(
       }
     }
   }
-  return { rest, verts, tris: meshTriangles(rows, columns) }
+  return { rest, verts, tris: meshTriangles(rows, columns), columns }
 }

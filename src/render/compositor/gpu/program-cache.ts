@@ -39,7 +39,7 @@ export class ProgramCache {
     const known = this.#entries.get(key)
     if (known) return known
     const gl = this.#gl
-    const program = this.#link(key, this.compile(gl.FRAGMENT_SHADER, fragmentSource))
+    const program = this.link(key, this.#vertexShader, this.compile(gl.FRAGMENT_SHADER, fragmentSource))
     const entry: ProgramEntry = {
       program,
       uBlock: gl.getUniformLocation(program, 'uBlock'),
@@ -60,14 +60,15 @@ export class ProgramCache {
     this.#gl.deleteShader(this.#vertexShader)
   }
 
-  #link(key: string, fragmentShader: WebGLShader): WebGLProgram {
+  /** A program that belongs to the caller. Deletes the fragment shader. */
+  link(key: string, vertexShader: WebGLShader, fragmentShader: WebGLShader): WebGLProgram {
     const gl = this.#gl
     const program = gl.createProgram() as WebGLProgram | null
     if (!program) {
       gl.deleteShader(fragmentShader)
       throw new Error('Failed to create program')
     }
-    gl.attachShader(program, this.#vertexShader)
+    gl.attachShader(program, vertexShader)
     gl.attachShader(program, fragmentShader)
     gl.linkProgram(program)
     gl.deleteShader(fragmentShader)

@@ -34,17 +34,22 @@ export interface PinWeights {
 const SNAP_DISTANCE = 0.01
 const MOST_SMOOTH_PASSES = 6
 
+/** The only thing that follows from the smoothness. */
+export function smoothPassesFor(smoothness: number): number {
+  const percent = Number.isFinite(smoothness) ? Math.min(100, Math.max(0, smoothness)) : 50
+  return Math.round((percent / 100) * MOST_SMOOTH_PASSES)
+}
+
 /** `pins` are those of the undeformed layer, `smoothness` is a percentage. */
 export function* computePinWeights(mesh: PuppetMesh, pins: readonly Vec2[], smoothness = 50): Steps<PinWeights> {
   const vertexCount = mesh.verts.length / 2
-  const percent = Number.isFinite(smoothness) ? Math.min(100, Math.max(0, smoothness)) : 50
   const hold: PinWeights = {
     weights: new Float64Array(vertexCount * pins.length),
     restCentroid: new Float64Array(2 * vertexCount),
     snap: new Int32Array(vertexCount).fill(-1),
     restPins: Float64Array.from(pins.flatMap(({ x, y }) => [x, y])),
     nPins: pins.length,
-    smoothPasses: Math.round((percent / 100) * MOST_SMOOTH_PASSES),
+    smoothPasses: smoothPassesFor(smoothness),
     edgeW: new Float64Array(0),
     row: new Int32Array(0),
     unpinned: new Uint8Array(vertexCount),

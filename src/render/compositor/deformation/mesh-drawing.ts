@@ -1,0 +1,194 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
+import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
+import type { RenderTarget, TargetFormat } from '../engine/frame-types.ts'
+import { hasFloatTargets } from '../gpu/gpu-context.ts'
+import { countDrawnPixels } from '../gpu/gpu-work.ts'
+import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
+import { unitePixels } from '../gpu/pixel-rect.ts'
+import { packSlots } from '../passes/pass-uniforms.ts'
+import { runMergeStack } from '../passes/stack-passes.ts'
+import { shownTriangles } from './shown-triangles.ts'
+
+/** Places in buffer pixels, as pairs of x and y. */
+export interface DeformedMesh {
+  /** Where in the picture each vertex takes its colour. */
+  rest: Float32Array
+  /** Where it is drawn. */
+  places: Float32Array
+  tris: Uint16Array | Uint32Array
+  /** Otherwise, what lies outside of the mesh at rest stays where it is. */
+  coversAll: boolean
+}
+
+const MESH_VERTEX_GLSL = `#version 300 es
+layout(location = 0) in vec2 aRest;
+layout(location = 1) in vec2 aPlace;
+uniform vec2 uSize;
+out vec2 vSource;
+void main() {
+  vSource = aRest;
+  gl_Position = vec4(aPlace / uSize * 2.0 - 1.0, 0.0, 1.0);
+}
+`
+
+// uTex0 the picture, straight. Writes premultiplied colour, smoothed with weights of alpha; beyond the picture there is
+// nothing, so that its borders are smooth too.
+const MESH_FRAGMENT_GLSL = `#version 300 es
+precision highp float;
+precision highp sampler2D;
+uniform sampler2D uTex0;
+uniform float uErases;
+in vec2 vSource;
+out vec4 outColor;
+vec4 texel(ivec2 at) {
+  if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, textureSize(uTex0, 0)))) return vec4(0.0);
+  vec4 c = texelFetch(uTex0, at, 0);
+  return vec4(c.rgb * c.a, c.a);
+}
+void main() {
+  if (uErases > 0.5) { outColor = vec4(0.0); return; }
+  vec2 p = vSource - 0.5;
+  // Where the mesh is at rest, pixels stay as they are.
+  vec2 nearest = round(p);
+  p = mix(p, nearest, vec2(lessThan(abs(p - nearest), vec2(2e-3))));
+  vec2 base = floor(p);
+  vec2 f = p - base;
+  ivec2 i = ivec2(base);
+  vec4 top = mix(texel(i), texel(i + ivec2(1, 0)), f.x);
+  vec4 bottom = mix(texel(i + ivec2(0, 1)), texel(i + 1), f.x);
+  outColor = mix(top, bottom, f.y);
+}
+`
+
+// uTex0 a picture, straight; writes it premultiplied.
+const PREMULTIPLY_FRAG = `${PASS_HEAD_GLSL}${ALPHA_GLSL}
+void main() { outColor = premultiplied(texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0)); }
+`
+
+interface MeshProgram {
+  program: WebGLProgram
+  uSize: WebGLUniformLocation | null
+  uTex0: WebGLUniformLocation | null
+  uErases: WebGLUniformLocation | null
+  vertexArray: WebGLVertexArrayObject
+  rest: WebGLBuffer
+  places: WebGLBuffer
+  indices: WebGLBuffer
+}
+
+/** Draws pictures through meshes. */
+export class MeshDrawing {
+  readonly #engine: EngineContext
+  #program: MeshProgram | null = null
+
+  constructor(engine: EngineContext) {
+    this.#engine = engine
+  }
+
+  /** The picture bent by the mesh. Where triangles lie over each other, later ones are on top. */
+  draw(picture: RenderTarget, mesh: DeformedMesh): Steps<RenderTarget> {
+    return withTargets(this.#engine, (own) => this.#steps(own, picture, mesh))
+  }
+
+  *#steps(own: FrameTargets, picture: RenderTarget, mesh: DeformedMesh): Steps<RenderTarget> {
+    yield
+    const engine = this.#engine
+    const { width, height } = engine.scope
+    const output = own.next()
+    const shown = mesh.coversAll ? shownTriangles(mesh, picture, { width, height }) : everything(mesh, width, height)
+    if (!shown.region) return output
+    const sum = own.acquire(width, height, sumFormat(engine))
+    const kept = mesh.coversAll ? null : picture.drawn
+    if (kept) engine.pass(sum, 'premultiply', PREMULTIPLY_FRAG, packSlots({}), [picture.drawnTexture], { region: kept })
+    this.#drawTriangles(picture, sum, { ...mesh, tris: shown.tris })
+    sum.drawn = unitePixels(shown.region, kept)
+    countDrawnPixels(engine.gl, shown.region.w, shown.region.h)
+    runMergeStack(engine.pass, sum, null, output)
+    return output
+  }
+
+  #drawTriangles(picture: RenderTarget, sum: RenderTarget, mesh: DeformedMesh): void {
+    const { gl } = this.#engine
+    const own = (this.#program ??= createMeshProgram(this.#engine))
+    // Taking them may clear them, which binds other framebuffers.
+    const [texture, framebuffer] = [picture.texture, sum.fbo]
+    gl.bindFramebuffer(gl.FRAMEBUFFER, framebuffer)
+    gl.viewport(0, 0, sum.width, sum.height)
+    gl.useProgram(own.program)
+    gl.activeTexture(gl.TEXTURE0)
+    gl.bindTexture(gl.TEXTURE_2D, texture)
+    gl.uniform1i(own.uTex0, 0)
+    gl.uniform2f(own.uSize, sum.width, sum.height)
+    gl.bindVertexArray(own.vertexArray)
+    try {
+      upload(gl, gl.ARRAY_BUFFER, own.rest, mesh.rest)
+      upload(gl, gl.ELEMENT_ARRAY_BUFFER, own.indices, mesh.tris)
+      const indexType = mesh.tris instanceof Uint32Array ? gl.UNSIGNED_INT : gl.UNSIGNED_SHORT
+      const drawAt = (places: Float32Array, erases: boolean) => {
+        upload(gl, gl.ARRAY_BUFFER, own.places, places)
+        gl.uniform1f(own.uErases, erases ? 1 : 0)
+        gl.drawElements(gl.TRIANGLES, mesh.tris.length, indexType, 0)
+      }
+      if (!mesh.coversAll) drawAt(mesh.rest, true)
+      gl.enable(gl.BLEND)
+      gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
+      drawAt(mesh.places, false)
+    } finally {
+      gl.disable(gl.BLEND)
+      gl.bindVertexArray(null)
+    }
+  }
+
+  destroy(): void {
+    const own = this.#program
+    this.#program = null
+    if (!own) return
+    const { gl } = this.#engine
+    gl.deleteProgram(own.program)
+    gl.deleteVertexArray(own.vertexArray)
+    for (const buffer of [own.rest, own.places, own.indices]) gl.deleteBuffer(buffer)
+  }
+}
+
+function everything({ tris }: DeformedMesh, w: number, h: number): { tris: DeformedMesh['tris']; region: Rect } {
+  return { tris, region: { x: 0, y: 0, w, h } }
+}
+
+/** Layers over each other would lose colour in eight bits. */
+function sumFormat({ gl, frame }: EngineContext): TargetFormat {
+  if (!hasFloatTargets(gl)) return 'rgba8'
+  return frame.isFloat && gl.getExtension('EXT_float_blend') ? 'rgba32f' : 'rgba16f'
+}
+
+function upload(gl: WebGL2RenderingContext, kind: GLenum, buffer: WebGLBuffer, data: ArrayBufferView) {
+  gl.bindBuffer(kind, buffer)
+  gl.bufferData(kind, data as ArrayBufferView<ArrayBuffer>, gl.DYNAMIC_DRAW)
+}
+
+function createMeshProgram({ gl, programs }: EngineContext): MeshProgram {
+  const program = programs.link(
+    'mesh',
+    programs.compile(gl.VERTEX_SHADER, MESH_VERTEX_GLSL),
+    programs.compile(gl.FRAGMENT_SHADER, MESH_FRAGMENT_GLSL),
+  )
+  const own = {
+    program,
+    uSize: gl.getUniformLocation(program, 'uSize'),
+    uTex0: gl.getUniformLocation(program, 'uTex0'),
+    uErases: gl.getUniformLocation(program, 'uErases'),
+    vertexArray: gl.createVertexArray(),
+    rest: gl.createBuffer(),
+    places: gl.createBuffer(),
+    indices: gl.createBuffer(),
+  }
+  gl.bindVertexArray(own.vertexArray)
+  for (const [location, buffer] of [own.rest, own.places].entries()) {
+    gl.bindBuffer(gl.ARRAY_BUFFER, buffer)
+    gl.enableVertexAttribArray(location)
+    gl.vertexAttribPointer(location, 2, gl.FLOAT, false, 0, 0)
+  }
+  gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, own.indices)
+  gl.bindVertexArray(null)
+  return own
+}

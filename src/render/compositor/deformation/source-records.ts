@@ -1,0 +1,43 @@
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import { isSameValue } from '../../../base/same-value.ts'
+import type { EngineContext } from '../engine/engine-context.ts'
+import type { LayerJob } from '../engine/layer-job.ts'
+
+/** Everything that decides what a layer looks like before one of its effects, at one time. */
+export interface SourceRecords {
+  /** Of the layer itself, compared by what they hold. */
+  values: unknown
+  /** Records of the document, which are replaced when they change. */
+  records: readonly unknown[]
+}
+
+export function sourceRecordsOf(engine: EngineContext, { state, comp }: LayerJob, effectIndex: number): SourceRecords {
+  const { layer, values, effects } = state
+  const others = effects.filter(({ effectId }, index) => index < effectIndex || effectId === 'mask')
+  const owner = state.spliced?.comp ?? comp
+  return {
+    values: [values, layer.props, others.slice(0, effects.length)],
+    records: [
+      ...shownRecords(engine, layer.type, values),
+      ...(others.some(readsLayers) ? owner.layers.filter((other) => other !== layer) : []),
+    ],
+  }
+}
+
+export function isSameSource(a: SourceRecords, b: SourceRecords): boolean {
+  if (a.records.length !== b.records.length) return false
+  return a.records.every((record, index) => record === b.records[index]) && isSameValue(a.values, b.values)
+}
+
+/** The layer's medium, or all compositions that a nested one may show. */
+function shownRecords({ frame, scope }: EngineContext, type: string, values: LayerJob['state']['values']): unknown[] {
+  if (type === 'image' || type === 'video') return [frame.assets.get(String(values['assetId']))]
+  if (type !== 'precomp') return []
+  return [...frame.compositions.values()].filter(({ id }) => !scope.openCompositions.includes(id))
+}
+
+function readsLayers({ effectId, params }: EvaluatedEffect): boolean {
+  const slots = EffectRegistry.get(effectId)?.params.filter(({ type }) => type === 'layer') ?? []
+  return slots.some(({ id }) => Boolean(params[id]))
+}

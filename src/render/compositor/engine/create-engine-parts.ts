@@ -1,6 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { createEffectRenderers } from '../../effects/renderers/create-effect-renderers.ts'
 import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
+import { createDeformations } from '../deformation/create-deformations.ts'
 import { createVideoFrames } from '../footage/video-frames.ts'
 import { createEffectStack } from '../layer-effects/effect-stack.ts'
 import { createMapLayers } from '../layer-effects/map-layers.ts'
@@ -40,12 +41,10 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     maps: createMapLayers(engine),
     particles: { render: steps },
     spectra: createAudioSpectra(engine),
-    deformations: { puppet: noSteps, meshWarp: noSteps },
+    deformations: createDeformations(engine),
     renderers: createEffectRenderers(engine),
   }
 }
-
-const noSteps = () => steps(null)
 
 /** Ends at once. */
 function* steps<Result>(result: Result): Steps<Result> {

@@ -8,6 +8,7 @@ import { createMapLayers } from '../layer-effects/map-layers.ts'
 import { createMotionBlur } from '../layer-effects/motion-blur.ts'
 import { createPaddedLayers } from '../layer-effects/padded-layers.ts'
 import { createTimeEffects } from '../layer-effects/time-effects.ts'
+import { createParticles } from '../particles/create-particles.ts'
 import { GradientShapeCache } from '../raster/gradient-shape-cache.ts'
 import { ImageTextureCache } from '../raster/image-texture-cache.ts'
 import { MaskRasterCache } from '../raster/mask-raster-cache.ts'
@@ -39,7 +40,7 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     projection: createProjection3D(engine),
     depthCuts: createDepthCuts(engine),
     maps: createMapLayers(engine),
-    particles: { render: steps },
+    particles: createParticles(engine),
     spectra: createAudioSpectra(engine),
     deformations: createDeformations(engine),
     renderers: createEffectRenderers(engine),

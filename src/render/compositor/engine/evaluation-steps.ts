@@ -16,6 +16,17 @@ function setSurroundings({ comp, compositions, assets }: Surroundings) {
   setEvaluationAssets(assets)
 }
 
+/** Evaluates with the given document as the thread's evaluation context, which is as before afterwards. */
+export function evaluateIn<Result>(surroundings: Surroundings, work: () => Result, memory?: MatrixMemory): Result {
+  const { comp, compositions, assets } = defaultEvaluationContext
+  setSurroundings(surroundings)
+  try {
+    return withMatrixMemory(work, memory)
+  } finally {
+    setSurroundings({ comp, compositions, assets })
+  }
+}
+
 /**
  * Runs every step with the given document as the thread's evaluation context. Between the steps the thread has its
  * own context back, because other work may then evaluate other documents. All steps share the matrices of layers.
@@ -24,14 +35,14 @@ export function* evaluatedIn<Result>(surroundings: Surroundings, steps: Steps<Re
   const memory = new MatrixMemory()
   let own = surroundings
   const run = <Outcome>(work: () => Outcome): Outcome => {
-    const { comp, compositions, assets } = defaultEvaluationContext
-    setSurroundings(own)
-    try {
-      return withMatrixMemory(work, memory)
-    } finally {
-      own = { ...own, comp: defaultEvaluationContext.comp }
-      setSurroundings({ comp, compositions, assets })
+    const keepComp = () => {
+      try {
+        return work()
+      } finally {
+        own = { ...own, comp: defaultEvaluationContext.comp }
+      }
     }
+    return evaluateIn(own, keepComp, memory)
   }
   try {
     for (;;) {

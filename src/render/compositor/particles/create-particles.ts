@@ -1,0 +1,91 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
+import { ParticleRenderer } from '../../content/particles/particle-renderer.ts'
+import { particleSimulations } from '../../content/particles/simulation-cache.ts'
+import {
+  PARTICLE_EMITTER_EFFECT_ID,
+  PARTICLE_SHAPE_LAYER,
+  particleParam,
+} from '../../effects/catalogue/particle-emitter.ts'
+import { bufferMatrix } from '../engine/buffer-space.ts'
+import { type EngineContext, withTargets } from '../engine/engine-context.ts'
+import type { Particles } from '../engine/engine-parts.ts'
+import type { RenderTarget, TargetFormat } from '../engine/frame-types.ts'
+import type { LayerJob } from '../engine/layer-job.ts'
+import { effectInWorkingSpace } from '../engine/working-colors.ts'
+import { hasFloatTargets } from '../gpu/gpu-context.ts'
+import { emitterRequest } from './emitter-request.ts'
+import { runParticleMerge } from './merge-pass.ts'
+import { workingParticleColors } from './particle-colors.ts'
+import { ParticleSprites } from './particle-sprites.ts'
+
+export function createParticles(engine: EngineContext): Particles {
+  const user = { onSettled: () => engine.onSourceReady?.() }
+  const sprites = new ParticleSprites(engine)
+  let renderer: ParticleRenderer | null = null
+
+  /** Null until the emitter's particles are calculated. */
+  function* drawEmitter(effect: EvaluatedEffect, job: LayerJob, target: RenderTarget): Steps<void> {
+    const { key, signature, request, comp, time } = emitterRequest(job, effect)
+    const simulation = particleSimulations.get(key, signature, request, user)
+    if (!simulation) {
+      engine.frameIncomplete = true
+      return
+    }
+    const toWorking = engine.frame.isColorManaged ? engine.parts.color.toWorking.bind(engine.parts.color) : null
+    const { params } = toWorking ? effectInWorkingSpace(effect, toWorking) : effect
+    const colors = toWorking ? yield* workingParticleColors(simulation, toWorking) : simulation.colors
+    const showsLayers = Math.round(particleParam(params, 'shape')) === PARTICLE_SHAPE_LAYER
+    renderer ??= new ParticleRenderer(engine.gl, engine.programs)
+    yield* renderer.draw(target, {
+      simulation,
+      time,
+      params,
+      colors,
+      matrix: bufferMatrix(engine.scope, groupMatrix(job)),
+      width: target.width,
+      height: target.height,
+      sprites: showsLayers ? yield* sprites.render(params, job, comp) : [],
+    })
+  }
+
+  function render(layer: RenderTarget | null, job: LayerJob): Steps<RenderTarget | null> {
+    return withTargets(engine, function* (own) {
+      const emitters = job.state.effects.filter(({ effectId }) => effectId === PARTICLE_EMITTER_EFFECT_ID)
+      const showsLayer = emitters.every(({ params }) => particleParam(params, 'showSource') > 0.5)
+      const { width, height } = engine.scope
+      const particles = own.acquire(width, height, particleFormat(engine))
+      for (const emitter of emitters) yield* drawEmitter(emitter, job, particles)
+      const source = showsLayer ? layer : null
+      if (!particles.drawn) return source
+      const output = own.next()
+      runParticleMerge(engine.pass, source, particles, output)
+      return output
+    })
+  }
+
+  return {
+    render,
+    releaseDocument() {
+      particleSimulations.release(user)
+      sprites.clear()
+    },
+    destroy() {
+      renderer?.destroy()
+      renderer = null
+    },
+  }
+}
+
+/** From the pixels of the emitter's composition to those of the one that is being drawn. */
+function groupMatrix({ state: { spliced }, time }: LayerJob) {
+  if (!spliced) return IDENTITY_AFFINE
+  return spliced.groupAt(spliced.hasMotionBlur ? time : spliced.baseTime)
+}
+
+/** Thousands of faint particles over each other need more than eight bits, whatever the frame has. */
+function particleFormat({ gl, frame }: EngineContext): TargetFormat {
+  if (!hasFloatTargets(gl)) return 'rgba8'
+  return frame.isFloat && gl.getExtension('EXT_float_blend') ? 'rgba32f' : 'rgba16f'
+}

@@ -1,0 +1,43 @@
+import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { buildParticleColliders } from '../../content/particles/colliders.ts'
+import { emitterDependencySignature } from '../../content/particles/dependency-signature.ts'
+import { buildEmitterSource } from '../../content/particles/emitter-source.ts'
+import type { ParticleSimulationRequest } from '../../content/particles/particle-types.ts'
+import { evaluateIn } from '../engine/evaluation-steps.ts'
+import type { LayerJob } from '../engine/layer-job.ts'
+
+interface EmitterRequest {
+  key: string
+  signature: string
+  request: ParticleSimulationRequest
+  /** The emitter's own, and the time in it. */
+  comp: Composition
+  time: number
+}
+
+/** What the particles of an emitter are calculated from. That happens later, when the thread evaluates other things. */
+export function emitterRequest({ state, comp: drawn, time }: LayerJob, effect: EvaluatedEffect): EmitterRequest {
+  const { layer, spliced } = state
+  const { instanceId, params } = effect
+  const comp = spliced?.comp ?? drawn
+  const { compositions, assets } = defaultEvaluationContext
+  const evaluate = <Result>(work: () => Result) => evaluateIn({ comp, compositions, assets }, work)
+  const colliders = buildParticleColliders(comp, layer, instanceId)
+  const rate = layer.effects.find(({ id }) => id === instanceId)?.params['rate']
+  const { fps, duration, width, height } = comp
+  const { inPoint, outPoint } = layer
+  return {
+    key: `${comp.id}:${layer.id}:${instanceId}`,
+    signature: emitterDependencySignature(comp, layer, instanceId),
+    request: {
+      ...{ fps, duration, width, height, inPoint, outPoint, params },
+      hasAnimatedRate: Boolean(rate?.keyframes.length || rate?.modifiers?.length),
+      sample: (t, withOutline) => evaluate(() => buildEmitterSource(comp, layer, instanceId, t, withOutline)),
+      colliders: colliders ? (t) => evaluate(() => colliders(t)) : undefined,
+    },
+    comp,
+    time: spliced ? spliced.remap(time) : time,
+  }
+}

@@ -1,0 +1,124 @@
+import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
+import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
+import { effect } from '../../testing/layer-effects.ts'
+import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
+import { box, drawFrame, inSpace, scene } from '../../testing/scene-bench.ts'
+import { createEngineContext } from '../engine/create-engine-context.ts'
+
+installEffectCatalogue()
+const engine = createEngineContext(passBench().gl)
+afterAll(() => engine.parts.particles.destroy?.())
+afterEach(() => engine.parts.particles.releaseDocument?.(new Set()))
+
+const size = { width: 32, height: 16 }
+const red = { r: 1, g: 0, b: 0, a: 1 }
+const blue = { r: 0, g: 0, b: 1, a: 1 }
+/** One particle each frame: a square of 6 pixels that stays where it is born. */
+const STILL = {
+  ...{ rate: 25, speed: 0, inertia: 0, gravity: { x: 0, y: 0 }, drag: 0, lifetime: 1, lifeVariation: 0 },
+  ...{ fadeIn: 0, fadeOut: 0, shape: 1, size: 6, sizeVariation: 0, endSize: 100, rotationVariation: 0 },
+}
+const emitter = (params: Record<string, PropertyValue> = {}): EffectInstance =>
+  effect('particle-emitter', { ...STILL, ...params })
+
+/** A shape that is next to nothing, so that all particles are born in its middle. */
+const dot = (changes: Partial<Layer>, at = { x: 16, y: 8 }) =>
+  box(size, { at, size: { x: 1e-5, y: 1e-5 }, color: red, ...changes })
+
+async function draw(comp: Composition, time = 0.4): Promise<Picture> {
+  drawFrame(engine, comp, { time })
+  expect(engine.frameIncomplete).toBe(true)
+  await vi.waitFor(() => {
+    drawFrame(engine, comp, { time })
+    expect(engine.frameIncomplete).toBe(false)
+  })
+  return drawFrame(engine, comp, { time })
+}
+
+const drawLayers = (layers: Layer[], time?: number) => draw(scene(size.width, size.height, layers), time)
+/** Of the row through the middle, the alpha of each pixel. */
+const row = (image: Picture, y = 8) => Array.from({ length: image.width }, (_unused, x) => bytesAt(image, x, y)[3]!)
+const run = (from: number, to: number, value = 255) =>
+  Array.from({ length: size.width }, (_unused, x) => (x >= from && x < to ? value : 0))
+
+describe('particles of a layer', () => {
+  it('are drawn pixel by pixel, in the colour of their source', async () => {
+    const image = await drawLayers([dot({ effects: [emitter({ opacity: 50 })] })])
+    expect(row(image)).toEqual(run(13, 19, 128))
+    expect(row(image, 4)).toEqual(run(0, 0))
+    expect(bytesAt(image, 16, 8)).toEqual([255, 0, 0, 128])
+  })
+
+  it('take the place of the layer, or go over it', async () => {
+    const own = { size: { x: 20, y: 10 }, at: { x: 0, y: 0 }, color: blue }
+    const params = { shape: 1, size: 4, colorMode: 1, color: red, directionMode: 3 }
+    const layer = (showSource: number) => box(size, { ...own, effects: [emitter({ ...params, showSource, seed: 4 })] })
+    const bare = scene(size.width, size.height, [layer(1)])
+    expect(bytesAt(drawFrame(engine, bare, { time: 0.4 }), 3, 3)).toEqual([0, 0, 255, 255])
+    const over = await draw(bare)
+    const alone = await drawLayers([layer(0)])
+    const colors = (image: Picture) =>
+      new Set(Array.from({ length: 320 }, (_unused, i) => bytesAt(image, i % 32, Math.floor(i / 32)).join()))
+    expect(colors(over)).toContain('0,0,255,255')
+    expect(colors(over)).toContain('255,0,0,255')
+    expect(colors(alone)).not.toContain('0,0,255,255')
+    expect(colors(alone)).toContain('255,0,0,255')
+  })
+
+  it('of several emitters are all there', async () => {
+    const first = emitter({ colorMode: 1, color: blue, size: 10 })
+    const image = await drawLayers([dot({ effects: [first, { ...emitter(), id: 'second' }] })])
+    expect([11, 16].map((x) => bytesAt(image, x, 8))).toEqual([
+      [0, 0, 255, 255],
+      [255, 0, 0, 255],
+    ])
+  })
+
+  it('are there even when the layer has no size', async () => {
+    const layer = dot({ effects: [emitter()] })
+    const scale = { value: { x: 0, y: 100 }, keyframes: [] }
+    expect(row(await drawLayers([{ ...layer, transform: { ...layer.transform, scale } }]))).toEqual(run(13, 19))
+  })
+
+  it('show other layers, as large as particles are', async () => {
+    const picture = box(size, { id: 'picture', visible: false, size: { x: 8, y: 4 }, color: blue, opacity: 50 })
+    const params = { shape: 6, instanceLayer: 'picture', instanceLayer_1: 'own', size: 12 }
+    const image = await drawLayers([dot({ id: 'own', effects: [emitter(params)] }), picture])
+    expect(row(image)).toEqual(run(10, 22, 128))
+    expect([4, 5, 10, 11].map((y) => bytesAt(image, 16, y))).toEqual([
+      [0, 0, 0, 0],
+      [0, 0, 255, 128],
+      [0, 0, 255, 128],
+      [0, 0, 0, 0],
+    ])
+    expect(row(await drawLayers([dot({ effects: [emitter({ ...params, instanceLayer: '' })] })]))).toEqual(run(0, 0))
+  })
+
+  it('keep their colour however faint they are', async () => {
+    const color = { r: 0.8, g: 0.4, b: 0.2, a: 1 }
+    const faint = emitter({ opacity: 1, colorMode: 1, color, rate: 2500 })
+    // A hundred over each other, one percent each.
+    const [r, g, b, a] = bytesAt(await drawLayers([dot({ effects: [faint] })]), 16, 8)
+    expect([r, g, b].map((value, i) => Math.abs(value! - [204, 102, 51][i]!) <= 2)).toEqual([true, true, true])
+    expect(Math.abs(a! - 255 * (1 - 0.99 ** 100))).toBeLessThan(3)
+  })
+
+  it('are seen through the camera when their layer is in space', async () => {
+    const layer = inSpace(dot({ effects: [emitter({ size: 12 })] }), { yRotation: 60 })
+    const width = row(await drawLayers([layer])).filter((alpha) => alpha > 127).length
+    expect(width).toBeGreaterThan(4)
+    expect(width).toBeLessThan(8)
+  })
+
+  it('are the same whatever frame is drawn first', async () => {
+    const wild = emitter({ rate: 500, speed: 40, spread: 360, lifetime: 20, turbulence: 50 })
+    const comp = () => scene(size.width, size.height, [dot({ id: 'wild', effects: [wild] })], { id: 'wild' })
+    const late = await draw(comp(), 2)
+    engine.parts.particles.releaseDocument?.(new Set())
+    await draw(comp(), 0)
+    expect(drawFrame(engine, comp(), { time: 2 })).toEqual(late)
+  })
+})

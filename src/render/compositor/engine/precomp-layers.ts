@@ -54,6 +54,8 @@ function nestedScope({ scope }: EngineContext, { state }: LayerJob, child: Compo
     depth: scope.depth + 1,
     openCompositions: [...scope.openCompositions, child.id],
     path: `${scope.path}${state.spliced?.path ?? ''}${state.layer.id}/`,
+    // Within a layer that is drawn flat, its own layers lie where they are.
+    flatFrame: null,
   }
 }
 
@@ -63,7 +65,6 @@ function drawApart(engine: EngineContext, job: LayerJob, child: Composition): St
     ...scaledSize(child, engine.scope.resScale),
     padOffset: null,
     groupMatrix: null,
-    flatFrame: null,
     blurOverride: handedDownBlur(engine, job, child),
   }
   return within(engine, scope, () => engine.parts.compositing.composite(child, nestedTime(job, child)))

@@ -1,7 +1,7 @@
 import { memo, type PointerEvent, type RefObject } from 'react'
 import { useInteractionLocked } from '../../inspector/rows/interaction-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
-import type { Guide } from '../../state/editor-store-types.ts'
+import type { Guide, ToolId } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { readViewGeometry, type ViewGeometry } from './use-view-geometry.ts'
 import styles from './rulers.module.css'
@@ -23,6 +23,9 @@ export function isInView(container: HTMLElement, { clientX, clientY }: ClientPoi
   return axis === 'x' ? clientX > left + band : axis === 'y' ? clientY > top + band : true
 }
 
+/** They begin at guides, which then mustn't come along. */
+const DRAWING_TOOLS: readonly ToolId[] = ['shape', 'pen', 'text', 'puppet']
+
 interface GuidesProps {
   compId: string
   guides: readonly Guide[]
@@ -39,7 +42,8 @@ export const Guides = memo(function Guides(props: GuidesProps) {
   const { compId, guides, containerRef, geometry, scale, band, suspended } = props
   const isLocked = useEditor(({ guidesLocked }) => guidesLocked)
   const isBusy = useInteractionLocked()
-  const isFree = !isLocked && !isBusy && !suspended
+  const isDrawing = useEditor(({ activeTool }) => DRAWING_TOOLS.includes(activeTool))
+  const isFree = !isLocked && !isBusy && !suspended && !isDrawing
   const isHeld = (event: PointerEvent) => event.currentTarget.hasPointerCapture(event.pointerId)
 
   function move(event: PointerEvent, { id, axis }: Guide) {

@@ -51,6 +51,11 @@ it('pulls guides out of the rulers, moves them, and drops them outside', async (
   await drag([280, 200], [180, 200])
   expect(guides()[1]).toEqual(['x', 400])
   actions.toggleGuidesLocked()
+  // Shapes begin at guides.
+  actions.setActiveTool('shape')
+  await drag([280, 200], [180, 200])
+  expect(guides()[1]).toEqual(['x', 400])
+  actions.setActiveTool('select')
   // Under the ruler and on out of the view.
   await drag([280, 200], [60, 200], [20, 200])
   expect(guides()).toEqual([['y', 100]])

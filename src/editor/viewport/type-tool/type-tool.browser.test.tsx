@@ -117,6 +117,21 @@ describe('editing in the picture', () => {
     expect(selection()).toEqual([0, 17])
   })
 
+  it('finds the letters of a text without a box, also when it is turned', async () => {
+    const { boxSize: _, ...point } = (boxText('ab\ncdef').props as { text: TextProps }).text
+    const layer = boxText('')
+    open({
+      ...layer,
+      props: { type: 'text', text: point },
+      transform: { ...layer.transform, rotation: staticProperty(90) },
+    })
+    // Its lines run downwards, the first one on the right.
+    await click({ x: 550, y: 440 })
+    expect(selection()).toEqual([0, 0])
+    await click({ x: 450, y: 560 })
+    expect(selection()).toEqual([7, 7])
+  })
+
   it('moves by the lines that are seen', async () => {
     // Two lines: the text wraps after "consectetur".
     open(boxText('one consectetur adipiscing'))

@@ -1,8 +1,11 @@
 import { lookupTooltipText } from './tooltip-lookup.ts'
 
-/** Elements that get a tooltip when a text is found for them. */
+/**
+ * Elements that get a tooltip when a text is found for them. The field behind a text in the picture can't be seen, and
+ * its tooltip would cover what is typed.
+ */
 const TOOLTIP_TARGET_SELECTOR = [
-  '[data-app-tooltip], [title], button, textarea, select, input:not([type="hidden"]), a[href]',
+  '[data-app-tooltip], [title], button, textarea:not([data-canvas-text-input]), select, input:not([type="hidden"]), a[href]',
   '[role="option"], [role="tab"], [role="radio"], [role="checkbox"], [role="switch"], [role="slider"]',
   '[role="spinbutton"], [role^="menuitem"]',
 ].join(', ')

@@ -87,7 +87,8 @@ void main() {
   else if (U_PARAMS0.w > 0.5) {
     // The mean over the pixel, since each wave ends with a jump. Counting from the last one keeps it exact.
     float at = fract(cycle);
-    tone = (sawArea(at + 0.5 * pixel) - sawArea(at - 0.5 * pixel)) / pixel;
+    float reach = U_PARAMS0.y > 0.5 ? max(min(0.5 * pixel, length(p)), 1e-5) : 0.5 * pixel;
+    tone = (sawArea(at + reach) - sawArea(at - reach)) / (2.0 * reach);
   }
   tone = mix(clamp(tone, 0.0, 1.0), 0.5, smoothstep(0.25, 1.0, pixel));
   fragColor = dithered(straight(mix(premultiplied(U_COLOR1), premultiplied(U_COLOR2), tone)));

@@ -2,9 +2,10 @@ import { AVERAGE_COLOR_PASSES } from './average-color-shaders.ts'
 import { HEX_GRID_PASS, SCRIBBLE_PASS, WAVE_TEXTURE_PASS } from './line-and-wave-patterns.ts'
 import { MOSAIC_PASS } from './mosaic-shader.ts'
 import type { EffectPassTable } from './pass-conventions.ts'
+import { WRAP_PASS } from './wrap-shader.ts'
 
 export const PROCEDURAL_PATTERN_PASSES: EffectPassTable = {
-  wrap: [],
+  wrap: [WRAP_PASS],
   'voronoi-mosaic': [MOSAIC_PASS],
   'hex-grid': [HEX_GRID_PASS],
   'wave-texture': [WAVE_TEXTURE_PASS],

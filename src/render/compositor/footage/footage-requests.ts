@@ -1,7 +1,7 @@
 import type { Asset } from '../../../document/records/document-types.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { FrameFlowOptions } from '../engine/video-source-types.ts'
-import { type FootageUse, timeKey } from './footage-plan.ts'
+import { type VideoSeek, timeKey } from './video-seeks.ts'
 
 /** One picture to decode, whoever shows it. */
 export interface FootageRequest {
@@ -10,7 +10,7 @@ export interface FootageRequest {
   flow: FrameFlowOptions
   /** Names the picture: the same one has the same position in later frames. */
   position: string
-  uses: FootageUse[]
+  uses: VideoSeek[]
 }
 
 /** Of one asset's pictures in a frame. Hundreds of echoes of a large film would fill the GPU. */
@@ -19,7 +19,7 @@ const MAX_PICTURE_BYTES = 2 ** 30
 /** The pictures to decode for a frame, by asset id, in the order in which they play. Offline media have none. */
 export function footageRequests(
   { frame, scope }: EngineContext,
-  uses: readonly FootageUse[],
+  uses: readonly VideoSeek[],
   flowCacheOnly: boolean,
 ): Map<string, FootageRequest[]> {
   const requests = new Map<string, FootageRequest>()

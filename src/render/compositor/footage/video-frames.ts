@@ -7,7 +7,7 @@ import { evaluatedIn } from '../engine/evaluation-steps.ts'
 import { LazyVideoSourceManager } from '../engine/lazy-video-sources.ts'
 import type { DrawableSource } from '../engine/video-source-types.ts'
 import type { Loadable } from '../raster/raster-types.ts'
-import { planFootage } from './footage-plan.ts'
+import { planVideoSeeks } from './video-seeks.ts'
 import { type FootageRequest, footageRequests } from './footage-requests.ts'
 import { FootageTextures } from './footage-textures.ts'
 
@@ -85,7 +85,7 @@ class DecodedVideoFrames implements VideoFrames {
   async #plan(comp: Composition, time: number, signal: AbortSignal | undefined) {
     const { frame } = this.#engine
     const surroundings = { compositions: [...frame.compositions.values()], assets: [...frame.assets.values()] }
-    const steps = evaluatedIn(surroundings, planFootage(comp, time, frame.compositions))
+    const steps = evaluatedIn(surroundings, planVideoSeeks(comp, time, frame.compositions))
     evaluationStatus.pendingAudio = false
     const uses = signal ? await runSteps(steps, signal) : runStepsSync(steps)
     if (evaluationStatus.pendingAudio) this.#engine.frameIncomplete = true

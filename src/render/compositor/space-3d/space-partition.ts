@@ -41,13 +41,17 @@ export function doIntersect(a: PlacedPolygon, b: PlacedPolygon): boolean {
   const length = Math.hypot(x, y, z)
   if (!(length > PARALLEL)) return false
   const along = { x: x / length, y: y / length, z: z / length }
-  const first = crossingInterval(a.points, planeB, along)
-  const second = first && crossingInterval(b.points, planeA, along)
+  const first = planeCrossingInterval(a.points, planeB, along)
+  const second = first && planeCrossingInterval(b.points, planeA, along)
   return second !== null && Math.min(first![1], second[1]) - Math.max(first![0], second[0]) > IN_PLANE
 }
 
 /** Where along a direction a polygon crosses a plane; null when it lies on one side. */
-export function crossingInterval(points: Polygon, plane: Facing, direction: Vec3): [min: number, max: number] | null {
+export function planeCrossingInterval(
+  points: Polygon,
+  plane: Facing,
+  direction: Vec3,
+): [min: number, max: number] | null {
   const distances = points.map((point) => distanceTo(plane, point))
   if (!distances.some((d) => d > IN_PLANE) || !distances.some((d) => d < -IN_PLANE)) return null
   let [min, max] = [Infinity, -Infinity]

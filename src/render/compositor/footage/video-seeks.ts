@@ -14,7 +14,7 @@ import { childCompTime, MAX_NEST_DEPTH } from '../engine/spliced-layers.ts'
 import { compositionsWithFootage, servesOtherLayers, shownLayers } from './shown-footage.ts'
 
 /** The picture of its medium that a video layer shows at a time of its composition. */
-export interface FootageUse {
+export interface VideoSeek {
   layerId: string
   time: number
   assetId: string
@@ -25,7 +25,7 @@ export interface FootageUse {
 interface Plan {
   readonly compositions: ReadonlyMap<string, Composition>
   readonly withFootage: ReadonlySet<Composition>
-  readonly uses: Map<string, FootageUse>
+  readonly uses: Map<string, VideoSeek>
   /** Compositions are looked through once for each of their times. */
   readonly planned: Set<string>
 }
@@ -53,11 +53,11 @@ export const timeKey = (time: number): string => time.toFixed(6)
  * Every picture of footage that one frame of a composition needs: also those of echoes, of adjustment layers that
  * show what is below them at other times, and within nested compositions.
  */
-export function* planFootage(
+export function* planVideoSeeks(
   comp: Composition,
   time: number,
   compositions: ReadonlyMap<string, Composition>,
-): Steps<FootageUse[]> {
+): Steps<VideoSeek[]> {
   const withFootage = compositionsWithFootage(comp, compositions)
   const plan: Plan = { compositions, withFootage, uses: new Map(), planned: new Set() }
   if (withFootage.has(comp)) yield* planComposition(plan, comp, time, [comp.id])

@@ -4,7 +4,7 @@ import { createComposition, createLayer, staticProperty } from '../../../documen
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
-import { planFootage } from './footage-plan.ts'
+import { planVideoSeeks } from './video-seeks.ts'
 
 beforeAll(installEffectCatalogue)
 
@@ -32,7 +32,7 @@ const backdrop = (id: string, effects: EffectInstance[]) => layer('shape', id, '
 /** "layer time" of every picture, in order. */
 function plan(top: Composition, time: number, ...others: Composition[]): string[] {
   const compositions = new Map([top, ...others].map((each) => [each.id, each]))
-  const uses = runStepsSync(planFootage(top, time, compositions))
+  const uses = runStepsSync(planVideoSeeks(top, time, compositions))
   return uses.map((use) => `${use.layerId} ${Number(use.time.toFixed(4))}`).toSorted()
 }
 

@@ -117,6 +117,9 @@ export class TextFieldSession {
       if (variable) this.#field.setSelectionRange(variable.start, variable.end)
     } else if (LINE_KEYS.has(event.key)) {
       this.#moveByLine(event, present)
+    } else if (event.key === 'Tab') {
+      // Would leave the text for some button.
+      event.preventDefault()
     } else if (event.key !== 'Shift') this.#lineKeys.forget()
   }
 

@@ -6,6 +6,7 @@ import { CompositionOverlayMenu } from './overlays/composition-overlay-menu.tsx'
 import { RenderingStripe } from './overlays/rendering-stripe.tsx'
 import { RulersAndGuides } from './rulers/rulers-and-guides.tsx'
 import { ShapeTool } from './shape-tool/shape-tool.tsx'
+import { ProjectItemDrop, ProjectItemDropPreview } from './snapping/project-item-drop.tsx'
 import { TransformBox } from './transform-box/transform-box.tsx'
 import { TypeTool } from './type-tool/type-tool.tsx'
 
@@ -27,6 +28,7 @@ export const TOOL_OVERLAYS: Overlays<OverlayProps> = [
   // MeshWarpControls,
   // PuppetPinTool,
   // FocusDistancePicker,
+  ProjectItemDropPreview,
 ]
 
 /** The handles of the gradient that is being edited; gone while something plays. */
@@ -41,7 +43,7 @@ export const GUIDE_OVERLAYS: Overlays<OverlayProps> = [CompositionOverlayGuides]
 export const CROP_OVERLAYS: Overlays<OverlayProps> = [CropEditor]
 
 /** Over the whole visible area, also beside the composition. */
-export const VIEW_OVERLAYS: Overlays<ViewOverlayProps> = [RulersAndGuides, RenderingStripe]
+export const VIEW_OVERLAYS: Overlays<ViewOverlayProps> = [RulersAndGuides, RenderingStripe, ProjectItemDrop]
 
 /** Menus in the bar below the picture. */
 export const FOOTER_MENUS: Overlays<object> = [CompositionOverlayMenu]

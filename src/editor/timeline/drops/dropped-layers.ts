@@ -33,15 +33,15 @@ function addCompLayer(compId: string): string | null {
   return compId === project.activeCompId ? null : (addCompAsLayer(compId) ?? null)
 }
 
+/** Answers the new layer; null for what is gone or can't be one. */
+export function addProjectItem({ kind, id }: ProjectItemRef): string | null {
+  if (kind === 'comp') return addCompLayer(id)
+  const asset = editorStore.getState().project.assets.find((candidate) => candidate.id === id)
+  return asset ? addAssetLayer(asset) : null
+}
+
 export function addProjectItemsAt(items: readonly ProjectItemRef[], index: number): void {
-  const { assets } = editorStore.getState().project
-  runInUndoBatch(() =>
-    addLayersAt(items, index, ({ kind, id }) => {
-      if (kind === 'comp') return addCompLayer(id)
-      const asset = assets.find((candidate) => candidate.id === id)
-      return asset ? addAssetLayer(asset) : null
-    }),
-  )
+  runInUndoBatch(() => addLayersAt(items, index, addProjectItem))
 }
 
 function keepAsset(item: DroppedImport) {

@@ -35,7 +35,7 @@ export function createMeshWarp(engine: EngineContext, drawing: MeshDrawing): Eff
 }
 
 /** The longest side of a piece in layer pixels, times the quality. */
-const PIECE_SIZE = 96
+const PIECE_SIZE = 64
 
 /** Large cells are cut more often, so that their curves never show as corners. */
 function cutsFor({ rows, cols, w, h }: MeshWarpGrid, quality: number): number {

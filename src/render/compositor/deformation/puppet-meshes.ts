@@ -164,7 +164,7 @@ function* buildFromAlpha(
     maxX: Math.ceil(whole.maxX / GRID) * GRID,
     maxY: Math.ceil(whole.maxY / GRID) * GRID,
   }
-  const wishes = { ...settings, alphaAt: alphaTestOf(raster), bounds: rectOfBounds(region) }
+  const wishes = { ...settings, alphaAt: alphaTestOf(raster), bounds: rectOfBounds(region), visible }
   return yield* build({ ...wishes, coverage: coverageOf(bounds, region) }, smoothness)
 }
 

@@ -3,11 +3,7 @@ import type { Rect } from '../../../document/records/value-types.ts'
 import { distancesTo } from './distance-transform.ts'
 import { type AlphaTest, SOLID_ALPHA } from './puppet-types.ts'
 
-/**
- * The layer's alpha on a grid of nodes, and how far each is from the shape. Places are counted from the grid's corner,
- * in layer pixels.
- */
-export interface AnalysisGrid {
+export interface GridNodes {
   /** Of the first node, in the layer. */
   x: number
   y: number
@@ -15,6 +11,13 @@ export interface AnalysisGrid {
   step: number
   columns: number
   rows: number
+}
+
+/**
+ * The layer's alpha on a grid of nodes, and how far each is from the shape. Places are counted from the grid's corner,
+ * in layer pixels.
+ */
+export interface AnalysisGrid extends GridNodes {
   solid: Uint8Array
   /** 1 for every node with any alpha. */
   occupied: Uint8Array
@@ -32,22 +35,34 @@ const MOST_NODES_A_SIDE = 1536
 const STEP_ROWS = 16
 
 /** `margin` is how far the mesh will reach beyond the shape. */
-export function* analyzeAlpha(bounds: Rect, margin: number, alphaAt: AlphaTest): Steps<AnalysisGrid> {
-  const { w, h } = bounds
+export function planNodes({ x, y, w, h }: Rect, margin: number): GridNodes {
   const step = Math.max(Math.sqrt((w * h) / MOST_NODES), Math.max(w, h) / MOST_NODES_A_SIDE, 0.5)
   const pad = margin + ROOM + 3 * step
   const columns = Math.ceil((w + 2 * pad) / step) + 1
   const rows = Math.ceil((h + 2 * pad) / step) + 1
+  return { x: x - pad, y: y - pad, step, columns, rows }
+}
+
+/** Only those of the nodes within a region, with so much room round it that nothing is missed. */
+export function nodesWithin(nodes: GridNodes, region: Rect, margin: number): GridNodes {
+  const { x, y, step } = nodes
+  const pad = margin + ROOM + 3 * step
+  const [left, top] = [region.x - pad - x, region.y - pad - y].map((from) => Math.max(0, Math.floor(from / step)))
+  const right = Math.min(nodes.columns, Math.ceil((region.x + region.w + pad - x) / step) + 1)
+  const bottom = Math.min(nodes.rows, Math.ceil((region.y + region.h + pad - y) / step) + 1)
+  const [columns, rows] = [Math.max(2, right - left!), Math.max(2, bottom - top!)]
+  return { x: x + left! * step, y: y + top! * step, step, columns, rows }
+}
+
+/** Nothing outside of the bounds is looked at. */
+export function* analyzeAlpha(nodes: GridNodes, bounds: Rect, alphaAt: AlphaTest): Steps<AnalysisGrid> {
+  const count = nodes.columns * nodes.rows
   const grid: AnalysisGrid = {
-    x: bounds.x - pad,
-    y: bounds.y - pad,
-    step,
-    columns,
-    rows,
-    solid: new Uint8Array(columns * rows),
-    occupied: new Uint8Array(columns * rows),
-    excess: new Float32Array(columns * rows).fill(-0.5),
-    distance: new Float32Array(columns * rows).fill(FAR),
+    ...nodes,
+    solid: new Uint8Array(count),
+    occupied: new Uint8Array(count),
+    excess: new Float32Array(count).fill(-0.5),
+    distance: new Float32Array(count).fill(FAR),
   }
   const hasSolid = yield* sampleAlpha(grid, bounds, alphaAt)
   if (hasSolid) yield* measureDistances(grid)

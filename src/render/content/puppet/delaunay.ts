@@ -55,11 +55,18 @@ export class DelaunayTriangulation {
   /** Whether the point lies within the circle through a triangle's corners. */
   #isInCircle(triangle: number, x: number, y: number): boolean {
     const { xs, ys, tv } = this
-    const [a, b, c] = [tv[3 * triangle]!, tv[3 * triangle + 1]!, tv[3 * triangle + 2]!]
-    const [ax, ay] = [xs[a]! - x, ys[a]! - y]
-    const [bx, by] = [xs[b]! - x, ys[b]! - y]
-    const [cx, cy] = [xs[c]! - x, ys[c]! - y]
-    const [a2, b2, c2] = [ax * ax + ay * ay, bx * bx + by * by, cx * cx + cy * cy]
+    const a = tv[3 * triangle]!
+    const b = tv[3 * triangle + 1]!
+    const c = tv[3 * triangle + 2]!
+    const ax = xs[a]! - x
+    const ay = ys[a]! - y
+    const bx = xs[b]! - x
+    const by = ys[b]! - y
+    const cx = xs[c]! - x
+    const cy = ys[c]! - y
+    const a2 = ax * ax + ay * ay
+    const b2 = bx * bx + by * by
+    const c2 = cx * cx + cy * cy
     return ax * (by * c2 - b2 * cy) - ay * (bx * c2 - b2 * cx) + a2 * (bx * cy - by * cx) > 0
   }
 

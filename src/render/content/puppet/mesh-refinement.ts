@@ -12,7 +12,9 @@ function insertMiddle(mesh: DelaunayTriangulation, a: number, b: number): number
 }
 
 function edgeLength({ xs, ys }: DelaunayTriangulation, a: number, b: number): number {
-  return Math.hypot(xs[b]! - xs[a]!, ys[b]! - ys[a]!)
+  const dx = xs[b]! - xs[a]!
+  const dy = ys[b]! - ys[a]!
+  return Math.sqrt(dx * dx + dy * dy)
 }
 
 /** The edges with those replaced by halves that the triangulation lacked. Shorter ones than `minLength` stay. */
@@ -87,13 +89,18 @@ function badTriangles(mesh: DelaunayTriangulation, rules: RefinementRules): numb
   const { xs, ys, tv, alive } = mesh
   for (let triangle = 0; triangle < alive.length; triangle++) {
     if (!alive[triangle]) continue
-    const [a, b, c] = [tv[3 * triangle]!, tv[3 * triangle + 1]!, tv[3 * triangle + 2]!]
-    if (Math.min(a, b, c) < SUPER_VERTICES) continue
+    const a = tv[3 * triangle]!
+    const b = tv[3 * triangle + 1]!
+    const c = tv[3 * triangle + 2]!
+    if (a < SUPER_VERTICES || b < SUPER_VERTICES || c < SUPER_VERTICES) continue
     const x = (xs[a]! + xs[b]! + xs[c]!) / 3
     const y = (ys[a]! + ys[b]! + ys[c]!) / 3
+    if (!(rules.distanceAt(x, y) < rules.coreLevel)) continue
     const area = mesh.orient(a, b, xs[c]!, ys[c]!)
-    if (!(area > 0) || !(rules.distanceAt(x, y) < rules.coreLevel)) continue
-    const [ab, bc, ca] = [edgeLength(mesh, a, b), edgeLength(mesh, b, c), edgeLength(mesh, c, a)]
+    if (!(area > 0)) continue
+    const ab = edgeLength(mesh, a, b)
+    const bc = edgeLength(mesh, b, c)
+    const ca = edgeLength(mesh, c, a)
     const radius = (ab * bc * ca) / (2 * area)
     const shortest = Math.min(ab, bc, ca)
     const isThin = radius > WORST_SHAPE * shortest && shortest > 0.4 * rules.minEdge

@@ -1,6 +1,6 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
-import { analyzeAlpha, clearBorder } from './analysis-grid.ts'
+import { analyzeAlpha, clearBorder, type GridNodes, nodesWithin, planNodes } from './analysis-grid.ts'
 import { connectMesh } from './mesh-connectivity.ts'
 import { traceMeshOutlines } from './mesh-outlines.ts'
 import { triangulateShape } from './mesh-triangulation.ts'
@@ -8,8 +8,10 @@ import type { AlphaTest, PuppetMesh } from './puppet-types.ts'
 import { planTriangleSizes } from './triangle-sizes.ts'
 
 export interface PuppetMeshWishes {
-  /** Everything that the layer shows lies in it. */
+  /** Everything that the layer shows lies in it. It decides how finely the layer is looked at. */
   bounds: Rect
+  /** The part of it where anything shows; null when nothing does. Saves looking at the rest. */
+  visible?: Rect | null
   /** About how many there should be, from 4 to 2000. */
   triangles: number
   /** Where the pins hold the undeformed layer. */
@@ -31,16 +33,16 @@ export function* buildPuppetMesh(wishes: PuppetMeshWishes): Steps<PuppetMesh | n
   if (!(bounds.w > 0.5 && bounds.h > 0.5)) return null
   const coreLevel = Number.isFinite(expansion) ? Math.max(LEAST_MARGIN, expansion) : LEAST_MARGIN
   const triangles = Math.min(2000, Math.max(4, wishes.triangles))
-  const grid = yield* analyzeAlpha(bounds, coreLevel, alphaAt)
-  const border = 2 * grid.step
-  const [right, bottom] = [(grid.columns - 1) * grid.step - border, (grid.rows - 1) * grid.step - border]
-  const pins = wishes.pins.map(({ x, y }): Vec2 | null => {
-    const pin = { x: x - grid.x, y: y - grid.y }
-    return pin.x >= border && pin.y >= border && pin.x <= right && pin.y <= bottom ? pin : null
-  })
+  const nodes = planNodes(bounds, coreLevel)
+  const held = wishes.pins.filter((pin) => isWithin(nodes, pin))
+  const visible = wishes.visible === undefined ? bounds : wishes.visible
+  const discs = largestDisc(bounds, triangles, nodes.step)
+  const window = nodesWithin(nodes, regionAround(visible, held, discs) ?? bounds, coreLevel)
+  const grid = yield* analyzeAlpha(window, bounds, alphaAt)
+  const placed = new Map(held.map((pin) => [pin, { x: pin.x - grid.x, y: pin.y - grid.y }]))
+  const pins = wishes.pins.map((pin) => placed.get(pin) ?? null)
   yield
-  const held = pins.filter((pin) => pin !== null)
-  const sizes = planTriangleSizes(grid, held, { triangles, coreLevel, regionArea: bounds.w * bounds.h })
+  const sizes = planTriangleSizes(grid, [...placed.values()], { triangles, coreLevel, regionArea: bounds.w * bounds.h })
   if (!sizes) return null
   clearBorder(grid)
   const outlines = yield* traceMeshOutlines(grid, sizes)
@@ -49,4 +51,25 @@ export function* buildPuppetMesh(wishes: PuppetMeshWishes): Steps<PuppetMesh | n
   const vertexCount = shape ? shape.verts.length / 2 : 0
   if (!shape || vertexCount < 3 || vertexCount > MOST_VERTICES) return null
   return yield* connectMesh(shape, grid, alphaAt, coverage)
+}
+
+/** Pins at the very border, and those without a place, hold nothing. */
+function isWithin({ x, y, step, columns, rows }: GridNodes, pin: Vec2): boolean {
+  const border = 2 * step
+  const [right, bottom] = [x + (columns - 1) * step - border, y + (rows - 1) * step - border]
+  return pin.x >= x + border && pin.y >= y + border && pin.x <= right && pin.y <= bottom
+}
+
+/** The greatest radius that a pin beside the shape can have. */
+function largestDisc({ w, h }: Rect, triangles: number, step: number): number {
+  return Math.max(2 * step, 0.5 * Math.sqrt((4 * w * h) / (Math.sqrt(3) * triangles)))
+}
+
+function regionAround(visible: Rect | null, pins: readonly Vec2[], radius: number): Rect | null {
+  const boxes = pins.map(({ x, y }): Rect => ({ x: x - radius, y: y - radius, w: 2 * radius, h: 2 * radius }))
+  if (visible) boxes.push(visible)
+  if (boxes.length === 0) return null
+  const [x, y] = [Math.min(...boxes.map((box) => box.x)), Math.min(...boxes.map((box) => box.y))]
+  const right = Math.max(...boxes.map((box) => box.x + box.w))
+  return { x, y, w: right - x, h: Math.max(...boxes.map((box) => box.y + box.h)) - y }
 }

@@ -7,7 +7,7 @@ export function writeRotation(
   cross: number,
   least = 1e-12,
 ): void {
-  const length = Math.hypot(dot, cross)
+  const length = Math.sqrt(dot * dot + cross * cross)
   const isClear = length > least
   cosines[index] = isClear ? dot / length : 1
   sines[index] = isClear ? cross / length : 0
@@ -54,7 +54,7 @@ export function moveWithPins(
     cross += weight * (ax * by - ay * bx)
     size += (weight * (ax * ax + ay * ay + bx * bx + by * by)) / 2
   }
-  const length = Math.hypot(dot, cross)
+  const length = Math.sqrt(dot * dot + cross * cross)
   const isClear = length > 0 && length > 1e-9 * size
   const cosine = isClear ? dot / length : 1
   const sine = isClear ? cross / length : 0

@@ -55,6 +55,11 @@ function styleBoundaries(runs: Runs, start: number, end: number): number[] {
   return [...new Set([start, ...inside])].sort((a, b) => a - b)
 }
 
+/** What the runs set within a range, once for each stretch of one style. */
+export function stylesInRange(runs: Runs, start: number, end: number): CharacterStyle[] {
+  return end > start ? styleBoundaries(runs, start, end).map((at) => styleAtIndex(runs, at)) : []
+}
+
 /** Whether every character of the range has the style, such as "bold". */
 export function runHasStyle(runs: Runs, start: number, end: number, key: StyleKey): boolean {
   return end > start && styleBoundaries(runs, start, end).every((at) => Boolean(styleAtIndex(runs, at)[key]))

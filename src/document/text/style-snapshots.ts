@@ -25,6 +25,12 @@ export function styleSnapshotAt(text: TextProps, t: number): TextStyleSnapshot |
   return key && Object.hasOwn(text.styleStates, key.id) ? text.styleStates[key.id]! : null
 }
 
+/** The style runs in effect at a time. */
+export function styleRunsAt(text: TextProps, t: number): TextProps['styleRuns'] {
+  const snapshot = styleSnapshotAt(text, t)
+  return snapshot ? snapshot.styleRuns : text.styleRuns
+}
+
 const PLAIN_MEMBERS = [
   'fontFamily',
   'fontWeight',

@@ -44,6 +44,11 @@ export function previewTextStyle(layerIds: readonly string[], change: () => void
   if (textStyles) withoutRecording(change)
 }
 
+/** The text of a layer from before the preview that shows; null without one. */
+export function textBeforePreview(layerId: string): TextProps | null {
+  return textStyles?.get(layerId) ?? null
+}
+
 export function endTextStylePreview(): void {
   const saved = textStyles
   if (!saved) return

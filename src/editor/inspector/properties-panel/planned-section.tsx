@@ -5,34 +5,39 @@ import { sectionKey, useExpansion } from './expansion.ts'
 import { usePinnedSectionProps } from './pinned-section.ts'
 import { SearchableGroup, SearchableSection } from './searchable-section.tsx'
 import type { GroupPlan, RowPlan, SectionPlan } from './section-plan.ts'
-import { SPECIAL_ROWS } from './special-rows.tsx'
+import { SPECIAL_ROWS, type SpecialRowsName } from './special-rows.tsx'
 
 const labelsOf = (rows: readonly RowPlan[]) => rows.map(({ label }) => label)
 
 /** One of the sections above the effects. */
 export function PlannedSection({ layerId, plan }: { layerId: string; plan: SectionPlan }) {
-  const { title, special = [], rows, groups = [] } = plan
+  const { title, special = [], rows, specialBelow = [], groups = [] } = plan
   const expansion = useExpansion(sectionKey(layerId, plan.id))
   const pinned = usePinnedSectionProps(layerId, plan.pinned)
   const searchLabels = [
-    ...special.flatMap((name) => SPECIAL_ROWS[name].labels),
+    ...[...special, ...specialBelow].flatMap((name) => SPECIAL_ROWS[name].labels),
     ...labelsOf(rows),
     ...groups.flatMap((group) => labelsOf(group.rows)),
   ]
   return (
     <SearchableSection title={title} color={SECTION_TAG_RED} searchLabels={searchLabels} {...expansion} {...pinned}>
       <OnScreenArea>
-        {special.map((name) => {
-          const { Rows } = SPECIAL_ROWS[name]
-          return <Rows key={name} layerId={layerId} />
-        })}
+        <SpecialRows layerId={layerId} names={special} />
         <Rows layerId={layerId} rows={rows} />
+        <SpecialRows layerId={layerId} names={specialBelow} />
         {groups.map((group) => (
           <PlannedGroup key={group.id} layerId={layerId} plan={group} />
         ))}
       </OnScreenArea>
     </SearchableSection>
   )
+}
+
+function SpecialRows({ layerId, names }: { layerId: string; names: readonly SpecialRowsName[] }) {
+  return names.map((name) => {
+    const { Rows } = SPECIAL_ROWS[name]
+    return <Rows key={name} layerId={layerId} />
+  })
 }
 
 function PlannedGroup({ layerId, plan }: { layerId: string; plan: GroupPlan }) {

@@ -35,6 +35,8 @@ export interface SectionPlan {
   /** Rows of the layer's kind that are no property rows, above the others. */
   special?: readonly SpecialRowsName[]
   rows: readonly RowPlan[]
+  /** The same below them. */
+  specialBelow?: readonly SpecialRowsName[]
   groups?: readonly GroupPlan[]
 }
 
@@ -190,7 +192,7 @@ function solidOrTextSection({ props }: Layer): SectionPlan[] {
   const rows: RowPlan[] = props.text.boxSize
     ? [{ path: 'props.text.boxSize', label: 'Box Size', min: 16, perPixel: 1 }]
     : []
-  return [{ id: 'options', title: 'Text', pinned: 'text', special: ['sourceText', 'textStyle'], rows }]
+  return [{ id: 'options', title: 'Text', pinned: 'text', special: ['sourceText'], rows, specialBelow: ['textStyle'] }]
 }
 
 const DECIBELS = { min: -60, max: 60, perPixel: 0.25 }

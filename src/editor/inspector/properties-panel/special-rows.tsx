@@ -15,6 +15,7 @@ import { panelTime } from '../rows/panel-time.ts'
 import { PropertyRow } from '../rows/property-row.tsx'
 import { useSearchMatch } from '../rows/property-search.ts'
 import { RowLine } from '../rows/row-line.tsx'
+import { TEXT_SEARCH_LABELS, TextStyleSections } from '../text/text-sections.tsx'
 import styles from './special-rows.module.css'
 
 interface SpecialRowsProps {
@@ -39,7 +40,7 @@ export const SPECIAL_ROWS = {
   opticalFlow: { Rows: OpticalFlowRow, labels: ['Enabled'] },
   shapeSources: { Rows: ShapeSourceRows, labels: ['Layers', 'Sources'] },
   sourceText: { Rows: SourceTextRow, labels: ['Source Text'] },
-  textStyle: { Rows: TextStyleRows, labels: ['Font Size', 'Fill', 'Letter Spacing'] },
+  textStyle: { Rows: TextStyleSections, labels: TEXT_SEARCH_LABELS },
 } satisfies Record<string, SpecialRows>
 
 export type SpecialRowsName = keyof typeof SPECIAL_ROWS
@@ -211,14 +212,4 @@ function writeText(layerId: string, next: string) {
       setValueAtTime(text.content, next, time)
     })
   })
-}
-
-function TextStyleRows({ layerId }: SpecialRowsProps) {
-  return (
-    <>
-      <PropertyRow layerId={layerId} path="props.text.fontSize" label="Font Size" min={1} />
-      <PropertyRow layerId={layerId} path="props.text.letterSpacing" label="Letter Spacing" />
-      <PropertyRow layerId={layerId} path="props.text.fill" label="Fill" />
-    </>
-  )
 }

@@ -2,7 +2,7 @@ import { interpolateKeyframes } from '../../../document/evaluation/keyframe-inte
 import type { Layer, StyleRun, TextProps } from '../../../document/records/layer-types.ts'
 import { isColor } from '../../../document/records/value-predicates.ts'
 import { applyRunStyle, runHasStyle, type StylePatch, toggleRunStyle } from '../../../document/text/style-runs.ts'
-import { withTextStyleSnapshot } from '../../../document/text/style-snapshots.ts'
+import { styleRunsAt, withTextStyleSnapshot } from '../../../document/text/style-snapshots.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import { changeLayer } from '../layer-change.ts'
@@ -49,8 +49,9 @@ function toggleTextStyle(layerId: string, key: ToggledTextStyle, wanted?: TextSe
   const target = textRange(layerId, wanted)
   if (!target) return
   const { start, end } = target.range
-  rememberTextStyleChoice({ [key]: runHasStyle(target.text.styleRuns, start, end, key) ? null : true })
-  changeLayer(layerId, (layer) => changeStyleRuns(layer, (runs) => toggleRunStyle(runs, start, end, key)))
+  const runs = styleRunsAt(target.text, getState().currentTime)
+  rememberTextStyleChoice({ [key]: runHasStyle(runs, start, end, key) ? null : true })
+  changeLayer(layerId, (layer) => changeStyleRuns(layer, (present) => toggleRunStyle(present, start, end, key)))
 }
 
 /** What is chosen for a range, the next new text starts with. */
@@ -70,7 +71,7 @@ function setTextRangeStyle(layerId: string, patch: StylePatch, wanted?: TextSele
   const { start, end } = target.range
   const widen = (runs: readonly StyleRun[] | undefined) =>
     withVisibleStrokeWidth(patch, runs, start, end, NEW_STROKE_WIDTH)
-  rememberRangeStyle(patch, widen(target.text.styleRuns))
+  rememberRangeStyle(patch, widen(styleRunsAt(target.text, getState().currentTime)))
   changeLayer(layerId, (layer) => changeStyleRuns(layer, (runs) => applyRunStyle(runs, start, end, widen(runs))))
 }
 

@@ -1,7 +1,7 @@
 import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import { isShapeLike } from '../../../document/records/value-predicates.ts'
 import { runHasStyle, type StylePatch } from '../../../document/text/style-runs.ts'
-import { withTextStyleSnapshot } from '../../../document/text/style-snapshots.ts'
+import { styleRunsAt, withTextStyleSnapshot } from '../../../document/text/style-snapshots.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { updateLayer } from '../actions/layer-update.ts'
 import { propertyValueActions } from '../actions/property-values.ts'
@@ -31,7 +31,7 @@ export function setTextStyleOnSelection(layerId: string, patch: StylePatch, rang
 function hasStyle({ props }: Layer, key: ToggledTextStyle, range?: TextSelection): boolean | null {
   if (props.type !== 'text') return null
   const { start, end } = range ?? wholeTextRange(props.text)
-  return runHasStyle(props.text.styleRuns, start, end, key)
+  return runHasStyle(styleRunsAt(props.text, getState().currentTime), start, end, key)
 }
 
 /** All texts end up with the style, or all without. */

@@ -12,8 +12,10 @@ export interface FontCandidate {
 }
 
 /** An installed font, as the platform lists them. */
-interface LocalFont {
+export interface LocalFont {
   readonly family: string
+  /** Such as "SemiBold Italic". */
+  readonly style: string
   blob: () => Promise<Blob>
 }
 
@@ -118,7 +120,7 @@ export async function findBridgeVariableFont(family: string): Promise<FontCandid
 }
 
 /** Null where the platform doesn't list its fonts, or the user hasn't allowed it. */
-async function listLocalFonts(): Promise<LocalFont[] | null> {
+export async function listLocalFonts(): Promise<LocalFont[] | null> {
   const { queryLocalFonts } = globalThis as { queryLocalFonts?: () => Promise<LocalFont[]> }
   try {
     return queryLocalFonts ? await queryLocalFonts() : null

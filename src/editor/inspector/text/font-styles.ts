@@ -1,0 +1,34 @@
+interface FontStyle {
+  weight: number
+  italic: boolean
+}
+
+/** The first row of which a name holds a word tells its weight. */
+const WEIGHTS: readonly (readonly [weight: number, ...words: string[]])[] = [
+  [100, 'thin', 'hairline'],
+  [200, 'extralight', 'ultralight', 'extra light'],
+  [600, 'semibold', 'demibold', 'semi bold', 'demi bold'],
+  [800, 'extrabold', 'ultrabold', 'extra bold'],
+  [300, 'light'],
+  [500, 'medium'],
+  [700, 'bold'],
+  [900, 'black', 'heavy'],
+]
+
+/** What the name of a style means, such as "SemiBold Italic". */
+export function styleNameToWeight(name: string): FontStyle {
+  const text = name.toLowerCase()
+  const found = WEIGHTS.find(([, ...words]) => words.some((word) => text.includes(word)))
+  return { weight: found?.[0] ?? 400, italic: /italic|oblique/.test(text) }
+}
+
+/** The name among those of a family that comes closest to a weight and a slant. */
+export function nearestStyleName(names: readonly string[], { weight, italic }: FontStyle): string {
+  let nearest = { name: 'Regular', distance: Infinity }
+  for (const name of names) {
+    const style = styleNameToWeight(name)
+    const distance = Math.abs(style.weight - weight) + (style.italic === italic ? 0 : 1000)
+    if (distance < nearest.distance) nearest = { name, distance }
+  }
+  return nearest.name
+}

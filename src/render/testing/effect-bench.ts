@@ -79,6 +79,10 @@ function passUniforms(pass: EffectPass, values: EvaluatedParams, { width, height
   if (map && pass.mapLayerOpacitySlot !== undefined) uniforms[pass.mapLayerOpacitySlot] = 1
   if (pass.mapLayerRectSlot !== undefined)
     uniforms.set(map ? [0, 0, width, height] : [0, 0, 0, 0], pass.mapLayerRectSlot)
+  if (map && pass.secondaryMapLayer) {
+    const { flagsSlot, availableBit } = pass.secondaryMapLayer
+    uniforms[flagsSlot] = Math.round(uniforms[flagsSlot]!) | availableBit
+  }
   if (pass.layerSpace || pass.contentSpace) {
     const [w, h] = [width / resolution, height / resolution]
     const { x, y } = job.content ?? { x: w, y: h }

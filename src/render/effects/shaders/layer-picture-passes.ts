@@ -20,9 +20,12 @@ vec2 turned(vec2 p, float angle) {
 }
 `
 
+/** What differs between standard and float frames. */
+const FLOAT_HELPERS = /\b(dithered|limited|envelopeOf)\(/
+
 /** A pass whose shader may use colours, luminances, places on the layer and `dithered`. */
 export function layerPicturePass(key: string, body: string, settings: Omit<EffectPass, 'key' | 'glsl'>): EffectPass {
   const helpers = `${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${DITHERING_GLSL}${LAYER_PLACES_GLSL}`
   const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${body}`
-  return { key, glsl, hdrGlsl: toHdrVariant(glsl), ...settings }
+  return { key, glsl, ...(FLOAT_HELPERS.test(body) ? { hdrGlsl: toHdrVariant(glsl) } : {}), ...settings }
 }

@@ -1,3 +1,6 @@
+import { createStore } from '../../base/observable-store.ts'
+import { useStore } from './use-store.ts'
+
 /** Requests between parts of the page that don't know each other, with what they carry. */
 interface PageEvents {
   'quorvel:open-about': void
@@ -15,7 +18,7 @@ interface PageEvents {
 export type PageEvent = keyof PageEvents
 
 /** How many listen to each. */
-const listeners = new Map<PageEvent, number>()
+const listeners = createStore<Partial<Record<PageEvent, number>>>({})
 /** Told to the first who listens. */
 let waiting: { name: PageEvent; detail: unknown; until: number } | null = null
 
@@ -33,7 +36,16 @@ export function firePageEventWhenHeard<Name extends PageEvent>(name: Name, detai
 
 /** Whether anything answers the request: menus offer only what does. */
 export function isPageEventHeard(name: PageEvent): boolean {
-  return (listeners.get(name) ?? 0) > 0
+  return (listeners.get()[name] ?? 0) > 0
+}
+
+/** The same for components that stay on screen, which see it change. */
+export function usePageEventHeard(name: PageEvent): boolean {
+  return useStore(listeners, (counts) => (counts[name] ?? 0) > 0)
+}
+
+function countListener(name: PageEvent, by: 1 | -1) {
+  listeners.set((counts) => ({ [name]: (counts[name] ?? 0) + by }))
 }
 
 /** Answers what ends the listening. */
@@ -43,7 +55,7 @@ export function onPageEvent<Name extends PageEvent>(
 ): () => void {
   const listen = (event: Event) => listener((event as CustomEvent<PageEvents[Name]>).detail)
   window.addEventListener(name, listen)
-  listeners.set(name, (listeners.get(name) ?? 0) + 1)
+  countListener(name, 1)
   if (waiting?.name === name) {
     const { detail, until } = waiting
     waiting = null
@@ -54,6 +66,6 @@ export function onPageEvent<Name extends PageEvent>(
     if (!isListening) return
     isListening = false
     window.removeEventListener(name, listen)
-    listeners.set(name, listeners.get(name)! - 1)
+    countListener(name, -1)
   }
 }

@@ -129,14 +129,15 @@ export const LabelColorOverrides: ReadableStore<{ colors: LabelColorChoices }> &
   restore: (stored) => choices.set({ colors: normalizeLabelColorOverrides(stored) }),
 }
 
-export function typeLabelColor(kind: LabelKind): string {
-  return choices.get().colors[kind] ?? DEFAULT_LABEL_COLORS[kind]
+/** Components pass the choices that they selected from `LabelColorOverrides`, so that they follow them. */
+export function typeLabelColor(kind: LabelKind, colors: LabelColorChoices = choices.get().colors): string {
+  return colors[kind] ?? DEFAULT_LABEL_COLORS[kind]
 }
 
-export function layerLabelColor(layer: Layer): string {
+export function layerLabelColor(layer: Layer, colors?: LabelColorChoices): string {
   if (layer.labelColor) return normalizeLabelColor(layer.labelColor)
-  if (layer.isNull) return typeLabelColor('null')
-  return typeLabelColor(isBornAdjustment(layer) ? 'adjustment' : layer.type)
+  if (layer.isNull) return typeLabelColor('null', colors)
+  return typeLabelColor(isBornAdjustment(layer) ? 'adjustment' : layer.type, colors)
 }
 
 /** 0 to 7, always the same for an id. */

@@ -126,7 +126,7 @@ function BarButton({ label, title = label, pressed, disabled, onClick, children 
 }
 
 const GuideButtons = memo(function GuideButtons() {
-  useShortcutOverrides()
+  const overrides = useShortcutOverrides()
   const showsRulers = useEditor(({ showRulers }) => showRulers)
   const isLocked = useEditor(({ guidesLocked }) => guidesLocked)
   const compId = useActiveComp(({ id }) => id)
@@ -136,7 +136,7 @@ const GuideButtons = memo(function GuideButtons() {
     <>
       <BarButton
         label={rulers}
-        title={`${rulers} (${shortcutLabel('view.rulers')})`}
+        title={`${rulers} (${shortcutLabel('view.rulers', overrides)})`}
         pressed={showsRulers}
         onClick={actions().toggleRulers}
       >

@@ -1,6 +1,11 @@
 import type { Asset, Composition, Folder, Project } from '../../document/records/document-types.ts'
 import { folderAncestors } from '../../editor/state/layers/folders.ts'
-import { LABEL_COLOR_BY_NAME, normalizeLabelColor, typeLabelColor } from '../../editor/state/label-colors.ts'
+import {
+  LABEL_COLOR_BY_NAME,
+  type LabelColorChoices,
+  normalizeLabelColor,
+  typeLabelColor,
+} from '../../editor/state/label-colors.ts'
 
 interface Placed {
   id: string
@@ -106,10 +111,10 @@ function searchTextOf(item: ProjectItem): string {
 export const folderColor = ({ labelColor }: Folder): string =>
   normalizeLabelColor(labelColor ?? LABEL_COLOR_BY_NAME.Blue)
 
-export function itemColor(item: ProjectItem): string {
+export function itemColor(item: ProjectItem, colors?: LabelColorChoices): string {
   if (item.kind === 'folder') return folderColor(item.record)
   if (item.record.labelColor) return normalizeLabelColor(item.record.labelColor)
-  return typeLabelColor(item.kind === 'comp' ? 'precomp' : item.record.type)
+  return typeLabelColor(item.kind === 'comp' ? 'precomp' : item.record.type, colors)
 }
 
 export function itemTypeName(item: ProjectItem): string {

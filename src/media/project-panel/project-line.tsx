@@ -3,7 +3,9 @@ import { useState, type CSSProperties, type MouseEvent } from 'react'
 import { classNames } from '../../editor/kit/class-names.ts'
 import { LabelColorPopup } from '../../editor/kit/label-color/label-color-popup.tsx'
 import { useEditor } from '../../editor/kit/use-editor.ts'
+import { useStore } from '../../editor/kit/use-store.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
+import { LabelColorOverrides } from '../../editor/state/label-colors.ts'
 import { MAX_NAME_LENGTH } from '../../editor/state/names.ts'
 import { missingFileText } from '../asset-store/desktop-paths.ts'
 import { renameItem, selectedItems, visibleItems } from './item-actions.ts'
@@ -122,8 +124,9 @@ export function ProjectLine(props: ProjectLineProps) {
 
 function LabelSwatch({ item, isSelected }: { item: ProjectItem; isSelected: boolean }) {
   const [anchor, setAnchor] = useState<DOMRect | null>(null)
-  const count = isSelected ? ProjectPanelStore.get().selectedIds.length : 1
-  const color = itemColor(item)
+  const count = useStore(ProjectPanelStore, ({ selectedIds }) => (isSelected ? selectedIds.length : 1))
+  const { colors } = useStore(LabelColorOverrides)
+  const color = itemColor(item, colors)
   return (
     <>
       <button

@@ -11,11 +11,10 @@ import {
   PROJECT_ITEM_DRAG_TYPE,
   readProjectItemDrag,
 } from '../../editor/kit/drag-data.ts'
-import { firePageEvent, isPageEventHeard, onPageEvent } from '../../editor/kit/page-events.ts'
+import { firePageEvent, onPageEvent, usePageEventHeard } from '../../editor/kit/page-events.ts'
 import { useEditor } from '../../editor/kit/use-editor.ts'
 import { useStore } from '../../editor/kit/use-store.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
-import { LabelColorOverrides } from '../../editor/state/label-colors.ts'
 import { canMoveIntoFolder } from '../../editor/state/layers/folders.ts'
 import { SelectionBoxStore, startBoxSelection } from './box-selection.ts'
 import { canCreateFolder, createFolderFromSelection, parentOfNewFolder } from './item-actions.ts'
@@ -92,8 +91,6 @@ function useVisibleItems(): ProjectItem[] {
   const folders = useEditor(({ project }) => project.folders)
   const expansion = useEditor(({ project }) => project.uiState?.panelExpansion)
   const search = useStore(ProjectPanelStore, (state) => state.search)
-  // Lines show the user's colours for kinds of layers.
-  useStore(LabelColorOverrides)
   const isExpanded = (folderId: string) => expansion?.[`project-folder:${folderId}`] ?? false
   return buildProjectItemList({ compositions, assets, folders }, isExpanded, search)
 }
@@ -215,11 +212,12 @@ function SelectionFooter({ items }: { items: readonly ProjectItem[] }) {
 function BottomBar({ items }: { items: readonly ProjectItem[] }) {
   const selected = useSelected(items)
   const isImporting = useStore(ProjectPanelStore, (state) => state.isImporting)
-  const canMakeFolder = canCreateFolder(parentOfNewFolder(selected))
+  const canMakeFolder = useEditor(() => canCreateFolder(parentOfNewFolder(selected)))
+  const canMakeComp = usePageEventHeard('quorvel:open-new-comp')
   const store = editorStore.getState()
   return (
     <div className={styles.bar}>
-      {isPageEventHeard('quorvel:open-new-comp') && (
+      {canMakeComp && (
         <BarButton
           icon={FilePlus2}
           label="Create new composition"

@@ -47,7 +47,7 @@ export function layerKind(layer: Layer): Kind {
 /** The kind of a layer, in the layer's label colour. */
 export function LayerTypeIcon({ layer, className }: { layer: Layer; className?: string }) {
   // The colour may be the user's default for the kind.
-  useStore(LabelColorOverrides)
+  const { colors } = useStore(LabelColorOverrides)
   const [name, Icon] = layerKind(layer)
   return (
     <span
@@ -55,7 +55,7 @@ export function LayerTypeIcon({ layer, className }: { layer: Layer; className?: 
       aria-label={name}
       title={name}
       className={classNames(styles.icon, className)}
-      style={{ color: layerLabelColor(layer) }}
+      style={{ color: layerLabelColor(layer, colors) }}
     >
       <Icon aria-hidden />
     </span>

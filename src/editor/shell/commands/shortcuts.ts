@@ -12,7 +12,7 @@ const STORAGE_KEY = 'quorvel-shortcuts-v3'
 const EARLIER_KEY = 'quorvel-shortcuts-v2'
 
 /** Command ids to bindings. A command without an entry has its defaults; with an empty one it has no keys. */
-type Overrides = ReadonlyMap<string, readonly KeyBinding[]>
+export type Overrides = ReadonlyMap<string, readonly KeyBinding[]>
 
 const commands: ReadonlyMap<string, ShortcutCommand> = new Map(
   SHORTCUT_COMMANDS.map((command) => [command.id, command]),
@@ -45,17 +45,21 @@ export function reloadShortcuts() {
   store.set({ overrides: readOverrides() })
 }
 
+function bindingsIn(overrides: Overrides, id: string): readonly KeyBinding[] {
+  return overrides.get(id) ?? commands.get(id)?.defaultBindings ?? []
+}
+
 export function bindingsFor(id: string): readonly KeyBinding[] {
-  return store.get().overrides.get(id) ?? commands.get(id)?.defaultBindings ?? []
+  return bindingsIn(store.get().overrides, id)
 }
 
 export function primaryBinding(id: ShortcutCommandId): KeyBinding {
   return bindingsFor(id)[0] ?? ''
 }
 
-/** What menus show; empty for a command without keys. In components, call `useShortcutOverrides` too. */
-export function shortcutLabel(id: ShortcutCommandId): string {
-  return formatBinding(primaryBinding(id))
+/** What menus show; empty for a command without keys. Components pass what `useShortcutOverrides` answers. */
+export function shortcutLabel(id: ShortcutCommandId, overrides = store.get().overrides): string {
+  return formatBinding(bindingsIn(overrides, id)[0] ?? '')
 }
 
 /** Whether a key press is this command. To be asked at each press: the user may change the keys at any time. */

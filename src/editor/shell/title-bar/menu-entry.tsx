@@ -50,8 +50,7 @@ export function MenuEntry(props: MenuEntryProps) {
 }
 
 function CommandKeys({ command }: { command: ShortcutCommandId }) {
-  useShortcutOverrides()
-  return <ShortcutKeycaps label={shortcutLabel(command)} />
+  return <ShortcutKeycaps label={shortcutLabel(command, useShortcutOverrides())} />
 }
 
 export function MenuSeparator() {

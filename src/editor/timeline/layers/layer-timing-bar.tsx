@@ -30,7 +30,7 @@ interface LayerTimingBarProps {
 
 /** When the layer plays, over all that its medium offers. */
 export function LayerTimingBar({ layer, area, isLocked, isSelected, clicks }: LayerTimingBarProps) {
-  useStore(LabelColorOverrides)
+  const { colors } = useStore(LabelColorOverrides)
   const sourceDuration = useStoreWhenOnScreen(({ project }) => layerSourceRange(layer, project)?.duration)
   const hasSound = useStoreWhenOnScreen(({ project }) => layer.audio !== false && producesAudio(layer, project.assets))
   const drag = useBarPresses(layer, area, isLocked, clicks)
@@ -39,7 +39,7 @@ export function LayerTimingBar({ layer, area, isLocked, isSelected, clicks }: La
   const sourceStart = layer.inPoint - layerSourceOffset(layer)
   const end = Math.min(layer.outPoint, sourceStart + (sourceDuration ?? Infinity))
   const width = Math.max(MIN_WIDTH, (end - layer.inPoint) * pxPerSec)
-  const color = layerLabelColor(layer)
+  const color = layerLabelColor(layer, colors)
   const press = (mode: BarDragMode) => (event: PointerEvent) => drag.press(event, mode)
   return (
     <>

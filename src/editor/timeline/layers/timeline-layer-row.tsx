@@ -185,14 +185,14 @@ function ExpandToggle({ layer, isExpanded }: { layer: Layer; isExpanded: boolean
 }
 
 function LabelColorSwatch({ layer }: { layer: Layer }) {
-  useStore(LabelColorOverrides)
+  const { colors } = useStore(LabelColorOverrides)
   const [anchor, setAnchor] = useState<LabelColorPopupProps['anchor'] | null>(null)
   return (
     <span {...keepPointerEvents} className={cells.swatch}>
       <button
         type="button"
         className={styles.swatch}
-        style={{ background: layerLabelColor(layer) }}
+        style={{ background: layerLabelColor(layer, colors) }}
         aria-label={`Change label color for ${layer.name}`}
         title="Label color"
         onClick={({ currentTarget }) => setAnchor(currentTarget.getBoundingClientRect())}

@@ -1,5 +1,4 @@
 import { memo, useRef } from 'react'
-import { useShortcutOverrides } from '../../shell/commands/shortcuts.ts'
 import type { LinkMode } from '../layer-row-types.ts'
 import type { TimelineView } from '../timeline-view.ts'
 import { CurrentTimeField } from './current-time-field.tsx'
@@ -23,7 +22,6 @@ interface TimelineToolbarProps {
 
 export const TimelineToolbar = memo(function TimelineToolbar(props: TimelineToolbarProps) {
   const { view, linkMode, onLinkModeChange, plotted, compId, fps, hasWorkArea } = props
-  useShortcutOverrides()
   const barRef = useRef<HTMLDivElement>(null)
   const fit = useToolbarFit(barRef)
   return (

@@ -3,7 +3,7 @@ import type { MouseEvent, ReactNode } from 'react'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useForeignModalOpen } from '../../kit/use-modal-window.ts'
 import type { ShortcutCommandId } from '../../shell/commands/shortcut-commands.ts'
-import { shortcutLabel, useShortcutOverrides } from '../../shell/commands/shortcuts.ts'
+import { type Overrides, shortcutLabel, useShortcutOverrides } from '../../shell/commands/shortcuts.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isForeignModalOpen } from '../../state/modal-gate.ts'
@@ -11,8 +11,8 @@ import { roundToFrame } from '../../state/time-functions.ts'
 import styles from './toolbar.module.css'
 
 /** With the keys of its command behind it. */
-export function titleWithShortcut(text: string, command: ShortcutCommandId): string {
-  return `${text} (${shortcutLabel(command)})`
+export function titleWithShortcut(text: string, command: ShortcutCommandId, overrides: Overrides): string {
+  return `${text} (${shortcutLabel(command, overrides)})`
 }
 
 function goTo(timeOf: (time: number, fps: number, duration: number) => number) {
@@ -32,12 +32,12 @@ function togglePlayback() {
 }
 
 export function TransportControls({ compact = false }: { compact?: boolean }) {
-  useShortcutOverrides()
+  const overrides = useShortcutOverrides()
   const isPlaying = useEditor((state) => state.isPlaying)
   const disabled = useForeignModalOpen()
   const play = (
     <TransportButton
-      label={titleWithShortcut(isPlaying ? 'Pause' : 'Play', 'playback.toggle')}
+      label={titleWithShortcut(isPlaying ? 'Pause' : 'Play', 'playback.toggle', overrides)}
       glyph={isPlaying ? <Pause fill="currentColor" /> : <Play fill="currentColor" />}
       active={isPlaying}
       disabled={disabled}
@@ -45,7 +45,12 @@ export function TransportControls({ compact = false }: { compact?: boolean }) {
     />
   )
   const button = (text: string, command: ShortcutCommandId, glyph: ReactNode, onClick: (event: MouseEvent) => void) => (
-    <TransportButton label={titleWithShortcut(text, command)} glyph={glyph} disabled={disabled} onClick={onClick} />
+    <TransportButton
+      label={titleWithShortcut(text, command, overrides)}
+      glyph={glyph}
+      disabled={disabled}
+      onClick={onClick}
+    />
   )
   return (
     <div role="group" aria-label="Playback" aria-disabled={disabled} className={styles.transport}>

@@ -2,6 +2,7 @@ import { ChartGantt, ChartSpline, Lock, LockOpen, Network, SquaresIntersect } fr
 import { memo, type ReactNode } from 'react'
 import { SegmentedControl } from '../../kit/controls/segmented-control.tsx'
 import { useStore } from '../../kit/use-store.ts'
+import { useShortcutOverrides } from '../../shell/commands/shortcuts.ts'
 import { GraphEditorStore } from '../graph/graph-editor-store.ts'
 import { GraphEditorView } from '../graph/graph-editor-view.ts'
 import type { LinkMode } from '../layer-row-types.ts'
@@ -42,7 +43,8 @@ interface LinkSwitchProps {
 
 /** What the link column of the rows shows. */
 export function LinkSwitch({ linkMode, onChange, segmented }: LinkSwitchProps) {
-  const withKeys = (text: string) => titleWithShortcut(text, 'view.linkColumn')
+  const overrides = useShortcutOverrides()
+  const withKeys = (text: string) => titleWithShortcut(text, 'view.linkColumn', overrides)
   if (segmented) {
     return (
       <SegmentedControl
@@ -90,7 +92,8 @@ interface ViewSwitchProps {
 /** Layer strips or graph editor. */
 export function ViewSwitch({ plotted, segmented }: ViewSwitchProps) {
   const isOpen = useStore(GraphEditorStore, (state) => state.open)
-  const withKeys = (text: string) => titleWithShortcut(text, 'view.graphEditor')
+  const overrides = useShortcutOverrides()
+  const withKeys = (text: string) => titleWithShortcut(text, 'view.graphEditor', overrides)
   if (segmented) {
     return (
       <SegmentedControl

@@ -2,7 +2,7 @@ import { ArrowLeftToLine, ArrowRightToLine, Eraser, Scissors, UnfoldHorizontal }
 import { useCallback, useRef, useState } from 'react'
 import { ContextMenuItemList } from '../../kit/context-menu/context-menu-item-list.tsx'
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
-import { shortcutLabel, useShortcutOverrides } from '../../shell/commands/shortcuts.ts'
+import { type Overrides, shortcutLabel, useShortcutOverrides } from '../../shell/commands/shortcuts.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { frameEndTime, roundToFrame } from '../../state/time-functions.ts'
 import { ToolbarPopup } from './toolbar-popup.tsx'
@@ -17,33 +17,33 @@ interface WorkAreaMenuProps {
   hasWorkArea: boolean
 }
 
-function workAreaItems({ compId, fps, hasWorkArea }: WorkAreaMenuProps): ContextMenuItem[] {
+function workAreaItems({ compId, fps, hasWorkArea }: WorkAreaMenuProps, overrides: Overrides): ContextMenuItem[] {
   const actions = editorStore.getState()
   const playhead = () => roundToFrame(editorStore.getState().currentTime, fps)
   return [
     {
       label: 'Set start at playhead',
       icon: <ArrowLeftToLine />,
-      shortcut: shortcutLabel('timeline.workStart'),
+      shortcut: shortcutLabel('timeline.workStart', overrides),
       onSelect: () => actions.setWorkAreaStart(compId, playhead()),
     },
     {
       label: 'Set end at playhead',
       icon: <ArrowRightToLine />,
-      shortcut: shortcutLabel('timeline.workEnd'),
+      shortcut: shortcutLabel('timeline.workEnd', overrides),
       onSelect: () => actions.setWorkAreaEnd(compId, frameEndTime(playhead(), fps)),
     },
     {
       label: 'Trim comp to work area',
       icon: <Scissors />,
-      shortcut: shortcutLabel('timeline.trimComp'),
+      shortcut: shortcutLabel('timeline.trimComp', overrides),
       disabled: !hasWorkArea,
       onSelect: () => actions.trimCompToWorkArea(compId),
     },
     {
       label: 'Clear work area',
       icon: <Eraser />,
-      shortcut: shortcutLabel('timeline.workClear'),
+      shortcut: shortcutLabel('timeline.workClear', overrides),
       disabled: !hasWorkArea,
       onSelect: () => actions.setWorkArea(compId, null),
     },
@@ -55,7 +55,7 @@ const placeLeft = ({ right }: DOMRect, windowWidth: number) =>
 
 /** Sets the part of the composition that is played and rendered. */
 export function WorkAreaMenu(props: WorkAreaMenuProps) {
-  useShortcutOverrides()
+  const overrides = useShortcutOverrides()
   const [isOpen, setIsOpen] = useState(false)
   const buttonRef = useRef<HTMLButtonElement>(null)
   const close = useCallback(() => setIsOpen(false), [])
@@ -83,7 +83,7 @@ export function WorkAreaMenu(props: WorkAreaMenuProps) {
           className={styles.workAreaPopup}
           onClose={close}
         >
-          <ContextMenuItemList items={workAreaItems(props)} hide={close} />
+          <ContextMenuItemList items={workAreaItems(props, overrides)} hide={close} />
         </ToolbarPopup>
       )}
     </>

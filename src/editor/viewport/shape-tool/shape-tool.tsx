@@ -2,7 +2,6 @@ import { memo, useEffect, useMemo, type PointerEvent } from 'react'
 import { layerBox } from '../../../document/geometry/layer-bounds.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
-import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
 import { CornerBrackets } from '../corner-brackets.tsx'
 import { ToolSnapIndicators } from '../drawing/tool-snap-indicators.tsx'
@@ -74,12 +73,12 @@ function MaskTargetMark({ scale }: { scale: number }) {
   const comp = useActiveComp((active) => active)
   const time = useEditor(({ currentTime }) => currentTime)
   const selectedIds = useEditor(({ selectedLayerIds }) => selectedLayerIds)
-  useStore(LabelColorOverrides)
+  const { colors } = useStore(LabelColorOverrides)
+  const project = useEditor((state) => state.project)
   const target = maskTargetLayer(comp, selectedIds, time)
-  const box = useMemo(
-    () => target && layerBox(comp, editorStore.getState().project, target, time),
-    [comp, target, time],
-  )
+  const box = useMemo(() => target && layerBox(comp, project, target, time), [comp, project, target, time])
   if (!box) return null
-  return <CornerBrackets corners={box.outline ?? box.corners} color={layerLabelColor(box.layer)} scale={scale} />
+  return (
+    <CornerBrackets corners={box.outline ?? box.corners} color={layerLabelColor(box.layer, colors)} scale={scale} />
+  )
 }

@@ -4,7 +4,6 @@ import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
 import type { ToolId } from '../../state/editor-store-types.ts'
-import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
 import { CornerBrackets } from '../corner-brackets.tsx'
 import { useActiveComp } from '../use-active-comp.ts'
@@ -15,12 +14,13 @@ import { findBoxes } from './shown-boxes.ts'
 /** Boxes of layers as they are at the playhead; they follow every change of the composition. */
 export function useBoxes(layerIds: readonly string[]): LayerBox[] {
   const comp = useActiveComp((active) => active)
+  const project = useEditor((state) => state.project)
   const time = useEditor(({ currentTime }) => currentTime)
   return useMemo(() => {
     const ids = new Set(layerIds)
     const layers = comp.layers.filter(({ id }) => ids.has(id))
-    return findBoxes(comp, editorStore.getState().project, layers, time)
-  }, [comp, time, layerIds])
+    return findBoxes(comp, project, layers, time)
+  }, [comp, project, time, layerIds])
 }
 
 /** While more boxes than this are dragged, they are outlines only. */
@@ -39,14 +39,14 @@ interface SelectedBoxesProps {
 export function SelectedBoxes({ scale, isDragging, tool, isGizmoDragged, gizmoLayerId }: SelectedBoxesProps) {
   const comp = useActiveComp((active) => active)
   const boxes = useBoxes(useEditor(({ selectedLayerIds }) => selectedLayerIds))
-  useStore(LabelColorOverrides)
+  const { colors: labelColors } = useStore(LabelColorOverrides)
   const hasTool = tool === 'select' || tool === 'anchor'
   if (isDragging && boxes.length > MOST_WHOLE_BOXES) {
-    const colors = [...new Set(boxes.map(({ layer }) => layerLabelColor(layer)))]
+    const colors = [...new Set(boxes.map(({ layer }) => layerLabelColor(layer, labelColors)))]
     return colors.map((color) => (
       <BoxOutlines
         key={color}
-        boxes={boxes.filter(({ layer }) => layerLabelColor(layer) === color)}
+        boxes={boxes.filter(({ layer }) => layerLabelColor(layer, labelColors) === color)}
         color={color}
         scale={scale}
       />
@@ -56,7 +56,7 @@ export function SelectedBoxes({ scale, isDragging, tool, isGizmoDragged, gizmoLa
     <BoxDrawing
       key={box.layer.id}
       box={box}
-      color={layerLabelColor(box.layer)}
+      color={layerLabelColor(box.layer, labelColors)}
       scale={scale}
       hasHandles={tool === 'select' && !isGizmoDragged && !isLayerLockedInComp(box.layer, comp)}
       anchor={hasTool && !isGizmoDragged && box.layer.id !== gizmoLayerId ? tool : null}
@@ -72,7 +72,13 @@ export function HoveredBox({ scale }: { scale: number }) {
   const isSelected = useEditor(({ selectedLayerIds }) => hoveredId !== null && selectedLayerIds.includes(hoveredId))
   const shownIds = useMemo(() => (hoveredId === null || isSelected ? NONE : [hoveredId]), [hoveredId, isSelected])
   const [box] = useBoxes(shownIds)
-  useStore(LabelColorOverrides)
+  const { colors: labelColors } = useStore(LabelColorOverrides)
   if (!box) return null
-  return <CornerBrackets corners={box.outline ?? box.corners} color={layerLabelColor(box.layer)} scale={scale} />
+  return (
+    <CornerBrackets
+      corners={box.outline ?? box.corners}
+      color={layerLabelColor(box.layer, labelColors)}
+      scale={scale}
+    />
+  )
 }

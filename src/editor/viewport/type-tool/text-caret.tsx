@@ -8,6 +8,7 @@ import styles from './type-tool.module.css'
 
 /** Where the next letter goes, as thick at any zoom. What is selected is drawn with the text instead. */
 export function TextCaret({ scale }: { scale: number }) {
+  'use no memo'
   const comp = useActiveComp((active) => active)
   const time = useEditor(({ currentTime }) => currentTime)
   const layerId = useEditor(({ textEditLayerId }) => textEditLayerId)

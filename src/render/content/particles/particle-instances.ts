@@ -9,8 +9,16 @@ import { type ParticleState, visitParticles } from './particle-states.ts'
 import type { ParticleSimulationResult } from './particle-types.ts'
 import { particleRandom, particleSpriteIndex } from './seeded-random.ts'
 
-/** x and y of the middle, half the width and height, red, green, blue, alpha, and the angle in radians. */
-export const FLOATS_PER_PARTICLE = 9
+/**
+ * x and y of the middle, half the width and height, red, green, blue, alpha, and the angle in radians. The rest is
+ * free: shaders read four numbers at once.
+ */
+export const FLOATS_PER_PARTICLE = 12
+/** The data's length is a multiple of so many particles. */
+export const PARTICLES_PER_ROW = 512
+const ROW = FLOATS_PER_PARTICLE * PARTICLES_PER_ROW
+/** However small it is. */
+const PIXELS_OF_A_PARTICLE = 100
 const SHAPE_STREAK = 5
 const RADIANS = Math.PI / 180
 
@@ -56,8 +64,8 @@ export interface ParticleGroup {
 export class ParticleInstances {
   data = new Float32Array(0)
   groups: ParticleGroup[] = []
-  /** The pixels that are drawn, counted once for each particle. */
-  pixels = 0
+  /** What drawing them costs, in pixels. */
+  cost = 0
   readonly #bounds = { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity }
 
   fill(picture: ParticlePicture): void {
@@ -65,9 +73,11 @@ export class ParticleInstances {
     const position = Math.max(0, time * simulation.fps)
     const indices = simulation.frames[Math.floor(position)]?.indices ?? new Uint32Array(0)
     const needed = FLOATS_PER_PARTICLE * indices.length
-    if (needed > this.data.length) this.data = new Float32Array(Math.max(needed, 2 * this.data.length, 1024))
+    if (needed > this.data.length) {
+      this.data = new Float32Array(ROW * Math.ceil(Math.max(needed, 2 * this.data.length) / ROW))
+    }
     this.groups = groupsOf(picture, indices)
-    this.pixels = 0
+    this.cost = 0
     Object.assign(this.#bounds, { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity })
     const look = new ParticleLook(picture, position)
     const isFluid = particleParam(params, 'fluidTurbulence') > 0.5
@@ -87,7 +97,7 @@ export class ParticleInstances {
     if (!look.write(index, state, group.sprite, this.data, at)) return
     group.count++
     const { x, y, radius } = look
-    this.pixels += 4 * radius * radius
+    this.cost += PIXELS_OF_A_PARTICLE + 4 * radius * radius
     const bounds = this.#bounds
     bounds.minX = Math.min(bounds.minX, x - radius)
     bounds.minY = Math.min(bounds.minY, y - radius)

@@ -2,6 +2,7 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { RenderTarget } from '../../compositor/engine/frame-types.ts'
 import { countDrawnPixels } from '../../compositor/gpu/gpu-work.ts'
 import { unitePixels } from '../../compositor/gpu/pixel-rect.ts'
+import { createLinearTexture } from '../../compositor/gpu/render-target.ts'
 import type { ProgramCache } from '../../compositor/gpu/program-cache.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import {
@@ -9,23 +10,24 @@ import {
   type ParticleGroup,
   ParticleInstances,
   type ParticlePicture,
+  PARTICLES_PER_ROW,
 } from './particle-instances.ts'
 import { PARTICLE_FRAG, PARTICLE_VERTEX } from './particle-shaders.ts'
 
 /** Drawn at once, before the GPU may be given time. */
-const PIXELS_PER_STEP = 2 * 1024 * 1024
-const STRIDE = 4 * FLOATS_PER_PARTICLE
+const PIXELS_PER_STEP = 1024 * 1024
+const TEXELS_PER_ROW = (FLOATS_PER_PARTICLE / 4) * PARTICLES_PER_ROW
 type Uniforms = Record<(typeof UNIFORMS)[number], WebGLUniformLocation | null>
-const UNIFORMS = ['uSize', 'uMatrix', 'uTranslation', 'uPixel', 'uShape', 'uSprite'] as const
+const UNIFORMS = ['uSize', 'uMatrix', 'uTranslation', 'uPixel', 'uShape', 'uSprite', 'uParticles', 'uFirst'] as const
 
-/** Draws particles as instances of one square each. */
+/** Draws the particles of a picture with one call, or with one for each layer that they show. */
 export class ParticleRenderer {
   readonly #gl: WebGL2RenderingContext
   readonly #program: WebGLProgram
   readonly #uniforms: Uniforms
-  readonly #vertexArray: WebGLVertexArrayObject
-  readonly #buffer: WebGLBuffer
-  #bufferBytes = 0
+  readonly #texture: WebGLTexture
+  /** Of the texture. */
+  #rows = 0
   readonly #instances = new ParticleInstances()
 
   constructor(gl: WebGL2RenderingContext, programs: ProgramCache) {
@@ -33,8 +35,7 @@ export class ParticleRenderer {
     this.#program = linkParticleProgram(gl, programs)
     const locations = UNIFORMS.map((name) => [name, gl.getUniformLocation(this.#program, name)])
     this.#uniforms = Object.fromEntries(locations) as Uniforms
-    this.#vertexArray = gl.createVertexArray()
-    this.#buffer = gl.createBuffer()
+    this.#texture = createDataTexture(gl)
   }
 
   /** Draws over what the target holds, which is and stays premultiplied. */
@@ -46,35 +47,35 @@ export class ParticleRenderer {
     const total = instances.groups.reduce((sum, { count }) => sum + count, 0)
     if (!region || total === 0) return
     this.#upload(instances)
-    const perStep = Math.max(1, Math.floor((PIXELS_PER_STEP * total) / Math.max(1, instances.pixels)))
+    const perStep = Math.max(1, Math.floor((PIXELS_PER_STEP * total) / instances.cost))
     const drawn = unitePixels(target.drawn, region)
     for (const group of instances.groups) {
       for (let start = 0; start < group.count; start += perStep) {
         const count = Math.min(perStep, group.count - start)
         this.#drawGroup(target, picture, group, group.first + start, count)
         target.drawn = drawn
-        countDrawnPixels(this.#gl, (instances.pixels * count) / total, 1)
+        countDrawnPixels(this.#gl, (instances.cost * count) / total, 1)
         yield
       }
     }
   }
 
   destroy(): void {
-    this.#gl.deleteBuffer(this.#buffer)
-    this.#gl.deleteVertexArray(this.#vertexArray)
+    this.#gl.deleteTexture(this.#texture)
     this.#gl.deleteProgram(this.#program)
   }
 
   #upload({ data, groups }: ParticleInstances) {
     const gl = this.#gl
     const used = Math.max(...groups.map(({ first, count }) => first + count))
-    gl.bindBuffer(gl.ARRAY_BUFFER, this.#buffer)
-    if (data.byteLength > this.#bufferBytes) {
-      gl.bufferData(gl.ARRAY_BUFFER, data.byteLength, gl.DYNAMIC_DRAW)
-      this.#bufferBytes = data.byteLength
+    const rows = data.length / FLOATS_PER_PARTICLE / PARTICLES_PER_ROW
+    gl.bindTexture(gl.TEXTURE_2D, this.#texture)
+    if (rows > this.#rows) {
+      gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA32F, TEXELS_PER_ROW, rows, 0, gl.RGBA, gl.FLOAT, null)
+      this.#rows = rows
     }
-    gl.bufferSubData(gl.ARRAY_BUFFER, 0, data, 0, used * FLOATS_PER_PARTICLE)
-    gl.bindBuffer(gl.ARRAY_BUFFER, null)
+    const usedRows = Math.ceil(used / PARTICLES_PER_ROW)
+    gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, TEXELS_PER_ROW, usedRows, gl.RGBA, gl.FLOAT, data)
   }
 
   #drawGroup(target: RenderTarget, picture: ParticlePicture, group: ParticleGroup, first: number, count: number) {
@@ -85,15 +86,17 @@ export class ParticleRenderer {
     this.#setUniforms(target, picture)
     gl.activeTexture(gl.TEXTURE0)
     gl.bindTexture(gl.TEXTURE_2D, group.sprite?.texture ?? null)
-    gl.bindVertexArray(this.#vertexArray)
-    this.#pointAttributes(first)
+    gl.activeTexture(gl.TEXTURE1)
+    gl.bindTexture(gl.TEXTURE_2D, this.#texture)
+    gl.uniform1i(this.#uniforms.uFirst, first)
     gl.enable(gl.BLEND)
     gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
     try {
-      gl.drawArraysInstanced(gl.TRIANGLES, 0, 6, count)
+      gl.drawArrays(gl.TRIANGLES, 0, 6 * count)
     } finally {
       gl.disable(gl.BLEND)
-      gl.bindVertexArray(null)
+      gl.bindTexture(gl.TEXTURE_2D, null)
+      gl.activeTexture(gl.TEXTURE0)
     }
   }
 
@@ -107,22 +110,15 @@ export class ParticleRenderer {
     gl.uniform1f(uniforms.uPixel, 1 / Math.max(1e-6, Math.hypot(a, b), Math.hypot(c, d)))
     gl.uniform1i(uniforms.uShape, Math.round(particleParam(params, 'shape')))
     gl.uniform1i(uniforms.uSprite, 0)
+    gl.uniform1i(uniforms.uParticles, 1)
   }
+}
 
-  #pointAttributes(first: number) {
-    const gl = this.#gl
-    gl.bindBuffer(gl.ARRAY_BUFFER, this.#buffer)
-    for (const [location, size, offset] of [
-      [0, 4, 0],
-      [1, 4, 16],
-      [2, 1, 32],
-    ] as const) {
-      gl.enableVertexAttribArray(location)
-      gl.vertexAttribPointer(location, size, gl.FLOAT, false, STRIDE, first * STRIDE + offset)
-      gl.vertexAttribDivisor(location, 1)
-    }
-    gl.bindBuffer(gl.ARRAY_BUFFER, null)
-  }
+function createDataTexture(gl: WebGL2RenderingContext): WebGLTexture {
+  const texture = createLinearTexture(gl)
+  gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.NEAREST)
+  gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MAG_FILTER, gl.NEAREST)
+  return texture
 }
 
 function linkParticleProgram(gl: WebGL2RenderingContext, programs: ProgramCache): WebGLProgram {

@@ -1,11 +1,13 @@
-// Attributes: middle and half sizes, colour in straight alpha, and angle of each particle. Those smaller than a pixel
-// are drawn as large as one and the fainter for it, so that they don't flicker. The square reaches a pixel farther than
-// the particle, for its smooth border.
+import { PARTICLES_PER_ROW } from './particle-instances.ts'
+
+// uParticles holds three texels for each particle: its middle and half sizes, its colour in straight alpha, and its
+// angle. Six vertices make its square: much faster than instances of so little, above all without a GPU. Particles
+// smaller than a pixel are drawn as large as one and the fainter for it, so that they don't flicker. The square reaches
+// a pixel farther than the particle, for its smooth border.
 export const PARTICLE_VERTEX = `#version 300 es
 precision highp float;
-layout(location = 0) in vec4 aGeometry;
-layout(location = 1) in vec4 aColor;
-layout(location = 2) in float aAngle;
+uniform highp sampler2D uParticles;
+uniform int uFirst;
 uniform vec2 uSize;
 uniform vec4 uMatrix;
 uniform vec2 uTranslation;
@@ -16,15 +18,20 @@ const vec2 CORNERS[6] = vec2[6](
   vec2(-1.0, -1.0), vec2(1.0, -1.0), vec2(-1.0, 1.0), vec2(-1.0, 1.0), vec2(1.0, -1.0), vec2(1.0, 1.0)
 );
 void main() {
-  vec2 extent = max(aGeometry.zw, uPixel * 0.5);
-  vec2 corner = CORNERS[gl_VertexID];
+  int index = uFirst + gl_VertexID / 6;
+  ivec2 at = ivec2(3 * (index % ${PARTICLES_PER_ROW}), index / ${PARTICLES_PER_ROW});
+  vec4 geometry = texelFetch(uParticles, at, 0);
+  vec4 color = texelFetch(uParticles, at + ivec2(1, 0), 0);
+  float angle = texelFetch(uParticles, at + ivec2(2, 0), 0).r;
+  vec2 extent = max(geometry.zw, uPixel * 0.5);
+  vec2 corner = CORNERS[gl_VertexID % 6];
   vec2 p = corner * (extent + uPixel);
   vPoint = p / extent;
-  vec2 shrunk = aGeometry.zw / extent;
-  vColor = vec4(aColor.rgb, aColor.a * shrunk.x * shrunk.y);
-  float s = sin(aAngle);
-  float c = cos(aAngle);
-  vec2 q = aGeometry.xy + vec2(c * p.x - s * p.y, s * p.x + c * p.y);
+  vec2 shrunk = geometry.zw / extent;
+  vColor = vec4(color.rgb, color.a * shrunk.x * shrunk.y);
+  float s = sin(angle);
+  float c = cos(angle);
+  vec2 q = geometry.xy + vec2(c * p.x - s * p.y, s * p.x + c * p.y);
   vec2 pixel = vec2(uMatrix.x * q.x + uMatrix.z * q.y, uMatrix.y * q.x + uMatrix.w * q.y) + uTranslation;
   gl_Position = vec4(pixel / uSize * 2.0 - 1.0, 0.0, 1.0);
 }

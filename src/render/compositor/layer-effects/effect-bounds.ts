@@ -108,6 +108,10 @@ const shadowed: GrowthRule = (before, { params }, { scale }) => {
 const alphaReplaced: GrowthRule = (before, { params }, space) =>
   Math.round(asFinite(params['takeAlpha'], 3)) === 3 ? before : withVisible(before, space)
 
+/** Transitions that push or stretch the layer out of the way. */
+const pushedAway: GrowthRule = (before, { params }, space) =>
+  asFinite(params['completion']) > 0 ? withVisible(before, space) : before
+
 /** Light falls beside the layer too. */
 const lit: GrowthRule = (before, _effect, space) => withVisible(before, space)
 
@@ -143,13 +147,19 @@ const GROWTH: ReadonlyMap<string, GrowthRule> = new Map<string, GrowthRule>([
   ['cc-light-rays', lit],
   ['minimax', grownWhile((params) => Math.round(asFinite(params['operation'])) === 0)],
   ['alpha-offset', grownWhile((params) => asFinite(params['choke']) < 0)],
+  ['pixelize', blurred],
+  ['sand', blurred],
+  ...['emboss', 'voronoi-mosaic', 'vitrification', 'acidic-decay'].map((id) => [id, grown] as const),
+  ['cc-radial-scalewipe', pushedAway],
+  ['cc-scale-wipe', pushedAway],
+  ['wrap', (_before, _effect, { content }) => content],
   ['ripple', grown],
   ['wave-distort', grown],
   ['turbulent-displace', grown],
   ['transform-fx', transformed],
   ['swap-channels', alphaReplaced],
   ['swap-hsv', alphaReplaced],
-  ...['high-pass-filter', 'sharpen', 'unsharp-mask', 'detail-sharpen', 'cc-light-sweep'].map(
+  ...['high-pass-filter', 'sharpen', 'unsharp-mask', 'detail-sharpen', 'edge-detect', 'cc-light-sweep'].map(
     (id) => [id, unchanged] as const,
   ),
 ])

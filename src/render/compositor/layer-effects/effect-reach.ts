@@ -1,7 +1,7 @@
 import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { asFinite } from '../../effects/catalogue/param-values.ts'
+import { asFinite, asPoint } from '../../effects/catalogue/param-values.ts'
 import { shadowBlurRadius } from '../../effects/shaders/shadow-shaders.ts'
 
 // Effects whose every pixel depends only on those around it. All lengths are composition pixels.
@@ -14,6 +14,12 @@ const both = (reach: number): Vec2 => ({ x: reach, y: reach })
 const length = (params: EvaluatedParams, id: string, fallback = 0) => Math.max(0, asFinite(params[id], fallback))
 /** A gaussian of a radius ends at three times its sigma, which is half of the radius. */
 const gaussian = (radius: number) => 1.5 * radius
+
+/** To all sides of a place on the layer. */
+const onLayer = (reach: number, [a, b, c, d]: Affine2D): Vec2 => ({
+  x: reach * (Math.abs(a) + Math.abs(c)),
+  y: reach * (Math.abs(b) + Math.abs(d)),
+})
 
 /** 1 horizontal only, 2 vertical only. */
 function alongAxes(reach: number, dimensions: number): Vec2 {
@@ -44,6 +50,16 @@ export function shadowOffset(params: EvaluatedParams): Vec2 {
   const distance = asFinite(params['distance'] ?? params['length'])
   return { x: Math.sin(angle) * distance, y: -Math.cos(angle) * distance }
 }
+
+/** Grains look for their colour where their cell is, and may have moved up to 40 cells from there. */
+function particleReach(params: EvaluatedParams): number {
+  const move = asPoint(params['randPosition'])
+  const grain = (length(params, 'shapeSize', 85) / 100) * (1 + Math.abs(asFinite(params['randScale'])) / 100)
+  const cells = Math.max(Math.abs(move.x), Math.abs(move.y)) / 100 + grain
+  return length(params, 'size', 16) * (Math.min(40, cells) + 1)
+}
+
+const progress = (params: EvaluatedParams) => Math.min(1, length(params, 'completion') / 100)
 
 const REACH: ReadonlyMap<string, ReachRule> = new Map<string, ReachRule>([
   ['gaussian-blur', (params) => both(gaussian(length(params, 'radius')))],
@@ -86,6 +102,13 @@ const REACH: ReadonlyMap<string, ReachRule> = new Map<string, ReachRule>([
     },
   ],
   ['minimax', (params) => alongAxes(length(params, 'radius'), asFinite(params['direction']))],
+  ['edge-detect', (params) => both(length(params, 'width', 1))],
+  ['emboss', (params) => both(2 * Math.max(2, length(params, 'size', 5)))],
+  ['pixelize', (params, matrix) => onLayer(length(params, 'size', 16), matrix)],
+  ['voronoi-mosaic', (params, matrix) => onLayer(2 * length(params, 'size', 24), matrix)],
+  ['sand', (params, matrix) => onLayer(particleReach(params), matrix)],
+  ['vitrification', (params) => both(2 + length(params, 'displacement', 60) * progress(params))],
+  ['acidic-decay', (params, matrix) => onLayer(0.5 * length(params, 'warpAmount', 200) * progress(params), matrix)],
   // Its blur has a sigma of that many pixels.
   ['alpha-offset', (params) => both(3 * Math.abs(asFinite(params['choke'])))],
   ['sharpen', () => both(1)],
@@ -108,13 +131,7 @@ const REACH: ReadonlyMap<string, ReachRule> = new Map<string, ReachRule>([
       return { x: height * Math.abs(c * sin - a * cos), y: height * Math.abs(d * sin - b * cos) }
     },
   ],
-  [
-    'turbulent-displace',
-    (params, [a, b, c, d]) => {
-      const amount = Math.abs(asFinite(params['amount'], 50)) * Math.sqrt(3)
-      return { x: amount * (Math.abs(a) + Math.abs(c)), y: amount * (Math.abs(b) + Math.abs(d)) }
-    },
-  ],
+  ['turbulent-displace', (params, matrix) => onLayer(Math.abs(asFinite(params['amount'], 50)) * Math.sqrt(3), matrix)],
 ])
 
 /**

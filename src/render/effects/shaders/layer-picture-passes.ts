@@ -21,7 +21,7 @@ vec2 turned(vec2 p, float angle) {
 `
 
 /** What differs between standard and float frames. */
-const FLOAT_HELPERS = /\b(dithered|limited|envelopeOf)\(/
+const FLOAT_HELPERS = /COLOR_HDR|\b(dithered|limited|envelopeOf)\(/
 
 /** A pass whose shader may use colours, luminances, places on the layer and `dithered`. */
 export function layerPicturePass(key: string, body: string, settings: Omit<EffectPass, 'key' | 'glsl'>): EffectPass {

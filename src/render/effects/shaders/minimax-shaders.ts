@@ -7,6 +7,19 @@ import { packUniforms } from './pass-conventions.ts'
 // Brighter or darker areas grow. A wide reach is found in two steps: the first looks at all neighbours, the second at
 // every n-th of its results, so that nothing is missed.
 
+/**
+ * The darkest colour is found as the brightest of colours turned over. Transparent pixels and those that no pass has drawn
+ * are 0, and never count.
+ */
+const TURNED_COLOUR_GLSL = `#ifdef COLOR_HDR
+vec3 turnedOver(vec3 c) { return 1.0 / (1.0 + max(c, -0.9)); }
+vec3 turnedBack(vec3 c) { return 1.0 / max(c, 1e-9) - 1.0; }
+#else
+vec3 turnedOver(vec3 c) { return 1.0 - c; }
+vec3 turnedBack(vec3 c) { return 1.0 - c; }
+#endif
+`
+
 /** In composition pixels; up to here one step is enough. */
 const LARGEST_WHOLE_REACH = 12
 
@@ -14,12 +27,10 @@ const radiusOf = (params: EvaluatedParams) => Math.max(0, asNumber(params['radiu
 
 // 20 the smallest instead of the largest, 21 the radius, 24 the border repeats outside, 25 runs down, 26 the step: 0
 // all at once, 1 the first, 2 the second; 27 reads the picture itself, where transparent pixels have no colour.
-const REACH_FRAG = `vec4 tap(float distance) {
-  bool isSmallest = U_PARAMS0.x > 0.5;
+const REACH_FRAG = `${TURNED_COLOUR_GLSL}vec4 tap(float distance) {
   vec2 at = gl_FragCoord.xy + (U_PARAMS1.y > 0.5 ? vec2(0.0, distance) : vec2(distance, 0.0));
   vec2 size = vec2(textureSize(uTex0, 0));
-  vec4 none = vec4(vec3(isSmallest ? 6e4 : 0.0), 0.0);
-  if (U_PARAMS1.x < 0.5 && (any(lessThan(at, vec2(0.0))) || any(greaterThan(at, size)))) return none;
+  if (U_PARAMS1.x < 0.5 && (any(lessThan(at, vec2(0.0))) || any(greaterThan(at, size)))) return vec4(0.0);
   if (U_PARAMS1.w < 0.5) {
     vec2 corner = at - 0.5;
     ivec2 last = ivec2(size) - 1;
@@ -29,7 +40,8 @@ const REACH_FRAG = `vec4 tap(float distance) {
     return mix(texelFetch(uTex0, low, 0), texelFetch(uTex0, high, 0), U_PARAMS1.y > 0.5 ? part.y : part.x);
   }
   vec4 c = sampleStraight(uTex0, at);
-  return c.a > 0.0 ? c : none;
+  if (c.a <= 0.0) return vec4(0.0);
+  return U_PARAMS0.x > 0.5 ? vec4(turnedOver(c.rgb), c.a) : c;
 }
 void main() {
   float radius = bufferPx(U_PARAMS0.y);
@@ -40,16 +52,19 @@ void main() {
   for (float d = spacing; d < reach + spacing; d += spacing) {
     vec4 one = tap(min(d, reach));
     vec4 other = tap(-min(d, reach));
-    found = U_PARAMS0.x > 0.5 ? min(found, min(one, other)) : max(found, max(one, other));
+    float least = min(found.a, min(one.a, other.a));
+    found = max(found, max(one, other));
+    if (U_PARAMS0.x > 0.5) found.a = least;
   }
   fragColor = found;
 }
 `
 
-// uTex1 the picture before. 22 the channels: colour, alpha, both, red, green or blue.
+// uTex1 the picture before. 20 the smallest, 22 the channels: colour, alpha, both, red, green or blue.
 const CHOOSE_FRAG = `uniform sampler2D uTex1;
-void main() {
+${TURNED_COLOUR_GLSL}void main() {
   vec4 found = texelHere();
+  if (U_PARAMS0.x > 0.5) found.rgb = turnedBack(found.rgb);
   vec4 c = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
   float channel = U_PARAMS0.z;
   fragColor = c;
@@ -95,6 +110,7 @@ export const MINIMAX_PASSES: readonly EffectPass[] = [
   layerPicturePass('minimax-channels', CHOOSE_FRAG, {
     needsOriginal: true,
     isNeutral: (params) => radiusOf(params) <= 0,
-    uniforms: (params) => packUniforms((slots) => (slots[22] = asNumber(params['channel']))),
+    uniforms: (params) =>
+      packUniforms((slots) => slots.set([asNumber(params['operation']), 0, asNumber(params['channel'])], 20)),
   }),
 ]

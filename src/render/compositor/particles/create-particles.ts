@@ -6,6 +6,7 @@ import { particleSimulations } from '../../content/particles/simulation-cache.ts
 import {
   PARTICLE_EMITTER_EFFECT_ID,
   PARTICLE_SHAPE_LAYER,
+  particleEmitterDefaults,
   particleParam,
 } from '../../effects/catalogue/particle-emitter.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
@@ -25,7 +26,7 @@ export function createParticles(engine: EngineContext): Particles {
   const sprites = new ParticleSprites(engine)
   let renderer: ParticleRenderer | null = null
 
-  /** Null until the emitter's particles are calculated. */
+  /** Draws nothing until the emitter's particles are calculated. */
   function* drawEmitter(effect: EvaluatedEffect, job: LayerJob, target: RenderTarget): Steps<void> {
     const { key, signature, request, comp, time } = emitterRequest(job, effect)
     const simulation = particleSimulations.get(key, signature, request, user)
@@ -34,7 +35,8 @@ export function createParticles(engine: EngineContext): Particles {
       return
     }
     const toWorking = engine.frame.isColorManaged ? engine.parts.color.toWorking.bind(engine.parts.color) : null
-    const { params } = toWorking ? effectInWorkingSpace(effect, toWorking) : effect
+    const complete = { ...effect, params: { ...particleEmitterDefaults(), ...effect.params } }
+    const { params } = toWorking ? effectInWorkingSpace(complete, toWorking) : complete
     const colors = toWorking ? yield* workingParticleColors(simulation, toWorking) : simulation.colors
     const showsLayers = Math.round(particleParam(params, 'shape')) === PARTICLE_SHAPE_LAYER
     renderer ??= new ParticleRenderer(engine.gl, engine.programs)

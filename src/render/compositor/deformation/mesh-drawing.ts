@@ -41,6 +41,7 @@ uniform sampler2D uTex0;
 uniform float uErases;
 in vec2 vSource;
 out vec4 outColor;
+const float BLUR = 0.04;
 vec4 texel(ivec2 at) {
   if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, textureSize(uTex0, 0)))) return vec4(0.0);
   vec4 c = texelFetch(uTex0, at, 0);
@@ -49,9 +50,10 @@ vec4 texel(ivec2 at) {
 void main() {
   if (uErases > 0.5) { outColor = vec4(0.0); return; }
   vec2 p = vSource - 0.5;
-  // Where the mesh is at rest, pixels stay as they are.
+  // GPUs place vertices only so finely. What is moved by whole pixels, or not at all, must stay sharp all the same.
   vec2 nearest = round(p);
-  p = mix(p, nearest, vec2(lessThan(abs(p - nearest), vec2(2e-3))));
+  vec2 off = p - nearest;
+  p = nearest + sign(off) * max(abs(off) - BLUR, 0.0) * (0.5 / (0.5 - BLUR));
   vec2 base = floor(p);
   vec2 f = p - base;
   ivec2 i = ivec2(base);

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { editorStore } from './editor-store.ts'
-import { rememberedPaints } from './new-layer-styles.ts'
+import { forgetNewLayerStyles, rememberedPaints } from './new-layer-styles.ts'
 import {
   beginCompSettingsPreview,
   endLayerStylePreview,
@@ -19,6 +19,7 @@ const fontOfTitle = () => {
 }
 
 beforeEach(() => {
+  forgetNewLayerStyles()
   openTestComp([testLayer('text', 'title'), testLayer('shape', 'box')])
   actions.setPropertyValue('title', 'props.text.content', 'Hello')
 })

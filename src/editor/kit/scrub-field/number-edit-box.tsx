@@ -19,7 +19,10 @@ interface Props {
   onEnd: () => void
 }
 
-/** Takes a number as text. It sends what was typed exactly once: on Enter, Tab or loss of focus, or when it goes. */
+/**
+ * Takes a number as text. It sends what was typed exactly once: on Enter, Tab or loss of focus, or when it goes. A
+ * number that was only looked at is sent by Enter alone: it may go to many layers, and become a keyframe.
+ */
 export function NumberEditBox({
   rules,
   value,
@@ -33,19 +36,20 @@ export function NumberEditBox({
 }: Props) {
   const inputRef = useRef<HTMLInputElement>(null)
   const [initial] = useState(() => ({ value, text: editText(value, rules) }))
-  const edit = useRef({ isDone: false, hasStepped: false })
+  const edit = useRef({ isDone: false, hasStepped: false, hasTyped: false })
   const stepGesture = useKeyHistoryGesture()
   const isTimecode = rules.timecodeFps !== undefined
 
   /** The value from before, with decimals that the text doesn't show. */
   const restore = () => onRestore(normalizeScrubValue(initial.value, { ...rules, rotation: true }))
 
-  function commit(text: string) {
-    if (edit.current.isDone) return
+  function commit(text: string, isConfirmed = false) {
+    const { isDone, hasStepped, hasTyped } = edit.current
+    if (isDone) return
     edit.current.isDone = true
     if (text === initial.text) {
       // A time between two frames must not move onto one because someone looked at it.
-      if (!isTimecode || edit.current.hasStepped) restore()
+      if (hasStepped || (!isTimecode && (isConfirmed || hasTyped))) restore()
       return
     }
     const typed = parseScrubInput(text, rules)
@@ -86,7 +90,7 @@ export function NumberEditBox({
     if (event.key === 'Tab') return moveOn(event)
     const action = {
       Enter: () => {
-        commit(input.value)
+        commit(input.value, true)
         onEnd()
       },
       Escape: cancel,
@@ -108,9 +112,15 @@ export function NumberEditBox({
   const commitWhenGone = useEffectEvent(commit)
   useLayoutEffect(() => {
     const input = inputRef.current!
+    const focusedBefore = document.activeElement
     input.focus()
     input.select()
-    return () => commitWhenGone(input.value)
+    return () => {
+      commitWhenGone(input.value)
+      // Whoever was writing a text goes on with it.
+      const isLeaving = document.activeElement === input && focusedBefore instanceof HTMLTextAreaElement
+      if (isLeaving) focusedBefore.focus({ preventScroll: true })
+    }
   }, [])
 
   return (
@@ -126,6 +136,7 @@ export function NumberEditBox({
       data-numeric-edit="true"
       data-scope-neutral=""
       onInput={(event) => {
+        edit.current.hasTyped = true
         if (!(event.nativeEvent as InputEvent).isComposing) takeCommas(event.currentTarget)
       }}
       onKeyDown={handleKey}

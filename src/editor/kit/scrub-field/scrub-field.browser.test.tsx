@@ -111,6 +111,18 @@ describe('typing', () => {
     expect(box()).toBeNull()
   })
 
+  it('sends a number that was only looked at on Enter alone', async () => {
+    show(5)
+    await edit('{Tab}')
+    await mouse.click(idle())
+    unmount()
+    expect(sent).toEqual([])
+    show(5)
+    await edit('5{Tab}')
+    await edit('{Enter}')
+    expect(sent).toEqual([5, 5].map((value) => [value, 'typed']))
+  })
+
   it('sends what was typed when the field goes', async () => {
     show(5)
     await edit('8')

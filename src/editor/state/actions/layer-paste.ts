@@ -6,7 +6,7 @@ import { compContainsComp, findComp, getActiveComp } from '../document-lookups.t
 import { getEditorClipboard } from '../editor-clipboard.ts'
 import { copyLayersAsNew } from '../layers/layer-copies.ts'
 import { mapIdsBy, mapLayerReferences } from '../layers/layer-references.ts'
-import { clampLayerToSource } from '../layers/source-range.ts'
+import { clampLayerToSource, layerAssetId } from '../layers/source-range.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
@@ -17,15 +17,18 @@ export interface LayerPasteActions {
   pasteLayers: () => void
 }
 
-/** Without compositions that are gone or would show themselves, and with one camera at most. */
+/** Without compositions that would show themselves, sources that are gone, and with one camera at most. */
 function pastableLayers(layers: readonly Layer[], comp: Composition, project: Project): Layer[] {
   let hasCamera = comp.layers.some(({ type }) => type === 'camera')
-  return layers.filter(({ type, props }) => {
+  return layers.filter((layer) => {
+    const { type, props } = layer
     if (type === 'camera') {
       const isFirst = !hasCamera
       hasCamera = true
       return isFirst
     }
+    const assetId = layerAssetId(layer)
+    if (assetId) return project.assets.some(({ id }) => id === assetId)
     if (props.type !== 'precomp') return true
     const { compId } = props.precomp
     return findComp(project, compId) !== null && !compContainsComp(project, comp.id, compId)

@@ -31,6 +31,7 @@ export function trimLayers(entries: readonly { id: string; target: number }[], e
 }
 
 function staggerLayers(layerIds: readonly string[], mode: 'layers' | LayerEdge, order: StaggerOrder, frames: number) {
+  if (frames === 0) return
   changeMovable(layerIds, (movable, { fps }) => {
     const frame = 1 / fps
     staggerOrder(movable, order).forEach(({ layer }, position) => {

@@ -56,6 +56,15 @@ describe('pasted layers', () => {
   })
 })
 
+it('leaves layers out of a project that lacks their media', () => {
+  const image = testLayer('image', 'picture', {}, { assetId: 'gone' })
+  openTestComp([image, testLayer('text', 'title')])
+  actions.copyLayers(['picture', 'title'])
+  actions.newProject()
+  actions.pasteLayers()
+  expect(layerNames()).toEqual(['title'])
+})
+
 describe('pasted keyframes', () => {
   it('go onto one property from a time on, in place of what is there', () => {
     actions.copyKeyframes(refsOf('transform.rotation', 'a'))

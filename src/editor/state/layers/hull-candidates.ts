@@ -11,7 +11,7 @@ export function canFeedHull(layer: Layer, hullId: string): boolean {
 }
 
 /** Whether a connector can run to the layer. */
-function canFeedConnector(layer: Layer, connectorId: string): boolean {
+export function canFeedConnector(layer: Layer, connectorId: string): boolean {
   return layer.id !== connectorId && !isConnectorOrHull(layer) && !isCameraLayer(layer) && layer.type !== 'audio'
 }
 

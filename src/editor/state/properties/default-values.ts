@@ -32,7 +32,8 @@ const DISCRETE_DEFAULTS = new Map<string, PropertyValue>([
 
 const MODIFIER_DEFAULTS: Partial<Record<ModifierKind, Record<string, number>>> = {
   wiggle: { frequency: 2, amplitude: 20, phase: 0 },
-  audio: { multiplier: 100, multiplierY: 100, multiplierZ: 100, averageTime: 0 },
+  // Not the 100 of a new one: the plain level of the sound.
+  audio: { multiplier: 1, averageTime: 0 },
   time: { multiplier: 0, multiplierY: 0, multiplierZ: 0 },
   parent: { multiplier: 1, multiplierY: 1, multiplierZ: 1, shift: 0, shiftY: 0, shiftZ: 0 },
 }

@@ -88,6 +88,8 @@ function sameFieldOfType(path: string, to: Layer): string | null {
 export function mapColorEditorTarget(target: ColorEditorTarget, from: Layer, to: Layer): ColorEditorTarget | null {
   if ('brush' in target) return target
   if ('prop' in target) {
+    // The stroke of a text is a style of its characters and has no property that could be found.
+    if (from.props.type === to.props.type) return { ...target, layerId: to.id }
     const path = mapPropertyPath(from, PAINT_SLOT_PATHS[target.prop], to)
     const slots = Object.keys(PAINT_SLOT_PATHS) as PaintSlot[]
     const prop = slots.find((slot) => PAINT_SLOT_PATHS[slot] === path)

@@ -1,4 +1,3 @@
-import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { createEffectRenderers } from '../../effects/renderers/create-effect-renderers.ts'
 import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
 import { createDeformations } from '../deformation/create-deformations.ts'
@@ -45,10 +44,4 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     deformations: createDeformations(engine),
     renderers: createEffectRenderers(engine),
   }
-}
-
-/** Ends at once. */
-function* steps<Result>(result: Result): Steps<Result> {
-  yield* []
-  return result
 }

@@ -180,6 +180,8 @@ export interface AudioSpectra extends EnginePart {
 export interface Particles extends EnginePart {
   /** Draws the layer's particles over its own picture, or alone. */
   render(layer: RenderTarget | null, job: LayerJob): Steps<RenderTarget | null>
+  /** The box round all of the layer's particles, in composition pixels; null while there are none. */
+  bounds(job: LayerJob): { minX: number; minY: number; maxX: number; maxY: number } | null
 }
 
 export interface VideoFrames extends EnginePart {

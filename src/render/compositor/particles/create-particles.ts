@@ -1,7 +1,9 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
+import { particleReach } from '../../content/particles/particle-instances.ts'
 import { ParticleRenderer } from '../../content/particles/particle-renderer.ts'
+import { particleExtent } from '../../content/particles/particle-states.ts'
 import { particleSimulations } from '../../content/particles/simulation-cache.ts'
 import {
   PARTICLE_EMITTER_EFFECT_ID,
@@ -16,6 +18,7 @@ import type { RenderTarget, TargetFormat } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { effectInWorkingSpace } from '../engine/working-colors.ts'
 import { hasFloatTargets } from '../gpu/gpu-context.ts'
+import { type Bounds, growBounds, mapBounds, uniteBounds } from '../layer-effects/bounds.ts'
 import { emitterRequest } from './emitter-request.ts'
 import { runParticleMerge } from './merge-pass.ts'
 import { workingParticleColors } from './particle-colors.ts'
@@ -26,10 +29,21 @@ export function createParticles(engine: EngineContext): Particles {
   const sprites = new ParticleSprites(engine)
   let renderer: ParticleRenderer | null = null
 
+  function simulationOf(effect: EvaluatedEffect, job: LayerJob) {
+    const { key, signature, request, comp, time } = emitterRequest(job, effect)
+    return { simulation: particleSimulations.get(key, signature, request, user), comp, time }
+  }
+
+  function emitterBounds(effect: EvaluatedEffect, job: LayerJob): Bounds | null {
+    const { simulation, time } = simulationOf(effect, job)
+    const extent = simulation && particleExtent(simulation, time * simulation.fps)
+    const reach = particleReach(effect.params)
+    return extent && mapBounds(groupMatrix(job), growBounds(extent, reach, reach))
+  }
+
   /** Draws nothing until the emitter's particles are calculated. */
   function* drawEmitter(effect: EvaluatedEffect, job: LayerJob, target: RenderTarget): Steps<void> {
-    const { key, signature, request, comp, time } = emitterRequest(job, effect)
-    const simulation = particleSimulations.get(key, signature, request, user)
+    const { simulation, comp, time } = simulationOf(effect, job)
     if (!simulation) {
       engine.frameIncomplete = true
       return
@@ -54,7 +68,7 @@ export function createParticles(engine: EngineContext): Particles {
 
   function render(layer: RenderTarget | null, job: LayerJob): Steps<RenderTarget | null> {
     return withTargets(engine, function* (own) {
-      const emitters = job.state.effects.filter(({ effectId }) => effectId === PARTICLE_EMITTER_EFFECT_ID)
+      const emitters = emittersOf(job)
       const showsLayer = emitters.every(({ params }) => particleParam(params, 'showSource') > 0.5)
       const { width, height } = engine.scope
       const particles = own.acquire(width, height, particleFormat(engine))
@@ -69,6 +83,10 @@ export function createParticles(engine: EngineContext): Particles {
 
   return {
     render,
+    bounds(job) {
+      const all = emittersOf(job).map((effect) => emitterBounds(effect, job))
+      return all.reduce((united, bounds) => (united && bounds ? uniteBounds(united, bounds) : (united ?? bounds)), null)
+    },
     releaseDocument() {
       particleSimulations.release(user)
       sprites.clear()
@@ -78,6 +96,10 @@ export function createParticles(engine: EngineContext): Particles {
       renderer = null
     },
   }
+}
+
+function emittersOf({ state }: LayerJob): EvaluatedEffect[] {
+  return state.effects.filter(({ effectId }) => effectId === PARTICLE_EMITTER_EFFECT_ID)
 }
 
 /** From the pixels of the emitter's composition to those of the one that is being drawn. */

@@ -113,6 +113,14 @@ describe('particles of a layer', () => {
     expect(width).toBeLessThan(8)
   })
 
+  it('in space are also there where the flat frame would end', async () => {
+    const fast = emitter({ directionMode: 2, direction: 0, spread: 0, speed: 400, speedVariation: 0, lifetime: 20 })
+    // Far away, the frame shows many times as much as nearby.
+    const far = inSpace(dot({ effects: [{ ...fast, params: { ...fast.params } }] }), { z: 400 })
+    const alphas = row(await drawLayers([far], 2))
+    expect(alphas.slice(18, 32).every((alpha) => alpha > 0)).toBe(true)
+  })
+
   it('are the same whatever frame is drawn first', async () => {
     const wild = emitter({ rate: 500, speed: 40, spread: 360, lifetime: 20, turbulence: 50 })
     const comp = () => scene(size.width, size.height, [dot({ id: 'wild', effects: [wild] })], { id: 'wild' })

@@ -172,7 +172,9 @@ class ParticleLook {
     const alpha = data[at + 7]! * look.opacity * fadeIn * fadeOut
     if (!(alpha > 0)) return false
     const spin = (look.spin * (this.#position - births[index]!)) / fps
-    const angle = (look.rotation + rotations[index]! * look.rotationVariation + spin) * RADIANS
+    // Turned at random, nobody could see where particles fly to.
+    const variation = look.isAligned ? 0 : rotations[index]! * look.rotationVariation
+    const angle = (look.rotation + variation + spin) * RADIANS
     data[at] = x
     data[at + 1] = y
     data[at + 2] = halfWidth
@@ -219,6 +221,12 @@ function copyColor(colors: ArrayLike<number>, from: number, data: Float32Array, 
   data[at + 1] = colors[from + 1]!
   data[at + 2] = colors[from + 2]!
   data[at + 3] = colors[from + 3]!
+}
+
+/** How far particles may reach from their middles. */
+export function particleReach(params: EvaluatedParams): number {
+  const { size, sizeVariation, endSize, isStreak, streakLength } = readLook(params)
+  return 0.71 * size * (1 + sizeVariation) * Math.max(1, endSize) * (isStreak ? Math.max(1, streakLength) : 1)
 }
 
 function readLook(params: EvaluatedParams) {

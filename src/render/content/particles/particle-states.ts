@@ -1,3 +1,4 @@
+import type { PathBounds } from '../../../document/paths/path-bounds.ts'
 import type { ParticleSimulationResult } from './particle-types.ts'
 
 /** Where a particle is between two frames. */
@@ -55,4 +56,19 @@ export function visitParticles(
     state.age = age / lifetime
     visit(index, state)
   }
+}
+
+/** The box round the middles of all particles at a fractional frame; null without any. */
+export function particleExtent({ frames }: ParticleSimulationResult, position: number): PathBounds | null {
+  const frame = Math.max(0, Math.floor(position))
+  let [minX, minY, maxX, maxY] = [Infinity, Infinity, -Infinity, -Infinity]
+  for (const { states } of frames.slice(frame, frame + 2)) {
+    for (let i = 0; i < states.length; i += 4) {
+      minX = Math.min(minX, states[i]!)
+      minY = Math.min(minY, states[i + 1]!)
+      maxX = Math.max(maxX, states[i]!)
+      maxY = Math.max(maxY, states[i + 1]!)
+    }
+  }
+  return minX <= maxX ? { minX, minY, maxX, maxY } : null
 }

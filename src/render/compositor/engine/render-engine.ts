@@ -18,6 +18,7 @@ import type { EngineContext, RenderMode } from './engine-context.ts'
 import type { EnginePart } from './engine-parts.ts'
 import { evaluatedIn } from './evaluation-steps.ts'
 import type { OutsideTarget, RenderTarget } from './frame-types.ts'
+import { ProgramWarming } from './program-warming.ts'
 import { reachableDocument, type ReachableDocument } from './reachable-document.ts'
 
 const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
@@ -44,6 +45,7 @@ export class RenderEngine {
   colorManagement: ColorManagementSettings | undefined
   readonly #context: EngineContext
   readonly #unregisterFootprint: () => void
+  readonly #warming: ProgramWarming
   /** Settles when the frame asked for last has ended, however it did. */
   #lastFrame: Promise<void> = Promise.resolve()
 
@@ -52,6 +54,7 @@ export class RenderEngine {
     installAudioAnalysis()
     if (EffectRegistry.size === 0) installEffectCatalogue()
     this.#context = createEngineContext(gl)
+    this.#warming = new ProgramWarming(this.#context.programs)
     this.#unregisterFootprint = registerGpuFootprint(gl, () => this.mediaTextureBytes())
   }
 
@@ -81,7 +84,9 @@ export class RenderEngine {
   render(job: RenderJob): Promise<void> {
     const earlier = this.#lastFrame
     const frame = abortableWait(earlier, job.signal).then(() => this.#render(job))
-    this.#lastFrame = Promise.allSettled([earlier, frame]).then(() => {})
+    const ended = Promise.allSettled([earlier, frame]).then(() => {})
+    this.#lastFrame = ended
+    void ended.then(() => this.#warming.continueWhile(() => this.#lastFrame === ended))
     return frame
   }
 
@@ -94,6 +99,7 @@ export class RenderEngine {
     signal?.throwIfAborted()
     const { mode = 'scrub', target } = job
     setUpFrame(context, { comp, document: reachable, width: target.width, mode, isColorManaged })
+    this.#warming.begin(reachable.effectIds, context.frame.isFloat)
     await this.#drawFrame(job, compositions, async () => {
       await context.parts.videos.seek(comp, time, { flowCacheOnly }, signal)
       signal?.throwIfAborted()
@@ -127,6 +133,8 @@ export class RenderEngine {
   }
 
   destroy(): void {
+    // Ends the work between frames.
+    this.#lastFrame = Promise.resolve()
     this.#unregisterFootprint()
     this.releaseDocumentCaches()
     for (const part of this.#parts()) part.destroy?.()
@@ -149,14 +157,14 @@ export class RenderEngine {
   }
 
   async #drawFrame(job: RenderJob, compositions: readonly Composition[], prepareMedia: () => Promise<void>) {
-    const { gl, targets } = this.#context
+    const { gl, programs, targets } = this.#context
     const { signal } = job
     const closeScope = signal ? beginDeferredAllocations(gl) : null
     for (const part of this.#parts()) part.beginFrame?.()
     try {
       await prepareMedia()
       const steps = evaluatedIn({ compositions, assets: job.assets }, this.#frameSteps(job))
-      if (signal) await runSteps(steps, signal, () => waitForGpu(gl, signal))
+      if (signal) await runSteps(steps, signal, () => programs.waitForAwaited() ?? waitForGpu(gl, signal))
       else runStepsSync(steps)
     } finally {
       closeScope?.()

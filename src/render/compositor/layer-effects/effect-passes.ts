@@ -59,6 +59,7 @@ function runEffectPass(engine: EngineContext, passJob: PassJob): Steps<RenderTar
     setMapSlots(uniforms, pass, maps)
     setSpaceSlots(engine, uniforms, effectJob, pass)
     const { key, glsl } = passProgram(pass, engine.frame.isFloat)
+    yield* engine.programs.ready(key)
     const output = own.next()
     const inputs = passInputs(passJob, maps)
     const drawn = passRegion(engine.scope, effectJob, pass, current, region)

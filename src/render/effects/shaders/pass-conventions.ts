@@ -48,8 +48,14 @@ export function toHdrVariant(source: string): string {
   return source.replace(VERSION_LINE, `${VERSION_LINE}\n#define COLOR_HDR 1`)
 }
 
-/** The program that draws a pass, by the key under which it is kept. */
-export function passProgram({ key, glsl, hdrGlsl }: EffectPass, isFloat: boolean): { key: string; glsl: string } {
+export interface PassProgram {
+  /** Under which it is kept once it is compiled. */
+  key: string
+  glsl: string
+}
+
+/** The program that draws a pass. */
+export function passProgram({ key, glsl, hdrGlsl }: EffectPass, isFloat: boolean): PassProgram {
   return isFloat && hdrGlsl !== undefined ? { key: `fx-${key}-hdr`, glsl: hdrGlsl } : { key: `fx-${key}`, glsl }
 }
 

@@ -76,3 +76,12 @@ it('clears what names a removed layer and shows a matte that nobody uses any mor
     effects: [{ params: { path: { value: '', keyframes: [{ value: '' }] } }, cornerPinTracking: { layerId: null } }],
   })
 })
+
+it('joins the heir of two layers once', () => {
+  const connector = createLayer('connector', comp)
+  const joined = () => (connector.props.type === 'connector' ? connector.props.shape.layerIds : [])
+  joined()!.push('a', 'b', 'c', '')
+  const heirs = new Map(['a', 'b'].map((id) => [id, 'heir']))
+  mapLayerReferences(connector, mapIdsBy(heirs))
+  expect(joined()).toEqual(['heir', 'c', ''])
+})

@@ -104,7 +104,11 @@ function mapPropsReferences({ props }: Layer, mapId: MapId) {
     case 'connector':
     case 'convexHull': {
       const ids = props.shape.layerIds ?? []
-      const mapped = ids.map((id) => mapId(id, 'layer')).filter((id) => id !== null)
+      // Two layers may get one heir, which is then joined once. Slots without a layer stay.
+      const mapped = ids
+        .map((id) => mapId(id, 'layer'))
+        .filter((id) => id !== null)
+        .filter((id, index, all) => id === '' || all.indexOf(id) === index)
       if (mapped.length !== ids.length || mapped.some((id, index) => id !== ids[index])) props.shape.layerIds = mapped
       return
     }

@@ -10,6 +10,7 @@ import {
   createRenderTarget,
   type GpuRenderTarget,
 } from '../../render/compositor/gpu/render-target.ts'
+import { isCalculatingParticles } from '../../render/content/particles/particle-statuses.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { drawRenderGuides, type RenderGuideOptions } from './render-guides.ts'
 import { VideoPlaneReader, type VideoPlanes } from './video-planes.ts'
@@ -37,18 +38,22 @@ export class RenderCanceled extends Error {
   }
 }
 
-/** Draws again while media are still on their way. Answers whether the frame is complete. */
+/**
+ * Draws again while media are still on their way. Answers whether the frame is complete. The time doesn't count while
+ * `isCalculating`: what is being calculated comes for certain.
+ */
 export async function renderUntilComplete(
   engine: RenderEngine,
   job: Parameters<RenderEngine['render']>[0],
   timeoutMs: number,
   isCancelled: () => boolean,
+  isCalculating = () => false,
 ): Promise<boolean> {
   const deadline = performance.now() + timeoutMs
   while (true) {
     await engine.render(job)
     if (!engine.frameIncomplete) return true
-    if (isCancelled() || performance.now() > deadline) return false
+    if (isCancelled() || (performance.now() > deadline && !isCalculating())) return false
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
   }
 }
@@ -155,7 +160,8 @@ export class ExportFrames {
       mode: 'export' as const,
     }
     const timeout = this.#isFirst ? FIRST_FRAME_MS : NEXT_FRAME_MS
-    const isComplete = await renderUntilComplete(this.#engine, job, timeout, this.#options.isCancelled)
+    const { isCancelled } = this.#options
+    const isComplete = await renderUntilComplete(this.#engine, job, timeout, isCancelled, isCalculatingParticles)
     this.#isFirst = false
     if (!isComplete) this.incompleteFrames++
   }

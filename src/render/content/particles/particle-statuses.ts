@@ -31,6 +31,11 @@ export function particleStatus(key: string): ParticleStatus | undefined {
   return received.get(key) ?? own.get(key)
 }
 
+/** Whether this thread still calculates particles that somebody has asked for. */
+export function isCalculatingParticles(): boolean {
+  return [...own.values()].some(({ state }) => state === 'calculating')
+}
+
 export function listParticleStatuses(): ParticleStatuses {
   return [...own]
 }

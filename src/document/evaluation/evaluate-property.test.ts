@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { createComposition, createLayer, staticProperty } from '../records/layer-factory.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty, Modifier, ParentModifier } from '../records/property-types.ts'
@@ -193,12 +193,17 @@ describe('sound', () => {
   })
   const comp = createComposition()
   const sound: Layer = { ...createLayer('audio', comp, { assetId: 'asset' }), id: 'sound', inPoint: 1, outPoint: 3 }
+  const asset = { id: 'asset', name: '', type: 'audio' as const }
   const target = createLayer('solid', comp)
   function contextFor(property: AnimatedProperty): EvaluationContext {
     const transform = { ...target.transform, opacity: property as AnimatedProperty<number> }
     const layer = { ...target, transform }
-    const assets = [{ id: 'asset', name: '', type: 'audio' as const }]
-    return { comp: { ...comp, layers: [layer, sound] }, assets, targetLayer: layer, targetPath: 'transform.opacity' }
+    return {
+      comp: { ...comp, layers: [layer, sound] },
+      assets: [asset],
+      targetLayer: layer,
+      targetPath: 'transform.opacity',
+    }
   }
   const audio = (settings: Settings = {}) =>
     modifier('audio', { layerId: 'sound', axis: 'linked', multiplier: 100, averageTime: 0, ...settings })
@@ -222,6 +227,11 @@ describe('sound', () => {
     expect(evaluateProperty(growing, 2.001, context)).toBeCloseTo(25.025, 9)
     expect(evaluateProperty(growing, 1.5, context)).toBeCloseTo(12.5, 9)
     expect(evaluateProperty(growing, 9, context)).toBeCloseTo(50, 9)
+    // An edit of anything but the sound doesn't add it all up again.
+    const averagedBandLevel = vi.fn<() => number>(() => 0.25)
+    setAudioAnalysis({ averagedBandLevel, isBandReady: () => true })
+    expect(evaluateProperty(growing, 2.9, contextFor(growing))).toBeCloseTo(47.5, 9)
+    expect(averagedBandLevel.mock.calls.length).toBeLessThan(5)
   })
 
   it('that is still being analysed is silent and makes the frame wait', () => {

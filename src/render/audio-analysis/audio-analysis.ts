@@ -144,6 +144,9 @@ export function averagingOffsets(window: number, step: number): number[] {
   return Array.from({ length: count }, (_, k) => -window / 2 + (window * k) / (count - 1))
 }
 
+/** The offsets of the window asked for last: sound is added up over thousands of times with the same one. */
+let lastOffsets = { window: 0, offsets: [0] }
+
 export function averagedBandLevel(
   assetId: string,
   url: string | undefined,
@@ -155,8 +158,11 @@ export function averagedBandLevel(
   const envelope = envelopeOf(assetId, url, low, high)
   if (!envelope) return 0
   if (!(window > 0)) return levelAt(envelope, mediaTime)
-  const offsets = averagingOffsets(window, 1 / ENVELOPE_RATE)
-  return offsets.reduce((sum, offset) => sum + levelAt(envelope, mediaTime + offset), 0) / offsets.length
+  if (lastOffsets.window !== window) lastOffsets = { window, offsets: averagingOffsets(window, 1 / ENVELOPE_RATE) }
+  const { offsets } = lastOffsets
+  let sum = 0
+  for (const offset of offsets) sum += levelAt(envelope, mediaTime + offset)
+  return sum / offsets.length
 }
 
 /** Whether the band's analysis has ended, well or not. */

@@ -1,4 +1,5 @@
-import type { Asset, Composition } from '../../records/document-types.ts'
+import { isLayerActiveAt } from '../../geometry/draw-rules.ts'
+import type { Asset } from '../../records/document-types.ts'
 import { findLayer } from '../../records/layer-lookup.ts'
 import type { Layer } from '../../records/layer-types.ts'
 import type { AnimatedProperty, AudioModifier } from '../../records/property-types.ts'
@@ -27,9 +28,7 @@ export function applyAudioLevel(
 ): PropertyValue {
   const source = audioSourceOf(modifier, context)
   if (!source) return value
-  const level = modifier.additive
-    ? accumulatedLevel(t, modifier, source, context)
-    : levelVector(audioLevelAt(t, modifier, source), t, modifier)
+  const level = modifier.additive ? accumulatedLevel(t, modifier, source, context) : levelNow(t, modifier, source)
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 
@@ -49,12 +48,21 @@ function audioLevelAt(t: number, modifier: AudioModifier, source: AudioSource): 
   const { audio } = evaluationHooks
   if (gain === null || !audio) return 0
   const mediaTime = timeRemap ? Math.max(0, interpolateKeyframes(timeRemap, t)) : t - layer.inPoint + startTime
-  const low = Math.min(modifier.freqLow, modifier.freqHigh)
-  const high = Math.max(modifier.freqLow, modifier.freqHigh)
+  const [low, high] = bandOf(modifier)
   const averageTime = Math.max(0, settingAt(modifier.averageTime, t)) / 1000
-  const level = audio.averagedBandLevel(asset.id, asset.objectUrl, low, high, mediaTime, averageTime)
-  if (!audio.isBandReady(asset.id, low, high)) evaluationStatus.pendingAudio = true
-  return clamp01(level * gain)
+  return clamp01(audio.averagedBandLevel(asset.id, asset.objectUrl, low, high, mediaTime, averageTime) * gain)
+}
+
+function bandOf({ freqLow, freqHigh }: AudioModifier): [low: number, high: number] {
+  return freqLow < freqHigh ? [freqLow, freqHigh] : [freqHigh, freqLow]
+}
+
+/** Marks the frame as one to draw again when the analysis isn't ready. Call it once a level was asked for. */
+function isAnalysed(modifier: AudioModifier, { asset }: AudioSource): boolean {
+  const [low, high] = bandOf(modifier)
+  const isReady = evaluationHooks.audio?.isBandReady(asset.id, low, high) ?? true
+  if (!isReady) evaluationStatus.pendingAudio = true
+  return isReady
 }
 
 function levelVector(level: number, t: number, { axis, multiplier, multiplierY, multiplierZ }: AudioModifier): Vec3 {
@@ -68,24 +76,31 @@ function levelVector(level: number, t: number, { axis, multiplier, multiplierY, 
   }
 }
 
+function levelNow(t: number, modifier: AudioModifier, source: AudioSource): Vec3 {
+  if (!isLayerActiveAt(source.layer, t)) return SILENCE
+  const level = audioLevelAt(t, modifier, source)
+  isAnalysed(modifier, source)
+  return levelVector(level, t, modifier)
+}
+
 /** What was heard from the start up to each step: x, y and z by turns. */
 interface RunningSum {
-  comp: Composition | undefined
-  assets: readonly Asset[] | undefined
-  targetLayer: Layer | undefined
+  layer: Layer
+  asset: Asset
+  start: number
   sums: number[]
 }
 
 const STEPS_PER_SECOND = 240
 
-/** A later time goes on from where an earlier one ended. */
+/** A later time goes on from where an earlier one ended, until the sound or the modifier changes. */
 const runningSums = new WeakMap<AudioModifier, RunningSum>()
 
-function runningSumOf(modifier: AudioModifier, { comp, assets, targetLayer }: EvaluationContext): number[] {
+function runningSumOf(modifier: AudioModifier, { layer, asset }: AudioSource, start: number): number[] {
   const known = runningSums.get(modifier)
-  if (known && known.comp === comp && known.assets === assets && known.targetLayer === targetLayer) return known.sums
+  if (known && known.layer === layer && known.asset === asset && known.start === start) return known.sums
   const sums = [0, 0, 0]
-  runningSums.set(modifier, { comp, assets, targetLayer, sums })
+  runningSums.set(modifier, { layer, asset, start, sums })
   return sums
 }
 
@@ -94,14 +109,12 @@ function accumulatedLevel(t: number, modifier: AudioModifier, source: AudioSourc
   const end = Math.min(t, source.layer.outPoint)
   if (end <= start) return SILENCE
   audioLevelAt(start, modifier, source)
-  const low = Math.min(modifier.freqLow, modifier.freqHigh)
-  const high = Math.max(modifier.freqLow, modifier.freqHigh)
-  if (!evaluationHooks.audio?.isBandReady(source.asset.id, low, high)) {
+  if (!isAnalysed(modifier, source)) {
     runningSums.delete(modifier)
     return SILENCE
   }
   const levelAt = (time: number) => levelVector(audioLevelAt(time, modifier, source), time, modifier)
-  const sums = runningSumOf(modifier, context)
+  const sums = runningSumOf(modifier, source, start)
   const steps = (end - start) * STEPS_PER_SECOND
   const whole = Math.floor(steps)
   for (let step = sums.length / 3 - 1; step < whole; step++) {

@@ -1,12 +1,16 @@
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
+import { runStepsSync } from '../../../base/cooperative-tasks.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { effect } from '../../testing/layer-effects.ts'
-import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
-import { box, drawFrame, inSpace, scene } from '../../testing/scene-bench.ts'
-import { createEngineContext } from '../engine/create-engine-context.ts'
+import { bytesAt, passBench, type Picture, pixelAt } from '../../testing/pass-bench.ts'
+import { box, drawFrame, inSpace, nested, scene } from '../../testing/scene-bench.ts'
+import { createEngineContext, setUpFrame } from '../engine/create-engine-context.ts'
+import { evaluatedIn } from '../engine/evaluation-steps.ts'
+import { reachableDocument } from '../engine/reachable-document.ts'
 
 installEffectCatalogue()
 const engine = createEngineContext(passBench().gl)
@@ -28,14 +32,14 @@ const emitter = (params: Record<string, PropertyValue> = {}): EffectInstance =>
 const dot = (changes: Partial<Layer>, at = { x: 16, y: 8 }) =>
   box(size, { at, size: { x: 1e-5, y: 1e-5 }, color: red, ...changes })
 
-async function draw(comp: Composition, time = 0.4): Promise<Picture> {
-  drawFrame(engine, comp, { time })
+async function draw(comp: Composition, time = 0.4, compositions = [comp]): Promise<Picture> {
+  drawFrame(engine, comp, { time, compositions })
   expect(engine.frameIncomplete).toBe(true)
   await vi.waitFor(() => {
-    drawFrame(engine, comp, { time })
+    drawFrame(engine, comp, { time, compositions })
     expect(engine.frameIncomplete).toBe(false)
   })
-  return drawFrame(engine, comp, { time })
+  return drawFrame(engine, comp, { time, compositions })
 }
 
 const drawLayers = (layers: Layer[], time?: number) => draw(scene(size.width, size.height, layers), time)
@@ -119,6 +123,25 @@ describe('particles of a layer', () => {
     const far = inSpace(dot({ effects: [{ ...fast, params: { ...fast.params } }] }), { z: 400 })
     const alphas = row(await drawLayers([far], 2))
     expect(alphas.slice(18, 32).every((alpha) => alpha > 0)).toBe(true)
+  })
+
+  it('move with the composition that they are nested in', async () => {
+    const child = scene(size.width, size.height, [dot({ effects: [emitter()] })])
+    const shown = nested(size, child, { continuousRaster: true })
+    const position = staticProperty({ x: 22, y: 8 })
+    const comp = scene(size.width, size.height, [{ ...shown, transform: { ...shown.transform, position } }])
+    expect(row(await draw(comp, 0.4, [comp, child]))).toEqual(run(19, 25))
+  })
+
+  it('may be brighter than white in float frames', async () => {
+    const bright = emitter({ colorMode: 1, color: { r: 4, g: 0.5, b: 0, a: 1 }, opacity: 50 })
+    const comp = scene(size.width, size.height, [dot({ effects: [bright] })])
+    await draw(comp)
+    const document = { ...reachableDocument(comp, [comp], []), hasExr: true }
+    setUpFrame(engine, { comp, document, width: comp.width, mode: 'scrub', isColorManaged: false })
+    const target = runStepsSync(evaluatedIn({ compositions: [comp] }, engine.parts.compositing.composite(comp, 0.4)))
+    expect(pixelAt(passBench().read(target), 16, 8)).toEqual([4, 0.5, 0, 0.5])
+    engine.targets.release(target)
   })
 
   it('are the same whatever frame is drawn first', async () => {

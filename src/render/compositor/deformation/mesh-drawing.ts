@@ -47,19 +47,32 @@ vec4 texel(ivec2 at) {
   vec4 c = texelFetch(uTex0, at, 0);
   return vec4(c.rgb * c.a, c.a);
 }
-void main() {
-  if (uErases > 0.5) { outColor = vec4(0.0); return; }
-  vec2 p = vSource - 0.5;
+vec4 smoothed(vec2 position) {
   // GPUs place vertices only so finely. What is moved by whole pixels, or not at all, must stay sharp all the same.
-  vec2 nearest = round(p);
-  vec2 off = p - nearest;
-  p = nearest + sign(off) * max(abs(off) - BLUR, 0.0) * (0.5 / (0.5 - BLUR));
+  vec2 nearest = round(position - 0.5);
+  vec2 off = position - 0.5 - nearest;
+  vec2 p = nearest + sign(off) * max(abs(off) - BLUR, 0.0) * (0.5 / (0.5 - BLUR));
   vec2 base = floor(p);
   vec2 f = p - base;
   ivec2 i = ivec2(base);
   vec4 top = mix(texel(i), texel(i + ivec2(1, 0)), f.x);
   vec4 bottom = mix(texel(i + ivec2(0, 1)), texel(i + 1), f.x);
-  outColor = mix(top, bottom, f.y);
+  return mix(top, bottom, f.y);
+}
+void main() {
+  if (uErases > 0.5) { outColor = vec4(0.0); return; }
+  // Where the picture is squeezed, a pixel shows the mean of all that falls on it.
+  vec2 across = dFdx(vSource);
+  vec2 down = dFdy(vSource);
+  ivec2 count = ivec2(clamp(ceil(vec2(length(across), length(down)) - 0.1), 1.0, 6.0));
+  vec4 sum = vec4(0.0);
+  for (int y = 0; y < count.y; y++) {
+    for (int x = 0; x < count.x; x++) {
+      vec2 part = (vec2(x, y) + 0.5) / vec2(count) - 0.5;
+      sum += smoothed(vSource + part.x * across + part.y * down);
+    }
+  }
+  outColor = sum / float(count.x * count.y);
 }
 `
 

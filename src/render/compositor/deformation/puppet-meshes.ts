@@ -9,6 +9,7 @@ import { computePinWeights, type PinWeights, smoothPassesFor } from '../../conte
 import { buildPuppetMesh, type PuppetMeshWishes } from '../../content/puppet/puppet-mesh.ts'
 import type { PuppetPin } from '../../content/puppet/puppet-pins.ts'
 import type { PuppetMesh } from '../../content/puppet/puppet-types.ts'
+import { SmoothSurface } from '../../content/puppet/smooth-surface.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { rasterKey } from '../engine/layer-space.ts'
@@ -28,6 +29,7 @@ import { isSameSource, type SourceRecords, sourceRecordsOf } from './source-reco
 export interface BoundMesh {
   mesh: PuppetMesh
   hold: PinWeights
+  surface: SmoothSurface
 }
 
 interface MeshEntry extends BoundMesh {
@@ -185,5 +187,8 @@ function coverageOf(drawn: Bounds, region: Bounds): Rect {
 
 function* build(wishes: PuppetMeshWishes, smoothness: number): Steps<BoundMesh | null> {
   const mesh = yield* buildPuppetMesh(wishes)
-  return mesh && { mesh, hold: yield* computePinWeights(mesh, wishes.pins, smoothness) }
+  if (!mesh) return null
+  const hold = yield* computePinWeights(mesh, wishes.pins, smoothness)
+  yield
+  return { mesh, hold, surface: new SmoothSurface(mesh) }
 }

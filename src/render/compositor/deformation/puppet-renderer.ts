@@ -49,18 +49,20 @@ export class PuppetRenderer {
     { params }: EvaluatedEffect,
     pins: readonly PuppetPin[],
     job: LayerJob,
-    { mesh, hold }: BoundMesh,
+    { mesh, hold, surface }: BoundMesh,
   ): Steps<RenderTarget | null> {
     const now = currentPinPlaces(pins, params)
     const refinement = numberParam(params, 'refinement', PUPPET_DEFAULT_REFINEMENT)
     const solved = yield* solvePuppetMesh(mesh, hold, now, refinement)
     const places = yield* fillUncoveredVertices(mesh, solved, hold, now)
-    const { verts: rest, tris } = mesh.coverage ?? mesh
-    this.#publish(job, { verts: places, rest, tris: mesh.tris.subarray(0, mesh.coreIndexCount), surfaceTris: tris })
+    const { rest, tris } = surface
+    const curved = surface.bend(places)
+    const coreTris = mesh.tris.subarray(0, mesh.coreIndexCount)
+    this.#publish(job, { verts: curved, rest, tris: coreTris, surfaceTris: tris })
     // Nothing is bent.
     if (places.every((value, index) => value === rest[index])) return null
     const toBuffer = bufferMatrix(this.#engine.scope, effectSpaceMatrix(job))
-    const drawn = { rest: mapPlaces(toBuffer, rest), places: mapPlaces(toBuffer, places), tris }
+    const drawn = { rest: mapPlaces(toBuffer, rest), places: mapPlaces(toBuffer, curved), tris }
     return yield* this.#drawing.draw(picture, { ...drawn, coversAll: mesh.coverage !== null })
   }
 

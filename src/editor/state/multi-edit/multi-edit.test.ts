@@ -54,6 +54,17 @@ describe('an edit of one of several selected layers', () => {
     expect([multiEditTargets('a'), multiEditTargets('other')]).toEqual([['a', 'c'], ['other']])
   })
 
+  it('leaves each layer its own depth', () => {
+    actions.setLayersThreeD(['b'], true)
+    actions.setPropertyValue('b', 'transform.position', { x: 200, y: 200, z: 70 })
+    setPropertyOnSelection('a', 'transform.position', { x: 110, y: 100 }, 0, true, 'x', true)
+    expect(positionOf('b')).toEqual({ x: 210, y: 200, z: 70 })
+    setPropertyOnSelection('a', 'transform.position', { x: 5, y: 100 }, 0, false, 'x')
+    expect(positionOf('b')).toEqual({ x: 5, y: 200, z: 70 })
+    setPropertyOnSelection('b', 'transform.position', { x: 5, y: 200, z: 9 }, 0, false, 'z')
+    expect(positionOf('a')).toEqual({ x: 5, y: 100 })
+  })
+
   it('moves all by as much while a value is dragged, and sets one axis when it is typed', () => {
     const before = editorStore.getState().project
     setPropertyOnSelection('a', 'transform.position', { x: 110, y: 100 }, 0, true)

@@ -1,8 +1,9 @@
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { canLinkProperty } from '../../../document/evaluation/modifier-offers.ts'
+import { isVector } from '../../../document/geometry/vectors.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AxisName, Modifier, ModifierKind, PropertySource } from '../../../document/records/property-types.ts'
-import { isColor } from '../../../document/records/value-predicates.ts'
+import { isColor, isVec3 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { keyframeActions } from '../actions/keyframes.ts'
 import { keyframeDetailActions } from '../actions/keyframe-details.ts'
@@ -13,6 +14,7 @@ import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import { mapPropertyPath } from '../properties/matching-properties.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
 import { followDrag, withEditedAxis } from '../properties/value-edits.ts'
+import { matchDimension } from '../properties/vector-dimensions.ts'
 import { getState } from '../store-state.ts'
 import { editTargets, forEachMappedTarget, multiEditTargets } from './multi-edit-targets.ts'
 
@@ -57,7 +59,10 @@ export function setPropertyOnSelection(
     const mapped = mapPropertyPath(edited, path, target)
     const own = mapped === null ? undefined : keyedValue(target, mapped, time)
     if (mapped === null || own === undefined) return null
-    const next = isRelative ? (followDrag(own, before, value, axis) ?? value) : withEditedAxis(own, value, axis)
+    // A flat layer has no depth to change, and one in space keeps its own while flat layers are edited.
+    if (axis === 'z' && isVector(own) && !isVec3(own)) return null
+    const [from, to] = [matchDimension(before, own), matchDimension(value, own)]
+    const next = isRelative ? (followDrag(own, from, to, axis) ?? to) : withEditedAxis(own, to, axis)
     return () => setPropertyValue(target.id, mapped, next, time, options)
   })
 }

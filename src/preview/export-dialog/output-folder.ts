@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { desktopChooseDirectory } from '../../editor/shell/desktop/choose-directory.ts'
 import { isSequenceFormat } from '../export/output-formats.ts'
 import { getRenderDir } from '../performance-settings.ts'
 import { shownOutputName, type ExportForm } from './export-form.ts'
@@ -12,7 +13,7 @@ type LocationChange = Pick<ExportForm, 'location' | 'locationLabel'>
 
 /** Asks for a folder. Null when the user chose none. */
 export async function browseOutputFolder({ location }: ExportForm): Promise<LocationChange | null> {
-  const path = await globalThis.quorvel?.chooseDirectory(location.dirPath)
+  const path = await desktopChooseDirectory('export-output-dir', location.dirPath ?? '')
   if (path) return { location: { dirPath: path, pageFolder: null }, locationLabel: path }
   if (globalThis.quorvel) return null
   const pick = pageFolderPicker()

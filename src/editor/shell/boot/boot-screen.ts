@@ -8,20 +8,21 @@ export interface BootScreenState {
 }
 
 const store = createStore<BootScreenState>({ active: true, label: 'Starting Up', progress: 0 })
-
 /** What covers the editor while it starts and while a project is opened. */
 export const BootScreen: ReadableStore<BootScreenState> = store
 
 /** The start of the page is the first of them. */
 let blockingLoads = 1
-let isSettled = false
+/** Questions for which the editor stays uncovered, whatever loads meanwhile. */
+let openQuestions = 0
 let settle = () => {}
 const settled = new Promise<void>((resolve) => {
   settle = resolve
 })
 
+/** A late word of a load that was given up doesn't cover the editor again: nothing would uncover it. */
 export function showBootStatus(label: string, progress: number | null = null): void {
-  store.set({ active: true, label, progress })
+  store.set({ active: blockingLoads > 0 && openQuestions === 0, label, progress })
   globalThis.quorvel?.splashStatus(label, progress)
 }
 
@@ -42,22 +43,18 @@ export function endBlockingLoad(): void {
   if (blockingLoads > 0 && --blockingLoads === 0) hideBootScreen()
 }
 
-/** Uncovers the editor for a question. Answers what `resumeBootScreen` needs. */
-export function suspendBootScreen(): number {
-  const count = blockingLoads
-  blockingLoads = 0
-  if (count > 0) hideBootScreen()
-  return count
+/** Uncovers the editor for a question. Loads go on, and end, meanwhile. */
+export function suspendBootScreen(): void {
+  openQuestions++
+  if (blockingLoads > 0) hideBootScreen()
 }
 
-/** Without a label the editor stays uncovered, and only the loads count again. */
-export function resumeBootScreen(count: number, label?: string): void {
-  if (count <= 0) return
-  const wasShown = blockingLoads > 0
-  blockingLoads += count
-  if (!label) return
+/** After the question. Without a label the editor stays uncovered until a load has something to say. */
+export function resumeBootScreen(label?: string): void {
+  openQuestions--
+  if (!label || blockingLoads === 0) return
   showBootStatus(label)
-  if (!wasShown) globalThis.quorvel?.splashShow()
+  globalThis.quorvel?.splashShow()
 }
 
 /** When loading never ends: uncovers the editor, and forgets what was stuck. */
@@ -66,11 +63,6 @@ export function dropBootScreen(): void {
   store.set({ active: false, progress: null })
 }
 
-export function markStartupSettled(): void {
-  isSettled = true
-  settle()
-}
-
-export const hasStartupSettled = (): boolean => isSettled
+export const markStartupSettled = (): void => settle()
 
 export const whenStartupSettled = (): Promise<void> => settled

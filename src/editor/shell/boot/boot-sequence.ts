@@ -3,13 +3,14 @@ import { PreviewRendererStore, whenRendererSettled } from '../../../preview/host
 import { TaskList } from '../../../base/task-list.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { cleanStaleSessionMedia, hasAutosavedSession } from '../project-file/autosave.ts'
+import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
 import { endBlockingLoad, markStartupSettled, showBootStatus } from './boot-screen.ts'
 import { errorMessageOf, showErrorDialog } from '../feedback/error-dialog-store.ts'
 import { restoreGpuCheckpoint } from '../gpu-recovery/gpu-recovery.ts'
 import { installProject, setSessionRestorable } from './open-project.ts'
 import { startSessionAutosave } from './session-autosave.ts'
 import { hasStartupProject, openStartupProject } from './startup-project.ts'
-import { blockingWaveformLoad, waitForTasksSettled, withTimeout } from './task-waits.ts'
+import { blockingWaveformLoad, PATIENCE_MS, waitForTasksSettled, withTimeout } from './task-waits.ts'
 
 const STEP_BUDGET_MS = 4000
 const GATE_BUDGET_MS = 20_000
@@ -47,19 +48,27 @@ async function start() {
   const [, hasSession, hasTemplate, isRecovered] = await Promise.all([
     // The system's fonts stand in for those that don't come.
     withTimeout(document.fonts.ready, 'font loading', STEP_BUDGET_MS).catch(() => {}),
-    withTimeout(hasAutosavedSession(), 'session check', STEP_BUDGET_MS).catch(() => false),
-    withTimeout(hasStartupProject(), 'startup project check', STEP_BUDGET_MS).catch(() => false),
+    withTimeout(hasAutosavedSession(), 'session check', STEP_BUDGET_MS).catch(
+      logFailure('could not check for a previous session'),
+    ),
+    withTimeout(hasStartupProject(), 'startup project check', STEP_BUDGET_MS).catch(
+      logFailure('could not check for a startup project'),
+    ),
     restoreGpuCheckpoint().catch(reportRecovery),
   ])
   setSessionRestorable(hasSession)
   advance('session', 'Preparing Project')
-  const cleanUp = cleanStaleSessionMedia().catch((error: unknown) =>
-    console.error('[boot] stale session media cleanup failed:', error),
-  )
+  if (isRecovered) await blockingWaveformLoad(editorStore.getState().project)
+  const cleanUp = cleanStaleSessionMedia().catch(logFailure('stale session media cleanup failed'))
   // A project that was opened meanwhile comes first.
   const isUntouched = () => editorStore.getState().project === initialProject
   if (hasTemplate && !isRecovered && isUntouched()) await openTemplate(cleanUp, isUntouched)
   await passGate()
+}
+
+const logFailure = (what: string) => (error: unknown) => {
+  console.error(`[boot] ${what}:`, error)
+  return false
 }
 
 function reportRecovery(error: unknown): false {
@@ -71,16 +80,16 @@ async function openTemplate(cleanUp: Promise<unknown>, isUntouched: () => boolea
   advance('session', 'Loading Startup Project', 0.5)
   try {
     await withTimeout(cleanUp, 'stale media cleanup', STEP_BUDGET_MS).catch(() => {})
-    const project = await openStartupProject()
+    const project = await openStartupProject({ isPartOfStartup: true })
     if (!project || !isUntouched()) return
     installProject(project, null)
     await blockingWaveformLoad(project)
   } catch (error) {
-    console.error('[boot] could not open the startup project:', error)
+    if (!isProjectLoadCancelled(error)) console.error('[boot] could not open the startup project:', error)
   }
 }
 
-/** Waits until the renderer and all background tasks are ready, but not for ever. */
+/** Waits until the renderer is ready, but not for ever, and for background tasks that end soon. */
 async function passGate() {
   const stop = new AbortController()
   const timer = setTimeout(() => {
@@ -91,7 +100,8 @@ async function passGate() {
   const isStarting = () => PreviewRendererStore.get().status === 'initializing'
   do {
     if (isStarting()) await waitForRenderer(stop.signal)
-    await waitForTasksSettled(stop.signal, (label, progress) => advance('tasks', label, progress ?? 0))
+    const patience = AbortSignal.any([stop.signal, AbortSignal.timeout(PATIENCE_MS)])
+    await waitForTasksSettled(patience, (label, progress) => advance('tasks', label, progress ?? 0))
   } while (isStarting() && !stop.signal.aborted)
   clearTimeout(timer)
   if (!stop.signal.aborted) advance('finishing', 'Finishing Startup', 1)

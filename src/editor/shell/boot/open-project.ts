@@ -37,14 +37,28 @@ export async function restoreLastSession(): Promise<boolean> {
     const project = await loadSession()
     if (!project) return false
     showBootStatus('Loading Project Assets')
-    installProject(project, null)
-    // It was never saved as it is.
-    SavedFileStore.resetSavedFile(-1)
+    if (!installSession(project)) return false
     setSessionRestorable(false)
     await blockingWaveformLoad(project)
     return true
   } finally {
     endBlockingLoad()
+  }
+}
+
+function installSession(project: Project): boolean {
+  try {
+    installProject(project, null)
+    // It was never saved as it is.
+    SavedFileStore.resetSavedFile(-1)
+    return true
+  } catch (error) {
+    console.error('[boot] restored project could not be applied:', error)
+    showErrorDialog(
+      'Could not restore last session',
+      'The autosaved project appears to be damaged and could not be opened. Your current project is unchanged.',
+    )
+    return false
   }
 }
 

@@ -81,10 +81,10 @@ export async function clearStartupProject(): Promise<void> {
 }
 
 /** A new project with everything that the startup project holds; null when there is none. */
-export async function openStartupProject(): Promise<Project | null> {
+export async function openStartupProject({ isPartOfStartup = false } = {}): Promise<Project | null> {
   const record = await readRecord()
   if (!record) return null
-  const project = await decodeProjectFile(record.bytes, { fileName: 'Startup Project' })
+  const project = await decodeProjectFile(record.bytes, { fileName: 'Startup Project', isPartOfStartup })
   return { ...project, id: generateId('proj') }
 }
 

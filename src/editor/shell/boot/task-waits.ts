@@ -1,3 +1,4 @@
+import { abortableWait } from '../../../base/cooperative-tasks.ts'
 import { TaskList } from '../../../base/task-list.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { ensureAssetPcm } from '../../../render/audio-analysis/audio-analysis.ts'
@@ -5,6 +6,8 @@ import { beginBlockingLoad, endBlockingLoad, showBootStatus } from './boot-scree
 
 /** Tasks often start one another; they have settled when there was none for so long. */
 const QUIET_MS = 150
+/** What takes longer than this goes on behind the open editor. */
+export const PATIENCE_MS = 1000
 
 type Report = (label: string, progress: number | null) => void
 
@@ -40,20 +43,25 @@ export function waitForTasksSettled(signal?: AbortSignal, report: Report = showB
   })
 }
 
-/** Decodes the sound of a project that was just opened, so that waveforms are there from the start. */
+/**
+ * Decodes the sound of a project that was just opened, so that short ones have their waveforms from the start. The rest
+ * follows while the editor is in use: nobody waits for hours of footage.
+ */
 export async function blockingWaveformLoad({ assets }: Project): Promise<void> {
   const audible = assets.filter(
     ({ type, objectUrl, hasAudio }) => objectUrl && (type === 'audio' || (type === 'video' && hasAudio !== false)),
   )
   if (audible.length === 0 && TaskList.get().tasks.length === 0) return
+  const patience = AbortSignal.timeout(PATIENCE_MS)
   const label = 'Generating Audio Waveforms'
   beginBlockingLoad(label)
   try {
     for (const [index, asset] of audible.entries()) {
+      if (patience.aborted) return
       showBootStatus(`${label} (${index}/${audible.length})`, index / audible.length)
-      await ensureAssetPcm(asset.id, asset.objectUrl)
+      await abortableWait(ensureAssetPcm(asset.id, asset.objectUrl), patience).catch(() => {})
     }
-    await waitForTasksSettled()
+    await waitForTasksSettled(patience)
   } finally {
     endBlockingLoad()
   }

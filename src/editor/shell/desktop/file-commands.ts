@@ -6,7 +6,7 @@ import { blockingWaveformLoad } from '../boot/task-waits.ts'
 import { registerCommandHandler } from '../commands/command-handlers.ts'
 import { askToConfirm } from '../dialogs/confirm-store.ts'
 import { errorMessageOf, showErrorDialog } from '../feedback/error-dialog-store.ts'
-import { markProjectSaved, SavedFileStore } from '../feedback/saved-file.ts'
+import { hasUnsavedChanges, markProjectSaved, SavedFileStore } from '../feedback/saved-file.ts'
 import { downloadProjectFile } from '../project-file/download-project.ts'
 import { openProjectFile } from '../project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
@@ -19,21 +19,25 @@ import {
 } from './file-flows.ts'
 
 let isSaving = false
+let isAskedAgain = false
 
-/** One save at a time; another that comes meanwhile is the same wish. */
-function save(write: () => Promise<boolean>) {
+/** One save at a time. Another that comes meanwhile is the same wish, unless more was changed since. */
+async function save(write: () => Promise<boolean>) {
+  isAskedAgain = isSaving
   if (isSaving) return
   isSaving = true
-  void runAsTask('Saving project…', () => reportFailedSave(write())).finally(() => {
-    isSaving = false
-  })
+  const isSaved = await runAsTask('Saving project…', () => reportFailedSave(write()))
+  isSaving = false
+  if (isSaved && isAskedAgain && hasUnsavedChanges()) await save(saveInPlace)
 }
+
+const saveInPlace = () => (isDesktop() ? saveProjectToDisk() : download(knownName()))
 
 /** In a browser without the host a project is saved as a download. */
 async function download(fileName: string | null): Promise<boolean> {
   const { project, docVersion } = editorStore.getState()
   const written = await downloadProjectFile(project, fileName ?? undefined)
-  if (written) markProjectSaved(written, docVersion)
+  if (written) markProjectSaved(project, written, docVersion)
   return written !== null
 }
 
@@ -98,11 +102,11 @@ async function openPickedFile(file: File) {
 const HANDLERS: Readonly<Record<string, () => void>> = {
   'file.new': () => void confirmNewProject(),
   'file.open': open,
-  'file.save': () => save(() => (isDesktop() ? saveProjectToDisk() : download(knownName()))),
-  'file.saveAs': () => save(() => (isDesktop() ? saveProjectToDisk({ saveAs: true }) : download(null))),
+  'file.save': () => void save(saveInPlace),
+  'file.saveAs': () => void save(() => (isDesktop() ? saveProjectToDisk({ saveAs: true }) : download(null))),
   'file.saveIncrement': () => {
     const name = knownName()
-    if (name) save(() => (isDesktop() ? saveProjectIncrement() : download(nextIncrementFileName(name))))
+    if (name) void save(() => (isDesktop() ? saveProjectIncrement() : download(nextIncrementFileName(name))))
   },
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../../base/key-value-store.ts'
 import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
 import type { DesktopBridge } from '../../../bridge/desktop-bridge.ts'
@@ -11,6 +11,8 @@ import { hasUnsavedChanges, SavedFileStore } from '../feedback/saved-file.ts'
 import { createSessionStore } from '../project-file/autosave.ts'
 import { encodeProjectFile } from '../project-file/project-payload.ts'
 import { askBeforeClosing, answerUnsavedChanges, CloseQuestion } from './close-request.ts'
+import { invokeCommand } from '../commands/command-handlers.ts'
+import { installFileCommands } from './file-commands.ts'
 import { nextIncrementFileName, openDeliveredProject, saveProjectIncrement, saveProjectToDisk } from './file-flows.ts'
 
 markStartupSettled()
@@ -57,6 +59,36 @@ it('asks for a place once, and steps over versions that are there', async () => 
   await saveProjectIncrement()
   expect(written).toEqual(['asked for take.qvel', '/films/take.qvel', '/films/take 3.qvel'])
   expect([SavedFileStore.get().filePath, hasUnsavedChanges()]).toEqual(['/films/take 3.qvel', false])
+})
+
+it('saves again what was changed during a save, and never to the file of another project', async () => {
+  let during = () => {}
+  useBridge({
+    saveFile: async (name, contents, path) => {
+      during()
+      return saveFile(name, contents, path)
+    },
+  })
+  const end = installFileCommands()
+  during = () => {
+    during = () => {}
+    actions.renameLayer('A', 'B')
+    invokeCommand('file.save')
+    invokeCommand('file.save')
+  }
+  invokeCommand('file.save')
+  await vi.waitFor(() => expect(written).toHaveLength(2))
+  await vi.waitFor(() => expect(hasUnsavedChanges()).toBe(false))
+  const { filePath } = SavedFileStore.get()
+  expect(written[1]).toBe(filePath)
+
+  during = () => {
+    actions.newProject()
+    SavedFileStore.resetSavedFile(editorStore.getState().docVersion)
+  }
+  await saveProjectToDisk()
+  expect(SavedFileStore.get()).toMatchObject({ fileName: null, filePath: null })
+  end()
 })
 
 describe('closing the window', () => {

@@ -9,22 +9,35 @@ import { defaultProjectFileName, markProjectSaved, SavedFileStore } from '../fee
 import { decodeProjectFile, encodeProjectFile } from '../project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
 
+let lastSave: Promise<unknown> = Promise.resolve()
+
+/** One save after the other: the next goes to the place that was chosen for the one before. */
+function inTurn(save: () => Promise<boolean>): Promise<boolean> {
+  const own = lastSave.then(save)
+  lastSave = own.catch(() => {})
+  return own
+}
+
 /** Answers whether the project was written; not when the user cancelled. */
-export async function saveProjectToDisk({ saveAs = false }: { saveAs?: boolean } = {}): Promise<boolean> {
-  const { fileName, filePath } = SavedFileStore.get()
-  const name = fileName ?? defaultProjectFileName(editorStore.getState().project.name)
-  return writeProject(name, saveAs ? null : filePath)
+export function saveProjectToDisk({ saveAs = false }: { saveAs?: boolean } = {}): Promise<boolean> {
+  return inTurn(async () => {
+    const { fileName, filePath } = SavedFileStore.get()
+    const name = fileName ?? defaultProjectFileName(editorStore.getState().project.name)
+    return writeProject(name, saveAs ? null : filePath)
+  })
 }
 
 /** Saves under the next number that is free, and goes on with that file. */
-export async function saveProjectIncrement(): Promise<boolean> {
-  const bridge = globalThis.quorvel
-  const { fileName, filePath } = SavedFileStore.get()
-  if (!bridge || !fileName) return false
-  const folder = filePath && folderOfPath(filePath)
-  let name = nextIncrementFileName(fileName)
-  while (folder && (await bridge.fileExists(folder, name).catch(() => false))) name = nextIncrementFileName(name)
-  return writeProject(name, folder ? joinPath(folder, name) : null)
+export function saveProjectIncrement(): Promise<boolean> {
+  return inTurn(async () => {
+    const bridge = globalThis.quorvel
+    const { fileName, filePath } = SavedFileStore.get()
+    if (!bridge || !fileName) return false
+    const folder = filePath && folderOfPath(filePath)
+    let name = nextIncrementFileName(fileName)
+    while (folder && (await bridge.fileExists(folder, name).catch(() => false))) name = nextIncrementFileName(name)
+    return writeProject(name, folder ? joinPath(folder, name) : null)
+  })
 }
 
 /** Without a path the host asks for one. */
@@ -35,7 +48,7 @@ async function writeProject(name: string, path: string | null): Promise<boolean>
   const written = await bridge.saveFile(name, await encodeProjectFile(project), path)
   if (!written) return false
   // What was changed while the host wrote is still unsaved.
-  markProjectSaved(baseNameOfPath(written), docVersion, written)
+  markProjectSaved(project, baseNameOfPath(written), docVersion, written)
   return true
 }
 

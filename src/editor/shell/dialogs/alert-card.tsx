@@ -27,6 +27,16 @@ interface AlertCardProps {
   onEnter?: () => void
 }
 
+/** From the last button to the first and back: what lies beneath can't be reached. */
+function keepFocusWithin(card: HTMLElement, event: KeyboardEvent) {
+  const buttons = [...card.querySelectorAll('button')].filter((button) => !button.disabled)
+  const [end, start] = event.shiftKey ? [buttons[0], buttons.at(-1)] : [buttons.at(-1), buttons[0]]
+  const { activeElement } = document
+  if (activeElement !== end && card.contains(activeElement)) return
+  event.preventDefault()
+  start?.focus()
+}
+
 const LOOKS = { plain: BUTTON_CLASS, primary: PRIMARY_BUTTON_CLASS, danger: DANGER_BUTTON_CLASS }
 
 /** The frame of every question and message of the application. */
@@ -35,6 +45,7 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
   const cardRef = useRef<HTMLDivElement>(null)
   useFocusReturn(cardRef)
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key === 'Tab') return keepFocusWithin(cardRef.current!, event)
     const isOnButton = event.target instanceof HTMLButtonElement
     const run = event.key === 'Escape' ? onCancel : event.key === 'Enter' && !isOnButton ? onEnter : undefined
     if (event.defaultPrevented || !run) return
@@ -47,16 +58,9 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
     return () => window.removeEventListener('keydown', listen)
   }, [])
   return createPortal(
-    <div className={styles.backdrop} onClick={onCancel}>
-      <div
-        ref={cardRef}
-        role="alertdialog"
-        aria-modal
-        aria-label={label}
-        className={styles.card}
-        data-takes-escape=""
-        onClick={(event) => event.stopPropagation()}
-      >
+    // Not at the click, which also ends a selection of text that was drawn out of the card.
+    <div className={styles.backdrop} onMouseDown={(event) => event.target === event.currentTarget && onCancel()}>
+      <div ref={cardRef} role="alertdialog" aria-modal aria-label={label} className={styles.card} data-takes-escape="">
         <header className={styles.header}>
           <TriangleAlert className={isDanger ? styles.danger : styles.notice} aria-hidden />
           <h2>{title}</h2>
@@ -64,9 +68,7 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
             <X aria-hidden />
           </button>
         </header>
-        <div className={styles.message} tabIndex={-1}>
-          {children}
-        </div>
+        <div className={styles.message}>{children}</div>
         <footer className={styles.buttons}>
           {buttons.map(({ label: text, look = 'plain', hasFocus, isDisabled, onChoose }) => (
             <button

@@ -1,4 +1,5 @@
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
+import type { Project } from '../../../document/records/document-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { showStatusMessage } from './status-message.ts'
 
@@ -29,9 +30,14 @@ export function hasUnsavedChanges(): boolean {
   return editorStore.getState().docVersion > store.get().savedVersion
 }
 
-/** Records a save and tells the user. */
-export function markProjectSaved(fileName: string, version: number, filePath?: string | null): void {
-  SavedFileStore.markSaved(fileName, version, filePath)
+/** Records a save and tells the user. The file isn't that of a project which was opened while this one was written. */
+export function markProjectSaved(
+  { id }: Pick<Project, 'id'>,
+  fileName: string,
+  version: number,
+  filePath?: string | null,
+): void {
+  if (editorStore.getState().project.id === id) SavedFileStore.markSaved(fileName, version, filePath)
   showStatusMessage(`Saved ${fileName}`)
 }
 

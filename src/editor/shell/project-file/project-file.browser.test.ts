@@ -10,6 +10,7 @@ import { embedAssetMedia, restoreEmbeddedMedia } from './embedded-media.ts'
 import { migrateProject } from './migrate-project.ts'
 import { decodeProjectFile, encodeProjectFile } from './project-payload.ts'
 import { encryptProjectText } from './container.ts'
+import { answerNewerVersion, NewerVersionStore } from './version-gate.ts'
 
 installEffectCatalogue()
 
@@ -68,6 +69,24 @@ describe('saving and opening', () => {
     await expect(open({ ...withAssets(asset('a')), media })).rejects.toThrow('appears to be damaged')
     expect([await textOf('a'), error.mock.calls.length]).toEqual(['mine', 1])
   })
+})
+
+it('opens with its media also when the disk is full', async () => {
+  await storeAssetMedia('a', new Blob(['picture'], { type: 'image/png' }))
+  const file = await encodeProjectFile(withAssets(asset('a')))
+  const full = { ...createMemoryKeyValueStore(), set: () => Promise.reject(new DOMException('', 'QuotaExceededError')) }
+  const restore = replaceKeyValueStore(full)
+  const opened = await decodeProjectFile(file)
+  expect([await textOf('a'), opened.assets[0]!.objectUrl?.slice(0, 5)]).toEqual(['picture', 'blob:'])
+  restore()
+})
+
+it('of a newer version is asked about while the editor still starts, when the start opens it', async () => {
+  const newer = await encryptProjectText(JSON.stringify({ ...createProject(), appVersion: '99.0.0' }))
+  const opening = decodeProjectFile(newer, { isPartOfStartup: true })
+  await vi.waitFor(() => expect(NewerVersionStore.get().info?.fileVersion).toBe('99.0.0'))
+  answerNewerVersion(false)
+  await expect(opening).rejects.toThrow('cancelled')
 })
 
 describe('embedded media', () => {

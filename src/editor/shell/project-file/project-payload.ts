@@ -115,6 +115,8 @@ export interface DecodeOptions {
   mode?: LoadMode
   /** The file's own place, from which its media are found. */
   filePath?: string | null
+  /** The start of the editor waits for this project. */
+  isPartOfStartup?: boolean
 }
 
 /**
@@ -123,10 +125,10 @@ export interface DecodeOptions {
  */
 export async function decodeProjectFile(bytes: Uint8Array<ArrayBuffer>, options: DecodeOptions = {}): Promise<Project> {
   const payload = checkPayload(JSON.parse(await decryptProjectText(bytes)))
-  const { fileName, mode = 'open', filePath } = options
+  const { fileName, mode = 'open', filePath, isPartOfStartup } = options
   const version = effectiveFileVersion(payload.appVersion, payload.minReaderVersion)
   const name = fileName ?? (typeof payload.name === 'string' ? payload.name : 'This project')
-  if (!(await confirmNewerVersion(version, name, mode))) throw new ProjectLoadCancelled()
+  if (!(await confirmNewerVersion(version, name, mode, isPartOfStartup))) throw new ProjectLoadCancelled()
   try {
     return await restoreProject(payload, filePath)
   } catch (error) {
@@ -159,20 +161,20 @@ async function restoreProject(payload: ProjectFilePayload, filePath: string | nu
   for (const [assetId, entry] of Object.entries(media)) {
     found.push({ assetId, media: await restoreEmbeddedMedia(entry), isOnDisk: false })
   }
-  const embeddedIds = new Set(Object.keys(media))
-  for (const asset of project.assets) {
-    const linked = Object.hasOwn(mediaPaths, asset.id) ? mediaPaths[asset.id] : undefined
-    const onDisk = linked
-      ? await findLinkedFile(asset, linked, filePath)
-      : embeddedIds.has(asset.id)
-        ? null
-        : await findSequence(asset, filePath)
-    if (onDisk) found.push({ assetId: asset.id, media: onDisk, isOnDisk: true })
+  const findOnDisk = async (asset: Asset) => {
+    if (Object.hasOwn(mediaPaths, asset.id)) return findLinkedFile(asset, mediaPaths[asset.id]!, filePath)
+    return Object.hasOwn(media, asset.id) ? null : findSequence(asset, filePath)
+  }
+  // All at once, which the host answers in one go.
+  const onDisk = await Promise.all(project.assets.map(findOnDisk))
+  for (const [index, { id }] of project.assets.entries()) {
+    if (onDisk[index]) found.push({ assetId: id, media: onDisk[index], isOnDisk: true })
   }
   const migrated = migrateProject(project)
   for (const { assetId, media: blob, isOnDisk } of found) {
-    if (isOnDisk) linkAssetMedia(assetId, blob)
-    else await storeAssetMedia(assetId, blob)
+    const link = () => linkAssetMedia(assetId, blob)
+    // A full disk doesn't keep the project from being opened: its media are held in memory then.
+    await (isOnDisk ? link() : storeAssetMedia(assetId, blob).catch(link))
   }
   return { ...migrated, assets: await attachAssetObjectUrls(migrated.assets) }
 }

@@ -35,17 +35,25 @@ export function answerNewerVersion(answer: boolean): void {
   resolve?.(answer)
 }
 
-/** Asks before a file of a newer version is opened. A later question answers an earlier one with no. */
-export async function confirmNewerVersion(version: string | undefined, name: string, mode: LoadMode): Promise<boolean> {
+/**
+ * Asks before a file of a newer version is opened. A later question answers an earlier one with no. Only what the start-up
+ * itself opens is asked about before that has ended, as it waits for the answer.
+ */
+export async function confirmNewerVersion(
+  version: string | undefined,
+  name: string,
+  mode: LoadMode,
+  isPartOfStartup = false,
+): Promise<boolean> {
   if (!isNewerThanApp(version)) return true
   answerNewerVersion(false)
-  await whenStartupSettled()
-  const blockingLoads = suspendBootScreen()
+  if (!isPartOfStartup) await whenStartupSettled()
+  suspendBootScreen()
   const answer = await new Promise<boolean>((resolve) => {
     pending = resolve
     store.set({ info: { fileVersion: version!, name, mode } })
   })
   const label = mode === 'import' ? 'Importing Project' : 'Opening Project'
-  resumeBootScreen(blockingLoads, answer ? label : undefined)
+  resumeBootScreen(answer ? label : undefined)
   return answer
 }

@@ -6,6 +6,7 @@ import {
   setSnapshotDir,
   setSnapshotDirHandle,
 } from '../../../preview/performance-settings.ts'
+import { desktopChooseDirectory } from '../../shell/desktop/choose-directory.ts'
 import { showStatusMessage } from '../../shell/feedback/status-message.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -79,7 +80,7 @@ function knownFolder(): Folder | null {
 /** Asks the user; the folder is kept for the next time. Null when none was chosen, undefined when nobody can ask. */
 async function chooseFolder(): Promise<Folder | null | undefined> {
   if (globalThis.quorvel) {
-    const path = await globalThis.quorvel.chooseDirectory(getSnapshotDir() || null)
+    const path = await desktopChooseDirectory('snapshot-dir', getSnapshotDir())
     if (!path) return null
     setSnapshotDir(path)
     return hostFolder(path)

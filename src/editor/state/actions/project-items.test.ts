@@ -69,6 +69,13 @@ it('deletes a folder with everything in it as one step, and never the last compo
   expect(project()).toBe(before)
 })
 
+it('leaves layers whose media went with their folder', () => {
+  const folder = actions.createFolder('Footage')
+  actions.moveItemsToFolder(['clip'], folder)
+  actions.deleteFolder(folder)
+  expect([project().assets, layerNames()]).toEqual([[], ['video', 'child', 'matte']])
+})
+
 it('moves folders with what they hold, but not into themselves or too deep', () => {
   const [a, b, c] = ['A', 'B', 'C'].map((name) => actions.createFolder(name))
   actions.moveItemsToFolder(['clip'], b!)

@@ -85,10 +85,9 @@ describe('the passes of effects', () => {
     expect([...EFFECT_PASSES.keys()].toSorted()).toEqual(expected.toSorted())
   })
 
-  // Fails as long as shaders are missing. When this reports a failure, all are written: turn it into a plain `it`.
-  it.fails('are written', () => {
-    const missing = [...EFFECT_PASSES].filter(([, passes]) => passes.length === 0).map(([id]) => id)
-    if (missing.length > 0) console.info(`Effects without passes: ${missing.join(', ')}`)
-    expect(missing).toEqual([])
+  it('are written, each program under a key of its own', () => {
+    expect([...EFFECT_PASSES].filter(([, passes]) => passes.length === 0)).toEqual([])
+    const programs = [...EFFECT_PASSES.values()].flat().map(({ key, glsl }) => [key, glsl] as const)
+    expect(new Map(programs).size).toBe(new Set(programs.map(([key, glsl]) => key + glsl)).size)
   })
 })

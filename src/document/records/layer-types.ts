@@ -249,6 +249,7 @@ export interface CameraProps {
   zoom: AnimatedProperty<number>
   orthoScale: AnimatedProperty<number>
   depthOfField: boolean
+  depthOfFieldLocked?: boolean
   focusLayerId: string | null
   focusDistance: AnimatedProperty<number>
   fStop: AnimatedProperty<number>

@@ -1,13 +1,17 @@
 import type { CharacterStyle, StyleRun } from '../../document/records/layer-types.ts'
 import {
+  applyRunStyle,
   diffText,
   normalizeStyleRuns,
   shiftRunsForEdit,
+  STYLE_RUN_KEYS,
   styleAtIndex,
   type StylePatch,
   uniformRunStyle,
 } from '../../document/text/style-runs.ts'
 import { copyRecord } from './working-copy.ts'
+
+const NO_STYLE: StylePatch = Object.fromEntries(STYLE_RUN_KEYS.map((key) => [key, null]))
 
 // The style for the first characters that are typed into an empty text, by the id of its layer.
 const typedStyles = new Map<string, CharacterStyle>()
@@ -48,7 +52,10 @@ export function styleRunsAfterTextEdit(
   }
   const typed = inserted > 0 || before !== '' ? takeTypedStyle(layerId) : {}
   if (before === '' && Object.keys(typed).length > 0) return runOf(typed, inserted)
-  return shiftRunsForEdit(runs, at, removed, inserted)
+  const shifted = shiftRunsForEdit(runs, at, removed, inserted)
+  if (removed === 0 || inserted === 0) return shifted
+  // What replaces characters looks like the first of them.
+  return applyRunStyle(shifted, at, at + inserted, { ...NO_STYLE, ...styleAtIndex(runs, at) })
 }
 
 /** Gives a stroke that becomes visible a width, where the range has none or several. */

@@ -1,14 +1,7 @@
-import {
-  availableCornerTrackers,
-  CORNER_PIN_CORNERS,
-  cornerPinModeOf,
-  cornerPinTrackingOf,
-  trackableLayers,
-  type CornerPinMode,
-} from '../../../document/geometry/corner-pin-trackers.ts'
+import { cornerPinModeOf, type CornerPinMode } from '../../../document/geometry/corner-pin-trackers.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
-import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
+import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { RowLine } from '../rows/row-line.tsx'
 import { useSearchMatch } from '../rows/property-search.ts'
@@ -48,44 +41,5 @@ export function CornerPinModeRow({ layerId, fxId, disabled, mode }: CornerPinPro
         onChange={(next) => editorStore.getState().setCornerPinMode(layerId, fxId, next)}
       />
     </RowLine>
-  )
-}
-
-/** Plain: the tracked layer, and a tracker for each corner. */
-export function CornerPinTrackerRows({ layerId, fxId, disabled }: CornerPinProps) {
-  const comp = useStoreWhenOnScreen(({ project }) => getActiveComp(project))
-  const effect = comp?.layers.find(({ id }) => id === layerId)?.effects.find(({ id }) => id === fxId)
-  if (!comp || !effect) return null
-  const { setCornerPinTrackerLayer, setCornerPinTracker } = editorStore.getState()
-  const { layerId: trackedId, corners } = cornerPinTrackingOf(effect)
-  const tracked = comp.layers.find(({ id }) => id === trackedId)
-  const choice = (
-    label: string,
-    value: string | null | undefined,
-    options: readonly { id: string; name: string }[],
-    choose: (id: string | null) => void,
-  ) => (
-    <RowLine key={label} label={label} disabled={disabled}>
-      <SelectMenu
-        value={value ?? ''}
-        options={[{ value: '', label: 'None' }, ...options.map(({ id, name }) => ({ value: id, label: name }))]}
-        ariaLabel={label}
-        disabled={disabled || options.length === 0}
-        className={styles.select}
-        onChange={(id) => choose(id || null)}
-      />
-    </RowLine>
-  )
-  return (
-    <>
-      {choice('Video layer', trackedId, trackableLayers(comp, layerId), (id) =>
-        setCornerPinTrackerLayer(layerId, fxId, id),
-      )}
-      {CORNER_PIN_CORNERS.map((corner) => {
-        const trackers = tracked ? availableCornerTrackers(tracked, effect, corner.id) : []
-        const write = (id: string | null) => setCornerPinTracker(layerId, fxId, corner.id, id)
-        return choice(`${corner.name} tracker`, corners[corner.id], trackers, write)
-      })}
-    </>
   )
 }

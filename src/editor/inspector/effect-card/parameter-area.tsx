@@ -4,7 +4,8 @@ import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { panelTime } from '../rows/panel-time.ts'
 import { PropertySearchContext } from '../rows/property-search.ts'
-import { CornerPinModeRow, CornerPinTrackerRows, useCornerPinMode } from './corner-pin-rows.tsx'
+import { CornerPinTrackerMapping } from '../layer-kinds/corner-pin-mapping.tsx'
+import { CornerPinModeRow, useCornerPinMode } from './corner-pin-rows.tsx'
 import { EffectGroup } from './effect-group.tsx'
 import { FontAxisGroups } from './font-axis-groups.tsx'
 import { ParameterEditor } from './parameter-controls.tsx'
@@ -40,7 +41,7 @@ export function ParameterArea({ layerId, fxId, locked }: AreaProps) {
         {cornerPinMode === 'manual' ? (
           <ParameterRows {...area} plan={plan} shown={plan.shown} />
         ) : (
-          <CornerPinTrackerRows layerId={layerId} fxId={fxId} disabled={locked} />
+          <CornerPinTrackerMapping layerId={layerId} fxId={fxId} disabled={locked} />
         )}
       </>
     )

@@ -1,10 +1,12 @@
 import { SECTION_TAG_RED } from '../../kit/panel/sections.tsx'
+import { useSectionSwitches } from '../layer-kinds/section-switches.tsx'
 import { OnScreenArea } from '../rows/on-screen-area.tsx'
 import { PropertyRow } from '../rows/property-row.tsx'
 import { sectionKey, useExpansion } from './expansion.ts'
 import { usePinnedSectionProps } from './pinned-section.ts'
 import { SearchableGroup, SearchableSection } from './searchable-section.tsx'
 import type { GroupPlan, RowPlan, SectionPlan } from './section-plan.ts'
+import styles from './searchable-section.module.css'
 import { SPECIAL_ROWS, type SpecialRowsName } from './special-rows.tsx'
 
 const labelsOf = (rows: readonly RowPlan[]) => rows.map(({ label }) => label)
@@ -14,14 +16,23 @@ export function PlannedSection({ layerId, plan }: { layerId: string; plan: Secti
   const { title, special = [], rows, specialBelow = [], groups = [] } = plan
   const expansion = useExpansion(sectionKey(layerId, plan.id))
   const pinned = usePinnedSectionProps(layerId, plan.pinned)
+  const switches = useSectionSwitches(layerId, title, plan.switches)
   const searchLabels = [
     ...[...special, ...specialBelow].flatMap((name) => SPECIAL_ROWS[name].labels),
     ...labelsOf(rows),
     ...groups.flatMap((group) => labelsOf(group.rows)),
   ]
   return (
-    <SearchableSection title={title} color={SECTION_TAG_RED} searchLabels={searchLabels} {...expansion} {...pinned}>
-      <OnScreenArea>
+    <SearchableSection
+      title={title}
+      color={SECTION_TAG_RED}
+      searchLabels={searchLabels}
+      headerExtra={switches?.header}
+      dimmed={switches?.isDimmed}
+      {...expansion}
+      {...pinned}
+    >
+      <OnScreenArea inert={switches?.isInert} aria-disabled={switches?.isInert || undefined} className={styles.rows}>
         <SpecialRows layerId={layerId} names={special} />
         <Rows layerId={layerId} rows={rows} />
         <SpecialRows layerId={layerId} names={specialBelow} />

@@ -10,6 +10,7 @@ import {
 import { shapeKindLabel } from '../../state/names.ts'
 import type { PinnedGroupName } from '../../state/properties/pinned-groups.ts'
 import type { PropertyRowProps } from '../rows/row-types.ts'
+import type { SwitchedSectionName } from '../layer-kinds/section-switches.tsx'
 import type { SpecialRowsName } from './special-rows.tsx'
 
 // What the properties panel shows of a layer above its effects, as plain data. The panel is only redrawn when this
@@ -38,6 +39,8 @@ export interface SectionPlan {
   /** The same below them. */
   specialBelow?: readonly SpecialRowsName[]
   groups?: readonly GroupPlan[]
+  /** Its header switches it on and off, and locks it. */
+  switches?: SwitchedSectionName
 }
 
 const at = (root: string, name: string, label: string, more: Partial<RowSettings> = {}): RowPlan => ({
@@ -96,12 +99,13 @@ function cameraSections(layer: Layer): SectionPlan[] {
     ],
   }
   return [
-    { id: 'camera', title: 'Camera Options', special: ['cameraType'], rows: [lens] },
+    { id: 'camera', title: 'Camera Options', special: ['cameraType'], rows: [lens], specialBelow: ['fieldOfView'] },
     {
       id: 'depthOfField',
       title: 'Depth of Field',
-      special: ['depthOfField'],
-      rows: [cameraRow('focusDistance', 'Focus Distance')],
+      switches: 'depthOfField',
+      special: ['focus'],
+      rows: [],
       groups: [aperture],
     },
   ]
@@ -214,7 +218,7 @@ function mediaSections({ props }: Layer, comp: Composition, assets: readonly Ass
         id: 'optical-flow',
         title: 'Optical Flow',
         pinned: 'optical-flow',
-        special: ['opticalFlow'],
+        switches: 'opticalFlow',
         rows: [engine],
       })
     }

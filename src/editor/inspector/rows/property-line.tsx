@@ -54,6 +54,7 @@ export function PropertyLine({ modifierList, ...row }: PropertyRowProps & { modi
         {reading.isAnimatable ? <RowStopwatch row={row} reading={reading} /> : <StopwatchPlace />}
         <RowLabel row={row} reading={reading} pickRole={pickRole} help={help} />
         <span className={styles.values}>
+          {row.beside}
           <ValueEditor row={row} reading={reading} commit={commit} />
         </span>
       </div>

@@ -47,6 +47,8 @@ export interface PropertyRowProps {
   curveColors?: Readonly<Record<string, string>>
   /** Replaces the control; null leaves its place empty. */
   renderControl?: (displayedValue: PropertyValue) => ReactNode
+  /** Stands before the control. */
+  beside?: ReactNode
   /** A control that needs the whole width, under the line. */
   below?: (displayedValue: PropertyValue) => ReactNode
 }

@@ -6,9 +6,9 @@ interface FontStyle {
 /** The first row of which a name holds a word tells its weight. */
 const WEIGHTS: readonly (readonly [weight: number, ...words: string[]])[] = [
   [100, 'thin', 'hairline'],
-  [200, 'extralight', 'ultralight', 'extra light'],
-  [600, 'semibold', 'demibold', 'semi bold', 'demi bold'],
-  [800, 'extrabold', 'ultrabold', 'extra bold'],
+  [200, 'extralight', 'ultralight'],
+  [600, 'semibold', 'demibold'],
+  [800, 'extrabold', 'ultrabold'],
   [300, 'light'],
   [500, 'medium'],
   [700, 'bold'],
@@ -17,7 +17,7 @@ const WEIGHTS: readonly (readonly [weight: number, ...words: string[]])[] = [
 
 /** What the name of a style means, such as "SemiBold Italic". */
 export function styleNameToWeight(name: string): FontStyle {
-  const text = name.toLowerCase()
+  const text = name.toLowerCase().replaceAll(/[\s_-]/g, '')
   const found = WEIGHTS.find(([, ...words]) => words.some((word) => text.includes(word)))
   return { weight: found?.[0] ?? 400, italic: /italic|oblique/.test(text) }
 }

@@ -8,7 +8,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { clientPointOf } from '../overlay-geometry.ts'
 import { type DirectedSelection, LineKeys, rangeOf } from './caret-keys.ts'
 import { editedCaretsOf, editedTextOf, selectionBesideVariables, variableBeside } from './edited-text.ts'
-import { endTypingRun, writeTypedText } from './typing.ts'
+import { connectTyping, endTypingRun } from './typing.ts'
 
 const isSameRange = (a: TextSelection | null, b: TextSelection) => a?.start === b.start && a.end === b.end
 const LINE_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'ArrowDown', 'Home', 'End'])
@@ -21,8 +21,6 @@ export class TextFieldSession {
   readonly #listeners = new AbortController()
   readonly #stopFollowing: () => void
   #lastCaret: number | null = null
-  /** Where typing has left the caret. */
-  #typedCaret = -1
   #shownSelection: TextSelection | null = null
 
   constructor(field: HTMLTextAreaElement, layerId: string) {
@@ -32,8 +30,7 @@ export class TextFieldSession {
     this.#showSelection()
     const { signal } = this.#listeners
     field.addEventListener('keydown', this.#pressKey, { signal })
-    field.addEventListener('beforeinput', this.#beforeInput, { signal })
-    field.addEventListener('input', this.#input, { signal })
+    connectTyping(field, layerId, this.#typed, signal)
     document.addEventListener('selectionchange', this.#selectionChange, { signal })
     window.addEventListener('keydown', this.#pressEscape, { signal, capture: true })
     this.#stopFollowing = editorStore.subscribe(this.#follow)
@@ -88,21 +85,8 @@ export class TextFieldSession {
     if (document.activeElement === this.#field) this.#readSelection()
   }
 
-  readonly #beforeInput = (event: InputEvent) => {
-    const { undo, redo } = editorStore.getState()
-    const step = event.inputType === 'historyUndo' ? undo : event.inputType === 'historyRedo' ? redo : null
-    if (step) {
-      event.preventDefault()
-      step()
-    }
-    const { start, end } = this.#range
-    if (!event.isComposing && (start !== end || start !== this.#typedCaret)) endTypingRun()
-  }
-
-  readonly #input = (event: Event) => {
-    this.#typedCaret = this.#field.selectionStart
+  readonly #typed = () => {
     this.#lineKeys.forget()
-    writeTypedText(this.#layerId, this.#field.value, (event as InputEvent).inputType)
     this.#readSelection()
   }
 

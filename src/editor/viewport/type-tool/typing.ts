@@ -37,7 +37,7 @@ function kindOf(inputType: string): TypingKind | null {
  * Gives the layer the text that its field has now. Letters typed in one go are one undo step, and so are deleted ones;
  * a new line begins another, and pasting is one by itself.
  */
-export function writeTypedText(layerId: string, content: string, inputType: string): void {
+function writeTypedText(layerId: string, content: string, inputType: string): void {
   const kind = kindOf(inputType)
   const now = performance.now()
   const continues =
@@ -63,4 +63,38 @@ function replaceText(layerId: string, content: string) {
       setValueAtTime(text.content, content, currentTime)
     })
   })
+}
+
+/**
+ * Writes what is typed in the field to the layer, and gives the editor the undo and redo that are asked for in it.
+ * `onTyped` runs after each change.
+ */
+export function connectTyping(
+  field: HTMLTextAreaElement,
+  layerId: string,
+  onTyped: () => void,
+  signal: AbortSignal,
+): void {
+  /** Where typing has left the caret. */
+  let typedCaret = -1
+
+  function prepare(event: InputEvent) {
+    const { undo, redo } = editorStore.getState()
+    const step = event.inputType === 'historyUndo' ? undo : event.inputType === 'historyRedo' ? redo : null
+    if (step) {
+      event.preventDefault()
+      step()
+    }
+    const { selectionStart, selectionEnd } = field
+    if (!event.isComposing && (selectionStart !== selectionEnd || selectionStart !== typedCaret)) endTypingRun()
+  }
+
+  function write(event: Event) {
+    typedCaret = field.selectionStart
+    writeTypedText(layerId, field.value, (event as InputEvent).inputType)
+    onTyped()
+  }
+
+  field.addEventListener('beforeinput', prepare, { signal })
+  field.addEventListener('input', write, { signal })
 }

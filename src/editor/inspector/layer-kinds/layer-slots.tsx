@@ -1,0 +1,151 @@
+import { GripVertical, Plus, X } from 'lucide-react'
+import { useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { BUTTON_CLASS, ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
+import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
+import type { SelectOption } from '../../kit/select-menu/select-options.ts'
+import { PickButton } from '../rows/pick-button.tsx'
+import styles from './layer-kinds.module.css'
+
+interface LayerSlotsProps {
+  /** The chosen layers by id; an empty one is still to be chosen. */
+  slots: readonly string[]
+  /** What a slot is called, followed by its number. */
+  noun: string
+  /** Why there is nothing to choose or to add. */
+  exhaustedText: string
+  /** All layers that a slot can take. Each stands in one slot only. */
+  choices: readonly SelectOption[]
+  /** The slot for which a layer is being picked in the timeline. */
+  pickedSlot: number | null
+  onStartPick: (slot: number) => void
+  onCancelPick: () => void
+  onChange: (slots: string[]) => void
+  disabled?: boolean
+}
+
+/** An ordered list of layers, each in a slot that can be dragged to another place. */
+export function LayerSlots(props: LayerSlotsProps) {
+  const { slots, choices, exhaustedText, onChange, disabled = false } = props
+  const listRef = useRef<HTMLDivElement>(null)
+  const [drag, setDrag] = useState<{ from: number; gap: number } | null>(null)
+  const canMove = !disabled && slots.length > 1
+  const canAdd = slots.every(Boolean) && choices.some(({ value }) => !slots.includes(value))
+
+  function gapAt(y: number) {
+    const rows = [...listRef.current!.querySelectorAll('[data-source-row]')]
+    const below = rows.findIndex((row) => {
+      const { top, height } = row.getBoundingClientRect()
+      return y < top + height / 2
+    })
+    return below < 0 ? slots.length : below
+  }
+
+  const gripOf = (index: number) => ({
+    disabled: !canMove,
+    onPointerDown(event: PointerEvent<HTMLElement>) {
+      if (event.button !== 0) return
+      event.currentTarget.setPointerCapture(event.pointerId)
+      setDrag({ from: index, gap: index })
+    },
+    onPointerMove({ clientY }: PointerEvent) {
+      if (drag) setDrag({ ...drag, gap: gapAt(clientY) })
+    },
+    onPointerUp() {
+      setDrag(null)
+      if (drag) move(drag.from, drag.gap > drag.from ? drag.gap - 1 : drag.gap)
+    },
+    onPointerCancel: () => setDrag(null),
+    onKeyDown(event: KeyboardEvent) {
+      const step = { ArrowUp: -1, ArrowDown: 1 }[event.key]
+      if (!step) return
+      event.preventDefault()
+      move(index, index + step)
+    },
+  })
+
+  function move(from: number, to: number) {
+    if (to !== from && to >= 0 && to < slots.length) onChange(slots.toSpliced(from, 1).toSpliced(to, 0, slots[from]!))
+  }
+
+  function dropMark(index: number) {
+    if (!drag || drag.gap === drag.from || drag.gap === drag.from + 1) return undefined
+    if (drag.gap === index) return 'above'
+    return drag.gap === slots.length && index === slots.length - 1 ? 'below' : undefined
+  }
+
+  return (
+    <div ref={listRef}>
+      {slots.map((id, index) => (
+        <div
+          key={id || `empty ${index}`}
+          className={styles.slot}
+          data-source-row=""
+          data-dragged={drag?.from === index || undefined}
+          data-drop={dropMark(index)}
+        >
+          <button
+            type="button"
+            className={styles.grip}
+            aria-label={`Drag to reorder ${props.noun} ${index + 1}`}
+            title="Drag to reorder"
+            {...gripOf(index)}
+          >
+            <GripVertical aria-hidden />
+          </button>
+          <SlotControls {...props} index={index} id={id} />
+        </div>
+      ))}
+      <span title={canAdd ? undefined : exhaustedText} className={styles.add}>
+        <button
+          type="button"
+          className={BUTTON_CLASS}
+          disabled={!canAdd || disabled}
+          onClick={() => onChange([...slots, ''])}
+        >
+          <Plus aria-hidden />
+          Add layer
+        </button>
+      </span>
+    </div>
+  )
+}
+
+function SlotControls(props: LayerSlotsProps & { index: number; id: string }) {
+  const { slots, index, id, onChange, disabled = false, exhaustedText } = props
+  const name = `${props.noun} ${index + 1}`
+  const isPicking = props.pickedSlot === index
+  const candidates = props.choices.filter(({ value }) => value === id || !slots.includes(value))
+  const isMissing = id !== '' && !candidates.some(({ value }) => value === id)
+  const idleTitle = candidates.length > 0 ? 'Pick this source from the timeline' : exhaustedText
+  return (
+    <>
+      <SelectMenu
+        value={id}
+        options={[...(isMissing ? [{ value: id, label: '(missing)' }] : []), ...candidates]}
+        ariaLabel={name}
+        buttonLabel={id === '' ? '' : undefined}
+        disabled={disabled}
+        className={styles.layer}
+        onChange={(chosen) => onChange(slots.with(index, chosen))}
+      />
+      <PickButton
+        isPicking={isPicking}
+        label={isPicking ? `Cancel picking ${name}` : `Pick ${name} from the timeline`}
+        title={isPicking ? 'Click a layer in the timeline, Esc to cancel' : idleTitle}
+        disabled={disabled || (!isPicking && candidates.length === 0)}
+        onStart={() => props.onStartPick(index)}
+        onCancel={props.onCancelPick}
+      />
+      <button
+        type="button"
+        className={ICON_BUTTON_CLASS}
+        aria-label={`Remove ${name}`}
+        title={`Remove ${name}`}
+        disabled={disabled}
+        onClick={() => onChange(slots.toSpliced(index, 1))}
+      >
+        <X aria-hidden />
+      </button>
+    </>
+  )
+}

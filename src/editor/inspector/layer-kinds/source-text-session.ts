@@ -1,0 +1,81 @@
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import type { TextSelection } from '../../../document/text/text-selection.ts'
+import { isComposingKey } from '../../kit/key-events.ts'
+import { findActiveLayer } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { connectTyping, endTypingRun } from '../../viewport/type-tool/typing.ts'
+import { panelTime } from '../rows/panel-time.ts'
+
+/** What may take the focus without ending the selection, as it can change the selected characters. */
+const STYLE_CONTROLS = '[data-fx-pinned], [role="listbox"], [role="dialog"]'
+
+const isSameRange = (a: TextSelection | null, b: TextSelection) => a?.start === b.start && a.end === b.end
+
+/**
+ * Keeps the text field of a layer and the layer the same, from when it is made until it is closed. What is selected in
+ * the field is selected in the editor, so that styles go to these characters.
+ */
+export class SourceTextSession {
+  readonly #box: HTMLTextAreaElement
+  readonly #layerId: string
+  readonly #listeners = new AbortController()
+  readonly #stopFollowing: () => void
+
+  constructor(box: HTMLTextAreaElement, layerId: string) {
+    this.#box = box
+    this.#layerId = layerId
+    const { signal } = this.#listeners
+    this.#follow()
+    this.#stopFollowing = editorStore.subscribe(this.#follow)
+    connectTyping(box, layerId, this.#readSelection, signal)
+    box.addEventListener('focus', this.#readSelection, { signal })
+    box.addEventListener('blur', this.#leave, { signal })
+    box.addEventListener('keydown', this.#pressKey, { signal })
+    document.addEventListener('selectionchange', this.#readSelection, { signal })
+  }
+
+  close(): void {
+    this.#stopFollowing()
+    this.#listeners.abort()
+  }
+
+  readonly #follow = () => {
+    const state = editorStore.getState()
+    const props = findActiveLayer(state.project, this.#layerId)?.props
+    if (props?.type !== 'text') return
+    const box = this.#box
+    const text = interpolateKeyframes(props.text.content, panelTime(state)).replaceAll(/\r\n?/g, '\n')
+    if (box.value !== text) box.value = text
+    const { textEditLayerId, textEditSelection: range } = state
+    if (textEditLayerId !== this.#layerId || !range || document.activeElement === box) return
+    if (!isSameRange(range, this.#range)) box.setSelectionRange(range.start, range.end)
+  }
+
+  get #range(): TextSelection {
+    return { start: this.#box.selectionStart, end: this.#box.selectionEnd }
+  }
+
+  readonly #readSelection = () => {
+    if (document.activeElement !== this.#box) return
+    const { textEditLayerId, textEditSelection, enterTextEdit, setTextEditSelection } = editorStore.getState()
+    const range = this.#range
+    if (textEditLayerId !== this.#layerId) enterTextEdit(this.#layerId, range)
+    else if (!isSameRange(textEditSelection, range)) setTextEditSelection(range)
+  }
+
+  /** Only the type tool shows in the picture what is selected; otherwise later changes mean the whole text again. */
+  readonly #leave = ({ relatedTarget }: FocusEvent) => {
+    endTypingRun()
+    const { activeTool, textEditLayerId, exitTextEdit } = editorStore.getState()
+    const isWindowLeft = document.activeElement === this.#box
+    const isStyling = relatedTarget instanceof Element && relatedTarget.closest(STYLE_CONTROLS) !== null
+    if (isWindowLeft || isStyling || activeTool === 'text' || textEditLayerId !== this.#layerId) return
+    exitTextEdit()
+  }
+
+  readonly #pressKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || isComposingKey(event)) return
+    event.stopPropagation()
+    this.#box.blur()
+  }
+}

@@ -64,7 +64,7 @@ void main() {
   // Where the picture is squeezed, a pixel shows the mean of all that falls on it.
   vec2 across = dFdx(vSource);
   vec2 down = dFdy(vSource);
-  ivec2 count = ivec2(clamp(ceil(vec2(length(across), length(down)) - 0.1), 1.0, 6.0));
+  ivec2 count = ivec2(clamp(ceil(vec2(length(across), length(down)) - 0.3), 1.0, 6.0));
   vec4 sum = vec4(0.0);
   for (int y = 0; y < count.y; y++) {
     for (int x = 0; x < count.x; x++) {

@@ -2,14 +2,15 @@ import { shortEdgeKey } from './mesh-job.ts'
 import type { PuppetMesh } from './puppet-types.ts'
 
 const LEAST = 0.05
-/** Of edges that leave the shape, as a part of what they would have within. */
+/** Of edges along the shape's outline and of those that leave it, as a part of what they would have within. */
+const ON_OUTLINE = 0.25
 const OUTSIDE = 0.05
 
 /**
  * By entry of `adj`, how strongly the edge keeps its length and direction. By the angles that face it, so that the
  * mesh's own pattern doesn't show in how it bends.
  */
-export function edgeStiffness({ verts, tris, adj, adjStart, solid }: PuppetMesh): Float64Array {
+export function edgeStiffness({ verts, tris, adj, adjStart, solid, support }: PuppetMesh): Float64Array {
   const cotangents = new Map<number, number>()
   for (let k = 0; k < tris.length; k++) {
     const triangle = k - (k % 3)
@@ -23,7 +24,9 @@ export function edgeStiffness({ verts, tris, adj, adjStart, solid }: PuppetMesh)
     for (let e = adjStart[vertex]!; e < adjStart[vertex + 1]!; e++) {
       const other = adj[e]!
       const within = Math.max(LEAST, cotangents.get(shortEdgeKey(vertex, other)) ?? 0)
-      stiffness[e] = solid[vertex] && solid[other] ? within : OUTSIDE * within
+      const isWithin = solid[vertex] && solid[other]
+      const isReached = support[vertex] && support[other]
+      stiffness[e] = within * (isWithin ? 1 : isReached ? ON_OUTLINE : OUTSIDE)
     }
   }
   return stiffness

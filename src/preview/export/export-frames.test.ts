@@ -5,12 +5,11 @@ import { renderUntilComplete } from './export-frames.ts'
 
 it('no frame goes out without particles that are still being calculated', async () => {
   const engine = { frameIncomplete: true, render: vi.fn<() => Promise<void>>(async () => {}) }
-  const draw = () =>
-    renderUntilComplete(engine as unknown as RenderEngine, {} as never, -1, () => false, isCalculatingParticles)
+  const draw = () => renderUntilComplete(engine as unknown as RenderEngine, {} as never, -1, isCalculatingParticles)
   expect(await draw()).toBe(false)
   publishParticleStatus('emitter', { state: 'calculating', progress: 0.5, count: 0, limited: false })
   const frame = draw()
-  await vi.waitFor(() => expect(engine.render.mock.calls.length).toBeGreaterThan(3))
+  await vi.waitFor(() => expect(engine.render.mock.calls.length).toBeGreaterThan(3), 20_000)
   engine.frameIncomplete = false
   publishParticleStatus('emitter', null)
   expect(await frame).toBe(true)

@@ -1,3 +1,4 @@
+import { invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
 import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
 import { strokedPathBounds } from '../../../document/paths/path-bounds.ts'
 import { pathVertices } from '../../../document/paths/path-model.ts'
@@ -7,9 +8,9 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import { actsAsAdjustmentLayer, isShapeLike } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
-import type { LayerState } from '../engine/layer-job.ts'
+import type { LayerJob, LayerState } from '../engine/layer-job.ts'
 import { effectivePath, readShapeLook, type ShapeLook } from '../engine/shape-values.ts'
-import { type Bounds, boundsAround, sizeOfBounds } from './bounds.ts'
+import { type Bounds, boundsAround, mapBounds, sizeOfBounds, uniteBounds } from './bounds.ts'
 
 // What effects take for a layer's content. The editor's boxes are measured differently (content-box.ts): here a text
 // fills the composition, so that its effects stand still while it is typed.
@@ -54,17 +55,25 @@ export function effectRect(engine: EngineContext, state: LayerState, comp: Compo
 }
 
 /** Where the layer's picture can show before its effects, in layer pixels. Null when it may be anywhere. */
-export function paintedBounds(engine: EngineContext, state: LayerState, comp: Composition): Bounds | null {
+export function paintedBounds(engine: EngineContext, job: LayerJob): Bounds | null {
+  const { state, comp } = job
   const { layer, effects } = state
   if (isShapeLike(layer)) {
-    if (effects.some(({ effectId }) => effectId === 'particle-emitter')) return null
     const look = readShapeLook(state, state.spliced?.comp ?? comp)
     const outline = effectivePath(state, look) ?? shapeOutline(look)
-    return outline && strokedPathBounds(outline, look.strokeWidth, 'butt', 'miter', look.strokePosition)
+    const own = outline && strokedPathBounds(outline, look.strokeWidth, 'butt', 'miter', look.strokePosition)
+    const hasParticles = effects.some(({ effectId }) => effectId === 'particle-emitter')
+    return hasParticles ? boundsWithParticles(engine, job, own) : own
   }
   if (layer.type === 'text' || (layer.type === 'precomp' && layer.continuousRaster)) return null
   const { x, y } = contentSize(engine, state, comp)
   return boundsAround(ORIGIN, x, y)
+}
+
+function boundsWithParticles(engine: EngineContext, job: LayerJob, own: Bounds | null): Bounds | null {
+  const particles = engine.parts.particles.bounds(job)
+  const toLayer = invertLayerMatrix(job.state.matrix)
+  return particles && toLayer && own && uniteBounds(own, mapBounds(toLayer, particles))
 }
 
 function sizeOf(

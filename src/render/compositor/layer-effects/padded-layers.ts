@@ -76,7 +76,7 @@ function planPadding(engine: EngineContext, job: LayerJob, maxSide: number): Pad
   const { scope } = engine
   const { state, comp } = job
   const layerToBuffer = bufferMatrix(scope, state.matrix)
-  const painted = paintedBounds(engine, state, comp)
+  const painted = paintedBounds(engine, job)
   const content = painted && mapBounds(layerToBuffer, painted)
   const { center, size } = contentRect(engine, state, comp)
   const footprint = mapBounds(layerToBuffer, boundsAround(center, size.x, size.y))

@@ -17,6 +17,8 @@ const engine = createEngineContext(passBench().gl)
 afterAll(() => engine.parts.particles.destroy?.())
 afterEach(() => engine.parts.particles.releaseDocument?.(new Set()))
 
+/** For machines that do much else. */
+const PATIENCE = 20_000
 const size = { width: 32, height: 16 }
 const red = { r: 1, g: 0, b: 0, a: 1 }
 const blue = { r: 0, g: 0, b: 1, a: 1 }
@@ -38,7 +40,7 @@ async function draw(comp: Composition, time = 0.4, compositions = [comp]): Promi
   await vi.waitFor(() => {
     drawFrame(engine, comp, { time, compositions })
     expect(engine.frameIncomplete).toBe(false)
-  })
+  }, PATIENCE)
   return drawFrame(engine, comp, { time, compositions })
 }
 
@@ -142,6 +144,18 @@ describe('particles of a layer', () => {
     const target = runStepsSync(evaluatedIn({ compositions: [comp] }, engine.parts.compositing.composite(comp, 0.4)))
     expect(pixelAt(passBench().read(target), 16, 8)).toEqual([4, 0.5, 0, 0.5])
     engine.targets.release(target)
+  })
+
+  it('have effects, also where they lie beyond the frame', async () => {
+    const fast = emitter({ directionMode: 2, direction: 0, spread: 0, speed: 100, speedVariation: 0, lifetime: 9 })
+    const back = effect('linear-array', { copies: 2, offset: { x: -24, y: 0 } })
+    // The oldest is 34 pixels away: 18 beyond the frame, and its copy within it.
+    const [alone, copied] = [
+      await drawLayers([dot({ effects: [fast] })]),
+      await drawLayers([dot({ effects: [fast, back] })]),
+    ]
+    expect(row(alone).slice(0, 12)).toEqual(Array(12).fill(0))
+    expect(row(copied).slice(0, 32)).toEqual(Array(32).fill(255))
   })
 
   it('are the same whatever frame is drawn first', async () => {

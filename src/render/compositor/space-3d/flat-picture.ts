@@ -115,16 +115,15 @@ function visibleArea({ scope }: EngineContext, { state, comp }: LayerJob, views:
 /** For each scale, the area that has to be drawn flat; null when nothing of the layer is in view. */
 function flatAreas(
   engine: EngineContext,
-  { state, comp, time }: LayerJob,
+  job: LayerJob,
   { center, size }: CenteredRect,
   visible: Bounds,
 ): (scale: number) => Bounds | null {
+  const { state, comp } = job
   const { matrix, effects } = state
   const content = mapBounds(matrix, boundsAround(center, size.x, size.y))
-  const ownBounds = paintedBounds(engine, state, comp)
-  const particles = engine.parts.particles.bounds({ state, comp, time })
-  const flat = ownBounds ? mapBounds(matrix, ownBounds) : looseBounds(content, comp)
-  const painted = particles ? uniteBounds(flat, particles) : flat
+  const ownBounds = paintedBounds(engine, job)
+  const painted = ownBounds ? mapBounds(matrix, ownBounds) : looseBounds(content, comp)
   const shown = intersectBounds(effectBoundsGrowth(painted, matrix, effects, visible, size), visible)
   return (scale) => {
     if (!shown) return null

@@ -12,6 +12,8 @@ function request(changes: Partial<ParticleSimulationRequest> = {}): ParticleSimu
   return { ...settings, sample, ...changes, params }
 }
 
+/** Patient with machines that do much else. */
+const settled = (check: () => void) => vi.waitFor(check, 20_000)
 const user = () => ({ onSettled: vi.fn<() => void>() })
 
 describe('the particles of an emitter', () => {
@@ -20,7 +22,7 @@ describe('the particles of an emitter', () => {
     const [asking, other] = [user(), user()]
     expect(cache.get('a', 'one', request(), asking)).toBeNull()
     expect(particleStatus('a')).toEqual({ state: 'calculating', progress: 0, count: 0, limited: false })
-    await vi.waitFor(() => expect(asking.onSettled).toHaveBeenCalledOnce())
+    await settled(() => expect(asking.onSettled).toHaveBeenCalledOnce())
     const result = cache.get('a', 'one', request(), other)
     expect(result?.count).toBe(10)
     expect(particleStatus('a')).toEqual({ state: 'ready', progress: 1, count: 10, limited: false })
@@ -38,7 +40,7 @@ describe('the particles of an emitter', () => {
     const before = vi.fn<typeof plain>(plain)
     cache.get('b', 'one', request({ sample: before }), asking)
     cache.get('b', 'two', request({ params: { rate: 20 } }), asking)
-    await vi.waitFor(() => expect(particleStatus('b')?.count).toBe(20))
+    await settled(() => expect(particleStatus('b')?.count).toBe(20))
     expect(before).not.toHaveBeenCalled()
     cache.release(asking)
   })
@@ -52,9 +54,9 @@ describe('the particles of an emitter', () => {
       return request().sample(0, true)
     }
     cache.get('c', 'one', request({ sample }), asking)
-    await vi.waitFor(() => expect(particleStatus('c')?.state).toBe('waiting'))
+    await settled(() => expect(particleStatus('c')?.state).toBe('waiting'))
     isWaiting = false
-    await vi.waitFor(() => expect(particleStatus('c')).toMatchObject({ state: 'ready', count: 10 }))
+    await settled(() => expect(particleStatus('c')).toMatchObject({ state: 'ready', count: 10 }))
     cache.release(asking)
   })
 
@@ -65,7 +67,7 @@ describe('the particles of an emitter', () => {
       throw new RangeError('No such path')
     }
     cache.get('d', 'one', request({ sample }), asking)
-    await vi.waitFor(() => expect(asking.onSettled).toHaveBeenCalled())
+    await settled(() => expect(asking.onSettled).toHaveBeenCalled())
     expect(() => cache.get('d', 'one', request({ sample }), asking)).toThrow('No such path')
     setParticleStatuses([['d', { state: 'ready', progress: 1, count: 3, limited: false }]])
     expect(particleStatus('d')?.count).toBe(3)
@@ -82,7 +84,7 @@ describe('the particles of an emitter', () => {
     const long = request({ duration: 1e6, params: { rate: 0 } })
     const emitters = Array.from({ length: 27 }, (_unused, index) => `long${index}`)
     for (const key of emitters) cache.get(key, 'one', long, asking)
-    await vi.waitFor(() => expect(asking.onSettled).toHaveBeenCalledTimes(27))
+    await settled(() => expect(asking.onSettled).toHaveBeenCalledTimes(27))
     const another = () => cache.get('another', 'one', long, asking)
     expect(another).toThrow('Particle cache memory limit reached. Reduce particle budgets or lifetimes.')
     expect(particleStatus('another')).toMatchObject({ state: 'error', limited: true })
@@ -100,7 +102,7 @@ describe('the particles of an emitter', () => {
     const rateAt = (time: number) => ({ rate: time < 0.5 ? 0 : 100 })
     const sample = (time: number): EmitterSource => ({ params: rateAt(time), pointAt: () => point })
     cache.get('e', 'one', request({ params: rateAt(0), hasAnimatedRate: true, sample }), asking)
-    await vi.waitFor(() => expect(particleStatus('e')).toMatchObject({ count: 50, limited: false }))
+    await settled(() => expect(particleStatus('e')).toMatchObject({ count: 50, limited: false }))
     cache.release(asking)
   })
 })

@@ -50,10 +50,10 @@ describe('transitions', () => {
   })
 
   it.each([
-    ['clockwise', 0, [0, 1, 1, 1]],
-    ['counterclockwise', 1, [1, 1, 1, 0]],
-    ['both ways', 2, [0.5, 1, 1, 0.5]],
-  ])('Radial Wipe begins at the top and goes %s', (_name, wipe, expected) => {
+    ['by the right side', 0, [1, 0, 1, 1]],
+    ['by the left side', 1, [1, 1, 0, 1]],
+    ['both ways', 2, [1, 0.5, 0.5, 1]],
+  ])('Radial Wipe begins at the bottom and goes %s', (_name, wipe, expected) => {
     const drawn = drawEffect('radial-wipe', white, { wipe, completion: 25 }, FLOAT)
     const quarter = (left: number, top: number) => {
       let sum = 0

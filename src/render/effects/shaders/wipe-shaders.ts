@@ -21,8 +21,8 @@ export const LINEAR_WIPE_PASS = wipePass(
   packTransition((params) => [radians(params, 'wipeAngle') - Math.PI / 2, asNumber(params['feather'])]),
 )
 
-// 21 where it starts, clockwise from the top, 22 blades, 23 clockwise, counterclockwise or both, 24, 25 the centre,
-// 26 the feather as a part of a blade.
+// 21 where it starts, from the bottom by way of the right side, 22 blades, 23 that way, the other way or both, 24, 25
+// the centre, 26 the feather as a part of a blade. Projects depend on these directions, whatever their names promise.
 const CLOCK_WIPE = `float keptAt(float t, float span) {
   float folded = U_PARAMS0.w > 1.5 ? 2.0 * min(t, 1.0 - t) : U_PARAMS0.w > 0.5 ? 1.0 - t : t;
   return remaining(folded, 1.0, U_PARAMS0.x, U_PARAMS1.z, span);
@@ -30,7 +30,7 @@ const CLOCK_WIPE = `float keptAt(float t, float span) {
 float kept(vec2 p) {
   p -= onContent(U_PARAMS1.xy);
   float radius = max(length(p), 1e-3);
-  float t = fract(fract((atan(p.x, -p.y) - U_PARAMS0.y) / TAU) * U_PARAMS0.z);
+  float t = fract(fract((atan(p.x, p.y) - U_PARAMS0.y) / TAU) * U_PARAMS0.z);
   float span = min(pixelSpan(vec2(-p.y, p.x) / radius) * U_PARAMS0.z / (TAU * radius), 1.0);
   // Where a blade begins, the pixel also shows the end of the one before.
   float seam = clamp(0.5 - min(t, 1.0 - t) / span, 0.0, 0.5);

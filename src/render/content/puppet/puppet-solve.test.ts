@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
 import { fillUncoveredVertices } from './coverage-fill.ts'
+import { mapPointThroughMesh } from './map-point-through-mesh.ts'
 import { computePinWeights, type PinWeights } from './pin-weights.ts'
 import { buildPuppetMesh } from './puppet-mesh.ts'
 import { solvePuppetMesh } from './puppet-solve.ts'
@@ -134,6 +135,15 @@ describe('the surface that is drawn', () => {
     const pins = Float32Array.of(-130, 0, 0, -60, 130, 0)
     const places = runStepsSync(fillUncoveredVertices(mesh, bend([...pins]), hold, pins))
     expect(surface.bend(places).subarray(0, places.length)).toEqual(places)
+  })
+
+  it('leads a point of the bent layer back to where it was', () => {
+    const pins = Float32Array.of(-130, 0, 0, -60, 130, 0)
+    const places = runStepsSync(fillUncoveredVertices(mesh, bend([...pins]), hold, pins))
+    const bent = surface.bend(places)
+    const back = mapPointThroughMesh(surface.rest, bent, surface.tris, 0, -60)!
+    expect(Math.hypot(back.x, back.y)).toBeLessThan(1e-3)
+    expect(mapPointThroughMesh(surface.rest, bent, surface.tris, 0, 5000)).toBeNull()
   })
 
   it('curves: a layer rolled up has round edges, not those of triangles', () => {

@@ -96,8 +96,10 @@ function startAnalysis<Result>(
 
 function analyzeSound(assetId: string, url: string | undefined, label?: string): Analysis<Float32Array> {
   return startAnalysis(soundsByAsset, assetId, url, async (address) => {
-    const analyze = async (task?: TaskHandle) =>
-      waveformPeaks(await soundOf(address, (progress) => task?.update(progress), decodeWith()))
+    const analyze = async (task?: TaskHandle) => {
+      const sound = await soundOf(address, (progress) => task?.update(progress), decodeWith())
+      return runSteps(waveformPeaks(sound), new AbortController().signal)
+    }
     return label ? runAsTask(label, analyze) : analyze()
   })
 }

@@ -1,4 +1,5 @@
-import { type DecodedSound, decodeSound } from './sound-decoding.ts'
+import { decodeSoundAside } from './decode-aside.ts'
+import type { DecodedSound } from './sound-decoding.ts'
 
 /** Decoded sound may take so much together. The newest one is always kept. */
 const MAX_BYTES = 512 * 1024 * 1024
@@ -23,7 +24,7 @@ export function keptSound(url: string): DecodedSound | undefined {
 export function soundOf(
   url: string,
   onProgress?: (progress: number) => void,
-  decode: SoundDecoder = decodeSound,
+  decode: SoundDecoder = decodeSoundAside,
 ): Promise<DecodedSound> {
   const kept = keptSound(url)
   if (kept) return Promise.resolve(kept)

@@ -125,28 +125,28 @@ describe('a layer with puppet pins', () => {
     expect([bytesAt(image, 1, 32)[3], bytesAt(image, 58, 32)[3], bytesAt(image, 61, 32)[3]]).toEqual([255, 255, 0])
   })
 
-  it('is looked at once a frame, and keeps its mesh as long as it looks the same', () => {
+  it('is looked at again only when it may have changed, and keeps its mesh as long as it looks the same', () => {
     engine.publishesMeshes = true
     const sources = vi.spyOn(engine.parts.effects, 'renderSource')
-    drawFrame(engine, bar([bent]))
-    const { rest } = PUPPET_OVERLAY_MESHES.get('bar')!
-    drawFrame(
-      engine,
-      bar([
-        puppet([
-          [-25, 0, -25, 0],
-          [0, 0, 0, 9],
-          [25, 0, 25, 0],
-        ]),
-      ]),
-    )
+    const draw = (effects: EffectInstance[], time = 0, height = 20) => {
+      const shape = { id: 'bar', at: { x: 18, y: 22 }, size: { x: 60, y: height }, color: orange, effects }
+      drawFrame(engine, scene(96, 64, [box(size, shape)]), { time })
+      return PUPPET_OVERLAY_MESHES.get('bar')!.rest
+    }
+    const other = puppet([
+      [-25, 0, -25, 0],
+      [0, 0, 0, 9],
+      [25, 0, 25, 0],
+    ])
+    const rest = draw([bent])
+    expect([draw([other]), draw([bent], 0.04)].every((next) => next === rest)).toBe(true)
     expect(sources).toHaveBeenCalledTimes(1)
-    drawFrame(engine, bar([bent]), { time: 0.04 })
-    expect([sources.mock.calls.length, PUPPET_OVERLAY_MESHES.get('bar')!.rest === rest]).toEqual([2, true])
-    const other = bar([bent])
-    const shape = box(size, { id: 'bar', at: { x: 18, y: 18 }, size: { x: 60, y: 28 }, color: orange, effects: [bent] })
-    drawFrame(engine, { ...other, layers: [shape] }, { time: 0.04 })
-    expect([sources.mock.calls.length, PUPPET_OVERLAY_MESHES.get('bar')!.rest === rest]).toEqual([3, false])
+    // Effects before it may change with the time.
+    const tinted = [effect('hue-saturation', { hue: 40 }), bent]
+    const restTinted = draw(tinted)
+    expect([draw(tinted) === restTinted, draw(tinted, 0.04) === restTinted]).toEqual([true, true])
+    expect(sources).toHaveBeenCalledTimes(3)
+    expect(draw([bent], 0.04, 28)).not.toBe(rest)
   })
 
   it('is looked at again when something was missing', () => {

@@ -86,10 +86,12 @@ export class PuppetMeshes {
     const smoothness = numberParam(params, 'smoothness', 50)
     const settings = this.#settingsOf(effect, pins, job)
     const source = sourceRecordsOf(this.#engine, job, effectIndex)
-    const frame = Math.round(job.time * job.comp.fps)
+    // However long the shutter is open, media and nested compositions show one moment.
+    const shownTime = job.contentTime ?? this.#engine.scope.compositeTime ?? job.time
+    const frame = Math.round(shownTime * job.comp.fps)
     const known = this.#entries.get(key)
     const isKnown = known && isSameValue(known.settings, settings)
-    if (isKnown && known.frame === frame && isSameSource(known.source, source)) {
+    if (isKnown && (source.isStill || known.frame === frame) && isSameSource(known.source, source)) {
       return this.#keep(key, known, smoothness)
     }
     if (actsAsAdjustmentLayer(job.state.layer)) {

@@ -1,6 +1,7 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { isSameValue } from '../../../base/same-value.ts'
+import type { LayerType } from '../../../document/records/layer-types.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 
@@ -10,18 +11,27 @@ export interface SourceRecords {
   values: unknown
   /** Records of the document, which are replaced when they change. */
   records: readonly unknown[]
+  /** The same records give the same picture at all times. */
+  isStill: boolean
 }
+
+/** Their pictures change only with their values. */
+const STILL_TYPES: ReadonlySet<LayerType> = new Set(['shape', 'solid', 'text', 'image'])
+/** Their pictures don't depend on other layers. */
+const OWN_TYPES: ReadonlySet<LayerType> = new Set([...STILL_TYPES, 'video', 'precomp'])
 
 export function sourceRecordsOf(engine: EngineContext, { state, comp }: LayerJob, effectIndex: number): SourceRecords {
   const { layer, values, effects } = state
   const others = effects.filter(({ effectId }, index) => index < effectIndex || effectId === 'mask')
   const owner = state.spliced?.comp ?? comp
+  const usesLayers = !OWN_TYPES.has(layer.type) || others.some(readsLayers)
   return {
-    values: [values, layer.props, others.slice(0, effects.length)],
+    values: [values, layer.props, others],
     records: [
       ...shownRecords(engine, layer.type, values),
-      ...(others.some(readsLayers) ? owner.layers.filter((other) => other !== layer) : []),
+      ...(usesLayers ? owner.layers.filter((other) => other !== layer) : []),
     ],
+    isStill: STILL_TYPES.has(layer.type) && others.every(({ effectId }) => effectId === 'mask'),
   }
 }
 

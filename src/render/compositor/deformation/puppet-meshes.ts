@@ -56,7 +56,7 @@ interface LayerAlpha {
 }
 
 /** Entries of layers that are gone go when there are more. */
-const MOST_ENTRIES = 64
+const MOST_ENTRIES = 32
 /** Rectangles are widened to multiples, so that they stand still while their content trembles. */
 const GRID = 16
 

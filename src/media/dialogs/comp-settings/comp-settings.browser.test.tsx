@@ -22,7 +22,8 @@ afterEach(unmount)
 
 async function openSettings() {
   firePageEvent('quorvel:open-comp-settings', comp().id)
-  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy())
+  // The dialog is loaded when it is first needed.
+  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy(), { timeout: 10_000 })
 }
 
 async function type(field: string, text: string) {
@@ -76,12 +77,14 @@ it('crops to what is seen, also after the size was changed', async () => {
 it('creates a composition only when it is confirmed', async () => {
   const count = () => store().project.compositions.length
   firePageEvent('quorvel:open-new-comp', undefined)
-  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy())
+  // The dialog is loaded when it is first needed.
+  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy(), { timeout: 10_000 })
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect(named('Composition name')).toBeNull())
   expect(count()).toBe(1)
   firePageEvent('quorvel:open-new-comp', undefined)
-  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy())
+  // The dialog is loaded when it is first needed.
+  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy(), { timeout: 10_000 })
   await userEvent.keyboard('{Enter}')
   await vi.waitFor(() => expect(count()).toBe(2))
   expect(comp().name).toBe('Comp 2')

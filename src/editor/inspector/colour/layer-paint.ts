@@ -3,6 +3,7 @@ import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { Color, Paint, PaintType } from '../../../document/records/value-types.ts'
 import { uniformRunStyle } from '../../../document/text/style-runs.ts'
+import { styleSnapshotAt } from '../../../document/text/style-snapshots.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { paintOfSlot } from '../../state/actions/paint.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
@@ -13,6 +14,7 @@ import { setTextStyleOnSelection } from '../../state/multi-edit/text-edits.ts'
 import { PAINT_SLOT_PATHS } from '../../state/properties/matching-properties.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
+import { panelTime } from '../rows/panel-time.ts'
 
 export type TextSlot = 'textFill' | 'textStroke'
 
@@ -22,7 +24,16 @@ export const isTextSlot = (slot: PaintSlot): slot is TextSlot => slot === 'textF
 /** What the characters of a text keep the slot's paint in. */
 export const runPaintKey = (slot: TextSlot) => (slot === 'textFill' ? 'fillPaint' : 'strokePaint')
 
-const textOf = ({ props }: Layer): TextProps | null => (props.type === 'text' ? props.text : null)
+/** Of a text that is keyed, with the style of the text that shows at the time. */
+function textAt({ props }: Layer, time: number): TextProps | null {
+  if (props.type !== 'text') return null
+  const { text } = props
+  const style = styleSnapshotAt(text, time)
+  if (!style) return text
+  const { styleRuns, fillPaint, strokePaint } = style
+  const fill = text.fill.keyframes.length > 0 ? text.fill : { ...text.fill, value: style.fill }
+  return { ...text, styleRuns, fillPaint, strokePaint, fill }
+}
 
 /** The characters that are selected while their text is edited in the picture. */
 export function selectedTextRange(layerId: string): TextSelection | null {
@@ -37,26 +48,25 @@ function textRange(layer: Layer, text: TextProps, time: number): TextSelection {
 
 /** The paint that is shown for a slot: of the selected characters where they share one. Null is a plain colour. */
 export function shownPaint(layer: Layer, slot: PaintSlot): Paint | null {
-  const range = isTextSlot(slot) ? selectedTextRange(layer.id) : null
-  const text = textOf(layer)
-  const shared =
-    range && text && isTextSlot(slot)
-      ? uniformRunStyle(text.styleRuns, range.start, range.end, runPaintKey(slot))
-      : null
-  return shared ?? paintOfSlot(layer, slot)
+  if (!isTextSlot(slot)) return paintOfSlot(layer, slot)
+  const range = selectedTextRange(layer.id)
+  const text = textAt(layer, panelTime())
+  const key = runPaintKey(slot)
+  const shared = range && uniformRunStyle(text?.styleRuns, range.start, range.end, key)
+  return shared ?? text?.[key] ?? null
 }
 
 export const paintTypeOf = (layer: Layer, slot: PaintSlot): PaintType => shownPaint(layer, slot)?.type ?? 'solid'
 
 /** The plain colour of a slot; null for a slot that the layer hasn't. */
 export function paintColorOf(layer: Layer, slot: PaintSlot, time: number): Color | null {
-  const text = textOf(layer)
   if (isTextSlot(slot)) {
+    const text = textAt(layer, time)
     if (!text) return null
     const { start, end } = textRange(layer, text, time)
     if (slot === 'textStroke') return uniformRunStyle(text.styleRuns, start, end, 'strokeColor') ?? WHITE
     const shared = uniformRunStyle(text.styleRuns, start, end, 'fill')
-    if (shared) return shared
+    return shared ?? interpolateKeyframes(text.fill, time)
   }
   const property = getPropertyAtPath(layer, PAINT_SLOT_PATHS[slot]) as AnimatedProperty<Color> | null
   return property && interpolateKeyframes(property, time)
@@ -75,7 +85,7 @@ interface LayerPaintColor {
 export function setLayerPaintColor({ layerId, prop, color, time, forceSolid = false }: LayerPaintColor): void {
   const layer = findActiveLayer(editorStore.getState().project, layerId)
   if (!layer) return
-  const text = isTextSlot(prop) ? textOf(layer) : null
+  const text = isTextSlot(prop) ? textAt(layer, time) : null
   runInUndoBatch(() => {
     if (forceSolid && paintTypeOf(layer, prop) !== 'solid') {
       setPaintOnSelection(layerId, prop, null)

@@ -66,6 +66,24 @@ describe('the source text', () => {
   })
 })
 
+it('lets a long source text grow up to where its edge was dragged last', async () => {
+  show(testLayer('text', 'title'), testLayer('text', 'other'))
+  for (const id of ['title', 'other']) actions.setPropertyValue(id, 'props.text.content', `${id}\n`.repeat(20))
+  const height = () => named('Text content').offsetHeight
+  await vi.waitFor(() => expect(height()).toBe(132))
+  const { right, bottom } = named('Text content').getBoundingClientRect()
+  await mouse.moveTo({ x: right - 4, y: bottom - 4 })
+  await mouse.press()
+  await mouse.moveBy(0, 30)
+  await mouse.moveBy(0, 30)
+  await mouse.release()
+  const dragged = height()
+  expect(dragged).toBeGreaterThan(185)
+  actions.selectLayers(['other'])
+  await vi.waitFor(() => expect((named('Text content') as HTMLTextAreaElement).value).toContain('other'))
+  expect(height()).toBe(dragged)
+})
+
 describe('cameras', () => {
   const camera = () => (layerNamed('camera').props as { camera: CameraProps }).camera
 

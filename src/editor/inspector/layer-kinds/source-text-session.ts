@@ -6,8 +6,8 @@ import { editorStore } from '../../state/editor-store.ts'
 import { connectTyping, endTypingRun } from '../../viewport/type-tool/typing.ts'
 import { panelTime } from '../rows/panel-time.ts'
 
-/** What may take the focus without ending the selection, as it can change the selected characters. */
-const STYLE_CONTROLS = '[data-fx-pinned], [role="listbox"], [role="dialog"]'
+/** What may be pressed without ending the selection, as it can change the selected characters. */
+const STYLE_CONTROLS = '[data-fx-pinned="pinned:text"], [data-styles-text], [role="listbox"], [role="dialog"]'
 
 const isSameRange = (a: TextSelection | null, b: TextSelection) => a?.start === b.start && a.end === b.end
 
@@ -29,14 +29,16 @@ export class SourceTextSession {
     this.#stopFollowing = editorStore.subscribe(this.#follow)
     connectTyping(box, layerId, this.#readSelection, signal)
     box.addEventListener('focus', this.#readSelection, { signal })
-    box.addEventListener('blur', this.#leave, { signal })
+    box.addEventListener('blur', endTypingRun, { signal })
     box.addEventListener('keydown', this.#pressKey, { signal })
     document.addEventListener('selectionchange', this.#readSelection, { signal })
+    window.addEventListener('pointerdown', this.#pressElsewhere, { signal, capture: true })
   }
 
   close(): void {
     this.#stopFollowing()
     this.#listeners.abort()
+    this.#endSelection()
   }
 
   readonly #follow = () => {
@@ -63,19 +65,21 @@ export class SourceTextSession {
     else if (!isSameRange(textEditSelection, range)) setTextEditSelection(range)
   }
 
-  /** Only the type tool shows in the picture what is selected; otherwise later changes mean the whole text again. */
-  readonly #leave = ({ relatedTarget }: FocusEvent) => {
-    endTypingRun()
+  /** Without the type tool, a press elsewhere ends the selection: later changes mean the whole text again. */
+  readonly #pressElsewhere = ({ target }: PointerEvent) => {
+    const isStyling = target instanceof Element && target.closest(STYLE_CONTROLS) !== null
+    if (!isStyling) this.#endSelection()
+  }
+
+  #endSelection() {
     const { activeTool, textEditLayerId, exitTextEdit } = editorStore.getState()
-    const isWindowLeft = document.activeElement === this.#box
-    const isStyling = relatedTarget instanceof Element && relatedTarget.closest(STYLE_CONTROLS) !== null
-    if (isWindowLeft || isStyling || activeTool === 'text' || textEditLayerId !== this.#layerId) return
-    exitTextEdit()
+    if (activeTool !== 'text' && textEditLayerId === this.#layerId) exitTextEdit()
   }
 
   readonly #pressKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || isComposingKey(event)) return
     event.stopPropagation()
     this.#box.blur()
+    this.#endSelection()
   }
 }

@@ -45,6 +45,19 @@ export function ownBaseStyle(text: TextProps, time: number): BaseStyle {
   }
 }
 
+/** That of the text which shows at the time, where each has its own. What is keyed itself counts before it. */
+function baseStyleAt(text: TextProps, time: number): BaseStyle {
+  const own = ownBaseStyle(text, time)
+  const style = styleSnapshotAt(text, time)
+  if (!style) return own
+  const { fontSize, letterSpacing } = text
+  return {
+    ...style,
+    ...(fontSize.keyframes.length > 0 && { fontSize: own.fontSize }),
+    ...(letterSpacing.keyframes.length > 0 && { letterSpacing: own.letterSpacing }),
+  }
+}
+
 /** Characters that differ count as having the style of the whole text. */
 export function shownStyleOf(base: BaseStyle, { start, end }: TextSelection, hasBox = false): ShownTextStyle {
   const styles = stylesInRange(base.styleRuns, start, end)
@@ -85,9 +98,13 @@ export function readShownTextStyle(state: EditorState, layerId: string): ShownTe
   const selection = selectedTextRange(layerId)
   // All controls of a text read it after each change.
   if (last?.text !== text || last.time !== time || last.selection !== selection) {
-    const base = styleSnapshotAt(text, time) ?? ownBaseStyle(text, time)
     const whole = { start: 0, end: interpolateKeyframes(text.content, time).length }
-    last = { text, time, selection, style: shownStyleOf(base, selection ?? whole, text.boxSize !== undefined) }
+    last = {
+      text,
+      time,
+      selection,
+      style: shownStyleOf(baseStyleAt(text, time), selection ?? whole, text.boxSize !== undefined),
+    }
   }
   return last.style
 }

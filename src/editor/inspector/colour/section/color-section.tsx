@@ -103,7 +103,7 @@ export function ColorSection() {
     else openBrushColorEditor(opened, true)
   }
   return (
-    <div className={styles.section}>
+    <div className={styles.section} data-styles-text="">
       <div className={styles.top}>
         <FillStrokeSwatches
           fill={fill.color}

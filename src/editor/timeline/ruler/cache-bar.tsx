@@ -15,6 +15,7 @@ interface CacheBarProps {
 
 /** Which frames play without being drawn again: blue ones from disk, green ones from the memory of the GPU. */
 export const CacheBar = memo(function CacheBar({ compId, ...scale }: CacheBarProps) {
+  'use no memo'
   useStore(FrameCacheVersionStore)
   const span = useTrackSpan()
   const cache = getFrameCache()

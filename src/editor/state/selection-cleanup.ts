@@ -31,6 +31,7 @@ export function sanitiseAfterHistoryJump(draft: EditorStoreState): void {
     const layer = findLayer(comp, layerId)
     return layer !== null && getPropertyAtPath(layer, path)?.keyframes.some(({ id }) => id === kfId) === true
   })
+  leaveLostPath(draft)
 }
 
 /** Ends the editing of a mask and gives back the tool from before it. */
@@ -39,6 +40,13 @@ export function leaveMaskEditing(draft: EditorStoreState): void {
   draft.maskEditPrevTool = null
   draft.penTarget = null
   draft.penDrawing = false
+}
+
+/** Ends the editing of a path that went with its mask or layer. */
+export function leaveLostPath(draft: EditorStoreState): void {
+  const { penTarget } = draft
+  const layer = penTarget && findLayer(getActiveComp(plainRecord(draft.project)), penTarget.layerId)
+  if (penTarget && !(layer && getPropertyAtPath(layer, penTarget.path))) leaveMaskEditing(draft)
 }
 
 /** Takes locked and solo-muted layers out of everything that the user could go on editing. */

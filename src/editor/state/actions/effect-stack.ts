@@ -6,6 +6,7 @@ import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.t
 import { changeLayer } from '../layer-change.ts'
 import { effectCategory, effectInsertIndex } from '../layers/effect-order.ts'
 import { clampName } from '../names.ts'
+import { leaveLostPath } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 
@@ -68,9 +69,11 @@ function setEffectLabelColor(layerId: string, effectId: string, color: string) {
 export const effectStackActions: EffectStackActions = {
   addMaskEffect,
   removeEffect: (layerId, effectId) =>
-    changeLayer(layerId, (layer) => {
+    changeLayer(layerId, (layer, _, draft) => {
       const index = layer.effects.findIndex(({ id }) => id === effectId)
-      if (index >= 0) layer.effects.splice(index, 1)
+      if (index < 0) return
+      layer.effects.splice(index, 1)
+      leaveLostPath(draft)
     }),
   toggleEffect: (layerId, effectId) =>
     changeEffect(layerId, effectId, (effect) => {

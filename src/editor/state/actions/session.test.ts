@@ -144,6 +144,18 @@ describe('selections', () => {
     actions.selectLayers(['title'])
     expect(state()).toMatchObject({ activeTool: 'shape', penTarget: null, maskEditPrevTool: null })
   })
+
+  it.each([
+    ['undone', () => actions.undo()],
+    ['removed', () => actions.removeEffect('box', state().selectedEffectIds[0] ?? '')],
+    ['deleted with its layer', () => actions.removeLayers(['box'])],
+  ])('give the tool back when the mask being drawn is %s', (_, lose) => {
+    actions.setActiveTool('shape')
+    actions.addMaskAndDraw('box')
+    expect(state()).toMatchObject({ activeTool: 'pen', penDrawing: true })
+    lose()
+    expect(state()).toMatchObject({ activeTool: 'shape', penTarget: null, penDrawing: false })
+  })
 })
 
 it('shows a layer with the rows that were asked for, and hides it when asked again', () => {

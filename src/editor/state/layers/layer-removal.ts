@@ -1,7 +1,7 @@
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
-import { keepOnly } from '../selection-cleanup.ts'
+import { keepOnly, leaveLostPath } from '../selection-cleanup.ts'
 import { plainRecord } from '../working-copy.ts'
 import { forgetRemovedLayers } from './layer-references.ts'
 import { unparentChildrenOf } from './parenting.ts'
@@ -33,4 +33,5 @@ export function deselectLayers(draft: EditorStoreState, removed: readonly Layer[
   draft.selectedKeyframes = keepOnly(draft.selectedKeyframes, isKept)
   draft.selectedPropertyRows = keepOnly(draft.selectedPropertyRows, isKept)
   draft.selectedEffectIds = keepOnly(draft.selectedEffectIds, (id) => !effectIds.has(id))
+  leaveLostPath(draft)
 }

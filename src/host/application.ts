@@ -64,10 +64,11 @@ export async function runApplication(request: LaunchRequest, pageRoot: string): 
     early.forEach(takeLaunch)
   })
 
+  // Who starts the application now gets one of their own.
+  lock.release()
   const timeout = new Promise((resolve) => setTimeout(resolve, QUIT_BUDGET_MS).unref())
   await Promise.race([Promise.allSettled(quitTasks.map(async (task) => task())), timeout])
   server.close()
-  lock.release()
 }
 
 /** One line for each service, so that they can be added side by side. */

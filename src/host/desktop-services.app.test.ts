@@ -1,7 +1,10 @@
+import { execFileSync } from 'node:child_process'
 import { closeSync, openSync, readdirSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { becomeOnlyInstance } from './single-instance.ts'
 import { ApplicationBench } from './testing/application-bench.ts'
 
 let bench: ApplicationBench
@@ -105,6 +108,27 @@ it('closes only when the page agrees, and forgets the project that was to follow
   await vi.waitFor(async () => expect(await title()).toContain('close-request close-request'))
   await page.evaluate(() => quorvel!.confirmClose())
   expect(await bench.ended()).toBe(0)
+})
+
+it('opens the project of a start that comes while the window closes', async () => {
+  writeFileSync(inFolder('next.qvel'), 'next')
+  await page.evaluate(() => quorvel!.windowControl('close'))
+  const start = { args: ['next.qvel'], workingFolder: bench.folder }
+  expect(await becomeOnlyInstance(bench.userData, start, () => {})).toBeNull()
+  page = await bench.nextWindow()
+  await page.getByText('Not a valid Quorvel project file.').waitFor()
+})
+
+it('shows the editor only when a slow disk has given the project', async () => {
+  await bench.stop()
+  execFileSync('mkfifo', [inFolder('slow.qvel')])
+  const starting = bench.start('slow.qvel')
+  await vi.waitFor(() => expect(bench.log.match(/--- launch/g)).toHaveLength(1))
+  await wait(3000)
+  expect(bench.log.match(/--- launch/g)).toHaveLength(1)
+  writeFileSync(inFolder('slow.qvel'), 'slow')
+  page = await starting
+  await page.getByText('Not a valid Quorvel project file.').waitFor()
 })
 
 it('offers to start again after the page has died, and lets its window close', async () => {

@@ -95,6 +95,8 @@ function listen(address: string, onFurtherLaunch: (request: LaunchRequest) => vo
     socket.on('data', (part: string) => (text += part))
     socket.on('error', () => {})
     socket.on('end', () => {
+      // An instance that ends takes nothing more; without an answer the other start becomes the one.
+      if (!server.listening) return socket.destroy()
       socket.end('taken')
       if (text) onFurtherLaunch(JSON.parse(text) as LaunchRequest)
     })

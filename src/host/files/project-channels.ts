@@ -33,6 +33,11 @@ export function registerProjectChannels({ channels, link, session, platform, fol
     return platform.chooseFile({ title: 'Open Project', start: await startFolder(), filter: projectFilter })
   }
 
+  async function chooseSavePath(defaultName: string): Promise<string | null> {
+    const start = path.join(await startFolder(), path.basename(defaultName))
+    return platform.chooseSavePath({ title: 'Save Project', start, filter: projectFilter })
+  }
+
   channels.answer('file:open', nothing, async () => {
     const chosen = await chooseProject()
     return chosen === null ? null : session.projects.read(chosen)
@@ -44,9 +49,7 @@ export function registerProjectChannels({ channels, link, session, platform, fol
 
   const saved = record({ defaultName: text, contents: bytes, existingPath: orNull(text) })
   channels.answer('file:save', saved, async ({ defaultName, contents, existingPath }) => {
-    const start = path.join(await startFolder(), path.basename(defaultName))
-    const target =
-      existingPath ?? (await platform.chooseSavePath({ title: 'Save Project', start, filter: projectFilter }))
+    const target = existingPath || (await chooseSavePath(defaultName))
     if (!target) return null
     void log.append(`file:save begin bytes=${contents.length} path=${target}`)
     try {

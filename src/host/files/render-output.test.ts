@@ -48,6 +48,18 @@ it('leaves nothing behind when the page goes, and refuses other pages and wrong 
   await expect.poll(() => existsSync(path.join(folder, 'film.mp4.partial'))).toBe(false)
 })
 
+it('lets one of two renders at once write a file, and the next when that has its name', async () => {
+  const { page } = makePage('editor')
+  const open = () => output.openStream(page, folder, 'film.mp4')
+  const answers = await Promise.all([open(), open()])
+  expect(answers.map(({ code }) => code)).toEqual([undefined, 'EBUSY'])
+  const closing = output.closeStream(page, answers[0]!.id!)
+  expect((await open()).code).toBe('EBUSY')
+  await closing
+  expect((await open()).ok).toBe(true)
+  await output.abortAll()
+})
+
 it('keeps the partial file and tells its path when the final name is taken for good', async () => {
   const { page } = makePage('editor')
   mkdirSync(path.join(folder, 'film.mp4/full'), { recursive: true })

@@ -1,10 +1,11 @@
-import { type FileHandle, mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { RenderOutputResult } from '../../bridge/desktop-bridge.ts'
 import type { EditorPage } from '../bridge/channel-registry.ts'
 import type { DiagnosticsLog } from '../diagnostics-log.ts'
 import { errorCode, retryWhileBusy } from './busy-retry.ts'
 import { longPath, safeBasename } from './output-names.ts'
+import { writeFileSafely } from './safe-write.ts'
 
 interface RenderStream {
   readonly handle: FileHandle
@@ -26,6 +27,8 @@ export class RenderOutput {
   private readonly log: DiagnosticsLog
   private readonly pause: ((delayMs: number) => Promise<unknown>) | undefined
   private readonly streams = new Map<number, RenderStream>()
+  /** Files that a stream is about to write, writes, or is giving their names. */
+  private readonly taken = new Set<string>()
   private lastId = 0
 
   constructor(log: DiagnosticsLog, pause?: (delayMs: number) => Promise<unknown>) {
@@ -40,7 +43,7 @@ export class RenderOutput {
         WRITE_ATTEMPTS,
         async () => {
           await mkdir(longPath(dirPath), { recursive: true })
-          await writeFile(longPath(filePath), data)
+          await writeFileSafely(longPath(filePath), data, { isRender: true })
         },
         this.pause,
       )
@@ -56,7 +59,8 @@ export class RenderOutput {
     const filePath = path.join(dirPath, safeBasename(fileName))
     const partialPath = `${filePath}.partial`
     // Two renders into one file would mix their bytes.
-    if ([...this.streams.values()].some((stream) => stream.filePath === filePath)) return { ok: false, code: 'EBUSY' }
+    if (this.taken.has(filePath)) return { ok: false, code: 'EBUSY' }
+    this.taken.add(filePath)
     try {
       await mkdir(longPath(dirPath), { recursive: true })
       const handle = await open(longPath(partialPath), 'w')
@@ -65,6 +69,7 @@ export class RenderOutput {
       page.whenGone(() => void this.abort(id))
       return { ok: true, id, path: filePath }
     } catch (error) {
+      this.taken.delete(filePath)
       const { code, message } = describe(error)
       await this.log.append(`render stream open failed (${code}) path=${partialPath} :: ${message}`)
       return { ok: false, code }
@@ -93,9 +98,12 @@ export class RenderOutput {
     if (!stream) return { ok: false, code: 'ENOSTREAM' }
     // First of all, so that no late write or abort reaches it.
     this.streams.delete(id)
-    const { filePath, partialPath } = stream
+    return this.complete(stream).finally(() => this.taken.delete(stream.filePath))
+  }
+
+  private async complete({ handle, filePath, partialPath }: RenderStream): Promise<RenderOutputResult> {
     try {
-      await flushAndClose(stream.handle)
+      await flushAndClose(handle)
     } catch (error) {
       await removeQuietly(partialPath)
       return { ok: false, code: errorCode(error) }
@@ -127,6 +135,7 @@ export class RenderOutput {
     this.streams.delete(id)
     await stream.handle.close().catch(() => {})
     await removeQuietly(stream.partialPath)
+    this.taken.delete(stream.filePath)
   }
 
   private streamOf(page: EditorPage, id: number): RenderStream | undefined {

@@ -58,6 +58,12 @@ it('replaces the file behind a link and keeps its access rights', async () => {
   expect(readdirSync(folder).sort()).toEqual(['link.qvel', 'real.qvel'])
 })
 
+it.skipIf(process.getuid?.() === 0)('leaves a file alone that the user has protected', async () => {
+  writeFileSync(inFolder('final.qvel'), 'earlier', { mode: 0o444 })
+  await expect(writeFileSafely(inFolder('final.qvel'), Buffer.from('new'))).rejects.toMatchObject({ code: 'EACCES' })
+  expect(readFileSync(inFolder('final.qvel'), 'utf8')).toBe('earlier')
+})
+
 it('fails when the folder is missing', async () => {
   await expect(writeFileSafely(inFolder('gone/scene.qvel'), new Uint8Array(1))).rejects.toMatchObject({
     code: 'ENOENT',

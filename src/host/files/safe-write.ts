@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
-import { type FileHandle, chown, open, realpath, rename, rm, stat } from 'node:fs/promises'
+import { access, type FileHandle, chown, open, realpath, rename, rm, stat } from 'node:fs/promises'
+import { constants } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { errorCode, retryWhileBusy } from './busy-retry.ts'
@@ -9,17 +10,26 @@ const REFUSES_NEW_FILES = new Set(['EACCES', 'EPERM', 'EROFS'])
 const running = new Map<string, Promise<void>>()
 let lastFollowed: Promise<unknown> = Promise.resolve()
 
+interface WriteOptions {
+  /** One of many pictures, which can be made again: the disk may write them in its own time, and the caller retries. */
+  readonly isRender?: boolean
+}
+
 /**
  * Replaces a file as a whole: whatever fails, and whenever the machine stops, the path holds either the old contents or
  * the new ones. Writes to one path follow each other.
  */
-export async function writeFileSafely(filePath: string, contents: Uint8Array): Promise<void> {
+export async function writeFileSafely(
+  filePath: string,
+  contents: Uint8Array,
+  options: WriteOptions = {},
+): Promise<void> {
   // Through a link, the file that it leads to is replaced, not the link. Links are followed in the order of the calls.
   const followed = lastFollowed.then(() => realpath(filePath).catch(() => path.resolve(filePath)))
   lastFollowed = followed
   const target = await followed
   const earlier = running.get(target) ?? Promise.resolve()
-  const own = earlier.catch(() => {}).then(() => replaceFile(target, contents))
+  const own = earlier.catch(() => {}).then(() => replaceFile(target, contents, options))
   running.set(target, own)
   try {
     await own
@@ -28,8 +38,10 @@ export async function writeFileSafely(filePath: string, contents: Uint8Array): P
   }
 }
 
-async function replaceFile(target: string, contents: Uint8Array) {
+async function replaceFile(target: string, contents: Uint8Array, { isRender }: WriteOptions) {
   const existing = await stat(target).catch(() => null)
+  // A new file could take the place of one that the user has protected.
+  if (existing) await access(target, constants.W_OK)
   const sibling = siblingOf(target)
   let file: FileHandle
   try {
@@ -43,17 +55,17 @@ async function replaceFile(target: string, contents: Uint8Array) {
   try {
     try {
       await file.writeFile(contents)
-      await file.sync()
+      if (!isRender) await file.sync()
     } finally {
       await file.close()
     }
     if (existing) await chown(sibling, existing.uid, existing.gid).catch(() => {})
-    await retryWhileBusy(RENAME_ATTEMPTS, () => rename(sibling, target))
+    await (isRender ? rename(sibling, target) : retryWhileBusy(RENAME_ATTEMPTS, () => rename(sibling, target)))
   } catch (error) {
     await rm(sibling, { force: true }).catch(() => {})
     throw error
   }
-  await syncFolder(path.dirname(target))
+  if (!isRender) await syncFolder(path.dirname(target))
 }
 
 /** One name for each file, machine and user, so that a leftover is replaced by the next save. */

@@ -39,7 +39,8 @@ export interface DesktopWindow {
   pathsOfFiles(key: number): Promise<(string | null)[]>
   getState(): Promise<WindowState>
   setState(state: WindowState): Promise<void>
-  focus(): Promise<void>
+  /** False when the window is closing. */
+  focus(): Promise<boolean>
   /** Enlarges the whole page, as a browser's zoom does. To be called again when the window changes its size. */
   setZoom(factor: number): Promise<void>
   /** Browsers ask a page before closing it only once someone has used it; from here on this one counts as used. */

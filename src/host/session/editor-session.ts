@@ -1,5 +1,6 @@
 import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { SplashStatus } from '../../bridge/desktop-bridge.ts'
 import { APP_NAME, APP_VERSION, EDITOR_ORIGIN } from '../../bridge/app-config.ts'
 import type { PageLink } from '../bridge/page-link.ts'
@@ -46,7 +47,13 @@ export class EditorSession implements WindowListener {
   page = { ...freshPage }
   private args: readonly string[] = []
   private window: DesktopWindow | null = null
+  /** What follows when the page has closed. Kept until it shows, as the window may be closing by itself. */
   private pending: Pending | null = null
+  /** A further start while the application ends. */
+  private nextLaunch: LaunchRequest | null = null
+  private isEnding = false
+  private isStopped = false
+  private wantedProject = ''
   private hasRecoveryClaim = false
   private wasMaximized = true
   private status: SplashStatus = { label: 'Starting Up', progress: null }
@@ -67,21 +74,19 @@ export class EditorSession implements WindowListener {
   /** Opens the splash, then the editor in the same window; a project among the arguments is read meanwhile. */
   async start({ args, workingFolder }: LaunchRequest, label = 'Starting Up') {
     this.args = args
-    this.page = { ...freshPage }
+    // An earlier page has been asked, and leaves now.
+    this.page = { ...freshPage, mayClose: true }
     this.status = { label, progress: null }
     this.hasRecoveryClaim = args.includes(GPU_RECOVERY_FLAG)
+    this.isEnding = false
     const project = projectPathFromArgv(args, workingFolder)
-    if (project) void this.openProject(project)
+    const reading = project ? this.openProject(project) : null
     const splash = new Promise<void>((resolve) => (this.splashLoaded = resolve))
-    const { server, link } = this.services
-    if (this.window) {
-      await this.window.load(server.blankAddress)
-      await this.window.load(server.enterAddress(SPLASH_PATH))
-    } else {
-      this.window = link.window = await openEditorWindow(this.services, this.isSoftwareRendering, this)
-      await this.window.setState('maximized')
-    }
-    await Promise.race([splash, new Promise((resolve) => setTimeout(resolve, SPLASH_WAIT_MS))])
+    await this.showSplash()
+    this.pending = null
+    await Promise.race([splash, wait(SPLASH_WAIT_MS)])
+    // A project that comes late would take the place of what the user has begun meanwhile.
+    await Promise.race([reading, wait(LAUNCH_NET_MS, undefined, { ref: false })])
     await this.loadEditor()
   }
 
@@ -91,9 +96,18 @@ export class EditorSession implements WindowListener {
       await this.relaunchWithProject(filePath)
       return
     }
+    this.wantedProject = filePath
     try {
-      this.projects.pending = await this.projects.read(filePath)
+      const project = await this.projects.read(filePath)
+      // Another was asked for while this one was read.
+      if (this.wantedProject !== filePath) return
+      if (this.isWorkAtStake) {
+        await this.relaunchWithProject(filePath)
+        return
+      }
+      this.projects.pending = project
       this.deliverPendingProject()
+      if (this.isStopped) await this.loadEditor()
     } catch (error) {
       this.projects.pending = null
       void this.services.platform.showError('Could not open project', (error as Error).message)
@@ -131,8 +145,12 @@ export class EditorSession implements WindowListener {
   }
 
   /** A second start of the application: brings the window forward, with the project that it was given. */
-  async furtherLaunch({ args, workingFolder }: LaunchRequest) {
-    await this.window?.focus().catch(() => {})
+  async furtherLaunch(launch: LaunchRequest) {
+    const { args, workingFolder } = launch
+    if (this.isEnding || (this.window && !(await this.window.focus()))) {
+      this.nextLaunch = launch
+      return
+    }
     const project = projectPathFromArgv(args, workingFolder)
     if (project) await this.openProject(project)
   }
@@ -198,7 +216,9 @@ export class EditorSession implements WindowListener {
   }
 
   pageLoaded(address: string) {
-    if (new URL(address).pathname !== SPLASH_PATH) return
+    const { pathname } = new URL(address)
+    this.isStopped = pathname === STOPPED_PATH
+    if (pathname !== SPLASH_PATH) return
     this.services.link.sendSplashStatus(this.status)
     this.splashLoaded()
   }
@@ -226,7 +246,10 @@ export class EditorSession implements WindowListener {
     this.window = this.services.link.window = null
     this.services.link.endPage()
     clearTimeout(this.launchNet)
-    if (this.pending) void this.startPending()
+    const next = this.nextLaunch
+    this.nextLaunch = null
+    const following = this.pending ? this.startPending() : next && this.start(next)
+    if (following) following.catch(this.services.onEnd)
     else this.services.onEnd()
   }
 
@@ -245,15 +268,27 @@ export class EditorSession implements WindowListener {
   private async endPage() {
     // Another browser process is only needed where its switches change.
     if (this.window && this.pending && this.pending !== 'software') await this.startPending()
-    else if (this.window) await this.window.close()
-    else this.services.onEnd()
+    else if (this.window) {
+      this.isEnding = !this.pending
+      await this.window.close()
+    } else this.services.onEnd()
   }
 
   private startPending() {
     const { pending, args } = this
-    this.pending = null
     const next = pending && pending !== 'software' ? relaunchArgs(args, pending.project) : softwareRelaunchArgs(args)
     return this.start({ args: next, workingFolder: process.cwd() }, 'Opening Project')
+  }
+
+  private async showSplash() {
+    const { server, link } = this.services
+    if (this.window) {
+      await this.window.load(server.blankAddress)
+      await this.window.load(server.enterAddress(SPLASH_PATH))
+    } else {
+      this.window = link.window = await openEditorWindow(this.services, this.isSoftwareRendering, this)
+      await this.window.setState('maximized')
+    }
   }
 
   private async loadEditor() {

@@ -101,8 +101,13 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   async focus() {
-    if ((await this.getState()) === 'minimized') await this.setState('normal')
-    await this.send('Page.bringToFront')
+    try {
+      if ((await this.getState()) === 'minimized') await this.setState('normal')
+    } catch {
+      return false
+    }
+    await this.send('Page.bringToFront').catch(() => {})
+    return true
   }
 
   /** One after the other, as each measures the page at its own size first. */

@@ -3,6 +3,7 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectCategory, EffectDefinition } from '../../../document/effects/effect-types.ts'
 import { BUILTIN_EFFECTS, installEffectCatalogue } from './builtin-effects.ts'
 import { EFFECT_PASSES } from './effect-passes.ts'
+import { effectParamTooltip } from './parameter-help/effect-param-help.ts'
 
 function countsBy(key: (effect: EffectDefinition) => string): Record<string, number> {
   const counts: Record<string, number> = {}
@@ -52,6 +53,18 @@ describe('the built-in effects', () => {
   it('own their parameters', () => {
     const records = BUILTIN_EFFECTS.flatMap(({ params }) => params)
     expect(new Set(records).size).toBe(records.length)
+  })
+
+  it('explain every parameter, and look nothing up by inherited names', () => {
+    const unexplained = BUILTIN_EFFECTS.flatMap(({ id, params }) =>
+      params.flatMap((param) => (param.tooltip ? [] : `${id}.${param.id}`)),
+    )
+    expect(unexplained).toEqual([])
+    expect(effectParamTooltip('color-correction', { id: 'satAquas' })).toBe(
+      'Increases or decreases the saturation of source aquas.',
+    )
+    expect(effectParamTooltip('swiggle', { id: 'seed' })).toMatch(/^Sets the random pattern/)
+    expect(effectParamTooltip('constructor', { id: 'constructor' })).toBeUndefined()
   })
 
   it('are known to the document once installed', () => {

@@ -12,6 +12,7 @@ import { KEYING_AND_MASK_EFFECTS } from './keying-and-masks.ts'
 import { LIGHTING_EFFECTS } from './lighting.ts'
 import { LUT_OCIO_EFFECTS } from './lut-and-ocio.ts'
 import type { EffectRecord } from './param-records.ts'
+import { effectParamTooltip } from './parameter-help/effect-param-help.ts'
 import { PARTICLE_EMITTER_EFFECT } from './particle-emitter.ts'
 import { PATH_EFFECTS } from './path-effects.ts'
 import { PROCEDURAL_PATTERN_EFFECTS } from './procedural-patterns.ts'
@@ -187,7 +188,10 @@ const RECORDS: ReadonlyMap<string, EffectRecord> = new Map(
 function completeEffect(id: string): EffectDefinition {
   const effect = RECORDS.get(id)
   if (!effect) throw new Error(`The catalogue has no effect "${id}"`)
-  const params = effect.params.map((param) => ({ ...param }))
+  const params = effect.params.map((param) => {
+    const tooltip = effectParamTooltip(id, param)
+    return tooltip === undefined ? { ...param } : { ...param, tooltip }
+  })
   return { ...effect, params, passes: EFFECT_PASSES.get(id) ?? [] }
 }
 

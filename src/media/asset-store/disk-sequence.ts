@@ -8,7 +8,8 @@ export interface DiskSequenceSource {
   files: readonly string[]
 }
 
-const READERS = 4
+/** Frames are only found here, not read; what is asked for at once, the host answers in one go. */
+const READERS = 256
 
 /** Null when a file has no path, or they lie in different folders. */
 export async function commonFolderOfFiles(files: readonly File[]): Promise<DiskSequenceSource | null> {

@@ -2,10 +2,12 @@ import { lookupTooltipText } from './tooltip-lookup.ts'
 
 /**
  * Elements that get a tooltip when a text is found for them. The field behind a text in the picture can't be seen, and
- * its tooltip would cover what is typed.
+ * its tooltip would cover what is typed. A question explains its buttons itself; the tooltip of the one that has the focus
+ * would take the Escape that is to answer it.
  */
 const TOOLTIP_TARGET_SELECTOR = [
-  '[data-app-tooltip], [title], button, textarea:not([data-canvas-text-input]), select, input:not([type="hidden"]), a[href]',
+  '[data-app-tooltip], [title], select, input:not([type="hidden"]), a[href]',
+  'button:not([role="alertdialog"] *), textarea:not([data-canvas-text-input])',
   '[role="option"], [role="tab"], [role="radio"], [role="checkbox"], [role="switch"], [role="slider"]',
   '[role="spinbutton"], [role^="menuitem"]',
 ].join(', ')

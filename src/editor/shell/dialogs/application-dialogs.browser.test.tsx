@@ -1,0 +1,47 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
+import { mount, unmount } from '../../kit/testing/browser-input.ts'
+import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
+import { askBeforeClosing, CloseQuestion } from '../desktop/close-request.ts'
+import { ApplicationDialogs } from './application-dialogs.tsx'
+
+const focused = () => document.activeElement?.textContent || document.activeElement?.ariaLabel
+let fake: ReturnType<typeof createFakeDesktopBridge>
+
+beforeEach(() => {
+  fake = createFakeDesktopBridge()
+  globalThis.quorvel = fake.bridge
+  mount(
+    <>
+      <button>Beneath</button>
+      <ApplicationDialogs />
+      <AppTooltips />
+    </>,
+  )
+})
+afterEach(() => {
+  unmount()
+  globalThis.quorvel = undefined
+})
+
+async function ask() {
+  askBeforeClosing()
+  await vi.waitUntil(() => focused() === 'Save')
+}
+
+it('keeps the focus among the buttons of a question', async () => {
+  await ask()
+  await userEvent.keyboard('{Tab}')
+  expect(focused()).toBe('Close dialog')
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  expect(focused()).toBe('Save')
+  await userEvent.keyboard('{Escape}')
+})
+
+it('leaves the window open at the first Escape', async () => {
+  await ask()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  await userEvent.keyboard('{Escape}')
+  expect([CloseQuestion.get().question, fake.callsOf('cancelClose').length]).toEqual([null, 1])
+})

@@ -109,10 +109,10 @@ describe('Blur Map', () => {
     expect(radii(greys, { invert: 1, quality: 0 })).toEqual(near([100, 80, 60, 40, 20, 0]))
   })
 
-  it('takes one channel, and what the map hardly covers for dark', () => {
+  it('takes one channel as it is, however little the map covers', () => {
     const map: Pixel[] = [CLEAR, [1, 1, 1, 0.2], [1, 0, 0, 1], [0, 1, 0, 1], [0, 0, 1, 1], [1, 1, 1, 0.6]]
-    expect(radii(map, { channel: 0 })).toEqual(near([0, 20, 100, 0, 0, 60]))
+    expect(radii(map, { channel: 0 })).toEqual(near([0, 100, 100, 0, 0, 100]))
     expect(radii(map, { channel: 3 })).toEqual(near([0, 20, 100, 100, 100, 60]))
-    expect(radii(map, { channel: 4 })).toEqual(near([0, 20, 29.9, 58.7, 11.4, 60]))
+    expect(radii(map, { channel: 4 })).toEqual(near([0, 100, 29.9, 58.7, 11.4, 100]))
   })
 })

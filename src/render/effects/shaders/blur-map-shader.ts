@@ -10,9 +10,7 @@ const BLUR_MAP_BLEND_FRAG = `${PASS_HEAD_GLSL}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   vec4 map = texelFetch(uTex1, at, 0);
-  // What the map covers only in part counts as little as what is dark.
   float value = U_PARAMS0.x < 3.5 ? map[int(max(U_PARAMS0.x, 0.0) + 0.5)] : dot(map.rgb, vec3(0.299, 0.587, 0.114));
-  if (U_PARAMS0.x < 2.5 || U_PARAMS0.x > 3.5) value *= map.a;
   value = clamp(value, 0.0, 1.0);
   if (U_PARAMS0.z > 0.5) value = 1.0 - value;
   float levels = U_PARAMS1.z;

@@ -12,10 +12,7 @@ import { CONTENT_SAMPLING_GLSL, FIXED_INPUT_GLSL } from './warp-passes.ts'
 // quality; 28 zooms, by 29, about 30 and 31.
 const MAP_GLSL = `uniform sampler2D uTex1;
 const int MOST_STEPS = 4096;
-// What the map covers only in part counts as little as what is dark.
-vec4 mapAt(vec2 q) {
-  return premultiplied(textureLod(uTex1, clamp(fromLocal(q) / vec2(textureSize(uTex1, 0)), 0.0, 1.0), 0.0));
-}
+vec4 mapAt(vec2 q) { return textureLod(uTex1, clamp(fromLocal(q) / vec2(textureSize(uTex1, 0)), 0.0, 1.0), 0.0); }
 float channelOf(vec4 c, float code) {
   if (code < 2.5) return code < 0.5 ? c.r : code < 1.5 ? c.g : c.b;
   return code < 3.5 ? c.a : code < 4.5 ? dot(c.rgb, vec3(0.299, 0.587, 0.114)) : 0.5;

@@ -1,12 +1,18 @@
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
-import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { GENERATED_PICTURE_GLSL } from './generated-picture-glsl.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
-// `kind`: 0 blocks, 1 linear, 2 soft, 3 softer.
-const LATTICE_NOISE_GLSL = `${CELL_NOISE_GLSL}float latticeValue(vec3 cell) { return cellValue(ivec3(cell)); }
+// The noise repeats after 1024 cells, so that places far away are as exact as near ones. `kind`: 0 blocks, 1 linear,
+// 2 soft, 3 softer.
+const LATTICE_NOISE_GLSL = `vec3 wrapped(vec3 p) { return p - 1024.0 * floor(p / 1024.0); }
+float latticeValue(vec3 cell) {
+  vec3 p = fract(wrapped(cell) * vec3(0.1031, 0.1030, 0.0973));
+  p += dot(p, p.yxz + 33.33);
+  return fract((p.x + p.y) * p.z);
+}
 float latticeNoise(vec3 p, float kind) {
+  p = wrapped(p);
   vec3 i = floor(p);
   if (kind < 0.5) return latticeValue(i);
   vec3 f = p - i;
@@ -26,35 +32,36 @@ float latticeNoise(vec3 p, float kind) {
 const FRACTAL_NOISE_FRAG = `${LATTICE_NOISE_GLSL}${GENERATED_PICTURE_GLSL}float shaped(float v, float type) {
   return type < 0.5 || type > 2.5 ? v : type < 1.5 ? abs(2.0 * v - 1.0) : 1.0 - abs(2.0 * v - 1.0);
 }
-// What an octave comes to where a pixel is too large for it: leaving it out would change the contrast of previews.
+// What an octave comes to where a pixel is too large for it.
 float meanOf(float type, float kind) {
   float fold = kind < 0.5 ? 0.5 : kind < 1.5 ? 0.255 : kind < 2.5 ? 0.303 : 0.33;
   return type < 0.5 || type > 2.5 ? 0.5 : type < 1.5 ? fold : 1.0 - fold;
 }
+// Octaves fade out where pixels are too large for them. What only a preview can't show counts as its mean: leaving it out
+// would change the contrast.
 float octaves(vec3 n, float pixel) {
-  // Each octave is turned, or all lattices together would show as lines. Blocks stay upright.
-  float turn = U_PARAMS0.y < 0.5 ? 0.0 : 0.6435;
-  n = vec3(turned(n.xy, turn) + vec2(17.3, 9.1), n.z);
   float type = U_PARAMS0.x;
   float kind = U_PARAMS0.y;
   float sum = 0.0;
   float weights = 0.0;
   float weight = 1.0;
   for (float i = 0.0; i < clamp(U_PARAMS2.z, 1.0, 8.0); i++) {
-    float seen = 1.0 - smoothstep(0.5, 1.0, pixel * exp2(i));
+    float share = 1.0 - smoothstep(0.5, 1.0, pixel * effectRes() * exp2(i));
+    if (share <= 0.0) break;
+    float seen = min((1.0 - smoothstep(0.5, 1.0, pixel * exp2(i))) / share, 1.0);
     float value = meanOf(type, kind);
     if (seen > 0.0) {
       vec3 at = n;
       if (type > 2.5) at.xy += vec2(latticeNoise(n + vec3(31.4, 47.2, 12.9), kind), latticeNoise(n + vec3(11.1, 89.3, 41.7), kind)) - 0.5;
       value = mix(value, shaped(latticeNoise(at, kind), type), seen);
     }
-    sum += value * weight;
-    weights += weight;
+    sum += value * weight * share;
+    weights += weight * share;
     weight *= max(U_SIZE.x, 0.0);
     if (weight < 1e-4) break;
-    n = 2.0 * vec3(turned(n.xy, turn), n.z) + vec3(17.3, 9.1, 3.7);
+    n = wrapped(2.0 * n + vec3(17.3, 9.1, 3.7));
   }
-  return sum / weights;
+  return weights > 0.0 ? sum / weights : 0.5;
 }
 float limitedTo(float v, float overflow) {
   if (overflow < 0.5) return clamp(v, 0.0, 1.0);
@@ -65,7 +72,8 @@ float limitedTo(float v, float overflow) {
 void main() {
   float cell = 2.0 * max(U_PARAMS1.z, 1.0);
   vec2 place = turned(toLocal(gl_FragCoord.xy) - U_PARAMS2.xy, -U_PARAMS1.w) / cell;
-  float v = octaves(vec3(place, U_PARAMS2.w / 360.0), 1.41421356 * pixelSize() / cell);
+  vec2 pixel = abs(turned(U_M0.xy, -U_PARAMS1.w)) + abs(turned(U_M0.zw, -U_PARAMS1.w));
+  float v = octaves(vec3(place, U_PARAMS2.w / 360.0), length(pixel) / cell);
   v = limitedTo((v - 0.5) * U_PARAMS0.w / 100.0 + 0.5 + U_PARAMS1.x / 100.0, U_PARAMS1.y);
   if (U_PARAMS0.z > 0.5) v = max(1.0 - v, 0.0);
   fragColor = dithered(laidOver(vec4(vec3(v), clamp(U_SIZE.y, 0.0, 1.0)), texelHere(), U_SIZE.z));

@@ -1,31 +1,29 @@
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
-import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { packUniforms } from './pass-conventions.ts'
 import { PINNED_EDGE_GLSL, warpPass } from './warp-passes.ts'
 
 // 20 how far and 21 how large the bends are, 22 the octaves, 23 the evolution in turns, 24 which edges stand still,
-// 25, 26 the offset, 28 how much wider than high the bends are, 29 to 31 where in the noise the seed begins.
-const TURBULENCE_MAP = `${CELL_NOISE_GLSL}${PINNED_EDGE_GLSL}vec3 gradient(uvec3 bits) {
-  return normalize(vec3(bits & 0xffffu) / 32767.5 - 1.0 + 1e-4);
+// 25, 26 the offset, 27 the seed, 28 how much wider than high the bends are.
+const TURBULENCE_MAP = `${PINNED_EDGE_GLSL}vec3 randomOf(vec3 v) { return fract(sin(v) * 43758.5453123); }
+vec3 gradient(vec3 cell) {
+  vec3 v = vec3(dot(cell, vec3(127.1, 311.7, 74.7)), dot(cell, vec3(269.5, 183.3, 246.1)), dot(cell, vec3(113.5, 271.9, 124.6)));
+  return normalize(randomOf(v) * 2.0 - 1.0 + 1e-4);
 }
-// Two channels of smooth noise that know nothing of each other.
-vec2 noise(vec3 place) {
+float noise(vec3 place) {
   vec3 cell = floor(place);
   vec3 f = place - cell;
   vec3 w = f * f * f * (f * (6.0 * f - 15.0) + 10.0);
-  vec2 sum = vec2(0.0);
+  float sum = 0.0;
   for (int i = 0; i < 8; i++) {
-    ivec3 corner = ivec3(i & 1, (i >> 1) & 1, i >> 2);
-    vec3 share = mix(1.0 - w, w, vec3(corner));
-    uvec3 bits = cellBits(ivec3(cell) + corner);
-    vec3 d = f - vec3(corner);
-    sum += share.x * share.y * share.z * vec2(dot(gradient(bits), d), dot(gradient(bits >> 16u), d));
+    vec3 corner = vec3(i & 1, (i >> 1) & 1, i >> 2);
+    vec3 share = mix(1.0 - w, w, corner);
+    sum += share.x * share.y * share.z * dot(gradient(cell + corner), f - corner);
   }
   return sum;
 }
-vec2 layeredNoise(vec3 place, float octaves) {
+float layeredNoise(vec3 place, float octaves) {
   const mat3 TURN = mat3(0.0, 0.8, 0.6, -0.8, 0.36, -0.48, -0.6, -0.48, 0.64);
-  vec2 sum = vec2(0.0);
+  float sum = 0.0;
   float weight = 0.55;
   float weights = 0.0;
   for (float i = 0.0; i < min(octaves, 6.0); i++) {
@@ -39,10 +37,15 @@ vec2 layeredNoise(vec3 place, float octaves) {
 vec2 displacement(vec2 p) {
   float octaves = clamp(U_PARAMS0.z, 1.0, 6.0);
   vec2 cells = max(U_PARAMS0.y, 2.0) * vec2(max(U_PARAMS2.x, 0.05), 1.0);
-  vec3 place = vec3((p + U_SIZE.xy - U_PARAMS1.yz) / cells, U_PARAMS0.w) + U_PARAMS2.yzw;
+  vec3 place = vec3((p + U_SIZE.xy - U_PARAMS1.yz) / cells, U_PARAMS0.w);
+  place += 128.0 * randomOf(U_PARAMS1.w * vec3(12.9898, 78.233, 37.719));
   // Slow bends lead the quick ones, so that neighbours flow together.
-  vec2 flow = layeredNoise(0.62 * place + vec3(2.4, 8.1, 0.0), min(octaves, 3.0));
-  return layeredNoise(place + vec3(0.72 * flow, 7.1), octaves) * U_PARAMS0.x;
+  vec3 slow = 0.62 * place;
+  float few = min(octaves, 3.0);
+  vec2 flow = vec2(layeredNoise(slow + vec3(2.4, 8.1, 0.0), few), layeredNoise(slow + vec3(-6.7, 3.5, 11.3), few));
+  place.xy += 0.72 * flow;
+  return U_PARAMS0.x *
+    vec2(layeredNoise(place + vec3(0.0, 0.0, 7.1), octaves), layeredNoise(place + vec3(17.8, -9.6, 21.4), octaves));
 }
 vec2 sourceOf(vec2 p) {
   float mode = U_PARAMS1.x;
@@ -53,7 +56,7 @@ vec2 sourceOf(vec2 p) {
   vec2 q = p - displacement(p) * smoothstep(0.0, 2.0, pinnedEdge(mode, near, far));
   if (any(greaterThan(abs(p), halfSize()))) return q;
   // Nothing comes in from beyond a pinned edge.
-  vec2 limit = max(halfSize() - 1.5 * pixel, abs(p));
+  vec2 limit = max(halfSize() - 1.5 * pixel, min(abs(p), halfSize() - 0.5 * pixel));
   bool isAll = mode < 1.5;
   if (isAll || mode > 6.5 || (mode > 3.5 && mode < 4.5)) q.x = max(q.x, -limit.x);
   if (isAll || mode > 6.5 || (mode > 4.5 && mode < 5.5)) q.x = min(q.x, limit.x);
@@ -62,14 +65,6 @@ vec2 sourceOf(vec2 p) {
   return q;
 }
 `
-
-/** Seed 0 leaves the noise where it is. */
-function seedPlace(seed: number): number[] {
-  return [12.9898, 78.233, 37.719].map((factor) => {
-    const value = Math.sin(seed * factor) * 43758.5453
-    return 128 * (value - Math.floor(value))
-  })
-}
 
 export const TURBULENCE_PASS = warpPass({
   key: 'turbulent-displace',
@@ -82,12 +77,12 @@ export const TURBULENCE_PASS = warpPass({
       const { x, y } = asPoint(params['offset'])
       const noise = [asNumber(params['complexity'], 1), asNumber(params['evolution']) / 360]
       const bends = [asNumber(params['amount'], 50), asNumber(params['size'], 100)]
-      slots.set([...bends, ...noise, asNumber(params['pinning']), x, y], 20)
-      slots.set([asNumber(params['aspectRatio'], 1), ...seedPlace(asNumber(params['seed']))], 28)
+      slots.set([...bends, ...noise, asNumber(params['pinning']), x, y, asNumber(params['seed'])], 20)
+      slots[28] = asNumber(params['aspectRatio'], 1)
     }),
   // A layer of noise is as much work as some reads.
   readsPerPixel: (slots) => {
     const steepness = Math.abs(slots[20]!) / Math.max(2, slots[21]!)
-    return 8 * (3 + slots[22]!) * Math.min(16, (1 + steepness) ** 2)
+    return 16 * (3 + slots[22]!) * Math.min(16, (1 + steepness) ** 2)
   },
 })

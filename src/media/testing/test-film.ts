@@ -1,4 +1,16 @@
-import { BufferTarget, CanvasSource, Mp4OutputFormat, Output, WebMOutputFormat } from 'mediabunny'
+import {
+  ALL_FORMATS,
+  AudioBufferSink,
+  AudioBufferSource,
+  BlobSource,
+  BufferTarget,
+  CanvasSource,
+  Input,
+  Mp4OutputFormat,
+  Output,
+  VideoSampleSink,
+  WebMOutputFormat,
+} from 'mediabunny'
 
 /** Frame i of a test film is grey with this brightness, from 0 to 255. */
 export const greyOfFrame = (index: number): number => 16 + (index % 12) * 20
@@ -10,7 +22,11 @@ export interface TestFilm {
   height?: number
   codec?: 'avc' | 'vp8' | 'vp9'
   rotation?: 0 | 90
+  /** When a short tone sounds, in seconds. */
+  tones?: readonly number[]
 }
+
+const SAMPLE_RATE = 48_000
 
 /** A small film whose frames can be told apart. */
 export async function createTestFilm({
@@ -20,6 +36,7 @@ export async function createTestFilm({
   height = 32,
   codec = 'vp9',
   rotation = 0,
+  tones,
 }: TestFilm): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')!
@@ -30,7 +47,11 @@ export async function createTestFilm({
   })
   const source = new CanvasSource(canvas, { codec, bitrate: 1_000_000, keyFrameInterval: 0.4 })
   output.addVideoTrack(source, { frameRate: fps, rotation })
+  const sound = tones && new AudioBufferSource({ codec: 'opus', bitrate: 192_000 })
+  if (sound) output.addAudioTrack(sound)
   await output.start()
+  await sound?.add(createTones(frames / fps, tones!))
+  sound?.close()
   for (let index = 0; index < frames; index++) {
     const grey = greyOfFrame(index)
     context.fillStyle = `rgb(${grey},${grey},${grey})`
@@ -47,4 +68,41 @@ export function greyOf(source: CanvasImageSource): number {
   const context = canvas.getContext('2d')!
   context.drawImage(source, 0, 0, 8, 8)
   return context.getImageData(4, 4, 1, 1).data[0]!
+}
+
+function createTones(seconds: number, tones: readonly number[]): AudioBuffer {
+  const buffer = new AudioBuffer({ length: Math.round(seconds * SAMPLE_RATE), sampleRate: SAMPLE_RATE })
+  const samples = buffer.getChannelData(0)
+  for (const time of tones) {
+    const start = Math.round(time * SAMPLE_RATE)
+    for (let i = 0; i < SAMPLE_RATE / 100; i++) samples[start + i] = Math.sin((2 * Math.PI * i) / 48) / 2
+  }
+  return buffer
+}
+
+/** The brightness of every frame of a film by its time, and when tones begin, both times in milliseconds. */
+export async function readTestFilm(film: Blob): Promise<{ frames: [time: number, grey: number][]; tones: number[] }> {
+  const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
+  const frames: [number, number][] = []
+  for await (const sample of new VideoSampleSink((await input.getPrimaryVideoTrack())!).samples()) {
+    const picture = sample.toVideoFrame()
+    frames.push([Math.round(sample.timestamp * 1000), greyOf(picture)])
+    picture.close()
+    sample.close()
+  }
+  const tones: number[] = []
+  const sound = await input.getPrimaryAudioTrack()
+  let lastLoud = -Infinity
+  if (sound) {
+    for await (const { buffer, timestamp } of new AudioBufferSink(sound).buffers()) {
+      buffer.getChannelData(0).forEach((sample, index) => {
+        if (Math.abs(sample) < 0.1) return
+        const time = timestamp + index / buffer.sampleRate
+        if (time - lastLoud > 0.05) tones.push(Math.round(time * 1000))
+        lastLoud = time
+      })
+    }
+  }
+  input.dispose()
+  return { frames, tones }
 }

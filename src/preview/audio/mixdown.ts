@@ -5,7 +5,7 @@ import { ensureAudioProcessors } from './audio-processors.ts'
 import { decodeAudioUrl, reverseAudioBuffer } from './audio-buffers.ts'
 import { collectAudioVoices, type AudioStage, type AudioVoice } from './audio-voices.ts'
 import { connectInOrder, createShelf } from './effect-units.ts'
-import { createLimiter } from './limiter.ts'
+import { createLimiter, LIMITER_DELAY } from './limiter.ts'
 import { dbToGain, scheduledParamWriter } from './param-writers.ts'
 
 /** Slower sound isn't heard. */
@@ -43,17 +43,20 @@ export async function mixdownCompositionAudio(
   const voices = Array.from({ length: frameCount }, (_, frame) =>
     collectAudioVoices(project, comp, start + frame / comp.fps),
   )
-  const segments = findSegments(voices, 1 / comp.fps)
-  const urls = [...new Set(segments.map(({ url }) => url))]
+  const isHeard = ({ speed }: AudioVoice) => Math.abs(speed) >= MIN_AUDIBLE_RATE
+  const urls = [...new Set(voices.flatMap((each) => each.filter(isHeard).map(({ url }) => url)))]
   const videos = new Set(project.assets.filter(({ type }) => type === 'video').map(({ objectUrl }) => objectUrl))
   const buffers = await decodeAll(urls, (url) => videos.has(url))
   const missingSources = urls.length - buffers.size
-  if (buffers.size === 0) return { buffer: null, missingSources }
-  const graph = new OfflineAudioContext(2, Math.max(1, Math.ceil(duration * sampleRate)), sampleRate)
+  const segments = findSegments(voices, 1 / comp.fps, (url) => buffers.get(url)?.duration ?? 0)
+  if (segments.length === 0) return { buffer: null, missingSources }
+  const length = Math.max(1, Math.ceil(duration * sampleRate))
+  const delay = Math.round(LIMITER_DELAY * sampleRate)
+  const graph = new OfflineAudioContext(2, length + delay, sampleRate)
   if (segments.some(({ chainKey }) => chainKey !== '')) await ensureAudioProcessors(graph)
   const limiter = createLimiter(graph, graph.destination)
   for (const segment of segments) scheduleSegment(graph, segment, buffers, 1 / comp.fps, limiter)
-  const mix = await graph.startRendering()
+  const mix = withoutStart(await graph.startRendering(), delay)
   return { buffer: isSilent(mix) ? null : mix, missingSources }
 }
 
@@ -71,7 +74,11 @@ async function decodeAll(urls: readonly string[], isVideo: (url: string) => bool
 }
 
 /** Follows each voice from frame to frame; a jump in its medium or other effects begin a new segment. */
-function findSegments(voicesByFrame: readonly AudioVoice[][], frameDuration: number): MixdownSegment[] {
+function findSegments(
+  voicesByFrame: readonly AudioVoice[][],
+  frameDuration: number,
+  durationOf: (url: string) => number,
+): MixdownSegment[] {
   const segments: MixdownSegment[] = []
   let open = new Map<string, { segment: MixdownSegment; nextMediaTime: number }>()
   for (const [frame, voices] of voicesByFrame.entries()) {
@@ -80,6 +87,9 @@ function findSegments(voicesByFrame: readonly AudioVoice[][], frameDuration: num
       const speed = Math.min(MAX_RATE, Math.abs(voice.speed))
       if (speed < MIN_AUDIBLE_RATE) continue
       const direction = voice.speed < 0 ? -1 : 1
+      const nextMediaTime = voice.mediaTime + direction * speed * frameDuration
+      const isOutside = Math.max(voice.mediaTime, nextMediaTime) <= 0
+      if (isOutside || Math.min(voice.mediaTime, nextMediaTime) >= durationOf(voice.url)) continue
       const chainKey = audioChainKey(voice.audioStages)
       const before = open.get(voice.key)
       const goesOn =
@@ -92,7 +102,7 @@ function findSegments(voicesByFrame: readonly AudioVoice[][], frameDuration: num
       if (!goesOn) segments.push(segment)
       const { volumeDb, bassDb, trebleDb, audioStages: stages } = voice
       segment.frames.push({ speed, volumeDb, bassDb, trebleDb, stages })
-      heard.set(voice.key, { segment, nextMediaTime: voice.mediaTime + direction * speed * frameDuration })
+      heard.set(voice.key, { segment, nextMediaTime })
     }
     open = heard
   }
@@ -107,10 +117,8 @@ function scheduleSegment(
   limiter: AudioNode,
 ) {
   const { url, direction, startFrame, startMediaTime, frames } = segment
-  const forward = buffers.get(url)
-  if (!forward) return
-  const offset = direction === 1 ? Math.max(0, startMediaTime) : Math.max(0, forward.duration - startMediaTime)
-  if (offset >= forward.duration && direction === 1) return
+  const forward = buffers.get(url)!
+  const offset = direction === 1 ? startMediaTime : forward.duration - startMediaTime
   const source = graph.createBufferSource()
   source.buffer = direction === 1 ? forward : reversedOf(url, forward, buffers)
   const bass = createShelf(graph, 'lowshelf')
@@ -131,7 +139,8 @@ function scheduleSegment(
     write(bass.gain, bassDb)
     write(treble.gain, trebleDb)
   }
-  source.start(begin, Math.min(offset, Math.max(0, forward.duration - 0.001)))
+  // A medium that begins within its first frame begins there and not before.
+  source.start(begin + Math.max(0, -offset) / frames[0]!.speed, Math.max(0, offset))
   source.stop(begin + frames.length * frameDuration)
 }
 
@@ -140,6 +149,15 @@ function reversedOf(url: string, forward: AudioBuffer, buffers: Map<string, Audi
   const reversed = buffers.get(key) ?? reverseAudioBuffer(forward)
   buffers.set(key, reversed)
   return reversed
+}
+
+function withoutStart(buffer: AudioBuffer, samples: number): AudioBuffer {
+  const { length, numberOfChannels, sampleRate } = buffer
+  const rest = new AudioBuffer({ length: length - samples, numberOfChannels, sampleRate })
+  for (let channel = 0; channel < numberOfChannels; channel++) {
+    rest.copyToChannel(buffer.getChannelData(channel).subarray(samples), channel)
+  }
+  return rest
 }
 
 function isSilent(buffer: AudioBuffer): boolean {

@@ -70,6 +70,16 @@ describe('the sound of a range', () => {
     ])
   })
 
+  it('begins where the medium does, also within a frame', async () => {
+    const { project, comp } = createFilm(sound(0.1, 0.2), (film) => [audioLayer(film, {}, -0.55)])
+    const { buffer } = await mixdownCompositionAudio(project, comp, 2)
+    expect([levelAt(buffer, 0.53), levelAt(buffer, 0.57), levelAt(buffer, 1.6)]).toEqual([
+      quiet(0),
+      quiet(0.1),
+      quiet(0.2),
+    ])
+  })
+
   it('plays backwards where time does', async () => {
     const { project, comp } = createFilm(sound(0.1, 0.2), (film) => {
       const layer = audioLayer(film)

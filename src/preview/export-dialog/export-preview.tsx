@@ -3,7 +3,7 @@ import { useImperativeHandle, useRef, useState, type Ref } from 'react'
 import styles from './export-dialog.module.css'
 
 export interface ExportPreviewHandle {
-  drawFrame: (source: OffscreenCanvas, force: boolean) => void
+  drawFrame: (picture: () => OffscreenCanvas, force: boolean) => void
   clear: () => void
 }
 
@@ -25,12 +25,11 @@ export function ExportPreview({ ref, isAudio, width, height, hasSizeError }: Exp
   const drawnAt = useRef(-Infinity)
   const [hasFrame, setHasFrame] = useState(false)
   useImperativeHandle(ref, () => ({
-    drawFrame(source, force) {
+    drawFrame(picture, force) {
       const canvas = canvasRef.current
-      if (!canvas || !source.width || !source.height) return
-      if (!force && performance.now() - drawnAt.current < INTERVAL_MS) return
+      if (!canvas || (!force && performance.now() - drawnAt.current < INTERVAL_MS)) return
       drawnAt.current = performance.now()
-      drawOverSquares(canvas, source)
+      drawOverSquares(canvas, picture())
       setHasFrame(true)
     },
     clear() {

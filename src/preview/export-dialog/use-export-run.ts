@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { RenderCanceled } from '../export/export-frames.ts'
-import { runExport, type ExportJob } from '../export/export-run.ts'
+import { runExport, type ExportJob, type ExportReporter } from '../export/export-run.ts'
 import { downloadFile, type DeliveredOutput } from '../export/output-destinations.ts'
 import { registerExportJob } from './export-jobs.ts'
 
@@ -26,7 +26,7 @@ export interface ExportRun extends RunStatus {
 }
 
 /** One render at a time. `showFrame` draws the preview. */
-export function useExportRun(showFrame: (picture: OffscreenCanvas, force: boolean) => void): ExportRun {
+export function useExportRun(showFrame: ExportReporter['showFrame']): ExportRun {
   const [status, setStatus] = useState(IDLE)
   const stop = useRef<AbortController | null>(null)
   const change = (part: Partial<RunStatus>) => setStatus((before) => ({ ...before, ...part }))

@@ -1,7 +1,7 @@
 import type { AudioCodec, OutputFormat as Container, VideoCodec } from 'mediabunny'
 import type { OutputFormat } from './output-formats.ts'
 
-type Packages = typeof import('mediabunny')
+export type Packages = typeof import('mediabunny')
 
 /** The encoders are a package of their own, loaded with the first render. */
 export async function loadEncoders(): Promise<Packages> {

@@ -2,7 +2,7 @@ import { getEffectDefinition } from '../../document/effects/effect-definitions.t
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import type { OutsideTarget } from '../../render/compositor/engine/frame-types.ts'
-import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
+import { RenderEngine, type RenderJob } from '../../render/compositor/engine/render-engine.ts'
 import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
 import { waitForGpu } from '../../render/compositor/gpu/gpu-work.ts'
 import {
@@ -25,7 +25,7 @@ export interface ExportFrameOptions {
   guides: RenderGuideOptions | null
   /** Frames that the preview has drawn; null as soon as they may differ. */
   cache: () => FrameCacheReader | null
-  isCancelled: () => boolean
+  signal: AbortSignal
 }
 
 export const FIRST_FRAME_MS = 30_000
@@ -44,16 +44,15 @@ export class RenderCanceled extends Error {
  */
 export async function renderUntilComplete(
   engine: RenderEngine,
-  job: Parameters<RenderEngine['render']>[0],
+  job: RenderJob & { signal: AbortSignal },
   timeoutMs: number,
-  isCancelled: () => boolean,
   isCalculating = () => false,
 ): Promise<boolean> {
   const deadline = performance.now() + timeoutMs
   while (true) {
     await engine.render(job)
     if (!engine.frameIncomplete) return true
-    if (isCancelled() || (performance.now() > deadline && !isCalculating())) return false
+    if (performance.now() > deadline && !isCalculating()) return false
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
   }
 }
@@ -107,20 +106,20 @@ export class ExportFrames {
 
   async draw(time: number): Promise<void> {
     if (time === this.#drawnTime) return
-    const { isCancelled, width, height } = this.#options
+    const { signal, width, height } = this.#options
     const pixels = await this.#cachedPixels(time)
-    if (isCancelled()) throw new RenderCanceled()
+    signal.throwIfAborted()
     const target: OutsideTarget = this.#target
       ? { fbo: this.#target.fbo, width, height }
       : { fbo: null, width, height, flipY: true }
     if (pixels) this.#present(pixels, target)
     else await this.#render(time, target)
-    if (isCancelled()) throw new RenderCanceled()
+    signal.throwIfAborted()
     this.#drawnTime = time
     if (!this.#target) await this.#drawOnCanvas(time)
   }
 
-  /** The frame drawn last, for an encoder. */
+  /** The frame drawn last, for an encoder. The next one may be drawn before the answer comes. */
   readPlanes(): Promise<VideoPlanes> {
     return this.#planes!.read(this.#target!.texture)
   }
@@ -158,10 +157,10 @@ export class ExportFrames {
       time,
       target,
       mode: 'export' as const,
+      signal: this.#options.signal,
     }
     const timeout = this.#isFirst ? FIRST_FRAME_MS : NEXT_FRAME_MS
-    const { isCancelled } = this.#options
-    const isComplete = await renderUntilComplete(this.#engine, job, timeout, isCancelled, isCalculatingParticles)
+    const isComplete = await renderUntilComplete(this.#engine, job, timeout, isCalculatingParticles)
     this.#isFirst = false
     if (!isComplete) this.incompleteFrames++
   }

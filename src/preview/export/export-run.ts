@@ -1,9 +1,9 @@
-import type { AudioBufferSource, MetadataTags, Output, VideoSampleSource } from 'mediabunny'
+import type { AudioBufferSource, MetadataTags, Output, VideoSample, VideoSampleSource } from 'mediabunny'
 import { nextTask } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
-import { createContainer, loadEncoders, resolveAudioEncoding, resolveVideoCodec } from './encoders.ts'
+import { createContainer, loadEncoders, resolveAudioEncoding, resolveVideoCodec, type Packages } from './encoders.ts'
 import { ExportFrames, RenderCanceled } from './export-frames.ts'
 import {
   openExportStream,
@@ -60,8 +60,8 @@ export interface ExportReporter {
   /** From 0 to 1. */
   progress: (fraction: number) => void
   status: (text: string) => void
-  /** Shows a frame; `force` when it must not be skipped. */
-  showFrame: (picture: OffscreenCanvas, force: boolean) => void
+  /** May show the frame; `force` when it must not be skipped. */
+  showFrame: (picture: () => OffscreenCanvas, force: boolean) => void
 }
 
 interface Run {
@@ -86,13 +86,11 @@ export async function runExport(job: ExportJob, report: ExportReporter, signal: 
     report.progress(1)
     globalThis.quorvel?.notifyRenderComplete(outputNameOf(job.baseName, job.format), output.savedPath)
     return { ...output, message: [output.message, ...run.missing].join('. ') }
+  } catch (error) {
+    throw signal.aborted ? new RenderCanceled() : error
   } finally {
     releaseJob()
   }
-}
-
-function throwIfCanceled({ signal }: Run) {
-  if (signal.aborted) throw new RenderCanceled()
 }
 
 async function mix(run: Run): Promise<AudioBuffer | null> {
@@ -100,7 +98,7 @@ async function mix(run: Run): Promise<AudioBuffer | null> {
   run.report.status('Preparing audio')
   const { buffer, missingSources } = await mixdown(project, comp, range.end - range.start, MIX_SAMPLE_RATE, range.start)
   if (missingSources > 0) run.missing.push(`Without the sound of ${missingSources} missing or unreadable file(s)`)
-  throwIfCanceled(run)
+  run.signal.throwIfAborted()
   return buffer
 }
 
@@ -131,10 +129,7 @@ function bytesOf(buffer: ArrayBuffer | null, output: Output): Blob {
 async function exportPictures(run: Run): Promise<DeliveredOutput> {
   const { job, signal, missing } = run
   const isSequence = isSequenceFormat(job.format)
-  const frames = new ExportFrames(
-    { ...job, hasTransparency: job.format === 'png', isCancelled: () => signal.aborted },
-    !isSequence,
-  )
+  const frames = new ExportFrames({ ...job, hasTransparency: job.format === 'png', signal }, !isSequence)
   try {
     const output = await (isSequence ? exportSequence(run, frames) : exportVideo(run, frames))
     if (frames.incompleteFrames > 0) missing.push(`${frames.incompleteFrames} frame(s) lack media that did not load`)
@@ -152,23 +147,35 @@ interface OutputFrame {
   duration: number
 }
 
+/**
+ * Takes the frame that was drawn last, before its first wait: the next one is drawn while it is written. `earlier`
+ * settles once those before it are written.
+ */
+type WriteFrame = (frame: OutputFrame, earlier: Promise<void>) => Promise<void>
+
 /** Draws every output frame in turn, and tells of it. The end of the range is never drawn: no layer is there. */
-async function drawFrames(run: Run, frames: ExportFrames, write: (frame: OutputFrame) => Promise<void>) {
+async function drawFrames(run: Run, frames: ExportFrames, write: WriteFrame) {
   const { job, report } = run
   const { start, end } = job.range
   const count = outputFrameCount(job.range, job.fps)
   const lastFrame = Math.ceil(end * job.comp.fps - 1e-6) - 1
+  let writing = Promise.resolve()
   for (let index = 0; index < count; index++) {
-    throwIfCanceled(run)
+    run.signal.throwIfAborted()
     const timestamp = index / job.fps
     const compFrame = Math.min(lastFrame, Math.round((start + timestamp) * job.comp.fps))
     await frames.draw(compFrame / job.comp.fps)
-    report.showFrame(frames.picture(), index === 0 || index === count - 1)
-    await write({ index, count, timestamp, duration: Math.min(1 / job.fps, end - start - timestamp) })
+    report.showFrame(() => frames.picture(), index === 0 || index === count - 1)
+    const earlier = writing
+    writing = write({ index, count, timestamp, duration: Math.min(1 / job.fps, end - start - timestamp) }, earlier)
+    // Told below, to the frame after the next.
+    writing.catch(() => {})
+    await earlier
     run.step(index + 1)
     report.status(`Rendering frame ${index + 1} of ${count}`)
     await nextTask()
   }
+  await writing
   run.step(count + 1)
 }
 
@@ -177,9 +184,10 @@ async function exportSequence(run: Run, frames: ExportFrames): Promise<Delivered
   const format = run.job.format as 'png' | 'jpg'
   const encoding = format === 'png' ? { type: 'image/png' } : { type: 'image/jpeg', quality: jpegQuality / 100 }
   const writer = await openSequenceWriter(location, baseName)
-  await drawFrames(run, frames, async ({ index, count }) => {
+  await drawFrames(run, frames, async ({ index, count }, earlier) => {
     const file = await frames.picture().convertToBlob(encoding)
     if (file.type !== encoding.type) throw new Error('Could not encode frame')
+    await earlier
     await writer.write(frameFileName(baseName, index, count, format), file)
   })
   run.report.status('Saving image sequence')
@@ -207,7 +215,11 @@ async function exportVideo(run: Run, frames: ExportFrames): Promise<DeliveredOut
       await audio.add(sound)
       audio.close()
     }
-    await drawFrames(run, frames, (frame) => addFrame(media, video, frames, job, frame))
+    await drawFrames(run, frames, async (frame, earlier) => {
+      const sample = await createSample(media, frames, job, frame)
+      // Closed also when an earlier frame failed.
+      await earlier.then(() => video.add(sample)).finally(() => sample.close())
+    })
     video.close()
     report.status('Finalizing file')
     await output.finalize()
@@ -226,35 +238,22 @@ function writableOf(sink: FileSink) {
   })
 }
 
-async function addSound(
-  { job }: Run,
-  media: typeof import('mediabunny'),
-  output: Output,
-  sound: AudioBuffer,
-): Promise<AudioBufferSource> {
+async function addSound({ job }: Run, media: Packages, output: Output, sound: AudioBuffer): Promise<AudioBufferSource> {
   const source = new media.AudioBufferSource(await resolveAudioEncoding(media, job.format, job.audioBitrateKbps, sound))
   output.addAudioTrack(source)
   return source
 }
 
-/** Waits until the encoder has taken the frame. */
-async function addFrame(
-  media: typeof import('mediabunny'),
-  video: VideoSampleSource,
+/** The frame drawn last, as it is now. */
+async function createSample(
+  media: Packages,
   frames: ExportFrames,
   { width, height }: ExportJob,
   { timestamp, duration }: OutputFrame,
-) {
+): Promise<VideoSample> {
   const times = { timestamp, duration }
-  let sample
-  if (frames.hasPlanes) {
-    const { data, layout } = await frames.readPlanes()
-    const size = { format: 'I420', codedWidth: width, codedHeight: height } as const
-    sample = new media.VideoSample(data, { ...size, ...times, layout, colorSpace: VIDEO_PLANES_COLOR_SPACE })
-  } else sample = new media.VideoSample(frames.picture(), times)
-  try {
-    await video.add(sample)
-  } finally {
-    sample.close()
-  }
+  if (!frames.hasPlanes) return new media.VideoSample(frames.picture(), times)
+  const { data, layout } = await frames.readPlanes()
+  const size = { format: 'I420', codedWidth: width, codedHeight: height } as const
+  return new media.VideoSample(data, { ...size, ...times, layout, colorSpace: VIDEO_PLANES_COLOR_SPACE })
 }

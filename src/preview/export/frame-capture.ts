@@ -36,8 +36,9 @@ export async function withDrawnFrame<Result>(
     const target = { fbo: null, width: comp.width, height: comp.height, flipY: true }
     const lastFrame = Math.max(0, Math.ceil(comp.duration * comp.fps - 1e-6) - 1) / comp.fps
     const { assets, compositions } = project
-    const job = { comp, compositions, assets, time: Math.min(time, lastFrame), target, mode: 'export' as const }
-    const isComplete = await renderUntilComplete(engine, job, CAPTURE_MS, () => false)
+    const { signal } = new AbortController()
+    const job = { comp, compositions, assets, time: Math.min(time, lastFrame), target, mode: 'export' as const, signal }
+    const isComplete = await renderUntilComplete(engine, job, CAPTURE_MS)
     await waitForGpu(gl, undefined, true)
     return await read(surface, isComplete)
   } finally {

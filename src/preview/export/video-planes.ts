@@ -1,18 +1,21 @@
+import { GpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
 import { PASS_HEAD_GLSL } from '../../render/compositor/gpu/pass-glsl.ts'
 import { createPassRunner } from '../../render/compositor/gpu/pass-runner.ts'
 import { ProgramCache } from '../../render/compositor/gpu/program-cache.ts'
 import { createRenderTarget, type GpuRenderTarget } from '../../render/compositor/gpu/render-target.ts'
-import { waitForGpu } from '../../render/compositor/gpu/gpu-work.ts'
+import { readTargetPixels } from '../cache/target-pixels.ts'
 
 // uTex0 an opaque frame, row 0 on top; 8, 9 its size, 20 the bytes of a row of brightness.
 // Writes the planes of a BT.709 picture in video range, four bytes a pixel, one plane after the other.
 const PLANES_FRAG = `${PASS_HEAD_GLSL}
-vec3 colorAt(ivec2 at) { return texelFetch(uTex0, min(at, ivec2(U_SIZE.xy) - 1), 0).rgb; }
-float brightness(ivec2 at) { return (16.0 + dot(colorAt(at), vec3(46.559, 156.629, 15.812))) / 255.0; }
+float brightness(ivec2 at) {
+  vec3 color = texelFetch(uTex0, min(at, ivec2(U_SIZE.xy) - 1), 0).rgb;
+  return (16.0 + dot(color, vec3(46.559, 156.629, 15.812))) / 255.0;
+}
+/** Sampled where four pixels meet. */
 float tint(ivec2 at, vec3 weights) {
-  ivec2 p = at * 2;
-  vec3 sum = colorAt(p) + colorAt(p + ivec2(1, 0)) + colorAt(p + ivec2(0, 1)) + colorAt(p + 1);
-  return (128.0 + dot(sum * 0.25, weights)) / 255.0;
+  vec3 color = texture(uTex0, vec2(at * 2 + 1) / U_SIZE.xy).rgb;
+  return (128.0 + dot(color, weights)) / 255.0;
 }
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
@@ -56,7 +59,6 @@ export class VideoPlaneReader {
   readonly #gl: WebGL2RenderingContext
   readonly #programs: ProgramCache
   readonly #packed: GpuRenderTarget
-  readonly #buffer: WebGLBuffer
   readonly #width: number
   readonly #height: number
   readonly #stride: number
@@ -69,10 +71,6 @@ export class VideoPlaneReader {
     this.#stride = Math.ceil(width / 8) * 8
     this.#programs = new ProgramCache(gl)
     this.#packed = createRenderTarget(gl, this.#stride / 4, (height * 3) / 2)
-    this.#buffer = gl.createBuffer()
-    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, this.#buffer)
-    gl.bufferData(gl.PIXEL_PACK_BUFFER, this.#byteLength, gl.STREAM_READ)
-    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
   }
 
   /** Whether the GPU has room for the planes. */
@@ -80,10 +78,7 @@ export class VideoPlaneReader {
     return (height * 3) / 2 <= (gl.getParameter(gl.MAX_TEXTURE_SIZE) as number)
   }
 
-  get #byteLength() {
-    return (this.#stride * this.#height * 3) / 2
-  }
-
+  /** The frame as it is now: the next one may be drawn before the answer comes. */
   async read(frame: WebGLTexture): Promise<VideoPlanes> {
     const gl = this.#gl
     const uniforms = new Float32Array(32)
@@ -91,16 +86,8 @@ export class VideoPlaneReader {
     uniforms[20] = this.#stride
     const pass = createPassRunner(gl, this.#programs, () => this.#packed)
     pass(this.#packed, 'video-planes', PLANES_FRAG, uniforms, [frame])
-    gl.bindFramebuffer(gl.FRAMEBUFFER, this.#packed.readableFbo)
-    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, this.#buffer)
-    gl.readPixels(0, 0, this.#packed.width, this.#packed.height, gl.RGBA, gl.UNSIGNED_BYTE, 0)
-    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
-    gl.bindFramebuffer(gl.FRAMEBUFFER, null)
-    await waitForGpu(gl, undefined, true)
-    const data = new Uint8Array(this.#byteLength)
-    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, this.#buffer)
-    gl.getBufferSubData(gl.PIXEL_PACK_BUFFER, 0, data)
-    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
+    const data = await readTargetPixels(gl, this.#packed)
+    if (!data) throw new GpuMemoryError('GPU context lost during rendering.')
     const luma = this.#stride * this.#height
     const stride = this.#stride / 2
     return {
@@ -115,7 +102,6 @@ export class VideoPlaneReader {
 
   destroy(): void {
     this.#packed.delete()
-    this.#gl.deleteBuffer(this.#buffer)
     this.#programs.destroy()
   }
 }

@@ -39,6 +39,9 @@ function keepFocusWithin(card: HTMLElement, event: KeyboardEvent) {
 
 const LOOKS = { plain: BUTTON_CLASS, primary: PRIMARY_BUTTON_CLASS, danger: DANGER_BUTTON_CLASS }
 
+/** The one shown last gets the keys, before any window beneath. */
+const openCards: HTMLElement[] = []
+
 /** The frame of every question and message of the application. */
 export function AlertCard({ title, label = title, isDanger, children, buttons, onCancel, onEnter }: AlertCardProps) {
   useModalWindow()
@@ -48,14 +51,20 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
     if (event.key === 'Tab') return keepFocusWithin(cardRef.current!, event)
     const isOnButton = event.target instanceof HTMLButtonElement
     const run = event.key === 'Escape' ? onCancel : event.key === 'Enter' && !isOnButton ? onEnter : undefined
-    if (event.defaultPrevented || !run) return
+    if (!run) return
     event.preventDefault()
+    event.stopPropagation()
     run()
   })
   useEffect(() => {
-    const listen = (event: KeyboardEvent) => takeKey(event)
-    window.addEventListener('keydown', listen)
-    return () => window.removeEventListener('keydown', listen)
+    const card = cardRef.current!
+    openCards.push(card)
+    const listen = (event: KeyboardEvent) => openCards.at(-1) === card && takeKey(event)
+    window.addEventListener('keydown', listen, { capture: true })
+    return () => {
+      window.removeEventListener('keydown', listen, { capture: true })
+      openCards.splice(openCards.indexOf(card), 1)
+    }
   }, [])
   return createPortal(
     // Not at the click, which also ends a selection of text that was drawn out of the card.

@@ -4,6 +4,7 @@ import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
 import { mount, unmount } from '../../kit/testing/browser-input.ts'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
 import { askBeforeClosing, CloseQuestion } from '../desktop/close-request.ts'
+import { ErrorDialogStore, showErrorDialog } from '../feedback/error-dialog-store.ts'
 import { ApplicationDialogs } from './application-dialogs.tsx'
 
 const focused = () => document.activeElement?.textContent || document.activeElement?.ariaLabel
@@ -39,9 +40,16 @@ it('keeps the focus among the buttons of a question', async () => {
   await userEvent.keyboard('{Escape}')
 })
 
-it('leaves the window open at the first Escape', async () => {
+it('leaves the window open at the first Escape, which no window beneath gets', async () => {
+  const beneath = vi.fn<() => void>()
+  window.addEventListener('keydown', beneath)
   await ask()
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  showErrorDialog('Could not save project', 'The disk is full.')
+  await vi.waitUntil(() => focused() === 'OK')
+  await userEvent.keyboard('{Escape}')
+  expect([ErrorDialogStore.get().error, CloseQuestion.get().question]).toEqual([null, 'unsaved-changes'])
   await userEvent.keyboard('{Escape}')
   expect([CloseQuestion.get().question, fake.callsOf('cancelClose').length]).toEqual([null, 1])
+  expect(beneath).not.toHaveBeenCalled()
+  window.removeEventListener('keydown', beneath)
 })

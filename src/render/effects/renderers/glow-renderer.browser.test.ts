@@ -72,10 +72,10 @@ describe('Glow', () => {
     }
   })
 
-  it('keeps light beyond white in float frames, and changes nothing without intensity', () => {
-    const bright = picture(4, 4, () => [6, 3, -0.1, 1])
+  it('stays between black and white, and changes nothing without intensity', () => {
+    const bright = picture(4, 4, () => [6, 0.5, -0.1, 1])
     const [red, green, blue] = pixelAt(glow(bright, { intensity: 1e-9 })!, 1, 1)
-    expect([red, green, blue]).toEqual(near([6, 3, -0.1]))
+    expect([red, green, blue]).toEqual(near([1, 0.5, 0]))
     expect(glow(bright, { intensity: 0 })).toBeNull()
     expect(pixelAt(glow(bright, { intensity: 0, glowOnly: 1 })!, 1, 1)).toEqual([0, 0, 0, 0])
   })

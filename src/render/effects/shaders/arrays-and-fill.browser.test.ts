@@ -168,7 +168,7 @@ describe('Grid', () => {
     ['is grey when it is too fine', { size: 1, border: 0.5 }, [7, 3], [1, 1, 1, 0.75]],
     ['has soft lines', { size: 40, border: 10, feather: 10 }, [5, 15], [1, 1, 1, 0.5]],
     ['lies over the layer', { size: 10, border: 2, blend: 1, color: blue }, [1, 5], [0.25, 0.25, 0.75, 1]],
-    ['lights the layer', { size: 10, border: 3, blend: 2, color: blue }, [0, 5], [0.5, 0.5, 1.5, 1]],
+    ['lights the layer', { size: 10, border: 3, blend: 2, color: blue }, [0, 5], [0.5, 0.5, 1, 1]],
   ])('%s', (_name, params, at, expected) => {
     expect(pixelOf(drawEffect('grid', grey, params, FLOAT), at)).toEqual(near(expected))
   })

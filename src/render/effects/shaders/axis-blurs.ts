@@ -55,6 +55,7 @@ void main() {
   vec4 both = met(blurred(vec2(1.0, 0.0), radii.x, quality), blurred(vec2(0.0, 1.0), radii.y, quality));
   both.a = clamp(both.a, 0.0, 1.0);
   vec4 result = straight(both);
+  if (U_PARAMS0.z > 0.5 && U_PARAMS0.z < 1.5) result.rgb = min(result.rgb, 1.0);
   if (U_PARAMS0.w > 0.5) result.a = here.a;
   fragColor = dithered(result);
 }

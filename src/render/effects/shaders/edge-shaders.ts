@@ -1,7 +1,7 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asColor, asFinite, asNumber, clamp } from '../catalogue/param-values.ts'
-import { gaussianBlur } from './gaussian-blur.ts'
+import { blurRadiusOfDisc, gaussianBlur } from './gaussian-blur.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
@@ -94,7 +94,7 @@ const number = (params: EvaluatedParams, id: string, fallback: number) => asNumb
 
 export const BEVEL_PASSES: readonly EffectPass[] = [
   ...gaussianBlur((params) => ({
-    radius: Math.max(1, number(params, 'size', 5)),
+    radius: blurRadiusOfDisc(Math.max(1, number(params, 'size', 5))),
     quality: params['quality'],
     isTransparentOutside: true,
   })),

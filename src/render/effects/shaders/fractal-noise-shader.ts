@@ -76,7 +76,8 @@ void main() {
   float v = octaves(vec3(place, U_PARAMS2.w / 360.0), length(pixel) / cell);
   v = limitedTo((v - 0.5) * U_PARAMS0.w / 100.0 + 0.5 + U_PARAMS1.x / 100.0, U_PARAMS1.y);
   if (U_PARAMS0.z > 0.5) v = max(1.0 - v, 0.0);
-  fragColor = dithered(laidOver(vec4(vec3(v), clamp(U_SIZE.y, 0.0, 1.0)), texelHere(), U_SIZE.z));
+  vec4 layer = texelHere();
+  fragColor = dithered(laidOver(vec4(vec3(v), clamp(U_SIZE.y, 0.0, 1.0)), layer, basicBlend(vec3(v), layer.rgb, U_SIZE.z)));
 }
 `
 

@@ -141,6 +141,9 @@ export function blurAlong(
   return [passOf(0), passOf(1)]
 }
 
+/** The radius of the blur that is as soft as the mean over a disc that gets fainter towards its edge. */
+export const blurRadiusOfDisc = (radius: number): number => 0.83 * radius
+
 /** A blur in both directions, for every effect that needs one on its way. */
 export function gaussianBlur(settingsOf: (params: EvaluatedParams) => BlurSettings): EffectPass[] {
   return [...blurAlong('blur-h', () => [1, 0], settingsOf), ...blurAlong('blur-v', () => [0, 1], settingsOf)]

@@ -96,14 +96,8 @@ void main() {
   if (U_PARAMS1.w > 0.5) base = vec4(0.0);
   vec3 shown = clamp(toDisplay(glow), 0.0, 1.0);
   float alpha = base.a + (1.0 - base.a) * max(shown.r, max(shown.g, shown.b));
-  vec3 colour = toDisplay(toLinear(base.rgb * base.a) + glow);
-#ifndef COLOR_HDR
-  colour = clamp(colour, 0.0, 1.0);
-#endif
-  colour /= max(alpha, 1e-6);
-#ifndef COLOR_HDR
-  colour = min(colour, 1.0);
-#endif
+  vec3 colour = clamp(toDisplay(toLinear(base.rgb * base.a) + glow), 0.0, 1.0);
+  colour = min(colour / max(alpha, 1e-6), 1.0);
   outColor = alpha > 1e-6 ? dithered(vec4(colour, alpha)) : vec4(0.0);
 }
 `

@@ -9,7 +9,7 @@ import { packUniforms } from './pass-conventions.ts'
 
 const GRAIN_STRENGTH_GLSL = `${CELL_NOISE_GLSL}vec3 cellColour(ivec3 cell) { return vec3(cellBits(cell) >> 8u) / 16777215.0 - 0.5; }
 float strengthOf(float grainSize, bool isOnLayer) {
-  return min(1.0, grainSize / (isOnLayer ? pixelSize() : 1.0 / effectRes()));
+  return min(1.0, max(grainSize / (isOnLayer ? pixelSize() : 1.0 / effectRes()), effectRes()));
 }
 `
 
@@ -53,7 +53,7 @@ void main() {
   grain = U_PARAMS1.x > 0.5 ? vec3(light) : light + (grain - light) * U_PARAMS1.y;
   grain *= 1.0 + (U_COLOR1.rgb - 1.0) * clamp(U_PARAMS1.z, 0.0, 1.0);
   float strength = 0.5 * U_PARAMS0.x * c.a * strengthOf(sqrt(size.x * size.y), isOnLayer);
-  fragColor = vec4(limited(c.rgb + grain * strength), c.a);
+  fragColor = vec4(clamp(c.rgb + grain * strength, 0.0, 1.0), c.a);
 }
 `
 
@@ -82,10 +82,9 @@ const NOISE_HLS_FRAG = `${HSL_GLSL}${GRAIN_STRENGTH_GLSL}void main() {
   vec3 change = cellColour(ivec3(patternCell(isOnLayer), floatBitsToInt(U_PARAMS1.x)));
   if (U_PARAMS0.x > 0.5) change *= 2.0 * abs(change);
   change *= U_PARAMS0.yzw * 0.01 * strengthOf(1.0, isOnLayer);
-  vec2 envelope = envelopeOf(c.rgb);
-  vec3 hsl = toHsl((limited(c.rgb) - envelope.x) / envelope.y);
+  vec3 hsl = toHsl(clamp(c.rgb, 0.0, 1.0));
   hsl = vec3(fract(hsl.x + change.x), clamp(hsl.yz + change.zy, 0.0, 1.0));
-  fragColor = vec4(mix(c.rgb, fromHsl(hsl) * envelope.y + envelope.x, c.a), c.a);
+  fragColor = vec4(mix(c.rgb, fromHsl(hsl), c.a), c.a);
 }
 `
 
@@ -108,7 +107,7 @@ const PATTERNED_NOISE_FRAG = `${GRAIN_STRENGTH_GLSL}void main() {
   vec4 c = texelHere();
   bool isOnLayer = U_PARAMS0.z > 0.5;
   float noise = cellColour(ivec3(patternCell(isOnLayer), floatBitsToInt(U_PARAMS0.y))).x;
-  fragColor = vec4(limited(c.rgb + noise * U_PARAMS0.x * 0.01 * strengthOf(1.0, isOnLayer)), c.a);
+  fragColor = vec4(clamp(c.rgb + noise * U_PARAMS0.x * 0.01 * strengthOf(1.0, isOnLayer), 0.0, 1.0), c.a);
 }
 `
 

@@ -3,7 +3,7 @@ import type { EvaluatedParams } from '../../../document/evaluation/frame-types.t
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { asColor, asFinite, asNumber, asPoint, clamp } from '../catalogue/param-values.ts'
-import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
+import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
 
 // 12 to 15 the colour; 21 fills the cells, 22 the opacity, 23 the blend mode, 24, 25 a crossing of lines, 26 the angle
 // in radians, 28, 29 the size of a cell, 30 and 31 the width of a line and of its soft edge.
@@ -45,10 +45,7 @@ void main() {
   float alpha = clamp(lines * U_PARAMS0.z * U_COLOR1.a, 0.0, 1.0);
   fragColor = vec4(U_COLOR1.rgb, alpha);
   if (U_PARAMS0.w < 0.5) return;
-  vec3 colour = blended(base.rgb, U_COLOR1.rgb, U_PARAMS0.w);
-#ifndef COLOR_HDR
-  colour = clamp(colour, 0.0, 1.0);
-#endif
+  vec3 colour = clamp(blended(base.rgb, U_COLOR1.rgb, U_PARAMS0.w), 0.0, 1.0);
   colour = mix(U_COLOR1.rgb, colour, base.a);
   fragColor = straight(vec4(colour * alpha, alpha) + premultiplied(base) * (1.0 - alpha));
 }
@@ -73,7 +70,6 @@ function cellSize(params: EvaluatedParams): Readonly<Vec2> {
 export const GRID_PASS: EffectPass = {
   key: 'grid',
   glsl: GRID_GLSL,
-  hdrGlsl: toHdrVariant(GRID_GLSL),
   layerSpace: true,
   uniforms: (params) =>
     packUniforms((slots) => {

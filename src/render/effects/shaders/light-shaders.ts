@@ -2,7 +2,6 @@ import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { BLEND_FUNCTIONS_GLSL } from '../../compositor/passes/blend-functions-glsl.ts'
 import { LIGHT_RAYS_TRANSFER_MODES, LIGHT_SWEEP_RECEPTION_MODES } from '../catalogue/effect-blend-modes.ts'
 import { asNumber, asPoint, optionCodeLookup } from '../catalogue/param-values.ts'
-import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { FLOAT_COLOUR_GLSL, TEXEL_AND_LUMA_GLSL } from './colour-models-glsl.ts'
 import { rgbOf } from './colour-passes.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
@@ -10,12 +9,17 @@ import { FIXED_INPUT_GLSL } from './warp-passes.ts'
 
 // 12 to 14 the light's colour. 20 the intensity, 21 the radius, 22 how soft the beams are, in percent, 23 square, 24, 25
 // the centre, 26 the angle in radians, 27 takes the colour from the layer, 28 may go beyond white, 29 the blend mode.
-const RAY_BURST_FRAG = `// Smooth noise on a plane; along a circle it has no seam.
+const RAY_BURST_FRAG = `float beamAt(vec2 cell) {
+  vec2 p = fract(cell * vec2(123.34, 456.21));
+  p += dot(p, p + 45.32);
+  return fract(p.x * p.y);
+}
+// Smooth noise on a plane; along a circle it has no seam.
 float beamNoise(vec2 p) {
-  ivec3 cell = ivec3(floor(p), 0);
-  vec2 w = smoothstep(0.0, 1.0, fract(p));
-  float above = mix(cellValue(cell), cellValue(cell + ivec3(1, 0, 0)), w.x);
-  return mix(above, mix(cellValue(cell + ivec3(0, 1, 0)), cellValue(cell + ivec3(1, 1, 0)), w.x), w.y);
+  vec2 cell = floor(p);
+  vec2 w = smoothstep(0.0, 1.0, p - cell);
+  float above = mix(beamAt(cell), beamAt(cell + vec2(1.0, 0.0)), w.x);
+  return mix(above, mix(beamAt(cell + vec2(0.0, 1.0)), beamAt(cell + 1.0), w.x), w.y);
 }
 // The mean colour round the centre, and how much there is of it.
 vec4 sourceLight(vec2 center, float radius) {
@@ -53,7 +57,8 @@ void main() {
   } else if (code < -0.5) {
     fragColor = vec4(colour * light / max(cover, 1e-5), cover);
   } else {
-    vec3 blended = mix(limited(colour), blendColors(limited(colour), layer.rgb, code), layer.a);
+    colour = clamp(colour, 0.0, 1.0);
+    vec3 blended = mix(colour, blendColors(colour, layer.rgb, code), layer.a);
     fragColor = straight(vec4(blended * cover, cover) + premultiplied(layer) * (1.0 - cover));
   }
   if (U_PARAMS2.x < 0.5) fragColor.rgb = min(fragColor.rgb, 1.0);
@@ -87,7 +92,7 @@ const SHINE_FRAG = `void main() {
 `
 
 function lightPass(key: string, body: string, uniforms: EffectPass['uniforms'], rest: Partial<EffectPass>): EffectPass {
-  const helpers = `${FIXED_INPUT_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${BLEND_FUNCTIONS_GLSL}${CELL_NOISE_GLSL}`
+  const helpers = `${FIXED_INPUT_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${BLEND_FUNCTIONS_GLSL}`
   const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${body}`
   return { key, glsl, hdrGlsl: toHdrVariant(glsl), layerSpace: true, uniforms, ...rest }
 }

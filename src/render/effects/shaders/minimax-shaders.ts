@@ -69,10 +69,8 @@ ${TURNED_COLOUR_GLSL}void main() {
   float channel = U_PARAMS0.z;
   fragColor = c;
   if (channel < 0.5) fragColor.rgb = found.rgb;
-  else if (channel < 1.5) {
-    // What was transparent takes the colour of what has grown over it.
-    fragColor = found.a > c.a ? vec4(mix(found.rgb, c.rgb, c.a / found.a), found.a) : vec4(c.rgb, found.a);
-  } else if (channel < 2.5) fragColor = found;
+  else if (channel < 1.5) fragColor.a = found.a;
+  else if (channel < 2.5) fragColor = found;
   else if (channel < 3.5) fragColor.r = found.r;
   else if (channel < 4.5) fragColor.g = found.g;
   else fragColor.b = found.b;

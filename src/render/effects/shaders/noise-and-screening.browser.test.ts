@@ -63,13 +63,14 @@ describe('grain', () => {
     ['grain', { intensity: 0.5, softness: 0, randomSeed: 3, animateSmoothly: 1 }],
     ['patterned-noise', {}],
     ['noise-hls', { lightness: 20 }],
-  ])('%s keeps brightness, alpha and light beyond white, at every resolution: %j', (id, params) => {
-    const bright = id === 'noise-hls' ? 0.5 : 3
+  ])('%s keeps brightness and alpha at every resolution, and nothing beyond white: %j', (id, params) => {
+    const bright = 0.5
     const full = drawEffect(id, plain(64, bright, 0.5), params, { ...FLOAT, time: 0.35 })
     const half = drawEffect(id, plain(32, bright, 0.5), params, { ...FLOAT, time: 0.35, resolution: 0.5 })
     expect([mean(reds(full)), pixelAt(full, 3, 3)[3]]).toEqual(near([bright, 0.5], 1.3))
     expect(spread(reds(full))).toBeGreaterThan(0.01)
     expect(spread(reds(half)) / spread(reds(halved(full)))).toBeCloseTo(1, 0.5)
+    expect(Math.max(...reds(drawEffect(id, plain(8, 3), params, FLOAT)))).toBeCloseTo(1, 0.5)
   })
 
   it('Grain has a new pattern 24 times a second', () => {
@@ -96,15 +97,25 @@ describe('grain', () => {
 
 describe('Halftone', () => {
   it.each([
-    ['dots', 0, [0, 0.1, 0.3, 0.5, 0.8, 1]],
-    ['inks', 1, [0, 1]],
-    ['lines', 2, [0, 0.1, 0.3, 0.5, 0.8, 1]],
-  ])('of %s is as bright as the picture, and leaves white and black pure', (_name, screen, tones) => {
+    ['dots whose radius is the root of the ink', 0, [0.7, 0.8, 0.9], (ink: number) => 1 - (Math.PI / 2) * ink],
+    ['lines as wide as there is ink', 2, [0.1, 0.3, 0.5, 0.8], (ink: number) => 1 - ink],
+  ])('draws %s', (_name, screen, tones, brightness) => {
     const drawn = tones.map((tone) =>
       reds(drawEffect('halftone', plain(96, tone), { screen, cellSize: 16, contrast: 100 }, FLOAT)),
     )
-    expect(drawn.map(mean)).toEqual(near(tones, 1.3))
-    expect([spread(drawn[0]!), spread(drawn.at(-1)!)]).toEqual(near([0, 0]))
+    expect(drawn.map(mean)).toEqual(
+      near(
+        tones.map((tone) => brightness(1 - tone)),
+        1.3,
+      ),
+    )
+  })
+
+  it('is as bright where it is too fine for a preview', () => {
+    const params = { screen: 0, cellSize: 4, contrast: 100 }
+    const full = mean(reds(drawEffect('halftone', plain(96, 0.7), params, FLOAT)))
+    const preview = mean(reds(drawEffect('halftone', plain(24, 0.7), params, { ...FLOAT, resolution: 0.25 })))
+    expect(preview).toBeCloseTo(full, 1)
   })
 })
 

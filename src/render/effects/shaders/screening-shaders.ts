@@ -6,51 +6,50 @@ import { packUniforms } from './pass-conventions.ts'
 
 // 20 the screen: 0 dots, 1 dots of four inks, 2 lines, 3 rings; 21 round dots, 22 the size of a cell, 23 contrast,
 // 24 how much grey becomes black ink, 25 how much is then taken from the others, 26 the angle, 27 opacity, 28 blend mode.
-const HALFTONE_FRAG = `${GENERATED_PICTURE_GLSL}float covered(float ink, vec2 p, float angle, float soft) {
+const HALFTONE_FRAG = `${GENERATED_PICTURE_GLSL}// How much of a cell lies within a radius.
+float discArea(float radius) {
+  float beyond = radius > 0.5 ? radius * radius * acos(0.5 / radius) - 0.5 * sqrt(radius * radius - 0.25) : 0.0;
+  return 3.14159265 * radius * radius - 4.0 * beyond;
+}
+float covered(float ink, vec2 p, float angle, float soft, float pixel) {
   float screen = U_PARAMS0.x;
   ink = clamp(ink, 0.0, 1.0);
-  vec2 q = turned(p, angle) / U_PARAMS0.z;
+  vec2 q = turned(p, angle) / max(U_PARAMS0.z, 1.0);
   bool isDot = screen < 1.5;
+  bool isRound = U_PARAMS0.y > 0.5;
   float most = isDot ? 0.70710678 : 0.5;
-  float away = isDot ? length(fract(q) - 0.5) : abs(fract(screen > 2.5 ? length(q) : q.y) - 0.5);
-  if (U_PARAMS0.y < 0.5) {
-    float threshold = 0.5 - 0.5 * cos(3.14159265 * clamp(away / most, 0.0, 1.0));
-    soft = max(soft, 0.16);
-    // White paper stays white, and black is full.
-    ink += soft * (2.0 * ink - 1.0);
-    return smoothstep(threshold - soft, threshold + soft, ink);
-  }
-  // Dots cover as much of the paper as there is ink, also where they have grown into each other.
-  float radius = !isDot ? 0.5 * ink : ink < 0.7854 ? sqrt(ink / 3.14159265) : most - 0.447 * sqrt(1.0 - ink);
-  float dot = (1.0 - smoothstep(radius - soft, radius + soft, away)) * min(1.0, radius / soft);
-  return 1.0 - (1.0 - dot) * min(1.0, (most - radius) / soft);
+  float away = (isDot ? length(fract(q) - 0.5) : abs(fract(screen > 2.5 ? length(q) : q.y) - 0.5)) / most;
+  float size = !isRound ? acos(1.0 - 2.0 * ink) / 3.14159265 : isDot ? sqrt(ink) : ink;
+  float threshold = isRound ? away : 0.5 - 0.5 * cos(3.14159265 * min(away, 1.0));
+  float width = isRound ? soft / most : max(soft, 0.16);
+  float cover = smoothstep(threshold - width, threshold + width, isRound ? size : ink);
+  // A screen finer than pixels shows as the tone that it has from afar.
+  return mix(cover, isDot ? discArea(most * size) : size, smoothstep(0.35, 0.8, pixel));
 }
-vec3 inFourInks(vec3 colour, vec2 p, float soft) {
+vec3 inFourInks(vec3 colour, vec2 p, float soft, float pixel) {
   vec3 inks = 1.0 - clamp(colour, 0.0, 1.0);
   float grey = min(inks.r, min(inks.g, inks.b));
   float black = grey * U_PARAMS1.x;
   inks = max(inks - black - U_PARAMS1.y * grey, 0.0);
   float angle = U_PARAMS1.z;
   vec3 paper = 1.0 - vec3(
-    covered(inks.r, p, angle + 0.26179939, soft),
-    covered(inks.g, p, angle + 1.30899694, soft),
-    covered(inks.b, p, angle, soft));
-  return black > 0.0 ? paper * (1.0 - covered(black, p, angle + 0.78539816, soft)) : paper;
+    covered(inks.r, p, angle + 0.26179939, soft, pixel),
+    covered(inks.g, p, angle + 1.30899694, soft, pixel),
+    covered(inks.b, p, angle, soft, pixel));
+  return paper * (1.0 - covered(black, p, angle + 0.78539816, soft, pixel));
 }
 void main() {
   vec4 c = texelHere();
   vec2 p = toLocal(gl_FragCoord.xy);
   float cell = max(U_PARAMS0.z, 1.0);
   float pixel = pixelSize() / cell;
-  float soft = mix(0.3, min(pixel, 0.3), clamp(U_PARAMS0.w, 0.0, 1.0));
-  bool isColour = U_PARAMS0.x > 0.5 && U_PARAMS0.x < 1.5;
-  float light = clamp(luma601(c.rgb), 0.0, 1.0);
+  float soft = max(mix(0.3, 1.5 / cell, clamp(U_PARAMS0.w, 0.0, 1.0)), min(pixel, 0.3));
   float angle = U_PARAMS1.z + (U_PARAMS0.x < 0.5 ? 0.78539816 : 0.0);
-  vec3 screened = isColour ? inFourInks(c.rgb, p, soft) : vec3(1.0 - covered(1.0 - light, p, angle, soft));
-  // A screen finer than pixels shows as the tones that it stands for.
-  screened = mix(screened, isColour ? clamp(c.rgb, 0.0, 1.0) : vec3(light), smoothstep(0.35, 0.8, pixel));
+  vec3 screened = U_PARAMS0.x > 0.5 && U_PARAMS0.x < 1.5
+    ? inFourInks(c.rgb, p, soft, pixel)
+    : vec3(1.0 - covered(1.0 - luma601(c.rgb), p, angle, soft, pixel));
   vec3 blended = basicBlend(screened, c.rgb, U_PARAMS2.x);
-  fragColor = vec4(limited(mix(c.rgb, blended, clamp(U_PARAMS1.w, 0.0, 1.0))), c.a);
+  fragColor = vec4(clamp(mix(c.rgb, blended, clamp(U_PARAMS1.w, 0.0, 1.0)), 0.0, 1.0), c.a);
 }
 `
 
@@ -88,10 +87,10 @@ void main() {
   float size = max(U_PARAMS0.z, 1.0);
   size *= max(1.0, ceil(pixelSize() / size - 0.01));
   vec2 cell = floor(toLocal(gl_FragCoord.xy) / size + 1.0 / 64.0);
-  vec3 tone = limited(sampleStraight(uTex0, fromLocal((cell + 0.5) * size)).rgb);
+  vec3 tone = clamp(sampleStraight(uTex0, fromLocal((cell + 0.5) * size)).rgb, 0.0, 1.0);
   if (U_PARAMS0.w > 0.5) tone = vec3(luma601(tone));
   float steps = max(U_PARAMS0.y, 2.0) - 1.0;
-  tone = limited(floor(tone * steps + threshold(cell)) / steps);
+  tone = clamp(floor(tone * steps + threshold(cell)) / steps, 0.0, 1.0);
   fragColor = vec4(mix(c.rgb, tone, clamp(U_PARAMS1.x, 0.0, 1.0) * c.a), c.a);
 }
 `

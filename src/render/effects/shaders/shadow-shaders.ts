@@ -5,7 +5,7 @@ import { effectBlendModeCode } from '../catalogue/effect-blend-modes.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { rgbOf } from './colour-passes.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
-import { gaussianBlur } from './gaussian-blur.ts'
+import { blurRadiusOfDisc, gaussianBlur } from './gaussian-blur.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
 // 12 to 14 the shadow's colour, 20 its opacity in percent, 21 its direction in radians, 22 how far it falls, 23 fades
@@ -103,7 +103,7 @@ function shadowPass(key: string, body: string, distance: string, rest: Partial<E
 
 /** The radius of the blur that makes a shadow as soft as its parameters say, in composition pixels. */
 export function shadowBlurRadius(params: EvaluatedParams): number {
-  return 0.83 * Math.max(0, asNumber(params['softness']))
+  return blurRadiusOfDisc(Math.max(0, asNumber(params['softness'])))
 }
 
 const softenedLayer = gaussianBlur((params) => ({

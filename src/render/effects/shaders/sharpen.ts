@@ -41,17 +41,17 @@ float insideOf(float coverage) { return smoothstep(0.75, 0.99, coverage); }
 float gate(float detail, float threshold) {
   return threshold <= 1e-5 ? 1.0 : smoothstep(0.5 * threshold, threshold, abs(detail));
 }
-vec4 sharpened(vec3 rgb, float alpha) {
-#ifndef COLOR_HDR
-  rgb = clamp(rgb, 0.0, 1.0);
-#endif
-  return vec4(rgb, alpha);
-}
 `
 
 function sharpenPass(key: string, body: string, rest: Pick<EffectPass, 'uniforms'> & Partial<EffectPass>): EffectPass {
   const glsl = `${EFFECT_PRELUDE_GLSL}${SHARPENING_GLSL}${body}`
-  return { key, glsl, hdrGlsl: toHdrVariant(glsl), staysWithin: () => true, ...rest }
+  return {
+    key,
+    glsl,
+    ...(body.includes('COLOR_HDR') ? { hdrGlsl: toHdrVariant(glsl) } : {}),
+    staysWithin: () => true,
+    ...rest,
+  }
 }
 
 // 20 the percentage of detail that is added. Only the lightness changes.
@@ -59,7 +59,7 @@ const SHARPEN_FRAG = `void main() {
   vec4 here = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
   vec4 mean = meanAround(uTex0, max(bufferPx(1.0), 1e-3), 2.0);
   float detail = luma(here.rgb) - luma(mean.rgb);
-  fragColor = sharpened(here.rgb + detail * U_PARAMS0.x * 0.01 * insideOf(mean.a), here.a);
+  fragColor = vec4(clamp(here.rgb + detail * U_PARAMS0.x * 0.01 * insideOf(mean.a), 0.0, 1.0), here.a);
 }
 `
 
@@ -78,7 +78,7 @@ void main() {
   vec3 detail = here.rgb - mean.rgb;
   if (U_PARAMS0.w < 0.5) detail = vec3(luma(detail));
   vec3 added = detail * vec3(gate(detail.r, threshold), gate(detail.g, threshold), gate(detail.b, threshold));
-  fragColor = sharpened(here.rgb + added * U_PARAMS0.x * 0.01 * insideOf(mean.a), here.a);
+  fragColor = vec4(clamp(here.rgb + added * U_PARAMS0.x * 0.01 * insideOf(mean.a), 0.0, 1.0), here.a);
 }
 `
 
@@ -124,7 +124,7 @@ void main() {
   vec3 bands = lumas.xyz - lumas.yzw;
   vec3 gates = vec3(gate(bands.x, threshold), gate(bands.y, threshold), gate(bands.z, threshold));
   vec3 inside = vec3(insideOf(fine.a), insideOf(min(fine.a, medium.a)), insideOf(min(medium.a, coarse.a)));
-  fragColor = sharpened(here.rgb + dot(bands * gates * inside, U_PARAMS0.xyz * 0.01), here.a);
+  fragColor = vec4(clamp(here.rgb + dot(bands * gates * inside, U_PARAMS0.xyz * 0.01), 0.0, 1.0), here.a);
 }
 `
 
@@ -151,7 +151,11 @@ void main() {
   vec4 here = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
   vec3 detail = here.rgb - texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0).rgb;
   if (U_PARAMS0.y > 0.5) detail = vec3(luma(detail));
-  fragColor = here.a > 0.0 ? sharpened(0.5 + detail * U_PARAMS0.x, here.a) : vec4(0.0);
+  vec3 shown = 0.5 + detail * U_PARAMS0.x;
+#ifndef COLOR_HDR
+  shown = clamp(shown, 0.0, 1.0);
+#endif
+  fragColor = here.a > 0.0 ? vec4(shown, here.a) : vec4(0.0);
 }
 `
 

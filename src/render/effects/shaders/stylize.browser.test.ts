@@ -21,21 +21,23 @@ const disc = picture(48, 32, (x, y) => (Math.hypot(x - 23.5, y - 15.5) < 10 ? [4
 const grey = picture(32, 32, () => [0.5, 0.5, 0.5, 1])
 
 describe('stylize effects', () => {
-  it.each<[string, EvaluatedParams]>([
-    ['twitch', { amplitude: 100, exposure: 0, frequency: 7 }],
-    ['twitch', { amplitude: 100, exposure: 0, frequency: 7, continuousRgbSplit: 1, blurMode: 1 }],
+  it.each<[id: string, params: EvaluatedParams, brightness?: number]>([
+    ['twitch', { amplitude: 100, exposure: 0, frequency: 7 }, 1],
+    ['twitch', { amplitude: 100, exposure: 0, frequency: 7, continuousRgbSplit: 1, blurMode: 1 }, 1],
     ['minimax', {}],
-    ['minimax', { channel: 1, radius: 5 }],
     ['minimax', { operation: 1, channel: 2, radius: 3 }],
     ['pixelize', { size: 7 }],
     ['pixelize', { size: 7, sharpColors: 1 }],
     ['chromatic-aberration', { amount: 20, mode: 1 }],
-  ])('%s never darkens an edge, and keeps light beyond white: %j', (id, params) => {
+  ])('%s never darkens an edge: %j', (id, params, brightness = 4) => {
     const drawn = pixelsOf(drawEffect(id, disc, params, { ...FLOAT, time: 0.37 })).filter(
       ([, , , alpha]) => alpha! > 0.02,
     )
     const brightest = drawn.map((pixel) => Math.max(...pixel.slice(0, 3)))
-    expect([drawn.length > 100, Math.min(...brightest), Math.max(...brightest)]).toEqual([true, ...near([4, 4], 1.5)])
+    expect([drawn.length > 100, Math.min(...brightest), Math.max(...brightest)]).toEqual([
+      true,
+      ...near([brightness, brightness], 1.5),
+    ])
   })
 })
 
@@ -58,6 +60,9 @@ describe('Minimax', () => {
     ])
     const smaller = drawEffect('minimax', disc, { radius: 3, channel: 1, operation: 1, direction: 1 }, FLOAT)
     expect([row(smaller, 3, 15).indexOf(1), pixelAt(smaller, 17, 15)[0]]).toEqual([17, 4])
+    // Only the alpha grows: around the disc lies no colour.
+    const larger = drawEffect('minimax', disc, { radius: 3, channel: 1, direction: 1 }, FLOAT)
+    expect([row(larger, 3, 15).indexOf(1), pixelAt(larger, 12, 15)]).toEqual([11, [0, 0, 0, 1]])
   })
 })
 
@@ -137,7 +142,8 @@ describe('Bevel & Emboss', () => {
 
 describe('Twitch', () => {
   it('rests without amplitude, and covers the whole frame when it is scaled to fit', () => {
-    expect(drawEffect('twitch', disc, { amplitude: 0 }, { ...FLOAT, runsAll: true })).toEqual(disc)
+    const blocks = drawEffect('pixelize', disc, { size: 7 })
+    expect(drawEffect('twitch', blocks, { amplitude: 0 }, { ...FLOAT, runsAll: true })).toEqual(blocks)
     const shaken = { amplitude: 100, slide: { x: 6, y: 6 }, rotation: 20, exposure: 0, scaleToFit: 1 }
     for (const time of [0.1, 0.45, 0.8, 1.3]) {
       const drawn = pixelsOf(drawEffect('twitch', grey, shaken, { ...FLOAT, time }))

@@ -1,6 +1,5 @@
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
 import { bounded, colorWithAlpha } from './pattern-param-values.ts'
@@ -10,7 +9,7 @@ import { bounded, colorWithAlpha } from './pattern-param-values.ts'
 // Cells hold the pattern from -1 to 1 as red from 0 to 1, what the layer shows there as green, and its alpha as blue.
 // 6, 7 the grid's corner on the layer, 8 the size of a cell.
 
-const SIGNAL_GLSL = `${CELL_NOISE_GLSL}float signalOf(vec4 c) {
+const SIGNAL_GLSL = `float signalOf(vec4 c) {
   float channel = U_PARAMS0.x;
   float value = channel < 0.5 ? luma709(c.rgb) : channel < 1.5 ? c.a : channel < 2.5 ? c.r : channel < 3.5 ? c.g : c.b;
   value = clamp(value, 0.0, 1.0);
@@ -19,7 +18,12 @@ const SIGNAL_GLSL = `${CELL_NOISE_GLSL}float signalOf(vec4 c) {
 `
 
 // 22 how strong the noise is, 23 how strong the layer, 24 the seed.
-const SEED_FRAG = `${SIGNAL_GLSL}void main() {
+const SEED_FRAG = `${SIGNAL_GLSL}float noiseOf(vec2 cell) {
+  vec3 h = fract((cell.xyx + U_PARAMS1.x * vec3(0.731, 1.379, 0.517)) * vec3(0.1031, 0.1030, 0.0973));
+  h += dot(h, h.yzx + 33.33);
+  return fract((h.x + h.y) * h.z);
+}
+void main() {
   vec2 cell = floor(gl_FragCoord.xy);
   vec2 size = vec2(textureSize(uTex0, 0));
   float signal = 0.0;
@@ -36,8 +40,7 @@ const SEED_FRAG = `${SIGNAL_GLSL}void main() {
   // Coarse steps: a layer that moves by parts of a pixel still grows the same pattern.
   signal = floor(signal * 32.0 + 0.5) / 32.0;
   coverage = floor(coverage * 32.0 + 0.5) / 32.0;
-  float noise = cellValue(ivec3(cell, U_PARAMS1.x)) - 0.5;
-  float v = noise * 0.2 * U_PARAMS0.z + (signal - 0.5) * 0.4 * U_PARAMS0.w * coverage;
+  float v = (noiseOf(cell) - 0.5) * 0.2 * U_PARAMS0.z + (signal - 0.5) * 0.4 * U_PARAMS0.w * coverage;
   fragColor = vec4(0.5 + 0.5 * v, signal, coverage, 1.0);
 }
 `

@@ -54,7 +54,7 @@ vec2 sourceOf(vec2 p) {
 const JITTER_COLOUR = `vec4 colourAt(vec2 p) {
   vec2 at = toInput(sourceOf(p));
   vec4 c = U_PARAMS1.z > 0.5 ? contentAt(at) * shareOnContent(gl_FragCoord.xy) : inputAt(at);
-  return vec4(c.rgb * max(0.0, 1.0 + U_PARAMS1.x), c.a);
+  return vec4(clamp(c.rgb * max(0.0, 1.0 + U_PARAMS1.x), 0.0, c.a), c.a);
 }
 `
 
@@ -147,7 +147,7 @@ void main() {
     coverage /= weights;
   }
   float alpha = largest(coverage);
-  fragColor = alpha > 1e-5 ? vec4(limited(colour / alpha), alpha * opacity) : vec4(0.0);
+  fragColor = alpha > 1e-5 ? vec4(clamp(colour / alpha, 0.0, 1.0), alpha * opacity) : vec4(0.0);
 }
 `
 

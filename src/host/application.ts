@@ -21,7 +21,8 @@ import { becomeOnlyInstance, type LaunchRequest } from './single-instance.ts'
 import { userFolders } from './user-folders.ts'
 import { PageServer } from './web/page-server.ts'
 
-const QUIT_BUDGET_MS = 3000
+/** A save to a slow disk is finished. */
+const QUIT_BUDGET_MS = 20_000
 
 /** Runs the desktop application until its window closes. A further start hands its project over and ends at once. */
 export async function runApplication(request: LaunchRequest, pageRoot: string): Promise<void> {

@@ -6,12 +6,13 @@ import { bytes, nothing, orNull, record, text } from '../bridge/payload-checks.t
 import { errorCode } from './busy-retry.ts'
 import { existingDirectory } from './folder-tests.ts'
 import { createRecentProjects } from './recent-projects.ts'
-import { writeFileSafely } from './safe-write.ts'
+import { finishWrites, writeFileSafely } from './safe-write.ts'
 
 const projectFilter = { name: 'Quorvel Project', extension: PROJECT_EXTENSION }
 
 /** Opening, saving and remembering projects. */
-export function registerProjectChannels({ channels, link, session, platform, folders, log }: HostServices) {
+export function registerProjectChannels({ channels, link, session, platform, folders, log, onQuit }: HostServices) {
+  onQuit(finishWrites)
   const recents = createRecentProjects({
     filePath: () => path.join(folders.userData, 'recent-projects.json'),
     onChange: (projects) => link.currentPage?.send('project:recents-changed', projects),

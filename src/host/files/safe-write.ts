@@ -38,6 +38,11 @@ export async function writeFileSafely(
   }
 }
 
+/** Resolves when no file is being written. */
+export async function finishWrites(): Promise<void> {
+  await Promise.allSettled(running.values())
+}
+
 async function replaceFile(target: string, contents: Uint8Array, { isRender }: WriteOptions) {
   const existing = await stat(target).catch(() => null)
   // A new file could take the place of one that the user has protected.

@@ -45,6 +45,7 @@ it('shows why the editor failed, in a visible window', async () => {
   )
   await vi.waitFor(() => expect(document.body.textContent).toContain('The layout is damaged.'))
   expect(told().slice(before)).toContain('bootDone')
+  expect(fake.callsOf('setDirty').at(-1)).toEqual([false])
 })
 
 it('gives up waiting when the budget runs out', async () => {

@@ -6,7 +6,7 @@ const REST_MS = 800
 /** However busy the user is, a change is written after so long. */
 const LONGEST_MS = 5000
 
-/** Writes the open project shortly after each change. Answers what ends it. */
+/** Writes the open project shortly after each change. Answers what ends it, which writes what still waits. */
 export function startSessionAutosave(): () => void {
   let savedVersion = editorStore.getState().docVersion
   let seenVersion = savedVersion
@@ -40,6 +40,8 @@ export function startSessionAutosave(): () => void {
   const stopFollowing = editorStore.subscribe(follow)
   return () => {
     stopFollowing()
+    if (timer === undefined) return
     clearTimeout(timer)
+    save()
   }
 }

@@ -16,6 +16,9 @@ export class StartErrorBoundary extends Component<{ children: ReactNode }, State
   override componentDidCatch() {
     // The window may still be hidden behind the splash.
     globalThis.quorvel?.bootDone()
+    // Nobody is left to ask about unsaved work, so the page would neither close nor reload. The session keeps that work.
+    globalThis.quorvel?.setDirty(false)
+    globalThis.quorvel?.setRendering(false)
   }
 
   override render() {
@@ -24,7 +27,7 @@ export class StartErrorBoundary extends Component<{ children: ReactNode }, State
     return (
       <main className={styles.message} role="alert">
         <h1>Quorvel ran into a problem and had to stop</h1>
-        <p>Reloading starts the editor again.</p>
+        <p>Reloading starts the editor again. File → Restore Last Session brings unsaved work back.</p>
         <pre className={styles.reason}>{error.message || error.name}</pre>
         <button type="button" className={styles.reload} onClick={() => location.reload()}>
           Reload

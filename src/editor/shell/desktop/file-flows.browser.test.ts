@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../../base/key-value-store.ts'
+import { createMemoryKeyValueStore, keyValueStore, replaceKeyValueStore } from '../../../base/key-value-store.ts'
 import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
 import type { DesktopBridge } from '../../../bridge/desktop-bridge.ts'
+import type { Project } from '../../../document/records/document-types.ts'
 import { createProject } from '../../../document/records/layer-factory.ts'
 import { actions, openTestComp, testLayer } from '../../state/test-store.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { startSessionAutosave } from '../boot/session-autosave.ts'
 import { markStartupSettled } from '../boot/boot-screen.ts'
 import { ErrorDialogStore } from '../feedback/error-dialog-store.ts'
 import { hasUnsavedChanges, SavedFileStore } from '../feedback/saved-file.ts'
@@ -136,6 +138,14 @@ it('opens a file that the host delivers, and goes on saving to it', async () => 
   })
   expect(SavedFileStore.get().filePath).toBe('/films/a.qvel')
   ErrorDialogStore.dismiss()
+})
+
+it('stores the last change also when the editor ends right after it', async () => {
+  const end = startSessionAutosave()
+  actions.renameLayer('A', 'Last')
+  end()
+  const stored = async () => (await keyValueStore.get('quorvel-project')) as Project | undefined
+  await vi.waitFor(async () => expect((await stored())?.compositions[0]!.layers[0]!.name).toBe('Last'))
 })
 
 it('still has the last session after this one was written', async () => {

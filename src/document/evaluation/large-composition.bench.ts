@@ -87,7 +87,8 @@ function movingLayer(index: number): Layer {
   }
 }
 
-comp.layers = Array.from({ length: LAYERS }, (_, index) => movingLayer(index))
+// Copied as on the way to the preview's thread: records put together piece by piece are slower to read in Node.
+comp.layers = structuredClone(Array.from({ length: LAYERS }, (_, index) => movingLayer(index)))
 setEvaluationCompositions([comp])
 installSpatialEvaluation()
 

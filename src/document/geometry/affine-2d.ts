@@ -17,11 +17,16 @@ export function affineFromTransform(position: Vec2, scale: Vec2, rotation: numbe
   return [a, b, c, d, position.x - (a * anchor.x + c * anchor.y), position.y - (b * anchor.x + d * anchor.y)]
 }
 
-/** The affine that applies `second` first, then `first`. */
-export function multiplyAffine2D(first: Affine2D, second: Affine2D): Affine2D {
-  const [a, b, c, d, e, f] = first
-  const [a2, b2, c2, d2, e2, f2] = second
-  return [a * a2 + c * b2, b * a2 + d * b2, a * c2 + c * d2, b * c2 + d * d2, a * e2 + c * f2 + e, b * e2 + d * f2 + f]
+/** The affine that applies `n` first, then `m`. */
+export function multiplyAffine2D(m: Affine2D, n: Affine2D): Affine2D {
+  return [
+    m[0] * n[0] + m[2] * n[1],
+    m[1] * n[0] + m[3] * n[1],
+    m[0] * n[2] + m[2] * n[3],
+    m[1] * n[2] + m[3] * n[3],
+    m[0] * n[4] + m[2] * n[5] + m[4],
+    m[1] * n[4] + m[3] * n[5] + m[5],
+  ]
 }
 
 /** The inverse, or null for a matrix whose determinant is below 1e-12. */
@@ -34,17 +39,16 @@ export function invertAffine2D(matrix: Affine2D): Affine2D | null {
   return invert(matrix, 1e-9)
 }
 
-function invert(matrix: Affine2D, smallest: number): Affine2D | null {
-  const [a, b, c, d, e, f] = matrix
-  const determinant = a * d - b * c
+function invert(m: Affine2D, smallest: number): Affine2D | null {
+  const determinant = m[0] * m[3] - m[1] * m[2]
   if (!(Math.abs(determinant) >= smallest)) return null
   return [
-    d / determinant,
-    -b / determinant,
-    -c / determinant,
-    a / determinant,
-    (c * f - d * e) / determinant,
-    (b * e - a * f) / determinant,
+    m[3] / determinant,
+    -m[1] / determinant,
+    -m[2] / determinant,
+    m[0] / determinant,
+    (m[2] * m[5] - m[3] * m[4]) / determinant,
+    (m[1] * m[4] - m[0] * m[5]) / determinant,
   ]
 }
 
@@ -61,7 +65,7 @@ export function applyAffineLinear2D(matrix: Affine2D, vector: Vec2): Vec2 {
 }
 
 /** For content of the given size: from its pixels, which start at its top left corner, instead of its centre. */
-export function centerOffsetMatrix(matrix: Affine2D, width: number, height: number): Affine2D {
-  const [a, b, c, d, e, f] = matrix
-  return [a, b, c, d, e - (a * width + c * height) / 2, f - (b * width + d * height) / 2]
+export function centerOffsetMatrix(m: Affine2D, width: number, height: number): Affine2D {
+  const x = m[4] - (m[0] * width + m[2] * height) / 2
+  return [m[0], m[1], m[2], m[3], x, m[5] - (m[1] * width + m[3] * height) / 2]
 }

@@ -44,10 +44,9 @@ export function composeLayerMatrix2D(
   const cutsBefore = cutChains
   const { position, scale, rotation, anchor } = planarTransform(comp, layer, t, throughEvaluation)
   const local = affineFromTransform(position, scale, rotation, anchor)
-  const seen = visited ?? ownIdOf(layer)
-  const parent = nextParent(comp, layer, seen)
+  const parent = nextParent(comp, layer, visited)
   const matrix = parent
-    ? multiplyAffine2D(parentMatrix2D(comp, parent, layer, t, seen, throughEvaluation), local)
+    ? multiplyAffine2D(parentMatrix2D(comp, parent, layer, t, visited, throughEvaluation), local)
     : local
   if (known && cutChains === cutsBefore) {
     if (throughEvaluation) known.affine = matrix
@@ -62,9 +61,10 @@ function parentMatrix2D(
   parent: Layer,
   child: Layer,
   t: number,
-  visited: Set<string>,
+  visitedIds: Set<string> | null,
   throughEvaluation: boolean,
 ): Affine2D {
+  const visited = visitedIds ?? new Set([child.id])
   const isTrackedIn3D = Boolean(child.parentTrackerId) && isLayer3D(parent) && !isLayer3D(child)
   const visitedBefore = isTrackedIn3D ? new Set(visited).add(parent.id) : null
   visited.add(parent.id)
@@ -88,17 +88,10 @@ function parentMatrix2D(
   }
 }
 
-/** Only layers with a parent add to it. */
-const NO_IDS = new Set<string>()
-
-function ownIdOf(layer: Layer): Set<string> {
-  return layer.parentId ? new Set([layer.id]) : NO_IDS
-}
-
-function nextParent(comp: Composition, layer: Layer, visited: ReadonlySet<string>): Layer | null {
+function nextParent(comp: Composition, layer: Layer, visited: ReadonlySet<string> | null): Layer | null {
   const { parentId } = layer
   if (!parentId) return null
-  if (visited.has(parentId)) {
+  if (visited ? visited.has(parentId) : parentId === layer.id) {
     cutChains++
     return null
   }
@@ -121,10 +114,10 @@ export function layerWorldMatrix(
 
   const cutsBefore = cutChains
   const local = localMatrix3D(comp, layer, t, throughEvaluation)
-  const seen = visited ?? ownIdOf(layer)
-  const parent = nextParent(comp, layer, seen)
+  const parent = nextParent(comp, layer, visited)
   let matrix = local
   if (parent) {
+    const seen = visited ?? new Set([layer.id])
     seen.add(parent.id)
     const chain = layerWorldMatrix(comp, parent, t, seen, throughEvaluation)
     const tracker = trackerParentMatrix(parent, layer, t)

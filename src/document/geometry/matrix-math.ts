@@ -2,6 +2,7 @@ import type { Vec2, Vec3 } from '../records/value-types.ts'
 import type { Affine2D, Mat3, Mat4 } from './geometry-types.ts'
 
 // Space has x to the right, y down and z away from the viewer. Angles are degrees.
+// Elements are read by index: taking arrays apart by a pattern costs four times as much.
 
 const RADIANS = Math.PI / 180
 const SMALLEST_DETERMINANT = 1e-12
@@ -65,63 +66,60 @@ export function mat4ToEulerXYZ(matrix: Mat4): Vec3 {
   }
 }
 
-export function multiplyMat4(first: Mat4, second: Mat4): Mat4 {
-  const [a0, a1, a2, a3, a4, a5, a6, a7, a8, a9, a10, a11, a12, a13, a14, a15] = first
-  const [b0, b1, b2, b3, b4, b5, b6, b7, b8, b9, b10, b11, b12, b13, b14, b15] = second
+export function multiplyMat4(a: Mat4, b: Mat4): Mat4 {
   return [
-    a0 * b0 + a4 * b1 + a8 * b2 + a12 * b3,
-    a1 * b0 + a5 * b1 + a9 * b2 + a13 * b3,
-    a2 * b0 + a6 * b1 + a10 * b2 + a14 * b3,
-    a3 * b0 + a7 * b1 + a11 * b2 + a15 * b3,
-    a0 * b4 + a4 * b5 + a8 * b6 + a12 * b7,
-    a1 * b4 + a5 * b5 + a9 * b6 + a13 * b7,
-    a2 * b4 + a6 * b5 + a10 * b6 + a14 * b7,
-    a3 * b4 + a7 * b5 + a11 * b6 + a15 * b7,
-    a0 * b8 + a4 * b9 + a8 * b10 + a12 * b11,
-    a1 * b8 + a5 * b9 + a9 * b10 + a13 * b11,
-    a2 * b8 + a6 * b9 + a10 * b10 + a14 * b11,
-    a3 * b8 + a7 * b9 + a11 * b10 + a15 * b11,
-    a0 * b12 + a4 * b13 + a8 * b14 + a12 * b15,
-    a1 * b12 + a5 * b13 + a9 * b14 + a13 * b15,
-    a2 * b12 + a6 * b13 + a10 * b14 + a14 * b15,
-    a3 * b12 + a7 * b13 + a11 * b14 + a15 * b15,
+    a[0] * b[0] + a[4] * b[1] + a[8] * b[2] + a[12] * b[3],
+    a[1] * b[0] + a[5] * b[1] + a[9] * b[2] + a[13] * b[3],
+    a[2] * b[0] + a[6] * b[1] + a[10] * b[2] + a[14] * b[3],
+    a[3] * b[0] + a[7] * b[1] + a[11] * b[2] + a[15] * b[3],
+    a[0] * b[4] + a[4] * b[5] + a[8] * b[6] + a[12] * b[7],
+    a[1] * b[4] + a[5] * b[5] + a[9] * b[6] + a[13] * b[7],
+    a[2] * b[4] + a[6] * b[5] + a[10] * b[6] + a[14] * b[7],
+    a[3] * b[4] + a[7] * b[5] + a[11] * b[6] + a[15] * b[7],
+    a[0] * b[8] + a[4] * b[9] + a[8] * b[10] + a[12] * b[11],
+    a[1] * b[8] + a[5] * b[9] + a[9] * b[10] + a[13] * b[11],
+    a[2] * b[8] + a[6] * b[9] + a[10] * b[10] + a[14] * b[11],
+    a[3] * b[8] + a[7] * b[9] + a[11] * b[10] + a[15] * b[11],
+    a[0] * b[12] + a[4] * b[13] + a[8] * b[14] + a[12] * b[15],
+    a[1] * b[12] + a[5] * b[13] + a[9] * b[14] + a[13] * b[15],
+    a[2] * b[12] + a[6] * b[13] + a[10] * b[14] + a[14] * b[15],
+    a[3] * b[12] + a[7] * b[13] + a[11] * b[14] + a[15] * b[15],
   ]
 }
 
-export function invertMat4(matrix: Mat4): Mat4 | null {
-  const [m0, m1, m2, m3, m4, m5, m6, m7, m8, m9, m10, m11, m12, m13, m14, m15] = matrix
+export function invertMat4(m: Mat4): Mat4 | null {
   // The 2x2 minors of the first and of the last two columns.
-  const a = m0 * m5 - m1 * m4
-  const b = m0 * m6 - m2 * m4
-  const c = m0 * m7 - m3 * m4
-  const d = m1 * m6 - m2 * m5
-  const e = m1 * m7 - m3 * m5
-  const f = m2 * m7 - m3 * m6
-  const g = m8 * m13 - m9 * m12
-  const h = m8 * m14 - m10 * m12
-  const i = m8 * m15 - m11 * m12
-  const j = m9 * m14 - m10 * m13
-  const k = m9 * m15 - m11 * m13
-  const l = m10 * m15 - m11 * m14
+  const a = m[0] * m[5] - m[1] * m[4]
+  const b = m[0] * m[6] - m[2] * m[4]
+  const c = m[0] * m[7] - m[3] * m[4]
+  const d = m[1] * m[6] - m[2] * m[5]
+  const e = m[1] * m[7] - m[3] * m[5]
+  const f = m[2] * m[7] - m[3] * m[6]
+  const g = m[8] * m[13] - m[9] * m[12]
+  const h = m[8] * m[14] - m[10] * m[12]
+  const i = m[8] * m[15] - m[11] * m[12]
+  const j = m[9] * m[14] - m[10] * m[13]
+  const k = m[9] * m[15] - m[11] * m[13]
+  const l = m[10] * m[15] - m[11] * m[14]
   const determinant = a * l - b * k + c * j + d * i - e * h + f * g
   if (!isInvertible(determinant)) return null
   return [
-    (m5 * l - m6 * k + m7 * j) / determinant,
-    (m2 * k - m1 * l - m3 * j) / determinant,
-    (m13 * f - m14 * e + m15 * d) / determinant,
-    (m10 * e - m9 * f - m11 * d) / determinant,
-    (m6 * i - m4 * l - m7 * h) / determinant,
-    (m0 * l - m2 * i + m3 * h) / determinant,
-    (m14 * c - m12 * f - m15 * b) / determinant,
-    (m8 * f - m10 * c + m11 * b) / determinant,
-    (m4 * k - m5 * i + m7 * g) / determinant,
-    (m1 * i - m0 * k - m3 * g) / determinant,
-    (m12 * e - m13 * c + m15 * a) / determinant,
-    (m9 * c - m8 * e - m11 * a) / determinant,
-    (m5 * h - m4 * j - m6 * g) / determinant,
-    (m0 * j - m1 * h + m2 * g) / determinant,
-    (m13 * b - m12 * d - m14 * a) / determinant,
-    (m8 * d - m9 * b + m10 * a) / determinant,
+    (m[5] * l - m[6] * k + m[7] * j) / determinant,
+    (m[2] * k - m[1] * l - m[3] * j) / determinant,
+    (m[13] * f - m[14] * e + m[15] * d) / determinant,
+    (m[10] * e - m[9] * f - m[11] * d) / determinant,
+    (m[6] * i - m[4] * l - m[7] * h) / determinant,
+    (m[0] * l - m[2] * i + m[3] * h) / determinant,
+    (m[14] * c - m[12] * f - m[15] * b) / determinant,
+    (m[8] * f - m[10] * c + m[11] * b) / determinant,
+    (m[4] * k - m[5] * i + m[7] * g) / determinant,
+    (m[1] * i - m[0] * k - m[3] * g) / determinant,
+    (m[12] * e - m[13] * c + m[15] * a) / determinant,
+    (m[9] * c - m[8] * e - m[11] * a) / determinant,
+    (m[5] * h - m[4] * j - m[6] * g) / determinant,
+    (m[0] * j - m[1] * h + m[2] * g) / determinant,
+    (m[13] * b - m[12] * d - m[14] * a) / determinant,
+    (m[8] * d - m[9] * b + m[10] * a) / determinant,
   ]
 }
 
@@ -150,8 +148,7 @@ export function transformVector3(matrix: Mat4, vector: Vec3): Vec3 {
 }
 
 export function affine2DToMat4(affine: Affine2D): Mat4 {
-  const [a, b, c, d, e, f] = affine
-  return [a, b, 0, 0, c, d, 0, 0, 0, 0, 1, 0, e, f, 0, 1]
+  return [affine[0], affine[1], 0, 0, affine[2], affine[3], 0, 0, 0, 0, 1, 0, affine[4], affine[5], 0, 1]
 }
 
 export interface Transform3D {
@@ -244,43 +241,39 @@ function scaled(vector: Vec3, factor: number): Vec3 {
 }
 
 export function affine2DToMat3(affine: Affine2D): Mat3 {
-  const [a, b, c, d, e, f] = affine
-  return [a, b, 0, c, d, 0, e, f, 1]
+  return [affine[0], affine[1], 0, affine[2], affine[3], 0, affine[4], affine[5], 1]
 }
 
-export function multiplyMat3(first: Mat3, second: Mat3): Mat3 {
-  const [a0, a1, a2, a3, a4, a5, a6, a7, a8] = first
-  const [b0, b1, b2, b3, b4, b5, b6, b7, b8] = second
+export function multiplyMat3(a: Mat3, b: Mat3): Mat3 {
   return [
-    a0 * b0 + a3 * b1 + a6 * b2,
-    a1 * b0 + a4 * b1 + a7 * b2,
-    a2 * b0 + a5 * b1 + a8 * b2,
-    a0 * b3 + a3 * b4 + a6 * b5,
-    a1 * b3 + a4 * b4 + a7 * b5,
-    a2 * b3 + a5 * b4 + a8 * b5,
-    a0 * b6 + a3 * b7 + a6 * b8,
-    a1 * b6 + a4 * b7 + a7 * b8,
-    a2 * b6 + a5 * b7 + a8 * b8,
+    a[0] * b[0] + a[3] * b[1] + a[6] * b[2],
+    a[1] * b[0] + a[4] * b[1] + a[7] * b[2],
+    a[2] * b[0] + a[5] * b[1] + a[8] * b[2],
+    a[0] * b[3] + a[3] * b[4] + a[6] * b[5],
+    a[1] * b[3] + a[4] * b[4] + a[7] * b[5],
+    a[2] * b[3] + a[5] * b[4] + a[8] * b[5],
+    a[0] * b[6] + a[3] * b[7] + a[6] * b[8],
+    a[1] * b[6] + a[4] * b[7] + a[7] * b[8],
+    a[2] * b[6] + a[5] * b[7] + a[8] * b[8],
   ]
 }
 
-export function invertMat3(matrix: Mat3): Mat3 | null {
-  const [m0, m1, m2, m3, m4, m5, m6, m7, m8] = matrix
-  const a = m4 * m8 - m5 * m7
-  const b = m5 * m6 - m3 * m8
-  const c = m3 * m7 - m4 * m6
-  const determinant = m0 * a + m1 * b + m2 * c
+export function invertMat3(m: Mat3): Mat3 | null {
+  const a = m[4] * m[8] - m[5] * m[7]
+  const b = m[5] * m[6] - m[3] * m[8]
+  const c = m[3] * m[7] - m[4] * m[6]
+  const determinant = m[0] * a + m[1] * b + m[2] * c
   if (!isInvertible(determinant)) return null
   return [
     a / determinant,
-    (m2 * m7 - m1 * m8) / determinant,
-    (m1 * m5 - m2 * m4) / determinant,
+    (m[2] * m[7] - m[1] * m[8]) / determinant,
+    (m[1] * m[5] - m[2] * m[4]) / determinant,
     b / determinant,
-    (m0 * m8 - m2 * m6) / determinant,
-    (m2 * m3 - m0 * m5) / determinant,
+    (m[0] * m[8] - m[2] * m[6]) / determinant,
+    (m[2] * m[3] - m[0] * m[5]) / determinant,
     c / determinant,
-    (m1 * m6 - m0 * m7) / determinant,
-    (m0 * m4 - m1 * m3) / determinant,
+    (m[1] * m[6] - m[0] * m[7]) / determinant,
+    (m[0] * m[4] - m[1] * m[3]) / determinant,
   ]
 }
 

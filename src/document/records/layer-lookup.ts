@@ -14,8 +14,11 @@ export function findLayer(comp: Composition | undefined, layerId: string | null 
     positions.set(layers, known)
   }
   const hinted = layers[known.get(layerId) ?? -1]
-  if (hinted?.id === layerId) return hinted
-  // A list that is being edited may have changed since.
+  return hinted?.id === layerId ? hinted : searchLayer(layers, layerId, known)
+}
+
+/** A list that is being edited may have changed since it was last searched. */
+function searchLayer(layers: readonly Layer[], layerId: string, known: Map<string, number>): Layer | null {
   const index = layers.findIndex((layer) => layer.id === layerId)
   if (index < 0) return null
   known.set(layerId, index)

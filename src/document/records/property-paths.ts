@@ -89,8 +89,9 @@ export function trackerForPath(layer: Layer, path: string): Tracker | null {
 }
 
 export function trackerParentOf(layer: Layer): TrackerRef | null {
-  const { parentId, parentTrackerId: trackerId, parentTrackerMode: mode, parentTrackerId2: secondary } = layer
-  if (!parentId || !trackerId) return null
+  const { parentTrackerId: trackerId } = layer
+  if (!trackerId || !layer.parentId) return null
+  const { parentTrackerMode: mode, parentTrackerId2: secondary } = layer
   return mode && mode !== 'position' && secondary && secondary !== trackerId
     ? { trackerId, mode, secondaryTrackerId: secondary }
     : { trackerId, mode: 'position', secondaryTrackerId: null }

@@ -1,4 +1,5 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
 import type { LayerState } from './layer-job.ts'
 
@@ -13,12 +14,20 @@ export function isStillContent({ layer, effects }: LayerState): boolean {
   return !layer.effects.some((effect) => effect.enabled && applied.has(effect.id) && isDynamicEffect(effect))
 }
 
+/** Records of the document are replaced, never changed. Some hold long paths or thousands of tracked points. */
+const animatedRecords = new WeakMap<object, boolean>()
+
 /** Whether any property within a record has keyframes or modifiers. */
-export function isAnimated(value: unknown, depth = 0): boolean {
+export function isAnimated(record: object): boolean {
+  let known = animatedRecords.get(record)
+  if (known === undefined) animatedRecords.set(record, (known = hasAnimatedMember(record, 0)))
+  return known
+}
+
+function hasAnimatedMember(value: unknown, depth: number): boolean {
   if (typeof value !== 'object' || value === null || depth > MAX_DEPTH) return false
-  const { keyframes, modifiers } = value as { keyframes?: unknown; modifiers?: unknown }
-  if (isFilled(keyframes) || isFilled(modifiers)) return true
-  return Object.values(value).some((member) => isAnimated(member, depth + 1))
+  if (isAnimatedProperty(value)) return isFilled(value.keyframes) || isFilled(value.modifiers)
+  return Object.values(value).some((member) => hasAnimatedMember(member, depth + 1))
 }
 
 function isFilled(list: unknown): boolean {

@@ -1,3 +1,4 @@
+import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { CountReporter } from './tools/count-reporter.ts'
@@ -17,7 +18,8 @@ const lazyPackages = [
 const browserArgs = ['--use-angle=swiftshader', '--enable-unsafe-swiftshader']
 
 export default defineConfig({
-  plugins: [scriptText()],
+  // As the application is built: the compiler keeps what a component has computed from its inputs.
+  plugins: [react({ compiler: true }), scriptText()],
   optimizeDeps: {
     entries: ['src/**/*.worker.ts', 'src/editor/main.tsx', 'src/**/*.browser.test.{ts,tsx}'],
     include: lazyPackages,

@@ -85,6 +85,7 @@ export class EditorSession implements WindowListener {
     await this.showSplash()
     this.pending = null
     await Promise.race([splash, wait(SPLASH_WAIT_MS)])
+    if (project) this.services.link.sendSplashStatus({ label: 'Opening Project', progress: null })
     // A project that comes late would take the place of what the user has begun meanwhile.
     await Promise.race([reading, wait(LAUNCH_NET_MS, undefined, { ref: false })])
     await this.loadEditor()

@@ -57,8 +57,10 @@ function convertPoint(request: PointLinkRequest): Vector | null {
 
 /** Points in the pixels of one layer need no conversion, unless one of them moves with a stabilised picture. */
 function isSameSpace(from: PointSpace | Position3D, to: PointSpace | Position3D): boolean {
-  if (from.kind !== to.kind || (from.kind !== 'local' && from.kind !== 'source')) return false
-  return !from.stabilized && from.layer.id === (to as typeof from).layer.id
+  if (from.kind !== to.kind || (from.kind !== 'local' && from.kind !== 'content' && from.kind !== 'source'))
+    return false
+  const isMoving = 'stabilized' in from && from.stabilized
+  return !isMoving && from.layer.id === (to as typeof from).layer.id
 }
 
 interface Position3D {
@@ -71,7 +73,7 @@ function pointSpace3D(layer: Layer, path: string): PointSpace | Position3D | nul
   return pointSpaceOfPath(layer, path)
 }
 
-type PlaneSpace = Extract<PointSpace, { kind: 'local' | 'corner' | 'source' }>
+type PlaneSpace = Extract<PointSpace, { kind: 'local' | 'content' | 'corner' | 'source' }>
 
 /** Whether the points lie on a layer that stands in space. */
 function liesOnPlane(space: PointSpace): space is PlaneSpace {

@@ -58,6 +58,7 @@ beforeAll(() => {
     ({ id, name: id, category: 'Misc', params: params.map(point), passes: [] }) as EffectDefinition
   registerEffectDefinitions([
     define('test-point', 'center'),
+    define('iris-wipe', 'center'),
     define('corner-pin', 'upperLeft', 'upperRight', 'lowerLeft', 'lowerRight'),
   ])
 })
@@ -83,6 +84,23 @@ describe('a linked point', () => {
     expect(convert([a, b, child], ['b', 'transform.position'], ['c', 'transform.position'], { x: 120, y: 50 })).toEqual(
       { x: 10, y: 0 },
     )
+  })
+
+  it('counts from the middle of a path that a wipe opens', () => {
+    const path = layer('a', { position: at(100, 50) }, { effects: [effect('iris-wipe', {})] }, 'shape')
+    if (path.props.type !== 'shape') throw new Error('Not a shape')
+    const none = { x: 0, y: 0 }
+    const corners = [
+      { x: 20, y: 20 },
+      { x: 60, y: 20 },
+      { x: 60, y: 40 },
+    ]
+    const vertices = corners.map((p) => ({ p, in: none, out: none }))
+    const shape = { ...path.props.shape, kind: 'path' as const, path: staticProperty({ vertices, closed: true }) }
+    const drawn = { ...path, props: { ...path.props, shape } } as Layer
+    const center = convert([drawn, layer('b')], ['a', CENTER], ['b', 'transform.position'], { x: 1, y: 0 })
+    expect(center).toEqual({ x: 141, y: 80 })
+    expect(convert([drawn], ['a', CENTER], ['a', CENTER], { x: 1, y: 0 })).toBeNull()
   })
 
   it('counts from the corner that a corner pin moves', () => {
@@ -156,9 +174,10 @@ it('knows which parameters are points on the layer', () => {
     ['test-point', 'center'],
     ['test-point', 'constructor'],
     ['corner-pin', 'upperLeft'],
+    ['iris-wipe', 'center'],
     ['lens-blur', 'center'],
   ].map(([effectId, paramId]) => pointParamSpace(effectId!, paramId!))
-  expect(spaces).toEqual(['local', null, 'local', null, 'corner', null])
+  expect(spaces).toEqual(['local', null, 'local', null, 'corner', 'content', null])
 })
 
 it('keeps the place of points when their layer becomes an adjustment layer, or their effect gets another layer', () => {

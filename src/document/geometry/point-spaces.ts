@@ -5,7 +5,7 @@ import type { Composition } from '../records/document-types.ts'
 import type { EffectInstance, Layer } from '../records/layer-types.ts'
 import { isLayerTrackPointPath, trackerForPath, videoTrackingOf } from '../records/property-paths.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
-import { isConnectorOrHull, isVec2 } from '../records/value-predicates.ts'
+import { actsAsAdjustmentLayer, isConnectorOrHull, isVec2 } from '../records/value-predicates.ts'
 import type { Vec2 } from '../records/value-types.ts'
 import { applyAffine2D, invertAffine2D } from './affine-2d.ts'
 import { layerContentBox, layerContentCenter, type MediaSources } from './content-box.ts'
@@ -23,6 +23,19 @@ export const EFFECTS_WITH_COMP_POINTS: ReadonlySet<string> = new Set([
   'text-random-word',
 ])
 
+/** Effects whose centre counts from the middle of what the layer shows, wherever its own pixels begin. */
+export const EFFECTS_CENTERED_ON_CONTENT: ReadonlySet<string> = new Set([
+  'cc-jaws',
+  'cc-radial-scalewipe',
+  'cc-scale-wipe',
+  'chromatic-aberration',
+  'clock-wipe',
+  'eclipse',
+  'iris-wipe',
+  'radial-wipe',
+  'sand',
+])
+
 /** The ends of a fill's gradient, by effect and parameter: fractions, not places. */
 export const FILL_POINT_PARAMS: ReadonlySet<string> = new Set(['fill.start', 'fill.end'])
 
@@ -33,6 +46,8 @@ export type PointSpace =
   | { kind: 'parent'; layer: Layer }
   /** In the layer's own pixels. A stabilised point moves with the picture. */
   | { kind: 'local'; layer: Layer; stabilized?: boolean }
+  /** From the middle of the layer's content. */
+  | { kind: 'content'; layer: Layer }
   /** From that corner of the layer's content. */
   | { kind: 'corner'; layer: Layer; paramId: string }
   /** In pixels of the footage, from its upper left corner. */
@@ -58,12 +73,13 @@ function cornerOf({ center, size }: CenteredRect, cornerId: string): Vec2 {
 }
 
 /** Null for parameters that are no point on the layer. */
-export function pointParamSpace(effectId: string, paramId: string): 'local' | 'corner' | null {
+export function pointParamSpace(effectId: string, paramId: string): 'local' | 'content' | 'corner' | null {
   if (effectId === 'puppet' && /^pin_\d+$/.test(paramId)) return 'local'
   if (EFFECTS_WITH_COMP_POINTS.has(effectId) || FILL_POINT_PARAMS.has(`${effectId}.${paramId}`)) return null
   const param = EffectRegistry.get(effectId)?.params.find(({ id }) => id === paramId)
   if (param?.type !== 'vec2' || param.noPointControl) return null
-  return effectId === CORNER_PIN_EFFECT_ID ? 'corner' : 'local'
+  if (effectId === CORNER_PIN_EFFECT_ID) return 'corner'
+  return paramId === 'center' && EFFECTS_CENTERED_ON_CONTENT.has(effectId) ? 'content' : 'local'
 }
 
 export function pointSpaceOfPath(layer: Layer, path: string): PointSpace | null {
@@ -82,6 +98,9 @@ type OnLayer = Exclude<PointSpace, { kind: 'comp' } | { kind: 'parent' }>
 /** Where the space begins on the layer. */
 function spaceOrigin(space: OnLayer, comp: Composition, project: MediaSources, t: number): Vec2 | null {
   if (space.kind === 'local') return null
+  if (space.kind === 'content') {
+    return actsAsAdjustmentLayer(space.layer) ? null : layerContentCenter(space.layer, t, comp)
+  }
   return layerCornerPoint(space.layer, comp, project, t, space.kind === 'corner' ? space.paramId : 'upperLeft')
 }
 
@@ -94,7 +113,7 @@ export function spacePointToLayer(
 ): Vec2 {
   const origin = spaceOrigin(space, comp, project, t)
   const onLayer = origin ? { x: point.x + origin.x, y: point.y + origin.y } : { x: point.x, y: point.y }
-  const stabilization = space.kind !== 'corner' && space.stabilized ? stabilizationMatrix(space.layer, t) : null
+  const stabilization = 'stabilized' in space && space.stabilized ? stabilizationMatrix(space.layer, t) : null
   return stabilization ? applyAffine2D(stabilization, onLayer) : onLayer
 }
 
@@ -224,13 +243,16 @@ export function remapPointParamsBetweenLayers(
   const from = layerContentBox(sourceLayer, comp, project, t)
   const to = layerContentBox(targetLayer, comp, project, t)
   if (from.size.x < 1e-6 || from.size.y < 1e-6) return
-  const move = ({ x, y }: Vec2): Vec2 => ({
-    x: to.center.x + ((x - from.center.x) / from.size.x) * to.size.x,
-    y: to.center.y + ((y - from.center.y) / from.size.y) * to.size.y,
-  })
+  const scaled = ({ x, y }: Vec2): Vec2 => ({ x: (x / from.size.x) * to.size.x, y: (y / from.size.y) * to.size.y })
+  const move = ({ x, y }: Vec2): Vec2 => {
+    const fromMiddle = scaled({ x: x - from.center.x, y: y - from.center.y })
+    return { x: to.center.x + fromMiddle.x, y: to.center.y + fromMiddle.y }
+  }
   for (const instance of effects) {
     for (const { id, property } of vec2Params(instance)) {
-      if (pointParamSpace(instance.effectId, id) === 'local') movePoints(property, move)
+      const space = pointParamSpace(instance.effectId, id)
+      if (space === 'local') movePoints(property, move)
+      else if (space === 'content') movePoints(property, scaled)
     }
   }
 }

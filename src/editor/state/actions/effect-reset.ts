@@ -44,7 +44,7 @@ function resetEffect(layer: Layer, comp: Composition, effect: EffectInstance, ti
   if (!definition) return
   const params = definition.params.filter(({ id }) => id !== 'meshData' || !plainEffect.params[id])
   const fresh = Object.fromEntries(params.map((param) => [param.id, initialParamState(param)]))
-  Object.assign(effect.params, centreEffectParams(plainRecord(layer), plainRecord(comp), fresh, time))
+  Object.assign(effect.params, centreEffectParams(plainRecord(layer), plainRecord(comp), effect.effectId, fresh, time))
   resetExtraParams(layer, effect, time)
 }
 

@@ -53,7 +53,7 @@ export function addEffect(layerId: string, effectId: string, params: Readonly<Re
       id: generateId('fx'),
       effectId,
       enabled: true,
-      params: centreEffectParams(plainLayer, plainComp, params, draft.currentTime),
+      params: centreEffectParams(plainLayer, plainComp, effectId, params, draft.currentTime),
     }
     appendEffects(layer, [effect])
     draft.selectedEffectIds = [effect.id]

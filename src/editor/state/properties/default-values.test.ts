@@ -61,11 +61,12 @@ it('gives a shape the look of a new one, and its own outline', () => {
 it('puts the centre of an effect into the middle of a path, unless it was set', () => {
   const path = createLayer('shape', comp, { shapeKind: 'path' })
   path.transform.anchor.value = { x: 30, y: 40 }
-  const place = (layer: Layer, x: number) =>
-    centreEffectParams(layer, comp, { center: staticProperty({ x, y: 0 }) }, 0)['center']?.value
-  expect([place(path, 0), place(path, 5), place(shape, 0)]).toEqual([
+  const place = (layer: Layer, x: number, effectId = 'bulge') =>
+    centreEffectParams(layer, comp, effectId, { center: staticProperty({ x, y: 0 }) }, 0)['center']?.value
+  expect([place(path, 0), place(path, 5), place(shape, 0), place(path, 0, 'iris-wipe')]).toEqual([
     { x: 30, y: 40 },
     { x: 5, y: 0 },
+    { x: 0, y: 0 },
     { x: 0, y: 0 },
   ])
 })

@@ -2,7 +2,7 @@ import { getEffectDefinition } from '../../../document/effects/effect-definition
 import { findEffectParam } from '../../../document/effects/parameter-rules.ts'
 import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { layerMatrix2D } from '../../../document/geometry/layer-placement.ts'
-import { layerLocalOrigin } from '../../../document/geometry/point-spaces.ts'
+import { EFFECTS_CENTERED_ON_CONTENT, layerLocalOrigin } from '../../../document/geometry/point-spaces.ts'
 import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
@@ -127,15 +127,17 @@ export function resetShapeProps(layer: Layer, comp: Composition): boolean {
 
 /**
  * A copy of an effect's new parameters, whose centre lies where the layer's picture has its own: only pictures that
- * aren't drawn round the layer's origin need that.
+ * aren't drawn round the layer's origin need that, and only centres that count from there.
  */
 export function centreEffectParams(
   layer: Layer,
   comp: Composition,
+  effectId: string,
   params: Readonly<Record<string, AnimatedProperty>>,
   time: number,
 ): Record<string, AnimatedProperty> {
   const copy = copyRecord(params) as Record<string, AnimatedProperty>
+  if (EFFECTS_CENTERED_ON_CONTENT.has(effectId)) return copy
   const center = copy['center']
   const origin = layerLocalOrigin(layer, comp, time)
   const isAtOrigin = isVec2(center?.value) && center.value.x === 0 && center.value.y === 0

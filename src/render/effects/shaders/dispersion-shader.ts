@@ -25,7 +25,7 @@ void main() {
   if (U_PARAMS1.y > 0.5 && any(greaterThan(abs(p), 0.5 * size))) return;
   vec2 q = p / size;
   q *= 1.0 + U_PARAMS0.x * dot(q, q);
-  vec2 d = q - (U_PARAMS1.zw - U_SIZE.xy) / size;
+  vec2 d = q - U_PARAMS1.zw / size;
   float angle = radians(U_PARAMS0.w);
   vec2 way = U_PARAMS0.y < 0.5 ? d : U_PARAMS0.y < 1.5 ? vec2(cos(angle), sin(angle)) : vec2(-d.y, d.x);
   way *= size * U_PARAMS0.z * 0.01;
@@ -50,7 +50,6 @@ void main() {
 
 export const DISPERSION_PASS = layerPicturePass('dispersion', DISPERSION_FRAG, {
   contentSpace: true,
-  contentCenterSlot: 8,
   staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
   readsPerPixel: (slots) => 4 * Math.min(256, Math.max(slots[24]!, 8 * slots[22]!)),
   uniforms: (params) =>

@@ -1,5 +1,4 @@
 import { GENERATED_PICTURE_GLSL } from './generated-picture-glsl.ts'
-import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 import { angleOf, bounded, colorWithAlpha, placeOf } from './pattern-param-values.ts'
@@ -114,7 +113,12 @@ export const WAVE_TEXTURE_PASS = layerPicturePass('wave-texture', WAVE_TEXTURE_F
 
 // 20 the distance of the strokes, 21 their width, 22 the angle, 23 how much they wobble, 24 how dry the chalk is,
 // 25 how much is drawn, 26 the evolution, 27 the seed.
-const SCRIBBLE_FRAG = `${CELL_NOISE_GLSL}float drawn(float row, vec2 p, vec2 reach) {
+const SCRIBBLE_FRAG = `float grainAt(vec2 cell) {
+  vec3 h = fract(cell.xyx * 0.1031 + U_PARAMS1.w * 0.001);
+  h += dot(h, h.yzx + 33.33);
+  return fract((h.x + h.y) * h.z);
+}
+float drawn(float row, vec2 p, vec2 reach) {
   float spacing = U_PARAMS0.x;
   float phase = U_PARAMS1.z;
   float wobble = sin(0.08 * p.x + 2.17 * row + phase) + 0.35 * sin(0.23 * p.x - row + 1.7 * phase);
@@ -137,8 +141,8 @@ void main() {
   vec2 reach = max(0.5 * vec2(dot(abs(way), U_M1.zw), dot(abs(way.yx), U_M1.zw)), 0.5);
   float row = floor((p.y + reach.y) / U_PARAMS0.x + 0.5);
   float strokes = max(drawn(row, p, reach), max(drawn(row - 1.0, p, reach), drawn(row + 1.0, p, reach)));
-  ivec3 grain = ivec3(patternCell(true), floor(U_PARAMS1.z * 5.0) * 65536.0 + U_PARAMS1.w);
-  float chalk = mix(1.0, smoothstep(0.08, 0.75, cellValue(grain)), U_PARAMS1.x);
+  float grain = grainAt(floor(place * 1.5 + 1.0 / 64.0) + floor(U_PARAMS1.z * 5.0));
+  float chalk = mix(1.0, smoothstep(0.08, 0.75, grain), U_PARAMS1.x);
   fragColor = vec4(c.rgb, c.a * strokes * chalk);
 }
 `

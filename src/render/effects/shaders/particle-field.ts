@@ -45,7 +45,6 @@ export const PARTICLE_FIELD_PASSES: EffectPassTable = {
   sand: [
     layerPicturePass('sand', PARTICLE_FIELD_FRAG, {
       contentSpace: true,
-      contentCenterSlot: 8,
       mapLayerParam: 'instanceLayer',
       mapLayerOptional: true,
       mapLayerGate: { param: 'shape', equals: LAYER_SHAPE },

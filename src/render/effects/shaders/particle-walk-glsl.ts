@@ -46,7 +46,7 @@ Walk walkFor(vec2 p, Field field) {
   w.distribution = choice(11);
   w.p = p;
   w.reach = length(field.moves) + field.reach;
-  w.center = U_PARAMS0.zw - U_SIZE.xy;
+  w.center = U_PARAMS0.zw;
   vec2 d = p - w.center;
   w.away = length(d);
   w.turn = atan(d.y, d.x) / TAU;

@@ -64,6 +64,18 @@ describe('transitions', () => {
     expect(shown).toEqual(expected.map((value) => expect.closeTo(value, 0.9) as number))
   })
 
+  it.each<[string, EvaluatedParams, number]>([
+    ['iris-wipe', { roundness: 100 }, 0.75 * 0.4 * Math.hypot(64, 64)],
+    ['eclipse', { glowIntensity: 0 }, 0.75 * 0.4 * Math.hypot(64, 64)],
+    ['cc-jaws', { toothHeight: 0, direction: 90 }, 0.6 * 0.4 * Math.hypot(64, 64)],
+    ['venetian-blinds', { width: 64, direction: 0 }, 0],
+  ])('%s has the middle of its soft edge where the progress says', (id, params, edge) => {
+    const square = picture(64, 64, () => WHITE)
+    const drawn = drawEffect(id, square, { ...params, feather: 6, completion: 40 }, FLOAT)
+    const way = id === 'venetian-blinds' ? [32, Math.round(32 - 0.6 * 32)] : [Math.round(32 + edge), 32]
+    expect(alphaAt(drawn, way[0]!, way[1]!)).toBeCloseTo(0.5, 0.7)
+  })
+
   it('Corruption removes whole blocks, the same at every resolution', () => {
     const settings = { completion: 50, blockWidth: 4, blockHeight: 4 }
     const full = drawEffect('corruption', white, settings, FLOAT)

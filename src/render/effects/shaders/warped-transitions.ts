@@ -80,7 +80,7 @@ const FADING_COLOUR = `vec4 colourAt(vec2 p) {
 
 // 21 how strongly it stretches, 22 the direction, 23, 24 the centre.
 const STRETCH_MAP = `vec2 sourceOf(vec2 p) {
-  vec2 center = onContent(vec2(U_PARAMS0.w, U_PARAMS1.x));
+  vec2 center = vec2(U_PARAMS0.w, U_PARAMS1.x);
   vec2 way = vec2(cos(U_PARAMS0.z), sin(U_PARAMS0.z));
   float along = dot(p - center, way);
   return p + way * along * (pow(max(1.0 - U_PARAMS0.x, 0.001), max(U_PARAMS0.y, 0.1)) - 1.0);
@@ -100,13 +100,13 @@ export const STRETCH_WIPE_PASS = warpPass({
 })
 
 // 21, 22 the centre, 23 the feather. The picture is pushed away from a growing hole.
-const RADIAL_WARP_MAP = `float holeAt(vec2 center) {
-  return U_PARAMS0.x * max(1.5 * length(halfSize()), length(halfSize() + abs(center)));
+const RADIAL_WARP_MAP = `${REMAINING_GLSL}float hole() {
+  return frontAt(1.5 * length(halfSize()), length(halfSize() + abs(U_PARAMS0.yz)), U_PARAMS0.x);
 }
 vec2 sourceOf(vec2 p) {
-  vec2 center = onContent(U_PARAMS0.yz);
+  vec2 center = U_PARAMS0.yz;
   float away = distance(p, center);
-  float left = away - holeAt(center);
+  float left = away - hole();
   return left <= 0.0 ? NOWHERE : center + (p - center) * left / away;
 }
 `
@@ -114,9 +114,8 @@ vec2 sourceOf(vec2 p) {
 const RADIAL_WARP_COLOUR = `vec4 colourAt(vec2 p) {
   vec2 q = sourceOf(p);
   if (q == NOWHERE) return vec4(0.0);
-  vec2 center = onContent(U_PARAMS0.yz);
-  float rim = smoothstep(0.0, max(min(U_PARAMS0.w, holeAt(center)), 1e-3), distance(q, center));
-  return inputAt(toInput(q)) * rim * (1.0 - smoothstep(0.75, 1.0, U_PARAMS0.x));
+  float rim = smoothstep(0.0, max(min(U_PARAMS0.w, hole()), 1e-3), distance(q, U_PARAMS0.yz));
+  return inputAt(toInput(q)) * rim * (1.0 - smoothstep(0.9, 1.0, U_PARAMS0.x));
 }
 `
 

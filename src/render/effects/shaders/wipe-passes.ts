@@ -7,24 +7,36 @@ import { packUniforms } from './pass-conventions.ts'
 // What transitions share. Slot 20 is the progress from 0 to 1; lengths are layer pixels.
 
 /**
- * `remaining`: how much of a pixel is left when places vanish in the order of their values, from 0 to `most`. All of it
- * at progress 0 and nothing at 1, however soft the edge. `span` is how much the value changes within a pixel.
+ * How much of a pixel is left when places vanish in the order of their values, from 0 to `most`: all of it at progress 0
+ * and nothing at 1, however soft the edge. `span` is how much the value changes within a pixel. `remaining` gives soft
+ * edges room before and behind all values. With `opened` the edge reaches `reach` and is always where the progress says;
+ * only close to the beginning and the end it hurries to get there.
  */
-export const REMAINING_GLSL = `float remaining(float value, float most, float progress, float feather, float span) {
+export const REMAINING_GLSL = `float cutAway(float value, float most, float front, float softFront, float feather, float span) {
   value = clamp(value, 0.0, most);
   span = max(span, 1e-4);
   float first = max(value - 0.5 * span, 0.0);
   float last = min(value + 0.5 * span, most);
-  float hard = clamp((last - progress * most) / (last - first), 0.0, 1.0);
+  float hard = clamp((last - front) / (last - first), 0.0, 1.0);
   float isSoft = clamp(feather / span - 0.5, 0.0, 1.0);
-  if (isSoft <= 0.0) return hard;
-  float front = progress * (most + 2.0 * feather) - feather;
-  return mix(hard, smoothstep(front - feather, front + feather, value), isSoft);
+  return isSoft <= 0.0 ? hard : mix(hard, smoothstep(softFront - feather, softFront + feather, value), isSoft);
+}
+float remaining(float value, float most, float progress, float feather, float span) {
+  return cutAway(value, most, progress * most, progress * (most + 2.0 * feather) - feather, feather, span);
+}
+float frontAt(float reach, float most, float progress) {
+  return progress * reach + max(most - reach, 0.0) * smoothstep(0.8, 1.0, progress);
+}
+float softFrontAt(float front, float progress, float feather) {
+  return front + feather * (smoothstep(0.0, 0.05, progress) + smoothstep(0.95, 1.0, progress) - 1.0);
+}
+float opened(float value, float reach, float most, float progress, float feather, float span) {
+  float front = frontAt(reach, most, progress);
+  return cutAway(value, max(most, reach), front, softFrontAt(front, progress, feather), feather, span);
 }
 `
 
-// Slots 8 and 9 hold the middle of the content.
-const CENTERS_GLSL = `vec2 onContent(vec2 point) { return point - U_SIZE.xy; }
+const CENTERS_GLSL = `float diagonal() { return length(U_M1.zw); }
 float farthestFrom(vec2 center) { return length(0.5 * U_M1.zw + abs(center)); }
 `
 
@@ -55,7 +67,6 @@ export function wipePass(
   return layerPicturePass(key, `${CENTERS_GLSL}${REMAINING_GLSL}${kept}${main}`, {
     uniforms,
     contentSpace: true,
-    contentCenterSlot: 8,
     isNeutral: isNotBegun,
     staysWithin: () => true,
   })

@@ -25,10 +25,10 @@ export const LINEAR_WIPE_PASS = wipePass(
 // the centre, 26 the feather as a part of a blade. Projects depend on these directions, whatever their names promise.
 const CLOCK_WIPE = `float keptAt(float t, float span) {
   float folded = U_PARAMS0.w > 1.5 ? 2.0 * min(t, 1.0 - t) : U_PARAMS0.w > 0.5 ? 1.0 - t : t;
-  return remaining(folded, 1.0, U_PARAMS0.x, U_PARAMS1.z, span);
+  return opened(folded, 1.0, 1.0, U_PARAMS0.x, U_PARAMS1.z, span);
 }
 float kept(vec2 p) {
-  p -= onContent(U_PARAMS1.xy);
+  p -= U_PARAMS1.xy;
   float radius = max(length(p), 1e-3);
   float t = fract(fract((atan(p.x, p.y) - U_PARAMS0.y) / TAU) * U_PARAMS0.z);
   float span = min(pixelSpan(vec2(-p.y, p.x) / radius) * U_PARAMS0.z / (TAU * radius), 1.0);
@@ -64,12 +64,11 @@ const IRIS_WIPE = `float sizeAt(vec2 p) {
   return length(p) * mix(cos(turn) / cos(0.5 * part), 1.0, clamp(U_PARAMS1.x, 0.0, 1.0));
 }
 float kept(vec2 p) {
-  vec2 center = onContent(U_PARAMS0.yz);
+  vec2 center = U_PARAMS0.yz;
   vec2 corner = 0.5 * U_M1.zw;
   float most = max(max(sizeAt(corner - center), sizeAt(-corner - center)),
     max(sizeAt(vec2(corner.x, -corner.y) - center), sizeAt(vec2(-corner.x, corner.y) - center)));
-  most = max(most, 0.75 * length(U_M1.zw));
-  return remaining(sizeAt(p - center), most, U_PARAMS0.x, U_PARAMS1.z, pixelSize());
+  return opened(sizeAt(p - center), 0.75 * diagonal(), most, U_PARAMS0.x, U_PARAMS1.z, pixelSize());
 }
 `
 
@@ -88,7 +87,7 @@ const VENETIAN_BLINDS = `float kept(vec2 p) {
   vec2 way = vec2(cos(U_PARAMS0.y), sin(U_PARAMS0.y));
   float width = max(U_PARAMS0.z, 2.0);
   float fromMiddle = 2.0 * abs(fract(dot(p, way) / width) - 0.5);
-  return remaining(fromMiddle, 1.0, U_PARAMS0.x, U_PARAMS0.w / width, 2.0 * pixelSpan(way) / width);
+  return opened(fromMiddle, 1.0, 1.0, U_PARAMS0.x, U_PARAMS0.w / width, 2.0 * pixelSpan(way) / width);
 }
 `
 
@@ -104,14 +103,14 @@ export const VENETIAN_BLINDS_PASS = wipePass(
 
 // 21 the angle, 22, 23 the centre, 24 width and 25 height of the teeth, 26 the feather.
 const ZIGZAG_WIPE = `float kept(vec2 p) {
-  vec2 center = onContent(U_PARAMS0.zw);
+  vec2 center = U_PARAMS0.zw;
   vec2 q = turned(p - center, -U_PARAMS0.y);
   float width = max(U_PARAMS1.x, 2.0);
   float height = U_PARAMS1.y;
   float teeth = (2.0 * abs(fract(q.x / width) - 0.5) - 0.5) * height;
-  float most = max(0.6 * length(U_M1.zw), farthestFrom(center) + 0.5 * height);
+  float most = farthestFrom(center) + 0.5 * height;
   float span = pixelSize() * length(vec2(1.0, 2.0 * height / width));
-  return remaining(abs(q.y - teeth), most, U_PARAMS0.x, U_PARAMS1.z, span);
+  return opened(abs(q.y - teeth), 0.6 * diagonal(), most, U_PARAMS0.x, U_PARAMS1.z, span);
 }
 `
 
@@ -177,7 +176,7 @@ const GRID_DISSOLVE = `${CELL_NOISE_GLSL}float inCell(vec2 cell, vec2 p) {
   float size = max(U_PARAMS0.y, 2.0);
   vec2 fromMiddle = 2.0 * abs(p / size - cell - 0.5);
   float progress = clamp(1.3 * U_PARAMS0.x - 0.3 * cellValue(ivec3(cell, 0)), 0.0, 1.0);
-  return remaining(1.0 - max(fromMiddle.x, fromMiddle.y), 1.0, progress, U_PARAMS0.w, 2.0 * pixelSize() / size);
+  return opened(1.0 - max(fromMiddle.x, fromMiddle.y), 1.0, 1.0, progress, U_PARAMS0.w, 2.0 * pixelSize() / size);
 }
 ${acrossCellsGlsl('float')}float kept(vec2 p) {
   p += 0.5 * U_M1.zw;
@@ -210,15 +209,12 @@ export const LUMA_DISSOLVE_PASS = wipePass(
 
 // 12 to 14 the colour of the glow, 21, 22 the centre, 23 the feather, 24 width and 25 intensity of the glow.
 const ECLIPSE = `void main() {
-  vec2 center = onContent(U_PARAMS0.yz);
+  vec2 center = U_PARAMS0.yz;
   float away = distance(toLocal(gl_FragCoord.xy), center);
-  float most = max(0.75 * length(U_M1.zw), farthestFrom(center));
-  float feather = U_PARAMS0.w;
-  float hole = U_PARAMS0.x * (most + 2.0 * feather) - feather;
-  float width = max(U_PARAMS1.x, 1.0);
-  // Lights up while the hole opens.
-  float light = exp(-abs(away - hole) / width) * smoothstep(-feather, width, hole) * U_PARAMS1.y;
-  float kept = remaining(away, most, U_PARAMS0.x, feather, pixelSize());
+  float reach = 0.75 * diagonal();
+  float hole = frontAt(reach, farthestFrom(center), U_PARAMS0.x);
+  float light = exp(-abs(away - hole) / max(U_PARAMS1.x, 1.0)) * smoothstep(0.0, 0.02, U_PARAMS0.x) * U_PARAMS1.y;
+  float kept = opened(away, reach, farthestFrom(center), U_PARAMS0.x, U_PARAMS0.w, pixelSize());
   vec4 c = texelHere();
   fragColor = dithered(vec4(c.rgb + U_COLOR1.rgb * light * kept, c.a * kept));
 }

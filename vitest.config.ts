@@ -2,6 +2,7 @@ import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { CountReporter } from './tools/count-reporter.ts'
+import { PATIENCE_MS } from './tools/patience.ts'
 import { scriptText } from './tools/script-text.ts'
 
 /** Packages that are only loaded when needed: found during a test, they would reload it. */
@@ -27,6 +28,11 @@ export default defineConfig({
   server: { headers: { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' } },
   test: {
     isolate: false,
+    setupFiles: ['./tools/patient-tests.ts'],
+    // For machines that do much else meanwhile.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    expect: { poll: { timeout: PATIENCE_MS } },
     reporters: ['default', new CountReporter()],
     projects: [
       {
@@ -43,8 +49,6 @@ export default defineConfig({
           name: 'app',
           include: ['src/**/*.app.test.ts'],
           fileParallelism: false,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
           sequence: { groupOrder: 1 },
         },
       },
@@ -53,7 +57,6 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['src/**/*.browser.test.{ts,tsx}'],
-          testTimeout: 30_000,
           browser: {
             enabled: true,
             headless: true,

@@ -80,10 +80,11 @@ describe('a film', () => {
     const flow = { enabled: false, engine: 'fast', mode: 'export' } as const
     expect(await exact.seekExact('a', url, 0.52, undefined, flow)).toBeInstanceOf(VideoFrame)
     const quick = createManager()
-    let frame
-    do frame = await quick.seekExact('a', url, 0.52)
-    while (quick.isFrameIncomplete('a'))
-    expect(greyOf(frame!)).toEqual(closeTo(13))
+    // Asked again without a pause, it would never get to read the file.
+    await vi.waitFor(async () => {
+      const frame = await quick.seekExact('a', url, 0.52)
+      expect([quick.isFrameIncomplete('a'), greyOf(frame!)]).toEqual([false, closeTo(13)])
+    })
   })
 
   it('has frames between its frames, and refuses what it can’t interpolate only in an export', async () => {

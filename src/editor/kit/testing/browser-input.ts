@@ -23,6 +23,7 @@ export function mount(content: ReactNode): HTMLElement {
     host.id = 'root'
     document.body.replaceChildren(host)
     root = createRoot(host)
+    lastEvent = 0
   }
   flushSync(() => root!.render(content))
   return document.getElementById('root')!
@@ -47,6 +48,12 @@ type Button = keyof typeof BUTTON_BITS
 let pressed: Button = 'none'
 let position: Point = { x: 0, y: 0 }
 
+/** Between two events, however long a busy machine takes for each: a double click stays one. */
+const STEP_SECONDS = 0.01
+/** When the last event happened, in seconds since 1970. */
+let lastEvent = 0
+const now = () => (performance.timeOrigin + performance.now()) / 1000
+
 /** Tests run in a frame, which the mouse's coordinates don't know. */
 function toPagePoint({ x, y }: Point): Point {
   const frame = window.frameElement?.getBoundingClientRect()
@@ -56,7 +63,9 @@ function toPagePoint({ x, y }: Point): Point {
 
 async function send(type: string, button: Button, keys: readonly ModifierKey[], more: object = {}) {
   const modifiers = keys.reduce((bits, key) => bits | MODIFIER_BITS[key], 0)
-  const event = { type, button, buttons: BUTTON_BITS[pressed], modifiers, ...toPagePoint(position), ...more }
+  lastEvent = lastEvent ? lastEvent + STEP_SECONDS : now()
+  const [buttons, timestamp] = [BUTTON_BITS[pressed], lastEvent]
+  const event = { type, button, buttons, modifiers, timestamp, ...toPagePoint(position), ...more }
   await cdp().send('Input.dispatchMouseEvent', event as never)
 }
 

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { createMemorySettings, replaceSettingsStorage } from '../../../base/settings-storage.ts'
 import { centerOf, mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
@@ -8,25 +8,26 @@ import { findGroupWithPanel, layoutPanelIds, layoutSignature } from '../../state
 import type { DockPanelId } from '../../state/dock/dock-panels.ts'
 import { DockStore } from '../../state/dock/dock-store.ts'
 import { actions, openTestComp, testLayer } from '../../state/test-store.ts'
+import { replacePanelContents } from '../testing/panel-contents.ts'
 import { DockWorkspace } from './dock-workspace.tsx'
 
-const mounts = vi.hoisted(() => [] as string[])
-
-vi.mock('./panel-contents.ts', () => {
-  const panel = (name: string) =>
-    function Panel() {
-      useEffect(() => void mounts.push(name), [])
-      return (
-        <div id={name} style={{ height: '100%', overflow: 'auto' }}>
-          <div style={{ height: 3000 }}>{name}</div>
-        </div>
-      )
-    }
-  const names = ['project', 'layer', 'viewport', 'view3d', 'inspector', 'timeline']
-  return { PANEL_CONTENTS: Object.fromEntries([...names, 'inspectorSection'].map((name) => [name, panel(name)])) }
+const mounts: string[] = []
+const panel = (name: string) =>
+  function Panel() {
+    useEffect(() => void mounts.push(name), [])
+    return (
+      <div id={name} style={{ height: '100%', overflow: 'auto' }}>
+        <div style={{ height: 3000 }}>{name}</div>
+      </div>
+    )
+  }
+const names = ['project', 'layer', 'viewport', 'view3d', 'inspector', 'timeline', 'inspectorSection']
+const restoreContents = replacePanelContents(Object.fromEntries(names.map((name) => [name, panel(name)])))
+const restoreSettings = replaceSettingsStorage(createMemorySettings())
+afterAll(() => {
+  restoreContents()
+  restoreSettings()
 })
-
-replaceSettingsStorage(createMemorySettings())
 
 beforeAll(() => page.viewport(1440, 840))
 beforeEach(() => {

@@ -3,13 +3,16 @@ import { createMemorySettings, replaceSettingsStorage, settingsStorage } from '.
 import { mount, unmount } from '../../kit/testing/browser-input.ts'
 import { layoutPanelIds } from '../../state/dock/dock-layout.ts'
 import { DockStore } from '../../state/dock/dock-store.ts'
+import { replacePanelContents } from '../testing/panel-contents.ts'
 import { SubmenuProvider } from './file-submenu.tsx'
 import { WindowSubmenu } from './window-submenu.tsx'
 
-vi.mock('../dock/panel-contents.ts', () => ({ PANEL_CONTENTS: { view3d: () => null, inspector: () => null } }))
-
-const restore = replaceSettingsStorage(createMemorySettings())
-afterAll(restore)
+const restoreContents = replacePanelContents({ view3d: () => null, inspector: () => null })
+const restoreSettings = replaceSettingsStorage(createMemorySettings())
+afterAll(() => {
+  restoreContents()
+  restoreSettings()
+})
 afterEach(unmount)
 
 const entry = (label: string) =>

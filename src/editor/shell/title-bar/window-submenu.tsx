@@ -24,12 +24,12 @@ import { closeTitleBarPopup } from './title-bar-popup-store.ts'
 import styles from './title-bar.module.css'
 
 const SECTIONS = INSPECTOR_SECTIONS.filter((section) => INSPECTOR_SECTION_TABLE[section])
-const OPTIONAL_PANELS = DOCK_PANELS.filter((panel) => isClosablePanel(panel) && PANEL_CONTENTS[panel])
 
 /** Arrangements of panels, and which panels there are. */
 export function WindowSubmenu() {
   const [isNaming, setNaming] = useState(false)
   const [name, setName] = useState('')
+  const optionalPanels = DOCK_PANELS.filter((panel) => isClosablePanel(panel) && PANEL_CONTENTS[panel])
   return (
     <FileSubmenu label="Window" icon={<AppWindow />} className={styles.windowMenu} onClose={() => setNaming(false)}>
       <MenuHeading>Workspace</MenuHeading>
@@ -46,11 +46,11 @@ export function WindowSubmenu() {
       ) : (
         <MenuEntry label="New Workspace…" icon={<Plus />} onChoose={() => setNaming(true)} />
       )}
-      {OPTIONAL_PANELS.length > 0 && (
+      {optionalPanels.length > 0 && (
         <>
           <MenuSeparator />
           <MenuHeading>Panels</MenuHeading>
-          {OPTIONAL_PANELS.map((panel) => (
+          {optionalPanels.map((panel) => (
             <PanelEntry key={panel} panel={panel} />
           ))}
         </>

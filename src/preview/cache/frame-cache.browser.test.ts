@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
 import type { DiskFrameStore } from './disk-frame-store.ts'
 import { createDiskFrameStore } from './disk-frame-store.ts'
@@ -27,6 +27,7 @@ beforeEach(() => {
   cache = new FrameCache(gl, { budget: 0, createStore: memoryStore })
 })
 afterEach(() => cache.destroy())
+afterAll(() => gl.getExtension('WEBGL_lose_context')!.loseContext())
 
 /** A frame of one colour, whose red is the frame's number. */
 function draw(frame: number) {

@@ -71,7 +71,13 @@ export function lensCamera(comp: Pick<Composition, 'width' | 'height'>, changes:
   return { ...layer, inPoint: 0, outPoint: 10, transform, props: { type: 'camera', camera } }
 }
 
-let shared: RenderEngine | undefined
+let shared: { gl: WebGL2RenderingContext; engine: RenderEngine } | undefined
+
+/** The engine of this thread. Another context, after the first one was lost, needs another engine. */
+function sharedEngine(gl: WebGL2RenderingContext): RenderEngine {
+  if (shared?.gl !== gl) shared = { gl, engine: new RenderEngine(gl) }
+  return shared.engine
+}
 
 /** Draws a frame, by default at the composition's own size and at time 0. The picture is premultiplied. */
 export async function renderScene(
@@ -79,11 +85,11 @@ export async function renderScene(
   job: Partial<RenderJob> & { width?: number; height?: number } = {},
 ): Promise<Picture> {
   const bench = passBench()
-  shared ??= new RenderEngine(bench.gl)
+  const engine = sharedEngine(bench.gl)
   const { width = comp.width, height = comp.height, ...rest } = job
   const surface = bench.target(width, height)
   try {
-    await shared.render({ comp, time: 0, assets: [], target: { fbo: surface.fbo, width, height }, ...rest })
+    await engine.render({ comp, time: 0, assets: [], target: { fbo: surface.fbo, width, height }, ...rest })
     return bench.read(surface)
   } finally {
     surface.delete()

@@ -1,7 +1,6 @@
 import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { page } from 'vitest/browser'
-import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
-import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
+import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { EFFECT_DRAG_TYPE, PROJECT_ITEM_DRAG_TYPE, type ProjectItemRef } from '../../kit/drag-data.ts'
 import { mount, unmount } from '../../kit/testing/browser-input.ts'
 import { ErrorDialogStore } from '../../shell/feedback/error-dialog-store.ts'
@@ -30,7 +29,10 @@ function drop(row: number, items: ProjectItemRef[], init?: DragEventInit) {
   dragEvent('drop', row, dataOf(PROJECT_ITEM_DRAG_TYPE, items), init)
 }
 
-beforeAll(() => page.viewport(1200, 400))
+beforeAll(async () => {
+  installEffectCatalogue()
+  await page.viewport(1200, 400)
+})
 beforeEach(() => {
   unmount()
   openTestComp(['a', 'b', 'c'].map((id) => testLayer('solid', id)))
@@ -79,7 +81,6 @@ it('shows where items would go and which layer would get an effect', async () =>
 })
 
 it('adds an effect to all selected layers that take it, as one step', () => {
-  registerEffectDefinitions([{ id: 'glow', name: 'Glow', params: [] } as unknown as EffectDefinition])
   const effects = () => ['a', 'b', 'c'].map((id) => layerNamed(id).effects.length)
   actions.updateLayer('b', (layer) => {
     layer.locked = true

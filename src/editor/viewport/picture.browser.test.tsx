@@ -45,7 +45,7 @@ async function middle(): Promise<number[]> {
 
 const red = [255, 0, 0, 255]
 const blue = [0, 0, 255, 255]
-const shows = (color: number[]) => vi.waitFor(async () => expect(await middle()).toEqual(color), 10_000)
+const shows = (color: number[]) => vi.waitFor(async () => expect(await middle()).toEqual(color))
 
 it.each<RenderThread>(['worker', 'main'])(
   'shows the composition and plays it round, in the %s thread',
@@ -57,7 +57,7 @@ it.each<RenderThread>(['worker', 'main'])(
     editorStore.setState({ isPlaying: true })
     const seen = new Set<number>()
     const stop = editorStore.subscribe(({ currentTime }) => seen.add(Math.round(currentTime * 25)))
-    await vi.waitFor(() => expect([...seen]).toEqual(expect.arrayContaining([12, 24, 0, 3])), 5000)
+    await vi.waitFor(() => expect([...seen]).toEqual(expect.arrayContaining([12, 24, 0, 3])))
     stop()
     expect(Math.max(...seen)).toBe(24)
   },

@@ -16,6 +16,7 @@ beforeAll(() => {
 })
 afterAll(() => {
   end()
+  DockStore.applyDefault()
   restoreSettings()
 })
 

@@ -26,6 +26,7 @@ const restoreContents = replacePanelContents(Object.fromEntries(names.map((name)
 const restoreSettings = replaceSettingsStorage(createMemorySettings())
 afterAll(() => {
   restoreContents()
+  DockStore.applyDefault()
   restoreSettings()
 })
 

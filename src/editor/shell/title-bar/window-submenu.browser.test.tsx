@@ -11,6 +11,7 @@ const restoreContents = replacePanelContents({ view3d: () => null, inspector: ()
 const restoreSettings = replaceSettingsStorage(createMemorySettings())
 afterAll(() => {
   restoreContents()
+  DockStore.applyDefault()
   restoreSettings()
 })
 afterEach(unmount)

@@ -1,6 +1,6 @@
 // Draws effects on a photograph, a logo with soft edges and a line of text, for eyes to judge. One PNG for each
 // category goes to build/effect-sheet.
-//   node tools/effect-sheet.mjs                         all effects, at their defaults
+//   node tools/effect-sheet.mjs                         all effects, at settings that show what they do
 //   node tools/effect-sheet.mjs Keying glow             a category, an effect by its id
 //   node tools/effect-sheet.mjs 'fill?color=f80' float  an effect with parameters; as in float frames
 // Points are written as x,y and curves as x,y;x,y. Up to six effects are drawn large.

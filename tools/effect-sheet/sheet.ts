@@ -8,7 +8,8 @@ import { RenderEngine } from '../../src/render/compositor/engine/render-engine.t
 import { createGpuContext } from '../../src/render/compositor/gpu/gpu-context.ts'
 import { registerBuiltinFonts } from '../../src/render/content/fonts/builtin-fonts.ts'
 import { BUILTIN_EFFECTS } from '../../src/render/effects/catalogue/builtin-effects.ts'
-import { compositionsWith, loadAssets, MAP_LAYER_ID } from './pictures.ts'
+import { TELLING_SETTINGS } from '../../src/render/testing/telling-settings.ts'
+import { compositionsWith, loadAssets, MAP_LAYER_ID, PATH_LAYER_ID } from './pictures.ts'
 
 const TIME = 1
 const LARGE_SHEET = 6
@@ -20,7 +21,7 @@ interface Sample {
 }
 
 function samplesOf(words: readonly string[]): Sample[] {
-  const drawn = BUILTIN_EFFECTS.filter(({ hidden, audioOnly, pathOnly }) => !hidden && !audioOnly && !pathOnly)
+  const drawn = BUILTIN_EFFECTS.filter(({ hidden, audioOnly }) => !hidden && !audioOnly)
   if (words.length === 0) return drawn.map((definition) => ({ definition, settings: new URLSearchParams() }))
   return words.flatMap((word) => {
     const [name = '', settings] = word.split('?')
@@ -40,11 +41,15 @@ function parseValue({ type }: EffectParamDefinition, text: string): PropertyValu
   return { closed: false, vertices: points.map(([px, py]) => ({ p: { x: px, y: py }, in: flat, out: flat })) }
 }
 
+function standardValue({ id }: EffectDefinition, param: EffectParamDefinition): PropertyValue {
+  if (param.type === 'layer') return param.layerFilter === 'path' ? PATH_LAYER_ID : MAP_LAYER_ID
+  return TELLING_SETTINGS[id]?.[param.id] ?? param.default
+}
+
 function instanceOf({ definition, settings }: Sample): EffectInstance {
   const params = definition.params.map((param) => {
     const typed = settings.get(param.id)
-    const standard = param.type === 'layer' ? MAP_LAYER_ID : param.default
-    return [param.id, staticProperty(typed === null ? standard : parseValue(param, typed))]
+    return [param.id, staticProperty(typed === null ? standardValue(definition, param) : parseValue(param, typed))]
   })
   return { id: 'sample', effectId: definition.id, enabled: true, params: Object.fromEntries(params) }
 }
@@ -75,6 +80,17 @@ class Painter {
   }
 }
 
+/** Of texts that arrive, three moments. */
+function momentsOf(sample: Sample): Sample[] {
+  const { definition, settings } = sample
+  const progress = definition.params.find(({ id }) => id === 'completion' || id === 'progress')
+  if (definition.category !== 'Text' || !progress || settings.has(progress.id)) return [sample]
+  return ['20', '50', '80'].map((value) => ({
+    definition,
+    settings: new URLSearchParams([...settings, [progress.id, value]]),
+  }))
+}
+
 function sectionOf(category: string): HTMLElement {
   const id = category.toLowerCase().replace(/\W+/g, '-')
   const known = document.getElementById(id)
@@ -101,7 +117,9 @@ async function drawSheet(): Promise<void> {
     sectionOf(category).append(figure)
     caption.textContent = `${name} · ${id} ${decodeURIComponent(String(sample.settings))}`
     try {
-      for (const comp of compositionsWith([instanceOf(sample)])) figure.append(await painter.paint(comp))
+      for (const moment of momentsOf(sample)) {
+        for (const comp of compositionsWith([instanceOf(moment)], category)) figure.append(await painter.paint(comp))
+      }
     } catch (error) {
       caption.textContent += ` – ${String(error)}`
       console.error(`${id}: ${String(error)}`)

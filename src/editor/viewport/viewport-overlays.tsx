@@ -4,6 +4,7 @@ import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
 import { CompositionOverlayGuides } from './overlays/composition-overlay-guides.tsx'
 import { CompositionOverlayMenu } from './overlays/composition-overlay-menu.tsx'
 import { RenderingStripe } from './overlays/rendering-stripe.tsx'
+import { PuppetPinTool } from './puppet-tool/puppet-pin-tool.tsx'
 import { RulersAndGuides } from './rulers/rulers-and-guides.tsx'
 import { ShapeTool } from './shape-tool/shape-tool.tsx'
 import { ProjectItemDrop, ProjectItemDropPreview } from './snapping/project-item-drop.tsx'
@@ -26,7 +27,7 @@ export const TOOL_OVERLAYS: Overlays<OverlayProps> = [
   // AverageColorAreaControls,
   // EffectPointControls,
   // MeshWarpControls,
-  // PuppetPinTool,
+  PuppetPinTool,
   // FocusDistancePicker,
   ProjectItemDropPreview,
 ]

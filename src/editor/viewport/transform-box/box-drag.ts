@@ -13,6 +13,7 @@ import type { SnapResult } from '../snapping/snap-types.ts'
 export interface PointerSample {
   point: Vec2
   shiftKey: boolean
+  altKey: boolean
   /** Ctrl or Cmd. */
   snapKey: boolean
 }

@@ -29,7 +29,7 @@ interface RunningDrag {
   last: Sample | null
 }
 
-type Sample = Pick<PointerEvent, 'clientX' | 'clientY' | 'shiftKey' | 'ctrlKey' | 'metaKey'>
+type Sample = Pick<PointerEvent, 'clientX' | 'clientY' | 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>
 
 /** Runs one drag at a time, as one undo step. Escape takes it back. */
 class BoxDragRunner {
@@ -70,8 +70,8 @@ class BoxDragRunner {
   /** Answers whether the move belongs to a drag. */
   readonly move = (event: PointerEvent): boolean => {
     if (this.#running?.pointerId !== event.pointerId) return false
-    const { clientX, clientY, shiftKey, ctrlKey, metaKey } = event
-    this.#batcher.push({ clientX, clientY, shiftKey, ctrlKey, metaKey })
+    const { clientX, clientY, shiftKey, altKey, ctrlKey, metaKey } = event
+    this.#batcher.push({ clientX, clientY, shiftKey, altKey, ctrlKey, metaKey })
     return true
   }
 
@@ -101,12 +101,13 @@ class BoxDragRunner {
     this.#finish(true)
   }
 
-  /** Shift and Ctrl count at once, not only when the pointer moves again. */
-  readonly #followModifiers = ({ shiftKey, ctrlKey, metaKey }: KeyboardEvent) => {
+  /** Shift, Alt and Ctrl count at once, not only when the pointer moves again. */
+  readonly #followModifiers = ({ shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent) => {
     this.#batcher.flush()
     const last = this.#running?.last
-    if (!last || (last.shiftKey === shiftKey && isFineModifier(last) === (ctrlKey || metaKey))) return
-    this.#apply({ ...last, shiftKey, ctrlKey, metaKey })
+    const isSame =
+      last?.shiftKey === shiftKey && last.altKey === altKey && isFineModifier(last) === (ctrlKey || metaKey)
+    if (last && !isSame) this.#apply({ ...last, shiftKey, altKey, ctrlKey, metaKey })
   }
 
   readonly #endByBlur = () => this.#finish(false)
@@ -129,7 +130,8 @@ class BoxDragRunner {
     const point = compPointOf(surface, scale, sample)
     // The layers and what is drawn over them change in one go.
     flushSync(() => {
-      this.#look = drag.update({ point, shiftKey: sample.shiftKey, snapKey: isFineModifier(sample) })
+      const { shiftKey, altKey } = sample
+      this.#look = drag.update({ point, shiftKey, altKey, snapKey: isFineModifier(sample) })
       this.#show({ look: this.#look, isDragging: true })
     })
   }

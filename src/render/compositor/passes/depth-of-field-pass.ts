@@ -1,34 +1,13 @@
-import { LENS_BLUR_ROWS_GLSL } from '../../effects/shaders/lens-blur-rows.ts'
+import { APERTURE_GLSL, LENS_BLUR_ROWS_GLSL } from '../../effects/shaders/lens-blur-rows.ts'
 
 // Blurs each pixel of a projected layer by its own distance from the focus. 0 to 8 from output to flat pixels, whose
 // weight w tells the depth; 9 the weight from which on nothing is visible; the radius is 12 · |10 − w · 11|, at most 13;
 // 18 the aperture's width to its height, 21 its blades, 22 their rotation in radians.
-const DEPTH_OF_FIELD_FRAG = `${LENS_BLUR_ROWS_GLSL}
+const DEPTH_OF_FIELD_FRAG = `${LENS_BLUR_ROWS_GLSL}${APERTURE_GLSL}
 float radiusHere() {
   float w = U_M0.z * gl_FragCoord.x + U_M1.y * gl_FragCoord.y + U_SIZE.x;
   if (w <= 0.0 || w >= U_SIZE.y) return 0.0;
   return min(U_COLOR1.x * abs(U_SIZE.z - w * U_SIZE.w), U_COLOR1.y);
-}
-vec2 corner(int k, int blades, float r) {
-  float angle = U_PARAMS0.z + (float(k) + 0.5) * 2.0 * PI / float(blades);
-  return r * vec2(cos(angle), sin(angle));
-}
-// The left and right border of a band of the aperture, on average.
-vec2 polygonBand(float low, float high, int blades, float r) {
-  vec2 band = vec2(0.0);
-  vec2 a = corner(blades - 1, blades, r);
-  for (int k = 0; k < blades; k++) {
-    vec2 b = corner(k, blades, r);
-    vec2 edge = b - a;
-    float from = max(low, min(a.y, b.y));
-    float to = min(high, max(a.y, b.y));
-    if (abs(edge.y) >= 1e-6 * r && to > from) {
-      float middle = a.x + edge.x * (0.5 * (from + to) - a.y) / edge.y;
-      band += middle * (to - from) * (edge.y > 0.0 ? vec2(0.0, 1.0) : vec2(1.0, 0.0));
-    }
-    a = b;
-  }
-  return band / (high - low);
 }
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);

@@ -123,3 +123,28 @@ void main() {
   outColor = sum;
 }
 `
+
+/** The aperture as a polygon; parameter 22 is its rotation in radians. */
+export const APERTURE_GLSL = `
+vec2 corner(int k, int blades, float r) {
+  float angle = U_PARAMS0.z + (float(k) + 0.5) * 2.0 * PI / float(blades);
+  return r * vec2(cos(angle), sin(angle));
+}
+// The left and right border of a band of the aperture, on average.
+vec2 polygonBand(float low, float high, int blades, float r) {
+  vec2 band = vec2(0.0);
+  vec2 a = corner(blades - 1, blades, r);
+  for (int k = 0; k < blades; k++) {
+    vec2 b = corner(k, blades, r);
+    vec2 edge = b - a;
+    float from = max(low, min(a.y, b.y));
+    float to = min(high, max(a.y, b.y));
+    if (abs(edge.y) >= 1e-6 * r && to > from) {
+      float middle = a.x + edge.x * (0.5 * (from + to) - a.y) / edge.y;
+      band += middle * (to - from) * (edge.y > 0.0 ? vec2(0.0, 1.0) : vec2(1.0, 0.0));
+    }
+    a = b;
+  }
+  return band / (high - low);
+}
+`

@@ -4,7 +4,7 @@ import { TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { asFinite, asNumber, asPoint, clamp } from '../catalogue/param-values.ts'
 import { qualityScale } from '../catalogue/quality.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
-import { LENS_BLUR_ROWS_GLSL } from './lens-blur-rows.ts'
+import { APERTURE_GLSL, LENS_BLUR_ROWS_GLSL } from './lens-blur-rows.ts'
 import { packUniforms } from './pass-conventions.ts'
 
 // 15 keeps the alpha.
@@ -20,7 +20,7 @@ vec4 blurResult(vec4 sum, float alpha, vec4 here) {
 // aperture's height and width; 16 into how many parts each row is cut; 20 the radius in composition pixels, 21 the
 // blades, 22 their rotation in radians; 24 round a centre (25, 26; 27, 28 its reach, 29 the share that stays sharp) or
 // from a line (30, 31) to another (12, 13). It is worked out as in aperture-kernel.ts.
-export const LENS_BLUR_FRAG = `${LENS_BLUR_ROWS_GLSL}${TO_LOCAL_GLSL}${LENS_RESULT_GLSL}
+export const LENS_BLUR_FRAG = `${LENS_BLUR_ROWS_GLSL}${APERTURE_GLSL}${TO_LOCAL_GLSL}${LENS_RESULT_GLSL}
 float focusFalloff() {
   vec2 p = toLocal(gl_FragCoord.xy);
   if (U_PARAMS1.x < 0.5) return 1.0;
@@ -30,26 +30,6 @@ float focusFalloff() {
   }
   vec2 size = max(vec2(U_PARAMS1.w, U_PARAMS2.x), 0.001);
   return smoothstep(clamp(U_PARAMS2.y, 0.0, 0.999), 1.0, length((p - U_PARAMS1.yz) / size));
-}
-vec2 corner(int k, int blades, float r) {
-  float angle = U_PARAMS0.z + (float(k) + 0.5) * 2.0 * PI / float(blades);
-  return r * vec2(cos(angle), sin(angle));
-}
-vec2 polygonPart(float low, float high, int blades, float r) {
-  vec2 part = vec2(0.0);
-  vec2 a = corner(blades - 1, blades, r);
-  for (int k = 0; k < blades; k++) {
-    vec2 b = corner(k, blades, r);
-    vec2 edge = b - a;
-    float from = max(low, min(a.y, b.y));
-    float to = min(high, max(a.y, b.y));
-    if (abs(edge.y) >= 1e-6 * r && to > from) {
-      float middle = a.x + edge.x * (0.5 * (from + to) - a.y) / edge.y;
-      part += middle * (to - from) * (edge.y > 0.0 ? vec2(0.0, 1.0) : vec2(1.0, 0.0));
-    }
-    a = b;
-  }
-  return part / (high - low);
 }
 void main() {
   vec4 here = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
@@ -78,7 +58,7 @@ void main() {
     for (float k = 0.0; k < parts; k++) {
       float low = bottom + k * height;
       float mean = isRound ? (circleArea(low + height, r) - circleArea(low, r)) / height : 0.0;
-      vec2 part = isRound ? vec2(-mean, mean) : polygonPart(low, low + height, blades, r);
+      vec2 part = isRound ? vec2(-mean, mean) : polygonBand(low, low + height, blades, r);
       float width = part.y - part.x;
       if (width <= 0.0) continue;
       float middle = gl_FragCoord.x + 0.5 * (part.x + part.y) * U_COLOR2.z;

@@ -2,7 +2,7 @@ import type { Input, InputVideoTrack, VideoSample, VideoSampleSink } from 'media
 import { lastIndexAtOrBefore } from '../optical-flow/frame-brackets.ts'
 import { sizeOfUrl } from './sample-bytes.ts'
 
-/** Larger files are left to the browser's own player. */
+/** Larger files are left to the browser's own player, unless frames have to be exact. */
 const MAX_BYTES = 1_200_000_000
 /** Up to here a later frame is reached by decoding on; beyond, from its keyframe. */
 const FORWARD_SECONDS = 5
@@ -44,12 +44,12 @@ export class DemuxedFrameReader {
   }
 
   /** Reads the file's index. Neither answer is given for a file that is too large or unreadable. */
-  static async probe(url: string): Promise<ProbedVideo> {
+  static async probe(url: string, isAnySize = false): Promise<ProbedVideo> {
     const nothing = { reader: null, frameTimes: null }
     const { ALL_FORMATS, Input, UrlSource } = await import('mediabunny')
     const input = new Input({ formats: ALL_FORMATS, source: new UrlSource(url) })
     try {
-      if ((await sizeOfUrl(url)) > MAX_BYTES) return nothing
+      if (!isAnySize && (await sizeOfUrl(url)) > MAX_BYTES) return nothing
       const track = await input.getPrimaryVideoTrack()
       if (!track) return nothing
       const frameTimes = await readFrameTimes(track)

@@ -67,7 +67,7 @@ export class VideoEntry {
 
   /** The frame that covers a time; null when there is none yet. An exact one may take longer. */
   async frameAt(time: number, isExact = false): Promise<DrawableSource | null> {
-    this.#probe ??= DemuxedFrameReader.probe(this.#url).then(({ reader, frameTimes }) => {
+    this.#probe ??= DemuxedFrameReader.probe(this.#url, isExact).then(({ reader, frameTimes }) => {
       this.#reader = reader
       this.frameTimes ??= frameTimes
       this.#isProbed = true

@@ -1,4 +1,4 @@
-import type { AudioBufferSource, MetadataTags, Output, VideoSample, VideoSampleSource } from 'mediabunny'
+import type { AudioBufferSource, MetadataTags, Output, VideoSample } from 'mediabunny'
 import { nextTask } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'

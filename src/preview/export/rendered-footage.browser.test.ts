@@ -1,10 +1,11 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { createProject } from '../../document/records/layer-factory.ts'
 import { createTestFilm, greyOfFrame, readTestFilm } from '../../media/testing/test-film.ts'
+import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
+import { setVideoSourceLoader } from '../../render/compositor/engine/lazy-video-sources.ts'
 import { film, filmAsset } from '../../render/testing/film-bench.ts'
 import { scene } from '../../render/testing/scene-bench.ts'
 import { mixdownCompositionAudio } from '../audio/mixdown.ts'
-import { installPageMedia } from '../host/page-media.ts'
 import { runExport, type ExportJob } from './export-run.ts'
 
 afterEach(() => vi.restoreAllMocks())
@@ -19,7 +20,7 @@ interface Placed {
 }
 
 async function renderFootage(footage: Blob, { fps, inPoint, startTime }: Placed) {
-  installPageMedia(() => createProject())
+  setVideoSourceLoader(async () => (options) => new VideoSourceManager(options))
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
   const objectUrl = URL.createObjectURL(footage)
   const layer = film(SIZE, 'clip', { inPoint, outPoint: 1.5, video: { startTime } })

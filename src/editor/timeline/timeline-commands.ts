@@ -2,7 +2,6 @@ import { useEffect, useEffectEvent } from 'react'
 import { matchesShortcut } from '../shell/commands/shortcuts.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { GraphEditorStore } from './graph/graph-editor-store.ts'
-import { GraphEditorView } from './graph/graph-editor-view.ts'
 
 function isTyping({ target }: KeyboardEvent): boolean {
   return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
@@ -12,7 +11,7 @@ function isTyping({ target }: KeyboardEvent): boolean {
 export function useTimelineCommands(toggleLinkColumn: () => void) {
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.repeat || isTyping(event)) return
-    if (GraphEditorView && matchesShortcut(event, 'view.graphEditor')) {
+    if (matchesShortcut(event, 'view.graphEditor')) {
       event.preventDefault()
       GraphEditorStore.toggle()
     } else if (matchesShortcut(event, 'view.linkColumn') && editorStore.getState().textEditLayerId === null) {

@@ -10,7 +10,7 @@ import { getActiveComp } from '../state/document-lookups.ts'
 import { DropHint } from './drops/drop-hint.tsx'
 import { createTimelineDrops, NO_DROP } from './drops/timeline-drops.ts'
 import { GraphEditorStore } from './graph/graph-editor-store.ts'
-import { GraphEditorView } from './graph/graph-editor-view.ts'
+import { GraphEditor } from './graph/graph-editor.tsx'
 import { useGraphsOfSelection, usePlottedGraphs } from './graph/plotted-graphs.ts'
 import type { GraphTarget } from './graph/graph-types.ts'
 import { LabelHeader } from './label-header.tsx'
@@ -181,7 +181,6 @@ function GraphArea({
   const isLocked = useInteractionLocked()
   const scrollLeft = useStore(view.store, (state) => state.scrollLeft)
   const timeZoomDragging = useStore(view.store, (state) => state.isZoomDragging)
-  if (!GraphEditorView) return null
   return (
     <>
       <div
@@ -189,7 +188,7 @@ function GraphArea({
         style={{ left: scale.labelWidth }}
         onPointerDown={(event) => event.stopPropagation()}
       />
-      <GraphEditorView
+      <GraphEditor
         {...scale}
         graphs={graphs}
         fps={comp.fps}

@@ -128,12 +128,19 @@ export function buildGraphSeries(
   })
 }
 
+type Evaluate = NonNullable<GraphSeries['evaluate']>
+
+/** Modifiers may be slow, and their values are asked for at every drawing. */
+const shownValues = new WeakMap<Evaluate, WeakMap<Keyframe, PropertyValue>>()
+
 /** Where a keyframe's point stands: on the curve that is drawn. */
-export function shownKeyframeValue(
-  { evaluate }: Pick<GraphSeries, 'evaluate'>,
-  { time, value }: Keyframe,
-): PropertyValue {
-  return evaluate ? evaluate(time) : value
+export function shownKeyframeValue({ evaluate }: Pick<GraphSeries, 'evaluate'>, key: Keyframe): PropertyValue {
+  if (!evaluate) return key.value
+  const known = shownValues.get(evaluate) ?? new WeakMap<Keyframe, PropertyValue>()
+  shownValues.set(evaluate, known)
+  const value = known.get(key) ?? evaluate(key.time)
+  known.set(key, value)
+  return value
 }
 
 /** By how much modifiers lift a keyframe's point, and its handles with it. */
@@ -143,6 +150,6 @@ export function modifierOffset(
   channel: Pick<GraphChannel, 'get'>,
 ): number {
   if (!series.evaluate) return 0
-  const offset = channel.get(series.evaluate(key.time)) - channel.get(key.value)
+  const offset = channel.get(shownKeyframeValue(series, key)) - channel.get(key.value)
   return Number.isFinite(offset) ? offset : 0
 }

@@ -4,6 +4,8 @@ import { createStore, type ReadableStore } from '../../../base/observable-store.
 export interface GlyphLook {
   color: string
   selectedColor: string
+  /** What lies behind them. */
+  background: string
   /** Device pixels in one of the page. */
   pixelRatio: number
 }
@@ -14,11 +16,12 @@ function readLook(): GlyphLook {
   return {
     color: style.getPropertyValue('--muted-foreground').trim() || '#999',
     selectedColor: style.getPropertyValue('--keyframe').trim() || '#fc0',
+    background: style.getPropertyValue('--panel').trim() || '#111',
     pixelRatio: devicePixelRatio || 1,
   }
 }
 
-const store = createStore<GlyphLook>({ color: '', selectedColor: '', pixelRatio: 0 })
+const store = createStore<GlyphLook>({ color: '', selectedColor: '', background: '', pixelRatio: 0 })
 const update = () => store.set(readLook())
 let followers = 0
 let themeObserver: MutationObserver | null = null

@@ -12,6 +12,8 @@ interface DragKind {
   scales: boolean
   /** Leaves the keyframes in place. */
   copies: boolean
+  /** What is dragged; the selection when unset. */
+  members?: readonly KeyframeRef[]
 }
 
 interface Scale {
@@ -64,23 +66,24 @@ function coversOthers(refs: readonly KeyframeRef[]): boolean {
 }
 
 /** The drag of the selected keyframes in time; the caller keeps it within one undo step. */
-export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies }: DragKind) {
+export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, members }: DragKind) {
   const fps = compFps()
   let starts: KeyframeMove[] = []
   let ids: ReadonlySet<string> = new Set()
+  let copyIds: ReadonlyMap<string, string> = new Map()
   let originals: readonly KeyframeRef[] | null = null
   let scale: Scale | null = null
   let last: readonly KeyframeMove[] = []
 
   function start() {
     const selected = store().selectedKeyframes
-    starts = withTimes(selected)
+    starts = withTimes(members ?? selected)
     const pressedTime = starts.find(({ kfId }) => kfId === pressed.kfId)?.time
     if (scales && pressedTime !== undefined) scale = scaleFrom(starts, pressedTime, fps)
     if (copies) {
       originals = selected
-      const newIds = store().duplicateKeyframesForDrag(starts)
-      starts = starts.flatMap((move) => (newIds.has(move.kfId) ? [{ ...move, kfId: newIds.get(move.kfId)! }] : []))
+      copyIds = store().duplicateKeyframesForDrag(starts)
+      starts = starts.flatMap((move) => (copyIds.has(move.kfId) ? [{ ...move, kfId: copyIds.get(move.kfId)! }] : []))
     }
     ids = new Set(starts.map(({ kfId }) => kfId))
   }
@@ -129,6 +132,10 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies }: Dra
   return {
     start,
     apply,
+    /** What moves: the copies where there are any. */
+    dragged: (): readonly KeyframeRef[] => starts,
+    /** The id of what moves in place of a keyframe. */
+    movingId: (kfId: string) => copyIds.get(kfId) ?? kfId,
     end: (isCancelled: boolean) => (isCancelled ? cancel() : store().resolveKeyframeOverlaps(starts)),
   }
 }

@@ -7,7 +7,6 @@ import { resetRow, revealEffectOfRow } from '../../inspector/rows/row-edits.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { toggleStopwatchOnSelection } from '../../state/multi-edit/property-edits.ts'
-import { GraphEditorView } from '../graph/graph-editor-view.ts'
 import { GraphToggleButton } from './graph-toggle-button.tsx'
 import { KeyframeNavigator } from './keyframe-navigator.tsx'
 import styles from './keyframes.module.css'
@@ -61,7 +60,7 @@ export const RowGutter = memo(function RowGutter(props: RowGutterProps) {
         <KeyframeNavigator {...shared} arrowClassName={labelWidth > NARROW.arrows ? undefined : styles.hidden} />
       )}
       <RowStopwatch {...props} />
-      {GraphEditorView && labelWidth > NARROW.graphToggle && <GraphToggleButton {...shared} />}
+      {labelWidth > NARROW.graphToggle && <GraphToggleButton {...shared} />}
       <RowLabel {...props} />
       <PropertyValues layerId={layerId} path={path} label={label} isLocked={isLocked} />
     </div>

@@ -1,39 +1,14 @@
 import { ChartGantt, ChartSpline, Lock, LockOpen, Network, SquaresIntersect } from 'lucide-react'
-import { memo, type ReactNode } from 'react'
+import { memo } from 'react'
 import { SegmentedControl } from '../../kit/controls/segmented-control.tsx'
 import { useStore } from '../../kit/use-store.ts'
 import { useShortcutOverrides } from '../../shell/commands/shortcuts.ts'
 import { GraphEditorStore } from '../graph/graph-editor-store.ts'
-import { GraphEditorView } from '../graph/graph-editor-view.ts'
 import type { LinkMode } from '../layer-row-types.ts'
 import { MarkerLockStore } from '../markers/marker-stores.ts'
+import { SwitchButton } from './switch-button.tsx'
 import styles from './toolbar.module.css'
 import { titleWithShortcut } from './transport-controls.tsx'
-
-interface SwitchButtonProps {
-  pressed: boolean
-  label: string
-  title: string
-  onClick: () => void
-  disabled?: boolean
-  children: ReactNode
-}
-
-function SwitchButton({ pressed, label, title, onClick, disabled, children }: SwitchButtonProps) {
-  return (
-    <button
-      type="button"
-      className={styles.roundButton}
-      aria-pressed={pressed}
-      aria-label={label}
-      title={title}
-      disabled={disabled}
-      onClick={onClick}
-    >
-      {children}
-    </button>
-  )
-}
 
 interface LinkSwitchProps {
   linkMode: LinkMode
@@ -107,7 +82,6 @@ export function ViewSwitch({ plotted, segmented }: ViewSwitchProps) {
             label: <ChartSpline />,
             ariaLabel: 'Show graph editor',
             title: withKeys('Graph Editor'),
-            disabled: !GraphEditorView,
           },
         ]}
         onChange={(view) => {
@@ -122,7 +96,6 @@ export function ViewSwitch({ plotted, segmented }: ViewSwitchProps) {
       pressed={isOpen}
       label={isOpen ? 'Show layer strips' : 'Show graph editor'}
       title={withKeys(graphButtonTitle(isOpen, plotted))}
-      disabled={!GraphEditorView}
       onClick={GraphEditorStore.toggle}
     >
       <ChartSpline />

@@ -1,4 +1,3 @@
-import type { ComponentType } from 'react'
 import type { GraphTarget } from './graph-types.ts'
 
 /** What the timeline panel hands to the graph editor, which lies over the rows. */
@@ -24,6 +23,3 @@ export interface GraphEditorProps {
   timeZoomDragging: boolean
   onExit: () => void
 }
-
-/** The component that draws the curves. While there is none, the timeline doesn't offer the graph editor. */
-export const GraphEditorView: ComponentType<GraphEditorProps> | null = null as ComponentType<GraphEditorProps> | null

@@ -1,0 +1,187 @@
+import { batchChanges } from '../../../../base/observable-store.ts'
+import type { Keyframe } from '../../../../document/records/property-types.ts'
+import { isMacPlatform } from '../../../kit/platform.ts'
+import type { AnchoredProperty } from '../../../state/actions/keyframe-details.ts'
+import { findActiveLayer } from '../../../state/document-lookups.ts'
+import type { KeyframeRef } from '../../../state/editor-store-types.ts'
+import { editorStore } from '../../../state/editor-store.ts'
+import { captureHandleAnchors } from '../../../state/properties/handle-anchors.ts'
+import { groupByProperty } from '../../../state/properties/keyframe-refs.ts'
+import { getPropertyAtPath } from '../../../state/properties/property-access.ts'
+import { lockDeltaToAxis } from '../../../viewport/viewport-input-state.ts'
+import { createKeyframeDrag } from '../../keyframes/keyframe-drag.ts'
+import { matchChannel } from '../graph-channels.ts'
+import { GraphEditorStore } from '../graph-editor-store.ts'
+import { formatGraphNumber, roundGraphValue } from '../graph-numbers.ts'
+import { type GraphSeriesChannel, modifierOffset } from '../graph-series.ts'
+import { type DrawnPoint, refOf, selectedIdsIn } from '../view/graph-points.ts'
+import type { GraphView } from '../view/graph-view.ts'
+import { originalChannel } from '../view/normalized-series.ts'
+import type { GraphDrag, GraphMove } from './drag-runner.ts'
+import { replacedKeyframes } from './replaced-keyframes.ts'
+import { convertPoints, keyframesAt } from './tangent-edits.ts'
+
+const THRESHOLD = 3
+
+type Keys = Pick<PointerEvent, 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>
+
+/** Ctrl, or Cmd on macOS, where a press with Ctrl asks for the menu. */
+export function isCommandPress({ ctrlKey, metaKey }: Keys): boolean {
+  return isMacPlatform() ? metaKey : ctrlKey
+}
+
+/** A selected keyframe with the value that it had, on the channel that moves. */
+interface Member {
+  ref: KeyframeRef
+  channel: GraphSeriesChannel
+  key: Keyframe
+}
+
+function membersOf(view: GraphView, pressed: DrawnPoint): Member[] {
+  const { selectedKeyframes } = editorStore.getState()
+  return view.store.get().series.flatMap((series) => {
+    const isPressed = series.key === pressed.series.key
+    const channel = isPressed ? pressed.channel : matchChannel(series.channels, pressed.channel.key)
+    const ids = selectedIdsIn(series, selectedKeyframes)
+    if (!channel) return []
+    return series.kfs.flatMap((key) => (ids.has(key.id) ? [{ ref: refOf(series, key), channel, key }] : []))
+  })
+}
+
+/** The ends of the handles around keyframes, to be put back whenever these have moved. */
+export function captureSelectionHandleAnchors(refs: readonly KeyframeRef[]): AnchoredProperty[] {
+  const { project } = editorStore.getState()
+  return groupByProperty(refs).flatMap(({ layerId, path, ids }) => {
+    const layer = findActiveLayer(project, layerId)
+    const property = layer && getPropertyAtPath(layer, path)
+    const anchors = property ? captureHandleAnchors(property, ids) : []
+    return anchors.length > 0 ? { layerId, path, anchors } : []
+  })
+}
+
+/** The drag of the selected keyframes by one of them: in time and value, or only in time with Ctrl or Alt. */
+class PointDrag implements GraphDrag {
+  readonly scrolls = 'both'
+  readonly #view: GraphView
+  readonly #pressed: DrawnPoint
+  readonly #kind: { scales: boolean; copies: boolean }
+  readonly #click: () => void
+  #members: readonly Member[] = []
+  #moving: ReturnType<typeof createKeyframeDrag> | null = null
+  #anchors: readonly AnchoredProperty[] = []
+  #hasValues = false
+
+  constructor(view: GraphView, pressed: DrawnPoint, kind: { scales: boolean; copies: boolean }, click: () => void) {
+    this.#view = view
+    this.#pressed = pressed
+    this.#kind = kind
+    this.#click = click
+  }
+
+  get #isTimeOnly(): boolean {
+    return this.#kind.scales || this.#kind.copies
+  }
+
+  hasBegun(dx: number, dy: number): boolean {
+    return Math.abs(dx) >= THRESHOLD || (!this.#isTimeOnly && Math.abs(dy) >= THRESHOLD)
+  }
+
+  start(): void {
+    const { series, key } = this.#pressed
+    this.#members = membersOf(this.#view, this.#pressed)
+    const members = this.#isTimeOnly ? editorStore.getState().selectedKeyframes : this.#members.map(({ ref }) => ref)
+    if (!this.#isTimeOnly) this.#anchors = captureSelectionHandleAnchors(members)
+    this.#moving = createKeyframeDrag(refOf(series, key), { ...this.#kind, members })
+    this.#moving.start()
+  }
+
+  apply({ dt, dv, dx, dy, shiftKey }: GraphMove): void {
+    const moving = this.#moving!
+    const isLocked = shiftKey && !this.#isTimeOnly
+    const locked = isLocked ? lockDeltaToAxis(dx, dy) : { x: dx, y: dy }
+    const [time, value] = [locked.x === 0 ? 0 : dt, this.#isTimeOnly || locked.y === 0 ? 0 : dv]
+    const isSnapping = time !== 0 && (GraphEditorStore.get().snapping || (this.#isTimeOnly && shiftKey))
+    batchChanges(() => {
+      moving.apply(time, { isSnapping, pxPerSec: this.#view.store.get().inputs.pxPerSec })
+      if (value !== 0 || this.#hasValues) this.#setValues(value)
+      if (this.#anchors.length > 0) editorStore.getState().restoreKeyframeHandleAnchors(this.#anchors)
+    })
+    this.#showTip()
+  }
+
+  end({ hasMoved, isCancelled }: { hasMoved: boolean; isCancelled: boolean }): void {
+    if (hasMoved) this.#moving?.end(isCancelled)
+    else if (!isCancelled) this.#click()
+  }
+
+  #setValues(delta: number) {
+    const { normalized } = this.#view.store.get()
+    this.#hasValues = true
+    const changes = this.#members.map(({ ref, channel, key }) => {
+      const sum = channel.get(key.value) + delta
+      return {
+        ...ref,
+        value: delta === 0 ? key.value : channel.set(key.value, normalized ? sum : roundGraphValue(sum)),
+      }
+    })
+    editorStore.getState().setKeyframeValues(changes)
+  }
+
+  #showTip() {
+    const { series, channel, key: start } = this.#pressed
+    const pressedId = this.#moving!.movingId(start.id)
+    const key = keyframesAt(series.target).find(({ id }) => id === pressedId)
+    if (!key) return
+    const replacedIds = replacedKeyframes(this.#moving!.dragged())
+    const count = replacedIds.size
+    const names = [
+      ...(this.#view.store.get().series.length > 1 ? [series.label] : []),
+      ...(channel.label === 'Value' ? [] : [channel.label]),
+      formatGraphNumber(originalChannel(channel).get(key.value)),
+    ]
+    const warning = count > 0 ? `  · replaces ${count === 1 ? 'keyframe' : `${count} keyframes`}` : ''
+    const { scale } = this.#view.content()
+    const tip = {
+      x: scale.xOf(key.time),
+      y: scale.yOf(channel.get(key.value) + modifierOffset(series, start, channel)),
+      text: `${key.time.toFixed(2)}s  ${names.join(' ')}${warning}`,
+      isWarning: count > 0,
+    }
+    this.#view.marks.set({ tip, replacedIds })
+  }
+}
+
+/** Removes the keyframe; the others stay selected. */
+export function removeAndKeepSelection(ref: KeyframeRef, selection: readonly KeyframeRef[]): void {
+  const { selectKeyframes, removeKeyframe } = editorStore.getState()
+  selectKeyframes(selection.filter(({ kfId }) => kfId !== ref.kfId))
+  removeKeyframe(ref.layerId, ref.path, ref.kfId)
+}
+
+/**
+ * A press on a keyframe: selects it, or with Shift takes it into the selection or out of it. Answers the drag that may
+ * follow: with Alt it moves copies, with Ctrl it stretches the selection by its first or last keyframe. Without a drag,
+ * Alt changes the kind of the keyframe and Ctrl deletes it.
+ */
+export function pressPoint(view: GraphView, point: DrawnPoint, keys: Keys): GraphDrag | null {
+  const { selectedKeyframes: before, selectKeyframes } = editorStore.getState()
+  const ref = refOf(point.series, point.key)
+  const isSelected = selectedIdsIn(point.series, before).has(ref.kfId)
+  const copies = keys.altKey
+  const scales = !copies && isCommandPress(keys)
+  if (keys.shiftKey && !copies && !scales) {
+    selectKeyframes([ref], true)
+    if (isSelected) return null
+  } else if (!isSelected) {
+    selectKeyframes([ref], false, true)
+  }
+  function click() {
+    if (scales) return removeAndKeepSelection(ref, before)
+    if (copies) {
+      selectKeyframes(before)
+      return convertPoints(view, point)
+    }
+    if (isSelected && before.length > 1) selectKeyframes([ref], false, true)
+  }
+  return new PointDrag(view, point, { scales, copies }, click)
+}

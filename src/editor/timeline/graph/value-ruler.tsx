@@ -1,0 +1,25 @@
+import { useStore } from '../../kit/use-store.ts'
+import styles from './graph-editor.module.css'
+import { type GraphView, scaleOf } from './view/graph-view.ts'
+import { formatValueTick, valueTicks, valueTickStep } from './view/value-ticks.ts'
+
+/** The values, at the left edge of the curves. */
+export function ValueRuler({ view }: { view: GraphView }) {
+  const state = useStore(view.store)
+  const scale = scaleOf(state)
+  const { range, height } = state
+  const step = valueTickStep(range.max - range.min, scale.pxPerValue)
+  const ticks = height > 0 ? valueTicks(range, step, scale.pxPerValue) : []
+  return (
+    <div className={styles.ruler} role="group" aria-label="Value ruler">
+      {ticks.map((value) => {
+        const { label, full } = formatValueTick(value, step)
+        return (
+          <span key={value} style={{ transform: `translateY(${scale.yOf(value)}px)` }} title={full ?? undefined}>
+            {label}
+          </span>
+        )
+      })}
+    </div>
+  )
+}

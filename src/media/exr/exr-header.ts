@@ -1,3 +1,4 @@
+import type { Rect } from '../../document/records/value-types.ts'
 import type { ExrPrimaries } from './exr-types.ts'
 
 export const EXR_MIME = 'image/x-exr'
@@ -14,10 +15,13 @@ export const EXR_PRIMARIES: Record<ExrPrimaries, readonly number[]> = {
 }
 
 export interface ExrHeader {
+  /** Of the frame. */
   width: number
   height: number
   bitDepth: 16 | 32
   primaries: ExrPrimaries
+  /** The stored pixels, which may cover more or less than the frame; x and y from its top left corner. */
+  stored: Rect
 }
 
 const MAGIC = 20000630
@@ -38,14 +42,12 @@ export function parseExrHeader(bytes: Uint8Array): ExrHeader {
   if ((version & 0xff) !== 2 || (version & UNSUPPORTED_VERSION_BITS) !== 0) {
     throw new Error('Deep and multipart EXR files are not supported. Export a single-part RGB/RGBA EXR.')
   }
-  const size = { width: 0, height: 0 }
+  const windows = new Map<string, Rect>()
   let channels = new Map<string, number>()
   let primaries: ExrPrimaries = 'rec709'
   for (const { name, type, value } of attributes(bytes, view)) {
-    if (name === 'dataWindow' && type === 'box2i' && value.byteLength === 16) {
-      size.width = value.getInt32(8, true) - value.getInt32(0, true) + 1
-      size.height = value.getInt32(12, true) - value.getInt32(4, true) + 1
-    } else if (name === 'channels' && type === 'chlist') channels = colorChannels(value)
+    if (type === 'box2i' && value.byteLength === 16) windows.set(name, windowOf(value))
+    else if (name === 'channels' && type === 'chlist') channels = colorChannels(value)
     else if (name === 'chromaticities' && type === 'chromaticities' && value.byteLength === 32) {
       primaries = primariesOf(value)
     }
@@ -54,12 +56,32 @@ export function parseExrHeader(bytes: Uint8Array): ExrHeader {
   if (!['R', 'G', 'B'].every((name) => channels.has(name)) || types.size !== 1) {
     throw new Error('Import a single RGB/RGBA EXR with matching HALF or FLOAT color channels (not layered AOVs).')
   }
-  const { width, height } = size
-  if (Math.min(width, height) < 1 || Math.max(width, height) > MAX_SIDE || width * height > MAX_PIXELS) {
+  const data = windows.get('dataWindow')
+  const frame = windows.get('displayWindow') ?? data
+  if (!data || !frame || ![data, frame].every(isUsableSize)) {
     throw new Error('EXR dimensions are invalid or exceed the 16-megapixel decode limit.')
   }
-  return { width, height, bitDepth: types.has(HALF) ? 16 : 32, primaries }
+  return {
+    width: frame.w,
+    height: frame.h,
+    bitDepth: types.has(HALF) ? 16 : 32,
+    primaries,
+    stored: { ...data, x: data.x - frame.x, y: data.y - frame.y },
+  }
 }
+
+/** Its corners belong to it. */
+function windowOf(value: DataView): Rect {
+  const [left, top, right, bottom] = [0, 4, 8, 12].map((at) => value.getInt32(at, true)) as [
+    number,
+    number,
+    number,
+    number,
+  ]
+  return { x: left, y: top, w: right - left + 1, h: bottom - top + 1 }
+}
+
+const isUsableSize = ({ w, h }: Rect) => Math.min(w, h) >= 1 && Math.max(w, h) <= MAX_SIDE && w * h <= MAX_PIXELS
 
 /** Reads the text up to its zero byte. */
 function readName(bytes: Uint8Array, start: number): string {

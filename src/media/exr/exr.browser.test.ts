@@ -11,10 +11,14 @@ interface ExrRecipe {
   channels?: string[]
   chromaticities?: number[]
   version?: number
+  /** Left, top, right and bottom of the frame; by default what is stored. */
+  displayWindow?: number[]
 }
 
 /** An uncompressed EXR of 32-bit floats; a pixel's value is its column + 10 × its row, and −1 in other channels than R. */
-function createExr({ width, height, channels = ['B', 'G', 'R'], chromaticities, version = 2 }: ExrRecipe, value = 0) {
+function createExr(recipe: ExrRecipe, value = 0) {
+  const { width, height, channels = ['B', 'G', 'R'], chromaticities, version = 2 } = recipe
+  const stored = [0, 0, width - 1, height - 1]
   const bytes: number[] = []
   const int = (...values: number[]) => bytes.push(...new Uint8Array(Int32Array.from(values).buffer))
   const float = (...values: number[]) => bytes.push(...new Uint8Array(Float32Array.from(values).buffer))
@@ -39,9 +43,8 @@ function createExr({ width, height, channels = ['B', 'G', 'R'], chromaticities, 
     },
   )
   attribute('compression', 'compression', 1, () => bytes.push(0))
-  for (const name of ['dataWindow', 'displayWindow']) {
-    attribute(name, 'box2i', 16, () => int(0, 0, width - 1, height - 1))
-  }
+  attribute('dataWindow', 'box2i', 16, () => int(...stored))
+  attribute('displayWindow', 'box2i', 16, () => int(...(recipe.displayWindow ?? stored)))
   if (chromaticities) attribute('chromaticities', 'chromaticities', 32, () => float(...chromaticities))
   attribute('lineOrder', 'lineOrder', 1, () => bytes.push(0))
   attribute('pixelAspectRatio', 'float', 4, () => float(1))
@@ -66,6 +69,18 @@ describe('an EXR file', () => {
     expect(header).toEqual({ width: 2, height: 3, bitDepth: 32, primaries: 'rec709' })
     expect([...data].filter((_, at) => at % 4 === 0)).toEqual([0, 1, 10, 11, 20, 21])
     expect([...data.subarray(0, 4)]).toEqual([0, -1, -1, 1])
+  })
+
+  it('fills the frame that it was rendered for, whatever part of it was stored', async () => {
+    const reds = async (displayWindow: number[]) => {
+      const { data, width, height } = await decodeExrInPool(
+        new Blob([createExr({ width: 2, height: 2, displayWindow }, 1)]),
+      )
+      return [width, height, [...data].filter((_, at) => at % 4 === 0)]
+    }
+    expect(await reds([-1, 0, 1, 2])).toEqual([3, 3, [0, 1, 2, 0, 11, 12, 0, 0, 0]])
+    expect(await reds([1, 1, 2, 1])).toEqual([2, 1, [12, 0]])
+    expect(await reds([5, 5, 5, 5])).toEqual([1, 1, [0]])
   })
 
   it('is refused with a sentence when it can’t be used', async () => {

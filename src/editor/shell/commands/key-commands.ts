@@ -110,8 +110,12 @@ function paste() {
 /** Controls for which Enter means something of their own. */
 const OWNERS_OF_ENTER = 'button, [role="combobox"], [role="menu"], [role="treeitem"], [role="tab"], [role="slider"]'
 
+export function usesEnter(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest(OWNERS_OF_ENTER) !== null
+}
+
 function rename({ target }: Event): boolean {
-  if (target instanceof Element && target.closest(OWNERS_OF_ENTER)) return false
+  if (usesEnter(target)) return false
   const { selectedEffectIds, selectedLayerIds, startRename } = actions()
   const scope = getSelectionScope()
   const effectId = scope === 'effects' && selectedEffectIds.find((id) => !isPinnedGroupId(id))

@@ -1,5 +1,5 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { invertAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { applyAffine2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { layerMatrix2D } from '../../../document/geometry/layer-placement.ts'
@@ -30,9 +30,20 @@ export function pathPointToComp({ plane }: Pick<ResolvedPenTarget, 'plane'>, poi
   return plane.toComp(point)
 }
 
-/** Null while there is no path to edit, or none in sight. */
-export function resolvePenTarget(): ResolvedPenTarget | null {
-  const state = editorStore.getState()
+/** Null beside the plane of a layer that is seen in perspective. */
+export function compPointToPath({ plane, inv }: Pick<ResolvedPenTarget, 'plane' | 'inv'>, point: Vec2): Vec2 | null {
+  if (plane.projected) return plane.toLocal(point)
+  return inv ? applyAffine2D(inv, point) : point
+}
+
+/** What decides which path the pen edits. */
+type PenTargetState = Pick<
+  EditorStoreState,
+  'project' | 'currentTime' | 'penTarget' | 'penDrawing' | 'selectedLayerIds' | 'selectedEffectIds'
+>
+
+/** Null while there is no path to edit, or none in sight. Components pass what they have selected of the state. */
+export function resolvePenTarget(state: PenTargetState = editorStore.getState()): ResolvedPenTarget | null {
   const { project, currentTime: time } = state
   const comp = getActiveComp(project)
   const ref = penTargetRef(state)
@@ -54,7 +65,7 @@ export function resolvePenTarget(): ResolvedPenTarget | null {
 }
 
 /** The chosen path, else that of the one selected layer: its own, or its last selected mask. */
-function penTargetRef(state: EditorStoreState): PropertyRowRef | null {
+function penTargetRef(state: PenTargetState): PropertyRowRef | null {
   const { project, penTarget, penDrawing, selectedLayerIds, selectedEffectIds } = state
   if (penTarget) return penDrawing || selectedLayerIds.includes(penTarget.layerId) ? penTarget : null
   const [layerId] = selectedLayerIds

@@ -1,9 +1,6 @@
-import { memo, useEffect, useMemo, type PointerEvent } from 'react'
-import { layerBox } from '../../../document/geometry/layer-bounds.ts'
+import { memo, useEffect, type PointerEvent } from 'react'
 import { useEditor } from '../../kit/use-editor.ts'
-import { useStore } from '../../kit/use-store.ts'
-import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
-import { CornerBrackets } from '../corner-brackets.tsx'
+import { MaskTargetMark } from '../drawing/mask-target-mark.tsx'
 import { ToolSnapIndicators } from '../drawing/tool-snap-indicators.tsx'
 import { useToolSnapper } from '../drawing/tool-snapper.ts'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
@@ -11,7 +8,6 @@ import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
 import { PressArea } from '../press-area.tsx'
 import { useBoxDrags } from '../transform-box/use-box-drags.ts'
-import { useActiveComp } from '../use-active-comp.ts'
 import { maskTargetLayer } from './drawn-mask.ts'
 import { ShapeDrag, startSnapOptions } from './shape-drag.ts'
 
@@ -61,24 +57,9 @@ function ShapeSurface({ scale, compWidth, compHeight }: OverlayProps) {
           pointerEvents="none"
         />
       ) : (
-        <MaskTargetMark scale={scale} />
+        <MaskTargetMark scale={scale} findLayer={maskTargetLayer} />
       )}
       <ToolSnapIndicators snapper={snapper} {...view} />
     </OverlayDrawing>
-  )
-}
-
-/** Marks the layer that a drag would give a mask. */
-function MaskTargetMark({ scale }: { scale: number }) {
-  const comp = useActiveComp((active) => active)
-  const time = useEditor(({ currentTime }) => currentTime)
-  const selectedIds = useEditor(({ selectedLayerIds }) => selectedLayerIds)
-  const { colors } = useStore(LabelColorOverrides)
-  const project = useEditor((state) => state.project)
-  const target = maskTargetLayer(comp, selectedIds, time)
-  const box = useMemo(() => target && layerBox(comp, project, target, time), [comp, project, target, time])
-  if (!box) return null
-  return (
-    <CornerBrackets corners={box.outline ?? box.corners} color={layerLabelColor(box.layer, colors)} scale={scale} />
   )
 }

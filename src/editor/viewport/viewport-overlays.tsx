@@ -1,10 +1,12 @@
 import type { ComponentType } from 'react'
 import { CropEditor } from './crop/crop-editor.tsx'
+import { MeshWarpControls } from './mesh-warp/mesh-warp-controls.tsx'
 import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
 import { CompositionOverlayGuides } from './overlays/composition-overlay-guides.tsx'
 import { CompositionOverlayMenu } from './overlays/composition-overlay-menu.tsx'
 import { RenderingStripe } from './overlays/rendering-stripe.tsx'
 import { PuppetPinTool } from './puppet-tool/puppet-pin-tool.tsx'
+import { PenTool } from './pen-tool/pen-tool.tsx'
 import { RulersAndGuides } from './rulers/rulers-and-guides.tsx'
 import { ShapeTool } from './shape-tool/shape-tool.tsx'
 import { ProjectItemDrop, ProjectItemDropPreview } from './snapping/project-item-drop.tsx'
@@ -20,13 +22,13 @@ type Overlays<Properties> = readonly ComponentType<Properties>[]
 export const TOOL_OVERLAYS: Overlays<OverlayProps> = [
   TransformBox,
   // MotionPathOverlay,
-  // PenTool,
+  PenTool,
   ShapeTool,
   TypeTool,
   // LensBlurFocusControls,
   // AverageColorAreaControls,
   // EffectPointControls,
-  // MeshWarpControls,
+  MeshWarpControls,
   PuppetPinTool,
   // FocusDistancePicker,
   ProjectItemDropPreview,

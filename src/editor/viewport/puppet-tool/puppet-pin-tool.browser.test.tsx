@@ -1,19 +1,18 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { Vec2 } from '../../../document/records/value-types.ts'
 import { PUPPET_OVERLAY_MESHES, replaceOverlayMeshes } from '../../../render/content/puppet/overlay-meshes.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
-import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { puppetPins } from '../../state/actions/puppet-pins.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { installEscapeHandler, installScopeTracker, setSelectionScope } from '../../state/selection-scope.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { compMouse, showOverlay } from '../testing/overlay-input.tsx'
 import { PuppetPinTool } from './puppet-pin-tool.tsx'
 
-const SCALE = 0.5
-const ORIGIN = { x: 40, y: 30 }
-type Keys = Parameters<typeof mouse.moveTo>[1][]
+const { moveTo: go, drag, click } = compMouse
+const view = (suspended = false) => showOverlay(PuppetPinTool, { suspended })
 
 beforeAll(() => {
   installEffectCatalogue()
@@ -26,32 +25,12 @@ afterEach(() => {
   replaceOverlayMeshes([])
 })
 
-function view(suspended = false) {
-  const props = { scale: SCALE, suspended, compId: 'comp', compWidth: 1000, compHeight: 1000 }
-  mount(
-    <div style={{ position: 'absolute', left: ORIGIN.x, top: ORIGIN.y, width: 500, height: 500 }}>
-      <PuppetPinTool {...props} />
-    </div>,
-  )
-}
-
 /** The layer's own pixels count from the middle of the composition. */
 function open(members: Partial<Layer> = {}) {
   openTestComp([testLayer('solid', 'solid', members), testLayer('solid', 'other')])
   editorStore.setState({ activeTool: 'puppet', selectedLayerIds: ['solid'] })
   view()
 }
-
-const go = ({ x, y }: Vec2, ...keys: Keys) =>
-  mouse.moveTo({ x: ORIGIN.x + x * SCALE, y: ORIGIN.y + y * SCALE }, ...keys)
-
-async function drag(from: Vec2, to: Vec2, ...keys: Keys) {
-  await go(from, ...keys)
-  await mouse.press('left', 1, ...keys)
-  await go(to, ...keys)
-  await mouse.release(1, ...keys)
-}
-const click = (at: Vec2, ...keys: Keys) => drag(at, at, ...keys)
 
 const puppet = () => layerNamed('solid').effects[0]!
 const pinIds = () => puppetPins(puppet()).map(({ id }) => id)

@@ -100,6 +100,16 @@ function Pin({ id, at, color, isSelected, scale, isFree }: PinProps) {
   const place = { cx: at.x, cy: at.y, stroke: color }
   return (
     <g data-pin={id} data-selected={isSelected} pointerEvents={isFree ? 'all' : 'none'} style={{ cursor: 'move' }}>
+      {/* The layer may have the same colour. */}
+      <circle
+        cx={at.x}
+        cy={at.y}
+        r={radius * 1.9}
+        fill="none"
+        stroke="#000"
+        strokeOpacity={0.5}
+        strokeWidth={3 / scale}
+      />
       <circle
         {...place}
         r={radius * 1.9}

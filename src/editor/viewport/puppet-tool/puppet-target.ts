@@ -1,13 +1,12 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { type OverlayMapper, overlayMapperForLayer } from '../../../document/geometry/overlay-mapper.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
-import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { isVec2 } from '../../../document/records/value-predicates.ts'
 import { type PinMove, puppetPins } from '../../state/actions/puppet-pins.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { isLayerEditable } from '../effect-points/selected-effects.ts'
 
 /** The layer that the pin tool works on. */
 export interface PuppetTarget {
@@ -22,7 +21,7 @@ export interface PuppetTarget {
 /** The last of the selected layers, while it shows and its pins are free to change. */
 export function puppetTarget(comp: Composition, selectedIds: readonly string[], time: number): PuppetTarget | null {
   const layer = findLayer(comp, selectedIds.at(-1))
-  if (!layer?.visible || !isLayerActiveAt(layer, time) || isLayerLockedInComp(layer, comp)) return null
+  if (!layer || !isLayerEditable(comp, layer, time)) return null
   const effect = layer.effects.find(({ effectId }) => effectId === 'puppet')
   if (effect?.locked) return null
   const mapper = overlayMapperForLayer(comp, layer, time)

@@ -84,6 +84,8 @@ export class EditorSession implements WindowListener {
     const splash = new Promise<void>((resolve) => (this.splashLoaded = resolve))
     await this.showSplash()
     this.pending = null
+    // A slow machine takes its time until the browser has the secret that the editor needs as well.
+    await this.services.server.entered
     await Promise.race([splash, wait(SPLASH_WAIT_MS)])
     if (project) this.services.link.sendSplashStatus({ label: 'Opening Project', progress: null })
     // A project that comes late would take the place of what the user has begun meanwhile.

@@ -3,7 +3,7 @@ import { request, type IncomingMessage } from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { EDITOR_ORIGIN } from '../../bridge/app-config.ts'
 import { isEditorUrl } from './editor-url.ts'
 import { PageServer } from './page-server.ts'
@@ -74,4 +74,15 @@ it('knows the addresses of the editor', () => {
     '',
   ]
   for (const address of others) expect(isEditorUrl(address, EDITOR_ORIGIN)).toBe(false)
+})
+
+it('knows when its browser has the secret of a new session', async () => {
+  const entered = vi.fn<() => void>()
+  const address = server.enterAddress('/help/')
+  void server.entered.then(entered)
+  const { headers } = await get(address.slice(EDITOR_ORIGIN.length))
+  expect((await get('/help/')).status).toBe(403)
+  expect(entered).not.toHaveBeenCalled()
+  await get('/help/', { cookie: headers['set-cookie']![0]!.split(';')[0]! })
+  expect(entered).toHaveBeenCalledOnce()
 })

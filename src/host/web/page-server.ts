@@ -34,6 +34,9 @@ export class PageServer {
   private readonly server: Server
   private readonly root: string
   private entryPath = '/'
+  private letEnter = () => {}
+  /** Resolves when the browser is in by the last `enterAddress`; until then it gets no other page. */
+  entered: Promise<void> = Promise.resolve()
 
   private readonly options: PageServerOptions
 
@@ -82,6 +85,7 @@ export class PageServer {
   enterAddress(target = '/'): string {
     this.transfers.clear()
     this.entryPath = target
+    this.entered = new Promise((resolve) => (this.letEnter = resolve))
     return `${this.origin}/?${TICKET}=${this.guard.renew()}`
   }
 
@@ -109,6 +113,7 @@ export class PageServer {
       response.writeHead(403).end('Forbidden')
       return
     }
+    this.letEnter()
     if (pathname.startsWith(BYTES_PATH)) {
       const token = pathname.slice(BYTES_PATH.length)
       if (request.method === 'PUT') await this.transfers.take(token, request, response)

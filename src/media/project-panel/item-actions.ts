@@ -1,6 +1,7 @@
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { folderAncestors, MAX_FOLDER_DEPTH } from '../../editor/state/layers/folders.ts'
 import { runInUndoBatch } from '../../editor/state/undo-history.ts'
+import { endHover } from './hover-state.ts'
 import { expandFolder, isFolderExpanded, ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
 import { buildProjectItemList, newFolderParent, type ProjectItem } from './project-items.ts'
 
@@ -15,6 +16,7 @@ export function selectedItems(items = visibleItems()): ProjectItem[] {
 
 /** The last composition stays. */
 export function deleteProjectItems(items: readonly ProjectItem[]): void {
+  endHover()
   const { deleteComp, deleteFolder, removeAsset } = editorStore.getState()
   runInUndoBatch(() => {
     for (const { id, kind } of items) {

@@ -25,6 +25,7 @@ import {
 } from '../import/import-media.ts'
 import { reidentifyProject } from '../import/import-project.ts'
 import { revealProjectItems, setImporting } from './panel-state.ts'
+import { offerRelinkSiblings } from './relink-siblings.ts'
 
 const IMPORT_ACCEPT =
   'image/*,video/*,audio/*,.psd,image/vnd.adobe.photoshop,image/x-photoshop,application/x-photoshop,.exr,.mov,.m4v,.webm,.mkv,.qvel'
@@ -98,6 +99,8 @@ async function runImport(sequences: readonly ImageSequenceGroup[], files: readon
   const count = sequences.length + files.length
   const task = startTask(count === 1 ? 'Importing media' : `Importing ${count} files`, count === 1 ? null : 0)
   const ids: string[] = []
+  const missing = new Set(editorStore.getState().project.assets.flatMap(({ id, objectUrl }) => (objectUrl ? [] : id)))
+  let found: { id: string; file: File } | null = null
   let done = 0
   const advance = (id: string | null) => {
     if (id) ids.push(id)
@@ -106,12 +109,17 @@ async function runImport(sequences: readonly ImageSequenceGroup[], files: readon
   setImporting(true)
   try {
     for (const sequence of sequences) advance(await importSequence(sequence, fps))
-    for (const file of files) advance(await importFile(file))
+    for (const file of files) {
+      const id = await importFile(file)
+      if (id && missing.has(id)) found = { id, file }
+      advance(id)
+    }
   } finally {
     task.done()
     setImporting(false)
     if (ids.length > 0) revealProjectItems(ids)
   }
+  if (found) await offerRelinkSiblings(found.id, found.file)
 }
 
 /** What was imported from the same contents before. Media that are missing get them back. */
@@ -189,6 +197,7 @@ async function reimport(assetId: string, files: readonly File[]): Promise<void> 
     const change = files.length > 1 ? await reimportFrames(asset, files) : await replaceAssetMedia(asset, files[0]!)
     if (!change) throw new Error('Unsupported file type')
     applyReplacement(assetId, change)
+    if (files.length === 1) await offerRelinkSiblings(assetId, files[0]!)
   } catch (error) {
     showErrorDialog('Could not reimport file', errorMessageOf(error, 'The file could not be read.'))
   } finally {

@@ -8,7 +8,9 @@ import { editorStore } from '../../editor/state/editor-store.ts'
 import { LabelColorOverrides } from '../../editor/state/label-colors.ts'
 import { MAX_NAME_LENGTH } from '../../editor/state/names.ts'
 import { missingFileText } from '../asset-store/desktop-paths.ts'
+import { endHover, startHover } from './hover-state.ts'
 import { renameItem, selectedItems, visibleItems } from './item-actions.ts'
+import { openFootageViewer } from './panel-windows.tsx'
 import { expandFolder, ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
 import { startProjectItemDrag } from './project-drag.ts'
 import { folderColor, itemColor, itemTypeName, type ProjectItem } from './project-items.ts'
@@ -41,9 +43,11 @@ function selectByClick({ id }: ProjectItem, { shiftKey, ctrlKey, metaKey }: Mous
   selectItems([...selectedIds, ...ids.slice(Math.min(anchor, clicked), Math.max(anchor, clicked) + 1)])
 }
 
-function open({ kind, id }: ProjectItem, isExpanded: boolean) {
+function open(item: ProjectItem, isExpanded: boolean) {
+  const { id, kind } = item
   if (kind === 'comp') editorStore.getState().openComp(id)
   else if (kind === 'folder') expandFolder(id, !isExpanded)
+  else if (item.record.type !== 'image') openFootageViewer(id)
 }
 
 export function ProjectLine(props: ProjectLineProps) {
@@ -76,7 +80,10 @@ export function ProjectLine(props: ProjectLineProps) {
       onClick={(event) => selectByClick(item, event)}
       onDoubleClick={() => open(item, isExpanded)}
       onContextMenu={(event) => openProjectItemMenu(event, item)}
+      onPointerEnter={(event) => kind !== 'folder' && event.buttons === 0 && startHover(id, event)}
+      onPointerLeave={endHover}
       onPointerDown={(event) => {
+        endHover()
         if (event.button !== 0 || (event.target as Element).closest('button, input')) return
         startProjectItemDrag(event.nativeEvent, () => {
           if (!ProjectPanelStore.get().selectedIds.includes(id)) selectItems([id])

@@ -12,6 +12,7 @@ import {
   selectedItems,
 } from './item-actions.ts'
 import { expandFolder, isFolderExpanded, ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
+import { openSequenceSettings } from './panel-windows.tsx'
 import { openImportPicker, openReimportPicker } from './project-import.ts'
 import { containingFolder, type ProjectItem } from './project-items.ts'
 import { isEmptyPlan, planReduceProject, reduceProjectTo } from './reduce-project.ts'
@@ -81,7 +82,8 @@ function assetItems({ id, record }: Extract<ProjectItem, { kind: 'asset' }>): Co
     label: sequence ? 'Reimport Frames…' : 'Reimport from File…',
     onSelect: () => openReimportPicker(id),
   }
-  return vector ? [add] : [add, reimport]
+  const settings: ContextMenuItem = { label: 'Sequence Settings…', onSelect: () => openSequenceSettings(id) }
+  return [add, ...(vector ? [] : [reimport]), ...(sequence ? [settings] : [])]
 }
 
 function sharedItems(items: readonly ProjectItem[]): ContextMenuItem[] {

@@ -1,13 +1,18 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
+import { createFakeDesktopBridge } from '../../bridge/fake-desktop-bridge.ts'
 import { mount, mouse, unmount } from '../../editor/kit/testing/browser-input.ts'
+import { ErrorDialogStore } from '../../editor/shell/feedback/error-dialog-store.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { readAssetMedia, revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
 import { replaceAssetMedia } from '../import/import-media.ts'
 import { keepMediaWithUndo } from './media-undo.ts'
 import { selectItems } from './panel-state.ts'
+import { openSequenceSettings } from './panel-windows.tsx'
 import { answerSequenceChoice, importFiles, SequenceQuestions } from './project-import.ts'
 import { ProjectPanel } from './project-panel.tsx'
+import { offerRelinkSiblings } from './relink-siblings.ts'
 
 let restoreStore: () => void
 const store = () => editorStore.getState()
@@ -93,6 +98,59 @@ describe('the project panel', () => {
     await vi.waitFor(async () => expect(await width()).toBe(7))
     expect((await (await fetch(store().project.assets[0]!.objectUrl!)).blob()).size).toBeGreaterThan(0)
     end()
+  })
+
+  it('offers other missing files that lie beside one that was found', async () => {
+    const files = new Map([
+      ['logo.png', await png('logo.png', 3)],
+      ['icon.png', await png('icon.png', 4)],
+      ['gone.png', null],
+    ])
+    for (const name of files.keys()) {
+      store().addAsset({ id: name, name, type: 'image', filePath: `/old/${name}`, width: 1, height: 1 })
+    }
+    const nameOf = (path: string) => path.slice('/new/'.length)
+    globalThis.quorvel = createFakeDesktopBridge({
+      getPathForFile: (file) => `/new/${file.name}`,
+      fileExists: async (folder, name) => folder === '/new' && files.has(name),
+      openMediaFile: async (path) => files.get(nameOf(path)) ?? null,
+    }).bridge
+    await offerRelinkSiblings('logo.png', files.get('logo.png')!)
+    await page.getByRole('button', { name: 'Reimport 2 Files' }).click()
+    await vi.waitFor(() => expect(ErrorDialogStore.get().error?.message).toMatch(/^gone.png, the file was found/))
+    expect(store().project.assets.map(({ name, width, filePath }) => [name, width, filePath])).toEqual([
+      ['logo.png', 1, '/old/logo.png'],
+      ['icon.png', 4, '/new/icon.png'],
+      ['gone.png', 1, '/old/gone.png'],
+    ])
+    ErrorDialogStore.dismiss()
+    globalThis.quorvel = undefined
+  })
+
+  it('tells of an item where the pointer rests, until it is pressed', async () => {
+    await importFiles([await png('logo.png', 3)])
+    await vi.waitFor(() => expect(lines()).toHaveLength(2))
+    await mouse.moveTo(lines()[0]!)
+    await expect.element(page.getByRole('tooltip')).toHaveTextContent('CompositionLayers0')
+    await vi.waitFor(() => expect(document.querySelector('[role="tooltip"] img')).toBeTruthy(), 10_000)
+    await mouse.moveTo(lines()[1]!)
+    await expect.element(page.getByRole('tooltip')).toHaveTextContent('Resolution3 × 2')
+    await mouse.press()
+    await vi.waitFor(() => expect(document.querySelector('[role="tooltip"]')).toBeNull())
+    await mouse.release()
+  })
+
+  it('changes the name and rate of an image sequence in one step', async () => {
+    await importFiles(await Promise.all([1, 2, 3].map((frame) => png(`walk_00${frame}.png`, 2 + frame))))
+    const [question] = SequenceQuestions.get().pending
+    await answerSequenceChoice({ sequences: question!.sequences, separate: [], fps: 12 })
+    openSequenceSettings(store().project.assets[0]!.id)
+    await userEvent.fill(page.getByLabelText('Sequence name'), 'Run')
+    await page.getByLabelText('Sequence frame rate').click()
+    await userEvent.keyboard('6{Enter}{Enter}')
+    await vi.waitFor(() => expect(store().project.assets[0]).toMatchObject({ name: 'Run', duration: 0.5 }))
+    store().undo()
+    expect(store().project.assets[0]).toMatchObject({ name: 'walk', duration: 0.25 })
   })
 
   it('forgets the selection of what is no longer seen', async () => {

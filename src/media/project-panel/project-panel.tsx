@@ -17,6 +17,7 @@ import { useStore } from '../../editor/kit/use-store.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { canMoveIntoFolder } from '../../editor/state/layers/folders.ts'
 import { SelectionBoxStore, startBoxSelection } from './box-selection.ts'
+import { endHover } from './hover-state.ts'
 import { canCreateFolder, createFolderFromSelection, parentOfNewFolder } from './item-actions.ts'
 import { installProjectPanelKeys } from './panel-keys.ts'
 import {
@@ -27,12 +28,12 @@ import {
   selectItems,
   showDropFolder,
 } from './panel-state.ts'
+import { ProjectPanelWindows } from './panel-windows.tsx'
 import { importFiles, openImportPicker } from './project-import.ts'
 import { buildProjectItemList, selectionSummary, type ProjectItem } from './project-items.ts'
 import { ProjectLine } from './project-line.tsx'
 import { openProjectPanelMenu } from './project-menus.tsx'
 import styles from './project-panel.module.css'
-import { SequenceImportDialog } from './sequence-import-dialog.tsx'
 
 const isEmptySpace = (target: EventTarget) =>
   target instanceof Element && !target.closest('[data-project-item], button, input, [role="dialog"]')
@@ -48,6 +49,7 @@ export function ProjectPanel() {
     return () => {
       endKeys()
       endImport()
+      endHover()
       resetProjectPanel()
     }
   }, [])
@@ -60,28 +62,30 @@ export function ProjectPanel() {
   }
 
   return (
-    <div
-      className={classNames(styles.panel, takesFiles && styles.takesFiles)}
-      data-select-scope="files"
-      onDragOver={dragFiles}
-      onDragLeave={dragFiles}
-      onDrop={dragFiles}
-      onContextMenu={(event) => isEmptySpace(event.target) && openProjectPanelMenu(event)}
-      onClick={(event) => isEmptySpace(event.target) && selectItems([])}
-      onDoubleClick={(event) => isEmptySpace(event.target) && openImportPicker()}
-    >
-      <ProjectSearch />
-      <div className={styles.content} inert={isLocked}>
-        <div className={styles.header} aria-hidden>
-          <span>Name</span>
-          <span className={styles.type}>Type</span>
+    <>
+      <div
+        className={classNames(styles.panel, takesFiles && styles.takesFiles)}
+        data-select-scope="files"
+        onDragOver={dragFiles}
+        onDragLeave={dragFiles}
+        onDrop={dragFiles}
+        onContextMenu={(event) => isEmptySpace(event.target) && openProjectPanelMenu(event)}
+        onClick={(event) => isEmptySpace(event.target) && selectItems([])}
+        onDoubleClick={(event) => isEmptySpace(event.target) && openImportPicker()}
+      >
+        <ProjectSearch />
+        <div className={styles.content} inert={isLocked}>
+          <div className={styles.header} aria-hidden>
+            <span>Name</span>
+            <span className={styles.type}>Type</span>
+          </div>
+          <ItemList items={items} />
+          <SelectionFooter items={items} />
+          <BottomBar items={items} />
         </div>
-        <ItemList items={items} />
-        <SelectionFooter items={items} />
-        <BottomBar items={items} />
       </div>
-      <SequenceImportDialog />
-    </div>
+      <ProjectPanelWindows />
+    </>
   )
 }
 

@@ -3,6 +3,7 @@ import type { Layer } from '../../document/records/layer-types.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { addFolderAncestors } from '../../editor/state/layers/folders.ts'
 import { runInUndoBatch } from '../../editor/state/undo-history.ts'
+import { endHover } from './hover-state.ts'
 import { selectItems } from './panel-state.ts'
 
 export interface ReducePlan {
@@ -53,6 +54,7 @@ export function reduceProjectTo(keptCompIds: readonly string[]): void {
   const { project, openComp, deleteComp, removeAsset, deleteFolder } = editorStore.getState()
   const plan = planReduceProject(project, keptCompIds)
   if (isEmptyPlan(plan)) return
+  endHover()
   const staying = project.compositions.find(({ id }) => !plan.compIds.includes(id))
   if (staying && plan.compIds.includes(project.activeCompId)) openComp(staying.id)
   runInUndoBatch(() => {

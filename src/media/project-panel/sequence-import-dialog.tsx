@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { CheckboxLabel } from '../../editor/kit/panel/check-marks.tsx'
-import { ScrubField } from '../../editor/kit/scrub-field/scrub-field.tsx'
 import { useModalWindow } from '../../editor/kit/use-modal-window.ts'
 import { useStore } from '../../editor/kit/use-store.ts'
 import { DialogFooter, RadioOptionCard } from '../../editor/kit/windows/dialog-pieces.tsx'
@@ -9,6 +8,7 @@ import { ModalBackdrop } from '../../editor/kit/windows/modal-backdrop.tsx'
 import { DEFAULT_SEQUENCE_FPS } from '../import/import-media.ts'
 import { answerSequenceChoice, SequenceQuestions, type PendingSequenceChoice } from './project-import.ts'
 import styles from './project-panel.module.css'
+import { SequenceRateField } from './sequence-settings-dialog.tsx'
 
 /** Asks what numbered frames are to become. */
 export function SequenceImportDialog() {
@@ -87,22 +87,7 @@ function ImportImageSequenceDialog({ question }: { question: PendingSequenceChoi
             <p className={styles.count}>Unchecked sets import as separate files.</p>
           </fieldset>
         )}
-        {isSequence && (
-          <div className={styles.rate}>
-            Frame Rate
-            <ScrubField
-              label="Sequence frame rate (frames per second)"
-              value={fps}
-              min={1}
-              max={120}
-              step={1}
-              perPixel={0.1}
-              maxDecimals={3}
-              unit="fps"
-              onChange={setFps}
-            />
-          </div>
-        )}
+        {isSequence && <SequenceRateField fps={fps} onChange={setFps} />}
         <DialogFooter onCancel={cancel} onConfirm={confirm} confirmLabel="Confirm" />
       </FloatingWindow>
     </>

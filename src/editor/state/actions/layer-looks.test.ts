@@ -104,6 +104,12 @@ it('keeps a path in place when its anchor goes to its middle', () => {
   expect(position.value).toEqual({ x: expect.closeTo(-40), y: expect.closeTo(100) })
   actions.undo()
   expect(layerNamed('path')).toEqual(layer)
+  // What turns would turn round another point.
+  actions.toggleStopwatch('path', 'transform.rotation', 0)
+  const before = layerNamed('path').transform
+  actions.setPropertyValue('path', 'props.shape.path', { closed: true, vertices: [vertex(0, 0), vertex(100, 40)] })
+  actions.autoCenterShapeAnchor('path')
+  expect(layerNamed('path').transform).toEqual(before)
 })
 
 describe('renaming', () => {

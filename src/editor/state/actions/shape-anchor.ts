@@ -1,4 +1,6 @@
 import { affineFromTransform, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
+import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { changeDocumentWithoutUndo } from '../document-commit.ts'
@@ -8,7 +10,10 @@ import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 
 export interface ShapeAnchorActions {
-  /** After an edit of a path: the anchor goes to its middle, and the picture stays. Part of that edit's undo step. */
+  /**
+   * After an edit of a path: the anchor goes to its middle, and the picture stays. Part of that edit's undo step. The
+   * anchor of a layer that turns or grows in time stays, as that motion would change.
+   */
   autoCenterShapeAnchor: (layerId: string) => void
 }
 
@@ -19,10 +24,22 @@ function moveBy(property: AnimatedProperty<Vector>, offset: Vec2) {
   property.keyframes = plainRecord(property.keyframes).map((key) => ({ ...key, value: move(key.value) }))
 }
 
+const isStill = ({ keyframes, modifiers }: AnimatedProperty) => keyframes.length === 0 && !modifiers?.length
+
+/** Whether one shift of the position makes up for that of the anchor at all times. */
+function isHeldInPlane(layer: Layer): boolean {
+  const { scale, rotation, orientation, xRotation, yRotation } = layer.transform
+  if (!isStill(scale) || !isStill(rotation)) return false
+  if (!isLayer3D(layer)) return true
+  const isLevel = [xRotation, yRotation].every((turn) => !turn || (isStill(turn) && turn.value === 0))
+  const { x, y, z } = orientation?.value ?? { x: 0, y: 0, z: 0 }
+  return isLevel && (!orientation || isStill(orientation)) && x === 0 && y === 0 && z === 0
+}
+
 /** From the layer's anchor to the middle of its path; null where the anchor is to stay. */
 function offsetToMiddle(layerId: string): Vec2 | null {
   const layer = findActiveLayer(getState().project, layerId)
-  if (layer?.props.type !== 'shape' || layer.anchorManual) return null
+  if (layer?.props.type !== 'shape' || layer.anchorManual || !isHeldInPlane(layer)) return null
   const { kind, path } = layer.props.shape
   const { anchor } = layer.transform
   if (kind !== 'path' || !path || anchor.keyframes.length > 0) return null

@@ -1,4 +1,5 @@
 import { pathsShareTopology } from '../../../document/paths/path-model.ts'
+import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
@@ -20,12 +21,18 @@ export function presentTarget(target: PathOwner): ResolvedPenTarget | null {
   return present && pathKey(present) === pathKey(target) ? present : null
 }
 
+/** The mask that the path belongs to; null for the path of a layer. */
+export function maskOf({ layer, path }: PathOwner): EffectInstance | null {
+  return layer.effects.find(({ id }) => path === `effects.${id}.path`) ?? null
+}
+
 function keepAnchorCentered({ layer, path }: PathOwner) {
   if (path === SHAPE_PATH) editorStore.getState().autoCenterShapeAnchor(layer.id)
 }
 
 /** The path becomes this one at the playhead. */
 export function writePath(target: PathOwner, value: PathValue): void {
+  if (maskOf(target)?.locked) return
   const { setPropertyValue, currentTime } = editorStore.getState()
   runInUndoBatch(() => {
     // As by a drag: other selected keyframes keep paths of their own.
@@ -40,7 +47,7 @@ export function writePath(target: PathOwner, value: PathValue): void {
  */
 export function changePoints(target: ResolvedPenTarget, edit: (path: PathValue) => PathValue | null): boolean {
   const { layer, path, value } = target
-  if (!edit(value)) return false
+  if (maskOf(target)?.locked || !edit(value)) return false
   runInUndoBatch(() => {
     editorStore
       .getState()

@@ -11,13 +11,14 @@ import {
   type LabelColorChoices,
 } from '../../state/label-colors.ts'
 import { pathPointToComp, type ResolvedPenTarget } from '../drawing/pen-target.ts'
+import { maskOf } from './path-writing.ts'
 import { verticesWithHandles } from './pen-hits.ts'
 
 // Lines, squares and dots of thousands of vertices are a single element each.
 
-function colorOf({ layer, path }: ResolvedPenTarget, colors: LabelColorChoices): string {
-  const mask = layer.effects.find(({ id }) => path === `effects.${id}.path`)
-  return mask ? effectLabelColor(mask.id, mask) : layerLabelColor(layer, colors)
+function colorOf(target: ResolvedPenTarget, colors: LabelColorChoices): string {
+  const mask = maskOf(target)
+  return mask ? effectLabelColor(mask.id, mask) : layerLabelColor(target.layer, colors)
 }
 
 function outlineOf(target: ResolvedPenTarget): string {

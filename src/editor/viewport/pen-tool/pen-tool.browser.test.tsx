@@ -10,6 +10,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { getSelectionScope, setSelectionScope } from '../../state/selection-scope.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { resolvePenTarget } from '../drawing/pen-target.ts'
 import { PenTool } from './pen-tool.tsx'
 
 const SCALE = 0.5
@@ -147,6 +148,24 @@ describe('drawing', () => {
     expect(editorStore.getState().penDrawing).toBe(false)
   })
 
+  it('puts vertices under the pointer on a layer that is seen in perspective', async () => {
+    const solid = testLayer('solid', 'solid', { threeD: true })
+    solid.transform.yRotation = staticProperty(50)
+    open(solid)
+    actions.selectLayers(['solid'])
+    await click(400, 450)
+    await drag([600, 550], [650, 500])
+    const { plane, value } = resolvePenTarget()!
+    expect(plane.projected).toBe(true)
+    const [first, second] = value.vertices
+    const end = { x: second!.p.x + second!.out.x, y: second!.p.y + second!.out.y }
+    expect([first!.p, second!.p, end].map((point) => round(plane.toComp(point)!))).toEqual([
+      [400, 450],
+      [600, 550],
+      [650, 500],
+    ])
+  })
+
   it('masks the selected layer, in its own pixels', async () => {
     const solid = testLayer('solid', 'solid')
     solid.transform.scale = staticProperty({ x: 200, y: 200 })
@@ -162,18 +181,51 @@ describe('drawing', () => {
 })
 
 describe('editing', () => {
+  /** The mask moves 100 pixels to the right in 2 seconds. */
+  const animate = ({ effects }: Layer) => {
+    const property = effects[0]!.params['path']!
+    const { closed, vertices } = property.value as PathValue
+    const moved = vertices.map((vertex) => ({ ...vertex, p: { x: vertex.p.x + 100, y: vertex.p.y } }))
+    property.keyframes = [
+      { id: 'a', time: 0, value: structuredClone({ closed, vertices }), easing: 'linear' },
+      { id: 'b', time: 2, value: { closed, vertices: moved }, easing: 'linear' },
+    ]
+  }
+  const keyPoints = () =>
+    layerNamed('solid').effects[0]!.params['path']!.keyframes.map(({ value }) => points(value as PathValue))
+
+  it('sets a keyframe where a vertex of an animated path is moved', async () => {
+    openMask(animate)
+    actions.setTime(1)
+    await drag([150, 100], [250, 60])
+    expect(keyPoints().map((key) => [key[0], key[2]])).toEqual([
+      [
+        [100, 100],
+        [500, 500],
+      ],
+      [
+        [250, 60],
+        [550, 500],
+      ],
+      [
+        [200, 100],
+        [600, 500],
+      ],
+    ])
+  })
+
+  it('leaves a locked mask as it is', async () => {
+    openMask(({ effects }) => Object.assign(effects[0]!, { locked: true }))
+    await drag([100, 100], [200, 200])
+    await click(500, 100, 'Control')
+    expect(points(maskPath()).slice(0, 2)).toEqual([
+      [100, 100],
+      [500, 100],
+    ])
+  })
+
   it('takes vertices away and adds them, in all keyframes alike', async () => {
-    openMask(({ effects }) => {
-      const property = effects[0]!.params['path']!
-      const { closed, vertices } = property.value as PathValue
-      const moved = vertices.map((vertex) => ({ ...vertex, p: { x: vertex.p.x + 100, y: vertex.p.y } }))
-      property.keyframes = [
-        { id: 'a', time: 0, value: structuredClone({ closed, vertices }), easing: 'linear' },
-        { id: 'b', time: 2, value: { closed, vertices: moved }, easing: 'linear' },
-      ]
-    })
-    const keyPoints = () =>
-      layerNamed('solid').effects[0]!.params['path']!.keyframes.map(({ value }) => points(value as PathValue))
+    openMask(animate)
     await click(300, 104, 'Control')
     expect(keyPoints().map((key) => [key.length, ...key[1]!])).toEqual([
       [5, 300, 100],

@@ -71,6 +71,7 @@ function PenInput({ scale, compWidth, compHeight, selection }: OverlayProps & { 
       role="group"
       aria-label="Pen tool"
       data-takes-escape={isDragging ? '' : undefined}
+      data-fx-overlay=""
       style={{ cursor: isChangingCount ? 'default' : PEN_CURSOR }}
       onPointerDown={press}
       onPointerMove={(event) => {

@@ -1,5 +1,9 @@
 import type { ComponentType } from 'react'
 import { CropEditor } from './crop/crop-editor.tsx'
+import { AverageColorAreaControls } from './effect-points/average-color-area-controls.tsx'
+import { EffectPointControls } from './effect-points/effect-point-controls.tsx'
+import { FocusDistancePicker } from './effect-points/focus-distance-picker.tsx'
+import { LensBlurFocusControls } from './effect-points/lens-blur-focus-controls.tsx'
 import { MeshWarpControls } from './mesh-warp/mesh-warp-controls.tsx'
 import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
 import { CompositionOverlayGuides } from './overlays/composition-overlay-guides.tsx'
@@ -25,12 +29,12 @@ export const TOOL_OVERLAYS: Overlays<OverlayProps> = [
   PenTool,
   ShapeTool,
   TypeTool,
-  // LensBlurFocusControls,
-  // AverageColorAreaControls,
-  // EffectPointControls,
+  LensBlurFocusControls,
+  AverageColorAreaControls,
+  EffectPointControls,
   MeshWarpControls,
   PuppetPinTool,
-  // FocusDistancePicker,
+  FocusDistancePicker,
   ProjectItemDropPreview,
 ]
 

@@ -1,0 +1,50 @@
+import type { PointerEvent, ReactNode } from 'react'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { OverlayDrawing } from '../overlay-drawing.tsx'
+import { compPointOf, consumePress } from '../overlay-geometry.ts'
+import type { OverlayProps } from '../overlay-types.ts'
+import type { BoxDrag } from '../transform-box/box-drag.ts'
+import { useBoxDrags } from '../transform-box/use-box-drags.ts'
+
+/** Begins the drag of an element of an `EffectOverlay`; null leaves the press without one. */
+export type Grab = (event: PointerEvent<SVGElement>, createDrag: (start: Vec2) => BoxDrag | null) => void
+
+export function useEffectDrags(scale: number) {
+  const { isDragging, begin, move, end } = useBoxDrags()
+  const grab: Grab = (event, createDrag) => {
+    const surface = event.currentTarget.ownerSVGElement
+    if (event.button !== 0 || !surface) return
+    consumePress(event.nativeEvent)
+    const drag = createDrag(compPointOf(surface, scale, event))
+    if (drag) begin(drag, event, surface, scale)
+  }
+  return { grab, isDragging, move, end }
+}
+
+interface EffectOverlayProps extends Pick<OverlayProps, 'compWidth' | 'compHeight'> {
+  label: string
+  drags: ReturnType<typeof useEffectDrags>
+  children: ReactNode
+}
+
+/** Controls of selected effects: a press on them leaves the selection as it is. Only they take presses. */
+export function EffectOverlay({ label, drags, compWidth, compHeight, children }: EffectOverlayProps) {
+  const { isDragging, move, end } = drags
+  return (
+    <OverlayDrawing
+      compWidth={compWidth}
+      compHeight={compHeight}
+      role="group"
+      aria-label={label}
+      data-fx-overlay=""
+      data-scope-neutral=""
+      data-takes-escape={isDragging ? '' : undefined}
+      onPointerMove={move}
+      onPointerUp={end}
+      onPointerCancel={end}
+      onLostPointerCapture={end}
+    >
+      {children}
+    </OverlayDrawing>
+  )
+}

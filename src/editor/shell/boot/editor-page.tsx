@@ -3,11 +3,13 @@ import styles from './editor-page.module.css'
 import { StartErrorBoundary } from './start-error-boundary.tsx'
 
 const Editor = lazy(async () => {
-  const [{ Editor: root }, { installEffectCatalogue }] = await Promise.all([
+  const [{ Editor: root }, { installEffectCatalogue }, { installSpatialEvaluation }] = await Promise.all([
     import('./editor-root.tsx'),
     import('../../../render/effects/catalogue/builtin-effects.ts'),
+    import('../../../document/geometry/spatial-evaluation.ts'),
   ])
   installEffectCatalogue()
+  installSpatialEvaluation()
   return { default: root }
 })
 

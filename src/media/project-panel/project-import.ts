@@ -6,6 +6,7 @@ import { errorMessageOf, showErrorDialog } from '../../editor/shell/feedback/err
 import { decodeProjectFile } from '../../editor/shell/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../../editor/shell/project-file/version-gate.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
+import { copyLayersAsNew } from '../../editor/state/layers/layer-copies.ts'
 import { clampName } from '../../editor/state/names.ts'
 import { getFilePath } from '../asset-store/desktop-paths.ts'
 import {
@@ -173,7 +174,9 @@ async function importProject(file: File, key: string): Promise<string | null> {
     const options = { fileName: file.name, mode: 'import', filePath: await getFilePath(file) } as const
     const project = await decodeProjectFile(new Uint8Array(await file.arrayBuffer()), options)
     const { name, compositions, assets, folders } = await reidentifyProject(project)
-    return editorStore.getState().mergeProjectAsFolder(name, compositions, assets, key, folders)
+    // Another copy of the same project may be open or nested beside it: its layers must be told apart.
+    const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
+    return editorStore.getState().mergeProjectAsFolder(name, comps, assets, key, folders)
   } catch (error) {
     if (isProjectLoadCancelled(error)) return null
     console.error('Project import failed:', error)

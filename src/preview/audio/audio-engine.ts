@@ -32,6 +32,7 @@ export class PreviewAudioEngine {
   #volume = 1
   #isPlaying = false
   #pausedTime: number | null = null
+  #pausedProject: Project | null = null
   #pausedSince = 0
 
   /** `pace` tells how well rendering keeps up: 1 is real time. */
@@ -110,15 +111,17 @@ export class PreviewAudioEngine {
   /** Decodes what is heard at the playhead, so that playback starts at once. */
   #prepare(project: Project, comp: Composition, time: number) {
     const now = performance.now()
-    if (time !== this.#pausedTime) {
+    if (time !== this.#pausedTime || project !== this.#pausedProject) {
       this.#pausedTime = time
+      this.#pausedProject = project
       this.#pausedSince = now
     } else if (this.#pausedSince === 0) return
     const hasRested = now - this.#pausedSince >= REST_MS
     const voices = collectAudioVoices(project, comp, time)
-    const undecoded = voices.filter(({ url }) => !this.#media.get(url, project.assets) && !this.#media.isWaiting(url))
-    if (!hasRested) return
+    const undecoded = voices.filter(({ url }) => !this.#media.get(url, project.assets))
+    const waiting = undecoded.filter(({ url }) => this.#media.isWaiting(url))
     // Once everything is in its place, a resting playhead costs nothing.
+    if (!hasRested || waiting.length > 0) return
     this.#pausedSince = 0
     for (const voice of undecoded.filter(isForward)) this.#elements.prepare(voice)
   }

@@ -35,7 +35,7 @@ import {
 import { ExportPreview, type ExportPreviewHandle } from './export-preview.tsx'
 import { ExportSettingsForm } from './export-settings-form.tsx'
 import { ExportStatus } from './export-status.tsx'
-import { browseOutputFolder, useFolderCheck } from './output-folder.ts'
+import { browseOutputFolder, rememberedLocation, useFolderCheck } from './output-folder.ts'
 import { useExportRun, type ExportRun } from './use-export-run.ts'
 import styles from './export-dialog.module.css'
 
@@ -123,7 +123,10 @@ function OpenExportDialog({ comp, onClose }: { comp: Composition; onClose: () =>
 /** The form, and the one way to change it: a finished render is forgotten, and the settings are stored. */
 function useExportForm(subject: ExportSubject, run: ExportRun, clearPreview: () => void) {
   const { comp } = subject
-  const [form, setForm] = useState(() => openingForm(subject, readRenderSettings(), getRenderDir()))
+  const [form, setForm] = useState(() => ({
+    ...openingForm(subject, readRenderSettings(), getRenderDir()),
+    ...rememberedLocation(),
+  }))
   function change(part: Partial<ExportForm>) {
     if (run.state === 'rendering') return
     if (run.state !== 'idle') run.reset()

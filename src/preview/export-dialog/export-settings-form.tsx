@@ -29,10 +29,14 @@ import {
   MIN_OUTPUT_FPS,
   offeredFrameRates,
   presetSize,
+  rangeError,
   RESOLUTION_PRESETS,
+  sizeError,
 } from '../export/render-settings.ts'
 import styles from './export-dialog.module.css'
 import {
+  effectiveRange,
+  outputSize,
   withAspectLock,
   withFrameRate,
   withMode,
@@ -103,7 +107,13 @@ function OutputSection({ form, change, onBrowse }: FormProps) {
           title={form.locationLabel}
           value={place}
         />
-        <button type="button" className={BUTTON_CLASS} aria-label="Browse output location" onClick={onBrowse}>
+        <button
+          type="button"
+          className={BUTTON_CLASS}
+          title="Browse…"
+          aria-label="Browse output location"
+          onClick={onBrowse}
+        >
           Browse…
         </button>
       </SettingsRow>
@@ -155,13 +165,20 @@ interface NumberRowProps {
   unit: string
   integer?: boolean
   maxDecimals?: number
+  isInvalid?: boolean
   onChange: (value: number) => void
 }
 
-function NumberRow({ label, ...field }: NumberRowProps) {
+/** For controls whose value keeps the render from starting: the footer says why. */
+const invalidMarks = (isInvalid: boolean) =>
+  isInvalid ? ({ 'aria-invalid': true, 'aria-describedby': 'render-settings-error' } as const) : {}
+
+function NumberRow({ label, isInvalid = false, ...field }: NumberRowProps) {
   return (
     <SettingsRow label={label}>
-      <ScrubField label={label} {...field} />
+      <div role="group" aria-label={label} className={styles.number} {...invalidMarks(isInvalid)}>
+        <ScrubField label={label} {...field} />
+      </div>
     </SettingsRow>
   )
 }
@@ -211,7 +228,12 @@ function ResolutionRows({ form, subject: { comp }, change }: FormProps) {
       </SettingsRow>
       {form.resIdx === CUSTOM_RESOLUTION && (
         <SettingsRow label="Dimensions">
-          <div role="group" aria-label="Output dimensions" className={styles.dimensions}>
+          <div
+            role="group"
+            aria-label="Output dimensions"
+            className={styles.dimensions}
+            {...invalidMarks(sizeError({ ...outputSize(form, comp), format: form.format }) !== null)}
+          >
             {side('width', form.customWidth)}
             <button
               type="button"
@@ -284,6 +306,7 @@ function AudioSection({ form, change }: FormProps) {
 
 function RangeSection({ form, subject, change }: FormProps) {
   const { comp, workArea } = subject
+  const isInvalid = rangeError(effectiveRange(form, subject), comp.duration) !== null
   const time = (label: string, value: number, apply: (value: number) => void) => (
     <NumberRow
       label={label}
@@ -294,6 +317,7 @@ function RangeSection({ form, subject, change }: FormProps) {
       perPixel={1 / comp.fps}
       maxDecimals={6}
       unit="sec"
+      isInvalid={isInvalid}
       onChange={apply}
     />
   )

@@ -11,6 +11,17 @@ const pageFolderPicker = (): FolderPicker | undefined =>
 
 type LocationChange = Pick<ExportForm, 'location' | 'locationLabel'>
 
+/** The last one that the page was given; pages can't store it. */
+let pickedFolder: FileSystemDirectoryHandle | null = null
+
+const pageLocation = (pageFolder: FileSystemDirectoryHandle): LocationChange => ({
+  location: { dirPath: null, pageFolder },
+  locationLabel: pageFolder.name,
+})
+
+/** Where the dialog opens again, when that can't be read from its settings. */
+export const rememberedLocation = (): LocationChange | null => pickedFolder && pageLocation(pickedFolder)
+
 /** Asks for a folder. Null when the user chose none. */
 export async function browseOutputFolder({ location }: ExportForm): Promise<LocationChange | null> {
   const path = await desktopChooseDirectory('export-output-dir', location.dirPath ?? '')
@@ -19,7 +30,8 @@ export async function browseOutputFolder({ location }: ExportForm): Promise<Loca
   const pick = pageFolderPicker()
   if (!pick) return { location: { dirPath: null, pageFolder: null }, locationLabel: 'Downloads' }
   const pageFolder = await pick({ id: 'quorvel-render-output', mode: 'readwrite' }).catch(() => null)
-  return pageFolder && { location: { dirPath: null, pageFolder }, locationLabel: pageFolder.name }
+  pickedFolder = pageFolder ?? pickedFolder
+  return pageFolder && pageLocation(pageFolder)
 }
 
 interface FolderCheck {

@@ -9,6 +9,7 @@ import {
   openExportStream,
   openSequenceWriter,
   saveExportFile,
+  savingStatus,
   type DeliveredOutput,
   type FileSink,
   type OutputLocation,
@@ -118,6 +119,7 @@ async function exportSound(run: Run): Promise<DeliveredOutput> {
   await source.add(sound)
   source.close()
   await output.finalize()
+  run.report.status(savingStatus(location))
   return saveExportFile(location, `${baseName}.wav`, bytesOf(target.buffer, output))
 }
 
@@ -190,7 +192,7 @@ async function exportSequence(run: Run, frames: ExportFrames): Promise<Delivered
     await earlier
     await writer.write(frameFileName(baseName, index, count, format), file)
   })
-  run.report.status('Saving image sequence')
+  if (!location.pageFolder && !(location.dirPath && globalThis.quorvel)) run.report.status('Packaging image sequence')
   return writer.finish()
 }
 
@@ -223,6 +225,7 @@ async function exportVideo(run: Run, frames: ExportFrames): Promise<DeliveredOut
     video.close()
     report.status('Finalizing file')
     await output.finalize()
+    report.status(savingStatus(job.location))
     if (sink) return await sink.finish()
     return await saveExportFile(job.location, name, bytesOf(buffer!.buffer, output))
   } catch (error) {

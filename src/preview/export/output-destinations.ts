@@ -41,6 +41,12 @@ async function allowWriting(folder: FileSystemDirectoryHandle) {
   }
 }
 
+/** What the render is doing when its file goes there. */
+export function savingStatus({ dirPath, pageFolder }: OutputLocation): string {
+  const place = dirPath && globalThis.quorvel ? shortenHomePath(dirPath) : pageFolder?.name
+  return place === undefined ? 'Saving file' : `Saving to ${place}`
+}
+
 /** A file that is written while the render runs. Null when it has to be built in memory. */
 export async function openExportStream(
   { dirPath, pageFolder }: OutputLocation,

@@ -4,7 +4,7 @@ import type { AnimatedProperty, ChannelName, Keyframe } from '../records/propert
 import { isColor, isPathValue, isVec2, isVec3 } from '../records/value-predicates.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import { easeSegment } from './ease-curve.ts'
-import { isSpatialSegment, spatialBezierValue } from './spatial-curve.ts'
+import { spatialBezierValue } from './spatial-curve.ts'
 import { blendValues } from './value-arithmetic.ts'
 
 const VEC2_CHANNELS: readonly ChannelName[] = ['x', 'y']
@@ -86,7 +86,7 @@ export function interpolateKeyPair(left: Keyframe, right: Keyframe, e: number): 
   if (typeof a === 'number' && typeof b === 'number') return a + (b - a) * e
   // A held path stays the same record, by which the caches of its pixels know it.
   if (e === 0 && isPathValue(a)) return a
-  if (isVector(a) && isVector(b) && isSpatialSegment(left, right)) return spatialBezierValue(left, right, e)
+  if (isVector(a) && isVector(b)) return spatialBezierValue(left, right, e)
   return blendValues(a, b, e) ?? (e < 1 ? a : b)
 }
 

@@ -96,6 +96,22 @@ describe('drawing', () => {
     expect(activeComp().layers).toHaveLength(0)
   })
 
+  it('ends with a double click, once there is a segment', async () => {
+    const doubleClick = async (x: number, y: number) => {
+      await click(x, y)
+      await mouse.press('left', 2)
+      await mouse.release(2)
+    }
+    await doubleClick(100, 100)
+    expect(editorStore.getState().penDrawing).toBe(true)
+    await doubleClick(300, 100)
+    await expect.poll(() => editorStore.getState().penDrawing).toBe(false)
+    expect(points()).toEqual([
+      [100, 100],
+      [300, 100],
+    ])
+  })
+
   it('pulls out handles: level with Shift, one with Alt', async () => {
     await drag([100, 100], [200, 140], 'Shift')
     await drag([400, 100], [500, 100], 'Alt')

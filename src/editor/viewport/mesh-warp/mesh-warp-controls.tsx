@@ -94,10 +94,13 @@ function MeshDrawing({ target, scale, isFree }: MeshDrawingProps) {
   const selectedIds = selected.ownerId === effectId ? selected.ids : []
   const all = gridPoints(grid)
   const side = 7 / scale
+  const lines = gridPath(target)
   return (
     <>
       <LayerOutline {...{ target, color, scale }} />
-      <path d={gridPath(target)} fill="none" stroke={color} strokeWidth={1 / scale} strokeOpacity={0.7} />
+      {/* The layer may have the same colour. */}
+      <path d={lines} fill="none" stroke="#000" strokeWidth={2.5 / scale} strokeOpacity={0.4} />
+      <path d={lines} fill="none" stroke={color} strokeWidth={1 / scale} strokeOpacity={0.7} />
       {all
         .filter(({ id }) => selectedIds.includes(id))
         .map(({ id, row, col }) => (

@@ -111,7 +111,7 @@ function LayerProperties({ layerId }: { layerId: string }) {
 }
 
 const KEEPS_SELECTION =
-  '[data-fx-row], [data-fx-pinned], [data-fx-overlay], [role="menu"], [role="listbox"], [data-takes-escape]'
+  '[data-fx-row], [data-fx-pinned], [data-fx-overlay], [role="toolbar"], [role="menu"], [role="listbox"], [data-takes-escape]'
 
 /** A press beside the effects, anywhere on the page, ends their selection. */
 function clearEffectsOnPress(panel: HTMLElement | null): (() => void) | undefined {

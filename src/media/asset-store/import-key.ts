@@ -64,11 +64,17 @@ export async function findAssetByImportKey(
  * so files count as the same only when they don't lie in different folders.
  */
 export async function dedupeDroppedFiles(files: readonly File[]): Promise<File[]> {
+  const names = await Promise.all(
+    files.map(async (file) => JSON.stringify([file.name, (await getFilePath(file)) ?? file.webkitRelativePath])),
+  )
+  const counts = new Map<string, number>()
+  for (const name of names) counts.set(name, (counts.get(name) ?? 0) + 1)
   const seen = new Set<string>()
   const kept: File[] = []
-  for (const file of files) {
-    const place = (await getFilePath(file)) ?? file.webkitRelativePath
-    const identity = JSON.stringify([file.name, place, await importKeyOfFile(file)])
+  for (const [index, file] of files.entries()) {
+    const name = names[index]!
+    // Reading a whole film takes a while, and one alone can't be there twice.
+    const identity = counts.get(name) === 1 ? name : name + (await importKeyOfFile(file))
     if (!seen.has(identity)) kept.push(file)
     seen.add(identity)
   }

@@ -51,6 +51,27 @@ describe('importing a file', () => {
     await expect(importMediaFile(new File(['no'], 'a.png'))).rejects.toThrow('Failed to decode image')
   })
 
+  it('finds out how long a recording is that doesn’t say so', async () => {
+    const canvas = document.createElement('canvas')
+    const context = canvas.getContext('2d')!
+    const recorder = new MediaRecorder(canvas.captureStream())
+    const parts: Blob[] = []
+    recorder.ondataavailable = ({ data }) => parts.push(data)
+    recorder.start()
+    for (let shade = 0; shade < 5; shade++) {
+      context.fillStyle = `rgb(${shade * 40} 0 0)`
+      context.fillRect(0, 0, 300, 150)
+      await new Promise((resolve) => setTimeout(resolve, 100))
+    }
+    await new Promise((resolve) => {
+      recorder.onstop = resolve
+      recorder.stop()
+    })
+    const { duration } = (await importMediaFile(new File(parts, 'screen.webm', { type: 'video/webm' })))!
+    expect(duration).toBeGreaterThan(0.2)
+    expect(duration).toBeLessThan(30)
+  })
+
   it('makes a film of an animated picture', async () => {
     const asset = await importMediaFile(animatedGif())
     expect(asset).toMatchObject({ type: 'video', duration: 0.2, sequence: { fps: 10, mime: 'image/png' } })

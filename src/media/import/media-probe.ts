@@ -1,3 +1,4 @@
+import type { Input } from 'mediabunny'
 import { isPositiveFinite } from '../../document/evaluation/frame-index.ts'
 import type { AssetHdrInfo } from '../../document/records/document-types.ts'
 import { createGpuContext, requireFloatTargets } from '../../render/compositor/gpu/gpu-context.ts'
@@ -71,7 +72,7 @@ function loadMetadata(element: HTMLMediaElement, url: string, message: string): 
 async function probeAudio(url: string): Promise<MediaProbe> {
   const audio = new Audio()
   await loadMetadata(audio, url, 'Failed to read audio metadata')
-  return { width: 0, height: 0, duration: audio.duration, hasAudio: true }
+  return { width: 0, height: 0, duration: await durationOf(audio, url), hasAudio: true }
 }
 
 async function probeVideo(url: string, file: File): Promise<MediaProbe> {
@@ -89,20 +90,27 @@ async function probeVideo(url: string, file: File): Promise<MediaProbe> {
     }
     if (failure) throw failure
   }
-  const { videoWidth: width, videoHeight: height, duration } = video
+  const { videoWidth: width, videoHeight: height } = video
+  const duration = await durationOf(video, url)
   video.removeAttribute('src')
   const fps = await probeFrameRate(url).catch(() => undefined)
   return { width, height, duration, hasAudio: await hasAudioTrack(url), ...(isPositiveFinite(fps) && { fps }) }
 }
 
 /** Sound counts as present when the file doesn't tell. */
-async function hasAudioTrack(url: string): Promise<boolean> {
+const hasAudioTrack = (url: string): Promise<boolean> =>
+  readContainer(url, async (input) => (await input.getPrimaryAudioTrack()) !== null).catch(() => true)
+
+/** Recorders often leave out how long a recording is; then its last packets tell. */
+async function durationOf({ duration }: HTMLMediaElement, url: string): Promise<number> {
+  return Number.isFinite(duration) ? duration : readContainer(url, (input) => input.computeDuration())
+}
+
+async function readContainer<Result>(url: string, read: (input: Input) => Promise<Result>): Promise<Result> {
   const { ALL_FORMATS, Input, UrlSource } = await import('mediabunny')
   const input = new Input({ formats: ALL_FORMATS, source: new UrlSource(url) })
   try {
-    return (await input.getPrimaryAudioTrack()) !== null
-  } catch {
-    return true
+    return await read(input)
   } finally {
     input.dispose()
   }

@@ -51,6 +51,15 @@ describe('importing a file', () => {
     await expect(importMediaFile(new File(['no'], 'a.png'))).rejects.toThrow('Failed to decode image')
   })
 
+  it.each([
+    ['viewBox="0 0 800 600"', 800, 600],
+    ['viewBox="0 0 80 60" width="50%" height="50%"', 80, 60],
+    ['width="2in" height="1in"', 192, 96],
+  ])('gives a drawing its size: %s', async (attributes, width, height) => {
+    const text = `<svg xmlns="http://www.w3.org/2000/svg" ${attributes}><rect width="9" height="9"/></svg>`
+    expect(await importMediaFile(new File([text], 'logo.svg'))).toMatchObject({ type: 'image', width, height })
+  })
+
   it('finds out how long a recording is that doesn’t say so', async () => {
     const canvas = document.createElement('canvas')
     const context = canvas.getContext('2d')!

@@ -9,6 +9,7 @@ import { EXR_MIME, isExrFile } from '../exr/exr-header.ts'
 import { convertAnimatedImage } from './animated-image.ts'
 import { mediaKindOfFile } from './media-kind.ts'
 import { probeMediaFile, type MediaProbe } from './media-probe.ts'
+import { isSvgFile, withSvgSize } from './svg-size.ts'
 
 export const DEFAULT_SEQUENCE_FPS = 30
 
@@ -80,9 +81,10 @@ function withoutUndefined<Value extends object>(record: Value): Value {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value
 }
 
-async function readMediaFile(file: File): Promise<ReadMedia | null> {
-  const kind = mediaKindOfFile(file)
+async function readMediaFile(given: File): Promise<ReadMedia | null> {
+  const kind = mediaKindOfFile(given)
   if (!kind) return null
+  const file = (isSvgFile(given) && (await withSvgSize(given))) || given
   const animated = kind === 'image' ? await convertAnimatedImage(file) : null
   if (animated) {
     const { frames, fps, width, height } = animated

@@ -28,6 +28,11 @@ export class PointSelection {
     this.#points = points
   }
 
+  /** To be told whose points are shown, which ends the selection of another's. */
+  show(ownerId: string): void {
+    if (this.#store.get().ownerId !== ownerId) this.#store.set({ ownerId, ids: [] })
+  }
+
   /** Those of the selected points that still exist. */
   get ids(): readonly string[] {
     const all = this.#points.find()

@@ -41,6 +41,7 @@ function MeshSurface({ scale, suspended, compWidth, compHeight, target }: Overla
   const { look, isDragging, begin, move, end } = useBoxDrags()
   const isDrawing = useEditor(({ activeTool }) => DRAWING_TOOLS.includes(activeTool))
   useEffect(() => MeshPointSelection.watch(), [])
+  useEffect(() => MeshPointSelection.show(target.effectId), [target.effectId])
   useEffect(keepContentRect, [])
 
   function press(event: PointerEvent<SVGSVGElement>) {

@@ -159,8 +159,17 @@ describe('pins', () => {
     expect(pinIds()).toEqual(['pin_1', 'pin_2'])
   })
 
-  it('show only for the layer that was selected last', async () => {
+  it('show only for the layer that was selected last, and are selected anew each time', async () => {
     editorStore.setState({ selectedLayerIds: ['solid', 'other'] })
     await expect.poll(() => document.querySelector('[data-pin]')).toBeNull()
+    editorStore.setState({ selectedLayerIds: ['solid'] })
+    await expect.poll(() => document.querySelectorAll('[data-pin]').length).toBe(2)
+    expect(selected()).toEqual([])
+  })
+
+  it('stay selected while something plays, which takes the tool away', () => {
+    unmount()
+    view()
+    expect(selected()).toEqual(['pin_2'])
   })
 })

@@ -71,6 +71,10 @@ function Pins({ scale, isFree }: { scale: number; isFree: boolean }) {
   const { colors } = useStore(LabelColorOverrides)
   const selected = useStore(PinSelection.store)
   const target = puppetTarget(comp, selectedLayerIds, time)
+  const layerId = target?.layer.id
+  useEffect(() => {
+    if (layerId !== undefined) PinSelection.show(layerId)
+  }, [layerId])
   if (!target) return null
   const { layer, effectId, pins, mapper } = target
   const color = layerLabelColor(layer, colors)

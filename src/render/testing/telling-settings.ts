@@ -15,6 +15,9 @@ const HALF_WAY = { completion: 50 }
  */
 export const TELLING_SETTINGS: Readonly<Record<string, Readonly<Record<string, PropertyValue>>>> = {
   wrap: { offset: point(100, 60) },
+  sharpen: { amount: 300 },
+  'unsharp-mask': { amount: 150, radius: 5 },
+  'detail-sharpen': { fine: 100, medium: 100, coarse: 100, scale: 2 },
   'channel-blur': { redBlur: 40, blueBlur: 10, alphaBlur: 10 },
   'swap-channels': { takeRed: 2, takeBlue: 0 },
   'swap-hsv': { takeHue: 2, takeSaturation: 0, takeValue: 1 },

@@ -42,21 +42,23 @@ vec2 seenAt(vec2 p) {
   float way = distance(fromLocal(placeOf(p, 1.0)), fromLocal(placeOf(p, -1.0)));
   int steps = int(clamp(ceil(way * (U_PARAMS1.z > 0.0 ? U_PARAMS1.z : 1.0)), 24.0, float(MOST_STEPS)));
   float stride = 2.0 / float(steps);
-  float before = depthAt(placeOf(p, 1.0)) - 1.0;
-  if (before >= 0.0) return placeOf(p, 1.0);
+  if (depthAt(placeOf(p, 1.0)) >= 1.0) return placeOf(p, 1.0);
+  float hit = 1.0;
+  bool isHit = false;
   for (int i = 1; i <= MOST_STEPS; i++) {
-    if (i > steps) break;
-    float hit = 1.0 - stride * float(i);
-    if (depthAt(placeOf(p, hit)) < hit) continue;
-    float missed = hit + stride;
-    for (int k = 0; k < 8; k++) {
-      float middle = 0.5 * (hit + missed);
-      if (depthAt(placeOf(p, middle)) >= middle) hit = middle;
-      else missed = middle;
-    }
-    return placeOf(p, hit);
+    if (i > steps || isHit) break;
+    hit = 1.0 - stride * float(i);
+    isHit = depthAt(placeOf(p, hit)) >= hit;
   }
-  return placeOf(p, clamp(depthAt(p), -1.0, 1.0));
+  if (!isHit) return placeOf(p, clamp(depthAt(p), -1.0, 1.0));
+  // In a loop of its own, since drivers take seconds to compile it within the other.
+  float missed = hit + stride;
+  for (int k = 0; k < 8; k++) {
+    float middle = 0.5 * (hit + missed);
+    if (depthAt(placeOf(p, middle)) >= middle) hit = middle;
+    else missed = middle;
+  }
+  return placeOf(p, hit);
 }
 vec2 sourceOf(vec2 p) {
   if (U_PARAMS1.y > 0.5) return seenAt(p);

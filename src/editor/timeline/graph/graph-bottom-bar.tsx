@@ -4,7 +4,7 @@ import { useStore } from '../../kit/use-store.ts'
 import { SwitchButton } from '../toolbar/switch-button.tsx'
 import { GraphEditorStore } from './graph-editor-store.ts'
 import styles from './graph-editor.module.css'
-import type { GraphOptions, GraphView } from './view/graph-view.ts'
+import { type GraphOptions, type GraphView, hasPlottedSelection } from './view/graph-view.ts'
 import { graphFitBounds } from './view/value-range.ts'
 
 interface OptionSwitch {
@@ -70,13 +70,13 @@ function OptionSwitches({ view, switches }: { view: GraphView; switches: readonl
 }
 
 function FitButton({ view }: { view: GraphView }) {
-  const { inputs, series } = useStore(view.store)
-  const hasSelection = view.hasSelection()
+  const state = useStore(view.store)
+  const hasSelection = hasPlottedSelection(state)
   return (
     <SwitchButton
       label={hasSelection ? 'Fit selection to view' : 'Fit all keyframes to view'}
       title={`Fit ${hasSelection ? 'selected' : 'all visible'} keyframes horizontally and vertically (once)`}
-      disabled={inputs.locked || !graphFitBounds(series, null)}
+      disabled={state.inputs.locked || !graphFitBounds(state.series, null)}
       onClick={() => view.fitKeyframes()}
     >
       <Maximize />

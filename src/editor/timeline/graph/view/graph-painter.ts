@@ -6,6 +6,9 @@ import { type GraphViewState, scaleOf } from './graph-view.ts'
 import { type CurveRun, sampleCurveRuns, type TimeWindow } from './sample-curve.ts'
 
 const POINT_SIZE = 8
+const OUTLINE = 1.25
+const OUTER = POINT_SIZE + OUTLINE
+const INNER = POINT_SIZE - OUTLINE
 const OUTSIDE_ALPHA = 0.45
 /** Beyond the plot, where half a point may still be seen. */
 const OVERHANG = POINT_SIZE
@@ -82,11 +85,18 @@ function drawReferences(
   context.globalAlpha = 1
 }
 
-function pathOf(runs: readonly CurveRun[], scale: GraphScale): Path2D {
+/** The part of the lines that lies between two places, from the last point before to the first one after. */
+function pathOf(runs: readonly CurveRun[], scale: GraphScale, left: number, right: number): Path2D {
   const path = new Path2D()
+  const [start, end] = [scale.timeAt(left), scale.timeAt(right)]
   for (const run of runs) {
-    path.moveTo(scale.xOf(run[0]!), scale.yOf(run[1]!))
-    for (let at = 2; at < run.length; at += 2) path.lineTo(scale.xOf(run[at]!), scale.yOf(run[at + 1]!))
+    let at = 0
+    while (at + 2 < run.length && run[at + 2]! < start) at += 2
+    path.moveTo(scale.xOf(run[at]!), scale.yOf(run[at + 1]!))
+    for (at += 2; at < run.length; at += 2) {
+      path.lineTo(scale.xOf(run[at]!), scale.yOf(run[at + 1]!))
+      if (run[at]! > end) break
+    }
   }
   return path
 }
@@ -106,7 +116,7 @@ function drawCurves(context: CanvasRenderingContext2D, state: GraphViewState, sc
       [end, width, [1, 4]],
     ]
     for (const channel of series.channels) {
-      const path = pathOf(runsOf(series, channel, window, inputs.pxPerSec), scale)
+      const runs = runsOf(series, channel, window, inputs.pxPerSec)
       context.strokeStyle = series.colors[channel.key] ?? inputs.look.color
       for (const [from, to, dash] of parts) {
         if (to <= from) continue
@@ -115,54 +125,49 @@ function drawCurves(context: CanvasRenderingContext2D, state: GraphViewState, sc
         context.rect(from, 0, to - from, height)
         context.clip()
         context.setLineDash(dash)
-        context.stroke(path)
+        context.stroke(pathOf(runs, scale, from, to))
         context.restore()
       }
     }
   }
 }
 
-interface PointGroup {
-  path: Path2D
-  color: string
-  isSelected: boolean
-  alpha: number
-  /** The pixel of the latest one: hundreds of baked keyframes may fall on it. */
-  lastPixel: string
+/** Of baked keyframes, hundreds may fall on the same pixel: all but the first are left out. */
+function createCrowdFilter() {
+  const lastPixels = new Map<GraphSeriesChannel, number>()
+  return ({ channel, x, y }: DrawnPoint): boolean => {
+    const pixel = Math.round(x) * 65536 + Math.round(y)
+    const isFirst = lastPixels.get(channel) !== pixel
+    lastPixels.set(channel, pixel)
+    return isFirst
+  }
 }
 
+/** Selected ones lie above the others. */
 function drawPoints(context: CanvasRenderingContext2D, content: GraphContent, width: number, background: string) {
-  const groups = new Map<string, PointGroup>()
+  const selected: DrawnPoint[] = []
+  const [isShown, isSelectedShown] = [createCrowdFilter(), createCrowdFilter()]
   for (const point of pointsBetween(content, -OVERHANG, width + OVERHANG)) {
-    const { x, y } = point
-    const group = groupOf(groups, point)
-    const pixel = `${Math.round(x)} ${Math.round(y)}`
-    if (pixel === group.lastPixel) continue
-    group.lastPixel = pixel
-    group.path.rect(x - POINT_SIZE / 2, y - POINT_SIZE / 2, POINT_SIZE, POINT_SIZE)
+    if (!point.isSelected && isShown(point)) drawPoint(context, point, background)
+    else if (point.isSelected && isSelectedShown(point)) selected.push(point)
   }
-  context.lineWidth = 1.25
-  for (const { path, color, isSelected, alpha } of [...groups.values()].sort(
-    (a, b) => Number(a.isSelected) - Number(b.isSelected),
-  )) {
-    context.globalAlpha = alpha
-    context.fillStyle = isSelected ? color : background
-    context.strokeStyle = color
-    context.fill(path)
-    context.stroke(path)
-  }
+  for (const point of selected) drawPoint(context, point, null)
   context.globalAlpha = 1
 }
 
-function groupOf(groups: Map<string, PointGroup>, { series, channel, key, isSelected }: DrawnPoint): PointGroup {
+/** Hollow with a background. Filled rectangles cost a small part of what outlines do. */
+function drawPoint(
+  context: CanvasRenderingContext2D,
+  { series, channel, key, isSelected, x, y }: DrawnPoint,
+  background: string | null,
+) {
   const isOutside = !isSelected && (key.time < series.inPoint || key.time >= series.outPoint)
-  const color = series.colors[channel.key] ?? ''
-  const name = `${color}|${isSelected}|${isOutside}`
-  const known = groups.get(name)
-  if (known) return known
-  const group = { path: new Path2D(), color, isSelected, alpha: isOutside ? OUTSIDE_ALPHA : 1, lastPixel: '' }
-  groups.set(name, group)
-  return group
+  context.globalAlpha = isOutside ? OUTSIDE_ALPHA : 1
+  context.fillStyle = series.colors[channel.key] ?? channel.color
+  context.fillRect(x - OUTER / 2, y - OUTER / 2, OUTER, OUTER)
+  if (background === null) return
+  context.fillStyle = background
+  context.fillRect(x - INNER / 2, y - INNER / 2, INNER, INNER)
 }
 
 function drawHandles(context: CanvasRenderingContext2D, content: GraphContent, width: number, background: string) {

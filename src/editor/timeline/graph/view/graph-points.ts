@@ -64,6 +64,9 @@ export function* pointsBetween({ series: all, selection, scale }: GraphContent, 
   }
 }
 
+/** Handles shorter than this lie under their keyframe's point, which is to be taken hold of. */
+const MIN_HANDLE_PX = 4
+
 /** The handles of selected keyframes that reach between two places. */
 export function* handlesBetween({ series: all, selection, scale }: GraphContent, left: number, right: number) {
   for (const series of all) {
@@ -93,7 +96,7 @@ function* handlesOf(series: GraphSeries, index: number, scale: GraphScale) {
         keyX: scale.xOf(key.time),
         keyY: scale.yOf(channel.get(key.value) + offset),
       }
-      yield handle
+      if (Math.hypot(handle.x - handle.keyX, handle.y - handle.keyY) >= MIN_HANDLE_PX) yield handle
     }
   }
 }

@@ -54,6 +54,11 @@ export function scaleOf({ inputs, range, height }: GraphViewState, scrollLeft = 
   return new GraphScale({ ...inputs, scrollLeft, range, height })
 }
 
+export function hasPlottedSelection({ series, inputs }: GraphViewState): boolean {
+  const plotted = new Set(series.map(({ key }) => key))
+  return inputs.selection.some(({ layerId, path }) => plotted.has(propertyRowKey(layerId, path)))
+}
+
 /** What an open graph editor shows, and how. */
 export class GraphView {
   readonly #store: Store<GraphViewState>
@@ -157,19 +162,13 @@ export class GraphView {
   /** Shows the selected keyframes as large as possible, or all when none is selected. */
   fitKeyframes(): void {
     const { series, inputs, normalized } = this.store.get()
-    const bounds = graphFitBounds(series, this.hasSelection() ? inputs.selection : null)
+    const bounds = graphFitBounds(series, hasPlottedSelection(this.store.get()) ? inputs.selection : null)
     if (!bounds) return
     const { min, max, start, end } = bounds
     const pad = Math.max((max - min) * 0.1, 0.01 * Math.abs(min), normalized ? 0.05 : 0.5)
     this.#store.set({ autoFit: false })
     this.setRange({ min: min - pad, max: max + pad })
     inputs.onFitTimeRange(start, end)
-  }
-
-  hasSelection(): boolean {
-    const { series, inputs } = this.store.get()
-    const plotted = new Set(series.map(({ key }) => key))
-    return inputs.selection.some(({ layerId, path }) => plotted.has(propertyRowKey(layerId, path)))
   }
 
   /** What lies where at this moment, also while the tracks scroll and nobody has drawn it yet. */

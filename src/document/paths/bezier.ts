@@ -12,6 +12,11 @@ export function straightCubic(from: Vec2, to: Vec2): Cubic {
   return [from, from, to, to]
 }
 
+/** Whether both handles are missing. */
+export function isStraightCubic([p0, p1, p2, p3]: Cubic): boolean {
+  return p0.x === p1.x && p0.y === p1.y && p2.x === p3.x && p2.y === p3.y
+}
+
 /** The segments of a contour in order, the closing one included. */
 export function contourCubics({ closed, vertices }: ReadonlyContour): Cubic[] {
   const cubics: Cubic[] = []

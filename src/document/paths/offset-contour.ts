@@ -6,6 +6,7 @@ import {
   cubicDerivative,
   cubicPoint,
   endTangent,
+  isStraightCubic,
   startTangent,
   straightCubic,
   subCurve,
@@ -177,10 +178,6 @@ export function roundJoinArc(center: Vec2, start: Vec2, tangent: Vec2, end: Vec2
   return cubics
 }
 
-function isStraight([p0, p1, p2, p3]: Cubic): boolean {
-  return p0.x === p1.x && p0.y === p1.y && p2.x === p3.x && p2.y === p3.y
-}
-
 /**
  * Joins the last piece so far to the first piece of the next segment and returns that one. Where they cross, both are
  * cut; where they lie apart, the gap is bridged about the corner of the source.
@@ -202,9 +199,9 @@ function joinPieces(pieces: Cubic[], next: Cubic, corner: Vec2, distance: number
   const isAhead = tip !== null && (tip.x - from.x) * direction.x + (tip.y - from.y) * direction.y > -1e-9
   if (isAhead && Math.hypot(tip.x - corner.x, tip.y - corner.y) <= Math.max(1, miterLimit) * distance + 1e-6) {
     // Straight pieces grow up to the tip, so that the corner has one vertex and not three.
-    if (isStraight(previous)) pieces[pieces.length - 1] = straightCubic(previous[0], tip)
+    if (isStraightCubic(previous)) pieces[pieces.length - 1] = straightCubic(previous[0], tip)
     else pieces.push(straightCubic(from, tip))
-    if (isStraight(next) && previous !== next) return straightCubic(tip, next[3])
+    if (isStraightCubic(next) && previous !== next) return straightCubic(tip, next[3])
     pieces.push(straightCubic(tip, to))
   } else if ((tip && !isAhead) || gap > 2 * distance + 1e-6) {
     pieces.push(...roundJoinArc(corner, from, direction, to))

@@ -7,10 +7,12 @@ import { evaluateLayerEffects } from '../geometry/layer-effects.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer, ShapeKind } from '../records/layer-types.ts'
 import type { PathValue, PathVertex, Vec2 } from '../records/value-types.ts'
-import { flattenPathContours } from './flatten.ts'
+import { contourCubics, cubicPoint, isStraightCubic } from './bezier.ts'
+import { convexHullPoints } from './convex-hull.ts'
 import { clipRegionByMasks } from './mask-regions.ts'
 import { applyPathEffect, isPathEffect } from './path-effects.ts'
 import { intrinsicMediaSize } from './path-guides.ts'
+import { listContours } from './path-model.ts'
 import { primitiveShapePath } from './primitive-shapes.ts'
 import { rectRegion } from './regions.ts'
 import { roundPathCorners } from './round-corners.ts'
@@ -87,10 +89,31 @@ export function mapPathAffine2D(path: PathValue, matrix: Affine2D): PathValue {
   return mapped
 }
 
-/** Points along a shape layer's outline, contour after contour. */
-export function shapeOutlinePoints(layer: Layer, t: number): Vec2[] {
+/** Of the paths that layers last had, which mostly stay the same. */
+const outlineHulls = new WeakMap<PathValue, readonly Vec2[]>()
+
+/** The corners of the convex hull of a shape layer's outline, in its own pixels. */
+export function shapeHullPoints(layer: Layer, t: number): readonly Vec2[] {
   const path = shapeLayerPath(layer, t)
-  return path ? flattenPathContours(path, 16).flatMap(({ points }) => points) : []
+  if (!path) return []
+  let hull = outlineHulls.get(path)
+  if (!hull) outlineHulls.set(path, (hull = convexHullPoints(pointsOfCurves(path))))
+  return hull
+}
+
+const STEPS_PER_CURVE = 16
+
+/** The anchors, and points along the segments that aren't straight. */
+function pointsOfCurves(path: PathValue): Vec2[] {
+  const points: Vec2[] = []
+  for (const contour of listContours(path)) {
+    for (const { p } of contour.vertices) points.push(p)
+    for (const cubic of contourCubics(contour)) {
+      if (isStraightCubic(cubic)) continue
+      for (let k = 1; k < STEPS_PER_CURVE; k++) points.push(cubicPoint(cubic, k / STEPS_PER_CURVE))
+    }
+  }
+  return points.filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y))
 }
 
 /** The borders of what an image, video or nested composition shows through its masks. */

@@ -1,8 +1,10 @@
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { createComposition, createLayer, createProject, staticProperty } from '../../document/records/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
 import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
+import { PreviewAudioEngine, readMasterPeaks } from './audio-engine.ts'
 import { collectAudioVoices } from './audio-voices.ts'
 import { mixdownCompositionAudio } from './mixdown.ts'
 
@@ -116,6 +118,27 @@ describe('the sound of a range', () => {
     comp.layers = [audioLayer(comp, { audio: false })]
     expect(await mixdownCompositionAudio(project, comp, 1)).toEqual({ buffer: null, missingSources: 0 })
   })
+})
+
+it('plays what is at the playhead, as loud as the preview is set, until it is stopped', async () => {
+  const { project, comp } = createFilm(sound(0.1, 0.3), (film) => [audioLayer(film)])
+  // Browsers play nothing before the user did something.
+  await userEvent.click(document.body)
+  const engine = new PreviewAudioEngine()
+  const heard = async (level: number, time: number, isPlaying = true, previewVolume = 1) => {
+    const film = { ...project, uiState: { previewVolume } }
+    await vi.waitFor(() => {
+      engine.sync(film, comp, time, isPlaying)
+      const { left = 0, right = 0 } = readMasterPeaks() ?? {}
+      expect([left, right]).toEqual([expect.closeTo(level, 1.3), expect.closeTo(level, 1.3)])
+    }, 10_000)
+  }
+  await heard(0.1, 0.2)
+  await heard(0.3, 1.2)
+  await heard(0.15, 1.3, true, 0.5)
+  await heard(0, 1.3, false)
+  engine.destroy()
+  expect(readMasterPeaks()).toBeNull()
 })
 
 it('finds the voices of nested compositions, each once, and only the solo ones', () => {

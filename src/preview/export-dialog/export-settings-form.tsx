@@ -173,11 +173,13 @@ interface NumberRowProps {
 const invalidMarks = (isInvalid: boolean) =>
   isInvalid ? ({ 'aria-invalid': true, 'aria-describedby': 'render-settings-error' } as const) : {}
 
+const plainNumber = (value: number) => String(Number(value.toFixed(3)))
+
 function NumberRow({ label, isInvalid = false, ...field }: NumberRowProps) {
   return (
     <SettingsRow label={label}>
       <div role="group" aria-label={label} className={styles.number} {...invalidMarks(isInvalid)}>
-        <ScrubField label={label} {...field} />
+        <ScrubField label={label} formatValue={plainNumber} {...field} />
       </div>
     </SettingsRow>
   )

@@ -1,5 +1,5 @@
 import { AudioLines, ChevronRight, Clapperboard, Film, Folder, Image as ImageIcon, type LucideIcon } from 'lucide-react'
-import { useState, type CSSProperties, type MouseEvent } from 'react'
+import { useEffect, useRef, useState, type CSSProperties, type MouseEvent } from 'react'
 import { classNames } from '../../editor/kit/class-names.ts'
 import { LabelColorPopup } from '../../editor/kit/label-color/label-color-popup.tsx'
 import { useEditor } from '../../editor/kit/use-editor.ts'
@@ -175,11 +175,32 @@ function ItemIcon({ item, isPlain }: { item: ProjectItem; isPlain: boolean }) {
   if (isPlain || hasFailed || !objectUrl || type === 'audio' || item.record.sequence) {
     return <Icon className={styles.icon} aria-hidden />
   }
-  if (type === 'video') {
-    return <video className={styles.picture} src={objectUrl} muted preload="metadata" aria-hidden />
-  }
+  if (type === 'video') return <FilmPicture url={objectUrl} />
   const source = hdr?.thumbnail ?? objectUrl
-  return <img className={styles.picture} src={source} alt="" draggable={false} onError={() => setHasFailed(true)} />
+  return (
+    <img
+      className={styles.picture}
+      src={source}
+      alt=""
+      loading="lazy"
+      draggable={false}
+      onError={() => setHasFailed(true)}
+    />
+  )
+}
+
+/** Loaded when its line comes into view: projects have hundreds of films. */
+function FilmPicture({ url }: { url: string }) {
+  const ref = useRef<HTMLVideoElement>(null)
+  const [isSeen, setIsSeen] = useState(false)
+  useEffect(() => {
+    const observer = new IntersectionObserver((entries) => entries.at(-1)!.isIntersecting && setIsSeen(true))
+    observer.observe(ref.current!)
+    return () => observer.disconnect()
+  }, [])
+  return (
+    <video ref={ref} className={styles.picture} src={isSeen ? url : undefined} muted preload="metadata" aria-hidden />
+  )
 }
 
 function NameField({ item }: { item: ProjectItem }) {

@@ -5,7 +5,6 @@ import { SwitchButton } from '../toolbar/switch-button.tsx'
 import { GraphEditorStore } from './graph-editor-store.ts'
 import styles from './graph-editor.module.css'
 import { type GraphOptions, type GraphView, hasPlottedSelection } from './view/graph-view.ts'
-import { graphFitBounds } from './view/value-range.ts'
 
 interface OptionSwitch {
   option: keyof GraphOptions
@@ -53,30 +52,33 @@ const DISPLAY_SWITCHES: readonly OptionSwitch[] = [
   },
 ]
 
-function OptionSwitches({ view, switches }: { view: GraphView; switches: readonly OptionSwitch[] }) {
-  const state = useStore(view.store)
-  return switches.map(({ option, label, icon, titles }) => (
+function OptionButton({ view, option, label, icon, titles }: OptionSwitch & { view: GraphView }) {
+  const isOn = useStore(view.store, (state) => state[option])
+  const isLocked = useStore(view.store, ({ inputs }) => inputs.locked)
+  return (
     <SwitchButton
-      key={option}
-      pressed={state[option]}
+      pressed={isOn}
       label={label}
-      title={titles[state[option] ? 0 : 1]}
-      disabled={state.inputs.locked}
+      title={titles[isOn ? 0 : 1]}
+      disabled={isLocked}
       onClick={() => view.toggle(option)}
     >
       {icon}
     </SwitchButton>
-  ))
+  )
 }
 
 function FitButton({ view }: { view: GraphView }) {
-  const state = useStore(view.store)
-  const hasSelection = hasPlottedSelection(state)
+  const hasSelection = useStore(view.store, hasPlottedSelection)
+  const canFit = useStore(
+    view.store,
+    ({ series, inputs }) => !inputs.locked && series.some(({ kfs, evaluate }) => kfs.length > 0 || evaluate),
+  )
   return (
     <SwitchButton
       label={hasSelection ? 'Fit selection to view' : 'Fit all keyframes to view'}
       title={`Fit ${hasSelection ? 'selected' : 'all visible'} keyframes horizontally and vertically (once)`}
-      disabled={state.inputs.locked || !graphFitBounds(state.series, null)}
+      disabled={!canFit}
       onClick={() => view.fitKeyframes()}
     >
       <Maximize />
@@ -90,11 +92,15 @@ export function GraphBottomBar({ view }: { view: GraphView }) {
   return (
     <div className={styles.bar} role="group" aria-label="Graph editor controls" data-graph-bottom-bar="">
       <div role="group" aria-label="Curve view">
-        <OptionSwitches view={view} switches={CURVE_SWITCHES} />
+        {CURVE_SWITCHES.map((one) => (
+          <OptionButton key={one.option} view={view} {...one} />
+        ))}
         <FitButton view={view} />
       </div>
       <div role="group" aria-label="Bounding box, handles and modifiers">
-        <OptionSwitches view={view} switches={DISPLAY_SWITCHES} />
+        {DISPLAY_SWITCHES.map((one) => (
+          <OptionButton key={one.option} view={view} {...one} />
+        ))}
       </div>
       <div role="group" aria-label="Snapping and graph lock">
         <SwitchButton

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
@@ -61,7 +61,7 @@ beforeEach(async () => {
     </div>,
   )
   GraphEditorStore.toggle()
-  await expect.poll(() => named('Graph editor: Opacity')).not.toBeNull()
+  await vi.waitUntil(() => named('Graph editor: Opacity'))
 })
 
 describe('keyframes', () => {

@@ -10,6 +10,8 @@ import { selectionBounds } from './view/selection-bounds.ts'
 
 const BOX_PADDING = 12
 const READOUT_WIDTH = 180
+/** What a tip needs to each side of its place, and above. */
+const TIP_ROOM = { x: 110, y: 26 }
 
 const contentOf = (state: GraphViewState) => ({
   series: state.series,
@@ -20,6 +22,7 @@ const contentOf = (state: GraphViewState) => ({
 /** What stands over the curves: marks of a drag, the readout, and what a click with Ctrl would do. */
 export function GraphOverlay({ view }: { view: GraphView }) {
   const { marquee, tip, preview, readout, replacedIds } = useStore(view.marks)
+  const width = useStore(view.store, (state) => state.width)
   return (
     <>
       <svg className={styles.overlay} aria-hidden>
@@ -38,7 +41,10 @@ export function GraphOverlay({ view }: { view: GraphView }) {
       {tip && (
         <div
           className={classNames(styles.tip, tip.isWarning && styles.warning)}
-          style={{ left: tip.x, top: tip.y - 10 }}
+          style={{
+            left: Math.max(TIP_ROOM.x, Math.min(width - TIP_ROOM.x, tip.x)),
+            top: Math.max(TIP_ROOM.y, tip.y - 10),
+          }}
         >
           {tip.text}
         </div>

@@ -86,6 +86,7 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
       starts = starts.flatMap((move) => (copyIds.has(move.kfId) ? [{ ...move, kfId: copyIds.get(move.kfId)! }] : []))
     }
     ids = new Set(starts.map(({ kfId }) => kfId))
+    last = starts
   }
 
   /** The step that brings one of the times onto something near. */
@@ -101,7 +102,8 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
 
   function shifted(delta: number, how: DragHow): KeyframeMove[] {
     const step = delta + snapStep(how.isSnapping ? starts.map(({ time }) => time + delta) : [], how)
-    return starts.map((move) => ({ ...move, time: roundToFrame(move.time + step, fps) }))
+    // Where nothing moves in time, keyframes between two frames stay there.
+    return step === 0 ? starts : starts.map((move) => ({ ...move, time: roundToFrame(move.time + step, fps) }))
   }
 
   function scaled({ pressed: from, pivot }: Scale, delta: number, how: DragHow): KeyframeMove[] {

@@ -1,3 +1,4 @@
+import { writePsd } from 'ag-psd'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
 import { getAssetObjectUrl, readAssetMedia, revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
@@ -58,6 +59,17 @@ describe('importing a file', () => {
   ])('gives a drawing its size: %s', async (attributes, width, height) => {
     const text = `<svg xmlns="http://www.w3.org/2000/svg" ${attributes}><rect width="9" height="9"/></svg>`
     expect(await importMediaFile(new File([text], 'logo.svg'))).toMatchObject({ type: 'image', width, height })
+  })
+
+  it('shows a Photoshop document as it was saved', async () => {
+    const pixel = new ImageData(Uint8ClampedArray.of(255, 0, 0, 255, 0, 0, 255, 255), 2, 1)
+    const document = new Uint8Array(writePsd({ width: 2, height: 1, imageData: pixel }))
+    const asset = await importMediaFile(new File([document], 'cover.psd'))
+    expect(asset).toMatchObject({ name: 'cover', type: 'image', width: 2, height: 1 })
+    const context = new OffscreenCanvas(2, 1).getContext('2d')!
+    context.drawImage(await createImageBitmap((await readAssetMedia(asset!.id))!), 0, 0)
+    expect([...context.getImageData(0, 0, 2, 1).data]).toEqual([...pixel.data])
+    await expect(importMediaFile(new File(['no'], 'a.psd'))).rejects.toThrow(/./)
   })
 
   it('finds out how long a recording is that doesn’t say so', async () => {

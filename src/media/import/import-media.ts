@@ -6,6 +6,7 @@ import { importKeyOfFile, importKeyOfSequence } from '../asset-store/import-key.
 import { replaceStoredMedia } from '../asset-store/replaced-media.ts'
 import { stashDecodedExrImage } from '../exr/exr-handoff.ts'
 import { EXR_MIME, isExrFile } from '../exr/exr-header.ts'
+import { flattenPsd, isPsdFile } from '../psd/psd-file.ts'
 import { convertAnimatedImage } from './animated-image.ts'
 import { mediaKindOfFile } from './media-kind.ts'
 import { probeMediaFile, type MediaProbe } from './media-probe.ts'
@@ -81,10 +82,16 @@ function withoutUndefined<Value extends object>(record: Value): Value {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value
 }
 
+/** What browsers can't show as it is, in a form that they can. */
+async function showableFile(file: File): Promise<File> {
+  if (isPsdFile(file)) return flattenPsd(file)
+  return (isSvgFile(file) && (await withSvgSize(file))) || file
+}
+
 async function readMediaFile(given: File): Promise<ReadMedia | null> {
-  const kind = mediaKindOfFile(given)
+  const file = await showableFile(given)
+  const kind = mediaKindOfFile(file)
   if (!kind) return null
-  const file = (isSvgFile(given) && (await withSvgSize(given))) || given
   const animated = kind === 'image' ? await convertAnimatedImage(file) : null
   if (animated) {
     const { frames, fps, width, height } = animated

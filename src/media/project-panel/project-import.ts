@@ -25,6 +25,7 @@ import {
   type AssetMediaChange,
 } from '../import/import-media.ts'
 import { reidentifyProject } from '../import/import-project.ts'
+import { isPsdFile } from '../psd/psd-file.ts'
 import { revealProjectItems, setImporting } from './panel-state.ts'
 import { offerRelinkSiblings } from './relink-siblings.ts'
 
@@ -156,7 +157,7 @@ async function importSequence({ name, files }: ImageSequenceGroup, fps: number):
 }
 
 async function importFile(file: File): Promise<string | null> {
-  const key = await importKeyOfFile(file)
+  const key = (await importKeyOfFile(file)) + (isPsdFile(file) ? '#flattened' : '')
   const known = await existingItem(key, file.size, async () => {
     const { assets } = editorStore.getState().project
     const asset = assets.find(({ importKey }) => importKey === key)
@@ -164,9 +165,21 @@ async function importFile(file: File): Promise<string | null> {
   })
   if (known) return known
   if (/\.qvel$/i.test(file.name)) return importProject(file, key)
+  if (isPsdFile(file)) return importPsd(file, key)
   const asset = await importMediaFile(file, key)
   const isVector = file.type === 'image/svg+xml' || /\.svg$/i.test(file.name)
   return addAsset(asset && isVector ? { ...asset, vector: true } : asset)
+}
+
+/** As one picture. One that can't be read doesn't keep others from being imported. */
+async function importPsd(file: File, key: string): Promise<string | null> {
+  try {
+    return addAsset(await importMediaFile(file, key))
+  } catch (error) {
+    const reason = errorMessageOf(error, 'The Photoshop document could not be read.')
+    showErrorDialog('Could not import PSD', `${file.name}: ${reason}`)
+    return null
+  }
 }
 
 async function importProject(file: File, key: string): Promise<string | null> {

@@ -4,7 +4,7 @@ import { staticProperty } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import type { ParentModifier } from '../../document/records/property-types.ts'
 import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
-import { box, nested, renderScene, scene } from '../../render/testing/scene-bench.ts'
+import { box, nested, renderStrip, scene } from '../../render/testing/scene-bench.ts'
 import { invalidateCacheForChange } from './cache-invalidation.ts'
 
 // Random edits of linked, nested and cut-out layers: every frame that looks different afterwards must have been dropped.
@@ -73,16 +73,18 @@ function editLayers(layers: readonly Layer[], roll: Dice, id: string): Layer[] {
   return layers.with(index, { ...layers[index]!, ...edits[kind]!(layers, index, roll) })
 }
 
-async function pictures(project: Project): Promise<Map<string, string>> {
-  const found = new Map<string, string>()
-  const { compositions } = project
-  for (const comp of compositions) {
-    for (let frame = 0; frame < FRAMES; frame++) {
-      const picture = await renderScene(comp, { time: seconds(frame), compositions })
-      found.set(`${comp.id}:${frame}`, JSON.stringify(picture))
-    }
-  }
-  return found
+async function pictures({ compositions }: Project): Promise<Map<string, string>> {
+  const frames = compositions.flatMap((comp) =>
+    Array.from({ length: FRAMES }, (_unused, frame) => ({ comp, frame, time: seconds(frame), compositions })),
+  )
+  const { data } = await renderStrip(frames, size)
+  const length = data.length / frames.length
+  return new Map(
+    frames.map(({ comp, frame }, index) => [
+      `${comp.id}:${frame}`,
+      data.slice(index * length, (index + 1) * length).join(),
+    ]),
+  )
 }
 
 it.each([7, 21, 45, 46])('no frame survives an edit that changes it (%i)', async (seed) => {

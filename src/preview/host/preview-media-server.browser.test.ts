@@ -34,7 +34,17 @@ beforeEach(() => {
   }
 })
 
+/** Before the film's index was read, frames come from the browser's player, and are asked for again. */
+async function readIndex() {
+  await vi.waitFor(async () => {
+    await proxy.seekExact('film', film, 0.4)
+    expect(proxy.isFrameIncomplete('film')).toBe(false)
+  })
+  requests.length = 0
+}
+
 it('gives the worker each frame of a film once', async () => {
+  await readIndex()
   for (const frame of [0, 5, 5, 2]) {
     const source = await proxy.seekExact('film', film, frame / 25)
     expect(Math.abs(greyOf(source as VideoFrame) - greyOfFrame(frame))).toBeLessThan(6)
@@ -60,6 +70,7 @@ it('sends nothing when another time shows the same picture', async () => {
 })
 
 it('lets the newest of several seeks win', async () => {
+  await readIndex()
   const seeks = [0, 3, 6].map((frame) => proxy.seekExact('film', film, frame / 25))
   const [first, second, last] = await Promise.all(seeks)
   expect([first, second]).toEqual([null, null])

@@ -96,6 +96,32 @@ export async function renderScene(
   }
 }
 
+/**
+ * Frames of one size, below each other in one picture. The GPU, which other tests use meanwhile, is waited for only
+ * once.
+ */
+export async function renderStrip(
+  jobs: readonly (Pick<RenderJob, 'comp' | 'time'> & Partial<RenderJob>)[],
+  { width, height }: Pick<Composition, 'width' | 'height'>,
+): Promise<Picture> {
+  const { gl, target, read } = passBench()
+  const engine = sharedEngine(gl)
+  const [surface, strip] = [target(width, height), target(width, height * jobs.length)]
+  try {
+    for (const [index, job] of jobs.entries()) {
+      await engine.render({ assets: [], target: { fbo: surface.fbo, width, height }, ...job })
+      const top = index * height
+      gl.bindFramebuffer(gl.READ_FRAMEBUFFER, surface.fbo)
+      gl.bindFramebuffer(gl.DRAW_FRAMEBUFFER, strip.fbo)
+      gl.blitFramebuffer(0, 0, width, height, 0, top, width, top + height, gl.COLOR_BUFFER_BIT, gl.NEAREST)
+    }
+    return read(strip)
+  } finally {
+    surface.delete()
+    strip.delete()
+  }
+}
+
 /** The steps that draw a frame, for tests that stop them or look at the picture before it is presented. */
 export function frameSteps(
   engine: EngineContext,

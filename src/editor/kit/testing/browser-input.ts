@@ -47,6 +47,7 @@ type Button = keyof typeof BUTTON_BITS
 
 let pressed: Button = 'none'
 let position: Point = { x: 0, y: 0 }
+let underMouse: Element | null = null
 
 /** Between two events, however long a busy machine takes for each: a double click stays one. */
 const STEP_SECONDS = 0.01
@@ -76,8 +77,15 @@ export function centerOf(element: Element): Point {
 
 export const mouse = {
   async moveTo(target: Element | Point, ...keys: ModifierKey[]) {
+    // The browser doesn't say that the mouse left what was removed under it, so React would miss what it enters next.
+    // A hand passes other places on its way.
+    if (underMouse?.isConnected === false && pressed === 'none') {
+      position = { x: 0, y: 0 }
+      await send('mouseMoved', pressed, keys)
+    }
     position = target instanceof Element ? centerOf(target) : target
     await send('mouseMoved', pressed, keys)
+    underMouse = document.elementFromPoint(position.x, position.y)
   },
   async moveBy(x: number, y: number, ...keys: ModifierKey[]) {
     await mouse.moveTo({ x: position.x + x, y: position.y + y }, ...keys)

@@ -43,6 +43,8 @@ it('keeps the focus among the buttons of a question', async () => {
 it('leaves the window open at the first Escape, which no window beneath gets', async () => {
   const beneath = vi.fn<() => void>()
   window.addEventListener('keydown', beneath)
+  showErrorDialog('Could not save project', 'The folder is protected.')
+  await vi.waitUntil(() => focused() === 'OK')
   await ask()
   showErrorDialog('Could not save project', 'The disk is full.')
   await vi.waitUntil(() => focused() === 'OK')

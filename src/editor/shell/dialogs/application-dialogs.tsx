@@ -120,10 +120,13 @@ function ConfirmDialog() {
 
 function ErrorAlertDialog() {
   const error = useStore(ErrorDialogStore, (state) => state.error)
+  const count = useStore(ErrorDialogStore, (state) => state.count)
   if (!error) return null
   const { dismiss } = ErrorDialogStore
+  // A newer failure comes to the front, where a question may lie over the one before.
   return (
     <AlertCard
+      key={count}
       isDanger
       title={error.title}
       onCancel={dismiss}

@@ -2,9 +2,11 @@ import { createStore, type ReadableStore } from '../../../base/observable-store.
 
 interface ErrorDialogState {
   error: { title: string; message: string } | null
+  /** How many there were. */
+  count: number
 }
 
-const store = createStore<ErrorDialogState>({ error: null })
+const store = createStore<ErrorDialogState>({ error: null, count: 0 })
 
 /** The failure that the user is being told. */
 export const ErrorDialogStore: ReadableStore<ErrorDialogState> & { readonly dismiss: () => void } = {
@@ -14,7 +16,7 @@ export const ErrorDialogStore: ReadableStore<ErrorDialogState> & { readonly dism
 
 /** For failures that the user must know of. A newer one takes the place of the one shown. */
 export function showErrorDialog(title: string, message: string): void {
-  store.set({ error: { title, message } })
+  store.set(({ count }) => ({ error: { title, message }, count: count + 1 }))
 }
 
 /** The failure's own sentence for the user, or `fallback` when it has none. */

@@ -106,4 +106,5 @@ it('imports the good ones of dropped files and tells which one is damaged', asyn
   await expect.poll(layerNames, { timeout: 15_000 }).toHaveLength(4)
   expect(layerNames()[1]).toBe('a name with far more than')
   expect(JSON.stringify(ErrorDialogStore.get())).toContain('broken.mp4')
+  ErrorDialogStore.dismiss()
 })

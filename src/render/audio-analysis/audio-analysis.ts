@@ -42,17 +42,29 @@ function decodeWith(): SoundDecoder | undefined {
   return decoder ? (url) => decoder({ kind: 'pcm', url }) : undefined
 }
 
+/** Page and preview mostly ask for the same bands. */
+const bandsOfSound = new WeakMap<DecodedSound, Map<string, Promise<Float32Array>>>()
+
 async function computeEnvelope(url: string, low: number, high: number, task?: TaskHandle): Promise<Float32Array> {
   if (remoteDecoder) return (await remoteDecoder({ kind: 'envelope', url, low, high })).pcm
   const sound = await soundOf(url, (progress) => task?.update(progress / 2))
-  const onProgress = (progress: number) => task?.update(0.5 + progress / 2)
-  return runSteps(bandEnvelope(sound, low, high), new AbortController().signal, undefined, { onProgress })
+  let bands = bandsOfSound.get(sound)
+  if (!bands) bandsOfSound.set(sound, (bands = new Map<string, Promise<Float32Array>>()))
+  const band = `${low}|${high}`
+  let envelope = bands.get(band)
+  if (!envelope) {
+    const onProgress = (progress: number) => task?.update(0.5 + progress / 2)
+    envelope = runSteps(bandEnvelope(sound, low, high), new AbortController().signal, undefined, { onProgress })
+    bands.set(band, envelope)
+  }
+  return envelope
 }
 
 /** Answers another thread's request. The result is the receiver's own. */
 export async function decodeAudioRequest(request: AudioRequest): Promise<DecodedSound> {
   if (request.kind === 'envelope') {
-    return { pcm: await computeEnvelope(request.url, request.low, request.high), sampleRate: ENVELOPE_RATE }
+    const envelope = await computeEnvelope(request.url, request.low, request.high)
+    return { pcm: envelope.slice(), sampleRate: ENVELOPE_RATE }
   }
   const { pcm, sampleRate } = await soundOf(request.url)
   return { pcm: pcm.slice(), sampleRate }

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { settingsStorage } from '../../base/settings-storage.ts'
 import { ContextMenu } from '../kit/context-menu/context-menu.tsx'
@@ -41,6 +41,7 @@ async function withText(selector: string, text: string): Promise<HTMLElement> {
 const nameOf = (layer: string) =>
   [...document.querySelectorAll<HTMLElement>('[data-layer-name]')].find(({ textContent }) => textContent === layer)!
 
+afterAll(unmount)
 beforeAll(() => page.viewport(1300, 420))
 beforeEach(() => {
   unmount()

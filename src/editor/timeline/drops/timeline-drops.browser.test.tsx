@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { EFFECT_DRAG_TYPE, PROJECT_ITEM_DRAG_TYPE, type ProjectItemRef } from '../../kit/drag-data.ts'
@@ -29,6 +29,7 @@ function drop(row: number, items: ProjectItemRef[], init?: DragEventInit) {
   dragEvent('drop', row, dataOf(PROJECT_ITEM_DRAG_TYPE, items), init)
 }
 
+afterAll(unmount)
 beforeAll(async () => {
   installEffectCatalogue()
   await page.viewport(1200, 400)

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
@@ -41,6 +41,10 @@ async function drag(from: Place, to: Place, ...modifiers: Modifier[]) {
   await mouse.release(1, ...modifiers)
 }
 
+afterAll(() => {
+  GraphEditorStore.close()
+  unmount()
+})
 beforeAll(() => page.viewport(1300, 520))
 beforeEach(async () => {
   unmount()

@@ -21,6 +21,12 @@ function consume(event: Event) {
   event.stopPropagation()
 }
 
+/** Its letters are the text's then, also when a swatch or nothing has the focus. */
+function isTextBeingTyped(): boolean {
+  const { textEditLayerId, activeTool } = editorStore.getState()
+  return textEditLayerId !== null && activeTool === 'text'
+}
+
 /** With layers selected, the same key shows their position. */
 const isMeant = (tool: ToolId) => tool !== 'puppet' || editorStore.getState().selectedLayerIds.length === 0
 
@@ -34,6 +40,7 @@ export function watchViewportKeys(): () => void {
 
   function press(event: KeyboardEvent) {
     if (isTextEntryElement(event.target) || isKeyClaimedByView(event) || isModalOpen()) return
+    if (isTextBeingTyped()) return
     if (matchesShortcut(event, 'playback.toggle')) {
       consume(event)
       if (spaceDragGuard.active || event.repeat) return

@@ -134,6 +134,17 @@ describe('keys', () => {
     expect([field.value, state().activeTool, state().isPlaying]).toEqual(['v ', 'puppet', false])
     field.remove()
   })
+
+  it('are left to the text that is typed in the picture, whatever has the focus', async () => {
+    state().addLayer('text')
+    state().setActiveTool('text')
+    state().enterTextEdit(state().selectedLayerIds[0]!)
+    await userEvent.keyboard('v ')
+    expect([state().activeTool, state().isPlaying]).toEqual(['text', false])
+    state().exitTextEdit()
+    await userEvent.keyboard('v')
+    expect(state().activeTool).toBe('select')
+  })
 })
 
 it('clears the selection beside the composition, and has a menu', async () => {

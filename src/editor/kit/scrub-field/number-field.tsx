@@ -94,7 +94,7 @@ function IdleNumber(props: InnerProps & { onEdit: (width: number) => void }) {
   const shown = isPressed ? rawValue : value
   const text = displayText(shown, props)
   const unit = timecodeFps === undefined ? givenUnit : undefined
-  const snapHint = snapDrag ? `, Shift: snap to ${snapDrag}` : ''
+  const snapHint = snapDrag ? `, Shift: snap to ${Number(snapDrag.toFixed(3))}` : ''
   return (
     <button
       ref={buttonRef}

@@ -105,7 +105,7 @@ function arrayToText(array: FormulaArray, depth: number): string {
   let text = ''
   for (const [index, item] of array.entries()) {
     const itemText = toFormulaText(item, depth + 1)
-    if (text.length + itemText.length + 1 > FORMULA_LIMITS.string) checkTextLength(Infinity)
+    checkTextLength(text.length + itemText.length + 1)
     text += index > 0 ? `,${itemText}` : itemText
   }
   return text
@@ -141,9 +141,9 @@ function checkRecordSize(size: number): void {
 /** Holds a value to the size limits. Each value that it finds inside costs a step. */
 export function checkFormulaValue(value: FormulaValue, depth = 0): void {
   spendStep()
+  checkValueNesting(depth)
   if (typeof value === 'string') checkTextLength(value.length)
   if (typeof value !== 'object' || value === null) return
-  checkValueNesting(depth)
   if (isFormulaArray(value)) {
     checkArrayLength(value.length)
     for (const item of value) checkFormulaValue(item, depth + 1)

@@ -130,10 +130,10 @@ describe('the limits of a formula', () => {
   })
 
   it('counts every statement, expression, round and checked value once', () => {
-    // 2 before the loop, 6 for each round, 3 for the last test, 5 for what follows.
+    // 3 before the loop, 6 for each round, 3 for the last test, 4 for what follows.
     const count = (rounds: number) => `let i = 0; while (i < ${rounds}) i++;`
-    expect(outcome(`${count(1665)} !!0`)).toBe(false)
-    expect(outcome(`${count(1665)} !!!0`)).toBe('Formula execution limit exceeded')
+    expect(outcome(`${count(1665)} !0`)).toBe(true)
+    expect(outcome(`${count(1665)} !!0`)).toBe('Formula execution limit exceeded')
   })
 })
 

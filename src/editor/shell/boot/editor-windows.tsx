@@ -6,6 +6,7 @@ import { ApplicationDialogs } from '../dialogs/application-dialogs.tsx'
 import { BootOverlay } from '../dialogs/boot-overlay.tsx'
 import { ParentToTrackersDialogHost } from '../../../tracking/window/parent-to-trackers-dialog.tsx'
 import { CompositionSettingsHost } from '../../../media/dialogs/comp-settings/composition-settings-host.tsx'
+import { PrecomposeDialogHost } from '../../../media/dialogs/precompose/precompose-dialog.tsx'
 import { ExportWindow } from '../../../preview/export-dialog/export-window.tsx'
 
 /**
@@ -19,6 +20,7 @@ export function EditorWindows() {
       <PaintEditor />
       <ExportWindow />
       <CompositionSettingsHost />
+      <PrecomposeDialogHost />
       <ParentToTrackersDialogHost />
       <ApplicationDialogs />
       <GpuOutOfMemoryDialog />

@@ -65,10 +65,28 @@ export function withMatrixMemory<T>(work: () => T, memory?: MatrixMemory): T {
   }
 }
 
-/** Null when nothing may be remembered: what a running formula reads can be cut short by the guard against loops. */
+/** Of the formula that is running; null without one, 'empty' until it asks for a matrix. */
+let ofFormula: MatrixMemory | 'empty' | null = null
+
+/**
+ * Call it once the formula counts as running. It remembers matrices by itself: what it reads can be cut short by the
+ * guard against loops, so others must not see them, nor those of formulas that it sets off.
+ */
+export function withFormulaMatrixMemory<T>(work: () => T): T {
+  const outer = ofFormula
+  ofFormula = 'empty'
+  try {
+    return work()
+  } finally {
+    ofFormula = outer
+  }
+}
+
+/** Null when nothing may be remembered. */
 export function currentMoment(comp: Composition, t: number, throughEvaluation: boolean): Moment | null {
-  if (!current || (throughEvaluation && runningFormulas.depth > 0)) return null
-  return current.momentOf(comp, t)
+  if (!throughEvaluation || runningFormulas.depth === 0) return current && current.momentOf(comp, t)
+  if (ofFormula === 'empty') ofFormula = new MatrixMemory()
+  return ofFormula && ofFormula.momentOf(comp, t)
 }
 
 export function rememberedMatrices(moment: Moment, layer: Layer): RememberedMatrices {

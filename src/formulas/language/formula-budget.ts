@@ -28,6 +28,11 @@ export function endRun(callsBefore: number): void {
   budget.calls = callsBefore
 }
 
+/** Formulas that the running one sets off needn't begin when nothing is left for them. */
+export function checkStepsLeft(): void {
+  if (budget.runs > 0 && budget.steps <= 0) throw new FormulaError('Formula execution limit exceeded')
+}
+
 export function spendStep(): void {
   if (--budget.steps < 0) throw new FormulaError('Formula execution limit exceeded')
 }

@@ -34,6 +34,16 @@ it('shows from the whole composition to 40 pixels a frame', () => {
   expect(range()[1] * 36_000).toBeLessThanOrEqual(30_000_000)
 })
 
+it('goes on showing the whole composition when the panel becomes narrower, but keeps a zoom of the user', () => {
+  tracks.clientWidth = 1400
+  view.measure()
+  expect(zoom()).toBe(86)
+  view.zoomAtPlayhead(100)
+  tracks.clientWidth = 1300
+  view.measure()
+  expect([zoom(), range()[0]]).toEqual([100, 76])
+})
+
 it('keeps the playhead in its place, also with several steps before one layout', () => {
   actions.setTime(5)
   const before = screenXOf(5)

@@ -85,10 +85,13 @@ export class TimelineView {
   measure(): void {
     if (!this.#tracks) return
     const { scrollLeft, scrollWidth, clientWidth } = this.#tracks
+    const { pxPerSec: before, minZoom } = this.#store.get()
+    // Whoever sees the whole composition goes on seeing it, also when the panel becomes narrower.
+    const isWhole = before === minZoom
     batchChanges(() => {
       this.#store.set({ scrollLeft, scrollWidth, clientWidth })
       this.#store.set(this.#zoomRange())
-      this.#store.set(({ pxPerSec }) => ({ pxPerSec: this.#clamp(pxPerSec) }))
+      this.#store.set(({ pxPerSec }) => ({ pxPerSec: isWhole ? this.#store.get().minZoom : this.#clamp(pxPerSec) }))
       this.#showSpan(scrollLeft)
     })
   }

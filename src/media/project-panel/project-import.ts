@@ -15,6 +15,7 @@ import {
   importKeyOfFile,
   importKeyOfSequence,
 } from '../asset-store/import-key.ts'
+import { readDroppedFiles } from '../import/dropped-files.ts'
 import { groupImageSequences, pickReimportFrames, type ImageSequenceGroup } from '../import/image-sequence.ts'
 import {
   DEFAULT_SEQUENCE_FPS,
@@ -73,6 +74,19 @@ export function openImportPicker(projectOnly = false): void {
   pickFiles(projectOnly ? '.qvel' : IMPORT_ACCEPT, !projectOnly, (files) => void importFiles(files))
 }
 
+/** What was dropped on the panel, with the files inside dropped folders. */
+export async function importDrop(data: DataTransfer): Promise<void> {
+  try {
+    await importFiles(await readDroppedFiles(data))
+  } catch (error) {
+    reportFailedImport(error)
+  }
+}
+
+function reportFailedImport(error: unknown) {
+  showErrorDialog('Could not import file', errorMessageOf(error, 'The file could not be read.'))
+}
+
 /** Files that were dropped or picked. Numbered frames are asked about first. */
 export async function importFiles(dropped: readonly File[]): Promise<void> {
   const { sequences, rest } = await groupImageSequences(await dedupeDroppedFiles(dropped))
@@ -89,11 +103,7 @@ export async function answerSequenceChoice(choice: SequenceChoice | null): Promi
 
 /** One after the other, so that the same file is never imported twice. */
 function startRun(sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number): Promise<void> {
-  lastRun = lastRun.then(() =>
-    runImport(sequences, files, fps).catch((error: unknown) =>
-      showErrorDialog('Could not import file', errorMessageOf(error, 'The file could not be read.')),
-    ),
-  )
+  lastRun = lastRun.then(() => runImport(sequences, files, fps).catch(reportFailedImport))
   return lastRun
 }
 

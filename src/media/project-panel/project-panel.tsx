@@ -29,7 +29,7 @@ import {
   showDropFolder,
 } from './panel-state.ts'
 import { ProjectPanelWindows } from './panel-windows.tsx'
-import { importFiles, openImportPicker } from './project-import.ts'
+import { importDrop, openImportPicker } from './project-import.ts'
 import { buildProjectItemList, selectionSummary, type ProjectItem } from './project-items.ts'
 import { ProjectLine } from './project-line.tsx'
 import { openProjectPanelMenu } from './project-menus.tsx'
@@ -58,7 +58,7 @@ export function ProjectPanel() {
     if (!hasDragType(event.dataTransfer, FILES_DRAG_TYPE)) return
     event.preventDefault()
     setTakesFiles(event.type === 'dragover')
-    if (event.type === 'drop' && event.dataTransfer.files.length > 0) void importFiles([...event.dataTransfer.files])
+    if (event.type === 'drop' && event.dataTransfer.files.length > 0) void importDrop(event.dataTransfer)
   }
 
   return (

@@ -50,7 +50,7 @@ function keepAsset(item: DroppedImport) {
 }
 
 /** Files take a while to read. If the user has gone to another composition meanwhile, only the project gets them. */
-export async function addDroppedFilesAt(files: readonly File[], index: number): Promise<void> {
+export async function addDroppedFilesAt(files: Promise<readonly File[]>, index: number): Promise<void> {
   const { id: projectId, activeCompId } = editorStore.getState().project
   const items = await importDroppedFiles(files)
   const { project } = editorStore.getState()

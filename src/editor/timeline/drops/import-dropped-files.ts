@@ -14,8 +14,16 @@ async function importFile(file: File): Promise<DroppedImport | null> {
   return asset && { ...asset, ...(isSvg(file) && { vector: true }) }
 }
 
+function reportUnread(name: string, error: unknown) {
+  showErrorDialog('Could not import file', `${name}: ${errorMessageOf(error, 'The file could not be read.')}`)
+}
+
 /** Numbered frames first, then the other files in their order. A file that can't be read is told and holds up no other. */
-export async function importDroppedFiles(files: readonly File[]): Promise<DroppedImport[]> {
+export async function importDroppedFiles(dropped: Promise<readonly File[]>): Promise<DroppedImport[]> {
+  const files = await dropped.catch((error: unknown) => {
+    reportUnread('Folder', error)
+    return []
+  })
   const { sequences, rest } = await groupImageSequences(files)
   const jobs = [
     ...sequences.map((group) => ({ name: group.name, run: () => importImageSequence(group.files, group.name) })),
@@ -27,7 +35,7 @@ export async function importDroppedFiles(files: readonly File[]): Promise<Droppe
       const item = await run()
       if (item) imported.push('name' in item ? { ...item, name: clampName(item.name) } : item)
     } catch (error) {
-      showErrorDialog('Could not import file', `${name}: ${errorMessageOf(error, 'The file could not be read.')}`)
+      reportUnread(name, error)
     }
   }
   return imported

@@ -1,5 +1,6 @@
 import type { DragEvent } from 'react'
 import { isSameValue } from '../../../base/same-value.ts'
+import { readDroppedFiles } from '../../../media/import/dropped-files.ts'
 import {
   AUDIO_EFFECT_DRAG_TYPE,
   EFFECT_DRAG_TYPE,
@@ -96,7 +97,7 @@ function takeDrop(event: DragEvent<HTMLElement>) {
   if (effectId) return dropEffect(effectId, clientY)
   setSelectionScope('layers')
   currentTarget.focus({ preventScroll: true })
-  if (items.length === 0) return void addDroppedFilesAt(files, insertionIndexAt(clientY))
+  if (items.length === 0) return void addDroppedFilesAt(readDroppedFiles(dataTransfer), insertionIndexAt(clientY))
   if (altKey) replaceSources(items)
   else addProjectItemsAt(items, insertionIndexAt(clientY))
 }

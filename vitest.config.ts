@@ -49,7 +49,7 @@ export default defineConfig({
           name: 'app',
           include: ['src/**/*.app.test.ts'],
           fileParallelism: false,
-          sequence: { groupOrder: 1 },
+          sequence: { groupOrder: 2 },
         },
       },
       {
@@ -57,6 +57,9 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['src/**/*.browser.test.{ts,tsx}'],
+          // All pages draw in one process. With more of them, each waits longer, and all together take longer.
+          maxWorkers: 4,
+          sequence: { groupOrder: 1 },
           browser: {
             enabled: true,
             headless: true,

@@ -73,24 +73,9 @@ describe('importing a file', () => {
   })
 
   it('finds out how long a recording is that doesn’t say so', async () => {
-    const canvas = document.createElement('canvas')
-    const context = canvas.getContext('2d')!
-    const recorder = new MediaRecorder(canvas.captureStream())
-    const parts: Blob[] = []
-    recorder.ondataavailable = ({ data }) => parts.push(data)
-    recorder.start()
-    for (let shade = 0; shade < 5; shade++) {
-      context.fillStyle = `rgb(${shade * 40} 0 0)`
-      context.fillRect(0, 0, 300, 150)
-      await new Promise((resolve) => setTimeout(resolve, 100))
-    }
-    await new Promise((resolve) => {
-      recorder.onstop = resolve
-      recorder.stop()
-    })
-    const { duration } = (await importMediaFile(new File(parts, 'screen.webm', { type: 'video/webm' })))!
-    expect(duration).toBeGreaterThan(0.2)
-    expect(duration).toBeLessThan(30)
+    const film = await createTestFilm({ frames: 10, isRecording: true })
+    const asset = await importMediaFile(new File([film], 'screen.webm', { type: 'video/webm' }))
+    expect(asset!.duration).toBeCloseTo(0.4)
   })
 
   it('makes a film of an animated picture', async () => {

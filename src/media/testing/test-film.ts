@@ -22,6 +22,8 @@ export interface TestFilm {
   height?: number
   codec?: 'avc' | 'vp8' | 'vp9'
   rotation?: 0 | 90
+  /** As recorders write it, which don't know beforehand how long it gets. */
+  isRecording?: boolean
   /** When a short tone sounds, in seconds. */
   tones?: readonly number[]
 }
@@ -36,13 +38,14 @@ export async function createTestFilm({
   height = 32,
   codec = 'vp9',
   rotation = 0,
+  isRecording = false,
   tones,
 }: TestFilm): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')!
   const isMp4 = codec === 'avc' || rotation !== 0
   const output = new Output({
-    format: isMp4 ? new Mp4OutputFormat() : new WebMOutputFormat(),
+    format: isMp4 ? new Mp4OutputFormat() : new WebMOutputFormat({ appendOnly: isRecording }),
     target: new BufferTarget(),
   })
   const source = new CanvasSource(canvas, { codec, bitrate: 1_000_000, keyFrameInterval: 0.4 })

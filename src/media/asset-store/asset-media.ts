@@ -38,6 +38,18 @@ export function linkAssetMedia(assetId: string, media: Blob): void {
   forgetObjectUrl(assetId)
 }
 
+/** Media that came with a project: out of its file, or from where they lie on the user's disk. */
+export interface FoundMedia {
+  blob: Blob
+  isOnDisk: boolean
+}
+
+/** A full disk doesn't keep a project from being opened: its media are held in memory then. */
+export async function keepFoundMedia(assetId: string, { blob, isOnDisk }: FoundMedia): Promise<void> {
+  const link = () => linkAssetMedia(assetId, blob)
+  await (isOnDisk ? link() : storeAssetMedia(assetId, blob).catch(link))
+}
+
 export const isAssetMediaLinked = (assetId: string): boolean => linkedMedia.has(assetId)
 
 export async function deleteAssetMedia(assetId: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { generateId } from '../../base/ids.ts'
 import type { Asset, Composition, Folder, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
-import { getAssetObjectUrl, linkAssetMedia, readAssetMedia, storeAssetMedia } from '../asset-store/asset-media.ts'
+import { getAssetObjectUrl, keepFoundMedia, readAssetMedia, type FoundMedia } from '../asset-store/asset-media.ts'
 
 export interface ProjectImportResult {
   name: string
@@ -10,8 +10,14 @@ export interface ProjectImportResult {
   folders: Folder[]
 }
 
-/** The items of another project, with ids of their own, ready to be put into the open one. */
-export async function reidentifyProject(project: Project): Promise<ProjectImportResult> {
+/**
+ * The items of another project, with ids of their own, ready to be put into the open one. `media` came with it, by the
+ * assets' old ids.
+ */
+export async function reidentifyProject(
+  project: Project,
+  media: ReadonlyMap<string, FoundMedia>,
+): Promise<ProjectImportResult> {
   const ids = new Map<string, string>()
   const { compositions, assets, folders = [] } = project
   for (const { id } of assets) ids.set(id, generateId('asset'))
@@ -31,7 +37,7 @@ export async function reidentifyProject(project: Project): Promise<ProjectImport
     assets: await Promise.all(
       assets.map(async (asset) => {
         const id = newId(asset.id)
-        const objectUrl = (await copyMedia(asset, id)) ?? undefined
+        const objectUrl = (await keepMedia(asset, id, media.get(asset.id))) ?? undefined
         return { ...asset, id, folderId: newFolder(asset.folderId), objectUrl }
       }),
     ),
@@ -44,11 +50,11 @@ export async function reidentifyProject(project: Project): Promise<ProjectImport
   }
 }
 
-async function copyMedia({ id, filePath, sequence }: Asset, newId: string): Promise<string | null> {
-  const media = await readAssetMedia(id)
+async function keepMedia({ id, filePath, sequence }: Asset, newId: string, found?: FoundMedia): Promise<string | null> {
+  const blob = found ? null : await readAssetMedia(id)
+  const media = found ?? (blob && { blob, isOnDisk: Boolean(filePath ?? sequence?.dir) })
   if (!media) return null
-  if (filePath ?? sequence?.dir) linkAssetMedia(newId, media)
-  else await storeAssetMedia(newId, media)
+  await keepFoundMedia(newId, media)
   return getAssetObjectUrl(newId)
 }
 

@@ -3,7 +3,7 @@ import { startTask } from '../../base/task-list.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import { isInteractionLocked } from '../../editor/inspector/rows/interaction-lock.ts'
 import { errorMessageOf, showErrorDialog } from '../../editor/shell/feedback/error-dialog-store.ts'
-import { decodeProjectFile } from '../../editor/shell/project-file/project-payload.ts'
+import { readProjectFile } from '../../editor/shell/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../../editor/shell/project-file/version-gate.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { copyLayersAsNew } from '../../editor/state/layers/layer-copies.ts'
@@ -195,8 +195,8 @@ async function importPsd(file: File, key: string): Promise<string | null> {
 async function importProject(file: File, key: string): Promise<string | null> {
   try {
     const options = { fileName: file.name, mode: 'import', filePath: await getFilePath(file) } as const
-    const project = await decodeProjectFile(new Uint8Array(await file.arrayBuffer()), options)
-    const { name, compositions, assets, folders } = await reidentifyProject(project)
+    const { project, media } = await readProjectFile(new Uint8Array(await file.arrayBuffer()), options)
+    const { name, compositions, assets, folders } = await reidentifyProject(project, media)
     // Another copy of the same project may be open or nested beside it: its layers must be told apart.
     const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
     return editorStore.getState().mergeProjectAsFolder(name, comps, assets, key, folders)

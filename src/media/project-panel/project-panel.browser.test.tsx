@@ -4,6 +4,7 @@ import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-
 import { createFakeDesktopBridge } from '../../bridge/fake-desktop-bridge.ts'
 import { mount, mouse, unmount } from '../../editor/kit/testing/browser-input.ts'
 import { ErrorDialogStore } from '../../editor/shell/feedback/error-dialog-store.ts'
+import { encodeProjectFile } from '../../editor/shell/project-file/project-payload.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { readAssetMedia, revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
 import { replaceAssetMedia } from '../import/import-media.ts'
@@ -50,6 +51,17 @@ describe('the project panel', () => {
     expect(store().project.assets).toHaveLength(2)
     await vi.waitFor(() => expect(document.querySelectorAll('[aria-selected="true"]')).toHaveLength(1))
     expect(document.querySelector('[aria-selected="true"]')!.ariaLabel).toBe('Asset logo')
+  })
+
+  it('imports an earlier copy of the open project beside it, each with media of its own', async () => {
+    await importFiles([await png('logo.png', 3)])
+    const copy = await encodeProjectFile(store().project)
+    await importFiles([new File([copy], 'copy.qvel')])
+    const { assets } = store().project
+    expect(assets.map(({ name }) => name)).toEqual(['logo', 'logo'])
+    const sizes = await Promise.all(assets.map(async ({ objectUrl }) => (await (await fetch(objectUrl!)).blob()).size))
+    expect(sizes[0]).toBe(sizes[1])
+    expect(new Set(assets.map(({ objectUrl }) => objectUrl)).size).toBe(2)
   })
 
   it('asks what numbered frames are to become', async () => {

@@ -3,9 +3,9 @@ import { projectUses3D } from '../../../document/geometry/three-d-switch.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
 import {
   attachAssetObjectUrls,
-  linkAssetMedia,
+  keepFoundMedia,
   readAssetMedia,
-  storeAssetMedia,
+  type FoundMedia,
 } from '../../../media/asset-store/asset-media.ts'
 import { getFilePath, openDesktopFile, resolveProjectPath } from '../../../media/asset-store/desktop-paths.ts'
 import { readSequenceFromDisk, sequenceSourceOf } from '../../../media/asset-store/disk-sequence.ts'
@@ -124,6 +124,22 @@ export interface DecodeOptions {
  * Media are stored last, so that a file that can't be opened replaces nothing.
  */
 export async function decodeProjectFile(bytes: Uint8Array<ArrayBuffer>, options: DecodeOptions = {}): Promise<Project> {
+  const { project, media } = await readProjectFile(bytes, options)
+  for (const [assetId, found] of media) await keepFoundMedia(assetId, found)
+  return { ...project, assets: await attachAssetObjectUrls(project.assets) }
+}
+
+export interface ProjectWithMedia {
+  project: Project
+  /** What was found of its assets' media, by the ids that these have in the file. */
+  media: ReadonlyMap<string, FoundMedia>
+}
+
+/** As `decodeProjectFile`, but stores nothing: the open project may have assets of the same ids. */
+export async function readProjectFile(
+  bytes: Uint8Array<ArrayBuffer>,
+  options: DecodeOptions = {},
+): Promise<ProjectWithMedia> {
   const payload = checkPayload(JSON.parse(await decryptProjectText(bytes)))
   const { fileName, mode = 'open', filePath, isPartOfStartup } = options
   const version = effectiveFileVersion(payload.appVersion, payload.minReaderVersion)
@@ -148,18 +164,15 @@ function checkPayload(value: unknown): ProjectFilePayload {
   return payload
 }
 
-interface FoundMedia {
-  assetId: string
-  media: Blob
-  isOnDisk: boolean
-}
-
-async function restoreProject(payload: ProjectFilePayload, filePath: string | null | undefined): Promise<Project> {
+async function restoreProject(
+  payload: ProjectFilePayload,
+  filePath: string | null | undefined,
+): Promise<ProjectWithMedia> {
   const { media = {}, mediaPaths = {}, appVersion: _app, minReaderVersion: _reader, ...project } = payload
   project.assets ??= []
-  const found: FoundMedia[] = []
+  const found = new Map<string, FoundMedia>()
   for (const [assetId, entry] of Object.entries(media)) {
-    found.push({ assetId, media: await restoreEmbeddedMedia(entry), isOnDisk: false })
+    found.set(assetId, { blob: await restoreEmbeddedMedia(entry), isOnDisk: false })
   }
   const findOnDisk = async (asset: Asset) => {
     if (Object.hasOwn(mediaPaths, asset.id)) return findLinkedFile(asset, mediaPaths[asset.id]!, filePath)
@@ -168,15 +181,9 @@ async function restoreProject(payload: ProjectFilePayload, filePath: string | nu
   // All at once, which the host answers in one go.
   const onDisk = await Promise.all(project.assets.map(findOnDisk))
   for (const [index, { id }] of project.assets.entries()) {
-    if (onDisk[index]) found.push({ assetId: id, media: onDisk[index], isOnDisk: true })
+    if (onDisk[index]) found.set(id, { blob: onDisk[index], isOnDisk: true })
   }
-  const migrated = migrateProject(project)
-  for (const { assetId, media: blob, isOnDisk } of found) {
-    const link = () => linkAssetMedia(assetId, blob)
-    // A full disk doesn't keep the project from being opened: its media are held in memory then.
-    await (isOnDisk ? link() : storeAssetMedia(assetId, blob).catch(link))
-  }
-  return { ...migrated, assets: await attachAssetObjectUrls(migrated.assets) }
+  return { project: migrateProject(project), media: found }
 }
 
 async function findLinkedFile(asset: Asset, linked: LinkedMedia, filePath: string | null | undefined) {

@@ -5,6 +5,7 @@ import { EffectPointControls } from './effect-points/effect-point-controls.tsx'
 import { FocusDistancePicker } from './effect-points/focus-distance-picker.tsx'
 import { LensBlurFocusControls } from './effect-points/lens-blur-focus-controls.tsx'
 import { MeshWarpControls } from './mesh-warp/mesh-warp-controls.tsx'
+import { MotionPathOverlay } from './motion-path/motion-path-overlay.tsx'
 import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
 import { CompositionOverlayGuides } from './overlays/composition-overlay-guides.tsx'
 import { CompositionOverlayMenu } from './overlays/composition-overlay-menu.tsx'
@@ -25,7 +26,7 @@ type Overlays<Properties> = readonly ComponentType<Properties>[]
 /** Tools and handles. They are gone while something plays, a task blocks the editor or a gradient is being edited. */
 export const TOOL_OVERLAYS: Overlays<OverlayProps> = [
   TransformBox,
-  // MotionPathOverlay,
+  MotionPathOverlay,
   PenTool,
   ShapeTool,
   TypeTool,

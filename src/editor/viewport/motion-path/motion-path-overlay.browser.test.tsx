@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Keyframe } from '../../../document/records/property-types.ts'
+import type { Vector } from '../../../document/records/value-types.ts'
+import { mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { setSelectionScope } from '../../state/selection-scope.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { compMouse, showOverlay } from '../testing/overlay-input.tsx'
+import { MotionPathOverlay } from './motion-path-overlay.tsx'
+
+beforeEach(() => mouse.moveTo({ x: 5, y: 5 }))
+afterEach(unmount)
+
+type Key = [time: number, value: Vector, members?: Partial<Keyframe>]
+
+function moving(id: string, keys: readonly Key[], members: Partial<Layer> = {}): Layer {
+  const layer = testLayer('shape', id, { outPoint: 100, ...members })
+  layer.transform.position.keyframes = keys.map(([time, value, more], index) => ({
+    ...{ id: `${id}${index}`, time, value, easing: 'linear' },
+    ...more,
+  }))
+  return layer
+}
+
+function open(...layers: Layer[]) {
+  openTestComp(layers, { duration: 100 })
+  actions.selectLayers(layers.map(({ id }) => id))
+  showOverlay(MotionPathOverlay)
+}
+
+const keys = (id = 'a') => layerNamed(id).transform.position.keyframes as Keyframe<Vector>[]
+const values = (id?: string) => keys(id).map(({ value }) => value)
+const selected = () => editorStore.getState().selectedKeyframes.map(({ kfId }) => kfId)
+const near = (x: number, y: number) => ({ x: expect.closeTo(x, 3), y: expect.closeTo(y, 3) })
+const drawing = () => document.querySelector('[data-motion-path]')!
+const LINE: Key[] = [
+  [0, { x: 200, y: 200 }],
+  [1, { x: 600, y: 200 }],
+]
+
+describe('keyframes in the picture', () => {
+  it('move together with the selected ones, in one undo step', async () => {
+    open(moving('a', LINE), moving('b', [[0, { x: 200, y: 800 }]]))
+    await compMouse.drag({ x: 600, y: 200 }, { x: 700, y: 300 })
+    expect(values()).toEqual([{ x: 200, y: 200 }, near(700, 300)])
+    await compMouse.click({ x: 200, y: 800 }, 'Shift')
+    expect(selected()).toEqual(['a1', 'b0'])
+    await compMouse.drag({ x: 200, y: 800 }, { x: 250, y: 850 })
+    expect([values()[1], values('b')[0]]).toEqual([near(750, 350), near(250, 850)])
+    actions.undo()
+    expect([values()[1], values('b')[0]]).toEqual([near(700, 300), near(200, 800)])
+    await compMouse.click({ x: 700, y: 300 })
+    expect(selected()).toEqual(['a1'])
+  })
+
+  it('follow the pointer below a turned parent, and stay where they are in a locked layer', async () => {
+    const parent = testLayer('shape', 'parent')
+    parent.transform.position.value = { x: 500, y: 500 }
+    parent.transform.rotation.value = 90
+    open(moving('a', [[0, { x: 100, y: 0 }]], { parentId: 'parent' }), parent)
+    await compMouse.drag({ x: 500, y: 600 }, { x: 500, y: 700 })
+    expect(values()).toEqual([near(200, 0)])
+    actions.updateLayer('a', (layer) => {
+      layer.locked = true
+    })
+    await compMouse.drag({ x: 500, y: 700 }, { x: 500, y: 800 })
+    expect(values()).toEqual([near(200, 0)])
+  })
+
+  it('keep their depth when a 3D layer is dragged', async () => {
+    open(moving('a', [[0, { x: 500, y: 500, z: 0 }]], { threeD: true }))
+    expect(drawing().getAttribute('data-motion-path')).toBe('3d')
+    await compMouse.drag({ x: 500, y: 500 }, { x: 600, y: 450 })
+    expect(values()).toEqual([{ ...near(600, 450), z: expect.closeTo(0, 3) }])
+  })
+})
+
+describe('the way between keyframes', () => {
+  it('becomes smooth and sharp again by Alt, and is bent by its handles', async () => {
+    open(moving('a', LINE))
+    await compMouse.click({ x: 200, y: 200 }, 'Alt')
+    // A third of the way to the next key.
+    expect(keys()[0]).toMatchObject({ spatialIn: near(-400 / 3, 0), spatialOut: near(400 / 3, 0) })
+    await compMouse.drag({ x: 200 + 400 / 3, y: 200 }, { x: 200, y: 300 })
+    const { spatialIn, spatialOut } = keys()[0]!
+    expect(spatialOut).toEqual(near(0, 100))
+    expect(spatialIn).toEqual(near(0, -400 / 3))
+    await compMouse.drag({ x: 200, y: 300 }, { x: 300, y: 300 }, 'Alt')
+    expect(keys()[0]).toMatchObject({ spatialIn: near(0, -400 / 3), spatialOut: near(100, 100) })
+    await compMouse.click({ x: 300, y: 300 }, 'Alt')
+    expect(keys()[0]).not.toHaveProperty('spatialOut')
+    await compMouse.click({ x: 200, y: 200 }, 'Alt')
+    expect(keys()[0]).not.toHaveProperty('spatialIn')
+  })
+
+  it('is shown ten seconds about the playhead, where all its keyframes can be selected', async () => {
+    open(
+      moving('a', [
+        [0, { x: 0, y: 0 }],
+        [5, { x: 100, y: 0 }],
+        [45, { x: 900, y: 0 }],
+      ]),
+    )
+    expect(drawing().querySelectorAll('rect')).toHaveLength(2)
+    const line = drawing().querySelector('path')!
+    // From 5 s to 10 s of the 40 s that the second part takes.
+    expect(line.getPointAtLength(line.getTotalLength()).x).toBeCloseTo(200)
+    setSelectionScope('keyframes')
+    await userEvent.keyboard('{Control>}a{/Control}')
+    expect(selected()).toEqual(['a0', 'a1'])
+  })
+})

@@ -13,7 +13,7 @@ import { MotionPathOverlay } from './motion-path-overlay.tsx'
 beforeEach(() => mouse.moveTo({ x: 5, y: 5 }))
 afterEach(unmount)
 
-type Key = [time: number, value: Vector, members?: Partial<Keyframe>]
+type Key = [time: number, value: Vector, members?: Partial<Keyframe<Vector>>]
 
 function moving(id: string, keys: readonly Key[], members: Partial<Layer> = {}): Layer {
   const layer = testLayer('shape', id, { outPoint: 100, ...members })

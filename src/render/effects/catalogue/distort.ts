@@ -267,9 +267,9 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     hidden: true,
     params: [
       number('expansion', 'Expansion', 0, [0, 100, 1], { static: true }),
-      number('triangles', 'Triangles', 350, [50, 2000, 10], { static: true }),
+      number('triangles', 'Triangles', 350, [50, 2000, 10], { static: true, rotation: false }),
       number('smoothness', 'Smoothness', 50, [0, 100, 1]),
-      number('refinement', 'Mesh Rotation Refinement', 20, [1, 100, 1]),
+      number('refinement', 'Mesh Rotation Refinement', 20, [1, 100, 1], { rotation: false }),
       other('path', 'meshData', 'Mesh Data', { pins: [] }, { static: true }),
     ],
   },

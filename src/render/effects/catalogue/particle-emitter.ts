@@ -57,7 +57,11 @@ export const PARTICLE_EMITTER_EFFECT: EffectRecord = {
     number('turbulence', 'Turbulence Strength', 0, [0, 3000], { perPixel: 1, group: 'Forces' }),
     checkbox('fluidTurbulence', 'Fluid Turbulence', 0, { group: 'Forces' }),
     number('turbulenceScale', 'Turbulence Scale', 100, [1, 2000], { perPixel: 1, group: 'Forces' }),
-    number('turbulenceSpeed', 'Turbulence Evolution', 1, [0, 20, 0.01], { perPixel: 0.01, group: 'Forces' }),
+    number('turbulenceSpeed', 'Turbulence Evolution', 1, [0, 20, 0.01], {
+      perPixel: 0.01,
+      group: 'Forces',
+      rotation: false,
+    }),
     choice('shape', 'Shape', 0, ['Circle', 'Square', 'Triangle', 'Soft Glow', 'Streak', 'Layer'], {
       optionValues: [0, 1, 3, 4, 5, PARTICLE_SHAPE_LAYER],
       group: 'Particle Shape',

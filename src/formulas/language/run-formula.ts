@@ -108,10 +108,10 @@ function storedResult(site: FormulaSite, result: FormulaValue): PropertyValue {
   return clampValueToRange(stored, propertyRange(layer, path, t))
 }
 
-/** The time of the frame before, at another frame rate. */
-function posterizedTime(t: number, rate: number): number {
+/** The start of the frame at another frame rate; null where that is the time itself. */
+function posterizedTime(t: number, rate: number): number | null {
   const time = Math.floor(t * rate + 1e-6) / rate
-  return Number.isFinite(time) && Math.abs(time - t) > 1e-9 ? time : t
+  return Number.isFinite(time) && Math.abs(time - t) > 1e-9 ? time : null
 }
 
 /**
@@ -148,8 +148,8 @@ export function runFormula(
       isRepeat,
     }
     const result = runAt(site, body)
-    const time = site.posterizeRate === null ? t : posterizedTime(t, site.posterizeRate)
-    if (time === t) return storedResult(site, result)
+    const time = site.posterizeRate === null ? null : posterizedTime(t, site.posterizeRate)
+    if (time === null) return storedResult(site, result)
     const valueThen = interpolateKeyframesForPath(property, time, path ?? undefined)
     return runFormula(valueThen, time, property, modifier, context, true)
   }

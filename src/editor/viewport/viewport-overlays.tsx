@@ -4,6 +4,7 @@ import { AverageColorAreaControls } from './effect-points/average-color-area-con
 import { EffectPointControls } from './effect-points/effect-point-controls.tsx'
 import { FocusDistancePicker } from './effect-points/focus-distance-picker.tsx'
 import { LensBlurFocusControls } from './effect-points/lens-blur-focus-controls.tsx'
+import { GradientControls } from './gradient/gradient-controls.tsx'
 import { MeshWarpControls } from './mesh-warp/mesh-warp-controls.tsx'
 import { MotionPathOverlay } from './motion-path/motion-path-overlay.tsx'
 import type { OverlayProps, ViewOverlayProps } from './overlay-types.ts'
@@ -40,9 +41,7 @@ export const TOOL_OVERLAYS: Overlays<OverlayProps> = [
 ]
 
 /** The handles of the gradient that is being edited; gone while something plays. */
-export const GRADIENT_OVERLAYS: Overlays<OverlayProps> = [
-  // GradientControls,
-]
+export const GRADIENT_OVERLAYS: Overlays<OverlayProps> = [GradientControls]
 
 /** Also shown during playback. */
 export const GUIDE_OVERLAYS: Overlays<OverlayProps> = [CompositionOverlayGuides]

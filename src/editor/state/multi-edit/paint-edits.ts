@@ -1,17 +1,15 @@
-import { applyAffine2D, invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
-import { layerLocalBounds, type LocalBounds } from '../../../document/geometry/layer-bounds.ts'
-import { layerOverlayMapper } from '../../../document/geometry/overlay-mapper.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Gradient, Paint, Vec2 } from '../../../document/records/value-types.ts'
 import { paintActions, paintOfSlot } from '../actions/paint.ts'
 import { propertyValueActions } from '../actions/property-values.ts'
 import { textStyleActions } from '../actions/text-styles.ts'
-import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
+import { findActiveLayer } from '../document-lookups.ts'
 import type { PaintSlot } from '../editor-store-types.ts'
 import { equivalentPaintSlot, PAINT_SLOT_PATHS } from '../properties/matching-properties.ts'
 import { getState } from '../store-state.ts'
 import { editTargets } from './multi-edit-targets.ts'
+import { paintedBox } from './painted-box.ts'
 
 /** Paints the slot of each layer that answers the edited one; null from `paintFor` leaves a layer out. */
 function paintTargets(layerId: string, slot: PaintSlot, paintFor: (own: Paint | null, target: Layer) => Paint | null) {
@@ -60,33 +58,6 @@ export function reversedGradient(paint: Paint): Paint {
 
 export function reverseGradientOnSelection(layerId: string, slot: PaintSlot): void {
   paintTargets(layerId, slot, (own) => (own && isGradientPaint(own) ? reversedGradient(own) : null))
-}
-
-interface PaintedBox {
-  toComp: (fraction: Vec2) => Vec2 | null
-  toFraction: (point: Vec2) => Vec2 | null
-}
-
-/** The box whose fractions a layer's gradient is placed in; null for one without an area. */
-function paintedBox(layer: Layer): PaintedBox | null {
-  const { project, currentTime } = getState()
-  const comp = getActiveComp(project)
-  const bounds = comp && layerLocalBounds(comp, project, layer, currentTime)
-  if (!bounds || bounds.size.x <= 1e-6 || bounds.size.y <= 1e-6) return null
-  const { matrix, origin, size }: LocalBounds = bounds
-  const mapper = layerOverlayMapper(comp, layer, currentTime, matrix)
-  const inverse = invertLayerMatrix(matrix)
-  if (!mapper.projected && !inverse) return null
-  return {
-    toComp({ x, y }) {
-      const local = { x: origin.x + x * size.x, y: origin.y + y * size.y }
-      return mapper.projected ? mapper.toComp(local) : applyAffine2D(matrix, local)
-    },
-    toFraction(point) {
-      const local = mapper.projected ? mapper.toLocal(point) : applyAffine2D(inverse!, point)
-      return local && { x: (local.x - origin.x) / size.x, y: (local.y - origin.y) / size.y }
-    },
-  }
 }
 
 /** `start` and `end` lie in the composition: the gradient runs through all layers as one. */

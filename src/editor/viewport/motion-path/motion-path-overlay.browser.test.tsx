@@ -32,6 +32,7 @@ function open(...layers: Layer[]) {
 
 const keys = (id = 'a') => layerNamed(id).transform.position.keyframes as Keyframe<Vector>[]
 const values = (id?: string) => keys(id).map(({ value }) => value)
+const selectFirstKey = () => actions.selectKeyframes([{ layerId: 'a', path: 'transform.position', kfId: 'a0' }])
 const selected = () => editorStore.getState().selectedKeyframes.map(({ kfId }) => kfId)
 const near = (x: number, y: number) => ({ x: expect.closeTo(x, 3), y: expect.closeTo(y, 3) })
 const drawing = () => document.querySelector('[data-motion-path]')!
@@ -60,6 +61,10 @@ describe('keyframes in the picture', () => {
     parent.transform.position.value = { x: 500, y: 500 }
     parent.transform.rotation.value = 90
     open(moving('a', [[0, { x: 100, y: 0 }]], { parentId: 'parent' }), parent)
+    // The layer itself is there, so that a press is its own.
+    await compMouse.drag({ x: 500, y: 600 }, { x: 500, y: 700 })
+    expect(values()).toEqual([{ x: 100, y: 0 }])
+    selectFirstKey()
     await compMouse.drag({ x: 500, y: 600 }, { x: 500, y: 700 })
     expect(values()).toEqual([near(200, 0)])
     actions.updateLayer('a', (layer) => {
@@ -71,6 +76,7 @@ describe('keyframes in the picture', () => {
 
   it('keep their depth when a 3D layer is dragged', async () => {
     open(moving('a', [[0, { x: 500, y: 500, z: 0 }]], { threeD: true }))
+    selectFirstKey()
     expect(drawing().getAttribute('data-motion-path')).toBe('3d')
     await compMouse.drag({ x: 500, y: 500 }, { x: 600, y: 450 })
     expect(values()).toEqual([{ ...near(600, 450), z: expect.closeTo(0, 3) }])

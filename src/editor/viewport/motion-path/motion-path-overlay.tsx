@@ -1,4 +1,4 @@
-import { memo, useEffect, useEffectEvent, type PointerEvent } from 'react'
+import { memo, useEffect, useEffectEvent, useState, type PointerEvent } from 'react'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
@@ -16,7 +16,7 @@ import type { OverlayProps } from '../overlay-types.ts'
 import { useBoxDrags } from '../transform-box/use-box-drags.ts'
 import { useActiveComp } from '../use-active-comp.ts'
 import { createKeyDrag, createTangentDrag, type PathPoint, toggleCorners } from './path-drags.ts'
-import { isNearPlayhead, keyRef, pathEntries, type PathEntry, type SpaceFor } from './path-entries.ts'
+import { isNearPlayhead, keyRef, pathEntries, type PathEntry, placeOfLayer, type SpaceFor } from './path-entries.ts'
 import { pathGeometry, type PathKey, type TangentSide } from './path-geometry.ts'
 
 interface MotionPathProps extends Pick<OverlayProps, 'scale' | 'suspended' | 'compWidth' | 'compHeight'> {
@@ -45,6 +45,7 @@ function MotionPaths({ scale, compWidth, compHeight, spaceFor }: MotionPathProps
   const { begin, move, end, isDragging } = useBoxDrags()
   const entries = pathEntries(comp, layerIds, time, spaceFor)
   const selectedIds = new Set(selected.map(({ kfId }) => kfId))
+  const isKeyHeld = useShiftOrAlt()
   useSelectAll(entries, time, spaceFor === undefined)
   if (!entries.length) return null
 
@@ -88,7 +89,7 @@ function MotionPaths({ scale, compWidth, compHeight, spaceFor }: MotionPathProps
       onLostPointerCapture={end}
     >
       {entries.map((entry) => (
-        <MotionPath key={entry.layer.id} {...{ entry, time, scale, selectedIds, press }} fps={comp.fps} />
+        <MotionPath key={entry.layer.id} {...{ entry, time, scale, selectedIds, isKeyHeld, press }} fps={comp.fps} />
       ))}
     </OverlayDrawing>
   )
@@ -106,14 +107,23 @@ interface MotionPathDrawingProps {
   fps: number
   scale: number
   selectedIds: ReadonlySet<string>
+  /** Shift or Alt. */
+  isKeyHeld: boolean
   press: Press
 }
 
-function MotionPath({ entry, time, fps, scale, selectedIds, press }: MotionPathDrawingProps) {
+function MotionPath({ entry, time, fps, scale, selectedIds, isKeyHeld, press }: MotionPathDrawingProps) {
   const colors = useStore(LabelColorOverrides, (state) => state.colors)
   const color = layerLabelColor(entry.layer, colors)
   const { d, dots, keys } = pathGeometry(entry, time, fps)
   const shared = { entry, scale, press }
+  const layerAt = placeOfLayer(entry, time)
+  /** Where the layer is now, a press moves the layer, unless it is clearly meant for the keyframe. */
+  const isFree = ({ at, key }: PathKey) =>
+    isKeyHeld ||
+    selectedIds.has(key.id) ||
+    !layerAt ||
+    Math.hypot(at.x - layerAt.x, at.y - layerAt.y) * scale > KEY_SIZE
   return (
     <g stroke={color} fill="none" data-motion-path={entry.space.frame ? '3d' : '2d'}>
       <path d={d} stroke="#000" strokeOpacity={0.55} strokeWidth={2.5 / scale} opacity={0.4} />
@@ -133,6 +143,7 @@ function MotionPath({ entry, time, fps, scale, selectedIds, press }: MotionPathD
           key={shown.key.id}
           shown={shown}
           fill={selectedIds.has(shown.key.id) ? color : 'var(--background, #111)'}
+          isFree={isFree(shown)}
           {...shared}
         />
       ))}
@@ -147,13 +158,14 @@ interface KeyProps {
   press: Press
 }
 
-function KeySquare({ shown: { at, key }, fill, entry, scale, press }: KeyProps & { fill: string }) {
+function KeySquare({ shown: { at, key }, fill, isFree, ...rest }: KeyProps & { fill: string; isFree: boolean }) {
+  const { entry, scale, press } = rest
   const size = KEY_SIZE / scale
   const corner = { x: at.x - size / 2, y: at.y - size / 2 }
   return (
     <>
       <rect {...corner} width={size} height={size} fill={fill} strokeWidth={1.5 / scale} />
-      <HitCircle at={at} scale={scale} onPress={(event) => press(event, { entry, key })} />
+      {isFree && <HitCircle at={at} scale={scale} onPress={(event) => press(event, { entry, key })} />}
     </>
   )
 }
@@ -191,6 +203,20 @@ const HitCircle = ({ at, scale, onPress }: HitCircleProps) => (
     onPointerDown={onPress}
   />
 )
+
+function useShiftOrAlt(): boolean {
+  const [isHeld, setIsHeld] = useState(false)
+  useEffect(() => {
+    const watchers = new AbortController()
+    const follow = ({ shiftKey, altKey }: MouseEvent | KeyboardEvent) => setIsHeld(shiftKey || altKey)
+    const options = { signal: watchers.signal, capture: true }
+    window.addEventListener('keydown', follow, options)
+    window.addEventListener('keyup', follow, options)
+    window.addEventListener('pointermove', follow, options)
+    return () => watchers.abort()
+  }, [])
+  return isHeld
+}
 
 /** After work on keyframes, "Select all" takes those that the paths show. */
 function useSelectAll(entries: readonly PathEntry[], time: number, isEnabled: boolean) {

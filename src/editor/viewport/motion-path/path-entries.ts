@@ -1,3 +1,4 @@
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { applyAffine2D, applyAffineLinear2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
@@ -74,6 +75,11 @@ function spaceOf(comp: Composition, layer: Layer, time: number, spaceFor?: Space
 /** Null behind the camera. */
 export function toPicture({ parent, frame }: PathSpace, value: Vector): Vec2 | null {
   return frame ? projectValuePoint(frame, value) : applyAffine2D(parent, value)
+}
+
+/** Where the layer's anchor is at the time, without what modifiers add. */
+export function placeOfLayer({ layer, space }: PathEntry, time: number): Vec2 | null {
+  return toPicture(space, interpolateKeyframes(layer.transform.position, time))
 }
 
 /** The position after it was dragged over the picture, at the depth that it had; null where it can't go. */

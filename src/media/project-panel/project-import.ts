@@ -34,6 +34,8 @@ const IMPORT_ACCEPT =
   'image/*,video/*,audio/*,.psd,image/vnd.adobe.photoshop,image/x-photoshop,application/x-photoshop,.exr,.mov,.m4v,.webm,.mkv,.qvel'
 const REIMPORT_ACCEPT = 'image/*,video/*,audio/*,.exr,.mov,.m4v,.webm,.mkv'
 const PICKER_PAUSE_MS = 700
+const MOST_FAILURES_SHOWN = 8
+const UNREADABLE = 'The file could not be read.'
 
 /** Numbered frames among dropped files: the user says what they are to become. */
 export interface PendingSequenceChoice {
@@ -84,7 +86,7 @@ export async function importDrop(data: DataTransfer): Promise<void> {
 }
 
 function reportFailedImport(error: unknown) {
-  showErrorDialog('Could not import file', errorMessageOf(error, 'The file could not be read.'))
+  showErrorDialog('Could not import file', errorMessageOf(error, UNREADABLE))
 }
 
 /** Files that were dropped or picked. Numbered frames are asked about first. */
@@ -111,27 +113,40 @@ async function runImport(sequences: readonly ImageSequenceGroup[], files: readon
   const count = sequences.length + files.length
   const task = startTask(count === 1 ? 'Importing media' : `Importing ${count} files`, count === 1 ? null : 0)
   const ids: string[] = []
+  const failures: string[] = []
   const missing = new Set(editorStore.getState().project.assets.flatMap(({ id, objectUrl }) => (objectUrl ? [] : id)))
   let found: { id: string; file: File } | null = null
   let done = 0
-  const advance = (id: string | null) => {
+  const run = async (name: string, job: Promise<string | null>) => {
+    const id = await job.catch((error: unknown) => {
+      failures.push(`${name}: ${errorMessageOf(error, UNREADABLE)}`)
+      return null
+    })
     if (id) ids.push(id)
     if (count > 1) task.update(++done / count)
+    return id
   }
   setImporting(true)
   try {
-    for (const sequence of sequences) advance(await importSequence(sequence, fps))
+    for (const sequence of sequences) await run(sequence.name, importSequence(sequence, fps))
     for (const file of files) {
-      const id = await importFile(file)
+      const id = await run(file.name, importFile(file))
       if (id && missing.has(id)) found = { id, file }
-      advance(id)
     }
   } finally {
     task.done()
     setImporting(false)
     if (ids.length > 0) revealProjectItems(ids)
   }
+  if (failures.length > 0) reportFailures(failures)
   if (found) await offerRelinkSiblings(found.id, found.file)
+}
+
+function reportFailures(failures: readonly string[]) {
+  const more = failures.length - MOST_FAILURES_SHOWN
+  const lines = [...failures.slice(0, MOST_FAILURES_SHOWN), ...(more > 0 ? [`and ${more} more`] : [])]
+  const what = failures.length === 1 ? 'file' : `${failures.length} files`
+  showErrorDialog(`Could not import ${what}`, lines.join('\n'))
 }
 
 /** What was imported from the same contents before. Media that are missing get them back. */

@@ -53,6 +53,13 @@ describe('the project panel', () => {
     expect(document.querySelector('[aria-selected="true"]')!.ariaLabel).toBe('Asset logo')
   })
 
+  it('tells which file could not be read, and imports the others', async () => {
+    await importFiles([new File(['no picture'], 'broken.png', { type: 'image/png' }), await png('logo.png', 3)])
+    expect(store().project.assets.map(({ name }) => name)).toEqual(['logo'])
+    expect(ErrorDialogStore.get().error?.message).toMatch(/^broken\.png: /)
+    ErrorDialogStore.dismiss()
+  })
+
   it('imports an earlier copy of the open project beside it, each with media of its own', async () => {
     await importFiles([await png('logo.png', 3)])
     const copy = await encodeProjectFile(store().project)

@@ -7,6 +7,7 @@ const MAX_BYTES = 1_200_000_000
 /** Up to here a later frame is reached by decoding on; beyond, from its keyframe. */
 const FORWARD_SECONDS = 5
 const STALL_MS = 4000
+const TIMEOUT_STEP_MS = 250
 
 export interface ProbedVideo {
   reader: DemuxedFrameReader | null
@@ -205,10 +206,18 @@ function drawUpright(sample: VideoSample): OffscreenCanvas {
   return canvas
 }
 
+/**
+ * Null when nothing comes in time. The time is counted in steps: while this thread is busy itself it can't hear of a
+ * frame, so that doesn't count.
+ */
 async function withTimeout<Result>(promise: Promise<Result>, delayMs: number): Promise<Result | null> {
   let timer: ReturnType<typeof setTimeout>
   const late = new Promise<null>((resolve) => {
-    timer = setTimeout(() => resolve(null), delayMs)
+    const wait = (remaining: number) => {
+      const next = () => (remaining > TIMEOUT_STEP_MS ? wait(remaining - TIMEOUT_STEP_MS) : resolve(null))
+      timer = setTimeout(next, TIMEOUT_STEP_MS)
+    }
+    wait(delayMs)
   })
   return Promise.race([promise, late]).finally(() => clearTimeout(timer))
 }

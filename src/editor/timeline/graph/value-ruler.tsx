@@ -3,6 +3,9 @@ import styles from './graph-editor.module.css'
 import { type GraphView, scaleOf } from './view/graph-view.ts'
 import { formatValueTick, valueTicks, valueTickStep } from './view/value-ticks.ts'
 
+/** Half of a letter's width, as labels stand upright about their marks. */
+const HALF_LETTER = 2.8
+
 /** The values, at the left edge of the curves. */
 export function ValueRuler({ view }: { view: GraphView }) {
   const state = useStore(view.store)
@@ -14,9 +17,12 @@ export function ValueRuler({ view }: { view: GraphView }) {
     <div className={styles.ruler} role="group" aria-label="Value ruler">
       {ticks.map((value) => {
         const { label, full } = formatValueTick(value, step)
+        const y = scale.yOf(value)
+        // At the ends there may be no room for more than the mark.
+        const isWhole = Math.min(y, height - y) >= label.length * HALF_LETTER
         return (
-          <span key={value} style={{ transform: `translateY(${scale.yOf(value)}px)` }} title={full ?? undefined}>
-            {label}
+          <span key={value} style={{ transform: `translateY(${y}px)` }} title={full ?? undefined}>
+            {isWhole && label}
           </span>
         )
       })}

@@ -186,7 +186,7 @@ describe('the document', () => {
     ),
   )('offers %s %s', (_, expression, result) => {
     const found = outcome(flat, 'A', 'transform.rotation', expression, 0.5)
-    expect(found).toEqual(typeof result === 'number' ? expect.closeTo(result, 9) : result)
+    expect(found).toEqual(typeof result === 'number' ? about(result) : result)
   })
 
   it('offers the keys, loops and speed of the own property', () => {

@@ -3,15 +3,17 @@ import styles from './editor-page.module.css'
 import { StartErrorBoundary } from './start-error-boundary.tsx'
 
 const Editor = lazy(async () => {
-  const [{ Editor: root }, catalogue, space, sound, project] = await Promise.all([
+  const [{ Editor: root }, catalogue, space, formulas, sound, project] = await Promise.all([
     import('./editor-root.tsx'),
     import('../../../render/effects/catalogue/builtin-effects.ts'),
     import('../../../document/geometry/spatial-evaluation.ts'),
+    import('../../../formulas/language/install-formulas.ts'),
     import('../../../render/audio-analysis/audio-analysis.ts'),
     import('../../state/page-evaluation.ts'),
   ])
   catalogue.installEffectCatalogue()
   space.installSpatialEvaluation()
+  formulas.installFormulas()
   sound.installAudioAnalysis()
   project.followOpenProject()
   return { default: root }

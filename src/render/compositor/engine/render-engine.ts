@@ -6,6 +6,7 @@ import { installSpatialEvaluation } from '../../../document/geometry/spatial-eva
 import type { Asset, ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
+import { installFormulas } from '../../../formulas/language/install-formulas.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { currentColorManagement } from '../colour/color-providers.ts'
@@ -51,6 +52,7 @@ export class RenderEngine {
 
   constructor(gl: WebGL2RenderingContext) {
     installSpatialEvaluation()
+    installFormulas()
     installAudioAnalysis()
     if (EffectRegistry.size === 0) installEffectCatalogue()
     this.#context = createEngineContext(gl)

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { mount, mouse, unmount } from '../testing/browser-input.ts'
+import { mount, mouse, redrawn, unmount } from '../testing/browser-input.ts'
 import { ContextMenuStore, openContextMenu, type ContextMenuItem } from './context-menu-store.ts'
 import { ContextMenu } from './context-menu.tsx'
 
@@ -36,6 +36,7 @@ beforeEach(() => {
   )
 })
 afterEach(() => {
+  vi.useRealTimers()
   ContextMenuStore.hide()
   unmount()
 })
@@ -51,12 +52,14 @@ it('opens inside the window and closes before the chosen action runs', async () 
 })
 
 it('holds a submenu open while the pointer cuts the corner to it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   await mouse.click({ x: 20, y: 100 }, 'right')
   await mouse.moveTo(row('Arrange'))
   await vi.waitFor(() => expect(menus()).toHaveLength(2))
   await mouse.moveTo(row('Track'))
   await mouse.moveTo(row('Front'))
-  await new Promise((resolve) => setTimeout(resolve, 300))
+  vi.advanceTimersByTime(300)
+  await redrawn()
   expect(menus()).toHaveLength(2)
   await mouse.moveTo(row('Cut'))
   expect(menus()).toHaveLength(2)

@@ -35,6 +35,9 @@ export function unmount() {
   document.body.replaceChildren()
 }
 
+/** Two frames later, when the page shows all that has changed. */
+export const redrawn = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+
 interface Point {
   x: number
   y: number

@@ -1,10 +1,13 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { mount, mouse, unmount } from '../testing/browser-input.ts'
+import { mount, mouse, redrawn, unmount } from '../testing/browser-input.ts'
 import { AppTooltips } from './app-tooltips.tsx'
 import { resolveTooltipText, setModifierSettingDescriptions } from './element-tooltip.ts'
 
-afterEach(unmount)
+afterEach(() => {
+  vi.useRealTimers()
+  unmount()
+})
 
 const tooltip = () => document.querySelector('[role="tooltip"]:not([data-closed])')
 const button = (index: number) => document.querySelectorAll('button')[index]!
@@ -52,13 +55,16 @@ it('shows a tooltip at once for the focus and late for the pointer, and none aft
   await userEvent.keyboard('{Escape}')
   expect(escape).toHaveBeenCalledOnce()
 
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   await mouse.click(button(1))
-  await new Promise((resolve) => setTimeout(resolve, 1200))
+  vi.advanceTimersByTime(1200)
+  await redrawn()
   expect(tooltip()).toBeNull()
   await mouse.moveTo({ x: 300, y: 300 })
   button(1).blur()
   await mouse.moveTo(button(1))
-  await new Promise((resolve) => setTimeout(resolve, 500))
+  vi.advanceTimersByTime(500)
+  await redrawn()
   expect(tooltip()).toBeNull()
   await vi.waitFor(() => expect(tooltip()?.textContent).toBe('Trackball rotation'))
   const below = button(1).getBoundingClientRect().bottom + 5

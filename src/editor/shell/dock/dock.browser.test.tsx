@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { createMemorySettings, replaceSettingsStorage } from '../../../base/settings-storage.ts'
-import { centerOf, mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { centerOf, mount, mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
 import { DockDragStore } from '../../state/dock/dock-drag-store.ts'
 import { findGroupWithPanel, layoutPanelIds, layoutSignature } from '../../state/dock/dock-layout.ts'
 import type { DockPanelId } from '../../state/dock/dock-panels.ts'
@@ -48,7 +48,6 @@ const groupOf = (panel: DockPanelId) => findGroupWithPanel(DockStore.get().layou
 const frameOf = (panel: DockPanelId) => find(`[data-dock-group="${groupOf(panel).id}"]`)
 const widths = () =>
   (['project', 'viewport', 'inspector'] as const).map((panel) => Math.round(frameOf(panel).offsetWidth))
-const redrawn = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
 
 async function drag(from: Element, ...way: { x: number; y: number }[]) {
   await mouse.moveTo(from)

@@ -14,27 +14,29 @@ import { HOLD_MENU_DELAY_MS } from './use-press-and-hold.ts'
 
 let restore = () => {}
 const state = () => editorStore.getState()
-/** Machines that run many tests at once are slow. */
-const soon = (check: () => void) => vi.waitFor(check, { timeout: 8000 })
+const soon = (check: () => void) => vi.waitFor(check)
 const labelled = (label: string) => document.querySelector<HTMLElement>(`[aria-label^="${label}"]`)!
 const entry = (text: string) =>
   [...document.querySelectorAll<HTMLElement>('[role^="menuitem"], [role="checkbox"], label')].find((element) =>
     element.textContent.startsWith(text),
   )!
-const held = () => new Promise((resolve) => setTimeout(resolve, HOLD_MENU_DELAY_MS + 80))
 const hold = async (target: Element) => {
   await mouse.moveTo(target)
   await mouse.press()
-  await held()
+  vi.advanceTimersByTime(HOLD_MENU_DELAY_MS)
+  await soon(() => expect(document.querySelector('[data-takes-escape]')).not.toBeNull())
 }
 
 beforeEach(async () => {
+  // On a busy machine a click would last as long as a hold.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   restore = replaceSettingsStorage(createMemorySettings())
   await page.viewport(1300, 700)
   openTestComp([])
   mount(<TitleBar />)
 })
 afterEach(() => {
+  vi.useRealTimers()
   closeTitleBarPopup()
   unmount()
   globalThis.quorvel = undefined

@@ -66,20 +66,21 @@ export function withMatrixMemory<T>(work: () => T, memory?: MatrixMemory): T {
 }
 
 /** Of the formula that is running; null without one, 'empty' until it asks for a matrix. */
-let ofFormula: MatrixMemory | 'empty' | null = null
+type FormulaMemory = MatrixMemory | 'empty' | null
+let ofFormula: FormulaMemory = null
 
 /**
- * Call it once the formula counts as running. It remembers matrices by itself: what it reads can be cut short by the
- * guard against loops, so others must not see them, nor those of formulas that it sets off.
+ * Call it once a formula counts as running, and give the answer back when it has ended. It remembers matrices by
+ * itself: what it reads can be cut short by the guard against loops, so nobody else may see them.
  */
-export function withFormulaMatrixMemory<T>(work: () => T): T {
+export function openFormulaMemory(): FormulaMemory {
   const outer = ofFormula
   ofFormula = 'empty'
-  try {
-    return work()
-  } finally {
-    ofFormula = outer
-  }
+  return outer
+}
+
+export function closeFormulaMemory(outer: FormulaMemory): void {
+  ofFormula = outer
 }
 
 /** Null when nothing may be remembered. */

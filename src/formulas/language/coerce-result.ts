@@ -1,5 +1,5 @@
 import type { EnumDescriptor } from '../../document/effects/discrete-options.ts'
-import { arrayToVector, isVector } from '../../document/geometry/vectors.ts'
+import { arrayToVector, isVector, vectorZ } from '../../document/geometry/vectors.ts'
 import { isColor } from '../../document/records/value-predicates.ts'
 import type { Color, PropertyValue } from '../../document/records/value-types.ts'
 import {
@@ -18,8 +18,9 @@ function unwrapResult(result: FormulaValue): UnwrappedValue {
   return value
 }
 
-function checkFinite(numbers: readonly number[]): void {
-  if (!numbers.every(Number.isFinite)) throw new FormulaError('The result is not a finite number')
+/** Of several numbers, the sum: one that isn't finite spoils it. */
+function checkFinite(sum: number): void {
+  if (!Number.isFinite(sum)) throw new FormulaError('The result is not a finite number')
 }
 
 function toColor(numbers: readonly number[], template: Color): Color {
@@ -27,7 +28,7 @@ function toColor(numbers: readonly number[], template: Color): Color {
   if (r === undefined || g === undefined || b === undefined) {
     throw new FormulaError('A color needs an [r, g, b, a] array (0 to 1)')
   }
-  checkFinite([r, g, b, a])
+  checkFinite(r + g + b + a)
   const hold = (channel: number) => Math.max(0, Math.min(1, channel))
   return { r: hold(r), g: hold(g), b: hold(b), a: hold(a) }
 }
@@ -37,7 +38,7 @@ export function coerceFormulaResult(result: FormulaValue, template: PropertyValu
   const value = unwrapResult(result)
   if (typeof template === 'number') {
     const number = toFormulaNumber(value, 'the result')
-    if (!Number.isFinite(number)) throw new FormulaError('The result is not a finite number')
+    checkFinite(number)
     return number
   }
   if (typeof template === 'boolean') {
@@ -48,7 +49,7 @@ export function coerceFormulaResult(result: FormulaValue, template: PropertyValu
     const numbers = toFormulaNumbers(value)
     if (numbers.length === 0) throw new FormulaError('Expected a number for the result')
     const vector = arrayToVector(numbers, template)
-    checkFinite(Object.values(vector))
+    checkFinite(vector.x + vector.y + vectorZ(vector))
     return vector
   }
   return isColor(template) ? toColor(toFormulaNumbers(value), template) : template

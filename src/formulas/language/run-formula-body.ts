@@ -57,12 +57,12 @@ class FormulaRun extends ExpressionEvaluator {
         if (isFormulaTruthy(this.evaluate(node.c))) return this.#execute(node.then)
         return node.else ? this.#execute(node.else) : 'done'
       case 'block':
-        return this.#inScope(() => this.#statements(node.body))
+        return this.#block(node.body)
       case 'ret':
         this.#returned = node.e && this.evaluate(node.e)
         return 'return'
       case 'for':
-        return this.#inScope(() => this.#for(node))
+        return this.#for(node)
       case 'each':
         return this.#each(node)
       case 'while':
@@ -72,10 +72,16 @@ class FormulaRun extends ExpressionEvaluator {
     }
   }
 
-  #inScope(action: () => Completion): Completion {
+  /** The scope around it, to be put back in the end. */
+  #openScope(): FormulaScope {
     const outer = this.scope
     this.scope = new FormulaScope(outer, false)
-    const completion = action()
+    return outer
+  }
+
+  #block(body: readonly FormulaStatement[]): Completion {
+    const outer = this.#openScope()
+    const completion = this.#statements(body)
     this.scope = outer
     return completion
   }
@@ -88,13 +94,15 @@ class FormulaRun extends ExpressionEvaluator {
   }
 
   #for({ init, test, update, body }: ForNode): Completion {
+    const outer = this.#openScope()
     if (init) this.#execute(init)
-    while (!test || isFormulaTruthy(this.evaluate(test))) {
-      const completion = this.#iterate(body)
-      if (completion !== 'done') return completion === 'return' ? 'return' : 'done'
-      if (update) this.evaluate(update)
+    let completion: Completion = 'done'
+    while (completion === 'done' && (!test || isFormulaTruthy(this.evaluate(test)))) {
+      completion = this.#iterate(body)
+      if (completion === 'done' && update) this.evaluate(update)
     }
-    return 'done'
+    this.scope = outer
+    return completion === 'return' ? 'return' : 'done'
   }
 
   #while({ test, post, body }: WhileNode): Completion {
@@ -114,10 +122,10 @@ class FormulaRun extends ExpressionEvaluator {
     }
     // A copy, which the body can't change. Of a text, the characters.
     for (const item of Array.from<FormulaValue>(source)) {
-      const completion = this.#inScope(() => {
-        this.scope.declare(kind, name, item)
-        return this.#iterate(body)
-      })
+      const outer = this.#openScope()
+      this.scope.declare(kind, name, item)
+      const completion = this.#iterate(body)
+      this.scope = outer
       if (completion !== 'done') return completion === 'return' ? 'return' : 'done'
     }
     return 'done'

@@ -1,7 +1,7 @@
 import { type EvaluationContext, runningFormulas } from '../../document/evaluation/evaluation-context.ts'
 import { interpolateKeyframesForPath } from '../../document/evaluation/keyframe-interpolation.ts'
 import { propertyPathIndex } from '../../document/evaluation/resolve-property.ts'
-import { withFormulaMatrixMemory, withMatrixMemory } from '../../document/geometry/matrix-memory.ts'
+import { closeFormulaMemory, openFormulaMemory, withMatrixMemory } from '../../document/geometry/matrix-memory.ts'
 import { findLayer } from '../../document/records/layer-lookup.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { clampValueToRange, propertyRange } from '../../document/records/property-ranges.ts'
@@ -85,10 +85,11 @@ function runAt(site: FormulaSite, body: readonly FormulaStatement[]): FormulaVal
   const isRunning = properties.has(property)
   properties.add(property)
   runningFormulas.depth++
+  const outerMemory = openFormulaMemory()
   try {
-    const host = { globals: (name: string) => resolveFormulaGlobal(site, name) }
-    return withFormulaMatrixMemory(() => runFormulaBody(body, host))
+    return runFormulaBody(body, { globals: (name) => resolveFormulaGlobal(site, name) })
   } finally {
+    closeFormulaMemory(outerMemory)
     runningFormulas.depth--
     if (!isRunning) properties.delete(property)
   }

@@ -112,7 +112,11 @@ function useGeometry(view: TimelineView, { duration, fps }: Composition, trackPa
     () => view.setGeometry({ duration, fps, trackPad, labelWidth }),
     [view, duration, fps, trackPad, labelWidth],
   )
-  useLayoutEffect(() => view.applyAnchor(), [view, pxPerSec])
+  useLayoutEffect(() => {
+    view.applyAnchor()
+    // A zoom that undoes another change of the width goes unnoticed by the browser's observers.
+    view.measure()
+  }, [view, pxPerSec])
   return pxPerSec
 }
 

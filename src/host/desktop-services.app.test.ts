@@ -43,6 +43,8 @@ it('saves, opens and streams files of any size byte for byte', async () => {
   })
   expect(saved).toEqual({ filePath: inFolder('scene.qvel'), recents: ['scene 2.qvel', 'scene.qvel'] })
   expect(readFileSync(inFolder('scene.qvel')).equals(bytesOf(3_000_001))).toBe(true)
+  const refused = page.evaluate((target) => quorvel!.saveFile('', new Uint8Array(3), target), inFolder('gone/a.qvel'))
+  await expect(refused).rejects.toThrow('“a.qvel” could not be written. Its folder does not exist')
   expect(readFileSync(inFolder('scene 2.qvel')).equals(bytesOf(1000))).toBe(true)
   expect(readFileSync(inFolder('film.mp4')).equals(bytesOf(6_000_000))).toBe(true)
 

@@ -6,6 +6,7 @@ import { bytes, nothing, orNull, record, text } from '../bridge/payload-checks.t
 import { errorCode } from './busy-retry.ts'
 import { existingDirectory } from './folder-tests.ts'
 import { createRecentProjects } from './recent-projects.ts'
+import { saveFailure } from './save-failure.ts'
 import { finishWrites, writeFileSafely } from './safe-write.ts'
 
 const projectFilter = { name: 'Quorvel Project', extension: PROJECT_EXTENSION }
@@ -57,7 +58,7 @@ export function registerProjectChannels({ channels, link, session, platform, fol
       await writeFileSafely(target, contents)
     } catch (error) {
       void log.append(`file:save FAILED (${errorCode(error)}) :: ${(error as Error).message}`)
-      throw error
+      throw saveFailure(target, error)
     }
     void log.append(`file:save done bytes=${contents.length}`)
     await recents.record(target)

@@ -2,6 +2,7 @@ import { Crop, Link2, Link2Off } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { toCssRgba } from '../../../document/colour/colour-conversions.ts'
 import { ICON_BUTTON_CLASS } from '../../../editor/kit/button-classes.ts'
+import { classNames } from '../../../editor/kit/class-names.ts'
 import { CheckboxLabel } from '../../../editor/kit/panel/check-marks.tsx'
 import { ScrubField, type ScrubFieldProps } from '../../../editor/kit/scrub-field/scrub-field.tsx'
 import { SelectMenu } from '../../../editor/kit/select-menu/select-menu.tsx'
@@ -36,7 +37,7 @@ export function CompSettingsFields(props: CompSettingsFieldsProps) {
       <Row label="Name">
         <input
           autoFocus
-          className={SETTINGS_INPUT_CLASS}
+          className={classNames(SETTINGS_INPUT_CLASS, styles.name)}
           aria-label="Composition name"
           maxLength={MAX_NAME_LENGTH}
           value={form.name}

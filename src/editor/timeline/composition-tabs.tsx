@@ -1,5 +1,5 @@
 import { Clapperboard, X } from 'lucide-react'
-import type { MouseEvent } from 'react'
+import { useEffect, useRef, type MouseEvent } from 'react'
 import type { Composition } from '../../document/records/document-types.ts'
 import { useChoiceKeys } from '../kit/choice-keys.ts'
 import { classNames } from '../kit/class-names.ts'
@@ -46,10 +46,14 @@ interface CompositionTabProps {
 }
 
 function CompositionTab({ comp: { id, name }, isActive, isOnly }: CompositionTabProps) {
+  const tabRef = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isActive) tabRef.current!.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [isActive])
   const menu = (event: MouseEvent) =>
     openContextMenu(event.nativeEvent, [{ label: 'Close', onSelect: () => closeComp(id) }])
   return (
-    <div className={classNames(styles.tab, isActive && styles.active)} onContextMenu={menu}>
+    <div ref={tabRef} className={classNames(styles.tab, isActive && styles.active)} onContextMenu={menu}>
       <button
         type="button"
         role="tab"

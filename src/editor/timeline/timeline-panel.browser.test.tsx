@@ -88,6 +88,16 @@ it('selects keyframes with a rectangle, more with Shift, and none with a press o
   expect([store().selectedKeyframes, store().selectedLayerIds]).toEqual([[], []])
 })
 
+it('forgets a rectangle whose button came up beside the tracks', async () => {
+  await mouse.moveTo(at(4, 60))
+  await mouse.press()
+  await mouse.moveTo(at(4, -20))
+  await mouse.release()
+  await mouse.moveTo(at(3, 40))
+  await mouse.moveTo(at(0.5, 90))
+  expect(store().selectedKeyframes).toEqual([])
+})
+
 it('selects layers and their properties with a rectangle over the labels, but no locked ones', async () => {
   actions.updateLayer('c', (layer) => {
     layer.locked = true

@@ -84,6 +84,8 @@ export class TrackMarquee {
   move(event: PointerEvent<HTMLElement>): void {
     const drag = this.#drag
     if (!drag) return
+    // The button came up beside the tracks before the drag had the pointer for itself.
+    if ((event.buttons & 1) === 0) return this.#drop()
     drag.pointer = { clientX: event.clientX, clientY: event.clientY }
     drag.scroller ??= startDragAutoScroll(drag.tracks, () => this.#update(drag), {
       axes: drag.overLabels ? 'y' : 'both',
@@ -95,6 +97,10 @@ export class TrackMarquee {
 
   end(): void {
     if (this.#drag?.hasMoved) this.#swallowsClick = true
+    this.#drop()
+  }
+
+  #drop() {
     this.#drag?.scroller?.stop()
     this.#drag = null
     this.#box.set({ rect: null })

@@ -19,16 +19,18 @@ const selected = new Set<SelectionScope>()
 beforeAll(() => {
   installScopeTracker()
   installEscapeHandler()
-  for (const scope of ['layers', 'keyframes', 'tracking'] as const) {
+  const removals = (['layers', 'keyframes', 'tracking'] as const).map((scope) =>
     registerScopeHandler(scope, {
       hasSelection: () => selected.has(scope),
       clearSelection: () => void selected.delete(scope),
-    })
-  }
+    }),
+  )
+  return () => removals.forEach((remove) => remove())
 })
 
 beforeEach(() => {
-  document.body.append(page)
+  openTestComp([])
+  document.body.replaceChildren(page)
   setSelectionScope('layers')
   selected.add('layers').add('keyframes').add('tracking')
 })
@@ -85,11 +87,12 @@ it('knows modal windows with a playback of their own, and stops the editor for a
 it('gives a scope back only from the handler that has it', () => {
   const handler = { hasSelection: () => true, clearSelection: vi.fn<() => void>() }
   const removeFirst = registerScopeHandler('mesh', { hasSelection: () => false, clearSelection: () => {} })
-  registerScopeHandler('mesh', handler)
+  const remove = registerScopeHandler('mesh', handler)
   removeFirst()
   setSelectionScope('mesh')
   press(page)
   expect(handler.clearSelection).toHaveBeenCalledOnce()
+  remove()
 })
 
 it('finds the rows in a range, and all their keyframes', () => {

@@ -14,6 +14,8 @@ export function installProjectPanelKeys(): () => void {
   })
   const takeKey = (event: KeyboardEvent) => {
     if (getSelectionScope() !== 'files' || isModalOpen() || isTextEntryElement(event.target)) return
+    // A dialog that was opened from the panel is confirmed first.
+    if (event.key === 'Enter' && document.querySelector('[data-floating-window][data-takes-escape]')) return
     if (isInteractionLocked() || !runKey(event)) return
     event.preventDefault()
     event.stopPropagation()

@@ -6,8 +6,10 @@ import { mount, mouse, unmount } from '../../editor/kit/testing/browser-input.ts
 import { ErrorDialogStore } from '../../editor/shell/feedback/error-dialog-store.ts'
 import { encodeProjectFile } from '../../editor/shell/project-file/project-payload.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
+import { setSelectionScope } from '../../editor/state/selection-scope.ts'
 import { readAssetMedia, revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
 import { replaceAssetMedia } from '../import/import-media.ts'
+import { refreshChangedMedia } from './media-refresh.ts'
 import { keepMediaWithUndo } from './media-undo.ts'
 import { selectItems } from './panel-state.ts'
 import { openSequenceSettings } from './panel-windows.tsx'
@@ -119,6 +121,24 @@ describe('the project panel', () => {
     end()
   })
 
+  it('reads a file again that another program has written anew', async () => {
+    const [before, after] = [await png('logo.png', 3), await png('logo.png', 8)]
+    const files = [before, after]
+    globalThis.quorvel = createFakeDesktopBridge({
+      openMediaFile: async () => after,
+      getPathForFile: (file) => (files.includes(file) ? '/pictures/logo.png' : null),
+    }).bridge
+    await importFiles([before])
+    await refreshChangedMedia()
+    expect(store().project.assets[0]).toMatchObject({ width: 3 })
+    // What the browser says of a file that is no longer the one that was picked.
+    before.slice = () => ({ arrayBuffer: () => Promise.reject(new DOMException('', 'NotReadableError')) }) as Blob
+    await refreshChangedMedia()
+    const [asset] = store().project.assets
+    expect(asset).toMatchObject({ width: 8 })
+    expect((await (await fetch(asset!.objectUrl!)).blob()).size).toBe(after.size)
+  })
+
   it('offers other missing files that lie beside one that was found', async () => {
     const files = new Map([
       ['logo.png', await png('logo.png', 3)],
@@ -163,6 +183,7 @@ describe('the project panel', () => {
     await importFiles(await Promise.all([1, 2, 3].map((frame) => png(`walk_00${frame}.png`, 2 + frame))))
     const [question] = SequenceQuestions.get().pending
     await answerSequenceChoice({ sequences: question!.sequences, separate: [], fps: 12 })
+    setSelectionScope('files')
     openSequenceSettings(store().project.assets[0]!.id)
     await userEvent.fill(page.getByLabelText('Sequence name'), 'Run')
     await page.getByLabelText('Sequence frame rate').click()

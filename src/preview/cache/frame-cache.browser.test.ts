@@ -65,7 +65,7 @@ it('moves frames to disk and back, and writes each only once', async () => {
   const fit = overfill(3)
   expect([cache.ranges('c'), cache.diskRanges('c')]).toEqual([[[4, fit + 3]], [[1, 3]]])
   expect(await redOf(2)).toBe(2)
-  await vi.waitFor(() => expect([...files.keys()]).toEqual(['f1', 'f2', 'f3']))
+  await vi.waitFor(() => expect([...files.keys()].toSorted()).toEqual(['f1', 'f2', 'f3']))
   expect(await redOf(3)).toBe(3)
   expect(await cache.load('c', 1)).toBe(cache.get('c', 1))
   expect(await redOf(1)).toBe(1)

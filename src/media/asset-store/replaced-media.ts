@@ -27,6 +27,14 @@ export async function replaceStoredMedia(
   notifyAssetMediaReplaced(id)
 }
 
+/** Takes the place of media on the user's disk that were written anew there, so that the old ones can't be read. */
+export function refreshLinkedMedia(assetId: string, media: Blob): void {
+  linkAssetMedia(assetId, media)
+  // Earlier undo steps hold the old address, which is put right after them.
+  if (!replaced.has(assetId)) replaced.set(assetId, new Map())
+  notifyAssetMediaReplaced(assetId)
+}
+
 /**
  * After undo or redo: puts the media back that belong to the assets' records. Answers the assets whose addresses are
  * other ones now.

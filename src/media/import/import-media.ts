@@ -1,9 +1,9 @@
 import type { Asset, SequenceInfo } from '../../document/records/document-types.ts'
 import { getAssetObjectUrl, linkAssetMedia, storeAssetMedia } from '../asset-store/asset-media.ts'
-import { getFilePath } from '../asset-store/desktop-paths.ts'
-import { commonFolderOfFiles } from '../asset-store/disk-sequence.ts'
+import { getFilePath, openDesktopFile } from '../asset-store/desktop-paths.ts'
+import { commonFolderOfFiles, readSequenceFromDisk, sequenceSourceOf } from '../asset-store/disk-sequence.ts'
 import { importKeyOfFile, importKeyOfSequence } from '../asset-store/import-key.ts'
-import { replaceStoredMedia } from '../asset-store/replaced-media.ts'
+import { refreshLinkedMedia, replaceStoredMedia } from '../asset-store/replaced-media.ts'
 import { stashDecodedExrImage } from '../exr/exr-handoff.ts'
 import { EXR_MIME, isExrFile } from '../exr/exr-header.ts'
 import { flattenPsd, isPsdFile } from '../psd/psd-file.ts'
@@ -57,6 +57,29 @@ export async function replaceAssetWithSequence(
 ): Promise<AssetMediaChange | null> {
   const media = await readImageSequence(frames, fps)
   return media && replaceMedia(asset, media, await importKeyOfSequence(frames))
+}
+
+/**
+ * Reads the media of an asset again from where they lie on the user's disk. Answers what changes in its record, or null
+ * when they aren't there.
+ */
+export async function rereadAssetMedia(asset: Asset): Promise<AssetMediaChange | null> {
+  const media = await readFromDisk(asset)
+  if (media?.record.type !== asset.type) return null
+  refreshLinkedMedia(asset.id, media.blob)
+  const objectUrl = (await getAssetObjectUrl(asset.id)) ?? undefined
+  return { ...withoutUndefined(media.record), objectUrl }
+}
+
+async function readFromDisk(asset: Asset): Promise<ReadMedia | null> {
+  const source = sequenceSourceOf(asset)
+  if (!source) {
+    const file = asset.filePath ? await openDesktopFile(asset.filePath) : null
+    return file && readMediaFile(file)
+  }
+  const sequence = asset.sequence!
+  const frames = await readSequenceFromDisk(source, sequence.mime)
+  return frames && { blob: frames.blob, record: { type: 'video', sequence: { ...sequence, sizes: frames.sizes } } }
 }
 
 async function storeAsset({ blob, record, probe }: ReadMedia, name: string, importKey: string): Promise<Asset> {

@@ -137,6 +137,7 @@ describe('the project panel', () => {
     const [asset] = store().project.assets
     expect(asset).toMatchObject({ width: 8 })
     expect((await (await fetch(asset!.objectUrl!)).blob()).size).toBe(after.size)
+    globalThis.quorvel = undefined
   })
 
   it('offers other missing files that lie beside one that was found', async () => {

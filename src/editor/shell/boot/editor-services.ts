@@ -8,6 +8,7 @@ import { installFileCommands } from '../desktop/file-commands.ts'
 import { startDesktopSync } from '../desktop/shell-sync.ts'
 import { watchProjectChange } from '../feedback/saved-file.ts'
 import { keepInspectorMultiple, keepLabelColors, keepSnapping } from '../preferences/kept-preferences.ts'
+import { keepMediaFresh } from '../../../media/project-panel/media-refresh.ts'
 import { keepMediaWithUndo } from '../../../media/project-panel/media-undo.ts'
 import { installPageGuards } from './page-guards.ts'
 import { installSelectionScopes } from './selection-scopes.ts'
@@ -36,6 +37,7 @@ const SERVICES: readonly (() => () => void)[] = [
   watchViewportNeeds,
   watchProjectChange,
   keepMediaWithUndo,
+  keepMediaFresh,
   installFileKeys,
   installCommandDispatcher,
   installFileCommands,

@@ -1,5 +1,6 @@
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { onAssetMediaReplaced } from '../../media/asset-store/asset-media.ts'
+import { forgetAudioAnalysis } from '../../render/audio-analysis/audio-analysis.ts'
 import { OPTICAL_FLOW_CHANGED_EVENT } from '../../media/optical-flow/native-flow.ts'
 import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
 import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
@@ -152,6 +153,7 @@ export class PreviewInstance {
       editor.onProjectAssetsSet((assetIds) => this.#onProjectComing(assetIds)),
       onAssetMediaReplaced((assetId) => {
         this.#media.evict(assetId)
+        forgetAudioAnalysis(assetId)
         this.#link.post({ type: 'evict', assetId })
         this.#mirror.purge()
       }),

@@ -1,5 +1,9 @@
 import type { Project } from '../../document/records/document-types.ts'
-import { onAudioAnalysisReady, pruneAudioAnalysis } from '../../render/audio-analysis/audio-analysis.ts'
+import {
+  forgetAudioAnalysis,
+  onAudioAnalysisReady,
+  pruneAudioAnalysis,
+} from '../../render/audio-analysis/audio-analysis.ts'
 import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { type AnyCanvas, createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
 import { GpuMemoryError, isGpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
@@ -236,6 +240,7 @@ export class PreviewWorker {
 
   #evict(assetId: string, { engine }: Drawing) {
     engine.evictMedia(assetId)
+    forgetAudioAnalysis(assetId)
     const others = this.#project ? assetIdsOf(this.#project) : new Set<string>()
     others.delete(assetId)
     this.#keepAnalyses(others)

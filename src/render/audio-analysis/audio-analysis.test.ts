@@ -9,6 +9,7 @@ import {
   averagingOffsets,
   bandLevelAt,
   ensureAssetPcm,
+  forgetAudioAnalysis,
   isBandReady,
   onAudioAnalysisReady,
   pruneAudioAnalysis,
@@ -104,6 +105,15 @@ describe('analyses of assets', () => {
     await ensureAssetPcm('b', 'blob:found')
     expect(audioSpectrumAt('b', 'blob:found', 0.5)).toMatchObject({ binHz: RATE / 2048 })
     expect(audioWaveformPeaks('b', 'blob:found')!.peaks).toHaveLength(1000)
+  })
+
+  it('are made anew when the asset has other media', async () => {
+    setAudioDecoder(decoder)
+    await Promise.all([ensureAssetPcm('a', 'blob:1'), ensureAssetPcm('b', 'blob:2')])
+    forgetAudioAnalysis('a')
+    expect([audioWaveformPeaks('a', 'blob:3'), audioWaveformPeaks('b', 'blob:2')]).toEqual([null, expect.anything()])
+    await ensureAssetPcm('a', 'blob:3')
+    expect(decoder).toHaveBeenCalledTimes(3)
   })
 
   it('that end after their asset has gone are dropped', async () => {

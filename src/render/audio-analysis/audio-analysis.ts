@@ -216,11 +216,20 @@ export async function ensureAssetPcm(assetId: string, url: string | undefined): 
 
 /** Forgets all assets but these. */
 export function pruneAudioAnalysis(keptAssetIds: ReadonlySet<string>): void {
+  keepAnalyses((assetId) => keptAssetIds.has(assetId))
+}
+
+/** For an asset that has other media now. */
+export function forgetAudioAnalysis(changedAssetId: string): void {
+  keepAnalyses((assetId) => assetId !== changedAssetId)
+}
+
+function keepAnalyses(isKept: (assetId: string) => boolean) {
   const keptUrls = new Set<string>()
   for (const analyses of [soundsByAsset, envelopes]) {
     for (const [key, { url }] of analyses) {
       const [assetId] = key.split('|', 1)
-      if (!keptAssetIds.has(assetId!)) analyses.delete(key)
+      if (!isKept(assetId!)) analyses.delete(key)
       else if (url) keptUrls.add(url)
     }
   }

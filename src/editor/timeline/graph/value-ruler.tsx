@@ -3,8 +3,8 @@ import styles from './graph-editor.module.css'
 import { type GraphView, scaleOf } from './view/graph-view.ts'
 import { formatValueTick, valueTicks, valueTickStep } from './view/value-ticks.ts'
 
-/** Half of a letter's width, as labels stand upright about their marks. */
-const HALF_LETTER = 2.8
+/** The width of a letter, as labels stand upright on their marks. */
+const LETTER = 5.5
 
 /** The values, at the left edge of the curves. */
 export function ValueRuler({ view }: { view: GraphView }) {
@@ -18,8 +18,8 @@ export function ValueRuler({ view }: { view: GraphView }) {
       {ticks.map((value) => {
         const { label, full } = formatValueTick(value, step)
         const y = scale.yOf(value)
-        // At the ends there may be no room for more than the mark.
-        const isWhole = Math.min(y, height - y) >= label.length * HALF_LETTER
+        // At the top there may be no room for more than the mark.
+        const isWhole = y >= label.length * LETTER
         return (
           <span key={value} style={{ transform: `translateY(${y}px)` }} title={full ?? undefined}>
             {isWhole && label}

@@ -1,6 +1,7 @@
 import type { Asset } from '../../document/records/document-types.ts'
 import {
   getAssetObjectUrl,
+  keepFoundMedia,
   linkAssetMedia,
   notifyAssetMediaReplaced,
   readAssetMedia,
@@ -51,7 +52,7 @@ export async function restoreReplacedMedia(assets: readonly Asset[]): Promise<{ 
       // What lies there now belongs to a step that redo may bring back.
       const current = await readAssetMedia(asset.id)
       if (current && stored !== undefined) media.set(stored, current)
-      await storeAssetMedia(asset.id, wanted)
+      await keepFoundMedia(asset.id, { blob: wanted, isOnDisk: Boolean(asset.filePath ?? asset.sequence?.dir) })
       storedKeys.set(asset.id, key)
       notifyAssetMediaReplaced(asset.id)
     }

@@ -5,7 +5,7 @@ import { getEffectDefinition } from '../../../document/effects/effect-definition
 import { PSEUDO_EFFECT_ID } from '../../../document/effects/pseudo-effects.ts'
 import { LabelColorPopup } from '../../kit/label-color/label-color-popup.tsx'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
-import { firePageEvent } from '../../kit/page-events.ts'
+import { firePageEvent, usePageEventHeard } from '../../kit/page-events.ts'
 import { ToggleIconButton } from '../../kit/panel/toggle-icon-button.tsx'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
@@ -177,9 +177,10 @@ function LabelColorButton({ layerId, fxId, facts }: HeaderPartProps) {
 
 function HeaderControls({ layerId, fxId, facts }: HeaderPartProps) {
   const { name, effectId, enabled, locked } = facts
+  const canEdit = usePageEventHeard('quorvel:open-pseudo-effect')
   return (
     <>
-      {effectId === PSEUDO_EFFECT_ID && (
+      {effectId === PSEUDO_EFFECT_ID && canEdit && (
         <button
           type="button"
           {...keepPointerEvents}

@@ -7,6 +7,7 @@ import type { TextVariableModifier } from '../../../document/records/property-ty
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { centerOf, mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { forgetNewLayerStyles } from '../../state/new-layer-styles.ts'
 import { actions, activeComp, openTestComp, testLayer } from '../../state/test-store.ts'
 import { TypeTool } from './type-tool.tsx'
 import { wordRangeAt } from './word-range.ts'
@@ -67,7 +68,10 @@ function caretX(index: number): number {
   return (centerOf(caret).x - ORIGIN.x) / SCALE
 }
 
-beforeEach(() => mouse.moveTo({ x: 5, y: 5 }))
+beforeEach(() => {
+  forgetNewLayerStyles()
+  return mouse.moveTo({ x: 5, y: 5 })
+})
 afterEach(unmount)
 
 describe('a new text', () => {

@@ -34,7 +34,7 @@ function runKey(event: KeyboardEvent): boolean {
   if (matchesShortcut(event, 'edit.selectAll')) selectItems(items.map(({ id }) => id))
   else if (matchesShortcut(event, 'edit.selectInverse')) {
     selectItems(items.flatMap((item) => (selected.includes(item) ? [] : item.id)))
-  } else if (event.key === 'Enter' && !hasModifier && !event.shiftKey && selected.length === 1) {
+  } else if (selected.length === 1 && (matchesShortcut(event, 'edit.rename') || isPlainEnter(event))) {
     startRenaming(selected[0]!.id)
   } else if ((event.key === 'Delete' || event.key === 'Backspace') && selected.length > 0) deleteProjectItems(selected)
   else if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'd') return duplicateCompositions(selected)
@@ -43,6 +43,9 @@ function runKey(event: KeyboardEvent): boolean {
   } else return false
   return true
 }
+
+const isPlainEnter = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
+  key === 'Enter' && !ctrlKey && !metaKey && !altKey && !shiftKey
 
 function moveSelection(step: 1 | -1, isAdditive: boolean) {
   const ids = visibleItems().map(({ id }) => id)

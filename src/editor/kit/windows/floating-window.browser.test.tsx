@@ -5,6 +5,7 @@ import { installEscapeHandler, registerScopeHandler } from '../../state/selectio
 import { ScrubField } from '../scrub-field/scrub-field.tsx'
 import { SelectMenu } from '../select-menu/select-menu.tsx'
 import { mount, mouse, unmount } from '../testing/browser-input.ts'
+import { RadioOptionCard } from './dialog-pieces.tsx'
 import { FloatingWindow, type FloatingWindowProps } from './floating-window.tsx'
 
 const log = vi.fn<(entry: string) => void>()
@@ -62,6 +63,19 @@ it('leaves Enter and Escape to the control that uses them', async () => {
   document.querySelector('input')!.focus()
   await userEvent.keyboard('{Enter}')
   expect(logged().at(-1)).toBe('confirm')
+})
+
+it('is confirmed by Enter from the choice that is made, and not from another', async () => {
+  mount(
+    <Closable onConfirm={() => log('confirm')}>
+      <RadioOptionCard selected={false} onSelect={() => log('other')} label="Other" />
+      <RadioOptionCard autoFocus selected onSelect={() => {}} label="Made" />
+    </Closable>,
+  )
+  await userEvent.keyboard('{Enter}')
+  document.querySelector<HTMLElement>('[role="radio"]')!.focus()
+  await userEvent.keyboard('{Enter}')
+  expect(logged()).toEqual(['confirm', 'other'])
 })
 
 it('opens again where the user left it, and never out of reach', async () => {

@@ -4,8 +4,9 @@ import { isComposingKey } from '../key-events.ts'
 /** The windows that take keys, in the order in which they were shown. Only the last one gets them. */
 const floatingWindowStack: symbol[] = []
 
+/** A choice that is already made leaves Enter to its window. */
 const TAKES_ENTER_ITSELF =
-  'textarea, button, select, [data-numeric-edit="true"], [data-numeric-edit="true"] *, input[type="number"], input[inputmode="numeric"], input[inputmode="decimal"]'
+  'textarea, button:not([role="radio"][aria-checked="true"]), select, [data-numeric-edit="true"], [data-numeric-edit="true"] *, input[type="number"], input[inputmode="numeric"], input[inputmode="decimal"]'
 
 /** Escape and Enter for the newest floating window, unless an element of the page has used the key already. */
 export function useWindowKeys(isEnabled: boolean, actions: { Escape: () => void; Enter: () => void }) {

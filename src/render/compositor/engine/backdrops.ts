@@ -4,7 +4,7 @@ import { runEchoStep } from '../passes/accumulation-passes.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-compositing.ts'
 import type { RenderTarget } from './frame-types.ts'
-import type { LayerJob, LayerState } from './layer-job.ts'
+import { type LayerJob, layerKey, type LayerState } from './layer-job.ts'
 import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime } from './sample-times.ts'
 import { stateAt } from './spliced-layers.ts'
 
@@ -56,10 +56,11 @@ function isActiveAt({ layer, spliced }: LayerState, time: number): boolean {
 
 /** Layers that only serve as mattes for others. */
 function mattesOf(below: readonly LayerState[], all: readonly LayerState[]): LayerState[] {
-  const wanted = new Set(below.map(({ layer }) => layer.matteLayerId))
-  const present = new Set(below.map(({ layer }) => layer.id))
+  const keyOf = (state: LayerState) => layerKey(state, state.layer.id)
+  const wanted = new Set(below.map((state) => layerKey(state, state.layer.matteLayerId ?? '')))
+  const present = new Set(below.map(keyOf))
   return all
-    .filter(({ layer }) => wanted.has(layer.id) && !present.has(layer.id))
+    .filter((state) => wanted.has(keyOf(state)) && !present.has(keyOf(state)))
     .map((state) => ({ ...state, isMatteSource: true }))
 }
 

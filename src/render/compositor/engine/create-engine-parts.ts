@@ -20,7 +20,7 @@ import type { EngineParts } from './engine-parts.ts'
 import { createCompositing } from './frame-compositing.ts'
 import { createTextRasters } from './text-layers.ts'
 
-/** Every part of an engine: whoever builds one puts it here in place of its stand-in, which draws nothing. */
+/** Every part of an engine. They may use each other as soon as all are here. */
 export function createEngineParts(engine: EngineContext): EngineParts {
   const { gl } = engine
   return {

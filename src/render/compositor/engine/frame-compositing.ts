@@ -8,7 +8,7 @@ import { applyAdjustment } from './adjustment-layers.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
 import type { Compositing, DrawItem } from './engine-parts.ts'
 import type { RenderTarget } from './frame-types.ts'
-import type { LayerFrame, LayerJob, LayerState } from './layer-job.ts'
+import { layerKey, type LayerFrame, type LayerJob, type LayerState } from './layer-job.ts'
 import { layerContent } from './layer-rasterizing.ts'
 import { type LayerRoute, routeOf } from './layer-routes.ts'
 import { LayerStack } from './layer-stack.ts'
@@ -53,6 +53,7 @@ function compositeWithRoom(
 /** What the layers of one frame share while they are drawn. */
 export interface FrameJob {
   readonly frame: LayerFrame
+  /** By `layerKey`. */
   readonly states: ReadonlyMap<string, LayerState>
   readonly camera: () => CameraView
 }
@@ -63,7 +64,7 @@ function compositeFrame(engine: EngineContext, frame: LayerFrame): Steps<RenderT
       const camera = onDemand(() => engine.parts.projection.cameraAt(frame.comp, frame.time))
       const items = drawList(engine, frame, camera)
       const layers = [...new Set(items.map(({ state }) => state))]
-      const states = new Map(frame.layers.map((state) => [state.layer.id, state]))
+      const states = new Map(frame.layers.map((state) => [layerKey(state, state.layer.id), state]))
       const frameJob: FrameJob = { frame: { ...frame, layers }, states, camera }
       const pieces = new PieceKeeper(items)
       const stack = new LayerStack(engine, own)

@@ -30,6 +30,14 @@ export interface SplicedGroup {
 
 export type LayerState = LayerRenderState & { readonly spliced?: SplicedGroup }
 
+/**
+ * Names a layer of the composition that a state's layer belongs to. Copies of one composition that are drawn as part of
+ * the one around have layers with the same ids.
+ */
+export function layerKey({ spliced }: LayerState, layerId: string): string {
+  return `${spliced?.path ?? ''}${layerId}`
+}
+
 export type LayerFrame = Omit<CompFrame, 'layers'> & { layers: readonly LayerState[] }
 
 /** A layer to draw, and the composition that is being drawn with it. */

@@ -53,6 +53,29 @@ describe('a track matte', () => {
     const image = drawFrame(engine, comp, { compositions: [comp, child] })
     expect(bytesAt(image, 1, 1)).toEqual([255, 0, 0, 51])
   })
+
+  it('belongs to its own copy of a collapsed composition', () => {
+    const child = scene(8, 8, [matte({ ...whole }), matted()])
+    const copyAt = (x: number) => {
+      const layer = nested(size, child, { id: `copy-${x}`, continuousRaster: true })
+      layer.transform = { ...layer.transform, position: { value: { x, y: 4 }, keyframes: [] } }
+      return layer
+    }
+    const comp = scene(16, 8, [copyAt(4), copyAt(12)])
+    const image = drawFrame(engine, comp, { compositions: [comp, child] })
+    expect([bytesAt(image, 2, 2), bytesAt(image, 13, 2)]).toEqual([
+      [255, 0, 0, 255],
+      [255, 0, 0, 255],
+    ])
+  })
+
+  it('can be a collapsed composition that is seen itself', () => {
+    const child = scene(8, 8, [box(size, { ...left, color: white })])
+    const shown = nested(size, child, { id: 'matte', continuousRaster: true })
+    const comp = scene(8, 8, [matted(), shown])
+    const image = drawFrame(engine, comp, { compositions: [comp, child] })
+    expect([bytesAt(image, 1, 1), bytesAt(image, 6, 1)]).toEqual([[255, 0, 0, 255], CLEAR])
+  })
 })
 
 it('a composition that is drawn in the buffer of another one lands where its layer is', () => {

@@ -1,5 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import { isContinuousRasterPrecomp, isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
+import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
 import { intersectPixels } from '../gpu/pixel-rect.ts'
@@ -9,9 +11,10 @@ import { bufferMatrix } from './buffer-space.ts'
 import { type EngineContext, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-compositing.ts'
 import type { RenderTarget } from './frame-types.ts'
-import type { LayerJob, LayerState } from './layer-job.ts'
+import { type LayerJob, layerKey, type LayerState } from './layer-job.ts'
 import { blurSettings, drawPlainLayer, isMotionBlurred } from './layer-routes.ts'
 import { rasterKey } from './layer-space.ts'
+import { stateAt } from './spliced-layers.ts'
 
 /**
  * A layer's picture as far as its matte lets it show: the picture itself when there is no matte, null when nothing is
@@ -20,13 +23,14 @@ import { rasterKey } from './layer-space.ts'
 export function applyTrackMatte(
   engine: EngineContext,
   frameJob: FrameJob,
-  { state, comp, time }: LayerJob,
+  job: LayerJob,
   picture: RenderTarget,
 ): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
+    const { state, comp, time } = job
     const { matteLayerId, matteInverted: inverted = false, matteSource } = state.layer
     if (!matteLayerId) return picture
-    const source = frameJob.states.get(matteLayerId)
+    const source = matteState(frameJob, job, matteLayerId)
     const matte = source ? own.take(yield* drawMatte(engine, { state: source, comp, time }, frameJob)) : null
     if (!source || !matte) return inverted ? picture : null
     // Where the matte holds nothing, nothing of the layer is left.
@@ -38,6 +42,19 @@ export function applyTrackMatte(
     runMatte(engine.pass, { layer: picture, matte: matte.texture, output, inverted, opacity, byLuminance, region })
     return output
   })
+}
+
+/** Null for a layer that is missing or doesn't show at this time. */
+function matteState({ states }: FrameJob, { state, comp, time }: LayerJob, matteId: string): LayerState | null {
+  const known = states.get(layerKey(state, matteId))
+  if (known) return known
+  // A visible composition may have given way to its layers, and has to be drawn as a whole here.
+  const { spliced } = state
+  const owner = spliced?.comp ?? comp
+  const layer = findLayer(owner, matteId)
+  if (!layer || !isContinuousRasterPrecomp(layer, owner) || !isLayerDrawn(layer, owner)) return null
+  if (!isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)) return null
+  return stateAt({ ...state, layer, isMatteSource: true }, comp, time)
 }
 
 /** Without that of collapsed compositions around. */

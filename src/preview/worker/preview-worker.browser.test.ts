@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Composition, Project } from '../../document/records/document-types.ts'
-import { createProject } from '../../document/records/layer-factory.ts'
+import { createLayer, createProject } from '../../document/records/layer-factory.ts'
+import { createExr } from '../../media/testing/test-exr.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
 import type { PreviewWorkerCall, PreviewWorkerReport, RenderRequest } from '../preview-protocol.ts'
 import { diffPlainData } from '../structural-patch.ts'
@@ -85,6 +86,22 @@ it('shows frames, follows patches, and answers from its cache', async () => {
   send({ type: 'cached-frame', id: 2, compId: 'comp', frame: 1, ...size, revision: 0 })
   expect((await report('cached-frame-result', 1)).pixels?.slice(0, 4)).toEqual(new Uint8Array([0, 0, 255, 255]))
   expect((await report('cached-frame-result', 2)).pixels).toBeNull()
+})
+
+it('shows EXR pictures once they are decoded', async () => {
+  const objectUrl = URL.createObjectURL(new Blob([createExr(size, 1)]))
+  const hdr = { format: 'exr', bitDepth: 32, primaries: 'rec709' } as const
+  const picture = { id: 'picture', name: 'picture.exr', type: 'image', ...size, objectUrl, hdr } as const
+  const comp = { ...scene(8, 8, []), id: 'comp' }
+  const layer = { ...createLayer('image', comp, { assetId: 'picture' }), inPoint: 0, outPoint: 10 }
+  render(1, { project: { ...projectOf({ ...comp, layers: [layer] }), assets: [picture] } })
+  let id = 1
+  await vi.waitFor(async () => {
+    render(++id)
+    expect(await report('frame', id)).toMatchObject({ incomplete: false })
+  }, 10_000)
+  await vi.waitFor(async () => expect(await shown()).toEqual([255, 0, 0, 255]))
+  URL.revokeObjectURL(objectUrl)
 })
 
 it('gives way to newer frames, yet loses no patch of those it drops', async () => {

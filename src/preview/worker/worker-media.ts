@@ -2,6 +2,7 @@ import type { Project } from '../../document/records/document-types.ts'
 import { setAudioDecoder } from '../../render/audio-analysis/audio-analysis.ts'
 import { setColorManagementProvider, setLutFilesProvider } from '../../render/compositor/colour/color-providers.ts'
 import { setVideoSourceLoader } from '../../render/compositor/engine/lazy-video-sources.ts'
+import { setExrLoader } from '../../render/compositor/raster/image-decoding.ts'
 import { setSvgRasterizer } from '../../render/compositor/raster/svg-rasterizer.ts'
 import { registerBuiltinFonts } from '../../render/content/fonts/builtin-fonts.ts'
 import type { MediaRequestClient } from './media-request-client.ts'
@@ -12,6 +13,7 @@ export function installWorkerMedia(media: MediaRequestClient, project: () => Pro
   setColorManagementProvider(() => project()?.colorManagement)
   setLutFilesProvider(() => project()?.lutFiles)
   setVideoSourceLoader(async () => () => new VideoFrameProxy(media))
+  setExrLoader(async (url) => (await import('../../media/exr/load-exr-image.ts')).loadExrImage(url))
   setSvgRasterizer((blob, hiRes) => media.request({ kind: 'svg', blob, hiRes }))
   setAudioDecoder(async (request) => (await media.request({ kind: 'analysis', request })).data)
   registerBuiltinFonts()

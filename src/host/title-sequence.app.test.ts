@@ -47,8 +47,10 @@ async function readFilm(bytes: Buffer) {
     const { videoWidth: width, videoHeight: height, duration } = film
     const context = new OffscreenCanvas(width, height).getContext('2d')!
     async function read(time: number) {
+      // When the player has found its place it may still show the frame before.
+      const shown = new Promise((resolve) => film.requestVideoFrameCallback(resolve))
       film.currentTime = time
-      await new Promise((resolve) => (film.onseeked = resolve))
+      await shown
       context.drawImage(film, 0, 0)
       const pixel = (x: number, y: number) => [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)]
       return { middle: pixel(160, 90), above: pixel(160, 36), title: pixel(160, 126) }

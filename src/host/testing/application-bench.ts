@@ -46,7 +46,7 @@ export class ApplicationBench {
     return this.nextWindow()
   }
 
-  /** The editor's page in a browser that the application has just opened, once it has loaded. */
+  /** The editor's page in a browser that the application has just opened, once it can be used. */
   async nextWindow(): Promise<Page> {
     const port = await this.nextPort()
     this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
@@ -56,6 +56,9 @@ export class ApplicationBench {
     page.on('dialog', () => {})
     await page.waitForURL('http://quorvel.localhost/', { timeout: START_BUDGET_MS })
     await page.locator('header').waitFor({ timeout: START_BUDGET_MS })
+    // Until then a covered editor takes no keys.
+    const hasStarted = () => performance.getEntriesByName('quorvel:startup').length > 0
+    await page.waitForFunction(hasStarted, undefined, { timeout: START_BUDGET_MS })
     return page
   }
 

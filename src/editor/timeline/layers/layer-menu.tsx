@@ -15,6 +15,7 @@ import {
   Scaling,
   Scissors,
   Snowflake,
+  Spline,
   SquareDashed,
   Timer,
   Trash2,
@@ -28,6 +29,7 @@ import { modifierKeyPrefix } from '../../kit/platform.ts'
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
+import { canConvertToPaths, convertToPaths } from '../../viewport/path-commands/convert-to-paths.ts'
 import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
 
 const SEPARATOR: ContextMenuItem = { type: 'separator' }
@@ -115,6 +117,12 @@ function transformMenu({ layer, targets, targetIds, isLocked }: MenuContext): Co
   return [SEPARATOR, { type: 'submenu', label: 'Transform', icon: <Scaling />, disabled, items }]
 }
 
+function conversionItems({ layer, isLocked }: MenuContext): ContextMenuItem[] {
+  if (!canConvertToPaths(layer)) return []
+  const onSelect = () => void convertToPaths(layer.id)
+  return [{ label: 'Convert to Paths', icon: <Spline />, disabled: isLocked, onSelect }]
+}
+
 /** Whether several layers stand next to each other, without a gap. */
 function areNeighbours(targets: readonly Layer[]): boolean {
   const layers = activeLayers(editorStore.getState())
@@ -171,6 +179,7 @@ export function layerMenuItems(layer: Layer): ContextMenuItem[] {
     ...maskingMenu(context),
     ...transformMenu(context),
     SEPARATOR,
+    ...conversionItems(context),
     ...stackItems(context),
     ...timeMenu(context),
     SEPARATOR,

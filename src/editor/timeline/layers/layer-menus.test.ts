@@ -45,6 +45,7 @@ describe('the menu of a layer', () => {
       'Duplicate',
       'Create',
       '(Transform)',
+      '(Convert to Paths)',
       'Pre-compose',
       '(Delete)',
     ])

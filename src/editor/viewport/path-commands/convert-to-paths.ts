@@ -1,0 +1,62 @@
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { isPathLayer } from '../../state/layers/effect-order.ts'
+import { defaultShapePaint, layerPaintSnapshot, layerPathInComp } from '../../state/layers/layer-paths.ts'
+import { type ProgressReporter, runProgressTask, showCommandFailure, showCommandResult } from './progress-task.ts'
+import { traceTextLayer } from './text-tracing.ts'
+
+export function isTextToTrace({ type, adjustment }: Layer): boolean {
+  return type === 'text' && !adjustment
+}
+
+export function canConvertToPaths(layer: Layer): boolean {
+  return isPathLayer(layer) || isTextToTrace(layer)
+}
+
+/** Replaces a text, shape, connector or hull by a plain path that looks like it now. Answers whether it did. */
+export async function convertToPaths(layerId: string): Promise<boolean> {
+  const { project, currentTime } = editorStore.getState()
+  const comp = getActiveComp(project)
+  const layer = comp && findLayer(comp, layerId)
+  if (!layer || !canConvertToPaths(layer)) return false
+  const convert = isTextToTrace(layer) ? convertText : convertOutline
+  return runProgressTask(`Convert "${layer.name}" to paths`, async (reporter) => {
+    try {
+      return await convert(comp, layer, currentTime, reporter)
+    } catch (error) {
+      const area = convert === convertText ? 'text-to-paths' : 'convert-to-paths-static'
+      showCommandFailure(area, 'Convert to Paths failed', error)
+      return false
+    }
+  })
+}
+
+async function convertText(comp: Composition, layer: Layer, time: number, reporter: ProgressReporter) {
+  const traced = await traceTextLayer(comp, layer, time, reporter.slice(0, 0.97))
+  if (!traced) return false
+  const { path, plane, points, scale } = traced
+  const item = { name: layer.name, path, paint: defaultShapePaint(), ...(plane && { plane }) }
+  const created = editorStore.getState().replaceWithStaticPaths([layer.id], [item])
+  if (created.length > 0) {
+    showCommandResult(`Traced "${layer.name}" to ${points} points at ${Number(scale.toFixed(2))}x`)
+  }
+  return created.length > 0
+}
+
+async function convertOutline(comp: Composition, layer: Layer, time: number, reporter: ProgressReporter) {
+  await reporter.step(0.2, 'Evaluating the geometry')
+  const outline = layerPathInComp(comp, layer, time)
+  if (!outline) {
+    showCommandResult('Convert to Paths: this layer has no geometry at the current frame', 'error')
+    return false
+  }
+  await reporter.step(0.8, 'Building the path layer')
+  const { path, plane, strokeScale } = outline
+  const item = { name: layer.name, path, paint: layerPaintSnapshot(layer, time, strokeScale), ...(plane && { plane }) }
+  const created = editorStore.getState().replaceWithStaticPaths([layer.id], [item])
+  reporter.report(1)
+  if (created.length > 0) showCommandResult(`Converted "${layer.name}" to a path`)
+  return created.length > 0
+}

@@ -1,0 +1,175 @@
+import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
+import { evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
+import type { Mat4 } from '../../../document/geometry/geometry-types.ts'
+import { type AlphaField, normalizeAlphaField, traceAlphaContours } from '../../../document/paths/alpha-contours.ts'
+import { referencedLayerOutline } from '../../../document/paths/layer-outlines.ts'
+import { countPathVertices, rebuildPath } from '../../../document/paths/path-model.ts'
+import { fitBezierToPolyline } from '../../../document/paths/polyline-fitting.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Contour, PathValue } from '../../../document/records/value-types.ts'
+import { resetCanvas } from '../../../render/compositor/raster/raster-canvas.ts'
+import { registerBuiltinFonts } from '../../../render/content/fonts/builtin-fonts.ts'
+import { subscribeFontRegistry } from '../../../render/content/fonts/font-registry.ts'
+import { pendingFaceAnswers } from '../../../render/content/fonts/instanced-faces.ts'
+import { applyTextAnimators } from '../../../render/content/text/animators/apply-text-animators.ts'
+import { drawTextLayout } from '../../../render/content/text/draw-text-layout.ts'
+import { textLayoutInput } from '../../../render/content/text/layout-input.ts'
+import type { TextLayoutInput } from '../../../render/content/text/text-types.ts'
+import { layerToCompMatrix, transformPath } from '../../state/layers/layer-paths.ts'
+import { type ProgressReporter, showCommandResult } from './progress-task.ts'
+
+export interface TracedText {
+  /** In pixels of the composition, or of the layer's plane. */
+  path: PathValue
+  plane?: Mat4
+  points: number
+  /** Pixels that were traced for each pixel of the layer. */
+  scale: number
+}
+
+const WHITE = { r: 1, g: 1, b: 1, a: 1 }
+const CLOSED: PathValue = { closed: true, vertices: [] }
+const MAX_SCALE = 4
+const MAX_PIXELS = 12_000_000
+const MAX_SIDE = 16384
+const FONT_ROUNDS = 10
+const FONT_WAIT_MS = 1000
+
+/** The outline of a text as it looks at a time. Null after having told the user why there is none. */
+export async function traceTextLayer(
+  comp: Composition,
+  layer: Layer,
+  time: number,
+  reporter: ProgressReporter,
+): Promise<TracedText | null> {
+  const name = `"${layer.name}"`
+  const input = plainWhiteText(comp, layer, time)
+  if (!input.content) {
+    showCommandResult(`${name} is empty at the current frame`, 'error')
+    return null
+  }
+  reporter.report(0.05, `Waiting for fonts, ${name}`)
+  await loadFonts(input)
+  await reporter.step(0.15, `Rasterizing ${name}`)
+  const raster = await rasterize(input)
+  if (!raster) {
+    showCommandResult(`Could not rasterize ${name} for tracing`, 'error')
+    return null
+  }
+  await reporter.step(0.3, `Tracing ${name}`)
+  const outline = await fitTracedContours(raster, reporter.slice(0.3, 1))
+  if (!outline) {
+    showCommandResult(`Nothing visible to trace in ${name} at the current frame`, 'error')
+    return null
+  }
+  const { matrix, plane } = layerToCompMatrix(comp, layer, time)
+  const path = transformPath(outline, matrix)
+  return { path, ...(plane && { plane }), points: countPathVertices(path), scale: raster.scale }
+}
+
+/** With its animators, but without colours, strokes and cursor. */
+function plainWhiteText(comp: Composition, layer: Layer, time: number): TextLayoutInput {
+  const state = evaluateLayerRenderState(comp, layer, time)
+  const { matrix, world, effects } = state
+  const input = textLayoutInput(state, null)
+  Object.assign(input, { fill: WHITE, fillPaint: undefined, strokePaint: { type: 'none' } })
+  input.styleRuns &&= input.styleRuns.map(
+    ({ fill: _fill, fillPaint: _paint, strokeWidth: _width, ...others }) => others,
+  )
+  const frame = world ? { world, camera: compCameraView(comp, time) } : undefined
+  applyTextAnimators(input, effects, time, comp.fps, (layerId, offset) =>
+    referencedLayerOutline(comp, layerId, time, matrix, offset, frame),
+  )
+  delete input.cursorIndex
+  return input
+}
+
+async function loadFonts({ fontFamily, fontSize, content }: TextLayoutInput): Promise<void> {
+  registerBuiltinFonts()
+  try {
+    await document.fonts.load(`${Math.max(1, Math.round(fontSize))}px ${JSON.stringify(fontFamily)}`, content)
+    await document.fonts.ready
+  } catch {
+    // The text is then traced in the font that it shows in.
+  }
+}
+
+interface TextRaster {
+  field: AlphaField
+  /** In layer pixels. */
+  width: number
+  height: number
+  scale: number
+}
+
+/** Draws the text until all its letters are in their own faces, or no more faces come. */
+async function rasterize(input: TextLayoutInput): Promise<TextRaster | null> {
+  const context = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })
+  const scratch = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })
+  if (!context || !scratch) return null
+  let scale = 1
+  const prepare = (target: OffscreenCanvasRenderingContext2D, width: number, height: number) => {
+    const pixels = (length: number) => Math.max(1, Math.round(length * scale))
+    resetCanvas(target, pixels(width), pixels(height))
+    target.setTransform(scale, 0, 0, scale, 0, 0)
+    target.textBaseline = 'middle'
+    target.textAlign = 'left'
+  }
+  for (let round = 0; ; round++) {
+    const pendingBefore = pendingFaceAnswers()
+    const { width, height } = drawTextLayout(input, {
+      ctx: context,
+      resize(w, h) {
+        scale = rasterScaleFor(w, h)
+        prepare(context, w, h)
+        return scale
+      },
+      scratch(w, h) {
+        prepare(scratch, w, h)
+        return { ctx: scratch, image: scratch.canvas }
+      },
+    })
+    if (pendingFaceAnswers() !== pendingBefore && round < FONT_ROUNDS) {
+      await nextFontChange()
+      continue
+    }
+    const { canvas } = context
+    const { data } = context.getImageData(0, 0, canvas.width, canvas.height)
+    return { field: normalizeAlphaField(data, canvas.width, canvas.height), width, height, scale }
+  }
+}
+
+export function rasterScaleFor(width: number, height: number): number {
+  const fitting = Math.floor(Math.sqrt(MAX_PIXELS / Math.max(1, width * height)))
+  return Math.min(Math.max(1, Math.min(MAX_SCALE, fitting)), MAX_SIDE / Math.max(1, width, height))
+}
+
+function nextFontChange(): Promise<void> {
+  return new Promise((resolve) => {
+    const finish = () => {
+      clearTimeout(timer)
+      unsubscribe()
+      resolve()
+    }
+    const timer = setTimeout(finish, FONT_WAIT_MS)
+    const unsubscribe = subscribeFontRegistry(finish)
+  })
+}
+
+/** Curves round everything that is visible; the middle of the raster is the layer's origin. */
+async function fitTracedContours(
+  { field, width, height, scale }: TextRaster,
+  reporter: ProgressReporter,
+): Promise<PathValue | null> {
+  const traced = traceAlphaContours(field, { threshold: 0.5, minPoints: 4 })
+  const options = { tolerance: 0.45 / scale, cornerWindow: 2.5 / scale, cornerAngle: 42 }
+  const contours: Contour[] = []
+  for (const [index, points] of traced.entries()) {
+    const placed = points.map(({ x, y }) => ({ x: (x + 0.5) / scale - width / 2, y: (y + 0.5) / scale - height / 2 }))
+    const vertices = fitBezierToPolyline(placed, true, options)
+    if (vertices.length >= 2) contours.push({ closed: true, vertices })
+    await reporter.step((index + 1) / traced.length, `Fitting curves, contour ${index + 1} of ${traced.length}`)
+  }
+  return contours.length > 0 ? rebuildPath(CLOSED, contours) : null
+}

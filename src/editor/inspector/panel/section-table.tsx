@@ -19,4 +19,5 @@ export const INSPECTOR_SECTION_TABLE: Readonly<Partial<Record<InspectorSectionId
   audio: section(async () => (await import('../audio-section/audio-level-meters.tsx')).AudioSection),
   easing: section(async () => (await import('../../timeline/keyframes/easing/easing-panel.tsx')).EasingPanel),
   effects: section(async () => (await import('../effects-browser/effects-browser.tsx')).EffectsBrowser),
+  boolean: section(async () => (await import('../../viewport/path-commands/boolean-section.tsx')).BooleanSection),
 }

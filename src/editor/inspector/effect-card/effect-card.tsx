@@ -2,6 +2,7 @@ import { ChevronDown, ChevronRight, Eye, Lock } from 'lucide-react'
 import { useContext, useState, type PointerEvent } from 'react'
 import { isSameValue } from '../../../base/same-value.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { PSEUDO_EFFECT_ID } from '../../../document/effects/pseudo-effects.ts'
 import { LabelColorPopup } from '../../kit/label-color/label-color-popup.tsx'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
@@ -23,6 +24,7 @@ import {
 } from './effect-actions.ts'
 import styles from './effect-card.module.css'
 import { EffectName, startEffectRename } from './effect-name.tsx'
+import { LutFileBrowse } from './lut-file.tsx'
 import { ParameterArea } from './parameter-area.tsx'
 import { cardParams, hasParameters } from './parameter-plan.ts'
 
@@ -177,6 +179,7 @@ function LabelColorButton({ layerId, fxId, facts }: HeaderPartProps) {
 
 function HeaderControls({ layerId, fxId, facts }: HeaderPartProps) {
   const { name, effectId, enabled, locked } = facts
+  const lutParam = EffectRegistry.get(effectId)?.params.find(({ ocio }) => ocio === 'lutFile')?.id
   const canEdit = usePageEventHeard('quorvel:open-pseudo-effect')
   return (
     <>
@@ -196,6 +199,7 @@ function HeaderControls({ layerId, fxId, facts }: HeaderPartProps) {
           Edit
         </button>
       )}
+      {lutParam && <LutFileBrowse layerId={layerId} fxId={fxId} paramId={lutParam} disabled={locked} />}
       <ToggleIconButton
         on={enabled}
         label={`${enabled ? 'Disable' : 'Enable'} ${name}`}

@@ -17,6 +17,7 @@ import { useLayerChoices } from '../rows/layer-choices.tsx'
 import { panelTime } from '../rows/panel-time.ts'
 import { RowLine } from '../rows/row-line.tsx'
 import { GradientParameter } from './gradient-parameter.tsx'
+import { LutFileStatus } from './lut-file.tsx'
 import { ParameterRow, paramPath, type ParameterProps } from './parameter-row.tsx'
 import styles from './parameter-controls.module.css'
 
@@ -29,6 +30,8 @@ type ParameterControl = ComponentType<ParameterProps>
 const CONTROLS_BY_PARAM: Readonly<Partial<Record<string, ParameterControl>>> = {
   'lens-blur.mode': LensBlurModeRow,
   'sand.shape': SandShapeRow,
+  'lut.file': LutFileStatus,
+  'ocio-file.file': LutFileStatus,
 }
 
 const CONTROLS_BY_TYPE: Readonly<Partial<Record<EffectParamType, ParameterControl>>> = {

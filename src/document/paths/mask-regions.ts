@@ -117,3 +117,8 @@ function expandedFill(path: PathValue, expansion: number, flatten?: PathFlattene
     return fill
   }
 }
+
+/** The outlines of the masks that count, in the layer's pixels. */
+export function activeMaskPaths(layer: Layer, time: number): PathValue[] {
+  return layer.effects.flatMap((effect) => maskEntry(layer, effect, time, { countTransparent: true })?.path ?? [])
+}

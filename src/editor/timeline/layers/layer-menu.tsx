@@ -27,9 +27,11 @@ import { fitLayersToComp, flipLayers } from '../../inspector/align/fit-layers.ts
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
 import { modifierKeyPrefix } from '../../kit/platform.ts'
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
+import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { canConvertToPaths, convertToPaths } from '../../viewport/path-commands/convert-to-paths.ts'
+import { hasMasksToConvert, masksToPath } from '../../viewport/path-commands/masks-to-path.ts'
 import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
 
 const SEPARATOR: ContextMenuItem = { type: 'separator' }
@@ -95,12 +97,16 @@ function clipboardItems({ targetIds, isLocked }: MenuContext): ContextMenuItem[]
   ]
 }
 
-function maskingMenu({ layer, targets, isLocked }: MenuContext): ContextMenuItem[] {
+function maskingMenu({ layer, targets, targetIds, isLocked }: MenuContext): ContextMenuItem[] {
+  const { project, currentTime, addMaskAndDraw } = editorStore.getState()
+  const comp = getActiveComp(project)
   const isMaskable = layer.type !== 'audio' && layer.type !== 'camera' && !layer.isNull && !isLocked
-  if (targets.length !== 1 || !isMaskable) return []
-  const addMask = () => editorStore.getState().addMaskAndDraw(layer.id)
-  const items: ContextMenuItem[] = [{ label: 'Add Mask', onSelect: addMask }]
-  return [{ type: 'submenu', label: 'Masking', icon: <SquareDashed />, items }]
+  const items: ContextMenuItem[] = []
+  if (targets.length === 1 && isMaskable) items.push({ label: 'Add Mask', onSelect: () => addMaskAndDraw(layer.id) })
+  if (comp && targets.some((target) => hasMasksToConvert(target, comp, currentTime))) {
+    items.push({ label: 'Masks to Path', onSelect: () => void masksToPath(targetIds) })
+  }
+  return items.length > 0 ? [{ type: 'submenu', label: 'Masking', icon: <SquareDashed />, items }] : []
 }
 
 function transformMenu({ layer, targets, targetIds, isLocked }: MenuContext): ContextMenuItem[] {

@@ -30,6 +30,7 @@ import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
+import { convertDrawingToPaths, drawingOf } from '../../viewport/path-commands/convert-drawing.ts'
 import { canConvertToPaths, convertToPaths } from '../../viewport/path-commands/convert-to-paths.ts'
 import { hasMasksToConvert, masksToPath } from '../../viewport/path-commands/masks-to-path.ts'
 import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
@@ -124,8 +125,9 @@ function transformMenu({ layer, targets, targetIds, isLocked }: MenuContext): Co
 }
 
 function conversionItems({ layer, isLocked }: MenuContext): ContextMenuItem[] {
-  if (!canConvertToPaths(layer)) return []
-  const onSelect = () => void convertToPaths(layer.id)
+  const isDrawing = drawingOf(layer, editorStore.getState().project.assets) !== undefined
+  if (!isDrawing && !canConvertToPaths(layer)) return []
+  const onSelect = () => void (isDrawing ? convertDrawingToPaths(layer.id) : convertToPaths(layer.id))
   return [{ label: 'Convert to Paths', icon: <Spline />, disabled: isLocked, onSelect }]
 }
 

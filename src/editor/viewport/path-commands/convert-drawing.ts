@@ -1,0 +1,64 @@
+import { runAsTask } from '../../../base/task-list.ts'
+import { rebuildPath } from '../../../document/paths/path-model.ts'
+import type { Asset } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { newDocumentLayerColor } from '../../../document/records/new-document-defaults.ts'
+import type { PathValue } from '../../../document/records/value-types.ts'
+import { readAssetMedia } from '../../../media/asset-store/asset-media.ts'
+import type { ConvertedShape } from '../../state/actions/path-conversion.ts'
+import { findActiveLayer } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { showCommandFailure, showCommandResult } from './progress-task.ts'
+import { readSvgDrawing, type SvgShapeGroup } from './svg-shapes.ts'
+
+/** The file of a layer that shows a vector drawing; undefined for all others. */
+export function drawingOf({ props }: Layer, assets: readonly Asset[]): Asset | undefined {
+  return props.type === 'image' ? assets.find(({ id, vector }) => vector && id === props.image.assetId) : undefined
+}
+
+/** Replaces a vector drawing by layers of its shapes, one for each look. Answers how many. */
+export async function convertDrawingToPaths(layerId: string): Promise<number> {
+  const { project } = editorStore.getState()
+  const layer = findActiveLayer(project, layerId)
+  const asset = layer && drawingOf(layer, project.assets)
+  if (!asset) return 0
+  return runAsTask('Converting vector to paths', async () => {
+    try {
+      return await convert(layerId, asset)
+    } catch (error) {
+      showCommandFailure('convert-to-paths', 'Convert to Paths failed', error)
+      return 0
+    }
+  })
+}
+
+async function convert(layerId: string, asset: Asset): Promise<number> {
+  const refuse = (text: string, tone: 'info' | 'error' = 'error') => {
+    showCommandResult(`Convert to Paths: ${text}`, tone)
+    return 0
+  }
+  const media = await readAssetMedia(asset.id)
+  if (!media) return refuse('the source file is no longer available')
+  const drawing = await readSvgDrawing(await media.text())
+  if (!drawing) return refuse('could not read the SVG')
+  const { size, groups, skipped } = drawing
+  if (groups.length === 0) return refuse('no convertible shapes found', 'info')
+  const layerSize = { x: asset.width ?? size.x, y: asset.height ?? size.y }
+  const created = editorStore.getState().convertLayerToPaths(layerId, groups.map(toShape), size, layerSize)
+  const count = `${created.length} path ${created.length === 1 ? 'layer' : 'layers'}`
+  const rest = skipped.length > 0 ? `, not converted: ${skipped.join(', ')}` : ''
+  if (created.length > 0) showCommandResult(`Converted to ${count}${rest}`)
+  return created.length
+}
+
+/** In the colours of new shapes. What only had a stroke isn't filled. */
+function toShape({ contours, hasFill, strokeWidth, evenOdd }: SvgShapeGroup): ConvertedShape {
+  const source: PathValue = { closed: true, vertices: [], ...(evenOdd && { fillRule: 'evenodd' }) }
+  const fill = newDocumentLayerColor('shapeFill')
+  return {
+    path: rebuildPath(source, contours),
+    fill: hasFill ? fill : { ...fill, a: 0 },
+    stroke: newDocumentLayerColor('shapeStroke'),
+    strokeWidth,
+  }
+}

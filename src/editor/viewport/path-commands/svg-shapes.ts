@@ -71,7 +71,7 @@ async function layOutAside<Result>(svg: string, size: Vec2, read: (drawing: SVGS
   frame.setAttribute('sandbox', 'allow-same-origin')
   Object.assign(frame.style, { position: 'fixed', left: '-100000px', top: '0', border: '0', pointerEvents: 'none' })
   Object.assign(frame.style, { width: `${size.x}px`, height: `${size.y}px` })
-  const policy = "default-src 'none'; style-src 'unsafe-inline'"
+  const policy = "default-src 'none'; style-src-attr 'unsafe-inline'"
   frame.srcdoc = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${policy}"><body style="margin:0">`
   const loaded = new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }))
   document.body.append(frame)
@@ -82,10 +82,18 @@ async function layOutAside<Result>(svg: string, size: Vec2, read: (drawing: SVGS
     const drawing = page.importNode(parsed.documentElement, true) as unknown as SVGSVGElement
     drawing.style.display = 'block'
     page.body.append(drawing)
+    page.adoptedStyleSheets = [styleSheetOf(drawing, page)]
     return read(drawing)
   } finally {
     frame.remove()
   }
+}
+
+/** The editor's policy forbids the style elements of files, also in this page. */
+function styleSheetOf(drawing: Element, page: Document): CSSStyleSheet {
+  const sheet = new (page.defaultView as Window & typeof globalThis).CSSStyleSheet()
+  sheet.replaceSync(Array.from(drawing.querySelectorAll('style'), ({ textContent }) => textContent).join('\n'))
+  return sheet
 }
 
 function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 'skipped'> {

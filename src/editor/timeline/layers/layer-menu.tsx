@@ -30,6 +30,7 @@ import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
+import { autoTraceAnimation, autoTraceLayers, canAutoTrace } from '../../viewport/path-commands/auto-trace.ts'
 import { convertDrawingToPaths, drawingOf } from '../../viewport/path-commands/convert-drawing.ts'
 import { canConvertToPaths, convertToPaths } from '../../viewport/path-commands/convert-to-paths.ts'
 import { hasMasksToConvert, masksToPath } from '../../viewport/path-commands/masks-to-path.ts'
@@ -104,6 +105,12 @@ function maskingMenu({ layer, targets, targetIds, isLocked }: MenuContext): Cont
   const isMaskable = layer.type !== 'audio' && layer.type !== 'camera' && !layer.isNull && !isLocked
   const items: ContextMenuItem[] = []
   if (targets.length === 1 && isMaskable) items.push({ label: 'Add Mask', onSelect: () => addMaskAndDraw(layer.id) })
+  if (comp && targets.some((target) => canAutoTrace(target, comp))) {
+    items.push({ label: 'Auto Trace', onSelect: () => void autoTraceLayers(targetIds) })
+    if (targets.length === 1 && layer.type !== 'image') {
+      items.push({ label: 'Auto Trace Animation', onSelect: () => void autoTraceAnimation(layer.id) })
+    }
+  }
   if (comp && targets.some((target) => hasMasksToConvert(target, comp, currentTime))) {
     items.push({ label: 'Masks to Path', onSelect: () => void masksToPath(targetIds) })
   }

@@ -6,6 +6,8 @@ import { transformVector3 } from '../../../document/geometry/matrix-math.ts'
 import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import { readTransform } from '../../../document/geometry/transform-values.ts'
 import { addVectors, matchVectorDimension, withZ } from '../../../document/geometry/vectors.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -41,26 +43,28 @@ function shiftProperty(property: AnimatedProperty<Vector>, value: Vector, by: Ve
   for (const key of property.keyframes) key.value = matchVectorDimension(addVectors(key.value, by), value)
 }
 
+export interface AnchorMover {
+  /** In the layer's pixels. */
+  anchor: Vector
+  /** Counted from where the anchor was at first, however often it is called. */
+  moveBy: (by: Vec2) => void
+}
+
 /** Moves a layer's anchor point, and its position so that the layer stays where it is. */
-export function createAnchorDrag(scene: DragScene, box: LayerBox): BoxDrag | null {
-  const { comp, time } = scene
-  const { layer, anchorComp } = box
-  const toLocal = layerSpaceOf(box)
-  if (!toLocal) return null
+export function createAnchorMover(comp: Composition, layer: Layer, time: number): AnchorMover {
   const isInSpace = isLayer3D(layer)
   const read = (name: 'anchor' | 'position') => readTransform(comp, layer, layer.transform[name], name, time, false)
   const anchor = isInSpace ? withZ(read('anchor'), 0) : read('anchor')
   const position = isInSpace ? withZ(read('position'), 0) : read('position')
   const turn = isInSpace ? layerRotationScaleMat4(comp, layer, time) : null
   const flatTurn = scaleRotationMatrix2D(layer, time, true)
-  const snap = anchorSnapping(scene)
 
   /** How far the position has to follow. */
   function compensation({ x, y }: Vec2): Vector {
     return turn ? transformVector3(turn, { x, y, z: 0 }) : applyAffineLinear2D(flatTurn, { x, y })
   }
 
-  function write(by: Vec2) {
+  function moveBy(by: Vec2) {
     const shift = compensation(by)
     const newAnchor = matchVectorDimension(addVectors(anchor, by), anchor)
     const newPosition = matchVectorDimension(addVectors(position, shift), position)
@@ -82,6 +86,15 @@ export function createAnchorDrag(scene: DragScene, box: LayerBox): BoxDrag | nul
     })
   }
 
+  return { anchor, moveBy }
+}
+
+export function createAnchorDrag(scene: DragScene, box: LayerBox): BoxDrag | null {
+  const { layer, anchorComp } = box
+  const toLocal = layerSpaceOf(box)
+  if (!toLocal) return null
+  const { anchor, moveBy } = createAnchorMover(scene.comp, layer, scene.time)
+  const snap = anchorSnapping(scene)
   return {
     threshold: 3,
     update({ point, shiftKey }) {
@@ -89,7 +102,7 @@ export function createAnchorDrag(scene: DragScene, box: LayerBox): BoxDrag | nul
       const direction = shiftKey ? { x: locked.x - anchorComp.x, y: locked.y - anchorComp.y } : null
       const snapped = snap(locked, direction)
       const local = toLocal(snapped?.position ?? locked)
-      if (local) write({ x: local.x - anchor.x, y: local.y - anchor.y })
+      if (local) moveBy({ x: local.x - anchor.x, y: local.y - anchor.y })
       return snapped ? { snap: snapped } : {}
     },
   }

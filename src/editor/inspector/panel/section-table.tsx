@@ -20,6 +20,7 @@ export const INSPECTOR_SECTION_TABLE: Readonly<Partial<Record<InspectorSectionId
   easing: section(async () => (await import('../../timeline/keyframes/easing/easing-panel.tsx')).EasingPanel),
   effects: section(async () => (await import('../effects-browser/effects-browser.tsx')).EffectsBrowser),
   boolean: section(async () => (await import('../../viewport/path-commands/boolean-section.tsx')).BooleanSection),
+  staggering: section(async () => (await import('../align/staggering-section.tsx')).StaggeringSection),
   align: section(async () => (await import('../align/align-section.tsx')).AlignSection),
   anchor: section(async () => (await import('../align/align-section.tsx')).AnchorSection),
 }

@@ -39,6 +39,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node',
+          isolate: true,
           include: ['src/**/*.test.ts', 'tools/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts', '**/*.app.test.ts'],
         },

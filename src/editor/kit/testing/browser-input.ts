@@ -13,6 +13,9 @@ import { DEFAULT_THEME_SETTINGS } from '../../../document/colour/theme-settings.
  * pointer capture and clicks come about as they do for a user. Keys: `userEvent.keyboard` of vitest/browser.
  */
 
+// Arriving in the middle of the page's first test, it would push aside what the mouse aims at.
+await document.fonts.load("13px 'Inter Variable'")
+
 let root: Root | null = null
 
 /** Replaces the page's content. Later calls update it; `unmount` clears it. */
@@ -78,6 +81,11 @@ export function centerOf(element: Element): Point {
   return { x: x + width / 2, y: y + height / 2 }
 }
 
+function hasLeft(target: Element): boolean {
+  const { x, y } = centerOf(target)
+  return target.isConnected && Math.hypot(x - position.x, y - position.y) > 1
+}
+
 export const mouse = {
   async moveTo(target: Element | Point, ...keys: ModifierKey[]) {
     // The browser doesn't say that the mouse left what was removed under it, so React would miss what it enters next.
@@ -86,8 +94,11 @@ export const mouse = {
       position = { x: 0, y: 0 }
       await send('mouseMoved', pressed, keys)
     }
-    position = target instanceof Element ? centerOf(target) : target
-    await send('mouseMoved', pressed, keys)
+    // Once more when what is aimed at has moved meanwhile, as by a panel that has loaded.
+    do {
+      position = target instanceof Element ? centerOf(target) : target
+      await send('mouseMoved', pressed, keys)
+    } while (target instanceof Element && hasLeft(target) && pressed === 'none')
     underMouse = document.elementFromPoint(position.x, position.y)
   },
   async moveBy(x: number, y: number, ...keys: ModifierKey[]) {

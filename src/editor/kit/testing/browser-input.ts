@@ -5,6 +5,7 @@ import { cdp } from 'vitest/browser'
 // Its types say what `cdp()` can do.
 import type {} from '@vitest/browser-playwright'
 import '../theme/interface.css'
+import { ContextMenuStore } from '../context-menu/context-menu-store.ts'
 import { applyTheme } from '../theme/apply-theme.ts'
 import { DEFAULT_THEME_SETTINGS } from '../../../document/colour/theme-settings.ts'
 
@@ -35,6 +36,8 @@ export function mount(content: ReactNode): HTMLElement {
 export function unmount() {
   flushSync(() => root?.unmount())
   root = null
+  // It would lie over what the next test mounts.
+  ContextMenuStore.hide()
   document.body.replaceChildren()
 }
 

@@ -3,7 +3,7 @@ import { applySoloSwitches, canSolo } from '../../../document/records/solo-and-l
 import { findActiveLayer, findLayer, getActiveComp, wouldMatteCycle } from '../document-lookups.ts'
 import { changeLayer } from '../layer-change.ts'
 import { rememberTextBaseStyle, TEXT_BASE_STYLE_KEYS, textBaseStyleOf } from '../new-layer-styles.ts'
-import { isSameValue } from '../properties/value-edits.ts'
+import { isSameValue } from '../../../base/same-value.ts'
 import { dropLockedFromSelection } from '../selection-cleanup.ts'
 import { applyUpdater, getState } from '../store-state.ts'
 import { isRecordingSuppressed } from '../undo-history.ts'

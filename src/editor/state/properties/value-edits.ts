@@ -1,19 +1,9 @@
+import { isSameValue } from '../../../base/same-value.ts'
 import { addVectors, isVector, subtractVectors } from '../../../document/geometry/vectors.ts'
 import type { AxisName } from '../../../document/records/property-types.ts'
 import { isVec3 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
-
-export function isSameValue(a: unknown, b: unknown): boolean {
-  if (Object.is(a, b)) return true
-  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false
-  const keys = Object.keys(a)
-  const [recordA, recordB] = [a as Record<string, unknown>, b as Record<string, unknown>]
-  return (
-    keys.length === Object.keys(b).length &&
-    keys.every((key) => Object.hasOwn(b, key) && isSameValue(recordA[key], recordB[key]))
-  )
-}
 
 /** Stores a copy. An equal value leaves the record as it is, so that nothing counts as changed. */
 export function writeValue(holder: { value: PropertyValue }, value: PropertyValue): void {

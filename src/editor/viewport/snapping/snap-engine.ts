@@ -2,8 +2,8 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { SnapSourceSet } from '../../state/editor-store-types.ts'
 import { snapIntoContact } from './contact-snap.ts'
 import { type PathSnap, snapPointsToPaths } from './path-point-snap.ts'
-import { boundsOf, findSnapTargets, type SnapTargets } from './snap-targets.ts'
-import type { SnapAttachment, SnapLine, SnapPath, SnapResult, SnapScene } from './snap-types.ts'
+import { boundsOf, type SnapTargets } from './snap-targets.ts'
+import type { SnapAttachment, SnapLine, SnapPath, SnapResult } from './snap-types.ts'
 
 const ZERO: Vec2 = { x: 0, y: 0 }
 
@@ -84,11 +84,6 @@ export function snapPoint(targets: SnapTargets, point: Vec2, direction?: Vec2 | 
     : snapMove(targets, { sources: POINT_ONLY, anchorPoints: [point] }, ZERO)
   const { x, y } = result.correction
   return { ...result, position: { x: point.x + x, y: point.y + y } }
-}
-
-/** As `snapPoint`, for a caller that places one point and not a whole drag. */
-export function snapPointInScene(scene: SnapScene, point: Vec2, direction?: Vec2 | null): PointSnap {
-  return snapPoint(findSnapTargets(scene), point, direction)
 }
 
 function snapAlong(targets: SnapTargets, point: Vec2, direction: Vec2): SnapResult {

@@ -3,6 +3,7 @@ import type { EvaluatedParams } from '../../../document/evaluation/frame-types.t
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { asColor, asFinite, asNumber, asPoint, clamp } from '../catalogue/param-values.ts'
+import { GENERATED_PICTURE_GLSL } from './generated-picture-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
 
 // 12 to 15 the colour; 21 fills the cells, 22 the opacity, 23 the blend mode, 24, 25 a crossing of lines, 26 the angle
@@ -28,14 +29,6 @@ float gridAt(vec2 p) {
   q = min(q, cell - q);
   return 1.0 - smoothstep(0.5 * (border - U_PARAMS2.w), 0.5 * (border + U_PARAMS2.w), min(q.x, q.y));
 }
-vec3 blended(vec3 b, vec3 g, float mode) {
-  if (mode < 1.5) return g;
-  if (mode < 2.5) return b + g;
-  if (mode < 3.5) return 1.0 - (1.0 - b) * (1.0 - g);
-  if (mode < 4.5) return b * g;
-  if (mode < 5.5) return mix(2.0 * b * g, 1.0 - 2.0 * (1.0 - b) * (1.0 - g), step(0.5, b));
-  return mode < 6.5 ? max(b, g) : min(b, g);
-}
 void main() {
   vec4 base = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
   vec2 d = toLocal(gl_FragCoord.xy) - U_PARAMS1.xy;
@@ -45,13 +38,12 @@ void main() {
   float alpha = clamp(lines * U_PARAMS0.z * U_COLOR1.a, 0.0, 1.0);
   fragColor = vec4(U_COLOR1.rgb, alpha);
   if (U_PARAMS0.w < 0.5) return;
-  vec3 colour = clamp(blended(base.rgb, U_COLOR1.rgb, U_PARAMS0.w), 0.0, 1.0);
-  colour = mix(U_COLOR1.rgb, colour, base.a);
-  fragColor = straight(vec4(colour * alpha, alpha) + premultiplied(base) * (1.0 - alpha));
+  vec3 colour = clamp(basicBlend(U_COLOR1.rgb, base.rgb, U_PARAMS0.w - 1.0), 0.0, 1.0);
+  fragColor = laidOver(vec4(U_COLOR1.rgb, alpha), base, colour);
 }
 `
 
-const GRID_GLSL = `${EFFECT_PRELUDE_GLSL}${TO_LOCAL_GLSL}${GRID_FRAG}`
+const GRID_GLSL = `${EFFECT_PRELUDE_GLSL}${TO_LOCAL_GLSL}${GENERATED_PICTURE_GLSL}${GRID_FRAG}`
 
 /** Grids of older projects have other parameters. */
 function cellSize(params: EvaluatedParams): Readonly<Vec2> {

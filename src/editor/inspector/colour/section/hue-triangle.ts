@@ -4,7 +4,6 @@ import type { Hsb } from '../color-picker.tsx'
 
 // Lengths are fractions of the wheel's radius; x points to the right and y up.
 
-export const RING_INNER = 0.83
 export const TRIANGLE_RADIUS = 0.8
 const IMAGE_SIZE = 256
 

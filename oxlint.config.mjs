@@ -1,65 +1,39 @@
-// Which folder of src/ may import from which: each only from those that stand before it.
+import path from 'node:path'
+
+// Which folder of src/ may import from which: each only from the lines above its own.
+const engines = ['base', 'bridge', 'document', 'formulas', 'render', 'media', 'preview', 'tracking', 'rigid-bodies']
+const panels = ['project', 'viewport', 'timeline', 'inspector']
+const windows = ['export', 'tracking', 'rigid-bodies', 'preferences']
 const order = [
-  ['base'],
-  ['bridge'],
-  ['document'],
-  ['formulas/language'],
-  ['render'],
-  ['media'],
-  ['preview'],
-  ['tracking', 'rigid-bodies'],
+  ...engines.map((engine) => [engine]),
   ['editor/state'],
   ['editor/kit'],
+  ['editor/services'],
+  ['editor/commands'],
+  ['editor/properties'],
+  [...[...panels, ...windows].map((name) => `editor/${name}`), 'mcp'],
+  ['editor/shell'],
 ]
-/** Folders with interface code: they may import everything but the host. */
-const interfaceFolders = [
-  'editor/shell',
-  'editor/viewport',
-  'editor/timeline',
-  'editor/inspector',
-  'formulas/editor',
-  'media/project-panel',
-  'media/dialogs',
-  'preview/export-dialog',
-  'tracking/window',
-  'rigid-bodies/window',
-  'mcp',
-]
-const all = [...order.flat(), ...interfaceFolders]
+const withoutInterface = [...engines, 'editor/state', 'mcp', 'host']
+const interfacePackages = '^(react|react-dom|@base-ui/react|lucide-react)(/|$)|\\.(css|tsx)$'
+const DEEPEST_FOLDER = 4
 
-/** A pattern for relative imports from `own` that end in `other`. */
-function relativeTo(own, other) {
-  const [ownTop] = own.split('/')
-  const [otherTop, ...rest] = other.split('/')
-  if (ownTop !== otherTop) return other
-  return rest.join('/')
+/**
+ * One override for each depth below `own`: a name such as tracking/ is an engine or a window depending on how many
+ * folders the path goes up.
+ */
+function restrict(own, allowed) {
+  const banned = [...order.flat(), 'host'].filter((other) => other !== own && !allowed.includes(other))
+  const packages = withoutInterface.includes(own)
+    ? [{ regex: interfacePackages, message: `${own}/ runs without an interface` }]
+    : []
+  return Array.from({ length: DEEPEST_FOLDER + 1 }, (_, depth) => {
+    const paths = banned.map((other) => '../'.repeat(depth) + path.posix.relative(own, other))
+    const regex = `^(${paths.join('|').replaceAll('.', '\\.')})/`
+    const patterns = [{ regex, message: `${own}/ may not import this folder` }, ...packages]
+    return { files: [`src/${own}/${'*/'.repeat(depth)}*`], rules: { 'no-restricted-imports': ['error', { patterns }] } }
+  })
 }
-
-function restrict(own, allowed, packages) {
-  const banned = all.filter((other) => other !== own && !allowed.includes(other) && !own.startsWith(`${other}/`))
-  const names = [...banned.map((other) => relativeTo(own, other)).filter(Boolean), ...(own === 'host' ? [] : ['host'])]
-  return {
-    files: [`src/${own}/**`],
-    rules: {
-      'no-restricted-imports': [
-        'error',
-        {
-          patterns: [
-            { regex: `^(\\.\\./)+(${names.join('|')})/`, message: `${own}/ may not import this folder` },
-            ...(packages ? [{ regex: packages, message: `${own}/ also runs in workers, without an interface` }] : []),
-          ],
-        },
-      ],
-    },
-  }
-}
-
-const interfacePackages = '^(react|react-dom|@base-ui/react|@floating-ui/react|lucide-react)(/|$)'
-const layers = order.flatMap((group, index) =>
-  group.map((own) =>
-    restrict(own, order.slice(0, index).flat(), own.startsWith('editor/kit') ? null : interfacePackages),
-  ),
-)
 
 export default {
   plugins: ['typescript', 'react', 'import', 'unicorn', 'oxc', 'promise', 'vitest'],
@@ -75,8 +49,7 @@ export default {
     'typescript/no-explicit-any': 'error',
   },
   overrides: [
-    ...layers,
-    ...interfaceFolders.map((own) => restrict(own, all, null)),
-    restrict('host', ['base', 'bridge'], interfacePackages),
+    ...order.flatMap((line, index) => line.flatMap((own) => restrict(own, order.slice(0, index).flat()))),
+    ...restrict('host', ['base', 'bridge']),
   ],
 }

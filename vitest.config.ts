@@ -41,14 +41,14 @@ export default defineConfig({
           name: 'node',
           isolate: true,
           include: ['src/**/*.test.ts', 'tools/**/*.test.ts'],
-          exclude: ['**/*.browser.test.ts', '**/*.app.test.ts'],
+          exclude: ['**/*.browser.test.ts'],
         },
       },
       {
         extends: true,
         test: {
           name: 'app',
-          include: ['src/**/*.app.test.ts'],
+          include: ['tests/**/*.app.test.ts'],
           fileParallelism: false,
           sequence: { groupOrder: 2 },
         },

@@ -15,7 +15,7 @@ export default defineConfig({
   test: {
     fileParallelism: false,
     projects: [
-      { extends: true, test: { name: 'node', benchmark: { include: ['src/**/*.bench.ts'] } } },
+      { extends: true, test: { name: 'node', benchmark: { include: ['{src,tests}/**/*.bench.ts'] } } },
       {
         extends: true,
         test: {

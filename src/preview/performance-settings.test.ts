@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createFakeDesktopBridge } from '../bridge/fake-desktop-bridge.ts'
+import { createFakeDesktopBridge } from '../bridge/testing/fake-desktop-bridge.ts'
 import { createMemorySettings, replaceSettingsStorage } from '../base/settings-storage.ts'
 import {
   getDetectedVramGb,

@@ -3,7 +3,7 @@ import type { Asset, Composition } from '../../src/document/records/document-typ
 import { staticProperty } from '../../src/document/records/layer-factory.ts'
 import type { EffectInstance } from '../../src/document/records/layer-types.ts'
 import type { PropertyValue } from '../../src/document/records/value-types.ts'
-import { parseHexColor } from '../../src/document/colour/colour-conversions.ts'
+import { parseHexColor } from '../../src/document/color/color-conversions.ts'
 import { RenderEngine } from '../../src/render/compositor/engine/render-engine.ts'
 import { createGpuContext } from '../../src/render/compositor/gpu/gpu-context.ts'
 import { registerBuiltinFonts } from '../../src/render/content/fonts/builtin-fonts.ts'

@@ -1,7 +1,7 @@
 import type { EffectPass } from '../../src/document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../src/document/evaluation/frame-types.ts'
 import { BUILTIN_EFFECTS } from '../../src/render/effects/catalogue/builtin-effects.ts'
-import { COLOUR_CASES, type ColourCase } from '../../src/render/testing/colour-cases.ts'
+import { COLOUR_CASES, type ColourCase } from '../../src/render/testing/color-cases.ts'
 import type { HdrCheckCase } from './check-types.ts'
 
 const VARIANTS = ['standard', 'float'] as const

@@ -1,8 +1,8 @@
 import type { EffectPass } from '../../src/document/effects/effect-types.ts'
 import { VERTEX_GLSL } from '../../src/render/compositor/gpu/pass-glsl.ts'
 import { texturedDrawing } from '../../src/render/compositor/passes/textured-passes.ts'
-import { COLOUR_PASSES } from '../../src/render/effects/shaders/colour.ts'
-import { COLOUR_CORRECTION_PASSES } from '../../src/render/effects/shaders/colour-correction.ts'
+import { COLOUR_PASSES } from '../../src/render/effects/shaders/color.ts'
+import { COLOUR_CORRECTION_PASSES } from '../../src/render/effects/shaders/color-correction.ts'
 import { hdrCheckCases } from './cases.ts'
 import type { HdrCheckPayload } from './check-types.ts'
 

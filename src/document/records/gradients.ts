@@ -1,4 +1,4 @@
-import { hsvToRgb, rgbToHsb, wrapDegrees } from '../colour/colour-conversions.ts'
+import { hsvToRgb, rgbToHsb, wrapDegrees } from '../color/color-conversions.ts'
 import type { Color, Gradient, GradientStop } from './value-types.ts'
 
 /**

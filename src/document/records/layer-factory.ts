@@ -1,5 +1,5 @@
 import { generateId } from '../../base/ids.ts'
-import { themeTokenRgb } from '../colour/theme-tokens.ts'
+import { themeTokenRgb } from '../color/theme-tokens.ts'
 import { defaultCameraZoom } from '../geometry/camera-projection.ts'
 import type { Asset, Composition, Project } from './document-types.ts'
 import type {

@@ -1,4 +1,4 @@
-import type { Rgb } from '../colour/colour-conversions.ts'
+import type { Rgb } from '../color/color-conversions.ts'
 import { effectiveParamMin, findEffectParam } from '../effects/parameter-rules.ts'
 import { getEffectDefinition } from '../effects/effect-definitions.ts'
 import type { Layer } from './layer-types.ts'

@@ -3,7 +3,7 @@ import { layerBox } from '../../document/geometry/layer-bounds.ts'
 import { changeDocument } from './document-commit.ts'
 import { editorStore } from './editor-store.ts'
 import { followOpenProject } from './page-evaluation.ts'
-import { activeComp, layerNamed, openTestComp, testLayer } from './test-store.ts'
+import { activeComp, layerNamed, openTestComp, testLayer } from './testing/test-store.ts'
 
 it('boxes round hulls know how large the media in them are', () => {
   const hull = testLayer('convexHull', 'hull')

@@ -11,7 +11,7 @@ import {
   previewTextStyle,
   revertCompSettingsPreview,
 } from './previews.ts'
-import { actions, activeComp, layerNamed, openTestComp, testLayer } from './test-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from './testing/test-store.ts'
 
 const fontOfTitle = () => {
   const { props } = layerNamed('title')

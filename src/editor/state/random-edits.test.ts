@@ -12,7 +12,7 @@ import { effectCategory } from './layers/effect-order.ts'
 import { animatedPropertiesOf } from './properties/animated-properties.ts'
 import { EASING_PRESETS } from './properties/easing-presets.ts'
 import { getPropertyAtPath, listLayerKeyframeRefs } from './properties/property-access.ts'
-import { actions, activeComp, layerNamed, openTestComp, testLayer } from './test-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from './testing/test-store.ts'
 import { runInUndoBatch } from './undo-history.ts'
 
 /** Mulberry32: the same edits in every run. */

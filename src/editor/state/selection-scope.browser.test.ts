@@ -11,7 +11,7 @@ import {
   type SelectionScope,
   setSelectionScope,
 } from './selection-scope.ts'
-import { actions, layerNamed, openTestComp, testLayer } from './test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from './testing/test-store.ts'
 
 const page = document.createElement('div')
 const selected = new Set<SelectionScope>()

@@ -11,7 +11,7 @@ import {
   propertyOfRow,
   timelineTracks,
 } from './element-markers.ts'
-import { GraphEditorStore } from './graph/graph-editor-store.ts'
+import { GraphEditorStore } from '../state/graph/graph-editor-store.ts'
 
 /** How near a dragged time comes to a target before it snaps, in pixels. */
 export const SNAP_DISTANCE = 64

@@ -3,8 +3,8 @@ import { startDragAutoScroll, type DragAutoScroller } from '../kit/drag-auto-scr
 import { useHistoryGesture, type HistoryGesture } from '../kit/history-gesture.ts'
 import { clientXToTime } from '../kit/time-mapping.ts'
 import { timelineTracks } from './element-markers.ts'
-import { FrameBatcher } from './frame-batcher.ts'
-import { capturePointer } from './timeline-view.ts'
+import { FrameBatcher } from '../kit/frame-batcher.ts'
+import { capturePointer } from '../kit/capture-pointer.ts'
 
 /** How time lies on the screen; rows get it from the panel. */
 export interface TimeArea {

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
-import { matchesShortcut } from '../shell/commands/shortcuts.ts'
+import { matchesShortcut } from '../commands/shortcuts.ts'
 import { editorStore } from '../state/editor-store.ts'
-import { GraphEditorStore } from './graph/graph-editor-store.ts'
+import { GraphEditorStore } from '../state/graph/graph-editor-store.ts'
 
 function isTyping({ target }: KeyboardEvent): boolean {
   return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))

@@ -1,7 +1,8 @@
 import { useRef, type KeyboardEvent, type PointerEvent } from 'react'
 import { useStore } from '../kit/use-store.ts'
 import { TIMELINE_TRACKS_ID } from './element-markers.ts'
-import { capturePointer, type TimelineView } from './timeline-view.ts'
+import { capturePointer } from '../kit/capture-pointer.ts'
+import type { TimelineView } from './timeline-view.ts'
 import styles from './timeline-panel.module.css'
 
 const MIN_THUMB = 24

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { timeToPixel } from '../kit/time-mapping.ts'
-import { actions, openTestComp } from '../state/test-store.ts'
+import { actions, openTestComp } from '../state/testing/test-store.ts'
 import { TimelineView } from './timeline-view.ts'
 
 const PAD = 20

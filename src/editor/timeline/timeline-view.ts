@@ -10,8 +10,9 @@ import {
 } from '../kit/time-mapping.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { maxPixelsPerSecond } from '../state/time-functions.ts'
-import { FrameBatcher } from './frame-batcher.ts'
+import { FrameBatcher } from '../kit/frame-batcher.ts'
 import { setVisibleTrack } from './track-span.ts'
+import { capturePointer } from '../kit/capture-pointer.ts'
 
 /** Browsers draw and place nothing beyond this, so that very long compositions can't be seen frame by frame. */
 const MAX_CONTENT_WIDTH = 30_000_000
@@ -229,14 +230,5 @@ export class TimelineView {
 
   #showSpan(left: number) {
     setVisibleTrack({ left, width: this.trackWidth })
-  }
-}
-
-/** Later moves of the pointer go to the element, wherever they are. */
-export function capturePointer(element: Element, pointerId: number): void {
-  try {
-    element.setPointerCapture(pointerId)
-  } catch {
-    // The pointer is gone already; without capture the drag works above the element.
   }
 }

@@ -1,5 +1,5 @@
 import { memo, type ComponentType } from 'react'
-import { useInteractionLocked } from '../inspector/rows/interaction-lock.ts'
+import { useInteractionLocked } from '../services/interaction-lock.ts'
 import { classNames } from '../kit/class-names.ts'
 import { useEditor } from '../kit/use-editor.ts'
 import { useStore } from '../kit/use-store.ts'

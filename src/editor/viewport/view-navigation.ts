@@ -1,6 +1,6 @@
 import { isTextEntryElement } from '../kit/clipboard/text-field-keys.ts'
 import { SpacePanState } from '../kit/space-pan-state.ts'
-import { matchesShortcut } from '../shell/commands/shortcuts.ts'
+import { matchesShortcut } from '../commands/shortcuts.ts'
 import type { ToolId } from '../state/editor-store-types.ts'
 
 const ZOOM_CONTROLS = ['Zoom level', 'Timeline zoom', 'Zoom in timeline', 'Zoom out timeline']

@@ -1,12 +1,12 @@
 import { isTextEntryElement } from '../kit/clipboard/text-field-keys.ts'
 import { SpacePanState } from '../kit/space-pan-state.ts'
-import type { ShortcutCommandId } from '../shell/commands/shortcut-commands.ts'
-import { matchesShortcut } from '../shell/commands/shortcuts.ts'
+import type { ShortcutCommandId } from '../commands/shortcut-commands.ts'
+import { matchesShortcut } from '../commands/shortcuts.ts'
 import { revealViewport } from '../state/dock/viewport-visibility.ts'
 import type { ToolId } from '../state/editor-store-types.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
-import { isKeyClaimedByView, spaceDragGuard } from './viewport-input-state.ts'
+import { isKeyClaimedByView, spaceDragGuard } from '../services/viewport-input-state.ts'
 
 const TOOL_SHORTCUTS: readonly (readonly [ShortcutCommandId, ToolId])[] = [
   ['tools.selection', 'select'],

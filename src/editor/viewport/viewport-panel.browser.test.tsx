@@ -5,8 +5,8 @@ import { mount, mouse, unmount } from '../kit/testing/browser-input.ts'
 import { SmoothZoomStore } from '../kit/zoom/smooth-zoom-preference.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { editorStore } from '../state/editor-store.ts'
-import { activeComp, openTestComp, testLayer } from '../state/test-store.ts'
-import { spaceDragGuard } from './viewport-input-state.ts'
+import { activeComp, openTestComp, testLayer } from '../state/testing/test-store.ts'
+import { spaceDragGuard } from '../services/viewport-input-state.ts'
 import { ViewportPanel } from './viewport-panel.tsx'
 
 const WIDTH = 400

@@ -21,7 +21,7 @@ describe('the helper', () => {
     root = mkdtempSync(path.join(os.tmpdir(), 'flow-'))
     mkdirSync(path.join(root, 'model'))
     const executable = path.join(root, 'quorvel-optical-flow')
-    copyFileSync(path.join(import.meta.dirname, 'fake-flow-helper.mjs'), executable)
+    copyFileSync(path.join(import.meta.dirname, '../testing/fake-flow-helper.mjs'), executable)
     chmodSync(executable, 0o755)
     for (const name of ['model/flownet.param', 'model/flownet.bin', 'provenance.json']) {
       writeFileSync(path.join(root, name), '')

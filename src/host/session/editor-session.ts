@@ -3,8 +3,6 @@ import { access } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SplashStatus } from '../../bridge/desktop-bridge.ts'
 import { APP_NAME, APP_VERSION, EDITOR_ORIGIN } from '../../bridge/app-config.ts'
-import type { PageLink } from '../bridge/page-link.ts'
-import type { DiagnosticsLog } from '../diagnostics-log.ts'
 import {
   GPU_RECOVERY_FLAG,
   projectPathFromArgv,
@@ -12,24 +10,14 @@ import {
   SOFTWARE_RENDERING_FLAG,
   softwareRelaunchArgs,
 } from '../launch-arguments.ts'
-import type { DesktopPlatform, DesktopWindow, WindowListener } from '../platform/desktop-platform.ts'
+import type { DesktopWindow, WindowListener } from '../platform/desktop-platform.ts'
 import type { LaunchRequest } from '../single-instance.ts'
-import type { PageServer } from '../web/page-server.ts'
-import { openEditorWindow, SPLASH_PATH } from './open-editor-window.ts'
+import { openEditorWindow, SPLASH_PATH, type SessionServices } from './open-editor-window.ts'
 import { ProjectDelivery } from './project-delivery.ts'
 
 const STOPPED_PATH = '/src/host/splash/stopped.html'
 const SPLASH_WAIT_MS = 500
 const LAUNCH_NET_MS = 30_000
-
-export interface SessionServices {
-  readonly platform: DesktopPlatform
-  readonly server: PageServer
-  readonly link: PageLink
-  readonly log: DiagnosticsLog
-  /** The last window has closed and nothing is to follow. */
-  readonly onEnd: () => void
-}
 
 type Pending = { readonly project: string } | 'software'
 

@@ -1,10 +1,20 @@
 import { randomBytes } from 'node:crypto'
-import os from 'node:os'
 import { EDITOR_ORIGIN } from '../../bridge/app-config.ts'
-import { pageScript } from '../bridge/page-link.ts'
+import { pageScript, type PageLink } from '../bridge/page-link.ts'
 import { SEND_BINDING } from '../page/bridge-messages.ts'
-import type { DesktopWindow, WindowListener } from '../platform/desktop-platform.ts'
-import type { SessionServices } from './editor-session.ts'
+import type { DesktopWindow, WindowListener, DesktopPlatform } from '../platform/desktop-platform.ts'
+import type { DiagnosticsLog } from '../diagnostics-log.ts'
+import type { PageServer } from '../web/page-server.ts'
+import os from 'node:os'
+
+export interface SessionServices {
+  readonly platform: DesktopPlatform
+  readonly server: PageServer
+  readonly link: PageLink
+  readonly log: DiagnosticsLog
+  /** The last window has closed and nothing is to follow. */
+  readonly onEnd: () => void
+}
 
 export const SPLASH_PATH = '/src/host/splash/index.html'
 

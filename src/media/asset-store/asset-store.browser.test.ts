@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createMemoryKeyValueStore, keyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
-import { createFakeDesktopBridge } from '../../bridge/fake-desktop-bridge.ts'
+import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import {
   ASSET_MEDIA_KEY_PREFIX,

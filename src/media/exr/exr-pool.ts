@@ -1,12 +1,6 @@
 import { decodeExr } from './exr-decode.ts'
 import type { ExrImage } from './exr-types.ts'
-
-export interface ExrWorkerRequest {
-  id: number
-  blob: Blob
-}
-
-export type ExrWorkerReply = { id: number; image: ExrImage } | { id: number; error: string }
+import type { ExrWorkerRequest, ExrWorkerReply } from './exr-messages.ts'
 
 interface Job {
   id: number

@@ -1,5 +1,5 @@
 import { decodeExr } from './exr-decode.ts'
-import type { ExrWorkerReply, ExrWorkerRequest } from './exr-pool.ts'
+import type { ExrWorkerReply, ExrWorkerRequest } from './exr-messages.ts'
 
 self.onmessage = async ({ data: { id, blob } }: MessageEvent<ExrWorkerRequest>) => {
   try {

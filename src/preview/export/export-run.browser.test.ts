@@ -1,6 +1,6 @@
 import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
 import { describe, expect, it, vi } from 'vitest'
-import { createFakeDesktopBridge } from '../../bridge/fake-desktop-bridge.ts'
+import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
 import { createProject } from '../../document/records/layer-factory.ts'
 import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'

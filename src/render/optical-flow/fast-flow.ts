@@ -1,18 +1,10 @@
 import { matchPyramids, measureReliability } from './block-matching.ts'
 import { sampleFlowGrid, type FlowGrid, type FlowSample } from './flow-grid.ts'
-import { FIELD_STEP, interpolationFields, type InterpolationFields } from './interpolation-fields.ts'
+import { FIELD_STEP, interpolationFields, type InterpolationFields, type FlowMotion } from './interpolation-fields.ts'
 import { buildPyramid, halveImage, lumaImage, type LumaImage } from './luma-image.ts'
 
 /** The longest side at which motion is analysed. */
 export const FAST_FLOW_MAX_SIDE = 320
-
-/** The motion between two frames, in pixels of the analysed size. */
-export interface FlowMotion {
-  motionWidth: number
-  motionHeight: number
-  forward: FlowGrid
-  backward: FlowGrid
-}
 
 export interface PreparedFlowPair extends FlowMotion {
   /** Packed red, green and blue. */

@@ -1,5 +1,12 @@
-import type { FlowMotion } from './fast-flow.ts'
 import { createFlowGrid, sampleFlowGrid, type FlowGrid, type FlowSample } from './flow-grid.ts'
+
+/** The motion between two frames, in pixels of the analysed size. */
+export interface FlowMotion {
+  motionWidth: number
+  motionHeight: number
+  forward: FlowGrid
+  backward: FlowGrid
+}
 
 /** Fields have a point at every second pixel of the analysed size. */
 export const FIELD_STEP = 2

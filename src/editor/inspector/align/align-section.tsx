@@ -20,7 +20,7 @@ import {
   type DistributeAxis,
   distributeLayers,
   moveAnchorToBoxPoint,
-} from './align-layers.ts'
+} from '../../commands/align/align-layers.ts'
 import styles from './align-section.module.css'
 
 const ALIGN_OPERATIONS: readonly (readonly [AlignOperation, string, LucideIcon])[] = [

@@ -1,7 +1,7 @@
 import { userEvent } from 'vitest/browser'
 import { afterEach, expect, it } from 'vitest'
 import { mount, unmount } from '../../kit/testing/browser-input.ts'
-import { actions, activeComp, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { StaggeringSection } from './staggering-section.tsx'
 
 afterEach(() => unmount())

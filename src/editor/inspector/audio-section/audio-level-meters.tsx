@@ -3,11 +3,11 @@ import { readMasterPeaks } from '../../../preview/audio/audio-engine.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import type { SectionBodyProps } from '../panel/section-table.tsx'
-import styles from './audio-section.module.css'
+import type { SectionBodyProps } from '../panel/section-body.ts'
 import { METER_SCALE_DB, meterFraction, MeterLevels } from './meter-levels.ts'
 import { PreviewVolumeKnob } from './preview-volume-knob.tsx'
 import { useMeterPlace } from './use-meter-place.ts'
+import styles from './audio-section.module.css'
 
 export function AudioSection({ docked }: SectionBodyProps) {
   return <AudioLevelMeters orientation={docked ? 'auto' : 'horizontal'} />

@@ -3,8 +3,8 @@ import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { RowLine } from '../rows/row-line.tsx'
-import { useSearchMatch } from '../rows/property-search.ts'
+import { RowLine } from '../../properties/rows/row-line.tsx'
+import { useSearchMatch } from '../../properties/rows/property-search.ts'
 import styles from './parameter-controls.module.css'
 
 interface CornerPinProps {

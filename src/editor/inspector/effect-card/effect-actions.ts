@@ -14,7 +14,7 @@ import {
 import { pinnedMenuOps } from '../../state/properties/pinned-groups.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { pasteEffectsHere } from '../properties-panel/pinned-section.ts'
-import { startCanvasEditing } from '../rows/row-edits.ts'
+import { startCanvasEditing } from '../../properties/rows/row-edits.ts'
 import { effectMenuItems } from './effect-menu.ts'
 import { puppetPinIds } from './parameter-plan.ts'
 

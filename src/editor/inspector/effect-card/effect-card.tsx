@@ -13,8 +13,8 @@ import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { EditorState } from '../../state/editor-store.ts'
 import { effectLabelColor } from '../../state/label-colors.ts'
 import { setEffectLabelColorOnSelection } from '../../state/multi-edit/effect-edits.ts'
-import { WhenFirstSeen } from '../rows/on-screen-area.tsx'
-import { PropertySearchContext } from '../rows/property-search.ts'
+import { WhenFirstSeen } from '../../properties/rows/on-screen-area.tsx'
+import { PropertySearchContext } from '../../properties/rows/property-search.ts'
 import {
   effectSubject,
   openEffectMenu,

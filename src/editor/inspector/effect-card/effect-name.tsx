@@ -4,7 +4,7 @@ import { useEditor } from '../../kit/use-editor.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { renameEffectOnSelection } from '../../state/multi-edit/effect-edits.ts'
 import { MAX_NAME_LENGTH } from '../../state/names.ts'
-import { useSelectedText } from '../rows/use-selected-text.ts'
+import { useSelectedText } from '../../properties/rows/use-selected-text.ts'
 import styles from './effect-card.module.css'
 
 interface EffectNameProps {

@@ -1,6 +1,6 @@
 import type { EffectDefinition, EffectParamDefinition } from '../../../document/effects/effect-types.ts'
-import { PropertyRow } from '../rows/property-row.tsx'
-import type { PropertyRowProps } from '../rows/row-types.ts'
+import { PropertyRow } from '../../properties/rows/property-row.tsx'
+import type { PropertyRowProps } from '../../properties/rows/row-types.ts'
 
 /** What a control in an effect's card is told. */
 export interface ParameterProps {

@@ -5,9 +5,9 @@ import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore, type EditorState } from '../../state/editor-store.ts'
-import { panelTime } from '../rows/panel-time.ts'
-import { useSearchMatch } from '../rows/property-search.ts'
-import { RowLine } from '../rows/row-line.tsx'
+import { panelTime } from '../../properties/rows/panel-time.ts'
+import { useSearchMatch } from '../../properties/rows/property-search.ts'
+import { RowLine } from '../../properties/rows/row-line.tsx'
 import styles from './layer-kinds.module.css'
 
 export const cameraOf = ({ props }: Layer): CameraProps | null => (props.type === 'camera' ? props.camera : null)

@@ -18,9 +18,9 @@ import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import type { SelectOption } from '../../kit/select-menu/select-options.ts'
 import { findActiveLayer, findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore, type EditorState } from '../../state/editor-store.ts'
-import { useLayerChoices } from '../rows/layer-choices.tsx'
-import { useSearchMatch } from '../rows/property-search.ts'
-import { RowLine } from '../rows/row-line.tsx'
+import { useLayerChoices } from '../../properties/rows/layer-choices.tsx'
+import { useSearchMatch } from '../../properties/rows/property-search.ts'
+import { RowLine } from '../../properties/rows/row-line.tsx'
 import styles from './layer-kinds.module.css'
 
 interface CornerPinProps {

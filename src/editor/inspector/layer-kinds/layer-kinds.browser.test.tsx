@@ -8,7 +8,7 @@ import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { PropertiesPanel } from '../properties-panel/properties-panel.tsx'
 
 beforeAll(installEffectCatalogue)

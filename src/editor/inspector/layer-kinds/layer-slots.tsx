@@ -3,7 +3,7 @@ import { useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
 import { BUTTON_CLASS, ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import type { SelectOption } from '../../kit/select-menu/select-options.ts'
-import { PickButton } from '../rows/pick-button.tsx'
+import { PickButton } from '../../properties/rows/pick-button.tsx'
 import styles from './layer-kinds.module.css'
 
 interface LayerSlotsProps {

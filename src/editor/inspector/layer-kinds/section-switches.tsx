@@ -9,7 +9,7 @@ import { ToggleIconButton } from '../../kit/panel/toggle-icon-button.tsx'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { toggleEffectLockOnSelection, toggleEffectOnSelection } from '../../state/multi-edit/effect-edits.ts'
 import { pinnedGroupId } from '../../state/properties/pinned-groups.ts'
-import { panelTime } from '../rows/panel-time.ts'
+import { panelTime } from '../../properties/rows/panel-time.ts'
 import { cameraOf, updateCamera } from './camera-rows.tsx'
 
 interface SwitchState {

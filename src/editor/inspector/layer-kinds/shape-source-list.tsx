@@ -4,8 +4,8 @@ import { SectionNote } from '../../kit/panel/sections.tsx'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { canFeedConnector, canFeedHull } from '../../state/layers/hull-candidates.ts'
-import { useLayerChoices } from '../rows/layer-choices.tsx'
-import { useSearchMatch } from '../rows/property-search.ts'
+import { useLayerChoices } from '../../properties/rows/layer-choices.tsx'
+import { useSearchMatch } from '../../properties/rows/property-search.ts'
 import { LayerSlots } from './layer-slots.tsx'
 
 const NO_SLOTS: readonly string[] = []

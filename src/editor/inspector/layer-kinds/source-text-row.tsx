@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import { PropertyRow } from '../rows/property-row.tsx'
+import { PropertyRow } from '../../properties/rows/property-row.tsx'
 import styles from './layer-kinds.module.css'
 import { SourceTextSession } from './source-text-session.ts'
 

@@ -3,8 +3,8 @@ import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { connectTyping, endTypingRun } from '../../viewport/type-tool/typing.ts'
-import { panelTime } from '../rows/panel-time.ts'
+import { connectTyping, endTypingRun } from '../../state/typing.ts'
+import { panelTime } from '../../properties/rows/panel-time.ts'
 
 /** What may be pressed without ending the selection, as it can change the selected characters. */
 const STYLE_CONTROLS = '[data-fx-pinned="pinned:text"], [data-styles-text], [role="listbox"], [role="dialog"]'

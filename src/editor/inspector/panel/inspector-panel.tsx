@@ -4,7 +4,7 @@ import { TaskList } from '../../../base/task-list.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
-import { InspectorMultipleStore } from '../../shell/preferences/inspector-multiple-store.ts'
+import { InspectorMultipleStore } from '../../services/preferences/inspector-multiple-store.ts'
 import { layoutPanelIds } from '../../state/dock/dock-layout.ts'
 import {
   INSPECTOR_SECTION_LABELS,

@@ -1,10 +1,6 @@
 import { lazy, type ComponentType } from 'react'
 import type { InspectorSectionId } from '../../state/dock/dock-panels.ts'
-
-export interface SectionBodyProps {
-  /** Shown as a panel of its own, not in the inspector. */
-  docked: boolean
-}
+import type { SectionBodyProps } from './section-body.ts'
 
 function section(load: () => Promise<ComponentType<SectionBodyProps>>): ComponentType<SectionBodyProps> {
   return lazy(async () => ({ default: await load() }))
@@ -15,11 +11,11 @@ function section(load: () => Promise<ComponentType<SectionBodyProps>>): Componen
  * dock-panels.ts.
  */
 export const INSPECTOR_SECTION_TABLE: Readonly<Partial<Record<InspectorSectionId, ComponentType<SectionBodyProps>>>> = {
-  color: section(async () => (await import('../colour/section/color-section.tsx')).ColorSection),
+  color: section(async () => (await import('../color-section/color-section.tsx')).ColorSection),
   audio: section(async () => (await import('../audio-section/audio-level-meters.tsx')).AudioSection),
-  easing: section(async () => (await import('../../timeline/keyframes/easing/easing-panel.tsx')).EasingPanel),
+  easing: section(async () => (await import('../easing/easing-panel.tsx')).EasingPanel),
   effects: section(async () => (await import('../effects-browser/effects-browser.tsx')).EffectsBrowser),
-  boolean: section(async () => (await import('../../viewport/path-commands/boolean-section.tsx')).BooleanSection),
+  boolean: section(async () => (await import('../boolean/boolean-section.tsx')).BooleanSection),
   staggering: section(async () => (await import('../align/staggering-section.tsx')).StaggeringSection),
   align: section(async () => (await import('../align/align-section.tsx')).AlignSection),
   anchor: section(async () => (await import('../align/align-section.tsx')).AnchorSection),

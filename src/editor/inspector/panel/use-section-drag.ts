@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, type PointerEvent as ReactPointerEvent, type RefObject } from 'react'
-import { beginPanelDockDrag } from '../../shell/dock/dock-drag.ts'
+import { beginPanelDockDrag } from '../../services/docking/dock-drag.ts'
 import { inspectorSectionPanelId, type InspectorSectionId } from '../../state/dock/dock-panels.ts'
 import type { SectionDropTarget } from './section-order.ts'
 

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState, type PointerEvent } from 'react'
 import { startDragAutoScroll } from '../../kit/drag-auto-scroll.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { isInteractionLocked } from '../rows/interaction-lock.ts'
-import { startDragSession } from './drag-session.ts'
+import { isInteractionLocked } from '../../services/interaction-lock.ts'
+import { startDragSession } from '../../kit/drag-session.ts'
 
 /** In pixels of the window. */
 export interface MarqueeBox {

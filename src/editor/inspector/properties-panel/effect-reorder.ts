@@ -4,7 +4,7 @@ import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { effectCategory } from '../../state/layers/effect-order.ts'
 import { reorderEffectsOnSelection } from '../../state/multi-edit/effect-edits.ts'
-import { startDragSession, swallowNextClick } from './drag-session.ts'
+import { startDragSession, swallowNextClick } from '../../kit/drag-session.ts'
 
 /** What the drag of an effect needs to know of those in the list. */
 export interface StackedEffect {

@@ -5,7 +5,7 @@ import { defaultEffectParams } from '../../../document/effects/effect-definition
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { mount } from '../../kit/testing/browser-input.ts'
-import { actions, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { PropertiesPanel } from './properties-panel.tsx'
 
 // A layer with 40 open effects, several hundred rows in all.

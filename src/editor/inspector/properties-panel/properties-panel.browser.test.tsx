@@ -6,7 +6,7 @@ import { installEffectCatalogue } from '../../../render/effects/catalogue/builti
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { PropertiesPanel } from './properties-panel.tsx'
 
 beforeAll(installEffectCatalogue)

@@ -8,7 +8,7 @@ import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore, type EditorState } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
-import { useInteractionLocked } from '../rows/interaction-lock.ts'
+import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import { expandAllSections } from './panel-expansion-actions.ts'
 import styles from './properties-panel.module.css'
 

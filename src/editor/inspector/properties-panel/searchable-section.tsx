@@ -1,7 +1,7 @@
 import { useContext, type ReactNode } from 'react'
 import { classNames } from '../../kit/class-names.ts'
 import { CollapsibleGroup, CollapsibleSection, type CollapsibleSectionProps } from '../../kit/panel/sections.tsx'
-import { PropertySearchContext, useSearchMatch } from '../rows/property-search.ts'
+import { PropertySearchContext, useSearchMatch } from '../../properties/rows/property-search.ts'
 import styles from './searchable-section.module.css'
 
 interface SearchableSectionProps extends CollapsibleSectionProps {

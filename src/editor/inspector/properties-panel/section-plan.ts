@@ -9,7 +9,7 @@ import {
 } from '../../../document/records/value-predicates.ts'
 import { shapeKindLabel } from '../../state/names.ts'
 import type { PinnedGroupName } from '../../state/properties/pinned-groups.ts'
-import type { PropertyRowProps } from '../rows/row-types.ts'
+import type { PropertyRowProps } from '../../properties/rows/row-types.ts'
 import type { SwitchedSectionName } from '../layer-kinds/section-switches.tsx'
 import type { SpecialRowsName } from './special-rows.tsx'
 

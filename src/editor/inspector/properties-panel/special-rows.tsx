@@ -6,9 +6,9 @@ import { CameraTypeRow, FieldOfViewRow } from '../layer-kinds/camera-rows.tsx'
 import { FocusRows } from '../layer-kinds/focus-rows.tsx'
 import { ShapeSourceList } from '../layer-kinds/shape-source-list.tsx'
 import { SourceTextRow } from '../layer-kinds/source-text-row.tsx'
-import { CheckmarkBox } from '../rows/checkmark-box.tsx'
-import { useSearchMatch } from '../rows/property-search.ts'
-import { RowLine } from '../rows/row-line.tsx'
+import { CheckmarkBox } from '../../properties/rows/checkmark-box.tsx'
+import { useSearchMatch } from '../../properties/rows/property-search.ts'
+import { RowLine } from '../../properties/rows/row-line.tsx'
 import { TEXT_SEARCH_LABELS, TextStyleSections } from '../text/text-sections.tsx'
 
 interface SpecialRowsProps {

@@ -14,7 +14,7 @@ import {
 } from 'lucide-react'
 import { useContext } from 'react'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
-import { matchesPropertySearch, PropertySearchContext, useSearchMatch } from '../rows/property-search.ts'
+import { matchesPropertySearch, PropertySearchContext, useSearchMatch } from '../../properties/rows/property-search.ts'
 import { type ShownTextStyle, useShownTextStyle } from './shown-text-style.ts'
 import { applyBaseStyle, applyCharStyle, toggleCharStyle } from './text-style-edits.ts'
 import styles from './text-sections.module.css'

@@ -1,4 +1,4 @@
-import type { FontDiagnosticReport } from './font-diagnostic.ts'
+import type { FontDiagnosticReport } from './font-verdict.ts'
 
 declare global {
   /** For the developer console: tells why the axes of a font family snap instead of interpolating. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
+import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
 import { setFamilyContinuity } from '../../../render/content/fonts/font-registry.ts'
 import { fontFile } from '../../../render/testing/font-fixture.ts'
 import { installFontDiagnostic } from './font-console.ts'

@@ -3,56 +3,12 @@ import { type LocalFont, rankFontFiles } from '../../../render/content/fonts/fon
 import { type FontAxis, parseFontFile, readFontAxes } from '../../../render/content/fonts/font-file-parser.ts'
 import { familyAxes, isContinuousFamily } from '../../../render/content/fonts/font-registry.ts'
 import { variableFontLoadStats } from '../../../render/content/fonts/instanced-faces.ts'
-import { fontVerdict } from './font-verdict.ts'
-
-/** A font that the platform lists, and what its file holds. */
-export interface FontRecordInspection {
-  family: string
-  fullName: string
-  postscriptName: string
-  style: string
-  exactFamilyMatch: boolean
-  blobSize: number
-  signature: string
-  tableCount: number
-  tables: string[]
-  hasFvarTable: boolean
-  parsedAxes: string[]
-  error: string | null
-}
-
-/** A font file that the host has read. */
-export interface FontFileProbe {
-  path: string
-  size: number
-  familyNames: string[]
-  continuous: boolean
-  parsedAxes: string[]
-  error: string | null
-}
-
-/** All that is known of a font family, for finding out why its axes don't interpolate. */
-export interface FontDiagnosticReport {
-  query: string
-  hasEnumeration: boolean
-  permissionState: string
-  totalFamilies: number
-  matchingFamilies: string[]
-  exactFamilyRecordCount: number
-  records: FontRecordInspection[]
-  /** Null without the desktop host. */
-  desktopFiles: FontFileProbe[] | null
-  /** Files that the host has listed. */
-  desktopFilesConsidered: number | null
-  runtime: {
-    knownAxes: string[]
-    continuity: boolean | undefined
-    bytesCached: boolean
-    bytesProbed: boolean
-    instances: ReturnType<typeof variableFontLoadStats>
-  }
-  verdict: string
-}
+import {
+  fontVerdict,
+  type FontFileProbe,
+  type FontDiagnosticReport,
+  type FontRecordInspection,
+} from './font-verdict.ts'
 
 type ListedFont = LocalFont & { readonly fullName?: string; readonly postscriptName?: string }
 

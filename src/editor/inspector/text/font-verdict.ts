@@ -1,4 +1,53 @@
-import type { FontDiagnosticReport, FontFileProbe } from './font-diagnostic.ts'
+import { variableFontLoadStats } from '../../../render/content/fonts/instanced-faces.ts'
+
+/** A font that the platform lists, and what its file holds. */
+export interface FontRecordInspection {
+  family: string
+  fullName: string
+  postscriptName: string
+  style: string
+  exactFamilyMatch: boolean
+  blobSize: number
+  signature: string
+  tableCount: number
+  tables: string[]
+  hasFvarTable: boolean
+  parsedAxes: string[]
+  error: string | null
+}
+
+/** A font file that the host has read. */
+export interface FontFileProbe {
+  path: string
+  size: number
+  familyNames: string[]
+  continuous: boolean
+  parsedAxes: string[]
+  error: string | null
+}
+
+/** All that is known of a font family, for finding out why its axes don't interpolate. */
+export interface FontDiagnosticReport {
+  query: string
+  hasEnumeration: boolean
+  permissionState: string
+  totalFamilies: number
+  matchingFamilies: string[]
+  exactFamilyRecordCount: number
+  records: FontRecordInspection[]
+  /** Null without the desktop host. */
+  desktopFiles: FontFileProbe[] | null
+  /** Files that the host has listed. */
+  desktopFilesConsidered: number | null
+  runtime: {
+    knownAxes: string[]
+    continuity: boolean | undefined
+    bytesCached: boolean
+    bytesProbed: boolean
+    instances: ReturnType<typeof variableFontLoadStats>
+  }
+  verdict: string
+}
 
 type Findings = Omit<FontDiagnosticReport, 'verdict'>
 

@@ -14,7 +14,7 @@ import {
 import { useContext } from 'react'
 import type { TextProps } from '../../../document/records/layer-types.ts'
 import { SegmentedControl } from '../../kit/controls/segmented-control.tsx'
-import { matchesPropertySearch, PropertySearchContext } from '../rows/property-search.ts'
+import { matchesPropertySearch, PropertySearchContext } from '../../properties/rows/property-search.ts'
 import { useShownTextStyle } from './shown-text-style.ts'
 import { applyParagraphStyle } from './text-style-edits.ts'
 import styles from './text-sections.module.css'

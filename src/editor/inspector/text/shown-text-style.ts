@@ -8,8 +8,8 @@ import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { EditorState } from '../../state/editor-store.ts'
 import { textBeforePreview } from '../../state/previews.ts'
-import { selectedTextRange } from '../colour/layer-paint.ts'
-import { panelTime } from '../rows/panel-time.ts'
+import { selectedTextRange } from '../../properties/color/layer-paint.ts'
+import { panelTime } from '../../properties/rows/panel-time.ts'
 
 /** What the controls of a text show: what all its characters, or all selected ones, have in common. */
 export interface ShownTextStyle

@@ -3,7 +3,7 @@ import { nonDefaultAxisValues } from '../../../render/content/fonts/axis-values.
 import { subscribeFontRegistry } from '../../../render/content/fonts/font-registry.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { useStore } from '../../kit/use-store.ts'
-import { useSearchMatch } from '../rows/property-search.ts'
+import { useSearchMatch } from '../../properties/rows/property-search.ts'
 import { cachedFontAxes, resolveFontAxes } from './font-axes.ts'
 import {
   currentFontCatalog,

@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { userEvent } from 'vitest/browser'
 import type { TextProps } from '../../../document/records/layer-types.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { PropertiesPanel } from '../properties-panel/properties-panel.tsx'
 
 const FONTS = ['Regular', 'Bold', 'Bold Italic'].map((style) => ({ family: 'Corvina', style }))

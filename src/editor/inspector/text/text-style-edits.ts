@@ -11,7 +11,7 @@ import {
 } from '../../state/multi-edit/text-edits.ts'
 import { setValueAtTime } from '../../state/properties/property-access.ts'
 import { plainRecord } from '../../state/working-copy.ts'
-import { selectedTextRange } from '../colour/layer-paint.ts'
+import { selectedTextRange } from '../../properties/color/layer-paint.ts'
 import { ownBaseStyle, readShownTextStyle, shownStyleOf, type ShownTextStyle } from './shown-text-style.ts'
 
 // Every edit changes the selected characters where some are, and else the whole of each selected text.

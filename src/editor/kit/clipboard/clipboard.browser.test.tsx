@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
-import type { Rgb } from '../../../document/colour/colour-conversions.ts'
+import type { Rgb } from '../../../document/color/color-conversions.ts'
 import { mount, mouse, unmount } from '../testing/browser-input.ts'
 import { handleColorClipboardEvent, handleColorClipboardKeydown, useColorClipboardTarget } from './color-clipboard.ts'
 import { handleMacTextFieldShortcut } from './text-field-keys.ts'

@@ -1,5 +1,5 @@
 import { useCallback } from 'react'
-import { colorToHex, parseHexColor, type Rgb } from '../../../document/colour/colour-conversions.ts'
+import { colorToHex, parseHexColor, type Rgb } from '../../../document/color/color-conversions.ts'
 import { isComposingKey } from '../key-events.ts'
 import { isTextEntryElement, runEditingCommand } from './text-field-keys.ts'
 

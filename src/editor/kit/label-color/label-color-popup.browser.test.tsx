@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { LABEL_COLOR_BY_NAME } from '../../state/label-colors.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { mount, mouse, unmount } from '../testing/browser-input.ts'
 import { LabelColorPopup, placeLabelColorPopup } from './label-color-popup.tsx'
 

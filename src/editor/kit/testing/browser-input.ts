@@ -7,7 +7,7 @@ import type {} from '@vitest/browser-playwright'
 import '../theme/interface.css'
 import { ContextMenuStore } from '../context-menu/context-menu-store.ts'
 import { applyTheme } from '../theme/apply-theme.ts'
-import { DEFAULT_THEME_SETTINGS } from '../../../document/colour/theme-settings.ts'
+import { DEFAULT_THEME_SETTINGS } from '../../../document/color/theme-settings.ts'
 
 /*
  * For browser tests of interface code: mounts components and moves the browser's own mouse, so that hovering, focus,

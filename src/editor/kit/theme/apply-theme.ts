@@ -3,9 +3,9 @@ import {
   sanitizeThemeSettings,
   saveThemeSettings,
   type ThemeSettings,
-} from '../../../document/colour/theme-settings.ts'
-import { accentById } from '../../../document/colour/accent-palette.ts'
-import { computeThemeTokens } from '../../../document/colour/theme-tokens.ts'
+} from '../../../document/color/theme-settings.ts'
+import { accentById } from '../../../document/color/accent-palette.ts'
+import { computeThemeTokens } from '../../../document/color/theme-tokens.ts'
 
 /** Recolours the whole interface at once and remembers the settings. */
 export function applyTheme(settings: ThemeSettings, { persist = true }: { persist?: boolean } = {}) {

@@ -1,6 +1,6 @@
-import type { Rgb } from '../../../document/colour/colour-conversions.ts'
+import type { Rgb } from '../../../document/color/color-conversions.ts'
 import type { Color } from '../../../document/records/value-types.ts'
-import { parseCssColor } from './css-colour.ts'
+import { parseCssColor } from './css-color.ts'
 
 /** Answers the colour under a point of the window, or null when the point is outside its picture. */
 export type EyedropperHook = (clientX: number, clientY: number) => Promise<Color | null>

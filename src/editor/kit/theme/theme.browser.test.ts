@@ -1,10 +1,10 @@
 import { afterEach, expect, it } from 'vitest'
 import { createMemorySettings, replaceSettingsStorage } from '../../../base/settings-storage.ts'
-import { colorToHex } from '../../../document/colour/colour-conversions.ts'
-import { DEFAULT_THEME_SETTINGS, readThemeSettings } from '../../../document/colour/theme-settings.ts'
-import { themeTokenColor, themeTokenRgb } from '../../../document/colour/theme-tokens.ts'
+import { colorToHex } from '../../../document/color/color-conversions.ts'
+import { DEFAULT_THEME_SETTINGS, readThemeSettings } from '../../../document/color/theme-settings.ts'
+import { themeTokenColor, themeTokenRgb } from '../../../document/color/theme-tokens.ts'
 import { applyStoredTheme, applyTheme } from './apply-theme.ts'
-import { parseCssColor } from './css-colour.ts'
+import { parseCssColor } from './css-color.ts'
 import { sampleScreenColor } from './eyedropper.ts'
 
 afterEach(() => {

@@ -1,16 +1,21 @@
 import { useEffect } from 'react'
-import { PreviewRendererStore, whenRendererSettled } from '../../../preview/host/preview-renderer-store.ts'
+import { PreviewRendererStore, whenRendererSettled } from '../../../preview/client/preview-renderer-store.ts'
 import { TaskList } from '../../../base/task-list.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { cleanStaleSessionMedia, hasAutosavedSession } from '../project-file/autosave.ts'
-import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
-import { endBlockingLoad, markStartupSettled, showBootStatus } from './boot-screen.ts'
-import { errorMessageOf, showErrorDialog } from '../feedback/error-dialog-store.ts'
-import { restoreGpuCheckpoint } from '../gpu-recovery/gpu-recovery.ts'
-import { installProject, setSessionRestorable } from './open-project.ts'
-import { startSessionAutosave } from './session-autosave.ts'
-import { hasStartupProject, openStartupProject } from './startup-project.ts'
-import { blockingWaveformLoad, PATIENCE_MS, waitForTasksSettled, withTimeout } from './task-waits.ts'
+import { cleanStaleSessionMedia, hasAutosavedSession } from '../../services/project-file/autosave.ts'
+import { isProjectLoadCancelled } from '../../services/project-file/version-gate.ts'
+import { endBlockingLoad, markStartupSettled, showBootStatus } from '../../services/session/boot-screen.ts'
+import { errorMessageOf, showErrorDialog } from '../../services/feedback/error-dialog-store.ts'
+import { restoreGpuCheckpoint } from '../../services/session/gpu-recovery.ts'
+import { installProject, setSessionRestorable } from '../../services/session/open-project.ts'
+import { startSessionAutosave } from '../../services/session/session-autosave.ts'
+import { hasStartupProject, openStartupProject } from '../../services/session/startup-project.ts'
+import {
+  blockingWaveformLoad,
+  PATIENCE_MS,
+  waitForTasksSettled,
+  withTimeout,
+} from '../../services/session/task-waits.ts'
 
 const STEP_BUDGET_MS = 4000
 const GATE_BUDGET_MS = 20_000

@@ -1,8 +1,8 @@
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, expect, it, vi } from 'vitest'
 import '../../kit/theme/interface.css'
-import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
-import { withTimeout } from './task-waits.ts'
+import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
+import { withTimeout } from '../../services/session/task-waits.ts'
 import { EditorPage } from './editor-page.tsx'
 import { StartErrorBoundary } from './start-error-boundary.tsx'
 

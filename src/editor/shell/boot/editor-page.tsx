@@ -7,7 +7,7 @@ const Editor = lazy(async () => {
     import('./editor-root.tsx'),
     import('../../../render/effects/catalogue/builtin-effects.ts'),
     import('../../../document/geometry/spatial-evaluation.ts'),
-    import('../../../formulas/language/install-formulas.ts'),
+    import('../../../formulas/install-formulas.ts'),
     import('../../../render/audio-analysis/audio-analysis.ts'),
     import('../../state/page-evaluation.ts'),
   ])

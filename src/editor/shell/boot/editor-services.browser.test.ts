@@ -5,7 +5,7 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { DockStore } from '../../state/dock/dock-store.ts'
 import { isViewportVisible } from '../../state/dock/viewport-visibility.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { startEditorServices } from './editor-services.ts'
 
 const restoreSettings = replaceSettingsStorage(createMemorySettings())

@@ -1,13 +1,13 @@
-import { PaintEditor } from '../../inspector/colour/paint-editor/paint-editor.tsx'
+import { PaintEditor } from '../../properties/color/paint-editor/paint-editor.tsx'
 import { GpuOutOfMemoryDialog } from '../gpu-recovery/gpu-out-of-memory-dialog.tsx'
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
 import { ApplicationDialogs } from '../dialogs/application-dialogs.tsx'
 import { BootOverlay } from '../dialogs/boot-overlay.tsx'
-import { ParentToTrackersDialogHost } from '../../../tracking/window/parent-to-trackers-dialog.tsx'
-import { CompositionSettingsHost } from '../../../media/dialogs/comp-settings/composition-settings-host.tsx'
-import { PrecomposeDialogHost } from '../../../media/dialogs/precompose/precompose-dialog.tsx'
-import { ExportWindow } from '../../../preview/export-dialog/export-window.tsx'
+import { ParentToTrackersDialogHost } from '../../tracking/parent-to-trackers-dialog.tsx'
+import { CompositionSettingsHost } from '../../project/comp-settings/composition-settings-host.tsx'
+import { PrecomposeDialogHost } from '../../project/precompose/precompose-dialog.tsx'
+import { ExportWindow } from '../../export/export-window.tsx'
 
 /**
  * Windows, dialogs and menus above the panels: one line each. Each shows itself when its store or its page event asks

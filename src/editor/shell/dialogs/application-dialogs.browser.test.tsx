@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
+import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
 import { mount, unmount } from '../../kit/testing/browser-input.ts'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
-import { askBeforeClosing, CloseQuestion } from '../desktop/close-request.ts'
-import { ErrorDialogStore, showErrorDialog } from '../feedback/error-dialog-store.ts'
+import { askBeforeClosing, CloseQuestion } from '../../services/desktop/close-request.ts'
+import { ErrorDialogStore, showErrorDialog } from '../../services/feedback/error-dialog-store.ts'
 import { ApplicationDialogs } from './application-dialogs.tsx'
 
 const focused = () => document.activeElement?.textContent || document.activeElement?.ariaLabel

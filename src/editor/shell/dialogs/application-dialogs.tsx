@@ -1,11 +1,11 @@
 import { APP_VERSION } from '../../../bridge/app-config.ts'
 import { useStore } from '../../kit/use-store.ts'
-import { answerRenderInProgress, answerUnsavedChanges, CloseQuestion } from '../desktop/close-request.ts'
-import { ErrorDialogStore } from '../feedback/error-dialog-store.ts'
-import { SavedFileStore } from '../feedback/saved-file.ts'
-import { answerNewerVersion, NewerVersionStore } from '../project-file/version-gate.ts'
+import { answerRenderInProgress, answerUnsavedChanges, CloseQuestion } from '../../services/desktop/close-request.ts'
+import { ErrorDialogStore } from '../../services/feedback/error-dialog-store.ts'
+import { SavedFileStore } from '../../services/feedback/saved-file.ts'
+import { answerNewerVersion, NewerVersionStore } from '../../services/project-file/version-gate.ts'
 import { AlertCard } from './alert-card.tsx'
-import { ConfirmStore } from './confirm-store.ts'
+import { ConfirmStore } from '../../services/feedback/confirm-store.ts'
 
 /** Questions and messages of the whole application; each shows itself from its store. */
 export function ApplicationDialogs() {

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { useStore } from '../../kit/use-store.ts'
-import { BootScreen, dropBootScreen } from '../boot/boot-screen.ts'
+import { BootScreen, dropBootScreen } from '../../services/session/boot-screen.ts'
 import styles from './dialogs.module.css'
 
 const FAILSAFE_MS = 30_000

@@ -7,7 +7,7 @@ import { DockDragStore } from '../../state/dock/dock-drag-store.ts'
 import { findGroupWithPanel, layoutPanelIds, layoutSignature } from '../../state/dock/dock-layout.ts'
 import type { DockPanelId } from '../../state/dock/dock-panels.ts'
 import { DockStore } from '../../state/dock/dock-store.ts'
-import { actions, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { replacePanelContents } from '../testing/panel-contents.ts'
 import { DockWorkspace } from './dock-workspace.tsx'
 

@@ -17,7 +17,7 @@ function panel<Properties>(load: () => Promise<ComponentType<Properties>>): Comp
 export const PANEL_CONTENTS: Readonly<Partial<Record<DockPanelName, Content> & { inspectorSection: SectionContent }>> =
   {
     layer: panel(async () => (await import('../../inspector/properties-panel/properties-panel.tsx')).PropertiesPanel),
-    project: panel(async () => (await import('../../../media/project-panel/project-panel.tsx')).ProjectPanel),
+    project: panel(async () => (await import('../../project/project-panel.tsx')).ProjectPanel),
     viewport: panel(async () => (await import('../../viewport/viewport-panel.tsx')).ViewportPanel),
     timeline: panel(async () => (await import('../../timeline/timeline-dock-panel.tsx')).TimelineDockPanel),
     inspector: panel(async () => (await import('../../inspector/panel/inspector-panel.tsx')).InspectorPanel),

@@ -1,8 +1,12 @@
 import { useEffect, useState } from 'react'
-import { GPU_OOM_EVENT, GPU_RESTORED_EVENT } from '../../../preview/host/gpu-events.ts'
+import { GPU_OOM_EVENT, GPU_RESTORED_EVENT } from '../../../preview/client/gpu-events.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { AlertCard } from '../dialogs/alert-card.tsx'
-import { continueAtQuarterResolution, GpuRecoveryStore, requestCpuFallback } from './gpu-recovery.ts'
+import {
+  continueAtQuarterResolution,
+  GpuRecoveryStore,
+  requestCpuFallback,
+} from '../../services/session/gpu-recovery.ts'
 
 /** Lets the user choose how to go on when the GPU gave up. */
 export function GpuOutOfMemoryDialog() {

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../../base/key-value-store.ts'
-import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
-import { registerExportJob } from '../../../preview/export-dialog/export-jobs.ts'
+import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
+import { registerExportJob } from '../../services/export-jobs.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { hasUnsavedChanges, SavedFileStore } from '../feedback/saved-file.ts'
+import { hasUnsavedChanges, SavedFileStore } from '../../services/feedback/saved-file.ts'
 import { GpuOutOfMemoryDialog } from './gpu-out-of-memory-dialog.tsx'
-import { requestGpuRecovery, restoreGpuCheckpoint } from './gpu-recovery.ts'
+import { requestGpuRecovery, restoreGpuCheckpoint } from '../../services/session/gpu-recovery.ts'
 
 const store = () => editorStore.getState()
 const button = (text: string) => [...document.querySelectorAll('button')].find((each) => each.textContent === text)!

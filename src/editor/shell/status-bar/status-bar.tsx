@@ -5,8 +5,8 @@ import { APP_NAME, APP_VERSION } from '../../../bridge/app-config.ts'
 import { ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
-import { defaultProjectFileName, SavedFileStore } from '../feedback/saved-file.ts'
-import { StatusMessageStore } from '../feedback/status-message.ts'
+import { defaultProjectFileName, SavedFileStore } from '../../services/feedback/saved-file.ts'
+import { StatusMessageStore } from '../../services/feedback/status-message.ts'
 import {
   canZoomPage,
   formatPageZoom,

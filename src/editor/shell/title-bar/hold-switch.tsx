@@ -1,6 +1,6 @@
 import { useEffect, useId, type ReactNode } from 'react'
 import { useStore } from '../../kit/use-store.ts'
-import { closeTitleBarPopup, openTitleBarPopup, TitleBarPopup } from './title-bar-popup-store.ts'
+import { closeTitleBarPopup, openTitleBarPopup, TitleBarPopup } from '../../services/title-bar-popup-store.ts'
 import { TitleBarPopupPanel } from './title-bar-popup.tsx'
 import { HoldMark } from './hold-mark.tsx'
 import styles from './title-bar.module.css'

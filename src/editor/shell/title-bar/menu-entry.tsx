@@ -3,8 +3,8 @@ import type { ReactNode } from 'react'
 import { classNames } from '../../kit/class-names.ts'
 import { ShortcutKeycaps } from '../../kit/context-menu/shortcut-keycaps.tsx'
 import menuStyles from '../../kit/context-menu/context-menu.module.css'
-import type { ShortcutCommandId } from '../commands/shortcut-commands.ts'
-import { shortcutLabel, useShortcutOverrides } from '../commands/shortcuts.ts'
+import type { ShortcutCommandId } from '../../commands/shortcut-commands.ts'
+import { shortcutLabel, useShortcutOverrides } from '../../commands/shortcuts.ts'
 import styles from './title-bar.module.css'
 
 interface MenuEntryProps {

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, type KeyboardEvent, type ReactNode }
 import { classNames } from '../../kit/class-names.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { useFocusReturn } from '../../kit/focus-return.ts'
-import { closeTitleBarPopup } from './title-bar-popup-store.ts'
+import { closeTitleBarPopup } from '../../services/title-bar-popup-store.ts'
 import styles from './title-bar.module.css'
 
 interface PopupProps {

@@ -20,7 +20,7 @@ import { PANEL_CONTENTS } from '../dock/panel-contents.ts'
 import { PanelRegistry } from '../dock/panel-registry.ts'
 import { FileSubmenu } from './file-submenu.tsx'
 import { MenuEntry, MenuHeading, MenuSeparator } from './menu-entry.tsx'
-import { closeTitleBarPopup } from './title-bar-popup-store.ts'
+import { closeTitleBarPopup } from '../../services/title-bar-popup-store.ts'
 import styles from './title-bar.module.css'
 
 const SECTIONS = INSPECTOR_SECTIONS.filter((section) => INSPECTOR_SECTION_TABLE[section])

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { getEditorClipboard } from '../editor-clipboard.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const blur = (id: string): EffectInstance => ({
   id,

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const effect = (id: string, members: Partial<EffectInstance> = {}): EffectInstance => ({
   id,

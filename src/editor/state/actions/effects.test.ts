@@ -5,7 +5,7 @@ import type { EffectDefinition } from '../../../document/effects/effect-types.ts
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const definition = (id: string, members: Partial<EffectDefinition> = {}): EffectDefinition => ({
   id,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const path = 'transform.opacity'
 const refs = (...ids: string[]) => ids.map((kfId) => ({ layerId: 'a', path, kfId }))

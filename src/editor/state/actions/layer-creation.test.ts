@@ -6,7 +6,7 @@ import type { PathValue } from '../../../document/records/value-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { PATH_LAYER_LABEL_COLOR } from '../label-colors.ts'
 import { forgetNewLayerStyles } from '../new-layer-styles.ts'
-import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const at = (x: number, y: number) => ({ ...testLayer('shape', '').transform, position: staticProperty({ x, y }) })
 const matrixOf = (id: string) => composeLayerMatrix2D(activeComp(), layerNamed(id), 0, new Set([id]))

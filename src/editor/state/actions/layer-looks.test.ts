@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { editorStore } from '../editor-store.ts'
 import { rememberedPaints, rememberedTextStyle } from '../new-layer-styles.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 import { styleRunsAfterTextEdit } from '../typed-text-style.ts'
 
 const state = () => editorStore.getState()

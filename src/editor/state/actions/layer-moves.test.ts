@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 beforeEach(() => openTestComp(['0', '1', '2', '3', '4'].map((id) => testLayer('shape', id))))
 

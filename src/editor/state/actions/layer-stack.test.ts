@@ -4,7 +4,7 @@ import type { Asset } from '../../../document/records/document-types.ts'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 6 }
 const selection = () => editorStore.getState().selectedLayerIds.map((id) => layerNamed(id))

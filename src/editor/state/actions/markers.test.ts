@@ -3,7 +3,7 @@ import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
 import type { MarkerTarget } from '../editor-store-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { layerSourceOffset } from '../layers/source-range.ts'
-import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const inComp: MarkerTarget = { kind: 'comp', compId: 'comp' }
 const onLayer = (layerId: string): MarkerTarget => ({ kind: 'layer', layerId })

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import type { ModifierKind } from '../../../document/records/property-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const POSITION = 'transform.position'
 const CONTENT = 'props.text.content'

@@ -4,7 +4,7 @@ import { composeLayerMatrix2D, layerWorldMatrix } from '../../../document/geomet
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Transform } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 function transform(x: number, y: number, rotation = 0, scale = 100): Transform {
   return {

@@ -4,7 +4,7 @@ import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
-import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const keys = (...times: number[]): Keyframe<number>[] =>
   times.map((time) => ({ id: `k${time}`, time, value: time * 10, easing: 'linear' }))

@@ -7,7 +7,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { findComp } from '../document-lookups.ts'
 import { editorStore } from '../editor-store.ts'
 import { layerSourceOffset } from '../layers/source-range.ts'
-import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const compNamed = (id: string): Composition => findComp(editorStore.getState().project, id)!
 const remapOf = (id: string) => {

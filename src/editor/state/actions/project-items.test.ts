@@ -3,7 +3,7 @@ import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.
 import type { Asset, Project } from '../../../document/records/document-types.ts'
 import { createComposition, staticProperty } from '../../../document/records/layer-factory.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../test-store.ts'
+import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 6 }
 const project = (): Project => editorStore.getState().project

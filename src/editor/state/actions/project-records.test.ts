@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import type { Asset } from '../../../document/records/document-types.ts'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const state = () => editorStore.getState()
 const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 8 }

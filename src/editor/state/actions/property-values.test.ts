@@ -6,7 +6,7 @@ import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { forgetNewLayerStyles, rememberedPaints } from '../new-layer-styles.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const keysAt = (values: Record<number, PropertyValue>): Keyframe[] =>
   Object.entries(values).map(([time, value]) => ({ id: `k${time}`, time: Number(time), value, easing: 'linear' }))

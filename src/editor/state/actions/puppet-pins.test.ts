@@ -3,7 +3,7 @@ import { registerEffectDefinitions } from '../../../document/effects/effect-regi
 import type { PseudoControl } from '../../../document/records/layer-types.ts'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const effectOf = (id: string) => layerNamed(id).effects[0]!
 const key = (time: number, x: number) => ({ id: `k${time}`, time, value: { x, y: 0 }, easing: 'linear' as const })

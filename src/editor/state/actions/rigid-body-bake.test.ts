@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, activeComp, layerNames, openTestComp, testLayer } from '../test-store.ts'
+import { actions, activeComp, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const pose = (frame: number) => ({ frame, position: { x: frame, y: 0 }, rotation: frame * 2 })
 const half = { ...testLayer('shape', '').transform, scale: staticProperty({ x: 50, y: 50 }) }

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { createComposition, createProject } from '../../../document/records/layer-factory.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, openTestComp, testLayer } from '../test-store.ts'
+import { actions, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const state = () => editorStore.getState()
 

@@ -4,7 +4,7 @@ import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from '../../..
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { CameraTrack, SolvedCameraFrame } from '../../../document/records/tracking-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const trackingOf = () => {
   const { props } = layerNamed('video')

@@ -3,7 +3,7 @@ import { registerEffectDefinitions } from '../../../document/effects/effect-regi
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 import { duplicateEffectsOnSelection, reorderEffectsOnSelection, toggleEffectOnSelection } from './effect-edits.ts'
 import { multiEditTargets } from './multi-edit-targets.ts'
 import { reverseGradientOnSelection, setGradientEndsFromBox, setPaintColorOnSelection } from './paint-edits.ts'

@@ -15,7 +15,7 @@ import { setSelectionScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import type { TimelineView } from '../timeline-view.ts'
 import { insertionIndexAt } from '../tracks/layer-reorder.ts'
-import { addDroppedFilesAt, addProjectItemsAt } from './dropped-layers.ts'
+import { addDroppedFilesAt, addProjectItemsAt } from '../../commands/drops/dropped-layers.ts'
 import { dropEffect, effectTargetAt } from './effect-drop.ts'
 
 /** What shows where a drop would go. */

@@ -2,7 +2,7 @@ import { AudioWaveform, FoldVertical, ListX, Magnet, Maximize, MoveVertical, Spl
 import type { ReactNode } from 'react'
 import { useStore } from '../../kit/use-store.ts'
 import { SwitchButton } from '../toolbar/switch-button.tsx'
-import { GraphEditorStore } from './graph-editor-store.ts'
+import { GraphEditorStore } from '../../state/graph/graph-editor-store.ts'
 import styles from './graph-editor.module.css'
 import { type GraphOptions, type GraphView, hasPlottedSelection } from './view/graph-view.ts'
 

@@ -1,4 +1,4 @@
-import type { GraphTarget } from './graph-types.ts'
+import type { GraphTarget } from '../../state/graph/graph-types.ts'
 
 /** What the timeline panel hands to the graph editor, which lies over the rows. */
 export interface GraphEditorProps {

@@ -4,10 +4,10 @@ import type { Keyframe } from '../../../document/records/property-types.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { changeDocumentWithoutUndo } from '../../state/document-commit.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { actions, activeComp, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { clearHistory } from '../../state/undo-history.ts'
 import { TimelineDockPanel } from '../timeline-dock-panel.tsx'
-import { GraphEditorStore } from './graph-editor-store.ts'
+import { GraphEditorStore } from '../../state/graph/graph-editor-store.ts'
 
 const OPACITY = { layerId: 'a', path: 'transform.opacity' }
 const store = () => editorStore.getState()

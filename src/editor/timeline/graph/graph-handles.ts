@@ -1,6 +1,6 @@
 import { arrivingHandle, leavingHandle } from '../../../document/evaluation/ease-curve.ts'
 import type { EaseHandle, Keyframe } from '../../../document/records/property-types.ts'
-import type { GraphChannel } from './graph-channels.ts'
+import type { GraphChannel } from '../../state/graph/graph-channels.ts'
 
 const SAME = 1e-9
 const STRAIGHT = 1e-5

@@ -16,10 +16,10 @@ import type { PropertyRowRef } from '../../state/editor-store-types.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { isScaleLinked } from '../../state/scale-links.ts'
 import { propertyRowKey } from '../../state/selection-records.ts'
-import { type GraphChannel, graphChannelsOf, hasGraph } from './graph-channels.ts'
-import { assignColorSlots, graphChannelColor } from './graph-colors.ts'
-import type { GraphTarget } from './graph-types.ts'
-import { setLinkedAxis2D, setLinkedAxis3D } from './linked-axes.ts'
+import { type GraphChannel, graphChannelsOf, hasGraph } from '../../state/graph/graph-channels.ts'
+import { assignColorSlots, graphChannelColor } from '../../kit/theme/graph-colors.ts'
+import type { GraphTarget } from '../../state/graph/graph-types.ts'
+import { setLinkedAxis2D, setLinkedAxis3D } from '../../state/properties/linked-axes.ts'
 
 /** A channel that knows which values its property takes; `set` keeps to them. */
 export interface GraphSeriesChannel extends GraphChannel, ValueRange {

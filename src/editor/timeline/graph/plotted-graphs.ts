@@ -8,10 +8,10 @@ import { editorStore } from '../../state/editor-store.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { isSamePropertyRow } from '../../state/selection-records.ts'
 import { isGraphKeyframeScope } from '../../state/selection-scope.ts'
-import { hasGraph } from './graph-channels.ts'
-import { GraphEditorStore } from './graph-editor-store.ts'
-import { graphTargetsFromSelection } from './graph-targets.ts'
-import type { GraphTarget } from './graph-types.ts'
+import { hasGraph } from '../../state/graph/graph-channels.ts'
+import { GraphEditorStore } from '../../state/graph/graph-editor-store.ts'
+import { graphTargetsFromSelection } from '../../state/graph/graph-targets.ts'
+import type { GraphTarget } from '../../state/graph/graph-types.ts'
 
 /** The properties switched on, then those that are selected; without locked layers and without what has no curves. */
 export function plottedGraphs(

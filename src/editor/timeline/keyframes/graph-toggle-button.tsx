@@ -6,8 +6,8 @@ import { useStore } from '../../kit/use-store.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { isHoldOnlyProperty } from '../../state/properties/property-access.ts'
 import { isSamePropertyRow } from '../../state/selection-records.ts'
-import { graphChannelsOf } from '../graph/graph-channels.ts'
-import { GraphEditorStore } from '../graph/graph-editor-store.ts'
+import { graphChannelsOf } from '../../state/graph/graph-channels.ts'
+import { GraphEditorStore } from '../../state/graph/graph-editor-store.ts'
 import styles from './keyframes.module.css'
 
 interface GraphToggleButtonProps {

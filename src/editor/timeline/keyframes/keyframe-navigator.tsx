@@ -1,7 +1,7 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { isSameValue } from '../../../base/same-value.ts'
 import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
-import { panelTime } from '../../inspector/rows/panel-time.ts'
+import { panelTime } from '../../properties/rows/panel-time.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'

@@ -1,18 +1,20 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { memo, type MouseEvent } from 'react'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
-import { Stopwatch } from '../../inspector/rows/keyframe-toggle.tsx'
-import { panelTime } from '../../inspector/rows/panel-time.ts'
-import { resetRow, revealEffectOfRow } from '../../inspector/rows/row-edits.ts'
+import { Stopwatch } from '../../properties/rows/keyframe-toggle.tsx'
+import { panelTime } from '../../properties/rows/panel-time.ts'
+import { resetRow, revealEffectOfRow } from '../../properties/rows/row-edits.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { toggleStopwatchOnSelection } from '../../state/multi-edit/property-edits.ts'
 import { GraphToggleButton } from './graph-toggle-button.tsx'
 import { KeyframeNavigator } from './keyframe-navigator.tsx'
-import styles from './keyframes.module.css'
 import { PropertyValues } from './property-values.tsx'
 import { clickRowLabel, openModifiersOf, openRowMenu } from './row-label-clicks.ts'
-import type { PickFit } from './timeline-property-row.tsx'
+import styles from './keyframes.module.css'
+
+/** What a running pick of a property makes of a row. */
+export type PickFit = 'target' | 'unfit' | null
 
 interface RowGutterProps {
   layerId: string

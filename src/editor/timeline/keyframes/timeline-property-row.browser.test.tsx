@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { setRowSelectionAnchor } from '../../state/selection-records.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { layerOf, mountRows, pointAt, store } from '../layers/testing/rows-fixture.tsx'
 
 // At 25 frames and 100 pixels a second, a frame is 4 pixels wide.

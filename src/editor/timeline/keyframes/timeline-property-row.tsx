@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { canPickProperty } from '../../../formulas/editor/property-picks.ts'
+import { canPickProperty } from '../../properties/formulas/property-picks.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
@@ -9,13 +9,10 @@ import { isHoldOnlyProperty } from '../../state/properties/property-access.ts'
 import { propertyRowMarkers } from '../element-markers.ts'
 import type { TimelinePropertyRowProps } from '../layers/property-row-types.ts'
 import { KeyframeStrip } from './keyframe-strip.tsx'
-import styles from './keyframes.module.css'
-import { RowGutter } from './row-gutter.tsx'
+import { RowGutter, type PickFit } from './row-gutter.tsx'
 import { isRowSelected } from './row-label-clicks.ts'
 import { useSelectedIds } from './selected-keyframes.ts'
-
-/** What a running pick of a property makes of a row. */
-export type PickFit = 'target' | 'unfit' | null
+import styles from './keyframes.module.css'
 
 function pickFit({ propPickTarget: pick, project }: EditorState, row: PropertyRowRef): PickFit {
   if (!pick) return null

@@ -4,7 +4,7 @@ import { ensureAssetPcm, setAudioDecoder } from '../../../render/audio-analysis/
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { layerAudioLevels } from './layer-audio-levels.ts'
-import { greatestPeak } from './peak-pyramid.ts'
+import { greatestPeak } from '../../../render/audio-analysis/peak-pyramid.ts'
 
 const store = () => editorStore.getState()
 const layerOf = (id: string): Layer => findActiveLayer(store().project, id)!

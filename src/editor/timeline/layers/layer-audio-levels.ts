@@ -7,7 +7,7 @@ import { anySolo } from '../../../document/records/solo-and-lock.ts'
 import { audioWaveformPeaks } from '../../../render/audio-analysis/audio-analysis.ts'
 import { layerSourceOffset } from '../../state/layers/source-range.ts'
 import { layerAsset } from './layer-facts.ts'
-import { greatestPeak } from './peak-pyramid.ts'
+import { greatestPeak } from '../../../render/audio-analysis/peak-pyramid.ts'
 
 const MAX_DEPTH = 8
 

@@ -1,13 +1,13 @@
 import { Crosshair } from 'lucide-react'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { trackPointPath, videoTrackers } from '../../../document/records/property-paths.ts'
-import { PropertyCatalog, type PropertySection } from '../../../formulas/editor/property-catalog.ts'
+import { PropertyCatalog, type PropertySection } from '../../properties/formulas/property-catalog.ts'
 import {
   applyFormulaPick,
   applyPropertyPick,
   canPickProperty,
   formulaLayerReference,
-} from '../../../formulas/editor/property-picks.ts'
+} from '../../properties/formulas/property-picks.ts'
 import { openContextMenu, type ContextMenuItem, type Submenu } from '../../kit/context-menu/context-menu-store.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import type { PropertyPickTarget } from '../../state/editor-store-types.ts'

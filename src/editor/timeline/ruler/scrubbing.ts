@@ -5,7 +5,8 @@ import { editorStore } from '../../state/editor-store.ts'
 import { clampToCompDuration, roundToFrame } from '../../state/time-functions.ts'
 import { timelineTracks } from '../element-markers.ts'
 import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
-import { capturePointer, type TimelineView } from '../timeline-view.ts'
+import { capturePointer } from '../../kit/capture-pointer.ts'
+import type { TimelineView } from '../timeline-view.ts'
 
 function timeFromClientX(clientX: number, view: TimelineView, tracks: HTMLElement): number {
   const { labelWidth, trackPad, fps, duration } = view.geometry

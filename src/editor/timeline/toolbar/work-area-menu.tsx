@@ -2,7 +2,7 @@ import { ArrowLeftToLine, ArrowRightToLine, Eraser, Scissors, UnfoldHorizontal }
 import { useCallback, useRef, useState } from 'react'
 import { ContextMenuItemList } from '../../kit/context-menu/context-menu-item-list.tsx'
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
-import { type Overrides, shortcutLabel, useShortcutOverrides } from '../../shell/commands/shortcuts.ts'
+import { type Overrides, shortcutLabel, useShortcutOverrides } from '../../commands/shortcuts.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { frameEndTime, roundToFrame } from '../../state/time-functions.ts'
 import { ToolbarPopup } from './toolbar-popup.tsx'

@@ -5,7 +5,8 @@ import { startDragAutoScroll, type DragAutoScroller } from '../../kit/drag-auto-
 import { TIMELINE_HEADER_SIZE } from '../../kit/time-mapping.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LAYER_NAME_SELECTOR, LAYER_ROW_SELECTOR } from '../element-markers.ts'
-import { capturePointer, type TimelineView } from '../timeline-view.ts'
+import { capturePointer } from '../../kit/capture-pointer.ts'
+import type { TimelineView } from '../timeline-view.ts'
 import { keyframesInRange, layersInRange, type MarqueeBase } from './marquee-selection.ts'
 
 const MARQUEE_THRESHOLD = 3

@@ -1,6 +1,7 @@
 import type { PointerEvent } from 'react'
 import { SpacePanState } from '../../kit/space-pan-state.ts'
-import { capturePointer, type TimelineView } from '../timeline-view.ts'
+import { capturePointer } from '../../kit/capture-pointer.ts'
+import type { TimelineView } from '../timeline-view.ts'
 
 /** Before that, a press is none of a pan's business. */
 const PAN_THRESHOLD = 3

@@ -8,7 +8,7 @@ import type { PropertyValue, Vec2 } from '../../../document/records/value-types.
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { compMouse, showOverlay } from '../testing/overlay-input.tsx'
 import { AverageColorAreaControls } from './average-color-area-controls.tsx'
 import { EffectPointControls } from './effect-point-controls.tsx'

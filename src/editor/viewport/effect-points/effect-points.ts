@@ -20,7 +20,7 @@ import type { PropertyValue, Vec2 } from '../../../document/records/value-types.
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { BoxDrag } from '../transform-box/box-drag.ts'
-import { lockPointToAxis } from '../viewport-input-state.ts'
+import { lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { evaluatedParam, hasModifiers } from './effect-values.ts'
 import { DRAG_THRESHOLD } from './point-drags.ts'
 import { editableEffects, type LayerEffect } from './selected-effects.ts'

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { activeComp, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { focusDistanceAt } from './focus-distance.ts'
 
 /** Such a camera sees the plane of the composition from here. */

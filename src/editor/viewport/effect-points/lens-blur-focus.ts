@@ -7,7 +7,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { BoxDrag } from '../transform-box/box-drag.ts'
-import { lockPointToAxis } from '../viewport-input-state.ts'
+import { lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { DRAG_THRESHOLD } from './point-drags.ts'
 import { isLayerEditable, type LayerEffect, selectedEffectsOf } from './selected-effects.ts'
 

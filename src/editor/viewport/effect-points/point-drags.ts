@@ -1,7 +1,7 @@
 import type { OverlayMapper } from '../../../document/geometry/overlay-mapper.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { BoxDrag, PointerSample } from '../transform-box/box-drag.ts'
-import { lockDeltaToAxis } from '../viewport-input-state.ts'
+import { lockDeltaToAxis } from '../../services/viewport-input-state.ts'
 import type { PointSelection } from './point-selection.ts'
 
 /** How near the pointer has to be to a point, in screen pixels. */

@@ -1,6 +1,6 @@
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
 import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
-import { matchesShortcut } from '../../shell/commands/shortcuts.ts'
+import { matchesShortcut } from '../../commands/shortcuts.ts'
 import { isModalOpen } from '../../state/modal-gate.ts'
 import { getSelectionScope, registerScopeHandler, type SelectionScope } from '../../state/selection-scope.ts'
 

@@ -2,7 +2,7 @@ import { interpolateKeyframes } from '../../../document/evaluation/keyframe-inte
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { Paint, Vec2 } from '../../../document/records/value-types.ts'
 import { isVector } from '../../../document/geometry/vectors.ts'
-import { isTextSlot, runPaintKey, selectedTextRange, shownPaint } from '../../inspector/colour/layer-paint.ts'
+import { isTextSlot, runPaintKey, selectedTextRange, shownPaint } from '../../properties/color/layer-paint.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { PaintSlot } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'

@@ -7,7 +7,7 @@ import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
 import type { BoxDrag } from '../transform-box/box-drag.ts'
 import { useBoxDrags } from '../transform-box/use-box-drags.ts'
-import { lockPointToAxis } from '../viewport-input-state.ts'
+import { lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { editedGradient, type EditedGradient } from './edited-gradient-ends.ts'
 
 // Screen pixels.

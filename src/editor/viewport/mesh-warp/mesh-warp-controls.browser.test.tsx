@@ -7,7 +7,7 @@ import { installEffectCatalogue } from '../../../render/effects/catalogue/builti
 import { mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { installScopeTracker } from '../../state/selection-scope.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { compMouse, showOverlay } from '../testing/overlay-input.tsx'
 import { MeshWarpControls } from './mesh-warp-controls.tsx'
 

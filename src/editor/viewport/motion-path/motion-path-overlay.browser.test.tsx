@@ -6,7 +6,7 @@ import type { Vector } from '../../../document/records/value-types.ts'
 import { mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { compMouse, showOverlay } from '../testing/overlay-input.tsx'
 import { MotionPathOverlay } from './motion-path-overlay.tsx'
 

@@ -5,7 +5,7 @@ import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import type { BoxDrag } from '../transform-box/box-drag.ts'
-import { lockDeltaToAxis, lockPointToAxis } from '../viewport-input-state.ts'
+import { lockDeltaToAxis, lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { dragPosition, keyRef, type PathEntry, type PositionKey, toPicture } from './path-entries.ts'
 import type { TangentSide } from './path-geometry.ts'
 

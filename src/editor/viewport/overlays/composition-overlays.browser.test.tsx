@@ -2,7 +2,7 @@ import { userEvent } from 'vitest/browser'
 import { afterEach, expect, it } from 'vitest'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { openTestComp } from '../../state/test-store.ts'
+import { openTestComp } from '../../state/testing/test-store.ts'
 import { CompositionOverlayGuides } from './composition-overlay-guides.tsx'
 import { CompositionOverlayMenu } from './composition-overlay-menu.tsx'
 

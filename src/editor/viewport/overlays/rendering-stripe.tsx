@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { PreviewRendererStore } from '../../../preview/host/preview-renderer-store.ts'
+import { PreviewRendererStore } from '../../../preview/client/preview-renderer-store.ts'
 import { useStore } from '../../kit/use-store.ts'
 import styles from './overlays.module.css'
 

@@ -4,7 +4,7 @@ import type { PathValue, PathVertex, Vec2 } from '../../../document/records/valu
 import { editorStore } from '../../state/editor-store.ts'
 import { compPointToPath, pathPointToComp, type ResolvedPenTarget, resolvePenTarget } from '../drawing/pen-target.ts'
 import type { BoxDrag, DragLook, PointerSample } from '../transform-box/box-drag.ts'
-import { lockDeltaToAxis } from '../viewport-input-state.ts'
+import { lockDeltaToAxis } from '../../services/viewport-input-state.ts'
 import { finishDrawing, startPath } from './drawn-path.ts'
 import { changePoints, presentTarget, writePath } from './path-writing.ts'
 import type { HandleRef } from './pen-hits.ts'

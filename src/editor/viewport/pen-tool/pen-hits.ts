@@ -2,7 +2,7 @@ import { hasHandle, lastContourEnds } from '../../../document/paths/vertex-edits
 import { pathVertices } from '../../../document/paths/path-model.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { compPointToPath, pathPointToComp, type ResolvedPenTarget } from '../drawing/pen-target.ts'
-import { nearestPointOnPath, type NearestPathPoint } from '../nearest-point-on-path.ts'
+import { nearestPointOnPath, type NearestPathPoint } from '../../../document/paths/nearest-point-on-path.ts'
 
 /** How near the pointer has to be, in screen pixels. */
 const POINT_RADIUS = 10

@@ -9,7 +9,7 @@ import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { getSelectionScope, setSelectionScope } from '../../state/selection-scope.ts'
-import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { resolvePenTarget } from '../drawing/pen-target.ts'
 import { PenTool } from './pen-tool.tsx'
 

@@ -4,7 +4,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { compPointToPath, pathPointToComp, type ResolvedPenTarget } from '../drawing/pen-target.ts'
 import type { ToolSnapOptions, ToolSnapper } from '../drawing/tool-snapper.ts'
-import { lockPointToAxis } from '../viewport-input-state.ts'
+import { lockPointToAxis } from '../../services/viewport-input-state.ts'
 import type { VertexSelection } from './vertex-selection.ts'
 
 /** What every gesture of the pen works with. */

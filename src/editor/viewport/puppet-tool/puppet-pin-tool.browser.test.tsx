@@ -7,7 +7,7 @@ import { mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { puppetPins } from '../../state/actions/puppet-pins.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { installEscapeHandler, installScopeTracker, setSelectionScope } from '../../state/selection-scope.ts'
-import { actions, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { compMouse, showOverlay } from '../testing/overlay-input.tsx'
 import { PuppetPinTool } from './puppet-pin-tool.tsx'
 

@@ -1,5 +1,5 @@
 import { memo, type PointerEvent, type RefObject } from 'react'
-import { useInteractionLocked } from '../../inspector/rows/interaction-lock.ts'
+import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import type { Guide, ToolId } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'

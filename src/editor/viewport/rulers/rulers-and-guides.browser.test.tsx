@@ -2,7 +2,7 @@ import { createRef } from 'react'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { actions, openTestComp } from '../../state/test-store.ts'
+import { actions, openTestComp } from '../../state/testing/test-store.ts'
 import { RulersAndGuides } from './rulers-and-guides.tsx'
 
 // The view begins at (50, 40), and the composition 30 pixels to the right and below of that.

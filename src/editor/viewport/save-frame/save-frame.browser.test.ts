@@ -1,9 +1,9 @@
 import { afterEach, expect, it } from 'vitest'
-import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
+import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
 import { setSnapshotDir } from '../../../preview/performance-settings.ts'
 import { box } from '../../../render/testing/scene-bench.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { openTestComp } from '../../state/test-store.ts'
+import { openTestComp } from '../../state/testing/test-store.ts'
 import { saveFrameAsPng } from './save-frame.ts'
 
 const size = { width: 20, height: 10 }

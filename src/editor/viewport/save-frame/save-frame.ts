@@ -6,8 +6,8 @@ import {
   setSnapshotDir,
   setSnapshotDirHandle,
 } from '../../../preview/performance-settings.ts'
-import { desktopChooseDirectory } from '../../shell/desktop/choose-directory.ts'
-import { showStatusMessage } from '../../shell/feedback/status-message.ts'
+import { desktopChooseDirectory } from '../../services/desktop/choose-directory.ts'
+import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { frameFileName, uniquePngName } from './file-names.ts'

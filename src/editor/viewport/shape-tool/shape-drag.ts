@@ -7,7 +7,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import type { ToolSnapOptions, ToolSnapper } from '../drawing/tool-snapper.ts'
 import type { BoxDrag, DragLook, PointerSample } from '../transform-box/box-drag.ts'
-import { spaceDragGuard } from '../viewport-input-state.ts'
+import { spaceDragGuard } from '../../services/viewport-input-state.ts'
 import { type DraggedShape, draggedBox, draggedStar } from './dragged-shape.ts'
 import { type DrawnKind, DrawnMask, maskTargetLayer } from './drawn-mask.ts'
 

@@ -6,8 +6,8 @@ import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import type { EditorStoreState } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { actions, activeComp, openTestComp, testLayer } from '../../state/test-store.ts'
-import { spaceDragGuard } from '../viewport-input-state.ts'
+import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { spaceDragGuard } from '../../services/viewport-input-state.ts'
 import { ShapeTool } from './shape-tool.tsx'
 
 const SCALE = 0.5

@@ -1,6 +1,6 @@
 import { type Cubic, cubicPoint } from '../../../document/paths/bezier.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { nearestCurveParam } from '../nearest-point-on-path.ts'
+import { nearestCurveParam } from '../../../document/paths/nearest-point-on-path.ts'
 import { boundsOf, isNearBounds, type SnapTargets } from './snap-targets.ts'
 import type { SnapAttachment, SnapPath, SnapPoint } from './snap-types.ts'
 

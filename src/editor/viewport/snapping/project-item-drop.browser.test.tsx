@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { PROJECT_ITEM_DRAG_TYPE, setProjectItemDrag, type ProjectItemRef } from '../../kit/drag-data.ts'
 import { mount, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { activeComp, openTestComp } from '../../state/test-store.ts'
+import { activeComp, openTestComp } from '../../state/testing/test-store.ts'
 import { ViewportPanel } from '../viewport-panel.tsx'
 
 const state = () => editorStore.getState()

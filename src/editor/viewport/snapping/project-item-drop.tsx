@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { createStore } from '../../../base/observable-store.ts'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
-import { useInteractionLocked } from '../../inspector/rows/interaction-lock.ts'
+import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import {
   draggedProjectItems,
   hasDragType,
@@ -15,7 +15,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { isModalOpen } from '../../state/modal-gate.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
-import { addProjectItem } from '../../timeline/drops/dropped-layers.ts'
+import { addProjectItem } from '../../commands/drops/dropped-layers.ts'
 import { compPointOf } from '../overlay-geometry.ts'
 import type { OverlayProps, ViewOverlayProps } from '../overlay-types.ts'
 import { ProjectDropPreview } from './project-drop-preview.tsx'

@@ -1,9 +1,9 @@
 import { memo, useId } from 'react'
-import { accentById } from '../../../document/colour/accent-palette.ts'
-import { readThemeSettings } from '../../../document/colour/theme-settings.ts'
+import { accentById } from '../../../document/color/accent-palette.ts'
+import { readThemeSettings } from '../../../document/color/theme-settings.ts'
 import type { Cubic } from '../../../document/paths/bezier.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { graphChannelColor } from '../../timeline/graph/graph-colors.ts'
+import { graphChannelColor } from '../../kit/theme/graph-colors.ts'
 import type { OverlayProps } from '../overlay-types.ts'
 import type { SnapLine, SnapLineSource, SnapPoint, SnapResult } from './snap-types.ts'
 

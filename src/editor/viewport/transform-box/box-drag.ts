@@ -3,7 +3,6 @@ import { activeCameraLayer } from '../../../document/geometry/camera-settings.ts
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
-import type { PropertyWrite } from '../../state/actions/property-values.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { GizmoDragFeedback } from '../gizmo/gizmo-types.ts'
@@ -68,9 +67,4 @@ export function layersDraggedWith(scene: DragScene, layerId: string): Layer[] {
   const layers = draggableLayers(scene)
   const grabbed = layers.find(({ id }) => id === layerId)
   return grabbed ? [grabbed, ...layers.filter((layer) => layer !== grabbed)] : []
-}
-
-/** What one frame of a drag changes. */
-export function writeProperties(writes: readonly PropertyWrite[], time: number): void {
-  editorStore.getState().setPropertyValues(writes, time, { interactive: true })
 }

@@ -15,8 +15,9 @@ import { type SnapSources, snapMove } from '../snapping/snap-engine.ts'
 import { layerSnapPaths } from '../snapping/snap-paths.ts'
 import { findSnapTargets, type SnapTargets } from '../snapping/snap-targets.ts'
 import type { SnapAttachment, SnapResult } from '../snapping/snap-types.ts'
-import { lockDeltaToAxis } from '../viewport-input-state.ts'
-import { type BoxDrag, currentScene, draggableLayers, type DragScene, writeProperties } from './box-drag.ts'
+import { lockDeltaToAxis } from '../../services/viewport-input-state.ts'
+import { type BoxDrag, currentScene, draggableLayers, type DragScene } from './box-drag.ts'
+import { writeProperties } from '../../state/write-properties.ts'
 import { findBoxes, isOutOfSight } from './shown-boxes.ts'
 
 /** Whether a layer above it in the chain of parents is among the given ones. */

@@ -7,7 +7,7 @@ import type { ToolId } from '../../state/editor-store-types.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
 import { CornerBrackets } from '../corner-brackets.tsx'
 import { useActiveComp } from '../use-active-comp.ts'
-import { useHoveredLayer } from '../viewport-input-state.ts'
+import { useHoveredLayer } from '../../services/viewport-input-state.ts'
 import { BoxDrawing, BoxOutlines } from './box-drawing.tsx'
 import { findBoxes } from './shown-boxes.ts'
 

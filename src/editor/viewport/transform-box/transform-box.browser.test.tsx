@@ -5,8 +5,8 @@ import type { Layer, Transform } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/test-store.ts'
-import { hoveredLayerStore } from '../viewport-input-state.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { hoveredLayerStore } from '../../services/viewport-input-state.ts'
 import { TransformBox } from './transform-box.tsx'
 
 const SCALE = 0.5

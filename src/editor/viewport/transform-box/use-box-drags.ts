@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { type HistoryGesture, useHistoryGesture } from '../../kit/history-gesture.ts'
 import { isFineModifier } from '../../kit/key-events.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { FrameBatcher } from '../../timeline/frame-batcher.ts'
+import { FrameBatcher } from '../../kit/frame-batcher.ts'
 import { compPointOf } from '../overlay-geometry.ts'
 import type { BoxDrag, DragLook } from './box-drag.ts'
 

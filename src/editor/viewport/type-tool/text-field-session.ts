@@ -8,7 +8,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { clientPointOf } from '../overlay-geometry.ts'
 import { type DirectedSelection, LineKeys, rangeOf } from './caret-keys.ts'
 import { editedCaretsOf, editedTextOf, selectionBesideVariables, variableBeside } from './edited-text.ts'
-import { connectTyping, endTypingRun } from './typing.ts'
+import { connectTyping, endTypingRun } from '../../state/typing.ts'
 
 const isSameRange = (a: TextSelection | null, b: TextSelection) => a?.start === b.start && a.end === b.end
 const LINE_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'ArrowDown', 'Home', 'End'])

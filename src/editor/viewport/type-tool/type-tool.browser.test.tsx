@@ -8,7 +8,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { centerOf, mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { forgetNewLayerStyles } from '../../state/new-layer-styles.ts'
-import { actions, activeComp, openTestComp, testLayer } from '../../state/test-store.ts'
+import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { TypeTool } from './type-tool.tsx'
 import { wordRangeAt } from './word-range.ts'
 

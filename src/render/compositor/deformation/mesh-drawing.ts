@@ -8,18 +8,7 @@ import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
 import { unitePixels } from '../gpu/pixel-rect.ts'
 import { packSlots } from '../passes/pass-uniforms.ts'
 import { runMergeStack } from '../passes/stack-passes.ts'
-import { shownTriangles } from './shown-triangles.ts'
-
-/** Places in buffer pixels, as pairs of x and y. */
-export interface DeformedMesh {
-  /** Where in the picture each vertex takes its colour. */
-  rest: Float32Array
-  /** Where it is drawn. */
-  places: Float32Array
-  tris: Uint16Array | Uint32Array
-  /** Otherwise, what lies outside of the mesh at rest stays where it is. */
-  coversAll: boolean
-}
+import { shownTriangles, type DeformedMesh } from './shown-triangles.ts'
 
 const MESH_VERTEX_GLSL = `#version 300 es
 layout(location = 0) in vec2 aRest;

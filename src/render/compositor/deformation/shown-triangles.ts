@@ -1,7 +1,17 @@
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { touchedPixels } from '../gpu/pixel-rect.ts'
-import type { DeformedMesh } from './mesh-drawing.ts'
+
+/** Places in buffer pixels, as pairs of x and y. */
+export interface DeformedMesh {
+  /** Where in the picture each vertex takes its colour. */
+  rest: Float32Array
+  /** Where it is drawn. */
+  places: Float32Array
+  tris: Uint16Array | Uint32Array
+  /** Otherwise, what lies outside of the mesh at rest stays where it is. */
+  coversAll: boolean
+}
 
 /** Pixels round what is drawn that smoothing still reads. */
 const MARGIN = 1

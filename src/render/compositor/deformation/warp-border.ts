@@ -1,5 +1,5 @@
 import { meshTriangles } from '../../../document/paths/mesh-warp-grid.ts'
-import type { DeformedMesh } from './mesh-drawing.ts'
+import type { DeformedMesh } from './shown-triangles.ts'
 
 /** In buffer pixels: as far as the smooth border of a picture reaches that ends with its grid. */
 const BORDER = 1

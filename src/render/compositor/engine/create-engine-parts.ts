@@ -1,5 +1,5 @@
 import { createEffectRenderers } from '../../effects/renderers/create-effect-renderers.ts'
-import { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
+import { OcioGpuProcessor } from '../color/ocio-gpu-processor.ts'
 import { createDeformations } from '../deformation/create-deformations.ts'
 import { createVideoFrames } from '../footage/video-frames.ts'
 import { createEffectStack } from '../layer-effects/effect-stack.ts'

@@ -5,7 +5,7 @@ import type { Composition, MotionBlurSettings } from '../../../document/records/
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EffectRenderers } from '../../effects/renderers/renderer-types.ts'
-import type { OcioGpuProcessor } from '../colour/ocio-gpu-processor.ts'
+import type { OcioGpuProcessor } from '../color/ocio-gpu-processor.ts'
 import type {
   Loadable,
   ContentRaster,

@@ -15,6 +15,7 @@ import { LayerStack } from './layer-stack.ts'
 import { splicedFrameSteps } from './spliced-layers.ts'
 import { drawTextSelection } from './text-selection-overlay.ts'
 import { applyTrackMatte } from './track-mattes.ts'
+import type { FrameJob } from './frame-job.ts'
 
 export function createCompositing(engine: EngineContext): Compositing {
   return {
@@ -48,14 +49,6 @@ function compositeWithRoom(
     runCrop(engine.pass, picture, cropped, left, top)
     return cropped
   })
-}
-
-/** What the layers of one frame share while they are drawn. */
-export interface FrameJob {
-  readonly frame: LayerFrame
-  /** By `layerKey`. */
-  readonly states: ReadonlyMap<string, LayerState>
-  readonly camera: () => CameraView
 }
 
 function compositeFrame(engine: EngineContext, frame: LayerFrame): Steps<RenderTarget> {

@@ -1,7 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { LayerType } from '../../../document/records/layer-types.ts'
 import { isShapeLike } from '../../../document/records/value-predicates.ts'
-import type { OcioTransform } from '../colour/ocio-gpu-processor.ts'
+import type { OcioTransform } from '../color/ocio-gpu-processor.ts'
 import { type Drawing, runDrawing } from '../passes/drawing.ts'
 import { type EngineContext, type FrameTargets, withTargets } from './engine-context.ts'
 import type { RenderTarget } from './frame-types.ts'

@@ -4,8 +4,8 @@ import { createLayer, staticProperty } from '../../../document/records/layer-fac
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
 import { box, renderScene, scene } from '../../testing/scene-bench.ts'
-import { DEFAULT_OCIO_CONFIG, loadColorConfig } from '../colour/color-configs.ts'
-import { defaultColorManagementSettings } from '../colour/color-space-names.ts'
+import { DEFAULT_OCIO_CONFIG, loadColorConfig } from '../color/color-configs.ts'
+import { defaultColorManagementSettings } from '../color/color-space-names.ts'
 import { RenderEngine } from './render-engine.ts'
 
 const size = { width: 8, height: 8 }

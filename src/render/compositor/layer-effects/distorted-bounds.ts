@@ -11,10 +11,26 @@ import {
   moveBounds,
   uniteBounds,
 } from './bounds.ts'
-import type { EffectSpace } from './effect-bounds.ts'
 import { basic3DBounds, cornerPinBounds } from './quad-bounds.ts'
 import { linearArrayBounds, radialArrayBounds } from './repeated-bounds.ts'
 import { warpedBounds } from './warped-bounds.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+
+/** Where bounds are measured while effects change them. */
+export interface EffectSpace {
+  /** From layer pixels to those of the bounds. */
+  readonly matrix: Affine2D
+  /** The bounds' pixels per composition pixel. */
+  readonly scale: number
+  /** The layer's content before its effects. */
+  readonly content: Bounds
+  /** In layer pixels. */
+  readonly contentSize: Vec2
+  /** The layer's origin unless it is given. */
+  readonly contentCenter?: Vec2
+  /** As far as effects count that may draw anywhere; nothing without it. */
+  readonly visible: Bounds | null
+}
 
 // Where a picture can show after effects that move its pixels within the layer.
 

@@ -6,24 +6,8 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite } from '../../effects/catalogue/param-values.ts'
 import { transformEffectMatrix } from '../../effects/shaders/transform-effect-matrix.ts'
 import { type Bounds, growBounds, mapBounds, moveBounds, sizeOfBounds, uniteBounds } from './bounds.ts'
-import { DISTORTED_BOUNDS } from './distorted-bounds.ts'
+import { DISTORTED_BOUNDS, type EffectSpace } from './distorted-bounds.ts'
 import { effectReach, shadowOffset, shadowSoftness } from './effect-reach.ts'
-
-/** Where bounds are measured while effects change them. */
-export interface EffectSpace {
-  /** From layer pixels to those of the bounds. */
-  readonly matrix: Affine2D
-  /** The bounds' pixels per composition pixel. */
-  readonly scale: number
-  /** The layer's content before its effects. */
-  readonly content: Bounds
-  /** In layer pixels. */
-  readonly contentSize: Vec2
-  /** The layer's origin unless it is given. */
-  readonly contentCenter?: Vec2
-  /** As far as effects count that may draw anywhere; nothing without it. */
-  readonly visible: Bounds | null
-}
 
 /**
  * How far a layer's effects carry its picture beyond the given content, with everything in between. The matrix leads

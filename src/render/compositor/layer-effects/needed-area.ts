@@ -2,7 +2,8 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, growBounds, intersectBounds, uniteBounds } from './bounds.ts'
-import { boundsAfterEffect, type EffectSpace } from './effect-bounds.ts'
+import { boundsAfterEffect } from './effect-bounds.ts'
+import type { EffectSpace } from './distorted-bounds.ts'
 import { effectReach } from './effect-reach.ts'
 
 /** Transparent pixels that a picture needs round it, so that what reads beyond the buffer reads transparency. */

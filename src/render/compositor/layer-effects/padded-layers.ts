@@ -24,7 +24,7 @@ import {
   uniteBounds,
 } from './bounds.ts'
 import { contentRect, effectRect, paintedBounds } from './content-rect.ts'
-import type { EffectSpace } from './effect-bounds.ts'
+import type { EffectSpace } from './distorted-bounds.ts'
 import { areaBefore, neededArea } from './needed-area.ts'
 import { type PadGeometry, padGeometry } from './pad-geometry.ts'
 

@@ -1,4 +1,4 @@
-import { toCssRgba } from '../../../document/colour/colour-conversions.ts'
+import { toCssRgba } from '../../../document/color/color-conversions.ts'
 import { bakeGradientStops } from '../../../document/records/gradients.ts'
 import type { Color, Paint, Rect } from '../../../document/records/value-types.ts'
 

@@ -1,4 +1,4 @@
-import { toCssRgba } from '../../../document/colour/colour-conversions.ts'
+import { toCssRgba } from '../../../document/color/color-conversions.ts'
 import { hasTaper, type StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
 import type { StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'

@@ -1,4 +1,4 @@
-import { toCssRgba } from '../../../document/colour/colour-conversions.ts'
+import { toCssRgba } from '../../../document/color/color-conversions.ts'
 import { measurePolyline } from '../../../document/paths/stroke-geometry.ts'
 import type { Color, Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { uploadImageTexture } from '../gpu/texture-uploads.ts'

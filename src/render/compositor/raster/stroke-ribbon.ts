@@ -1,4 +1,4 @@
-import { toCssRgba } from '../../../document/colour/colour-conversions.ts'
+import { toCssRgba } from '../../../document/color/color-conversions.ts'
 import { measurePolyline, type MeasuredPolyline } from '../../../document/paths/stroke-geometry.ts'
 import type { StrokeCap, StrokeJoin } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { createFakeDesktopBridge } from '../../../bridge/fake-desktop-bridge.ts'
+import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
 import { fontFile } from '../../testing/font-fixture.ts'
 import { loadFontFamilyBytes } from './font-bytes.ts'
 import { rankFontFiles, scanSystemVariableFonts } from './font-discovery.ts'

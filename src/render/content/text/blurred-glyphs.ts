@@ -1,4 +1,4 @@
-import { toCssRgba } from '../../../document/colour/colour-conversions.ts'
+import { toCssRgba } from '../../../document/color/color-conversions.ts'
 import type { CharTransform } from '../../../document/text/char-transform.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { GlyphRun, TextDrawing } from './draw-glyphs.ts'

@@ -2,7 +2,7 @@ import type { CharTransform } from '../../../document/text/char-transform.ts'
 import { hasAxisOffsets } from '../fonts/axis-values.ts'
 import { caretBoundaryAfter } from './carets.ts'
 import type { TextDrawing } from './draw-glyphs.ts'
-import type { PlacedLine } from './text-geometry.ts'
+import type { PlacedLine } from './placed-text.ts'
 
 /** Characters below this opacity aren't drawn; differences below it don't show. */
 export const LEAST_ALPHA = 0.001

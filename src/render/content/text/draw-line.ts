@@ -6,7 +6,8 @@ import { drawMoved, withTransformedStyle } from './draw-moved.ts'
 import { drawPartialArabic } from './draw-partial-arabic.ts'
 import { scriptShift } from './ink-overhang.ts'
 import { glyphsOf, rangeBox, wordsIn } from './line-positions.ts'
-import type { PlacedLine, TextGeometry } from './text-geometry.ts'
+import type { PlacedLine } from './placed-text.ts'
+import type { TextGeometry } from './text-geometry.ts'
 import type { BidiRun, ResolvedTextStyle } from './text-types.ts'
 
 /** A range of one line in one style and one direction. */

@@ -6,7 +6,7 @@ import { drawMoved, withTransformedStyle } from './draw-moved.ts'
 import { drawGlyphRun, type GlyphRun, type TextDrawing, type TextPass } from './draw-glyphs.ts'
 import { measureGlyphs } from './glyph-metrics.ts'
 import { edgeX, glyphsOf, rangeBox } from './line-positions.ts'
-import type { PlacedLine } from './text-geometry.ts'
+import type { PlacedLine } from './placed-text.ts'
 import type { BidiRun, ResolvedTextStyle } from './text-types.ts'
 
 /** A joined word of which only some letters are to be drawn, or each group of letters in its own way. */

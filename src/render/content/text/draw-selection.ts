@@ -2,7 +2,8 @@ import { drawTextCursor, textCursorMetrics } from '../../../document/text/text-c
 import { caretDirection, caretXForIndex, caretXInRun } from './carets.ts'
 import type { TextDrawing } from './draw-glyphs.ts'
 import { placeOnGuide } from './path-placements.ts'
-import { CARET_WIDTH, LINE_BREAK_MARK, type PlacedLine, type TextGeometry } from './text-geometry.ts'
+import { CARET_WIDTH, LINE_BREAK_MARK, type TextGeometry } from './text-geometry.ts'
+import type { PlacedLine } from './placed-text.ts'
 
 const CARET_COLOR = 'rgba(239, 68, 68, 0.9)'
 const RANGE_COLOR = 'rgba(239, 68, 68, 0.5)'

@@ -2,7 +2,7 @@ import { displayText } from './canvas-font.ts'
 import { effectiveFontSize, measureStyleKey, mergeStyleSegments, trackingPx } from './character-styles.ts'
 import { measureGlyphs } from './glyph-metrics.ts'
 import { clusterGlyphs } from './text-measuring.ts'
-import type { PlacedLine, TextGeometry } from './text-geometry.ts'
+import type { PlacedLine, PlacedText } from './placed-text.ts'
 import type { ResolvedTextStyle, StyleSegment } from './text-types.ts'
 
 /** How far raised and lowered characters are moved, in font sizes of the text round them. */
@@ -20,7 +20,7 @@ export function underlineExtent(style: ResolvedTextStyle): { top: number; height
 }
 
 /** How far letters reach out of the content: to the sides of their lines, above the first and below the last. */
-export function measureInkOverhang(geometry: TextGeometry): { x: number; y: number } {
+export function measureInkOverhang(geometry: PlacedText): { x: number; y: number } {
   const measured = new Set<string>()
   const overhang = { x: 0, y: 0 }
   for (const [index, line] of geometry.layout.lines.entries()) {
@@ -44,7 +44,7 @@ export function measureInkOverhang(geometry: TextGeometry): { x: number; y: numb
   return { x: roomFor(overhang.x), y: roomFor(overhang.y) }
 }
 
-function measureSegment({ canvas, boost }: TextGeometry, placed: PlacedLine, { text, absStart, style }: StyleSegment) {
+function measureSegment({ canvas, boost }: PlacedText, placed: PlacedLine, { text, absStart, style }: StyleSegment) {
   const start = absStart - placed.line.start
   const glyphs = placed.clusters
     ? clusterGlyphs(placed.clusters, start, start + text.length, style)

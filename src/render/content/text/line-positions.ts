@@ -1,7 +1,7 @@
 import { joinedSlice } from './arabic-shaping.ts'
 import { displayText } from './canvas-font.ts'
 import { caretBoundaryAfter, caretBoundaryBefore } from './carets.ts'
-import type { PlacedLine } from './text-geometry.ts'
+import type { PlacedLine } from './placed-text.ts'
 import { clusterGlyphs } from './text-measuring.ts'
 import type { BidiRun, ResolvedTextStyle } from './text-types.ts'
 

@@ -2,7 +2,7 @@ import type { CharTransform } from '../../../document/text/char-transform.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { caretBoundaryAfter } from './carets.ts'
 import { glyphsOnGuide } from './path-placements.ts'
-import type { PlacedLine, TextGeometry } from './text-geometry.ts'
+import type { PlacedLine, PlacedText } from './placed-text.ts'
 import type { BidiRun } from './text-types.ts'
 
 /** Half of what a letter may be high, and what it may reach to its sides, in font sizes. */
@@ -18,7 +18,7 @@ interface MovedPiece {
 }
 
 /** How far characters that animators or a path have moved reach out of the content. */
-export function measureMovedReach(geometry: TextGeometry): Vec2 {
+export function measureMovedReach(geometry: PlacedText): Vec2 {
   const reach = { x: 0, y: 0 }
   const { contentWidth, contentHeight, guide, input } = geometry
   if (!guide && !input.charTransforms?.some((transform) => transform)) return reach
@@ -47,7 +47,7 @@ export function measureMovedReach(geometry: TextGeometry): Vec2 {
 }
 
 /** The neighbours of each line that move as one. */
-function* movedPieces({ input, styles }: TextGeometry, { line, placement, y }: PlacedLine) {
+function* movedPieces({ input, styles }: PlacedText, { line, placement, y }: PlacedLine) {
   const transformAt = (index: number) => input.charTransforms?.[line.start + index] ?? null
   for (const run of placement.runs) {
     for (let start = run.start, end = start; start < run.end; start = end) {

@@ -6,7 +6,7 @@ import { caretBoundaryAfter, caretXInRun } from './carets.ts'
 import { effectiveFontSize, measureStyleKey } from './character-styles.ts'
 import { scriptShift } from './ink-overhang.ts'
 import { ALIGNED_SHARES } from './line-placement.ts'
-import type { PlacedLine, TextGeometry } from './text-geometry.ts'
+import type { PlacedLine, PlacedText } from './placed-text.ts'
 import type { LinePlacement, ResolvedTextStyle, TextCanvas, TextLayoutInput } from './text-types.ts'
 
 /** Twice how far the path reaches from the layer's origin, its handles included. */
@@ -37,7 +37,7 @@ function startOnGuide({ align, textPath }: TextLayoutInput, { textW }: LinePlace
 }
 
 /** Moves the canvas so that what is drawn at `x` of the line stands on the path. */
-export function placeOnGuide(geometry: TextGeometry, placed: PlacedLine, guide: PathGuide, x: number): void {
+export function placeOnGuide(geometry: PlacedText, placed: PlacedLine, guide: PathGuide, x: number): void {
   const { canvas, input, styles, width, height } = geometry
   const { placement, line, y } = placed
   const sample = guide.at(x - placement.textX + startOnGuide(input, placement, guide))
@@ -48,7 +48,7 @@ export function placeOnGuide(geometry: TextGeometry, placed: PlacedLine, guide: 
 
 /** Signs without a width of their own share the place of the character before them. */
 export function* glyphsOnGuide(
-  { input }: TextGeometry,
+  { input }: PlacedText,
   { line, placement }: PlacedLine,
   guide: PathGuide,
 ): Generator<GlyphOnGuide> {
@@ -70,7 +70,7 @@ export function* glyphsOnGuide(
 
 /** How each character of the line is moved to stand on the path, its baseline on it. */
 export function pathGlyphPlacements(
-  geometry: TextGeometry,
+  geometry: PlacedText,
   placed: PlacedLine,
   guide: PathGuide,
 ): (CharTransform | null)[] {

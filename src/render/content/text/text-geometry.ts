@@ -9,8 +9,8 @@ import { alignTextVertically, stackLines, wrapTextLines } from './line-wrapping.
 import { measureMovedReach } from './moved-reach.ts'
 import { pathExtents } from './path-placements.ts'
 import { createStyledMeasurer } from './text-measuring.ts'
-import type { ArabicCluster } from './arabic-shaping.ts'
-import type { LinePlacement, TextCanvas, TextLayout, TextLayoutInput, TextLine, TextMeasure } from './text-types.ts'
+import type { TextCanvas, TextLayout, TextLayoutInput, TextMeasure } from './text-types.ts'
+import type { PlacedLine, PlacedText } from './placed-text.ts'
 
 /**
  * Pixels of a layout on one side. Rasters have fewer, so that larger texts are drawn at a smaller scale instead of
@@ -27,23 +27,13 @@ export const CARET_WIDTH = 2
 /** The width that a selected line break shows, in font sizes. */
 export const LINE_BREAK_MARK = 0.3
 
-/** One line with what drawing it needs, in pixels of the raster. */
-export interface PlacedLine {
-  line: TextLine
-  placement: LinePlacement
-  /** The middle of the line, on which its letters stand. */
-  y: number
-  /** Its Arabic letters in joined forms. */
-  clusters: readonly ArabicCluster[] | null
-}
-
 interface Room {
   x: number
   y: number
 }
 
 /** Where everything of one text stands, and how large its raster is. Made anew for every drawing. */
-export class TextGeometry {
+export class TextGeometry implements PlacedText {
   readonly input: TextLayoutInput
   readonly canvas: TextCanvas
   readonly styles: TextStyles

@@ -1,6 +1,6 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { areNumbers, colourPass, isBlendedAway, packNumbers } from './colour-passes.ts'
+import { areNumbers, colourPass, isBlendedAway, packNumbers } from './color-passes.ts'
 
 // Effects that turn channels over or give them each other's values.
 

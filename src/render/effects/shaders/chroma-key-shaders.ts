@@ -1,8 +1,8 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asFinite, clamp } from '../catalogue/param-values.ts'
-import { rgbOf } from './colour-passes.ts'
-import { TEXEL_AND_LUMA_GLSL } from './colour-models-glsl.ts'
+import { rgbOf } from './color-passes.ts'
+import { TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
 
 // Chroma Key: a matte from the colour of the screen, shrunk or grown, softened, and put to use. From the first pass to

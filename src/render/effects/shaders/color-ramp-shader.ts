@@ -2,7 +2,7 @@ import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { GRADIENT_MIX_GLSL, gradientColorAt, gradientModeCode } from '../../../document/records/gradients.ts'
 import type { Gradient, GradientStop, PropertyValue } from '../../../document/records/value-types.ts'
 import { asNumber, clamp } from '../catalogue/param-values.ts'
-import { colourPass, isBlendedAway } from './colour-passes.ts'
+import { colourPass, isBlendedAway } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
 // Color Ramp: the lightness of a pixel picks its colour from a gradient.

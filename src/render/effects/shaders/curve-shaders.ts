@@ -2,7 +2,7 @@ import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { toneCurvePoints } from '../catalogue/curve-values.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { colourPass, isBlendedAway } from './colour-passes.ts'
+import { colourPass, isBlendedAway } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
 /** The first slot of a curve's points, which stand there as x and y. */

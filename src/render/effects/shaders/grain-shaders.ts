@@ -1,6 +1,6 @@
 import { asColor, asNumber } from '../catalogue/param-values.ts'
 import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
-import { HSL_GLSL } from './colour-models-glsl.ts'
+import { HSL_GLSL } from './color-models-glsl.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 

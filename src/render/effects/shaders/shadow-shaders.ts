@@ -3,7 +3,7 @@ import type { EvaluatedParams } from '../../../document/evaluation/frame-types.t
 import { BLEND_FUNCTIONS_GLSL } from '../../compositor/passes/blend-functions-glsl.ts'
 import { effectBlendModeCode } from '../catalogue/effect-blend-modes.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { rgbOf } from './colour-passes.ts'
+import { rgbOf } from './color-passes.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { blurRadiusOfDisc, gaussianBlur } from './gaussian-blur.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'

@@ -1,7 +1,7 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { areNumbers, colourPass, packNumbers } from './colour-passes.ts'
+import { areNumbers, colourPass, packNumbers } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
 // Effects that make a picture lighter, darker or harder, channel by channel.

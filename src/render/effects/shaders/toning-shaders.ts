@@ -1,8 +1,8 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { colourPass, isBlendedAway, packNumbers, rgbOf } from './colour-passes.ts'
+import { colourPass, isBlendedAway, packNumbers, rgbOf } from './color-passes.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
-import { TEXEL_AND_LUMA_GLSL } from './colour-models-glsl.ts'
+import { TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 
 // Effects that give a picture other colours by its lightness or its hues.
 

@@ -1,9 +1,9 @@
 import { SpacePanState } from '../../../kit/space-pan-state.ts'
-import { swallowNextClick } from '../../../inspector/properties-panel/drag-session.ts'
+import { swallowNextClick } from '../../../kit/drag-session.ts'
 import { editorStore } from '../../../state/editor-store.ts'
 import { timelineTracks } from '../../element-markers.ts'
-import { FrameBatcher } from '../../frame-batcher.ts'
-import { capturePointer } from '../../timeline-view.ts'
+import { FrameBatcher } from '../../../kit/frame-batcher.ts'
+import { capturePointer } from '../../../kit/capture-pointer.ts'
 import { type GraphRange, PLOT_MARGIN } from '../view/graph-scale.ts'
 import type { GraphView } from '../view/graph-view.ts'
 

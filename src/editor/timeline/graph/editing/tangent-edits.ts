@@ -5,8 +5,8 @@ import type { KeyframeRef, PropertyRowRef } from '../../../state/editor-store-ty
 import { editorStore } from '../../../state/editor-store.ts'
 import { getPropertyAtPath } from '../../../state/properties/property-access.ts'
 import { runInUndoBatch } from '../../../state/undo-history.ts'
-import { lockPointToAxis } from '../../../viewport/viewport-input-state.ts'
-import { matchChannel } from '../graph-channels.ts'
+import { lockPointToAxis } from '../../../services/viewport-input-state.ts'
+import { matchChannel } from '../../../state/graph/graph-channels.ts'
 import {
   effectiveHandles,
   type GraphPoint,

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { Keyframe } from '../../../../document/records/property-types.ts'
-import { graphChannelsOf } from '../graph-channels.ts'
+import { graphChannelsOf } from '../../../state/graph/graph-channels.ts'
 import { keyframeHandlePoints } from '../graph-handles.ts'
 import { clampHandleDelta, keyframeKindHandles, nextKind, retracted, setHandlePoint } from './tangents.ts'
 

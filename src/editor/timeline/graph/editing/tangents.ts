@@ -1,5 +1,5 @@
 import type { EaseHandle, HandleMode, Keyframe } from '../../../../document/records/property-types.ts'
-import type { GraphChannel } from '../graph-channels.ts'
+import type { GraphChannel } from '../../../state/graph/graph-channels.ts'
 import {
   effectiveHandles,
   type GraphPoint,

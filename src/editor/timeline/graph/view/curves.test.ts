@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { Keyframe } from '../../../../document/records/property-types.ts'
-import { graphChannelsOf } from '../graph-channels.ts'
+import { graphChannelsOf } from '../../../state/graph/graph-channels.ts'
 import type { GraphSeries, GraphSeriesChannel } from '../graph-series.ts'
 import { gridLines } from './graph-grid.ts'
 import { normalizedSeries, normalScalesOf } from './normalized-series.ts'

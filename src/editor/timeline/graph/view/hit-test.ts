@@ -1,7 +1,7 @@
 import { interpolateSegment } from '../../../../document/evaluation/keyframe-interpolation.ts'
 import type { Keyframe } from '../../../../document/records/property-types.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
-import { nearestCurveParam } from '../../../viewport/nearest-point-on-path.ts'
+import { nearestCurveParam } from '../../../../document/paths/nearest-point-on-path.ts'
 import { firstKeyframeFrom } from '../../track-span.ts'
 import type { GraphSeries, GraphSeriesChannel } from '../graph-series.ts'
 import { type DrawnHandle, type DrawnPoint, type GraphContent, handlesBetween, pointsBetween } from './graph-points.ts'

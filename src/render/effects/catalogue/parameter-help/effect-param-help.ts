@@ -1,5 +1,5 @@
 import { BLUR_AND_TIME_HELP } from './blur-and-time-help.ts'
-import { COLOUR_HELP } from './colour-help.ts'
+import { COLOUR_HELP } from './color-help.ts'
 import { DISTORT_HELP } from './distort-help.ts'
 import { GENERATE_HELP } from './generate-help.ts'
 import { AUDIO_HELP, KEYING_AND_MASK_HELP } from './keying-and-audio-help.ts'

@@ -1,0 +1,52 @@
+import { beforeEach, expect, it } from 'vitest'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { alignLayers, distributeLayers, moveAnchorToBoxPoint } from './align-layers.ts'
+import { layerCompBounds } from './fit-layers.ts'
+
+const boundsOf = (id: string) => layerCompBounds(activeComp(), layerNamed(id), 0)
+const lefts = (...ids: string[]) => ids.map((id) => Math.round(boundsOf(id).minX))
+
+/** Squares of 100 pixels, with their left sides at these places. */
+function openSquares(places: Record<string, number>) {
+  openTestComp(Object.keys(places).map((id) => testLayer('shape', id, {}, { shapeKind: 'rectangle' })))
+  for (const [id, left] of Object.entries(places)) {
+    actions.setPropertyValue(id, 'props.shape.size', { x: 100, y: 100 })
+    actions.setPropertyValue(id, 'transform.position', { x: left + 50, y: 500 })
+  }
+  actions.selectLayers(Object.keys(places))
+}
+
+beforeEach(() => openSquares({ a: 0, b: 10, c: 50, d: 90 }))
+
+it('aligns several layers to each other or to the frame, and one to the frame, in one undo step', () => {
+  alignLayers('right')
+  expect(lefts('a', 'b', 'c', 'd')).toEqual([90, 90, 90, 90])
+  actions.undo()
+  expect(lefts('a', 'b', 'c', 'd')).toEqual([0, 10, 50, 90])
+  alignLayers('center-h', 'composition')
+  expect(lefts('a', 'b')).toEqual([450, 450])
+  actions.selectLayers(['a'])
+  alignLayers('bottom', 'selection')
+  expect(boundsOf('a').maxY).toBeCloseTo(1000)
+})
+
+it('aligns a layer and its child both, and leaves locked ones out', () => {
+  actions.setLayerParent('a', 'c')
+  actions.updateLayer('b', (layer) => (layer.locked = true))
+  alignLayers('left', 'composition')
+  expect(lefts('a', 'b', 'c', 'd')).toEqual([0, 10, 0, 0])
+})
+
+it('distributes the middles evenly', () => {
+  distributeLayers('horizontal')
+  expect(lefts('a', 'b', 'c', 'd')).toEqual([0, 30, 60, 90])
+})
+
+it('moves the anchor within the box and not the layer', () => {
+  actions.setPropertyValue('a', 'transform.rotation', 30)
+  const before = boundsOf('a')
+  moveAnchorToBoxPoint({ x: 0, y: 1 })
+  expect(layerNamed('a').transform.anchor.value as Vec2).toMatchObject({ x: -50, y: 50 })
+  for (const [side, value] of Object.entries(boundsOf('a'))) expect(value).toBeCloseTo(before[side as 'minX'])
+})

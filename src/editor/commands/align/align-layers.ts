@@ -1,0 +1,127 @@
+import { layerContentCenter, layerContentSize } from '../../../document/geometry/content-box.ts'
+import type { FlatBounds } from '../../../document/geometry/layers-in-parent.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { runInUndoBatch } from '../../state/undo-history.ts'
+import { createAnchorMover } from './anchor-mover.ts'
+import { layerCompBounds, offsetLayerPosition } from './fit-layers.ts'
+
+export type AlignOperation = 'left' | 'center-h' | 'right' | 'top' | 'center-v' | 'bottom'
+export type AlignReference = 'auto' | 'selection' | 'composition'
+export type DistributeAxis = 'horizontal' | 'vertical'
+
+interface LayerBounds {
+  layer: Layer
+  bounds: FlatBounds
+}
+
+function activeScene(): { comp: Composition; time: number } | null {
+  const { project, currentTime: time } = editorStore.getState()
+  const comp = getActiveComp(project)
+  return comp && { comp, time }
+}
+
+/** The selected layers that can be moved, the topmost first. */
+function movableLayers(comp: Composition): Layer[] {
+  const { selectedLayerIds } = editorStore.getState()
+  return comp.layers.filter((layer) => selectedLayerIds.includes(layer.id) && !isLayerLockedInComp(layer, comp))
+}
+
+function selectedBounds({ comp, time }: { comp: Composition; time: number }): LayerBounds[] {
+  return movableLayers(comp).map((layer) => ({ layer, bounds: layerCompBounds(comp, layer, time) }))
+}
+
+function depthOf(comp: Composition, layer: Layer): number {
+  const seen = new Set<string>()
+  for (let at: Layer | null = layer; at && !seen.has(at.id); at = findLayer(comp, at.parentId)) seen.add(at.id)
+  return seen.size
+}
+
+/** Parents go first and take their children along, which then only need the rest. */
+function moveLayers(layers: readonly Layer[], wayOf: (layer: Layer, bounds: FlatBounds) => Vec2): void {
+  const { comp } = activeScene()!
+  const sorted = layers.toSorted((a, b) => depthOf(comp, a) - depthOf(comp, b))
+  runInUndoBatch(() => {
+    for (const { id } of sorted) {
+      const now = activeScene()!
+      const layer = findLayer(now.comp, id)!
+      offsetLayerPosition(layer, now.comp, now.time, wayOf(layer, layerCompBounds(now.comp, layer, now.time)))
+    }
+  })
+}
+
+const middleX = ({ minX, maxX }: FlatBounds) => (minX + maxX) / 2
+const middleY = ({ minY, maxY }: FlatBounds) => (minY + maxY) / 2
+
+const WAYS: Readonly<Record<AlignOperation, (to: FlatBounds, from: FlatBounds) => Vec2>> = {
+  left: (to, from) => ({ x: to.minX - from.minX, y: 0 }),
+  'center-h': (to, from) => ({ x: middleX(to) - middleX(from), y: 0 }),
+  right: (to, from) => ({ x: to.maxX - from.maxX, y: 0 }),
+  top: (to, from) => ({ x: 0, y: to.minY - from.minY }),
+  'center-v': (to, from) => ({ x: 0, y: middleY(to) - middleY(from) }),
+  bottom: (to, from) => ({ x: 0, y: to.maxY - from.maxY }),
+}
+
+/** Moves the selected layers to one side or the middle of all of them, or of the frame. A single one has only the frame. */
+export function alignLayers(operation: AlignOperation, reference: AlignReference = 'auto'): void {
+  const scene = activeScene()
+  const entries = scene ? selectedBounds(scene) : []
+  if (!scene || entries.length === 0) return
+  const { width, height } = scene.comp
+  const isToFrame = reference === 'composition' || entries.length === 1
+  const target = isToFrame ? { minX: 0, minY: 0, maxX: width, maxY: height } : unite(entries)
+  moveLayers(
+    entries.map(({ layer }) => layer),
+    (_layer, bounds) => WAYS[operation](target, bounds),
+  )
+}
+
+function unite(entries: readonly LayerBounds[]): FlatBounds {
+  return entries
+    .map(({ bounds }) => bounds)
+    .reduce((a, b) => ({
+      minX: Math.min(a.minX, b.minX),
+      minY: Math.min(a.minY, b.minY),
+      maxX: Math.max(a.maxX, b.maxX),
+      maxY: Math.max(a.maxY, b.maxY),
+    }))
+}
+
+/** Spaces the middles of the selected layers evenly between the outermost two. */
+export function distributeLayers(axis: DistributeAxis): void {
+  const scene = activeScene()
+  const middle = axis === 'horizontal' ? middleX : middleY
+  const entries = (scene ? selectedBounds(scene) : []).toSorted((a, b) => middle(a.bounds) - middle(b.bounds))
+  if (entries.length < 3) return
+  const first = middle(entries[0]!.bounds)
+  const step = (middle(entries.at(-1)!.bounds) - first) / (entries.length - 1)
+  const targets = new Map(entries.map(({ layer }, index) => [layer.id, first + step * index]))
+  moveLayers(
+    entries.map(({ layer }) => layer),
+    ({ id }, bounds) => {
+      const way = targets.get(id)! - middle(bounds)
+      return axis === 'horizontal' ? { x: way, y: 0 } : { x: 0, y: way }
+    },
+  )
+}
+
+/** Puts the anchor points of the selected layers at a place of their boxes, from 0 to 1. The layers stay where they are. */
+export function moveAnchorToBoxPoint(place: Vec2): void {
+  const scene = activeScene()
+  if (!scene) return
+  const { comp, time } = scene
+  runInUndoBatch(() => {
+    for (const layer of movableLayers(comp)) {
+      const size = layerContentSize(layer, comp, editorStore.getState().project, time)
+      const center = layerContentCenter(layer, time, comp)
+      const { anchor, moveBy } = createAnchorMover(comp, layer, time)
+      const x = center.x + (place.x - 0.5) * size.x - anchor.x
+      const y = center.y + (place.y - 0.5) * size.y - anchor.y
+      if (Math.abs(x) >= 1e-4 || Math.abs(y) >= 1e-4) moveBy({ x, y })
+    }
+  })
+}

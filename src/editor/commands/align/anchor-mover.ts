@@ -1,0 +1,65 @@
+import { applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
+import { layerRotationScaleMat4 } from '../../../document/geometry/gizmo-frame.ts'
+import { scaleRotationMatrix2D } from '../../../document/geometry/layer-placement.ts'
+import { transformVector3 } from '../../../document/geometry/matrix-math.ts'
+import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import { readTransform } from '../../../document/geometry/transform-values.ts'
+import { addVectors, matchVectorDimension, withZ } from '../../../document/geometry/vectors.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import type { Vec2, Vector } from '../../../document/records/value-types.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { writeProperties } from '../../state/write-properties.ts'
+
+/** Adds to the value and to every keyframe, which keep their times. */
+function shiftProperty(property: AnimatedProperty<Vector>, value: Vector, by: Vector) {
+  property.value = value
+  for (const key of property.keyframes) key.value = matchVectorDimension(addVectors(key.value, by), value)
+}
+
+export interface AnchorMover {
+  /** In the layer's pixels. */
+  anchor: Vector
+  /** Counted from where the anchor was at first, however often it is called. */
+  moveBy: (by: Vec2) => void
+}
+
+/** Moves a layer's anchor point, and its position so that the layer stays where it is. */
+export function createAnchorMover(comp: Composition, layer: Layer, time: number): AnchorMover {
+  const isInSpace = isLayer3D(layer)
+  const read = (name: 'anchor' | 'position') => readTransform(comp, layer, layer.transform[name], name, time, false)
+  const anchor = isInSpace ? withZ(read('anchor'), 0) : read('anchor')
+  const position = isInSpace ? withZ(read('position'), 0) : read('position')
+  const turn = isInSpace ? layerRotationScaleMat4(comp, layer, time) : null
+  const flatTurn = scaleRotationMatrix2D(layer, time, true)
+
+  /** How far the position has to follow. */
+  function compensation({ x, y }: Vec2): Vector {
+    return turn ? transformVector3(turn, { x, y, z: 0 }) : applyAffineLinear2D(flatTurn, { x, y })
+  }
+
+  function moveBy(by: Vec2) {
+    const shift = compensation(by)
+    const newAnchor = matchVectorDimension(addVectors(anchor, by), anchor)
+    const newPosition = matchVectorDimension(addVectors(position, shift), position)
+    if (editorStore.getState().anchorKfMode === 'insert') {
+      const writes = [
+        { id: layer.id, path: 'transform.anchor', value: newAnchor },
+        { id: layer.id, path: 'transform.position', value: newPosition },
+      ]
+      return writeProperties(writes, time)
+    }
+    const { anchor: anchorBefore, position: positionBefore } = layer.transform
+    editorStore.getState().updateLayer(layer.id, (draft) => {
+      draft.anchorManual = true
+      // From how they were before the drag, and not from its last step.
+      draft.transform.anchor = structuredClone(anchorBefore)
+      draft.transform.position = structuredClone(positionBefore)
+      shiftProperty(draft.transform.anchor, newAnchor, by)
+      shiftProperty(draft.transform.position, newPosition, shift)
+    })
+  }
+
+  return { anchor, moveBy }
+}

@@ -1,0 +1,100 @@
+import { isTextEntryElement, handleMacTextFieldShortcut } from '../kit/clipboard/text-field-keys.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { isModalOpen } from '../state/modal-gate.ts'
+import { installScopeTracker } from '../state/selection-scope.ts'
+import { invokeCommand, isCommandAvailable } from './command-handlers.ts'
+import { FxConsoleStore } from './fx-console-store.ts'
+import { KEY_COMMANDS } from './key-commands.ts'
+import type { ShortcutCommandId } from './shortcut-commands.ts'
+import { matchesShortcut, matchesShortcutIgnoringShift } from './shortcuts.ts'
+
+/** The field in which a text layer is typed, by the label that the composition panel gives it. */
+const TEXT_FIELD = 'textarea[aria-label="Edit text layer content"]'
+
+let pointer: { x: number; y: number } | null = null
+
+/** In pixels of the window; near the top before the pointer has moved. */
+export function lastPointerPosition(): { x: number; y: number } {
+  return pointer ?? { x: innerWidth / 2, y: innerHeight / 3 }
+}
+
+/**
+ * Runs the commands of keys that no control has taken. To be installed once a page. Answers what removes it.
+ */
+export function installCommandDispatcher(): () => void {
+  installScopeTracker()
+  const watchers = new AbortController()
+  const { signal } = watchers
+  const followPointer = ({ clientX, clientY }: PointerEvent) => {
+    pointer = { x: clientX, y: clientY }
+  }
+  window.addEventListener('pointermove', followPointer, { signal, capture: true, passive: true })
+  window.addEventListener('pointerdown', followPointer, { signal, capture: true, passive: true })
+  window.addEventListener('keydown', stayLast, { signal, capture: true })
+  return () => {
+    watchers.abort()
+    window.removeEventListener('keydown', dispatchKey)
+  }
+}
+
+/** Panels that are loaded later listen to keys too, and come first. */
+function stayLast() {
+  window.removeEventListener('keydown', dispatchKey)
+  window.addEventListener('keydown', dispatchKey)
+}
+
+function dispatchKey(event: KeyboardEvent) {
+  if (event.defaultPrevented || handleMacTextFieldShortcut(event) || isModalOpen()) return
+  if (matchesShortcut(event, 'view.fxConsole') && isCommandAvailable('view.fxConsole')) {
+    event.preventDefault()
+    invokeCommand('view.fxConsole')
+    return
+  }
+  if (FxConsoleStore.get().open) return
+  const { isPlaying, textEditLayerId, activeTool } = editorStore.getState()
+  if (!isPlaying && runUndoOrRedo(event)) return
+  if (textEditLayerId !== null && activeTool === 'text') return passToTextField(event)
+  if (!isPlaying && !isTextEntryElement(event.target)) runKeyCommand(event)
+}
+
+function runUndoOrRedo(event: KeyboardEvent): boolean {
+  const { undo, redo, textEditLayerId } = editorStore.getState()
+  const run = matchesShortcut(event, 'edit.redo') ? redo : matchesShortcut(event, 'edit.undo') ? undo : null
+  if (!run) return false
+  event.preventDefault()
+  run()
+  // The field's text, and with it the caret, changes with the next drawing.
+  if (textEditLayerId !== null) requestAnimationFrame(rememberCaret)
+  return true
+}
+
+function rememberCaret() {
+  const field = document.querySelector<HTMLTextAreaElement>(TEXT_FIELD)
+  const { textEditLayerId, setTextEditSelection } = editorStore.getState()
+  if (field && textEditLayerId !== null) {
+    setTextEditSelection({ start: field.selectionStart, end: field.selectionEnd })
+  }
+}
+
+/** While a text layer is typed, keys belong to its field, wherever the focus went. */
+function passToTextField(event: KeyboardEvent) {
+  if (isTextEntryElement(event.target)) return
+  const field = document.querySelector<HTMLTextAreaElement>(TEXT_FIELD)
+  if (!field) return
+  field.focus()
+  const { textEditSelection } = editorStore.getState()
+  if (textEditSelection) field.setSelectionRange(textEditSelection.start, textEditSelection.end)
+  const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event
+  const held = { ctrlKey, metaKey, shiftKey, altKey }
+  field.dispatchEvent(new KeyboardEvent('keydown', { key, code, ...held, bubbles: true, cancelable: true }))
+}
+
+function runKeyCommand(event: KeyboardEvent) {
+  for (const { ids, isStep, isMeant, run } of KEY_COMMANDS) {
+    const matches = isStep ? matchesShortcutIgnoringShift : matchesShortcut
+    const id = ids.find((candidate: ShortcutCommandId) => matches(event, candidate))
+    if (!id || (isMeant && !isMeant(id))) continue
+    if (run(id, event) !== false) event.preventDefault()
+    return
+  }
+}

@@ -1,0 +1,69 @@
+import type { Asset } from '../../../document/records/document-types.ts'
+import type { ProjectItemRef } from '../../kit/drag-data.ts'
+import { showStatusMessage } from '../../services/feedback/status-message.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { runInUndoBatch } from '../../state/undo-history.ts'
+import { importDroppedFiles, type DroppedImport } from './import-dropped-files.ts'
+
+/** Puts the layers into the stack in the order of the items, with the first at `index`, and selects them. */
+function addLayersAt<Item>(items: readonly Item[], index: number, add: (item: Item) => string | null) {
+  const { reorderLayer, selectLayers } = editorStore.getState()
+  const created: string[] = []
+  for (const item of items.toReversed()) {
+    const layerId = add(item)
+    if (!layerId) continue
+    if (index > 0) reorderLayer(layerId, index)
+    created.unshift(layerId)
+  }
+  if (created.length > 0) selectLayers(created)
+}
+
+function addAssetLayer({ id, type, name, width, height, duration }: Asset): string {
+  return editorStore.getState().addLayer(type, {
+    assetId: id,
+    name,
+    ...(width && height && { assetSize: { x: width, y: height } }),
+    ...(duration !== undefined && { assetDuration: duration }),
+  })
+}
+
+/** A composition is no layer of itself. */
+function addCompLayer(compId: string): string | null {
+  const { project, addCompAsLayer } = editorStore.getState()
+  return compId === project.activeCompId ? null : (addCompAsLayer(compId) ?? null)
+}
+
+/** Answers the new layer; null for what is gone or can't be one. */
+export function addProjectItem({ kind, id }: ProjectItemRef): string | null {
+  if (kind === 'comp') return addCompLayer(id)
+  const asset = editorStore.getState().project.assets.find((candidate) => candidate.id === id)
+  return asset ? addAssetLayer(asset) : null
+}
+
+export function addProjectItemsAt(items: readonly ProjectItemRef[], index: number): void {
+  runInUndoBatch(() => addLayersAt(items, index, addProjectItem))
+}
+
+function keepAsset(item: DroppedImport) {
+  const { project, addAsset } = editorStore.getState()
+  if (item.type !== 'precomp' && !project.assets.some(({ id }) => id === item.id)) addAsset(item)
+}
+
+/** Files take a while to read. If the user has gone to another composition meanwhile, only the project gets them. */
+export async function addDroppedFilesAt(files: Promise<readonly File[]>, index: number): Promise<void> {
+  const { id: projectId, activeCompId } = editorStore.getState().project
+  const items = await importDroppedFiles(files)
+  const { project } = editorStore.getState()
+  if (items.length === 0) return
+  if (project.id !== projectId || project.activeCompId !== activeCompId) {
+    runInUndoBatch(() => items.forEach(keepAsset))
+    showStatusMessage('Imported into the project. Another composition is open now, so no layers were added.')
+    return
+  }
+  runInUndoBatch(() =>
+    addLayersAt(items, index, (item) => {
+      keepAsset(item)
+      return item.type === 'precomp' ? addCompLayer(item.id) : addAssetLayer(item)
+    }),
+  )
+}

@@ -1,0 +1,137 @@
+import { runAsTask } from '../../base/task-list.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { beginBlockingLoad, endBlockingLoad } from '../services/session/boot-screen.ts'
+import {
+  installProject,
+  RestorableSession,
+  restoreLastSession,
+  startNewProject,
+} from '../services/session/open-project.ts'
+import { blockingWaveformLoad } from '../services/session/task-waits.ts'
+import { registerCommandHandler } from './command-handlers.ts'
+import { askToConfirm } from '../services/feedback/confirm-store.ts'
+import { errorMessageOf, showErrorDialog } from '../services/feedback/error-dialog-store.ts'
+import { hasUnsavedChanges, markProjectSaved, SavedFileStore } from '../services/feedback/saved-file.ts'
+import { downloadProjectFile } from '../services/project-file/download-project.ts'
+import { openProjectFile } from '../services/project-file/project-payload.ts'
+import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
+import {
+  nextIncrementFileName,
+  openProjectFromDisk,
+  reportFailedSave,
+  saveProjectIncrement,
+  saveProjectToDisk,
+} from '../services/desktop/file-flows.ts'
+
+let isSaving = false
+let isAskedAgain = false
+
+/** One save at a time. Another that comes meanwhile is the same wish, unless more was changed since. */
+async function save(write: () => Promise<boolean>) {
+  isAskedAgain = isSaving
+  if (isSaving) return
+  isSaving = true
+  const isSaved = await runAsTask('Saving project…', () => reportFailedSave(write()))
+  isSaving = false
+  if (isSaved && isAskedAgain && hasUnsavedChanges()) await save(saveInPlace)
+}
+
+const saveInPlace = () => (isDesktop() ? saveProjectToDisk() : download(knownName()))
+
+/** In a browser without the host a project is saved as a download. */
+async function download(fileName: string | null): Promise<boolean> {
+  const { project, docVersion } = editorStore.getState()
+  const written = await downloadProjectFile(project, fileName ?? undefined)
+  if (written) markProjectSaved(project, written, docVersion)
+  return written !== null
+}
+
+const isDesktop = () => globalThis.quorvel !== undefined
+const knownName = () => SavedFileStore.get().fileName
+
+async function confirmNewProject() {
+  const isConfirmed = await askToConfirm({
+    title: 'New Project',
+    message: 'Start a new project? Unsaved changes will be lost.',
+    confirmLabel: 'Start New',
+    destructive: true,
+  })
+  if (isConfirmed) await startNewProject()
+}
+
+async function confirmRestore() {
+  const isConfirmed = await askToConfirm({
+    title: 'Restore Last Session',
+    message:
+      'Reopen the autosaved project from your previous session? The current project will be replaced and unsaved changes will be lost.',
+    confirmLabel: 'Restore',
+    destructive: true,
+  })
+  if (isConfirmed) await restoreLastSession()
+}
+
+function open() {
+  if (isDesktop()) {
+    openProjectFromDisk().catch(reportFailedOpening)
+    return
+  }
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.accept = '.qvel'
+  input.onchange = () => {
+    const file = input.files?.[0]
+    if (file) void openPickedFile(file)
+  }
+  input.click()
+}
+
+function reportFailedOpening(error: unknown) {
+  if (isProjectLoadCancelled(error)) return
+  const fallback = 'The selected file could not be read as a Quorvel project.'
+  showErrorDialog('Could not open project', errorMessageOf(error, fallback))
+}
+
+async function openPickedFile(file: File) {
+  beginBlockingLoad(`Opening ${file.name}`)
+  try {
+    const project = await openProjectFile(file)
+    installProject(project, { name: file.name, path: null })
+    await blockingWaveformLoad(project)
+  } catch (error) {
+    reportFailedOpening(error)
+  } finally {
+    endBlockingLoad()
+  }
+}
+
+const HANDLERS: Readonly<Record<string, () => void>> = {
+  'file.new': () => void confirmNewProject(),
+  'file.open': open,
+  'file.save': () => void save(saveInPlace),
+  'file.saveAs': () => void save(() => (isDesktop() ? saveProjectToDisk({ saveAs: true }) : download(null))),
+  'file.saveIncrement': () => {
+    const name = knownName()
+    if (name) void save(() => (isDesktop() ? saveProjectIncrement() : download(nextIncrementFileName(name))))
+  },
+}
+
+/** For the page's whole life. Answers what ends it. */
+export function installFileCommands(): () => void {
+  const endings = Object.entries(HANDLERS).map(([id, run]) => registerCommandHandler(id, run))
+  let forgetRestore: (() => void) | null = null
+  // The command is there only while there is a session to bring back.
+  const followSession = () => {
+    const { available } = RestorableSession.get()
+    if (available) forgetRestore ??= registerCommandHandler('file.restoreSession', () => void confirmRestore())
+    else {
+      forgetRestore?.()
+      forgetRestore = null
+    }
+  }
+  followSession()
+  endings.push(RestorableSession.subscribe(followSession))
+  return () => {
+    forgetRestore?.()
+    for (const end of endings) end()
+  }
+}

@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { createMemorySettings, replaceSettingsStorage } from '../../base/settings-storage.ts'
+import { onPageEvent } from '../kit/page-events.ts'
+import { enterModalWindow } from '../state/modal-gate.ts'
+import { openTestComp } from '../state/testing/test-store.ts'
+import { registerCommandHandler } from './command-handlers.ts'
+import { installFileKeys } from './file-keys.ts'
+import { setShortcutBinding } from './shortcuts.ts'
+
+const run: string[] = []
+const endings: (() => void)[] = []
+const field = document.createElement('input')
+
+beforeAll(() => {
+  endings.push(
+    replaceSettingsStorage(createMemorySettings()),
+    installFileKeys(),
+    onPageEvent('quorvel:open-comp-settings', (compId) => run.push(`settings of ${compId}`)),
+    ...['file.save', 'file.saveAs', 'file.open'].map((id) => registerCommandHandler(id, () => run.push(id))),
+  )
+  openTestComp([])
+})
+afterAll(() => endings.forEach((end) => end()))
+beforeEach(() => {
+  document.body.replaceChildren(field)
+  run.length = 0
+})
+
+function press(key: string, shiftKey = false) {
+  const event = { key, code: `Key${key.toUpperCase()}`, ctrlKey: true, shiftKey, bubbles: true, cancelable: true }
+  field.dispatchEvent(new KeyboardEvent('keydown', event))
+}
+
+it('saves from text fields and modal windows, where other commands rest', () => {
+  const close = enterModalWindow()
+  for (const key of ['s', 'o', 'k']) press(key)
+  close()
+  for (const key of ['o', 'k']) press(key)
+  expect(run).toEqual(['file.save', 'file.open', 'settings of comp'])
+})
+
+it('runs one command when two have the same keys', () => {
+  setShortcutBinding('file.saveAs', 'Mod+KeyS')
+  press('s')
+  expect(run).toEqual(['file.saveAs'])
+})

@@ -1,0 +1,56 @@
+import { firePageEvent } from '../kit/page-events.ts'
+import { getActiveComp } from '../state/document-lookups.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { isModalOpen } from '../state/modal-gate.ts'
+import { closeTitleBarPopup } from '../services/title-bar-popup-store.ts'
+import { invokeCommand, registerCommandHandler } from './command-handlers.ts'
+import type { ShortcutCommandId } from './shortcut-commands.ts'
+import { matchesShortcut } from './shortcuts.ts'
+
+/** Saving always works, wherever the focus is. The more special command wins over one with the same keys. */
+const SAVE_COMMANDS: readonly ShortcutCommandId[] = ['file.saveIncrement', 'file.saveAs', 'file.save']
+const OTHER_COMMANDS: readonly ShortcutCommandId[] = [
+  'file.new',
+  'file.newComp',
+  'file.compSettings',
+  'file.open',
+  'file.export',
+]
+
+function runMatching(event: KeyboardEvent, ids: readonly ShortcutCommandId[]): boolean {
+  const id = ids.find((candidate) => matchesShortcut(event, candidate))
+  if (!id) return false
+  event.preventDefault()
+  closeTitleBarPopup()
+  invokeCommand(id)
+  return true
+}
+
+function runSaveCommand(event: KeyboardEvent) {
+  if (runMatching(event, SAVE_COMMANDS)) event.stopPropagation()
+}
+
+function runOtherCommand(event: KeyboardEvent) {
+  if (!event.defaultPrevented && !isModalOpen()) runMatching(event, OTHER_COMMANDS)
+}
+
+function openCompSettings() {
+  const comp = getActiveComp(editorStore.getState().project)
+  if (comp) firePageEvent('quorvel:open-comp-settings', comp.id)
+}
+
+/** The keys of the File commands, and the commands that only ask for a dialog. */
+export function installFileKeys(): () => void {
+  const watchers = new AbortController()
+  const { signal } = watchers
+  window.addEventListener('keydown', runSaveCommand, { signal, capture: true })
+  window.addEventListener('keydown', runOtherCommand, { signal })
+  const removers = [
+    registerCommandHandler('file.newComp', () => firePageEvent('quorvel:open-new-comp', undefined)),
+    registerCommandHandler('file.compSettings', openCompSettings),
+  ]
+  return () => {
+    watchers.abort()
+    for (const remove of removers) remove()
+  }
+}

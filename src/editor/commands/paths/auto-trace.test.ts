@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { PathValue } from '../../../document/records/value-types.ts'
+import { layerAlphaHook } from '../../../preview/client/layer-alpha-hook.ts'
+import type { AlphaSnapshot } from '../../../preview/preview-protocol.ts'
+import { StatusMessageStore } from '../../services/feedback/status-message.ts'
+import { pathBounds } from '../../state/layers/layer-paths.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { autoTraceAnimation, autoTraceLayers, framesToTrace } from './auto-trace.ts'
+
+type Box = [left: number, top: number, right: number, bottom: number]
+
+/** Of 1000 × 1000 pixels at a fifth of their size, with these boxes in it. */
+function snapshot(boxes: readonly Box[]): AlphaSnapshot {
+  const isCovered = (x: number, y: number) => boxes.some(([l, t, r, b]) => x >= l && x < r && y >= t && y < b)
+  const alpha = Float32Array.from({ length: 200 * 200 }, (_unused, k) =>
+    isCovered((k % 200) * 5, Math.floor(k / 200) * 5) ? 1 : 0,
+  )
+  return { alpha, width: 200, height: 200, scale: 0.2 }
+}
+
+const masksOf = (id: string) => layerNamed(id).effects.map(({ params }) => params['path']!)
+const message = () => StatusMessageStore.get().message?.text
+
+function boundsOf(value: unknown): number[] {
+  const { min, max } = pathBounds(value as PathValue)!
+  return [min.x, min.y, max.x, max.y].map(Math.round)
+}
+
+const film = (members: Partial<Layer> = {}) => testLayer('video', 'film', members)
+
+beforeEach(() => layerAlphaHook.set(async () => snapshot([])))
+afterEach(() => layerAlphaHook.set(null))
+
+it('gives a layer a mask for each object that it shows, without specks, as one undo step', async () => {
+  layerAlphaHook.set(async () =>
+    snapshot([
+      [100, 100, 500, 500],
+      [600, 600, 700, 700],
+      [900, 100, 915, 115],
+    ]),
+  )
+  openTestComp([film()])
+  expect(await autoTraceLayers(['film'])).toBe(2)
+  const bounds = masksOf('film').map(({ value }) => boundsOf(value))
+  expect(bounds.toSorted((a, b) => a[0]! - b[0]!)).toEqual([
+    [-400, -400, 0, 0],
+    [100, 100, 200, 200],
+  ])
+  expect(message()).toBe('Auto Trace: 2 masks on "film"')
+  actions.undo()
+  expect(masksOf('film')).toEqual([])
+})
+
+it('says why there is nothing to trace', async () => {
+  openTestComp([film(), testLayer('shape', 'box')])
+  expect(await autoTraceLayers(['film', 'box'])).toBe(0)
+  expect(message()).toMatch(/nothing to trace/)
+  layerAlphaHook.set(null)
+  expect(await autoTraceLayers(['film'])).toBe(0)
+  expect(message()).toMatch(/not ready/)
+})
+
+it('follows a film frame by frame, also where it shows nothing', async () => {
+  layerAlphaHook.set(async (_id, time) => snapshot(time > 0.05 ? [] : [[100 + 1000 * time, 100, 500, 500]]))
+  openTestComp([film({ outPoint: 0.12 })])
+  expect(await autoTraceAnimation('film')).toBe(true)
+  const { keyframes } = masksOf('film')[0]!
+  expect(keyframes.map(({ time, easing }) => [time, easing])).toEqual([
+    [0, 'hold'],
+    [0.04, 'hold'],
+    [0.08, 'hold'],
+  ])
+  expect(boundsOf(keyframes[1]!.value)[0]).toBe(-360)
+  expect(keyframes[2]!.value).toMatchObject({ vertices: [] })
+})
+
+it('traces the frames on which the layer and the work area are', () => {
+  const comp = { fps: 30, duration: 10 } as Parameters<typeof framesToTrace>[0]
+  const layer = film({ inPoint: 2.5, outPoint: 5 })
+  expect(framesToTrace(comp, layer, null)).toEqual({ first: 75, last: 150 })
+  expect(framesToTrace(comp, layer, { start: 0, end: 2 })).toEqual({ first: 0, last: 0 })
+})

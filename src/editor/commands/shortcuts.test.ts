@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createMemorySettings, replaceSettingsStorage, settingsStorage } from '../../base/settings-storage.ts'
+import { bindingFromEvent, formatBinding } from './key-bindings.ts'
+import { SHORTCUT_COMMANDS } from './shortcut-commands.ts'
+import {
+  assignShortcut,
+  bindingsFor,
+  findShortcutConflict,
+  isShortcutCustomized,
+  matchesShortcut,
+  matchesShortcutIgnoringShift,
+  reloadShortcuts,
+  removeShortcutBinding,
+  resetAllShortcuts,
+  resetShortcut,
+  setShortcutBinding,
+  shortcutLabel,
+} from './shortcuts.ts'
+
+let restore = () => {}
+const store = (settings: Record<string, string>) => {
+  restore()
+  restore = replaceSettingsStorage(createMemorySettings(settings))
+  reloadShortcuts()
+}
+beforeEach(() => store({}))
+afterEach(() => {
+  restore()
+  restore = () => {}
+  reloadShortcuts()
+  vi.unstubAllGlobals()
+})
+
+const onMac = () => vi.stubGlobal('navigator', { platform: 'MacIntel' })
+const press = (key: string, code: string, ...held: ('ctrl' | 'meta' | 'alt' | 'shift')[]) => {
+  const modifiers = { ctrlKey: false, metaKey: false, altKey: false, shiftKey: false }
+  for (const name of held) modifiers[`${name}Key`] = true
+  return { key, code, ...modifiers } as KeyboardEvent
+}
+
+describe('a key press', () => {
+  it.each([
+    ['the letter that the layout types', press('z', 'KeyW', 'ctrl'), 'Mod+KeyZ'],
+    ['Cmd as Ctrl', press('Z', 'KeyZ', 'meta', 'shift'), 'Mod+Shift+KeyZ'],
+    ['the digit under a symbol', press('*', 'Digit8', 'shift'), 'Shift+Digit8'],
+    ['the key under a letter that Alt changed', press('∆', 'KeyJ', 'alt'), 'Alt+KeyJ'],
+    ['a key of the number pad', press('*', 'NumpadMultiply'), 'NumpadMultiply'],
+    ['modifiers alone', press('Alt', 'AltLeft', 'ctrl', 'alt'), 'Mod+Alt'],
+  ])('is read as %s', (_reading, event, binding) => {
+    expect(bindingFromEvent(event)).toBe(binding)
+  })
+
+  it('is shown as the platform writes it', () => {
+    const texts = () => ['Mod+Shift+KeyZ', 'Alt+Shift+Digit8', 'NumpadEqual', 'Delete', ''].map(formatBinding)
+    expect(texts()).toEqual(['Ctrl+⇧+Z', 'Alt+⇧+8', 'Numpad=', 'Del', ''])
+    onMac()
+    expect(texts()).toEqual(['⌘⇧Z', '⌥⇧8', 'Numpad=', 'Del', ''])
+  })
+
+  it('is a command by any of its bindings, also with Shift where that strengthens it', () => {
+    expect(matchesShortcut(press('Delete', 'Delete'), 'edit.delete')).toBe(true)
+    const tenFrames = press('PageDown', 'PageDown', 'shift')
+    expect(matchesShortcut(tenFrames, 'playback.frameForward')).toBe(false)
+    expect(matchesShortcutIgnoringShift(tenFrames, 'playback.frameForward')).toBe(true)
+  })
+})
+
+describe('shortcuts', () => {
+  it('are unique but for the key that shows positions or starts the puppet tool', () => {
+    expect(new Set(SHORTCUT_COMMANDS.map(({ id }) => id)).size).toBe(68)
+    const conflicts = SHORTCUT_COMMANDS.flatMap(({ id }) =>
+      bindingsFor(id).flatMap((binding) => findShortcutConflict(id, binding)?.id ?? []),
+    )
+    expect(conflicts).toEqual(['tools.puppet', 'layers.position'])
+    expect(SHORTCUT_COMMANDS.some(({ id }) => isShortcutCustomized(id))).toBe(false)
+  })
+
+  it('are read from earlier versions, and whole or not at all when damaged', () => {
+    const earlier = '{"a":"KeyQ","b":["KeyQ","KeyQ","KeyW","KeyE","KeyR"],"edit.undo":[],"edit.redo":["",5]}'
+    store({ 'quorvel-shortcuts-v2': earlier })
+    expect(['a', 'b', 'edit.undo', 'edit.redo'].map(bindingsFor)).toEqual([
+      ['KeyQ'],
+      ['KeyQ', 'KeyW', 'KeyE'],
+      [],
+      ['Mod+Shift+KeyZ'],
+    ])
+    store({ 'quorvel-shortcuts-v2': earlier, 'quorvel-shortcuts-v3': '{' })
+    expect(bindingsFor('edit.undo')).toEqual(['Mod+KeyZ'])
+  })
+
+  it('leave the commands that had the key before', () => {
+    assignShortcut('edit.undo', 'KeyP')
+    const stored = () => JSON.parse(settingsStorage.get('quorvel-shortcuts-v3') ?? 'null') as unknown
+    expect(stored()).toEqual({ 'edit.undo': ['KeyP'], 'layers.position': [], 'tools.puppet': [] })
+    expect(shortcutLabel('layers.position')).toBe('')
+    resetShortcut('layers.position')
+    setShortcutBinding('edit.undo', 'Mod+KeyZ')
+    expect(stored()).toEqual({ 'tools.puppet': [] })
+    resetAllShortcuts()
+    expect([stored(), bindingsFor('tools.puppet')]).toEqual([null, ['KeyP']])
+  })
+
+  it('fill at most three slots', () => {
+    for (const key of ['KeyQ', 'KeyW', 'KeyE']) setShortcutBinding('edit.undo', key, 9)
+    expect(bindingsFor('edit.undo')).toEqual(['Mod+KeyZ', 'KeyQ', 'KeyW'])
+    setShortcutBinding('edit.undo', 'KeyW', 0)
+    expect(bindingsFor('edit.undo')).toEqual(['KeyW', 'KeyQ'])
+    removeShortcutBinding('edit.undo', 5)
+    removeShortcutBinding('edit.undo', 0)
+    expect(bindingsFor('edit.undo')).toEqual(['KeyQ'])
+  })
+})

@@ -1,0 +1,137 @@
+import { isSameValue } from '../../base/same-value.ts'
+import { createStore } from '../../base/observable-store.ts'
+import { settingsStorage } from '../../base/settings-storage.ts'
+import { useStore } from '../kit/use-store.ts'
+import { bindingFromEvent, formatBinding, type KeyBinding } from './key-bindings.ts'
+import { SHORTCUT_COMMANDS, type ShortcutCommand, type ShortcutCommandId } from './shortcut-commands.ts'
+
+/** The most bindings that one command holds. */
+export const MAX_SHORTCUT_BINDINGS = 3
+
+const STORAGE_KEY = 'quorvel-shortcuts-v3'
+const EARLIER_KEY = 'quorvel-shortcuts-v2'
+
+/** Command ids to bindings. A command without an entry has its defaults; with an empty one it has no keys. */
+export type Overrides = ReadonlyMap<string, readonly KeyBinding[]>
+
+const commands: ReadonlyMap<string, ShortcutCommand> = new Map(
+  SHORTCUT_COMMANDS.map((command) => [command.id, command]),
+)
+
+function normalizeBindings(stored: unknown): KeyBinding[] {
+  const list: unknown[] = typeof stored === 'string' ? [stored] : Array.isArray(stored) ? stored : []
+  const texts = list.filter((item): item is string => typeof item === 'string' && item !== '')
+  return [...new Set(texts)].slice(0, MAX_SHORTCUT_BINDINGS)
+}
+
+function readOverrides(): Overrides {
+  const overrides = new Map<string, KeyBinding[]>()
+  try {
+    const text = settingsStorage.get(STORAGE_KEY) ?? settingsStorage.get(EARLIER_KEY) ?? '{}'
+    for (const [id, stored] of Object.entries(JSON.parse(text) as object)) {
+      const bindings = normalizeBindings(stored)
+      if (bindings.length || (Array.isArray(stored) && !stored.length)) overrides.set(id, bindings)
+    }
+  } catch {
+    // Damaged settings leave the defaults.
+  }
+  return overrides
+}
+
+const store = createStore({ overrides: readOverrides() })
+
+/** For tests: reads the stored shortcuts again. */
+export function reloadShortcuts() {
+  store.set({ overrides: readOverrides() })
+}
+
+function bindingsIn(overrides: Overrides, id: string): readonly KeyBinding[] {
+  return overrides.get(id) ?? commands.get(id)?.defaultBindings ?? []
+}
+
+export function bindingsFor(id: string): readonly KeyBinding[] {
+  return bindingsIn(store.get().overrides, id)
+}
+
+export function primaryBinding(id: ShortcutCommandId): KeyBinding {
+  return bindingsFor(id)[0] ?? ''
+}
+
+/** What menus show; empty for a command without keys. Components pass what `useShortcutOverrides` answers. */
+export function shortcutLabel(id: ShortcutCommandId, overrides = store.get().overrides): string {
+  return formatBinding(bindingsIn(overrides, id)[0] ?? '')
+}
+
+/** Whether a key press is this command. To be asked at each press: the user may change the keys at any time. */
+export function matchesShortcut(event: KeyboardEvent, id: ShortcutCommandId): boolean {
+  return bindingsFor(id).includes(bindingFromEvent(event))
+}
+
+const withoutShift = (binding: KeyBinding) => binding.replace('Shift+', '')
+
+/** For commands that Shift makes stronger: ten frames instead of one. */
+export function matchesShortcutIgnoringShift(event: KeyboardEvent, id: ShortcutCommandId): boolean {
+  return bindingsFor(id)
+    .map(withoutShift)
+    .includes(withoutShift(bindingFromEvent(event)))
+}
+
+function holdersOf(binding: KeyBinding, exceptId: string): ShortcutCommand[] {
+  return SHORTCUT_COMMANDS.filter(({ id }) => id !== exceptId && bindingsFor(id).includes(binding))
+}
+
+/** Another command with the same keys. */
+export function findShortcutConflict(id: string, binding: KeyBinding): ShortcutCommand | null {
+  return holdersOf(binding, id)[0] ?? null
+}
+
+/** Null brings the defaults back. */
+function writeShortcutOverride(id: string, bindings: readonly KeyBinding[] | null) {
+  const overrides = new Map(store.get().overrides)
+  const normal = bindings && normalizeBindings(bindings)
+  if (!normal || isSameValue(normal, commands.get(id)?.defaultBindings)) overrides.delete(id)
+  else overrides.set(id, normal)
+  settingsStorage.set(STORAGE_KEY, JSON.stringify(Object.fromEntries(overrides)))
+  store.set({ overrides })
+}
+
+/** Puts the binding into one slot of the command, or at the end. */
+export function setShortcutBinding(id: string, binding: KeyBinding, slot = 0): void {
+  const rest = bindingsFor(id).filter((other, index) => other !== binding || index === slot)
+  writeShortcutOverride(id, slot < rest.length ? rest.with(slot, binding) : [...rest, binding])
+}
+
+/** As `setShortcutBinding`, and no other command keeps the binding. */
+export function assignShortcut(id: string, binding: KeyBinding, slot = 0): void {
+  for (const other of holdersOf(binding, id)) {
+    writeShortcutOverride(
+      other.id,
+      bindingsFor(other.id).filter((held) => held !== binding),
+    )
+  }
+  setShortcutBinding(id, binding, slot)
+}
+
+export function removeShortcutBinding(id: string, index: number): void {
+  const bindings = bindingsFor(id)
+  if (index in bindings) writeShortcutOverride(id, bindings.toSpliced(index, 1))
+}
+
+export function resetShortcut(id: string): void {
+  writeShortcutOverride(id, null)
+}
+
+export function resetAllShortcuts(): void {
+  settingsStorage.remove(STORAGE_KEY)
+  settingsStorage.remove(EARLIER_KEY)
+  store.set({ overrides: new Map() })
+}
+
+export function isShortcutCustomized(id: string): boolean {
+  return !isSameValue(bindingsFor(id), commands.get(id)?.defaultBindings ?? [])
+}
+
+/** Redraws the component when the user changes any shortcut. */
+export function useShortcutOverrides(): Overrides {
+  return useStore(store, ({ overrides }) => overrides)
+}

@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { createMemorySettings, replaceSettingsStorage, settingsStorage } from '../../base/settings-storage.ts'
+import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
+import { mount, unmount } from '../kit/testing/browser-input.ts'
+import { openTestComp, testLayer } from '../state/testing/test-store.ts'
+import { RENDER_SETTINGS_KEY } from '../../preview/export/render-settings.ts'
+import { ExportDialog } from './export-dialog.tsx'
+import { elapsedText } from './export-status.tsx'
+
+let restoreSettings: () => void
+beforeEach(() => {
+  restoreSettings = replaceSettingsStorage(createMemorySettings())
+  openTestComp([testLayer('solid', 'back')], { name: 'Opening titles', width: 64, height: 36, duration: 0.2, fps: 10 })
+})
+afterEach(() => {
+  unmount()
+  restoreSettings()
+  globalThis.quorvel = undefined
+})
+
+async function choose(menu: string, option: string) {
+  await page.getByRole('combobox', { name: menu, exact: true }).click()
+  await page.getByRole('option', { name: option }).click()
+}
+
+it('renders with what was chosen, and keeps that for the next time', async () => {
+  const download = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+  const close = vi.fn<() => void>()
+  mount(<ExportDialog onClose={close} />)
+  await choose('Output format', 'WebM')
+  await userEvent.fill(page.getByLabelText('Output filename'), 'Take 2')
+  await expect.element(page.getByText('Take-2.webm')).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Downloaded Take-2.webm'), { timeout: 15_000 }).toBeVisible()
+  await expect.element(page.getByRole('img', { name: 'Last rendered output frame' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Open File' })).toBeVisible()
+  expect(download).toHaveBeenCalledOnce()
+  download.mockRestore()
+  expect(JSON.parse(settingsStorage.get(RENDER_SETTINGS_KEY)!)).toMatchObject({ format: 'webm', mode: 'video-audio' })
+
+  await choose('Export mode', 'Audio only')
+  await expect.element(page.getByText('Ready to render')).toBeVisible()
+  await expect.element(page.getByText('Guides & Effects')).not.toBeInTheDocument()
+  await userEvent.keyboard('{Escape}')
+  expect(close).toHaveBeenCalledOnce()
+})
+
+it('says why it can’t render', async () => {
+  const { bridge } = createFakeDesktopBridge({ dirValid: async () => false, fileExists: async () => false })
+  globalThis.quorvel = bridge
+  mount(<ExportDialog onClose={() => {}} />)
+  await expect.element(page.getByText('No output folder chosen. Click Browse')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Render', exact: true })).toBeDisabled()
+})
+
+it('estimates the time left once there is something to go by', () => {
+  expect([elapsedText(3725, 0.01), elapsedText(30, 0.5)]).toEqual(['62:05 elapsed', '0:30 elapsed · ~0:30 left'])
+})

@@ -1,0 +1,116 @@
+import { useRef, type PointerEvent } from 'react'
+import { useHistoryGesture } from '../../kit/history-gesture.ts'
+import { capturePointer } from '../../kit/capture-pointer.ts'
+import { clampEaseCoordinate, cubicEaseText, type CubicBezierEase } from './cubic-ease.ts'
+import styles from './easing.module.css'
+
+const VIEW = { width: 360, height: 232 }
+/** The unit square within the drawing. */
+const SQUARE = { left: 80, top: 16, size: 200 }
+const GRID_MARKS = [0, 0.25, 0.5, 0.75, 1]
+
+const xOf = (x: number) => SQUARE.left + SQUARE.size * x
+const yOf = (y: number) => SQUARE.top + SQUARE.size * (1 - y)
+
+/** Where the pointer is in the unit square; with Shift on the nearest quarter. */
+function easePointAt(svg: SVGSVGElement, { clientX, clientY, shiftKey }: PointerEvent) {
+  const { left, top, width, height } = svg.getBoundingClientRect()
+  const scale = Math.min(width / VIEW.width, height / VIEW.height) || 1
+  const x = (clientX - left - (width - VIEW.width * scale) / 2) / scale
+  const y = (clientY - top - (height - VIEW.height * scale) / 2) / scale
+  const snap = (value: number) => (shiftKey ? Math.round(4 * value) / 4 : value)
+  return {
+    x: snap(clampEaseCoordinate((x - SQUARE.left) / SQUARE.size)),
+    y: snap(clampEaseCoordinate(1 - (y - SQUARE.top) / SQUARE.size)),
+  }
+}
+
+interface EasingCurveEditorProps {
+  ease: CubicBezierEase
+  /** On the screen, while it moves to `ease`. */
+  shown: CubicBezierEase
+  onChange: (ease: CubicBezierEase) => void
+}
+
+/** The curve with its two handles, which can be dragged within the square. Each drag is one undo step. */
+export function EasingCurveEditor({ ease, shown, onChange }: EasingCurveEditorProps) {
+  const svgRef = useRef<SVGSVGElement>(null)
+  const { x1, y1, x2, y2 } = shown
+  const start = `${xOf(0)} ${yOf(0)}`
+  const end = `${xOf(1)} ${yOf(1)}`
+  const out = `${xOf(x1)} ${yOf(y1)}`
+  const into = `${xOf(x2)} ${yOf(y2)}`
+  function drag(side: 'out' | 'in', event: PointerEvent) {
+    const { x, y } = easePointAt(svgRef.current!, event)
+    onChange(side === 'out' ? { ...ease, x1: x, y1: y } : { ...ease, x2: x, y2: y })
+  }
+  return (
+    <svg
+      ref={svgRef}
+      viewBox={`0 0 ${VIEW.width} ${VIEW.height}`}
+      className={styles.curveEditor}
+      role="group"
+      aria-label={`Easing curve editor: ${cubicEaseText(ease)}`}
+    >
+      {GRID_MARKS.map((mark) => (
+        <path
+          key={mark}
+          className={mark % 1 === 0 ? styles.border : styles.grid}
+          d={`M${xOf(mark)} ${yOf(0)}V${yOf(1)}M${xOf(0)} ${yOf(mark)}H${xOf(1)}`}
+        />
+      ))}
+      <path className={styles.handleLine} d={`M${start}L${out}M${end}L${into}`} />
+      <path className={styles.curve} d={`M${start}C${out} ${into} ${end}`} />
+      <circle className={styles.end} cx={xOf(0)} cy={yOf(0)} r={4} />
+      <circle className={styles.end} cx={xOf(1)} cy={yOf(1)} r={4} />
+      <Handle label="Outgoing ease handle" x={x1} y={y1} value={ease.x1} onDrag={(event) => drag('out', event)} />
+      <Handle label="Incoming ease handle" x={x2} y={y2} value={ease.x2} onDrag={(event) => drag('in', event)} />
+    </svg>
+  )
+}
+
+interface HandleProps {
+  label: string
+  x: number
+  y: number
+  value: number
+  onDrag: (event: PointerEvent) => void
+}
+
+function Handle({ label, x, y, value, onDrag }: HandleProps) {
+  const gesture = useHistoryGesture(true)
+  const isPressed = useRef(false)
+  function end() {
+    isPressed.current = false
+    gesture.close()
+  }
+  return (
+    <circle
+      className={styles.handle}
+      cx={xOf(x)}
+      cy={yOf(y)}
+      r={7.5}
+      role="slider"
+      aria-label={label}
+      aria-valuemin={0}
+      aria-valuemax={1}
+      aria-valuenow={value}
+      onPointerDown={(event) => {
+        if (event.button !== 0) return
+        event.preventDefault()
+        event.stopPropagation()
+        capturePointer(event.currentTarget, event.pointerId)
+        isPressed.current = true
+      }}
+      onPointerMove={(event) => {
+        if (!isPressed.current) return
+        if ((event.buttons & 1) === 0) return end()
+        gesture.open()
+        onDrag(event)
+      }}
+      onPointerUp={end}
+      onPointerCancel={end}
+      onLostPointerCapture={end}
+    />
+  )
+}

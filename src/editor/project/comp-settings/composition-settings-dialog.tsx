@@ -1,0 +1,174 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { Rect } from '../../../document/records/value-types.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { registerCommandHandler } from '../../commands/command-handlers.ts'
+import { DialogFooter } from '../../kit/windows/dialog-pieces.tsx'
+import { FloatingWindow } from '../../kit/windows/floating-window.tsx'
+import { useEditor } from '../../kit/use-editor.ts'
+import { useModalWindow } from '../../kit/use-modal-window.ts'
+import { findComp } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { clampName } from '../../state/names.ts'
+import { runInUndoBatch } from '../../state/undo-history.ts'
+import { BackgroundWindow } from './background-window.tsx'
+import {
+  applyCompSettings,
+  applyCropToForm,
+  backgroundOfForm,
+  formOfComp,
+  formOfNewComp,
+  type CompSettingsForm,
+} from './comp-settings-form.ts'
+import { CompSettingsFields } from './comp-settings-fields.tsx'
+import styles from './comp-settings.module.css'
+import { useFormHistory } from './use-form-history.ts'
+
+export type CompSettingsTarget = { mode: 'create' } | { mode: 'edit'; compId: string }
+
+interface DialogProps {
+  target: CompSettingsTarget
+  onClose: () => void
+}
+
+const store = () => editorStore.getState()
+const nameFor = (form: CompSettingsForm, comp: Composition | null) => clampName(form.name) || comp?.name || 'Comp'
+
+function createFromForm(form: CompSettingsForm) {
+  const { width, height, fps, duration, motionBlur } = form
+  store().createComp({
+    name: nameFor(form, null),
+    width: Math.round(width),
+    height: Math.round(height),
+    ...{ fps, duration, bgColor: backgroundOfForm(form), motionBlur: { ...motionBlur } },
+  })
+}
+
+function commitToComp(compId: string, form: CompSettingsForm, opened: Composition) {
+  store().revertCompSettingsPreview()
+  runInUndoBatch(() => {
+    store().updateCompById(compId, (comp) => applyCompSettings(comp, form, nameFor(form, opened)))
+    store().clampLayersToSources()
+  })
+}
+
+/** The composition as it was when the dialog opened; null for a new one. */
+const openedComp = (target: CompSettingsTarget) =>
+  target.mode === 'edit' ? findComp(store().project, target.compId) : null
+
+export function CompositionSettingsDialog({ target, onClose }: DialogProps) {
+  const [opened] = useState(() => openedComp(target))
+  const compId = opened?.id ?? null
+  const isCropping = useEditor(({ compCrop }) => compCrop !== null)
+  const isGone = useEditor(({ project }) => target.mode === 'edit' && !findComp(project, target.compId))
+  const { form, change } = useFormHistory(
+    () => (opened ? formOfComp(opened) : formOfNewComp(store().project.compositions.length)),
+    !isCropping,
+  )
+  const [isBackgroundOpen, setIsBackgroundOpen] = useState(false)
+  useModalWindow(isCropping)
+  useLivePreview(compId, form, opened)
+
+  useCropping(isCropping, (box) => {
+    if (opened) change((current) => applyCropToForm(current, box, opened))
+  })
+  // However the dialog ends, no crop box is left behind.
+  useEffect(() => () => store().setCompCrop(null), [])
+  useEffect(() => {
+    if (isGone) onClose()
+  }, [isGone, onClose])
+
+  function commit() {
+    if (opened) commitToComp(opened.id, form, opened)
+    else createFromForm(form)
+    onClose()
+  }
+
+  return (
+    <>
+      {isCropping && createPortal(<div className={styles.shade} aria-hidden />, document.getElementById('root')!)}
+      <SettingsWindow isEdit={opened !== null} isCropping={isCropping} onClose={onClose} onConfirm={commit}>
+        <CompSettingsFields
+          form={form}
+          change={change}
+          compId={compId}
+          isCropping={isCropping}
+          isBackgroundOpen={isBackgroundOpen}
+          onToggleBackground={() => setIsBackgroundOpen(!isBackgroundOpen)}
+        />
+        <DialogFooter onCancel={onClose} onConfirm={commit} confirmLabel={opened ? 'OK' : 'Create'} />
+      </SettingsWindow>
+      {isBackgroundOpen && !isCropping && (
+        <BackgroundWindow form={form} change={change} onClose={() => setIsBackgroundOpen(false)} />
+      )}
+    </>
+  )
+}
+
+interface SettingsWindowProps {
+  isEdit: boolean
+  isCropping: boolean
+  onClose: () => void
+  onConfirm: () => void
+  children: React.ReactNode
+}
+
+function SettingsWindow({ isEdit, isCropping, children, ...actions }: SettingsWindowProps) {
+  return (
+    <FloatingWindow
+      title={isEdit ? 'Composition Settings' : 'New Composition'}
+      initialX={Math.max(16, innerWidth / 2 - 330)}
+      initialY={96}
+      width={660}
+      persistKey="comp-settings"
+      closeConfirms={isEdit}
+      keyboard={!isCropping}
+      isHidden={isCropping}
+      {...actions}
+    >
+      {children}
+    </FloatingWindow>
+  )
+}
+
+/** The editor shows what the form says, always worked out from the composition as it was. */
+function useLivePreview(compId: string | null, form: CompSettingsForm, opened: Composition | null) {
+  const begun = useRef(false)
+  useLayoutEffect(() => {
+    if (!compId) return
+    begun.current = store().beginCompSettingsPreview(compId)
+    return () => {
+      begun.current = false
+      store().revertCompSettingsPreview()
+    }
+  }, [compId])
+  useLayoutEffect(() => {
+    if (begun.current) store().previewCompSettings((comp) => applyCompSettings(comp, form, nameFor(form, opened)))
+  }, [form, opened, compId])
+}
+
+/** Enter and the viewport's button apply the crop box, Escape discards it. */
+function useCropping(isCropping: boolean, apply: (box: Rect) => void) {
+  const applyBox = useEffectEvent(() => {
+    const box = store().compCrop
+    store().setCompCrop(null)
+    if (box) apply(box)
+  })
+  const takeKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return
+    const { target } = event
+    const isNumber = target instanceof Element && target.matches('[data-numeric-edit] *, input[type="number"]')
+    if (event.key === 'Escape') store().setCompCrop(null)
+    else if (event.key === 'Enter' && !isNumber) applyBox()
+    else return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  })
+  useEffect(() => registerCommandHandler('comp.applyCrop', () => applyBox()), [])
+  useEffect(() => {
+    if (!isCropping) return
+    const listen = (event: KeyboardEvent) => takeKey(event)
+    window.addEventListener('keydown', listen, true)
+    return () => window.removeEventListener('keydown', listen, true)
+  }, [isCropping])
+}

@@ -1,0 +1,127 @@
+import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
+import { roundToFrame } from '../../state/time-functions.ts'
+import type { ViewerMedium } from './viewer-media.ts'
+
+export interface PlayerState {
+  time: number
+  inPoint: number
+  outPoint: number
+  isPlaying: boolean
+}
+
+/** This near to the out point, playback begins anew. */
+const END_MARGIN = 0.001
+
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+
+/** The viewer's own playhead, and the part of the footage that is to be used. */
+export class FootagePlayer {
+  readonly duration: number
+  readonly fps: number
+  readonly #store
+  #medium: ViewerMedium | null = null
+  /** Grows when playback starts or stops: older ones end. */
+  #run = 0
+
+  constructor(duration: number, fps: number) {
+    this.duration = duration
+    this.fps = fps
+    this.#store = createStore<PlayerState>({ time: 0, inPoint: 0, outPoint: duration, isPlaying: false })
+  }
+
+  get store(): ReadableStore<PlayerState> {
+    return this.#store
+  }
+
+  get #frame(): number {
+    return 1 / this.fps
+  }
+
+  /** Takes the medium over. Returns the call that ends its use. */
+  connect(medium: ViewerMedium): () => void {
+    this.#medium = medium
+    void medium.show(this.#store.get().time)
+    return () => {
+      this.pause()
+      medium.destroy()
+      this.#medium = null
+    }
+  }
+
+  seek(time: number): void {
+    const place = clamp(time, 0, this.duration)
+    this.#store.set({ time: place })
+    void this.#medium?.show(place)
+  }
+
+  /** Stops, and goes on by whole frames. */
+  step(frames: number): void {
+    this.pause()
+    this.seek(roundToFrame(this.#store.get().time, this.fps) + frames * this.#frame)
+  }
+
+  goTo(place: 'start' | 'end' | 'inPoint' | 'outPoint'): void {
+    this.pause()
+    const { inPoint, outPoint } = this.#store.get()
+    this.seek({ start: 0, end: this.duration, inPoint, outPoint }[place])
+  }
+
+  /** The points stay a frame apart. */
+  trimTo(point: 'inPoint' | 'outPoint', time = this.#store.get().time): number {
+    const { inPoint, outPoint } = this.#store.get()
+    const place = roundToFrame(time, this.fps)
+    const trimmed =
+      point === 'inPoint'
+        ? clamp(place, 0, Math.max(0, outPoint - this.#frame))
+        : clamp(place, Math.min(this.duration, inPoint + this.#frame), this.duration)
+    this.#store.set({ [point]: trimmed })
+    return trimmed
+  }
+
+  clearTrim(): void {
+    this.#store.set({ inPoint: 0, outPoint: this.duration })
+  }
+
+  toggle(): void {
+    if (this.#store.get().isPlaying) this.pause()
+    else void this.#play()
+  }
+
+  pause(): void {
+    this.#run++
+    this.#medium?.pause()
+    this.#store.set({ isPlaying: false })
+  }
+
+  async #play() {
+    const medium = this.#medium
+    if (!medium || this.duration <= 0) return
+    const run = ++this.#run
+    const { time, inPoint, outPoint } = this.#store.get()
+    if (time < inPoint || time >= outPoint - END_MARGIN) this.seek(inPoint)
+    this.#store.set({ isPlaying: true })
+    try {
+      await medium.play()
+    } catch {
+      // Refused, or paused before it began.
+      if (run === this.#run) this.pause()
+      return
+    }
+    for (let last = performance.now(); run === this.#run;) {
+      await new Promise(requestAnimationFrame)
+      const now = performance.now()
+      if (run !== this.#run) return
+      const state = this.#store.get()
+      const next = medium.advance(state.time, (now - last) / 1000)
+      last = now
+      if (next >= state.outPoint) return this.#end(state.outPoint)
+      this.#store.set({ time: next })
+      await medium.show(next)
+    }
+  }
+
+  #end(outPoint: number) {
+    this.pause()
+    this.seek(outPoint)
+  }
+}

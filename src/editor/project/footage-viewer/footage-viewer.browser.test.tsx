@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../../base/key-value-store.ts'
+import type { Asset } from '../../../document/records/document-types.ts'
+import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { getActiveComp } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { revokeUnusedAssetUrls } from '../../../media/asset-store/asset-media.ts'
+import { importImageSequence, importMediaFile } from '../../../media/import/import-media.ts'
+import { createTestFilm, greyOf, greyOfFrame } from '../../../media/testing/test-film.ts'
+import { FootageViewer } from './footage-viewer.tsx'
+
+let restoreStore: () => void
+const store = () => editorStore.getState()
+const close = vi.fn<() => void>()
+const timecode = () => document.querySelector('[role="toolbar"]')!.textContent!.split(' / ')[0]!.slice(-10)
+
+beforeEach(async () => {
+  await page.viewport(1000, 800)
+  restoreStore = replaceKeyValueStore(createMemoryKeyValueStore())
+  store().newProject()
+  close.mockClear()
+})
+afterEach(() => {
+  unmount()
+  restoreStore()
+  revokeUnusedAssetUrls(new Set())
+})
+
+async function view(asset: Asset | null) {
+  store().addAsset(asset!)
+  mount(<FootageViewer assetId={asset!.id} onClose={close} />)
+  await expect.element(page.getByRole('toolbar')).toBeVisible()
+}
+
+const importFilm = async () =>
+  importMediaFile(new File([await createTestFilm({ frames: 50 })], 'clip.webm', { type: 'video/webm' }))
+
+describe('the footage viewer', () => {
+  it('takes the part between two points into the composition, at its playhead', async () => {
+    await view(await importFilm())
+    store().setTime(1)
+    await userEvent.keyboard('{PageDown}{Shift>}{PageDown}{/Shift}b{PageDown}{PageDown}n')
+    expect(timecode()).toBe('0:00:00:13')
+    // The end never comes before the start.
+    await userEvent.keyboard('{Home}n{End}')
+    expect(timecode()).toBe('0:00:02:00')
+    await userEvent.keyboard('n')
+    await page.getByRole('button', { name: 'Add to Composition' }).click()
+    expect(close).toHaveBeenCalledOnce()
+    const [layer] = getActiveComp(store().project)!.layers
+    expect(layer).toMatchObject({ inPoint: 1, outPoint: expect.closeTo(1 + 39 / 25), type: 'video' })
+    expect(layer!.props).toMatchObject({ video: { startTime: expect.closeTo(11 / 25) } })
+    store().undo()
+    expect(getActiveComp(store().project)!.layers).toEqual([])
+  })
+
+  it('plays from the one point to the other, and begins anew there', async () => {
+    await view(await importFilm())
+    const strip = document.querySelector('[role="slider"]')!
+    await mouse.click(strip)
+    await userEvent.keyboard('b')
+    const inPoint = timecode()
+    await userEvent.keyboard('{PageDown}{PageDown}{PageDown}{PageDown}{PageDown}n')
+    const outPoint = timecode()
+    const seen = new Set<string>()
+    const observer = new MutationObserver(() => seen.add(timecode()))
+    observer.observe(document.querySelector('[role="toolbar"]')!, { subtree: true, characterData: true })
+    await userEvent.keyboard(' ')
+    await vi.waitFor(() => expect(seen).toContain(outPoint), 10_000)
+    await expect.element(page.getByRole('button', { name: 'Play' })).toBeVisible()
+    expect([...seen].toSorted()[0]! >= inPoint && timecode()).toBe(outPoint)
+    observer.disconnect()
+    await userEvent.keyboard('{Escape}')
+    expect(close).toHaveBeenCalledOnce()
+  })
+
+  it('shows the frames of an image sequence', async () => {
+    const frames = await Promise.all(
+      [0, 1, 2, 3].map(async (index) => {
+        const canvas = new OffscreenCanvas(8, 8)
+        const context = canvas.getContext('2d')!
+        context.fillStyle = `rgb(${greyOfFrame(index)} ${greyOfFrame(index)} ${greyOfFrame(index)})`
+        context.fillRect(0, 0, 8, 8)
+        return new File([await canvas.convertToBlob()], `${index}.png`, { type: 'image/png' })
+      }),
+    )
+    await view(await importImageSequence(frames, 'walk', 10))
+    const grey = () => greyOf(document.querySelector('canvas')!)
+    await vi.waitFor(() => expect(grey()).toBe(greyOfFrame(0)))
+    await userEvent.keyboard('{PageDown}{PageDown}')
+    await vi.waitFor(() => expect(grey()).toBe(greyOfFrame(2)))
+  })
+})

@@ -1,0 +1,118 @@
+import { useEffect, useLayoutEffect, useReducer, useRef, useState, type PointerEvent } from 'react'
+import type { Asset } from '../../../document/records/document-types.ts'
+import { useStore } from '../../kit/use-store.ts'
+import { formatTimecode } from '../../state/time-functions.ts'
+import { greatestPeak } from '../../../render/audio-analysis/peak-pyramid.ts'
+import { audioWaveformPeaks, onAudioAnalysisReady } from '../../../render/audio-analysis/audio-analysis.ts'
+import type { FootagePlayer } from './footage-player.ts'
+import styles from './footage-viewer.module.css'
+
+type DragMode = 'scrub' | 'inPoint' | 'outPoint'
+
+/** The whole length of the footage, with the playhead and the part that is to be used. */
+export function TimeStrip({ player, asset }: { player: FootagePlayer; asset: Asset }) {
+  const { time, inPoint, outPoint } = useStore(player.store)
+  const stripRef = useRef<HTMLDivElement>(null)
+  const drag = useRef<DragMode | null>(null)
+  const { duration, fps } = player
+  const code = (at: number) => formatTimecode(at, fps)
+  const place = (at: number) => `${duration > 0 ? (100 * at) / duration : 0}%`
+
+  function follow({ clientX }: PointerEvent) {
+    const { left, width } = stripRef.current!.getBoundingClientRect()
+    const at = Math.min(duration, Math.max(0, ((clientX - left) / width) * duration))
+    player.seek(drag.current === 'scrub' ? at : player.trimTo(drag.current as 'inPoint' | 'outPoint', at))
+  }
+  function press(event: PointerEvent) {
+    if (event.button !== 0 || duration <= 0) return
+    event.stopPropagation()
+    player.pause()
+    stripRef.current!.setPointerCapture(event.pointerId)
+    const handle = (event.target as Element).closest<HTMLElement>('[data-trim]')
+    drag.current = (handle?.dataset['trim'] as DragMode | undefined) ?? 'scrub'
+    if (drag.current === 'scrub') follow(event)
+  }
+  const end = () => {
+    drag.current = null
+  }
+  return (
+    <div
+      ref={stripRef}
+      role="slider"
+      tabIndex={0}
+      aria-label="Playhead"
+      aria-valuemin={0}
+      aria-valuemax={duration}
+      aria-valuenow={time}
+      aria-valuetext={`Playhead ${code(time)}, in ${code(inPoint)}, out ${code(outPoint)}`}
+      className={styles.strip}
+      data-tall={asset.type === 'audio' || undefined}
+      onPointerDown={press}
+      onPointerMove={(event) => drag.current && follow(event)}
+      onPointerUp={end}
+      onPointerCancel={end}
+    >
+      {asset.type === 'audio' && <ViewerWaveform asset={asset} duration={duration} />}
+      <div className={styles.used} style={{ left: place(inPoint), width: place(outPoint - inPoint) }} />
+      <div
+        className={styles.handle}
+        data-trim="inPoint"
+        style={{ left: place(inPoint) }}
+        title={`In point ${code(inPoint)}, drag to trim`}
+      />
+      <div
+        className={styles.handle}
+        data-trim="outPoint"
+        style={{ left: place(outPoint) }}
+        title={`Out point ${code(outPoint)}, drag to trim`}
+      />
+      <div className={styles.playhead} style={{ left: place(time) }} />
+    </div>
+  )
+}
+
+function ViewerWaveform({ asset, duration }: { asset: Asset; duration: number }) {
+  const canvasRef = useRef<HTMLCanvasElement>(null)
+  const [isDrawn, setIsDrawn] = useState(false)
+  const [changes, change] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => {
+    const observer = new ResizeObserver(change)
+    observer.observe(canvasRef.current!)
+    const end = onAudioAnalysisReady(change)
+    return () => {
+      observer.disconnect()
+      end()
+    }
+  }, [])
+  useLayoutEffect(() => {
+    if (drawWaveform(canvasRef.current!, asset, duration)) setIsDrawn(true)
+  }, [asset, duration, changes])
+  return (
+    <>
+      <canvas ref={canvasRef} className={styles.waveform} />
+      {!isDrawn && <span className={styles.decoding}>Decoding waveform…</span>}
+    </>
+  )
+}
+
+/** Answers whether the sound is known. */
+function drawWaveform(canvas: HTMLCanvasElement, { id, objectUrl }: Asset, duration: number): boolean {
+  const { clientWidth, clientHeight } = canvas
+  if (duration <= 0 || Math.min(clientWidth, clientHeight) < 2) return false
+  const sound = audioWaveformPeaks(id, objectUrl)
+  const context = canvas.getContext('2d')
+  if (!sound || !context) return false
+  const ratio = devicePixelRatio || 1
+  canvas.width = Math.round(clientWidth * ratio)
+  canvas.height = Math.round(clientHeight * ratio)
+  context.fillStyle = getComputedStyle(canvas).color
+  const middle = canvas.height / 2
+  const greatest = Math.max(1, middle - 2 * ratio)
+  const peaksPerPixel = (duration / canvas.width) * sound.hz
+  for (let x = 0; x < canvas.width; x++) {
+    const peak = greatestPeak(sound.peaks, Math.floor(x * peaksPerPixel), Math.ceil((x + 1) * peaksPerPixel))
+    const half = Math.max(0.75 * ratio, peak * greatest)
+    if (peak > 0) context.fillRect(x, middle - half, 1, 2 * half)
+  }
+  return true
+}

@@ -1,0 +1,71 @@
+import { editorStore } from '../state/editor-store.ts'
+import { folderAncestors, MAX_FOLDER_DEPTH } from '../state/layers/folders.ts'
+import { runInUndoBatch } from '../state/undo-history.ts'
+import { endHover } from './hover-state.ts'
+import { expandFolder, isFolderExpanded, ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
+import { buildProjectItemList, newFolderParent, type ProjectItem } from './project-items.ts'
+
+export function visibleItems(): ProjectItem[] {
+  return buildProjectItemList(editorStore.getState().project, isFolderExpanded, ProjectPanelStore.get().search)
+}
+
+/** In the order in which they were selected. */
+export function selectedItems(items = visibleItems()): ProjectItem[] {
+  return ProjectPanelStore.get().selectedIds.flatMap((id) => items.find((item) => item.id === id) ?? [])
+}
+
+/** The last composition stays. */
+export function deleteProjectItems(items: readonly ProjectItem[]): void {
+  endHover()
+  const { deleteComp, deleteFolder, removeAsset } = editorStore.getState()
+  runInUndoBatch(() => {
+    for (const { id, kind } of items) {
+      if (kind === 'folder') deleteFolder(id)
+      else if (kind === 'asset') removeAsset(id)
+      else if (editorStore.getState().project.compositions.length > 1) deleteComp(id)
+    }
+  })
+  selectItems([])
+}
+
+/** Answers whether there was any. */
+export function duplicateCompositions(items: readonly ProjectItem[]): boolean {
+  const comps = items.filter(({ kind }) => kind === 'comp')
+  runInUndoBatch(() => comps.forEach(({ id }) => editorStore.getState().duplicateComp(id)))
+  return comps.length > 0
+}
+
+export function renameItem({ id, kind }: ProjectItem, name: string): void {
+  startRenaming(null)
+  if (name.trim() === '') return
+  const { renameComp, renameAsset, renameFolder } = editorStore.getState()
+  const rename = { comp: renameComp, asset: renameAsset, folder: renameFolder }[kind]
+  rename(id, name)
+}
+
+export function canCreateFolder(parentId: string | null): boolean {
+  const { folders = [] } = editorStore.getState().project
+  return folderAncestors(folders, parentId).length < MAX_FOLDER_DEPTH
+}
+
+export const parentOfNewFolder = (selected: readonly ProjectItem[]): string | null =>
+  newFolderParent(selected, editorStore.getState().project.folders ?? [])
+
+/** Makes a folder, moves the selected compositions and media into it, and lets the user name it. */
+export function createFolderFromSelection(parentId?: string): void {
+  const selected = selectedItems()
+  const parent = parentId ?? parentOfNewFolder(selected)
+  if (!canCreateFolder(parent)) return
+  const moved = selected.filter(({ kind }) => kind !== 'folder').map(({ id }) => id)
+  const folderId = runInUndoBatch(() => {
+    const { createFolder, moveItemsToFolder } = editorStore.getState()
+    const id = createFolder(undefined, parent)
+    if (id && moved.length > 0 && parentId === undefined) moveItemsToFolder(moved, id)
+    return id
+  })
+  if (!folderId) return
+  const { folders = [] } = editorStore.getState().project
+  for (const { id } of folderAncestors(folders, folderId)) expandFolder(id)
+  selectItems([folderId])
+  startRenaming(folderId)
+}

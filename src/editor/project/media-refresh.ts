@@ -1,0 +1,61 @@
+import type { Asset } from '../../document/records/document-types.ts'
+import { showStatusMessage } from '../services/feedback/status-message.ts'
+import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { ExportJobs } from '../services/export-jobs.ts'
+import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
+import { rereadAssetMedia } from '../../media/import/import-media.ts'
+
+/** Of a long sequence, so many frames tell whether it was rendered anew. */
+const FRAMES_ASKED = 32
+
+/**
+ * Files that another program, or a render, writes anew can't be read any more as they were. This reads them again when
+ * the user comes back to the window and when a render has ended. Answers what ends it.
+ */
+export function keepMediaFresh(): () => void {
+  const watchers = new AbortController()
+  let last: Promise<void> = Promise.resolve()
+  const refresh = () => {
+    last = last.then(refreshChangedMedia)
+  }
+  window.addEventListener('focus', refresh, { signal: watchers.signal })
+  const stopListening = ExportJobs.subscribe(({ jobs }, previous) => jobs.length < previous.jobs.length && refresh())
+  return () => {
+    watchers.abort()
+    stopListening()
+  }
+}
+
+export async function refreshChangedMedia(): Promise<void> {
+  const linked = editorStore.getState().project.assets.filter(({ id }) => isAssetMediaLinked(id))
+  const changed = await Promise.all(linked.map(async (asset) => ((await isReadable(asset)) ? [] : [asset])))
+  // One that is still being written is left for the next time.
+  for (const asset of changed.flat()) await refreshAsset(asset).catch(() => {})
+}
+
+async function refreshAsset(asset: Asset) {
+  const change = await rereadAssetMedia(asset)
+  if (!change) return
+  changeDocumentWithoutUndo(({ project }) => {
+    const current = project.assets.find(({ id }) => id === asset.id)
+    if (current) Object.assign(current, change)
+  })
+  showStatusMessage(`“${asset.name}” has changed on disk and was read again.`)
+}
+
+async function isReadable({ id, sequence }: Asset): Promise<boolean> {
+  const media = await readAssetMedia(id)
+  if (!media) return true
+  const starts = [0]
+  for (const size of sequence?.sizes ?? []) starts.push(starts.at(-1)! + size)
+  const frames = Math.max(1, starts.length - 1)
+  const asked = Math.min(frames, FRAMES_ASKED)
+  const places = Array.from({ length: asked }, (_, index) => starts[Math.floor((index * frames) / asked)]!)
+  try {
+    await Promise.all(places.map((start) => media.slice(start, start + 1).arrayBuffer()))
+    return true
+  } catch {
+    return false
+  }
+}

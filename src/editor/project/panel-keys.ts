@@ -1,0 +1,64 @@
+import { isInteractionLocked } from '../services/interaction-lock.ts'
+import { isTextEntryElement } from '../kit/clipboard/text-field-keys.ts'
+import { matchesShortcut } from '../commands/shortcuts.ts'
+import { isModalOpen } from '../state/modal-gate.ts'
+import { getSelectionScope, registerScopeHandler } from '../state/selection-scope.ts'
+import { deleteProjectItems, duplicateCompositions, selectedItems, visibleItems } from './item-actions.ts'
+import { ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
+
+/** Keys for the panel that was worked in last. Answers what ends them. */
+export function installProjectPanelKeys(): () => void {
+  const endScope = registerScopeHandler('files', {
+    hasSelection: () => ProjectPanelStore.get().selectedIds.length > 0,
+    clearSelection: () => selectItems([]),
+  })
+  const takeKey = (event: KeyboardEvent) => {
+    if (getSelectionScope() !== 'files' || isModalOpen() || isTextEntryElement(event.target)) return
+    // A dialog that was opened from the panel is confirmed first.
+    if (event.key === 'Enter' && document.querySelector('[data-floating-window][data-takes-escape]')) return
+    if (isInteractionLocked() || !runKey(event)) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  window.addEventListener('keydown', takeKey, { capture: true })
+  return () => {
+    endScope()
+    window.removeEventListener('keydown', takeKey, { capture: true })
+  }
+}
+
+function runKey(event: KeyboardEvent): boolean {
+  const items = visibleItems()
+  const selected = selectedItems(items)
+  const hasModifier = event.ctrlKey || event.metaKey || event.altKey
+  if (matchesShortcut(event, 'edit.selectAll')) selectItems(items.map(({ id }) => id))
+  else if (matchesShortcut(event, 'edit.selectInverse')) {
+    selectItems(items.flatMap((item) => (selected.includes(item) ? [] : item.id)))
+  } else if (selected.length === 1 && (matchesShortcut(event, 'edit.rename') || isPlainEnter(event))) {
+    startRenaming(selected[0]!.id)
+  } else if ((event.key === 'Delete' || event.key === 'Backspace') && selected.length > 0) deleteProjectItems(selected)
+  else if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'd') return duplicateCompositions(selected)
+  else if ((event.key === 'ArrowDown' || event.key === 'ArrowUp') && !hasModifier && items.length > 0) {
+    moveSelection(event.key === 'ArrowDown' ? 1 : -1, event.shiftKey)
+  } else return false
+  return true
+}
+
+const isPlainEnter = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
+  key === 'Enter' && !ctrlKey && !metaKey && !altKey && !shiftKey
+
+function moveSelection(step: 1 | -1, isAdditive: boolean) {
+  const ids = visibleItems().map(({ id }) => id)
+  const { selectedIds } = ProjectPanelStore.get()
+  const anchor = ids.indexOf(selectedIds.at(-1) ?? '')
+  const at = anchor < 0 ? (step > 0 ? 0 : ids.length - 1) : Math.min(ids.length - 1, Math.max(0, anchor + step))
+  const target = ids[at]!
+  if (!isAdditive) selectItems([target])
+  else if (!selectedIds.includes(target)) selectItems([...selectedIds, target])
+  scrollToItem(target)
+}
+
+export function scrollToItem(itemId: string): void {
+  const line = document.querySelector(`[data-project-item="${CSS.escape(itemId)}"]`)
+  line?.scrollIntoView({ block: 'nearest' })
+}

@@ -1,0 +1,52 @@
+import { lazy, Suspense } from 'react'
+import { createStore } from '../../base/observable-store.ts'
+import { useStore } from '../kit/use-store.ts'
+import { HoverPreview } from './hover-preview.tsx'
+import { endHover } from './hover-state.ts'
+import { RelinkWindow } from './relink-window.tsx'
+import { SequenceImportDialog } from './sequence-import-dialog.tsx'
+import { SequenceSettingsDialog } from './sequence-settings-dialog.tsx'
+
+const FootageViewer = lazy(async () => ({
+  default: (await import('./footage-viewer/footage-viewer.tsx')).FootageViewer,
+}))
+
+interface OpenWindows {
+  /** The asset that is being played. */
+  viewedAssetId: string | null
+  /** The image sequence whose settings are open. */
+  sequenceId: string | null
+}
+
+const store = createStore<OpenWindows>({ viewedAssetId: null, sequenceId: null })
+
+export function openFootageViewer(viewedAssetId: string): void {
+  endHover()
+  store.set({ viewedAssetId })
+}
+
+export const openSequenceSettings = (sequenceId: string): void => store.set({ sequenceId })
+
+/** Everything that the project panel opens above itself. */
+export function ProjectPanelWindows() {
+  const { viewedAssetId, sequenceId } = useStore(store)
+  return (
+    <>
+      <HoverPreview />
+      <SequenceImportDialog />
+      <RelinkWindow />
+      {sequenceId && (
+        <SequenceSettingsDialog key={sequenceId} assetId={sequenceId} onClose={() => store.set({ sequenceId: null })} />
+      )}
+      {viewedAssetId && (
+        <Suspense>
+          <FootageViewer
+            key={viewedAssetId}
+            assetId={viewedAssetId}
+            onClose={() => store.set({ viewedAssetId: null })}
+          />
+        </Suspense>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,53 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { activeComp, layerNames, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { PrecomposeDialogHost } from './precompose-dialog.tsx'
+
+const store = () => editorStore.getState()
+const named = (name: string) => document.querySelector<HTMLElement>(`[aria-label="${name}"]`)
+const choices = () => [...document.querySelectorAll<HTMLButtonElement>('[role="radio"]')]
+const compNames = () => store().project.compositions.map(({ name }) => name)
+
+beforeEach(() => {
+  openTestComp([testLayer('shape', 'a', { inPoint: 2, outPoint: 5 }), testLayer('solid', 'b')], { name: 'Precomp 1' })
+  mount(<PrecomposeDialogHost />)
+})
+afterEach(unmount)
+
+async function open(...layerIds: string[]) {
+  store().selectLayers(layerIds)
+  store().openPrecomposeDialog(layerIds)
+  await vi.waitFor(() => expect(document.activeElement).toBe(named('Precomposition name')))
+}
+
+it('keeps one layer in its place, or moves it into a composition as long as the layer', async () => {
+  await open('a')
+  expect(named('Precomposition duration')).toBeNull()
+  await userEvent.keyboard('{Enter}')
+  expect(compNames()).toEqual(['Precomp 1', 'Precomp 2'])
+  expect(layerNames()).toEqual(['a', 'b'])
+  expect(activeComp().layers[0]).toMatchObject({ id: 'a', inPoint: 2, outPoint: 5 })
+  store().undo()
+
+  await open('a')
+  await userEvent.keyboard('Titles')
+  await mouse.click(choices()[1]!)
+  expect(named('Precomposition duration')!.textContent).toBe('Trim to Contents')
+  named('Precomposition name')!.focus()
+  await userEvent.keyboard('{Enter}')
+  expect(store().project.compositions[1]).toMatchObject({ name: 'Titles', duration: 3 })
+  expect(named('Pre-compose')).toBeNull()
+})
+
+it('only moves several layers, and closes without a change when the selection changes', async () => {
+  await open('a', 'b')
+  expect(choices().map((choice) => [choice.disabled, choice.ariaChecked])).toEqual([
+    [true, 'false'],
+    [false, 'true'],
+  ])
+  store().selectLayers(['a'])
+  await vi.waitFor(() => expect(named('Pre-compose')).toBeNull())
+  expect(compNames()).toEqual(['Precomp 1'])
+})

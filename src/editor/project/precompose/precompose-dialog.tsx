@@ -1,0 +1,150 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { useFocusReturn } from '../../kit/focus-return.ts'
+import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
+import { SETTINGS_INPUT_CLASS } from '../../kit/settings/settings-form.tsx'
+import { useEditor } from '../../kit/use-editor.ts'
+import { useModalWindow } from '../../kit/use-modal-window.ts'
+import { DialogFooter, RadioOptionCard } from '../../kit/windows/dialog-pieces.tsx'
+import { FloatingWindow } from '../../kit/windows/floating-window.tsx'
+import { ModalBackdrop } from '../../kit/windows/modal-backdrop.tsx'
+import type { PrecomposeOptions } from '../../state/actions/precompose.ts'
+import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { clampName, MAX_NAME_LENGTH } from '../../state/names.ts'
+import styles from './precompose-dialog.module.css'
+
+type Duration = NonNullable<PrecomposeOptions['duration']>
+type Mode = NonNullable<PrecomposeOptions['mode']>
+
+const WIDTH = 420
+const PRECOMPOSE_DURATION_OPTIONS: readonly { value: Duration; label: string }[] = [
+  { value: 'trim', label: 'Trim to Contents' },
+  { value: 'match', label: 'Match Parent Composition' },
+]
+
+const close = () => editorStore.getState().closePrecomposeDialog()
+
+/** Asks how layers are put into a composition of their own, whenever `openPrecomposeDialog` is called. */
+export function PrecomposeDialogHost() {
+  const layerIds = useEditor((state) => state.precomposeDialogLayerIds)
+  return layerIds && <PrecomposeDialog key={layerIds.join('\0')} layerIds={layerIds} />
+}
+
+/** "Precomp 1", or the first number after it that is free. */
+function defaultPrecompName(compositions: readonly Composition[]): string {
+  const names = new Set(compositions.map(({ name }) => name))
+  let number = 1
+  while (names.has(`Precomp ${number}`)) number++
+  return `Precomp ${number}`
+}
+
+function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
+  const bodyRef = useRef<HTMLDivElement>(null)
+  const isSingle = layerIds.length === 1
+  const [name, setName] = useState('')
+  const [duration, setDuration] = useState<Duration>('trim')
+  const [mode, setMode] = useState<Mode>(isSingle ? 'leave' : 'move')
+  const defaultName = useEditor(({ project }) => defaultPrecompName(project.compositions))
+  useModalWindow()
+  useFocusReturn(bodyRef)
+  useEffect(closeWhenOutdated, [])
+
+  function commit() {
+    editorStore.getState().precompose(layerIds, { name: clampName(name) || defaultName, duration, mode })
+    close()
+  }
+
+  return (
+    <>
+      <ModalBackdrop onCancel={close} />
+      <FloatingWindow
+        title="Pre-compose"
+        onClose={close}
+        onConfirm={commit}
+        draggable={false}
+        width={WIDTH}
+        initialX={Math.max(16, innerWidth / 2 - WIDTH / 2)}
+        initialY={140}
+      >
+        <div ref={bodyRef} className={styles.body}>
+          <PrecomposeField label="New composition name">
+            <input
+              autoFocus
+              className={SETTINGS_INPUT_CLASS}
+              aria-label="Precomposition name"
+              maxLength={MAX_NAME_LENGTH}
+              placeholder={defaultName}
+              value={name}
+              onChange={(event) => setName(event.target.value)}
+            />
+          </PrecomposeField>
+          <PrecomposeModes mode={mode} layerId={isSingle ? layerIds[0]! : null} onChange={setMode} />
+          {mode === 'move' && (
+            <PrecomposeField label="Duration">
+              <SelectMenu
+                ariaLabel="Precomposition duration"
+                options={PRECOMPOSE_DURATION_OPTIONS}
+                value={duration}
+                onChange={setDuration}
+              />
+            </PrecomposeField>
+          )}
+          <DialogFooter onCancel={close} onConfirm={commit} confirmLabel="Pre-compose" />
+        </div>
+      </FloatingWindow>
+    </>
+  )
+}
+
+/** What the dialog was opened for is no longer so once the selection or the document changes. */
+function closeWhenOutdated() {
+  const { selectedLayerIds, project } = editorStore.getState()
+  return editorStore.subscribe((state) => {
+    if (state.selectedLayerIds !== selectedLayerIds || state.project !== project) close()
+  })
+}
+
+function PrecomposeField({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className={styles.field}>
+      <span>{label}</span>
+      {children}
+    </div>
+  )
+}
+
+interface ModesProps {
+  mode: Mode
+  /** The only layer; null when several are moved. */
+  layerId: string | null
+  onChange: (mode: Mode) => void
+}
+
+function PrecomposeModes({ mode, layerId, onChange }: ModesProps) {
+  const layerName = useEditor(({ project }) => {
+    const comp = getActiveComp(project)
+    return (comp && layerId !== null && findLayer(comp, layerId)?.name) || 'Layer'
+  })
+  return (
+    <div role="radiogroup" aria-label="Precompose behavior">
+      <RadioOptionCard
+        selected={mode === 'leave'}
+        disabled={layerId === null}
+        onSelect={() => onChange('leave')}
+        label="Keep everything on this layer"
+        description={
+          layerId === null
+            ? 'Available only when a single layer is selected.'
+            : `Only the content of ‘${layerName}’ moves into the new composition, which becomes the layer’s source. Transform, effects, keyframes and timing stay on the layer, exactly as they are.`
+        }
+      />
+      <RadioOptionCard
+        selected={mode === 'move'}
+        onSelect={() => onChange('move')}
+        label="Move layers inside"
+        description="The selected layers move into the new composition with everything they carry, and a single composition layer takes their place here."
+      />
+    </div>
+  )
+}

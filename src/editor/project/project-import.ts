@@ -1,0 +1,253 @@
+import { createStore, type ReadableStore } from '../../base/observable-store.ts'
+import { startTask } from '../../base/task-list.ts'
+import type { Asset } from '../../document/records/document-types.ts'
+import { isInteractionLocked } from '../services/interaction-lock.ts'
+import { errorMessageOf, showErrorDialog } from '../services/feedback/error-dialog-store.ts'
+import { readProjectFile } from '../services/project-file/project-payload.ts'
+import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { copyLayersAsNew } from '../state/layers/layer-copies.ts'
+import { clampName } from '../state/names.ts'
+import { getFilePath } from '../../media/asset-store/desktop-paths.ts'
+import {
+  dedupeDroppedFiles,
+  findAssetByImportKey,
+  importKeyOfFile,
+  importKeyOfSequence,
+} from '../../media/asset-store/import-key.ts'
+import { readDroppedFiles } from '../../media/import/dropped-files.ts'
+import { groupImageSequences, pickReimportFrames, type ImageSequenceGroup } from '../../media/import/image-sequence.ts'
+import {
+  DEFAULT_SEQUENCE_FPS,
+  importImageSequence,
+  importMediaFile,
+  replaceAssetMedia,
+  replaceAssetWithSequence,
+  type AssetMediaChange,
+} from '../../media/import/import-media.ts'
+import { reidentifyProject } from '../../media/import/import-project.ts'
+import { isPsdFile } from '../../media/psd/psd-file.ts'
+import { revealProjectItems, setImporting } from './panel-state.ts'
+import { offerRelinkSiblings } from './relink-siblings.ts'
+
+const IMPORT_ACCEPT =
+  'image/*,video/*,audio/*,.psd,image/vnd.adobe.photoshop,image/x-photoshop,application/x-photoshop,.exr,.mov,.m4v,.webm,.mkv,.qvel'
+const REIMPORT_ACCEPT = 'image/*,video/*,audio/*,.exr,.mov,.m4v,.webm,.mkv'
+const PICKER_PAUSE_MS = 700
+const MOST_FAILURES_SHOWN = 8
+const UNREADABLE = 'The file could not be read.'
+
+/** Numbered frames among dropped files: the user says what they are to become. */
+export interface PendingSequenceChoice {
+  id: number
+  sequences: readonly ImageSequenceGroup[]
+  rest: readonly File[]
+}
+
+export interface SequenceChoice {
+  sequences: readonly ImageSequenceGroup[]
+  separate: readonly File[]
+  fps: number
+}
+
+const questions = createStore<{ pending: readonly PendingSequenceChoice[] }>({ pending: [] })
+/** The first is being asked. */
+export const SequenceQuestions: ReadableStore<{ pending: readonly PendingSequenceChoice[] }> = questions
+
+let lastQuestion = 0
+let lastPickerAt = -Infinity
+let lastRun: Promise<void> = Promise.resolve()
+
+function pickFiles(accept: string, multiple: boolean, take: (files: File[]) => void) {
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.accept = accept
+  input.multiple = multiple
+  input.onchange = () => {
+    if (input.files?.length) take([...input.files])
+  }
+  input.click()
+}
+
+export function openImportPicker(projectOnly = false): void {
+  const now = performance.now()
+  if (now - lastPickerAt < PICKER_PAUSE_MS || isInteractionLocked()) return
+  lastPickerAt = now
+  pickFiles(projectOnly ? '.qvel' : IMPORT_ACCEPT, !projectOnly, (files) => void importFiles(files))
+}
+
+/** What was dropped on the panel, with the files inside dropped folders. */
+export async function importDrop(data: DataTransfer): Promise<void> {
+  try {
+    await importFiles(await readDroppedFiles(data))
+  } catch (error) {
+    reportFailedImport(error)
+  }
+}
+
+function reportFailedImport(error: unknown) {
+  showErrorDialog('Could not import file', errorMessageOf(error, UNREADABLE))
+}
+
+/** Files that were dropped or picked. Numbered frames are asked about first. */
+export async function importFiles(dropped: readonly File[]): Promise<void> {
+  const { sequences, rest } = await groupImageSequences(await dedupeDroppedFiles(dropped))
+  if (sequences.length === 0) return startRun([], rest, DEFAULT_SEQUENCE_FPS)
+  questions.set(({ pending }) => ({ pending: [...pending, { id: ++lastQuestion, sequences, rest }] }))
+}
+
+/** Null imports nothing of what was dropped together. */
+export async function answerSequenceChoice(choice: SequenceChoice | null): Promise<void> {
+  const [first, ...pending] = questions.get().pending
+  questions.set({ pending })
+  if (first && choice) await startRun(choice.sequences, [...first.rest, ...choice.separate], choice.fps)
+}
+
+/** One after the other, so that the same file is never imported twice. */
+function startRun(sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number): Promise<void> {
+  lastRun = lastRun.then(() => runImport(sequences, files, fps).catch(reportFailedImport))
+  return lastRun
+}
+
+async function runImport(sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number) {
+  const count = sequences.length + files.length
+  const task = startTask(count === 1 ? 'Importing media' : `Importing ${count} files`, count === 1 ? null : 0)
+  const ids: string[] = []
+  const failures: string[] = []
+  const missing = new Set(editorStore.getState().project.assets.flatMap(({ id, objectUrl }) => (objectUrl ? [] : id)))
+  let found: { id: string; file: File } | null = null
+  let done = 0
+  const run = async (name: string, job: Promise<string | null>) => {
+    const id = await job.catch((error: unknown) => {
+      failures.push(`${name}: ${errorMessageOf(error, UNREADABLE)}`)
+      return null
+    })
+    if (id) ids.push(id)
+    if (count > 1) task.update(++done / count)
+    return id
+  }
+  setImporting(true)
+  try {
+    for (const sequence of sequences) await run(sequence.name, importSequence(sequence, fps))
+    for (const file of files) {
+      const id = await run(file.name, importFile(file))
+      if (id && missing.has(id)) found = { id, file }
+    }
+  } finally {
+    task.done()
+    setImporting(false)
+    if (ids.length > 0) revealProjectItems(ids)
+  }
+  if (failures.length > 0) reportFailures(failures)
+  if (found) await offerRelinkSiblings(found.id, found.file)
+}
+
+function reportFailures(failures: readonly string[]) {
+  const more = failures.length - MOST_FAILURES_SHOWN
+  const lines = [...failures.slice(0, MOST_FAILURES_SHOWN), ...(more > 0 ? [`and ${more} more`] : [])]
+  const what = failures.length === 1 ? 'file' : `${failures.length} files`
+  showErrorDialog(`Could not import ${what}`, lines.join('\n'))
+}
+
+/** What was imported from the same contents before. Media that are missing get them back. */
+async function existingItem(key: string, byteSize: number, media: () => Promise<AssetMediaChange | null>) {
+  const { compositions, folders = [], assets } = editorStore.getState().project
+  const known = [...compositions, ...folders].find(({ importKey }) => importKey === key)
+  if (known) return known.id
+  const asset = await findAssetByImportKey(assets, key, byteSize)
+  if (asset && !asset.objectUrl) applyReplacement(asset.id, await media())
+  return asset?.id ?? null
+}
+
+function addAsset(asset: Asset | null): string | null {
+  if (asset) editorStore.getState().addAsset({ ...asset, name: clampName(asset.name) })
+  return asset?.id ?? null
+}
+
+function applyReplacement(assetId: string, change: AssetMediaChange | null) {
+  if (change) editorStore.getState().replaceAsset(assetId, change)
+}
+
+const findAsset = (assetId: string) => editorStore.getState().project.assets.find(({ id }) => id === assetId)
+
+async function importSequence({ name, files }: ImageSequenceGroup, fps: number): Promise<string | null> {
+  const key = await importKeyOfSequence(files)
+  const byteSize = files.reduce((sum, { size }) => sum + size, 0)
+  const known = await existingItem(key, byteSize, async () => {
+    const { assets } = editorStore.getState().project
+    const asset = assets.find(({ importKey }) => importKey === key)
+    return asset ? replaceAssetWithSequence(asset, files, asset.sequence?.fps ?? fps) : null
+  })
+  return known ?? addAsset(await importImageSequence(files, name, fps, key))
+}
+
+async function importFile(file: File): Promise<string | null> {
+  const key = (await importKeyOfFile(file)) + (isPsdFile(file) ? '#flattened' : '')
+  const known = await existingItem(key, file.size, async () => {
+    const { assets } = editorStore.getState().project
+    const asset = assets.find(({ importKey }) => importKey === key)
+    return asset ? replaceAssetMedia(asset, file) : null
+  })
+  if (known) return known
+  if (/\.qvel$/i.test(file.name)) return importProject(file, key)
+  if (isPsdFile(file)) return importPsd(file, key)
+  const asset = await importMediaFile(file, key)
+  const isVector = file.type === 'image/svg+xml' || /\.svg$/i.test(file.name)
+  return addAsset(asset && isVector ? { ...asset, vector: true } : asset)
+}
+
+/** As one picture. One that can't be read doesn't keep others from being imported. */
+async function importPsd(file: File, key: string): Promise<string | null> {
+  try {
+    return addAsset(await importMediaFile(file, key))
+  } catch (error) {
+    const reason = errorMessageOf(error, 'The Photoshop document could not be read.')
+    showErrorDialog('Could not import PSD', `${file.name}: ${reason}`)
+    return null
+  }
+}
+
+async function importProject(file: File, key: string): Promise<string | null> {
+  try {
+    const options = { fileName: file.name, mode: 'import', filePath: await getFilePath(file) } as const
+    const { project, media } = await readProjectFile(new Uint8Array(await file.arrayBuffer()), options)
+    const { name, compositions, assets, folders } = await reidentifyProject(project, media)
+    // Another copy of the same project may be open or nested beside it: its layers must be told apart.
+    const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
+    return editorStore.getState().mergeProjectAsFolder(name, comps, assets, key, folders)
+  } catch (error) {
+    if (isProjectLoadCancelled(error)) return null
+    console.error('Project import failed:', error)
+    const fallback = `"${file.name}" could not be read as a Quorvel project.`
+    showErrorDialog('Could not import project', errorMessageOf(error, fallback))
+    return null
+  }
+}
+
+/** Lets the user choose what takes the place of an asset's media. */
+export function openReimportPicker(assetId: string): void {
+  const isSequence = Boolean(findAsset(assetId)?.sequence)
+  pickFiles(REIMPORT_ACCEPT, isSequence, (files) => void reimport(assetId, files))
+}
+
+async function reimport(assetId: string, files: readonly File[]): Promise<void> {
+  const asset = findAsset(assetId)
+  if (!asset || asset.vector) return
+  setImporting(true)
+  try {
+    const change = files.length > 1 ? await reimportFrames(asset, files) : await replaceAssetMedia(asset, files[0]!)
+    if (!change) throw new Error('Unsupported file type')
+    applyReplacement(assetId, change)
+    if (files.length === 1) await offerRelinkSiblings(assetId, files[0]!)
+  } catch (error) {
+    showErrorDialog('Could not reimport file', errorMessageOf(error, 'The file could not be read.'))
+  } finally {
+    setImporting(false)
+  }
+}
+
+async function reimportFrames(asset: Asset, files: readonly File[]) {
+  const frames = await pickReimportFrames(files)
+  if (frames.length < 2) throw new Error('Select the frames of the sequence, two or more image files.')
+  return replaceAssetWithSequence(asset, frames, asset.sequence?.fps ?? DEFAULT_SEQUENCE_FPS)
+}

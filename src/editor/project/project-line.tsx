@@ -1,0 +1,229 @@
+import { AudioLines, ChevronRight, Clapperboard, Film, Folder, Image as ImageIcon, type LucideIcon } from 'lucide-react'
+import { useEffect, useRef, useState, type CSSProperties, type MouseEvent } from 'react'
+import { classNames } from '../kit/class-names.ts'
+import { LabelColorPopup } from '../kit/label-color/label-color-popup.tsx'
+import { useEditor } from '../kit/use-editor.ts'
+import { useStore } from '../kit/use-store.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { LabelColorOverrides } from '../state/label-colors.ts'
+import { MAX_NAME_LENGTH } from '../state/names.ts'
+import { missingFileText } from '../../media/asset-store/desktop-paths.ts'
+import { endHover, startHover } from './hover-state.ts'
+import { renameItem, selectedItems, visibleItems } from './item-actions.ts'
+import { openFootageViewer } from './panel-windows.tsx'
+import { expandFolder, ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
+import { startProjectItemDrag } from './project-drag.ts'
+import { folderColor, itemColor, itemTypeName, type ProjectItem } from './project-items.ts'
+import { openProjectItemMenu } from './project-menus.tsx'
+import styles from './project-panel.module.css'
+
+interface ProjectLineProps {
+  item: ProjectItem
+  isSelected: boolean
+  isRenaming: boolean
+  isDragged: boolean
+  isDropTarget: boolean
+  isExpanded: boolean
+  isSearching: boolean
+}
+
+const INDENT = 28
+
+/** A click selects one line; Shift takes all from the last selected on, Ctrl or Cmd adds or takes away one. */
+function selectByClick({ id }: ProjectItem, { shiftKey, ctrlKey, metaKey }: MouseEvent) {
+  const { selectedIds } = ProjectPanelStore.get()
+  if (ctrlKey || metaKey) {
+    selectItems(selectedIds.includes(id) ? selectedIds.filter((other) => other !== id) : [...selectedIds, id])
+    return
+  }
+  const ids = visibleItems().map((item) => item.id)
+  const anchor = ids.indexOf(selectedIds.at(-1) ?? '')
+  if (!shiftKey || anchor < 0) return selectItems([id])
+  const clicked = ids.indexOf(id)
+  selectItems([...selectedIds, ...ids.slice(Math.min(anchor, clicked), Math.max(anchor, clicked) + 1)])
+}
+
+function open(item: ProjectItem, isExpanded: boolean) {
+  const { id, kind } = item
+  if (kind === 'comp') editorStore.getState().openComp(id)
+  else if (kind === 'folder') expandFolder(id, !isExpanded)
+  else if (item.record.type !== 'image') openFootageViewer(id)
+}
+
+export function ProjectLine(props: ProjectLineProps) {
+  const { item, isSelected, isRenaming, isExpanded } = props
+  const { id, name, kind, ancestors, depth } = item
+  const isActive = useEditor(({ project }) => project.activeCompId === id)
+  const isOffline = kind === 'asset' && !item.record.objectUrl
+  const parent = ancestors.at(-1)
+  const tint = kind === 'folder' ? folderColor(item.record) : parent && folderColor(parent)
+  return (
+    <div
+      role="option"
+      aria-selected={isSelected}
+      aria-label={`${{ comp: 'Composition', folder: 'Folder', asset: 'Asset' }[kind]} ${name}`}
+      tabIndex={-1}
+      className={classNames(
+        styles.line,
+        isSelected && styles.selected,
+        props.isDragged && styles.dragged,
+        props.isDropTarget && styles.dropTarget,
+      )}
+      style={
+        {
+          paddingLeft: 6 + INDENT * depth,
+          ...(tint && { '--tint': `color-mix(in srgb, ${tint} ${kind === 'folder' ? 6 : 3}%, transparent)` }),
+        } as CSSProperties
+      }
+      data-project-item={id}
+      data-project-folder={kind === 'folder' ? id : (parent?.id ?? '')}
+      onClick={(event) => selectByClick(item, event)}
+      onDoubleClick={() => open(item, isExpanded)}
+      onContextMenu={(event) => openProjectItemMenu(event, item)}
+      onPointerEnter={(event) => kind !== 'folder' && event.buttons === 0 && startHover(id, event)}
+      onPointerLeave={endHover}
+      onPointerDown={(event) => {
+        endHover()
+        if (event.button !== 0 || (event.target as Element).closest('button, input')) return
+        startProjectItemDrag(event.nativeEvent, () => {
+          if (!ProjectPanelStore.get().selectedIds.includes(id)) selectItems([id])
+          return selectedItems()
+        })
+      }}
+    >
+      {ancestors.map((folder, level) => (
+        <span
+          key={folder.id}
+          className={styles.guide}
+          style={{ left: 11 + INDENT * level, background: folderColor(folder) }}
+        />
+      ))}
+      {kind === 'folder' && (
+        <button
+          type="button"
+          className={styles.disclosure}
+          aria-label={`${isExpanded ? 'Collapse' : 'Expand'} ${name}`}
+          aria-expanded={isExpanded}
+          onClick={(event) => {
+            event.stopPropagation()
+            expandFolder(id, !isExpanded)
+          }}
+        >
+          <ChevronRight aria-hidden />
+        </button>
+      )}
+      <LabelSwatch item={item} isSelected={isSelected} />
+      {(depth === 0 || kind === 'folder') && <ItemIcon item={item} isPlain={props.isSearching} />}
+      {isRenaming ? (
+        <NameField item={item} />
+      ) : (
+        <span
+          className={classNames(styles.name, isActive && styles.active, isOffline && styles.offline)}
+          title={isOffline ? missingFileText(item.record.filePath) : undefined}
+        >
+          {name}
+        </span>
+      )}
+      <span className={styles.type}>{itemTypeName(item)}</span>
+    </div>
+  )
+}
+
+function LabelSwatch({ item, isSelected }: { item: ProjectItem; isSelected: boolean }) {
+  const [anchor, setAnchor] = useState<DOMRect | null>(null)
+  const count = useStore(ProjectPanelStore, ({ selectedIds }) => (isSelected ? selectedIds.length : 1))
+  const { colors } = useStore(LabelColorOverrides)
+  const color = itemColor(item, colors)
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.swatch}
+        style={{ background: color }}
+        aria-label={count > 1 ? `Change label color of ${count} selected items` : `Change label color of ${item.name}`}
+        title={count > 1 ? `Label color, applies to all ${count} selected items` : 'Label color'}
+        onClick={(event) => {
+          event.stopPropagation()
+          setAnchor(event.currentTarget.getBoundingClientRect())
+        }}
+      />
+      {anchor && (
+        <LabelColorPopup
+          layerId={item.id}
+          anchor={anchor}
+          current={item.record.labelColor}
+          ariaLabel="Label color"
+          onClose={() => setAnchor(null)}
+          onPick={(picked) => {
+            const ids = isSelected ? ProjectPanelStore.get().selectedIds : [item.id]
+            editorStore.getState().setProjectItemLabelColor(ids, picked)
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+const ASSET_ICONS: Readonly<Record<string, LucideIcon>> = { audio: AudioLines, image: ImageIcon, video: Film }
+
+function ItemIcon({ item, isPlain }: { item: ProjectItem; isPlain: boolean }) {
+  const [hasFailed, setHasFailed] = useState(false)
+  if (item.kind === 'folder') return <Folder className={styles.icon} aria-hidden />
+  if (item.kind === 'comp') return <Clapperboard className={styles.icon} aria-hidden />
+  const { type, objectUrl, hdr } = item.record
+  const Icon = ASSET_ICONS[type] ?? ImageIcon
+  if (isPlain || hasFailed || !objectUrl || type === 'audio' || item.record.sequence) {
+    return <Icon className={styles.icon} aria-hidden />
+  }
+  if (type === 'video') return <FilmPicture url={objectUrl} />
+  const source = hdr?.thumbnail ?? objectUrl
+  return (
+    <img
+      className={styles.picture}
+      src={source}
+      alt=""
+      loading="lazy"
+      draggable={false}
+      onError={() => setHasFailed(true)}
+    />
+  )
+}
+
+/** Loaded when its line comes into view: projects have hundreds of films. */
+function FilmPicture({ url }: { url: string }) {
+  const ref = useRef<HTMLVideoElement>(null)
+  const [isSeen, setIsSeen] = useState(false)
+  useEffect(() => {
+    const observer = new IntersectionObserver((entries) => entries.at(-1)!.isIntersecting && setIsSeen(true))
+    observer.observe(ref.current!)
+    return () => observer.disconnect()
+  }, [])
+  return (
+    <video ref={ref} className={styles.picture} src={isSeen ? url : undefined} muted preload="metadata" aria-hidden />
+  )
+}
+
+function NameField({ item }: { item: ProjectItem }) {
+  const [name, setName] = useState(item.name)
+  return (
+    <input
+      autoFocus
+      className={styles.nameField}
+      aria-label={item.kind === 'comp' ? 'Composition name' : 'Asset name'}
+      maxLength={MAX_NAME_LENGTH}
+      value={name}
+      onFocus={(event) => event.currentTarget.select()}
+      onChange={(event) => setName(event.target.value)}
+      onBlur={() => renameItem(item, name)}
+      onClick={(event) => event.stopPropagation()}
+      onDoubleClick={(event) => event.stopPropagation()}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter') event.currentTarget.blur()
+        else if (event.key === 'Escape') startRenaming(null)
+        else return
+        event.preventDefault()
+        event.stopPropagation()
+      }}
+    />
+  )
+}

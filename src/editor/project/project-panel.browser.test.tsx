@@ -1,0 +1,205 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
+import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
+import { mount, mouse, unmount } from '../kit/testing/browser-input.ts'
+import { ErrorDialogStore } from '../services/feedback/error-dialog-store.ts'
+import { encodeProjectFile } from '../services/project-file/project-payload.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { setSelectionScope } from '../state/selection-scope.ts'
+import { readAssetMedia, revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
+import { replaceAssetMedia } from '../../media/import/import-media.ts'
+import { refreshChangedMedia } from './media-refresh.ts'
+import { keepMediaWithUndo } from './media-undo.ts'
+import { selectItems } from './panel-state.ts'
+import { openSequenceSettings } from './panel-windows.tsx'
+import { answerSequenceChoice, importFiles, SequenceQuestions } from './project-import.ts'
+import { ProjectPanel } from './project-panel.tsx'
+import { offerRelinkSiblings } from './relink-siblings.ts'
+
+let restoreStore: () => void
+const store = () => editorStore.getState()
+const lines = () => [...document.querySelectorAll<HTMLElement>('[data-project-item]')]
+const line = (id: string) => document.querySelector<HTMLElement>(`[data-project-item="${id}"]`)!
+const names = () => lines().map((each) => each.ariaLabel)
+
+async function png(name: string, width: number) {
+  const canvas = new OffscreenCanvas(width, 2)
+  canvas.getContext('2d')!.fillRect(0, 0, 1, 1)
+  return new File([await canvas.convertToBlob()], name, { type: 'image/png' })
+}
+
+beforeEach(() => {
+  restoreStore = replaceKeyValueStore(createMemoryKeyValueStore())
+  store().newProject()
+  mount(
+    <div style={{ width: 300, height: 400, display: 'grid' }}>
+      <ProjectPanel />
+    </div>,
+  )
+})
+afterEach(() => {
+  unmount()
+  restoreStore()
+  revokeUnusedAssetUrls(new Set())
+})
+
+describe('the project panel', () => {
+  it('imports each file once and selects it, also one that it has already', async () => {
+    const logo = await png('logo.png', 3)
+    await importFiles([logo, await png('icon.png', 4)])
+    await vi.waitFor(() => expect(names()).toEqual(['Composition Comp 1', 'Asset icon', 'Asset logo']))
+    await importFiles([new File([logo], 'copy.png', { type: 'image/png' })])
+    expect(store().project.assets).toHaveLength(2)
+    await vi.waitFor(() => expect(document.querySelectorAll('[aria-selected="true"]')).toHaveLength(1))
+    expect(document.querySelector('[aria-selected="true"]')!.ariaLabel).toBe('Asset logo')
+  })
+
+  it('tells which file could not be read, and imports the others', async () => {
+    await importFiles([new File(['no picture'], 'broken.png', { type: 'image/png' }), await png('logo.png', 3)])
+    expect(store().project.assets.map(({ name }) => name)).toEqual(['logo'])
+    expect(ErrorDialogStore.get().error?.message).toMatch(/^broken\.png: /)
+    ErrorDialogStore.dismiss()
+  })
+
+  it('imports an earlier copy of the open project beside it, each with media of its own', async () => {
+    await importFiles([await png('logo.png', 3)])
+    const copy = await encodeProjectFile(store().project)
+    await importFiles([new File([copy], 'copy.qvel')])
+    const { assets } = store().project
+    expect(assets.map(({ name }) => name)).toEqual(['logo', 'logo'])
+    const sizes = await Promise.all(assets.map(async ({ objectUrl }) => (await (await fetch(objectUrl!)).blob()).size))
+    expect(sizes[0]).toBe(sizes[1])
+    expect(new Set(assets.map(({ objectUrl }) => objectUrl)).size).toBe(2)
+  })
+
+  it('asks what numbered frames are to become', async () => {
+    const frames = await Promise.all([1, 2, 3].map((frame) => png(`walk_00${frame}.png`, 2 + frame)))
+    await importFiles(frames)
+    const [question] = SequenceQuestions.get().pending
+    await answerSequenceChoice({ sequences: question!.sequences, separate: [], fps: 12 })
+    expect(store().project.assets).toMatchObject([{ sequence: { fps: 12 } }])
+    await importFiles(frames)
+    await answerSequenceChoice(null)
+    expect(SequenceQuestions.get().pending).toEqual([])
+    expect(store().project.assets).toHaveLength(1)
+  })
+
+  it('moves dragged items into a folder and out again', async () => {
+    await importFiles([await png('logo.png', 3)])
+    const [logo] = store().project.assets
+    const folder = store().createFolder('Pictures', null)!
+    await vi.waitFor(() => expect(lines()).toHaveLength(3))
+    const folderOf = () => store().project.assets[0]!.folderId ?? null
+    const drag = async (to: Element) => {
+      await mouse.moveTo(line(logo!.id))
+      await mouse.press()
+      await mouse.moveTo(to)
+      await mouse.release()
+    }
+    await drag(line(folder))
+    expect(folderOf()).toBe(folder)
+    await vi.waitFor(() => expect(lines()).toHaveLength(3))
+    await drag(document.querySelector('[role="listbox"]')!)
+    expect(folderOf()).toBeNull()
+  })
+
+  it('brings back the media of an asset when replacing them is undone', async () => {
+    const end = keepMediaWithUndo()
+    const first = await png('logo.png', 3)
+    await importFiles([first])
+    const [asset] = store().project.assets
+    const change = await replaceAssetMedia(asset!, await png('other.png', 7))
+    store().replaceAsset(asset!.id, change!)
+    const width = async () => (await createImageBitmap((await readAssetMedia(asset!.id))!)).width
+    await vi.waitFor(async () => expect(await width()).toBe(7))
+    store().undo()
+    await vi.waitFor(async () => expect(await width()).toBe(3))
+    store().redo()
+    await vi.waitFor(async () => expect(await width()).toBe(7))
+    expect((await (await fetch(store().project.assets[0]!.objectUrl!)).blob()).size).toBeGreaterThan(0)
+    end()
+  })
+
+  it('reads a file again that another program has written anew', async () => {
+    const [before, after] = [await png('logo.png', 3), await png('logo.png', 8)]
+    const files = [before, after]
+    globalThis.quorvel = createFakeDesktopBridge({
+      openMediaFile: async () => after,
+      getPathForFile: (file) => (files.includes(file) ? '/pictures/logo.png' : null),
+    }).bridge
+    await importFiles([before])
+    await refreshChangedMedia()
+    expect(store().project.assets[0]).toMatchObject({ width: 3 })
+    // What the browser says of a file that is no longer the one that was picked.
+    before.slice = () => ({ arrayBuffer: () => Promise.reject(new DOMException('', 'NotReadableError')) }) as Blob
+    await refreshChangedMedia()
+    const [asset] = store().project.assets
+    expect(asset).toMatchObject({ width: 8 })
+    expect((await (await fetch(asset!.objectUrl!)).blob()).size).toBe(after.size)
+    globalThis.quorvel = undefined
+  })
+
+  it('offers other missing files that lie beside one that was found', async () => {
+    const files = new Map([
+      ['logo.png', await png('logo.png', 3)],
+      ['icon.png', await png('icon.png', 4)],
+      ['gone.png', null],
+    ])
+    for (const name of files.keys()) {
+      store().addAsset({ id: name, name, type: 'image', filePath: `/old/${name}`, width: 1, height: 1 })
+    }
+    const nameOf = (path: string) => path.slice('/new/'.length)
+    globalThis.quorvel = createFakeDesktopBridge({
+      getPathForFile: (file) => `/new/${file.name}`,
+      fileExists: async (folder, name) => folder === '/new' && files.has(name),
+      openMediaFile: async (path) => files.get(nameOf(path)) ?? null,
+    }).bridge
+    await offerRelinkSiblings('logo.png', files.get('logo.png')!)
+    await page.getByRole('button', { name: 'Reimport 2 Files' }).click()
+    await vi.waitFor(() => expect(ErrorDialogStore.get().error?.message).toMatch(/^gone.png, the file was found/))
+    expect(store().project.assets.map(({ name, width, filePath }) => [name, width, filePath])).toEqual([
+      ['logo.png', 1, '/old/logo.png'],
+      ['icon.png', 4, '/new/icon.png'],
+      ['gone.png', 1, '/old/gone.png'],
+    ])
+    ErrorDialogStore.dismiss()
+    globalThis.quorvel = undefined
+  })
+
+  it('tells of an item where the pointer rests, until it is pressed', async () => {
+    await importFiles([await png('logo.png', 3)])
+    await vi.waitFor(() => expect(lines()).toHaveLength(2))
+    await mouse.moveTo(lines()[0]!)
+    await expect.element(page.getByRole('tooltip')).toHaveTextContent('CompositionLayers0')
+    await vi.waitFor(() => expect(document.querySelector('[role="tooltip"] img')).toBeTruthy(), 10_000)
+    await mouse.moveTo(lines()[1]!)
+    await expect.element(page.getByRole('tooltip')).toHaveTextContent('Resolution3 × 2')
+    await mouse.press()
+    await vi.waitFor(() => expect(document.querySelector('[role="tooltip"]')).toBeNull())
+    await mouse.release()
+  })
+
+  it('changes the name and rate of an image sequence in one step', async () => {
+    await importFiles(await Promise.all([1, 2, 3].map((frame) => png(`walk_00${frame}.png`, 2 + frame))))
+    const [question] = SequenceQuestions.get().pending
+    await answerSequenceChoice({ sequences: question!.sequences, separate: [], fps: 12 })
+    setSelectionScope('files')
+    openSequenceSettings(store().project.assets[0]!.id)
+    await userEvent.fill(page.getByLabelText('Sequence name'), 'Run')
+    await page.getByLabelText('Sequence frame rate').click()
+    await userEvent.keyboard('6{Enter}{Enter}')
+    await vi.waitFor(() => expect(store().project.assets[0]).toMatchObject({ name: 'Run', duration: 0.5 }))
+    store().undo()
+    expect(store().project.assets[0]).toMatchObject({ name: 'walk', duration: 0.25 })
+  })
+
+  it('forgets the selection of what is no longer seen', async () => {
+    const folder = store().createFolder('Pictures', null)!
+    await vi.waitFor(() => expect(line(folder)).toBeTruthy())
+    selectItems([folder])
+    store().undo()
+    await vi.waitFor(() => expect(document.querySelector('[aria-selected="true"]')).toBeNull())
+    expect(lines()).toHaveLength(1)
+  })
+})

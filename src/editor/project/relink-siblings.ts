@@ -1,0 +1,71 @@
+import { createStore, type ReadableStore } from '../../base/observable-store.ts'
+import type { Asset } from '../../document/records/document-types.ts'
+import { showErrorDialog } from '../services/feedback/error-dialog-store.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { runInUndoBatch } from '../state/undo-history.ts'
+import { findRelinkCandidates, type RelinkCandidate } from '../../media/asset-store/asset-media.ts'
+import { folderOfPath, getFilePath, joinPath, openDesktopFile } from '../../media/asset-store/desktop-paths.ts'
+import { replaceAssetMedia, type AssetMediaChange } from '../../media/import/import-media.ts'
+import { setImporting } from './panel-state.ts'
+
+/** Missing files that lie beside one that was found. */
+interface RelinkOffer {
+  folder: string
+  candidates: readonly RelinkCandidate[]
+}
+
+const store = createStore<{ offer: RelinkOffer | null }>({ offer: null })
+
+export const RelinkOffers: ReadableStore<{ offer: RelinkOffer | null }> = store
+export const dismissRelinkOffer = (): void => store.set({ offer: null })
+
+/** After an asset got its file back: offers the other missing files that its folder has too. */
+export async function offerRelinkSiblings(assetId: string, file: File): Promise<void> {
+  const path = await getFilePath(file)
+  const folder = path ? folderOfPath(path) : ''
+  const { quorvel } = globalThis
+  if (!folder || !quorvel) return
+  const missing = findRelinkCandidates(editorStore.getState().project.assets, assetId)
+  const areThere = await Promise.all(
+    missing.map(({ fileName }) => quorvel.fileExists(folder, fileName).catch(() => false)),
+  )
+  const candidates = missing.filter((_candidate, index) => areThere[index])
+  if (candidates.length > 0) store.set({ offer: { folder, candidates } })
+}
+
+/** Gives the assets of the offer their files back, as one step. */
+export async function acceptRelinkOffer(): Promise<void> {
+  const { offer } = store.get()
+  dismissRelinkOffer()
+  if (!offer) return
+  setImporting(true)
+  const changes: { assetId: string; change: AssetMediaChange }[] = []
+  const failed: string[] = []
+  try {
+    for (const { assetId, assetName, fileName } of offer.candidates) {
+      const asset = editorStore.getState().project.assets.find(({ id }) => id === assetId)
+      const change = asset && (await relink(asset, offer.folder, fileName).catch(() => null))
+      if (change) changes.push({ assetId, change })
+      else if (asset) failed.push(assetName)
+    }
+  } finally {
+    setImporting(false)
+  }
+  runInUndoBatch(() => {
+    for (const { assetId, change } of changes) editorStore.getState().replaceAsset(assetId, change)
+  })
+  if (failed.length > 0) {
+    const reason =
+      failed.length > 1
+        ? 'the files were found in the folder but could not be read.'
+        : 'the file was found in the folder but could not be read.'
+    showErrorDialog('Some files could not be reimported', `${failed.join(', ')}, ${reason}`)
+  }
+}
+
+async function relink(asset: Asset, folder: string, fileName: string): Promise<AssetMediaChange | null> {
+  const filePath = joinPath(folder, fileName)
+  const file = await openDesktopFile(filePath)
+  const change = file && (await replaceAssetMedia(asset, file))
+  return change && { ...change, filePath }
+}

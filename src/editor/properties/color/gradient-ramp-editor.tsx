@@ -1,0 +1,197 @@
+import { useRef, type KeyboardEvent, type PointerEvent } from 'react'
+import { clamp01, toCssRgba, type Rgb } from '../../../document/color/color-conversions.ts'
+import type { Gradient, GradientStop } from '../../../document/records/value-types.ts'
+import { classNames } from '../../kit/class-names.ts'
+import { useColorClipboardTarget } from '../../kit/clipboard/color-clipboard.ts'
+import { useHistoryGesture } from '../../kit/history-gesture.ts'
+import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
+import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
+import { addStop, changeStop, moveStop, rampBackground, removeStop } from './gradient-stops.ts'
+import styles from './gradient-ramp-editor.module.css'
+
+interface GradientRampEditorProps {
+  stops: Gradient
+  selectedIndex: number
+  onSelect: (index: number) => void
+  /** Given the stop to select where that changes. */
+  onChange: (stops: Gradient, selectedIndex?: number) => void
+}
+
+const COLOR_SPACES = [
+  { value: 'rgb', label: 'RGB' },
+  { value: 'hsv', label: 'HSV' },
+]
+const INTERPOLATIONS = [
+  { value: 'linear', label: 'Linear' },
+  { value: 'ease', label: 'Ease' },
+  { value: 'constant', label: 'Constant' },
+]
+/** Farther from the ramp than this, a stop that is let go is gone. */
+const REMOVE_DISTANCE = 14
+
+/** Edits the stops of a gradient: click to add, drag to move, drag away to remove. */
+export function GradientRampEditor(props: GradientRampEditorProps) {
+  const { stops, onChange } = props
+  const barRef = useRef<HTMLDivElement>(null)
+  const positionAt = (clientX: number) => {
+    const { left, width } = barRef.current!.getBoundingClientRect()
+    return clamp01((clientX - left) / width)
+  }
+  return (
+    <div className={styles.editor}>
+      <StopFields {...props} />
+      <div
+        ref={barRef}
+        role="group"
+        aria-label="Gradient ramp, click to add a stop"
+        className={styles.bar}
+        onPointerDown={(event) => {
+          if (event.button !== 0) return
+          const added = addStop(stops, positionAt(event.clientX))
+          onChange(added.stops, added.selected)
+        }}
+      >
+        <span className={styles.ramp} style={{ background: rampBackground(stops) }} />
+        {stops.map(({ pos }, index) => (
+          <i key={index} style={{ left: `${100 * clamp01(pos)}%` }} aria-hidden />
+        ))}
+      </div>
+      <div className={styles.handles}>
+        {stops.map((stop, index) => (
+          <StopHandle key={index} {...props} stop={stop} index={index} barRef={barRef} positionAt={positionAt} />
+        ))}
+      </div>
+    </div>
+  )
+}
+
+function StopFields({ stops, selectedIndex, onSelect, onChange }: GradientRampEditorProps) {
+  const selected = stops[selectedIndex]
+  const [first] = stops
+  const setAll = (patch: Partial<GradientStop>) => onChange(stops.map((stop) => ({ ...stop, ...patch })))
+  return (
+    <div className={styles.fields} onDoubleClick={(event) => event.stopPropagation()}>
+      <span title="Selected stop">
+        #
+        <ScrubField
+          label="Selected stop index"
+          value={selected ? selectedIndex + 1 : 0}
+          min={0}
+          max={stops.length}
+          perPixel={0.1}
+          integer
+          onChange={(value) => onSelect(Math.min(stops.length, Math.max(1, Math.round(value))) - 1)}
+        />
+      </span>
+      <span title="Stop position">
+        <ScrubField
+          label="Selected stop position"
+          value={Math.round(1000 * clamp01(selected?.pos ?? 0)) / 10}
+          min={0}
+          max={100}
+          step={1}
+          perPixel={0.5}
+          precision={0}
+          unit="%"
+          onChange={(value) => onChange(moveStop(stops, selectedIndex, value / 100), selectedIndex)}
+        />
+      </span>
+      <SelectMenu
+        ariaLabel="Gradient color space"
+        title="Color space"
+        appearance="text"
+        value={first?.colorSpace ?? 'rgb'}
+        options={COLOR_SPACES}
+        onChange={(colorSpace) => setAll({ colorSpace })}
+      />
+      <SelectMenu
+        ariaLabel="Gradient interpolation"
+        title="Interpolation"
+        appearance="text"
+        value={first?.interpolation ?? 'linear'}
+        options={INTERPOLATIONS}
+        onChange={(interpolation) => setAll({ interpolation })}
+      />
+    </div>
+  )
+}
+
+interface StopHandleProps extends GradientRampEditorProps {
+  stop: GradientStop
+  index: number
+  barRef: React.RefObject<HTMLElement | null>
+  positionAt: (clientX: number) => number
+}
+
+function StopHandle(props: StopHandleProps) {
+  const { stops, stop, index, selectedIndex, onSelect, onChange, barRef, positionAt } = props
+  const gesture = useHistoryGesture()
+  const isRemoving = useRef(false)
+  const clipboardRef = useColorClipboardTarget(stop.color, (color: Rgb) =>
+    onChange(changeStop(stops, index, { color: { ...color, a: stop.color.a } }), index),
+  )
+
+  function remove() {
+    const left = removeStop(stops, index, selectedIndex)
+    if (left) onChange(left.stops, left.selected)
+  }
+  function mark(element: HTMLElement, isMarked: boolean) {
+    isRemoving.current = isMarked
+    element.toggleAttribute('data-removing', isMarked)
+  }
+  function drag(event: PointerEvent<HTMLElement>) {
+    if (!(event.buttons & 1) || !event.currentTarget.hasPointerCapture(event.pointerId)) return
+    const { top, bottom } = barRef.current!.getBoundingClientRect()
+    const distance = Math.max(event.clientY - bottom, top - event.clientY)
+    mark(event.currentTarget, stops.length > 2 && distance > REMOVE_DISTANCE)
+    if (isRemoving.current) return
+    gesture.open()
+    onChange(moveStop(stops, index, positionAt(event.clientX)), index)
+  }
+  function end(event: PointerEvent<HTMLElement>, isReleased: boolean) {
+    if (isReleased && isRemoving.current) remove()
+    mark(event.currentTarget, false)
+    gesture.close()
+  }
+  function takeKey(event: KeyboardEvent) {
+    const step = event.shiftKey ? 0.1 : 0.01
+    const move = (pos: number) => onChange(moveStop(stops, index, pos), index)
+    const actions: Record<string, () => void> = {
+      Delete: remove,
+      Backspace: remove,
+      ArrowLeft: () => move(stop.pos - step),
+      ArrowRight: () => move(stop.pos + step),
+      Home: () => move(0),
+      End: () => move(1),
+    }
+    const action = actions[event.key]
+    if (!action) return
+    event.preventDefault()
+    event.stopPropagation()
+    action()
+  }
+
+  return (
+    <button
+      ref={clipboardRef}
+      type="button"
+      className={classNames(styles.handle, index === selectedIndex && styles.selected)}
+      aria-label={`Gradient stop ${index + 1} at ${Math.round(100 * stop.pos)}%`}
+      aria-pressed={index === selectedIndex}
+      style={{ left: `${100 * clamp01(stop.pos)}%` }}
+      onClick={() => onSelect(index)}
+      onPointerDown={(event) => {
+        if (event.button !== 0) return
+        event.stopPropagation()
+        event.currentTarget.setPointerCapture(event.pointerId)
+        onSelect(index)
+      }}
+      onPointerMove={drag}
+      onPointerUp={(event) => end(event, true)}
+      onPointerCancel={(event) => end(event, false)}
+      onKeyDown={takeKey}
+    >
+      <span style={{ background: toCssRgba({ ...stop.color, a: 1 }) }} />
+    </button>
+  )
+}

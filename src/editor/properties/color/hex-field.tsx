@@ -1,0 +1,47 @@
+import { useState } from 'react'
+import { colorToHex, parseHexColor, type Rgb } from '../../../document/color/color-conversions.ts'
+import { isComposingKey } from '../../kit/key-events.ts'
+import styles from './color-picker.module.css'
+
+/** A colour's digits; a click lets the user type others. */
+export function HexField({ value, onCommit }: { value: Rgb; onCommit: (color: Rgb) => void }) {
+  const [typed, setTyped] = useState<string | null>(null)
+  const digits = colorToHex(value)
+  if (typed === null) {
+    return (
+      <button
+        type="button"
+        className={styles.hex}
+        data-scope-neutral=""
+        aria-label={`Hex color: ${digits}. Click to edit.`}
+        onClick={() => setTyped(digits)}
+      >
+        {digits}
+      </button>
+    )
+  }
+  function leave(text: string) {
+    const color = parseHexColor(text)
+    if (color) onCommit(color)
+    setTyped(null)
+  }
+  return (
+    <input
+      autoFocus
+      className={styles.hex}
+      data-scope-neutral=""
+      aria-label="Hex color"
+      spellCheck={false}
+      value={typed}
+      onFocus={(event) => event.currentTarget.select()}
+      onChange={(event) => setTyped(event.target.value)}
+      onBlur={(event) => leave(event.currentTarget.value)}
+      onKeyDown={(event) => {
+        event.stopPropagation()
+        if (isComposingKey(event.nativeEvent)) return
+        if (event.key === 'Enter') leave(event.currentTarget.value)
+        else if (event.key === 'Escape') setTyped(null)
+      }}
+    />
+  )
+}

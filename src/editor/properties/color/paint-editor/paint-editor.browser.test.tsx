@@ -1,0 +1,86 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { colorToHex } from '../../../../document/color/color-conversions.ts'
+import { defaultEffectParams } from '../../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../../document/effects/effect-registry.ts'
+import { shapePropsOf } from '../../../../document/records/value-predicates.ts'
+import { installEffectCatalogue } from '../../../../render/effects/catalogue/builtin-effects.ts'
+import { centerOf, mount, mouse, unmount } from '../../../kit/testing/browser-input.ts'
+import { findActiveLayer } from '../../../state/document-lookups.ts'
+import { editorStore } from '../../../state/editor-store.ts'
+import { setLayerPaintColor } from '../layer-paint.ts'
+import { PaintEditor } from './paint-editor.tsx'
+
+const store = () => editorStore.getState()
+const layerOf = (id: string) => findActiveLayer(store().project, id)!
+const fillOf = (id: string) => shapePropsOf(layerOf(id))!
+const tab = (text: string) => [...document.querySelectorAll('[role="tab"]')].find((each) => each.textContent === text)!
+const named = (name: string) => document.querySelector<HTMLElement>(`[aria-label^="${name}"]`)!
+const stops = () => [...document.querySelectorAll<HTMLElement>('[aria-label^="Gradient stop"]')]
+
+async function typeHex(digits: string) {
+  await mouse.click(named('Hex color:'))
+  await userEvent.keyboard(`${digits}{Enter}`)
+}
+
+beforeAll(installEffectCatalogue)
+beforeEach(async () => {
+  await page.viewport(900, 800)
+  store().newProject()
+  mount(<PaintEditor />)
+})
+afterEach(() => {
+  store().closeColorEditor()
+  unmount()
+})
+
+it('turns a fill into a gradient and back, and remembers it', async () => {
+  const [a, b] = [store().addLayer('shape')!, store().addLayer('shape')!]
+  store().selectLayers([a, b])
+  store().openColorEditor(a, 'fill')
+  await vi.waitFor(() => expect(tab('Linear')).toBeTruthy())
+  await mouse.click(tab('Linear'))
+  expect(fillOf(b).fillPaint).toMatchObject({ type: 'linear' })
+  // Click the ramp for a third stop, and drag it away again.
+  await mouse.click(named('Gradient ramp'))
+  expect(fillOf(a).fillPaint!.stops).toHaveLength(3)
+  await typeHex('00ff00')
+  expect(colorToHex(fillOf(a).fillPaint!.stops![2]!.color)).toBe('00FF00')
+  await mouse.click(tab('Solid'))
+  expect(fillOf(a).fillPaint).toBeUndefined()
+  await mouse.click(tab('Linear'))
+  expect(fillOf(a).fillPaint!.stops).toHaveLength(3)
+
+  const { x, y } = centerOf(stops()[2]!)
+  await mouse.moveTo({ x, y })
+  await mouse.press()
+  await mouse.moveTo({ x, y: y + 40 })
+  await mouse.release()
+  expect(fillOf(a).fillPaint!.stops).toHaveLength(2)
+  store().undo()
+  expect(fillOf(a).fillPaint!.stops).toHaveLength(3)
+})
+
+it('colours the selected characters of an edited text, and nothing else', () => {
+  const text = store().addLayer('text')!
+  store().setPropertyValue(text, 'props.text.content', 'Quorvel', 0)
+  store().enterTextEdit(text, { start: 0, end: 2 })
+  const red = { r: 1, g: 0, b: 0, a: 1 }
+  setLayerPaintColor({ layerId: text, prop: 'textFill', color: red, time: 0, forceSolid: true })
+  const { props } = layerOf(text)
+  expect(props.type === 'text' && props.text.styleRuns).toMatchObject([{ start: 0, end: 2, fill: red }])
+})
+
+it('makes a gradient of the colour of an effect', async () => {
+  const layer = store().addLayer('shape')!
+  store().addEffect(layer, 'fill', defaultEffectParams(EffectRegistry.get('fill')!))
+  const effect = () => layerOf(layer).effects.find(({ effectId }) => effectId === 'fill')!
+  store().openEffectColorEditor(layer, `effects.${effect().id}.color`, 'Color')
+  await vi.waitFor(() => expect(tab('Radial')).toBeTruthy())
+  await typeHex('0000ff')
+  await mouse.click(tab('Radial'))
+  expect(effect().params['fillType']!.value).toBe(2)
+  await mouse.click(stops()[1]!)
+  await typeHex('ff0000')
+  expect((effect().params['stops']!.value as { color: { r: number } }[])[1]!.color).toMatchObject({ r: 1, g: 0, b: 0 })
+})

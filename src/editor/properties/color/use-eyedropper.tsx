@@ -1,0 +1,89 @@
+import { useEffect, useState, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { parseHexColor, type Rgb } from '../../../document/color/color-conversions.ts'
+import { getEyedropperHook, sampleScreenColor } from '../../kit/theme/eyedropper.ts'
+import { revealViewport } from '../../state/dock/viewport-visibility.ts'
+import styles from './color-picker.module.css'
+
+interface SystemEyeDropper {
+  open: () => Promise<{ sRGBHex: string }>
+}
+
+/** Null when the user gave up; undefined where the system has none or can't open it. */
+async function pickWithSystem(): Promise<string | null | undefined> {
+  const { EyeDropper } = window as { EyeDropper?: new () => SystemEyeDropper }
+  if (!EyeDropper) return undefined
+  try {
+    return (await new EyeDropper().open()).sRGBHex
+  } catch (error) {
+    return error instanceof DOMException && error.name === 'AbortError' ? null : undefined
+  }
+}
+
+/** The composition's own colour where the point lies in its picture, else what the editor shows there. */
+async function colorAt(x: number, y: number): Promise<Rgb | null> {
+  const shown = await getEyedropperHook()?.(x, y).catch(() => null)
+  return shown ?? sampleScreenColor(x, y)
+}
+
+interface Eyedropper {
+  pick: () => Promise<void>
+  picking: boolean
+  /** To be drawn by the owner, anywhere. */
+  overlay: ReactNode
+}
+
+/** Lets the user pick a colour from the screen. */
+export function useEyedropper(onPicked: (color: Rgb) => void): Eyedropper {
+  const [picking, setPicking] = useState(false)
+  useEffect(() => {
+    if (!picking) return
+    const leave = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      setPicking(false)
+    }
+    window.addEventListener('keydown', leave, true)
+    return () => window.removeEventListener('keydown', leave, true)
+  }, [picking])
+
+  async function pick() {
+    revealViewport()
+    const hex = await pickWithSystem()
+    if (hex === undefined) return setPicking(true)
+    const color = hex === null ? null : parseHexColor(hex)
+    if (color) onPicked(color)
+  }
+
+  async function take(x: number, y: number) {
+    setPicking(false)
+    const color = await colorAt(x, y)
+    if (color) onPicked(color)
+  }
+
+  const overlay = picking
+    ? createPortal(
+        <div
+          role="button"
+          tabIndex={-1}
+          aria-label="Click the composition or editor interface to pick a color, Escape to cancel"
+          className={styles.eyedropper}
+          data-color-eyedropper-overlay=""
+          data-floating-window="true"
+          onPointerDown={(event) => {
+            event.preventDefault()
+            event.stopPropagation()
+            if (event.button === 0) void take(event.clientX, event.clientY)
+          }}
+          onContextMenu={(event) => {
+            event.preventDefault()
+            event.stopPropagation()
+            setPicking(false)
+          }}
+        />,
+        document.body,
+      )
+    : null
+  return { pick, picking, overlay }
+}

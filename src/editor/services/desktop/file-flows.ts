@@ -1,0 +1,92 @@
+import type { OpenedProjectFile } from '../../../bridge/desktop-bridge.ts'
+import { baseNameOfPath, folderOfPath, joinPath } from '../../../media/asset-store/desktop-paths.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { beginBlockingLoad, endBlockingLoad } from '../session/boot-screen.ts'
+import { installProject } from '../session/open-project.ts'
+import { blockingWaveformLoad } from '../session/task-waits.ts'
+import { errorMessageOf, showErrorDialog } from '../feedback/error-dialog-store.ts'
+import { defaultProjectFileName, markProjectSaved, SavedFileStore } from '../feedback/saved-file.ts'
+import { decodeProjectFile, encodeProjectFile } from '../project-file/project-payload.ts'
+import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
+
+let lastSave: Promise<unknown> = Promise.resolve()
+
+/** One save after the other: the next goes to the place that was chosen for the one before. */
+function inTurn(save: () => Promise<boolean>): Promise<boolean> {
+  const own = lastSave.then(save)
+  lastSave = own.catch(() => {})
+  return own
+}
+
+/** Answers whether the project was written; not when the user cancelled. */
+export function saveProjectToDisk({ saveAs = false }: { saveAs?: boolean } = {}): Promise<boolean> {
+  return inTurn(async () => {
+    const { fileName, filePath } = SavedFileStore.get()
+    const name = fileName ?? defaultProjectFileName(editorStore.getState().project.name)
+    return writeProject(name, saveAs ? null : filePath)
+  })
+}
+
+/** Saves under the next number that is free, and goes on with that file. */
+export function saveProjectIncrement(): Promise<boolean> {
+  return inTurn(async () => {
+    const bridge = globalThis.quorvel
+    const { fileName, filePath } = SavedFileStore.get()
+    if (!bridge || !fileName) return false
+    const folder = filePath && folderOfPath(filePath)
+    let name = nextIncrementFileName(fileName)
+    while (folder && (await bridge.fileExists(folder, name).catch(() => false))) name = nextIncrementFileName(name)
+    return writeProject(name, folder ? joinPath(folder, name) : null)
+  })
+}
+
+/** Without a path the host asks for one. */
+async function writeProject(name: string, path: string | null): Promise<boolean> {
+  const bridge = globalThis.quorvel
+  if (!bridge) return false
+  const { project, docVersion } = editorStore.getState()
+  const written = await bridge.saveFile(name, await encodeProjectFile(project), path)
+  if (!written) return false
+  // What was changed while the host wrote is still unsaved.
+  markProjectSaved(project, baseNameOfPath(written), docVersion, written)
+  return true
+}
+
+/** "scene.qvel" becomes "scene 2.qvel", "take09.qvel" becomes "take10.qvel". */
+export function nextIncrementFileName(name: string): string {
+  const [, stem, digits] = /^(.*?)(\d+)\.qvel$/s.exec(name) ?? []
+  if (digits !== undefined) return `${stem}${BigInt(digits) + 1n}.qvel`
+  return `${name.replace(/\.qvel$/i, '')} 2.qvel`
+}
+
+/** Lets the user choose a project, which the application opens afresh. */
+export async function openProjectFromDisk(): Promise<boolean> {
+  return (await globalThis.quorvel?.openProjectInNewInstance()) ?? false
+}
+
+/** Opens a file that the host has read. Tells the user itself when that fails. */
+export async function openDeliveredProject({ name, path, contents }: OpenedProjectFile): Promise<void> {
+  beginBlockingLoad(`Opening ${name}`)
+  try {
+    const project = await decodeProjectFile(contents, { fileName: name, filePath: path })
+    installProject(project, { name, path })
+    globalThis.quorvel?.projectLoaded(path).catch(() => {})
+    await blockingWaveformLoad(project)
+  } catch (error) {
+    if (isProjectLoadCancelled(error)) return
+    const fallback = 'The file could not be read as a Quorvel project.'
+    showErrorDialog('Could not open project', errorMessageOf(error, fallback))
+  } finally {
+    endBlockingLoad()
+  }
+}
+
+/** Runs a save that nobody waits for, and tells the user when it fails. */
+export async function reportFailedSave(save: Promise<boolean>): Promise<boolean> {
+  try {
+    return await save
+  } catch (error) {
+    showErrorDialog('Could not save project', errorMessageOf(error, 'The project could not be saved.'))
+    return false
+  }
+}

@@ -1,0 +1,46 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { actions, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { defaultProjectFileName, hasUnsavedChanges, SavedFileStore, watchProjectChange } from './saved-file.ts'
+import { showStatusMessage, StatusMessageStore } from './status-message.ts'
+
+afterEach(() => void vi.useRealTimers())
+
+it('keeps the path of a save without one, and clears it for none', () => {
+  SavedFileStore.markSaved('a.qvel', 3, '/films/a.qvel')
+  SavedFileStore.markSaved('b.qvel', 4)
+  expect(SavedFileStore.get()).toEqual({ fileName: 'b.qvel', filePath: '/films/a.qvel', savedVersion: 4 })
+  SavedFileStore.markSaved('b.qvel', 4, null)
+  expect(SavedFileStore.get().filePath).toBeNull()
+})
+
+it('shows each message for its whole time', () => {
+  vi.useFakeTimers()
+  showStatusMessage('first')
+  vi.advanceTimersByTime(1000)
+  showStatusMessage('second')
+  vi.advanceTimersByTime(3999)
+  expect(StatusMessageStore.get().message?.text).toBe('second')
+  vi.advanceTimersByTime(1)
+  expect(StatusMessageStore.get().message).toBeNull()
+})
+
+it.each([
+  ['My Comp #2', 'my-comp-2.qvel'],
+  ['Été', '-t-.qvel'],
+  ['snake_case-x', 'snake_case-x.qvel'],
+  ['', 'project.qvel'],
+])('names the file of "%s"', (name, fileName) => {
+  expect(defaultProjectFileName(name)).toBe(fileName)
+})
+
+it('forgets the file when undo brings back another project', () => {
+  openTestComp([testLayer('solid', 'A')])
+  const end = watchProjectChange()
+  actions.newProject()
+  SavedFileStore.markSaved('new.qvel', Infinity, '/new.qvel')
+  actions.undo()
+  end()
+  expect(SavedFileStore.get().filePath).toBeNull()
+  SavedFileStore.resetSavedFile(0)
+  expect(hasUnsavedChanges()).toBe(true)
+})

@@ -1,0 +1,100 @@
+import { interpolateKeyframes } from '../../document/evaluation/keyframe-interpolation.ts'
+import { withTextStyleSnapshot } from '../../document/text/style-snapshots.ts'
+import { editorStore } from './editor-store.ts'
+import { setValueAtTime } from './properties/property-access.ts'
+import { styleRunsAfterTextEdit } from './typed-text-style.ts'
+import { withoutRecording } from './undo-history.ts'
+import { plainRecord } from './working-copy.ts'
+
+/** A longer rest begins a new undo step. */
+const REST_MS = 1500
+
+type TypingKind = 'insert' | 'delete'
+
+interface TypingRun {
+  kind: TypingKind
+  layerId: string
+  /** Of the document after the last change: any other change ends the run. */
+  docVersion: number
+  atMs: number
+}
+
+let run: TypingRun | null = null
+
+/** To be called when the caret goes elsewhere: what is typed there is another undo step. */
+export function endTypingRun(): void {
+  run = null
+}
+
+function kindOf(inputType: string): TypingKind | null {
+  if (inputType === 'insertText' || inputType === 'insertCompositionText' || inputType === 'insertLineBreak') {
+    return 'insert'
+  }
+  return inputType.startsWith('deleteContent') || inputType.startsWith('deleteWord') ? 'delete' : null
+}
+
+/**
+ * Gives the layer the text that its field has now. Letters typed in one go are one undo step, and so are deleted ones;
+ * a new line begins another, and pasting is one by itself.
+ */
+function writeTypedText(layerId: string, content: string, inputType: string): void {
+  const kind = kindOf(inputType)
+  const now = performance.now()
+  const continues =
+    run !== null &&
+    inputType !== 'insertLineBreak' &&
+    run.kind === kind &&
+    run.layerId === layerId &&
+    run.docVersion === editorStore.getState().docVersion &&
+    now - run.atMs < REST_MS
+  if (continues) withoutRecording(() => replaceText(layerId, content))
+  else replaceText(layerId, content)
+  run = kind && { kind, layerId, docVersion: editorStore.getState().docVersion, atMs: now }
+}
+
+function replaceText(layerId: string, content: string) {
+  const { currentTime, updateLayer } = editorStore.getState()
+  updateLayer(layerId, ({ props }) => {
+    if (props.type !== 'text') return
+    const { text } = props
+    const before = interpolateKeyframes(plainRecord(text.content), currentTime)
+    withTextStyleSnapshot(text, currentTime, () => {
+      text.styleRuns = styleRunsAfterTextEdit(layerId, plainRecord(text.styleRuns), before, content)
+      setValueAtTime(text.content, content, currentTime)
+    })
+  })
+}
+
+/**
+ * Writes what is typed in the field to the layer, and gives the editor the undo and redo that are asked for in it.
+ * `onTyped` runs after each change.
+ */
+export function connectTyping(
+  field: HTMLTextAreaElement,
+  layerId: string,
+  onTyped: () => void,
+  signal: AbortSignal,
+): void {
+  /** Where typing has left the caret. */
+  let typedCaret = -1
+
+  function prepare(event: InputEvent) {
+    const { undo, redo } = editorStore.getState()
+    const step = event.inputType === 'historyUndo' ? undo : event.inputType === 'historyRedo' ? redo : null
+    if (step) {
+      event.preventDefault()
+      step()
+    }
+    const { selectionStart, selectionEnd } = field
+    if (!event.isComposing && (selectionStart !== selectionEnd || selectionStart !== typedCaret)) endTypingRun()
+  }
+
+  function write(event: Event) {
+    typedCaret = field.selectionStart
+    writeTypedText(layerId, field.value, (event as InputEvent).inputType)
+    onTyped()
+  }
+
+  field.addEventListener('beforeinput', prepare, { signal })
+  field.addEventListener('input', write, { signal })
+}

@@ -1,0 +1,178 @@
+import { evaluateProperty } from '../document/evaluation/evaluate-property.ts'
+import { interpolateKeyframes, interpolateKeyframesForPath } from '../document/evaluation/keyframe-interpolation.ts'
+import { applyLoopModifier } from '../document/evaluation/modifiers/loop.ts'
+import { modifierSeed } from '../document/evaluation/modifiers/smooth-noise.ts'
+import { resolvePropertyPath } from '../document/evaluation/resolve-property.ts'
+import { isLayer3D } from '../document/geometry/three-d-switch.ts'
+import { isVector } from '../document/geometry/vectors.ts'
+import type { Layer } from '../document/records/layer-types.ts'
+import type { AnimatedProperty, Keyframe, LoopType } from '../document/records/property-types.ts'
+import type { PropertyValue } from '../document/records/value-types.ts'
+import { bakedTransformKey } from './baked-properties.ts'
+import { bakeToCompSpace } from './coordinate-spaces.ts'
+import { presentValue } from './document-values.ts'
+import type { FormulaSite } from './formula-site.ts'
+import {
+  type FormulaArray,
+  type FormulaValue,
+  type HostObject,
+  isFormulaArray,
+  makeHostFunction,
+  makeHostObject,
+  toFormulaInteger,
+  toFormulaNumber,
+  toFormulaNumbers,
+  unwrapHostValue,
+} from './formula-values.ts'
+import { FormulaError } from './formula-vocabulary.ts'
+import { projectPosition } from './layer-conversions.ts'
+import { formulaWiggle } from './noise-and-random.ts'
+
+const FORBIDDEN_PATH_PARTS: ReadonlySet<string> = new Set(['constructor', 'prototype', '__proto__'])
+const LOOP_TYPES: readonly LoopType[] = ['cycle', 'pingpong', 'offset', 'continue']
+/** Salts that keep the wiggles of a formula apart. */
+const OWN_WIGGLE_SALT = 10
+const PATH_SALT = 3
+
+function sampleAt(site: FormulaSite, layer: Layer, path: string, property: AnimatedProperty, t: number): PropertyValue {
+  if (!site.context.comp) return interpolateKeyframesForPath(property, t, path)
+  // This also keeps properties apart whose formulas are running: they give their keyframes.
+  return evaluateProperty(property, t, { ...site.context, targetLayer: layer, targetPath: path })
+}
+
+/** In the space of the composition. A flat layer sees where the camera shows a position in space. */
+function bakedSample(site: FormulaSite, layer: Layer, path: string, sample: PropertyValue, t: number): PropertyValue {
+  const key = bakedTransformKey(path)
+  if (!key) return sample
+  const isSeenFlat = key === 'position' && isLayer3D(layer) && !(site.layer && isLayer3D(site.layer))
+  if (isSeenFlat && isVector(sample)) return projectPosition(site, layer, sample, t)
+  return bakeToCompSpace(site.context, layer, key, sample, t)
+}
+
+/** Per second, over a quarter of a frame. */
+function velocity(site: FormulaSite, valueAt: (t: number) => FormulaValue): FormulaValue {
+  const step = 1 / (4 * site.fps)
+  const now = unwrapHostValue(valueAt(site.t))
+  const before = unwrapHostValue(valueAt(site.t - step))
+  if (!isFormulaArray(now)) return (toFormulaNumber(now) - toFormulaNumber(before)) / step
+  const earlier = toFormulaNumbers(before)
+  return toFormulaNumbers(now).map((number, index) => (number - (earlier[index] ?? 0)) / step)
+}
+
+function keyObject(keyframe: Keyframe | undefined, number: number, present: (value: PropertyValue) => FormulaValue) {
+  if (!keyframe) throw new FormulaError(`Key ${number} does not exist`)
+  const toValue = () => present(keyframe.value)
+  return makeHostObject(
+    (name) => {
+      if (name === 'time') return keyframe.time
+      if (name === 'value') return toValue()
+      throw new FormulaError(`"${name}" is not available on a key`)
+    },
+    { toValue },
+  )
+}
+
+/** A property of any layer, as its modifiers make it. */
+export function propertyObject(site: FormulaSite, layer: Layer, path: string, property: AnimatedProperty): HostObject {
+  const present = (value: PropertyValue) => presentValue(layer, path, value)
+  const valueAt = (t: number) => present(bakedSample(site, layer, path, sampleAt(site, layer, path, property, t), t))
+  const toValue = () => valueAt(site.t)
+  const get = (name: string): FormulaValue => {
+    switch (name) {
+      case 'value':
+        return toValue()
+      case 'localValue':
+        return present(sampleAt(site, layer, path, property, site.t))
+      case 'valueAtTime':
+        return makeHostFunction(([time]) => valueAt(toFormulaNumber(time, 'time')))
+      case 'velocity':
+        return velocity(site, valueAt)
+      case 'numKeys':
+        return property.keyframes.length
+      case 'key':
+        return makeHostFunction(([index]) => {
+          const number = toFormulaNumber(index, 'key index')
+          return keyObject(property.keyframes[number - 1], number, present)
+        })
+      case 'wiggle':
+        return makeHostFunction((args) =>
+          formulaWiggle(site, toValue(), args, modifierSeed(`${layer.id}.${path}`, PATH_SALT)),
+        )
+      default:
+        throw new FormulaError(`"${name}" is not available on a property`)
+    }
+  }
+  return makeHostObject(get, { toValue })
+}
+
+export function propertyObjectAt(site: FormulaSite, layer: Layer, path: string): HostObject {
+  if (path.split('.').some((part) => FORBIDDEN_PATH_PARTS.has(part))) {
+    throw new FormulaError('Prototype paths are not available in formulas')
+  }
+  if (path.includes('.mod.')) throw new FormulaError("Modifier settings can't be referenced")
+  const property = resolvePropertyPath(layer, path)
+  if (!property) throw new FormulaError(`"${path}" was not found on layer "${layer.name}"`)
+  return propertyObject(site, layer, path, property)
+}
+
+function presentOwn({ layer, path }: FormulaSite, value: PropertyValue): FormulaValue {
+  return presentValue(layer, path, value)
+}
+
+function bakeOwn(site: FormulaSite, value: PropertyValue, t: number): FormulaValue {
+  const key = bakedTransformKey(site.path)
+  const baked = key && site.layer ? bakeToCompSpace(site.context, site.layer, key, value, t) : value
+  return presentOwn(site, baked)
+}
+
+function ownValueAt(site: FormulaSite, t: number): FormulaValue {
+  return bakeOwn(site, interpolateKeyframes(site.property, t), t)
+}
+
+function ownLoop(site: FormulaSite, direction: 'in' | 'out', [type = 'cycle']: FormulaArray): FormulaValue {
+  const wanted = unwrapHostValue(type)
+  const loopType = LOOP_TYPES.find((each) => each === wanted)
+  if (!loopType) throw new FormulaError(`Loop type must be one of ${LOOP_TYPES.map((each) => `"${each}"`).join(', ')}`)
+  const loop = { id: site.modifier.id, type: 'loop', loopType, direction } as const
+  const looped = applyLoopModifier(site.property, site.t, loop, site.path ?? undefined)
+  return looped === null ? undefined : bakeOwn(site, looped, site.t)
+}
+
+/** What enters the formula. */
+export function incomingValue(site: FormulaSite): FormulaValue {
+  return presentOwn(site, site.bakedValue)
+}
+
+/** A member of the formula's own property, whose other modifiers only count in `value`. */
+export function ownPropertyMember(site: FormulaSite, name: string): FormulaValue {
+  const { keyframes } = site.property
+  switch (name) {
+    case 'value':
+      return incomingValue(site)
+    case 'localValue':
+      return presentOwn(site, site.localValue)
+    case 'valueAtTime':
+      return makeHostFunction(([time]) => ownValueAt(site, toFormulaNumber(time, 'time')))
+    case 'velocity':
+      return velocity(site, (t) => ownValueAt(site, t))
+    case 'numKeys':
+      return keyframes.length
+    case 'key':
+      return makeHostFunction(([index]) => {
+        const number = toFormulaInteger(index, 'key index')
+        return keyObject(keyframes[number - 1], number, (value) => presentOwn(site, value))
+      })
+    case 'loopOut':
+      return makeHostFunction((args) => ownLoop(site, 'out', args))
+    case 'loopIn':
+      return makeHostFunction((args) => ownLoop(site, 'in', args))
+    case 'wiggle':
+      return makeHostFunction((args) => formulaWiggle(site, incomingValue(site), args, OWN_WIGGLE_SALT))
+    default:
+      throw new FormulaError(`"${name}" is not available on thisProperty`)
+  }
+}
+
+export function ownPropertyObject(site: FormulaSite): HostObject {
+  return makeHostObject((name) => ownPropertyMember(site, name), { toValue: () => incomingValue(site) })
+}

@@ -1,0 +1,339 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { registerEffectDefinitions } from '../document/effects/effect-registry.ts'
+import type { EffectParamDefinition } from '../document/effects/effect-types.ts'
+import { evaluateProperty, validateFormula } from '../document/evaluation/evaluate-property.ts'
+import { makeEvaluationContext, setFormulaLanguage } from '../document/evaluation/evaluation-context.ts'
+import { resolvePropertyPath } from '../document/evaluation/resolve-property.ts'
+import { installSpatialEvaluation } from '../document/geometry/spatial-evaluation.ts'
+import type { Composition } from '../document/records/document-types.ts'
+import { createComposition, createLayer, staticProperty } from '../document/records/layer-factory.ts'
+import type { EffectInstance, Layer, Transform } from '../document/records/layer-types.ts'
+import type { AnimatedProperty, FormulaModifier } from '../document/records/property-types.ts'
+import type { PropertyValue } from '../document/records/value-types.ts'
+import { installFormulas } from './install-formulas.ts'
+
+const param = (type: EffectParamDefinition['type'], name: string, more: Partial<EffectParamDefinition> = {}) => ({
+  id: name.toLowerCase(),
+  name,
+  type,
+  default: 0,
+  ...more,
+})
+
+beforeAll(() => {
+  installSpatialEvaluation()
+  installFormulas()
+  const params = [
+    param('number', 'Radius', { aliases: ['Size'], max: 50 }),
+    param('checkbox', 'Wrap'),
+    param('enum', 'Mode', { options: ['Soft', 'Hard'], optionValues: [10, 20] }),
+    param('color', 'Tint', { default: { r: 0, g: 0, b: 0, a: 0.5 } }),
+  ]
+  registerEffectDefinitions([{ id: 'formula-test-blur', name: 'Blur', category: 'Misc', params, passes: [] }])
+})
+afterAll(() => setFormulaLanguage(null))
+
+const base = createComposition({ width: 200, height: 100, fps: 30, duration: 10 })
+
+function layer(name: string, changes: Partial<Layer> = {}, transform: Partial<Transform> = {}): Layer {
+  const made = createLayer('solid', base, { name })
+  return { ...made, id: name, ...changes, transform: { ...made.transform, ...transform } }
+}
+
+const DEEP: Partial<Transform> = {
+  position: staticProperty({ x: 10, y: 20, z: 30 }),
+  scale: staticProperty({ x: 100, y: 100, z: 100 }),
+  anchor: staticProperty({ x: 0, y: 0, z: 0 }),
+  orientation: staticProperty({ x: 0, y: 0, z: 0 }),
+  xRotation: staticProperty(0),
+  yRotation: staticProperty(0),
+}
+
+function blur(): EffectInstance {
+  const tint = staticProperty({ r: 0, g: 0, b: 0, a: 0.5 })
+  const params = { radius: staticProperty(7), wrap: staticProperty(0), mode: staticProperty(10), tint }
+  return { id: 'fx', effectId: 'formula-test-blur', enabled: true, params }
+}
+
+function formula(expression: string): FormulaModifier {
+  return { id: 'abc', type: 'formula', expression }
+}
+
+const keyed = <T extends PropertyValue>(...values: [time: number, value: T][]): AnimatedProperty<T> => ({
+  value: values[0]![1],
+  keyframes: values.map(([time, value]) => ({ id: `k${time}`, time, value, easing: 'linear' })),
+})
+
+/** Within what rounding does to numbers. */
+const about = (value: number | object): unknown =>
+  typeof value === 'number'
+    ? expect.closeTo(value, 6)
+    : Object.fromEntries(Object.entries(value).map(([axis, number]) => [axis, expect.closeTo(number, 6)]))
+
+/** The same composition with a formula on one property. */
+function withFormula(comp: Composition, layerId: string, path: string, expression: string): Composition {
+  const copy = structuredClone(comp)
+  const property = resolvePropertyPath(
+    copy.layers.find(({ id }) => id === layerId)!,
+    path,
+  )!
+  property.modifiers = [formula(expression)]
+  return copy
+}
+
+function evaluate(comp: Composition, layerId: string, path: string, t = 0): PropertyValue {
+  const target = comp.layers.find(({ id }) => id === layerId)!
+  return evaluateProperty(resolvePropertyPath(target, path)!, t, makeEvaluationContext(comp, target, path))
+}
+
+/** What the formula complains about, or the value that it makes. */
+function outcome(comp: Composition, layerId: string, path: string, expression: string, t = 0): unknown {
+  const changed = withFormula(comp, layerId, path, expression)
+  const target = changed.layers.find(({ id }) => id === layerId)!
+  const property = resolvePropertyPath(target, path)!
+  const error = validateFormula(property, property.modifiers![0] as FormulaModifier, t, makeEvaluationContext(changed))
+  return error ?? evaluate(changed, layerId, path, t)
+}
+
+const table = (...rows: [path: string, expression: string, result: unknown][]) => rows
+
+const flat = {
+  ...base,
+  layers: [
+    layer(
+      'A',
+      { effects: [blur()], blendMode: staticProperty('normal') },
+      { position: staticProperty({ x: 30, y: 40 }) },
+    ),
+    layer('B', {}, { rotation: keyed([0, 0], [1, 90]), position: keyed([0, { x: 0, y: 0 }], [1, { x: 60, y: 30 }]) }),
+    layer('Space', { threeD: true }, DEEP),
+  ],
+}
+
+describe('a result', () => {
+  it.each(
+    table(
+      ['transform.rotation', '[1, 2]', 1],
+      ['transform.rotation', '"5"', 5],
+      ['transform.rotation', '"abc"', 'Expected a number for the result'],
+      ['transform.rotation', '1/0', 'The result is not a finite number'],
+      ['transform.rotation', 'null', 'The formula has no result'],
+      ['transform.rotation', 'return', 'The formula has no result'],
+      ['transform.rotation', 'a b c', '"a" is not defined'],
+      ['transform.rotation', '\n(1', 'Line 2: Expected ")"'],
+      ['transform.opacity', '150', 100],
+      ['transform.position', '5', { x: 5, y: 5 }],
+      ['transform.position', 'value + [1, 1]', { x: 31, y: 41 }],
+      ['transform.position', '[]', 'Expected a number for the result'],
+      ['blendMode', '1', 'dissolve'],
+      ['blendMode', '" color BURN "', 'color-burn'],
+      ['blendMode', '[1]', 'A dropdown needs a single option index'],
+      ['effects.fx.mode', 'value + 1', 20],
+      ['effects.fx.mode', '"soft"', 10],
+      ['effects.fx.mode', '"nope"', '"nope" is not an option of this dropdown (options: Soft, Hard)'],
+      ['effects.fx.wrap', '!value', 1],
+      ['effects.fx.wrap', '"yes"', 'A checkbox needs true or false'],
+      ['effects.fx.radius', '99', 50],
+      ['effects.fx.tint', '[2, 0, 0]', { r: 1, g: 0, b: 0, a: 0.5 }],
+      ['effects.fx.tint', '[0.5, 0.5]', 'A color needs an [r, g, b, a] array (0 to 1)'],
+    ),
+  )('for %s of %j is %j', (path, expression, result) => {
+    expect(outcome(flat, 'A', path, expression)).toEqual(result)
+  })
+
+  it('keeps the depth of a position that it doesn’t name', () => {
+    expect(outcome(flat, 'Space', 'transform.position', '[1, 2]')).toEqual({ x: 1, y: 2, z: 30 })
+    expect(outcome(flat, 'Space', 'transform.position', '[7]')).toEqual({ x: 7, y: 7, z: 7 })
+  })
+
+  it('that fails leaves the value as it was', () => {
+    expect(evaluate(withFormula(flat, 'A', 'transform.position', 'nope'), 'A', 'transform.position')).toEqual({
+      x: 30,
+      y: 40,
+    })
+  })
+})
+
+describe('the document', () => {
+  it.each(
+    table(
+      ['time', 'time * thisComp.fps', 15],
+      ['layers', 'thisComp.layer(1).index + thisComp.layer("Space").index * 10', 31],
+      ['', 'thisComp.layer(0)', 'Layer 0 was not found'],
+      ['', 'thisComp.layer("Nope")', 'Layer "Nope" was not found'],
+      ['', 'parent', '"parent" is not defined'],
+      ['', 'thisLayer.parent', 'Layer "A" has no parent'],
+      ['', 'thisLayer.hasParent ? thisLayer.parent.index : 0', 0],
+      ['effects', 'effect(1)(1) + effect("blur")("size") + effect("Blur").param("radius")', 21],
+      ['', 'effect("Glow")', 'Effect "Glow" was not found on layer "A"'],
+      ['', 'effect(1)("Color")', '"Color" is not a parameter of "Blur"'],
+      ['components', 'position.x + position[1] + position.length', 72],
+      ['', 'position.z', 'This value has no z component'],
+      ['', 'position.foo', '"foo" is not a property of this value'],
+      ['', 'orientation', '"orientation" is not defined'],
+      ['', 'transform.orientation', '"orientation" is only available on 3D layers ("A" is 2D)'],
+      ['other values', 'thisComp.layer("B").rotation', 45],
+      ['', 'thisComp.layer("B").rotation.valueAtTime(0.2)', 18],
+      ['', 'thisComp.layer("B").rotation.velocity', 90],
+      ['', 'thisComp.layer("B").rotation.key(2).time + thisComp.layer("B").rotation.numKeys', 3],
+      ['', 'thisComp.layer("B").rotation.key(1.5)', 'Key 1.5 does not exist'],
+      ['', 'thisComp.layer("B").prop("transform.rotation").value', 45],
+      ['', 'thisLayer.prop("transform.constructor")', 'Prototype paths are not available in formulas'],
+      ['', 'thisLayer.prop("transform.rotation.mod.a.b")', "Modifier settings can't be referenced"],
+      ['', 'thisLayer.prop("props.nothing")', '"props.nothing" was not found on layer "A"'],
+      ['the camera', 'thisComp.activeCamera', 'thisComp has no active camera'],
+      ['frames', 'timeToFrames() + framesToTime(30) + timeToFrames(0.3333333333)', 26],
+    ),
+  )('offers %s %s', (_, expression, result) => {
+    const found = outcome(flat, 'A', 'transform.rotation', expression, 0.5)
+    expect(found).toEqual(typeof result === 'number' ? about(result) : result)
+  })
+
+  it('offers the keys, loops and speed of the own property', () => {
+    const own = (expression: string, t: number) => outcome(flat, 'B', 'transform.rotation', expression, t)
+    expect(own('loopOut() + key(1.9).value', 1.25)).toBeCloseTo(22.5)
+    expect(own('loopOut("pingpong")', 1.25)).toBeCloseTo(67.5)
+    expect(own('loopOut("often")', 1)).toBe('Loop type must be one of "cycle", "pingpong", "offset", "continue"')
+    expect(own('velocity + valueAtTime(0.5)', 0.5)).toBeCloseTo(135)
+    expect(own('posterizeTime(10); time + value * 10', 0.25)).toBeCloseTo(180.2)
+    expect(own('posterizeTime(0); time', 0.25)).toBe(0.25)
+  })
+
+  it('gives keyframes where formulas read each other in a circle', () => {
+    expect(outcome(flat, 'A', 'transform.rotation', 'thisLayer.prop("transform.rotation") + 1')).toBe(1)
+    const first = withFormula(flat, 'A', 'transform.rotation', 'thisComp.layer("B").rotation + 1')
+    const both = withFormula(first, 'B', 'transform.rotation', 'thisComp.layer("A").rotation + 10')
+    expect(evaluate(both, 'A', 'transform.rotation')).toBe(11)
+    expect(evaluate(both, 'B', 'transform.rotation')).toBe(11)
+  })
+
+  it('survives any time that a formula asks for', () => {
+    const comp = withFormula(flat, 'B', 'transform.rotation', 'loopOut() + wiggle(1, 1)')
+    for (const time of ['1/0', '-1/0', '0/0', '1e300']) {
+      const read = (path: string) => `Boolean(thisComp.layer("B").prop("${path}").valueAtTime(${time})) ? 1 : 1`
+      expect(outcome(comp, 'A', 'transform.rotation', read('transform.rotation'))).toBe(1)
+      expect(outcome(comp, 'A', 'transform.rotation', read('transform.position'))).toBe(1)
+    }
+  })
+})
+
+describe('chance', () => {
+  const at = (expression: string, t = 0) => outcome(flat, 'A', 'transform.rotation', expression, t)
+
+  it('is the same at the same frame', () => {
+    expect(at('random()')).toBe(0.20414451137185097)
+    expect(at('let first = random(); random() == first ? 1 : 0')).toBe(0)
+    expect(at('random(5, 6)', 1)).not.toBe(at('random(5, 6)', 2))
+    expect(at('seedRandom(5, true); random()', 1)).toBe(at('seedRandom(5, true); random()', 2))
+    expect(at('random([10, 0])[1] + random([1, 2], 3).length')).toBe(2)
+  })
+
+  it('moves values evenly', () => {
+    expect(at('noise(0)')).toBe(0)
+    expect(at('wiggle(0, 50) + wiggle(2, 0)')).toBe(0)
+    expect(Math.abs(at('wiggle(2, 10, 3)', 0.3) as number)).toBeGreaterThan(0)
+    expect(outcome(flat, 'A', 'effects.fx.tint', 'wiggle(3, 0.5)[3]', 0.3)).toContain('A color needs')
+    expect(outcome(flat, 'A', 'effects.fx.tint', '[1, 1, 1, wiggle(3, 0.5)[3]]', 0.3)).toMatchObject({ a: 0.5 })
+  })
+})
+
+describe('a layer with a parent', () => {
+  const child = (parent: Partial<Transform>, own: Partial<Transform>, changes: Partial<Layer> = {}) => ({
+    ...base,
+    layers: [
+      layer('Child', { parentId: 'Parent', ...changes }, own),
+      layer('Parent', changes, parent),
+      flat.layers[2]!,
+    ],
+  })
+
+  it('shows its place in the composition, and stores it in its parent’s space', () => {
+    const comp = child(
+      {
+        position: staticProperty({ x: 100, y: 0 }),
+        rotation: staticProperty(90),
+        scale: staticProperty({ x: 200, y: 200 }),
+      },
+      {
+        position: staticProperty({ x: 10, y: 0 }),
+        rotation: staticProperty(370),
+        scale: staticProperty({ x: 50, y: 50 }),
+      },
+    )
+    const read = (expression: string) => outcome(comp, 'Child', 'transform.opacity', expression)
+    expect(read('position.x / 2 + position.y')).toBeCloseTo(70)
+    expect(read('rotation - 400')).toBeCloseTo(60)
+    expect(read('scale.x')).toBeCloseTo(100)
+    expect(read('rotation.localValue - 300')).toBe(70)
+    const store = (path: string, expression: string) => outcome(comp, 'Child', path, expression)
+    expect(store('transform.rotation', 'value')).toBeCloseTo(370)
+    expect(store('transform.rotation', 'value + 720')).toBeCloseTo(1090)
+    expect(store('transform.scale', '[100, 50]')).toEqual({ x: expect.closeTo(50), y: expect.closeTo(25) })
+    expect(store('transform.position', '[100, 40]')).toEqual({ x: expect.closeTo(20), y: expect.closeTo(0) })
+  })
+
+  it('says why a collapsed parent can’t be undone', () => {
+    const comp = child({ scale: staticProperty({ x: 0, y: 0 }) }, {})
+    const reason = 'Cannot bake the parenting of layer "Child": a parent is scaled to zero'
+    expect(outcome(comp, 'Child', 'transform.scale', 'value')).toBe(reason)
+  })
+
+  it('keeps its turns in space', () => {
+    const turned = { ...DEEP, orientation: staticProperty({ x: 20, y: 30, z: 40 }), rotation: staticProperty(15) }
+    const own = { ...turned, yRotation: staticProperty(400), xRotation: staticProperty(-200) }
+    const comp = child(turned, own, { threeD: true })
+    for (const key of ['position', 'orientation', 'rotation', 'xRotation', 'yRotation', 'scale'] as const) {
+      const found = outcome(comp, 'Child', `transform.${key}`, 'value')
+      expect(found).toEqual(about(comp.layers[0]!.transform[key]!.value))
+    }
+    const sheared = child({ ...DEEP, scale: staticProperty({ x: 100, y: 300, z: 100 }) }, own, { threeD: true })
+    expect(outcome(sheared, 'Child', 'transform.scale', 'value')).toContain('its world axes are sheared')
+  })
+
+  it('comes to an end when each of a long chain has formulas, or the chain is a circle', () => {
+    const names = Array.from({ length: 12 }, (_, index) => `L${index}`)
+    const rigged = names.map((name, index) => {
+      const made = layer(name, { parentId: names[index + 1] ?? null })
+      const { position, rotation, scale } = structuredClone(made.transform)
+      for (const property of [position, rotation, scale]) property.modifiers = [formula('value')]
+      return { ...made, transform: { ...made.transform, position, rotation, scale } }
+    })
+    const comp = { ...base, layers: [...rigged, flat.layers[0]!] }
+    expect(evaluate(comp, 'L0', 'transform.rotation')).toBeCloseTo(0)
+    expect(outcome(comp, 'A', 'transform.opacity', 'thisComp.layer("L0").scale[0] - 1')).toBeCloseTo(99)
+    const circle = rigged.slice(0, 3).map((each, index) => ({ ...each, parentId: names[(index + 1) % 3]! }))
+    expect(outcome({ ...base, layers: circle }, 'L0', 'transform.rotation', '1')).toContain('Cannot bake the parenting')
+  })
+})
+
+describe('places', () => {
+  const at = (expression: string, id = 'A') => outcome(flat, id, 'transform.position', expression)
+
+  it('are converted between layers and the composition', () => {
+    expect(at('toComp([1, 2])')).toEqual({ x: 31, y: 42 })
+    expect(at('thisComp.layer("A").fromComp([31, 42])', 'B')).toEqual({ x: 1, y: 2 })
+    expect(at('toComp([1, 2, 3])')).toBe('Coordinate conversion needs a finite [x, y] point')
+    expect(at('toComp([1, 2], 0/0)')).toBe('Coordinate conversion needs a finite time')
+    expect(at('toWorld([1, 2, 3])', 'Space')).toEqual({ x: 11, y: 22, z: 33 })
+    expect(at('fromWorld(toWorld([1, 2, 3]))', 'Space')).toEqual({ x: 1, y: 2, z: 3 })
+    expect(at('fromComp(toComp([5, 6]))', 'Space')).toEqual({ x: expect.closeTo(5), y: expect.closeTo(6), z: 30 })
+  })
+
+  it('in space are seen through the camera from flat layers', () => {
+    const zoom = (50 * 200) / 36
+    const seen = {
+      x: expect.closeTo(100 - (90 * zoom) / (zoom + 30)),
+      y: expect.closeTo(50 - (30 * zoom) / (zoom + 30)),
+    }
+    expect(at('thisComp.layer("Space").position')).toEqual(seen)
+    const camera = { ...createLayer('camera', base, { name: 'Camera' }), id: 'Camera' }
+    const comp = { ...flat, layers: [...flat.layers, camera] }
+    expect(outcome(comp, 'A', 'transform.position', 'thisComp.activeCamera.toComp([100, 50, 0])')).toEqual({
+      x: 100,
+      y: 50,
+    })
+    expect(outcome(comp, 'A', 'transform.position', 'thisComp.layer("Camera").fromComp')).toBe(
+      'A camera has no surface to convert comp points onto',
+    )
+  })
+})

@@ -1,0 +1,228 @@
+import type { Asset, ColorManagementSettings, LutFile } from '../../../document/records/document-types.ts'
+import type { Color, Rect } from '../../../document/records/value-types.ts'
+import type { OutsideTarget, RenderTarget } from '../engine/frame-types.ts'
+import { requireFloatTargets } from '../gpu/gpu-context.ts'
+import {
+  colorManagementConfig,
+  loadColorConfig,
+  ocioConfigKey,
+  type LoadedColorConfig,
+  type ColorTransform,
+} from './color-configs.ts'
+import { ocioEffectTransformSpec, type EffectTransformSpec } from './color-effects.ts'
+import { assetColorSpaceName, authoringColorSpaceName, requireWorkingSpace } from './color-space-names.ts'
+import {
+  colorSpaceProcessor,
+  deleteTransform,
+  displayViewProcessor,
+  isNoOpTransform,
+  transformColor,
+  transformId,
+  transformShader,
+} from './color-transforms.ts'
+import { OcioPrograms, type OcioPassKind, type OcioProgram } from './ocio-programs.ts'
+
+/** A colour transform that is ready to draw. */
+export interface OcioTransform {
+  processor: ColorTransform
+  program: OcioProgram
+}
+
+interface OcioFrameState {
+  settings: ColorManagementSettings
+  assets: readonly Asset[]
+  loaded: LoadedColorConfig
+  working: string
+  display: OcioTransform
+  /** From typed colours to the working space; null when these are the same. */
+  authoring: OcioTransform | null
+  inputs: ReadonlyMap<string, OcioTransform | null>
+  colorCache: Map<string, readonly [number, number, number]>
+}
+
+const MAX_EFFECT_TRANSFORMS = 256
+const MAX_COLORS = 4096
+
+/** Colour management of one GPU context: what comes in, what is shown, and the colour effects. */
+export class OcioGpuProcessor {
+  readonly #gl: WebGL2RenderingContext
+  readonly #programs: OcioPrograms
+  #state: OcioFrameState | null = null
+  #effectSettings: ColorManagementSettings | undefined
+  #effectLoaded: LoadedColorConfig | null = null
+  readonly #effectTransforms = new Map<string, OcioTransform | null>()
+
+  constructor(gl: WebGL2RenderingContext) {
+    this.#gl = gl
+    this.#programs = new OcioPrograms(gl)
+  }
+
+  /** Whether the frame being drawn is colour managed. */
+  get active(): boolean {
+    return this.#state !== null
+  }
+
+  /** Before a frame. Answers whether it is colour managed; then its buffers hold floats in the working space. */
+  async prepare(settings: ColorManagementSettings | undefined, assets: readonly Asset[]): Promise<boolean> {
+    if (!settings?.enabled) {
+      this.#state = null
+      return false
+    }
+    const before = this.#state
+    if (before?.settings === settings && before.assets === assets) return true
+    requireFloatTargets(this.#gl)
+    const isSameConfig = before !== null && before.settings.config === settings.config
+    const loaded = isSameConfig ? before.loaded : await loadColorConfig(settings.config)
+    this.#state = this.#createState(settings, assets, loaded)
+    return true
+  }
+
+  /** Before a frame that has colour effects, which work without colour management too. */
+  async prepareEffects(settings: ColorManagementSettings | undefined, needed: boolean): Promise<void> {
+    this.#effectSettings = settings
+    if (!needed) return
+    const config = colorManagementConfig(settings)
+    if (this.#effectLoaded?.info.key !== ocioConfigKey(config)) this.#effectLoaded = await loadColorConfig(config)
+  }
+
+  /** Of an asset's pictures, or of everything drawn without media. Null when nothing is to convert. */
+  inputFor(assetId?: string): OcioTransform | null {
+    if (!this.#state) return null
+    return assetId === undefined ? this.#state.authoring : (this.#state.inputs.get(assetId) ?? null)
+  }
+
+  runInput({ program }: OcioTransform, source: WebGLTexture, target: RenderTarget, region?: Rect | null): void {
+    this.#programs.draw(program, source, target, () => {}, region)
+  }
+
+  /** A typed colour in the working space. */
+  toWorking(color: Color): Color {
+    const state = this.#state
+    if (!state?.authoring) return color
+    const key = `${color.r},${color.g},${color.b}`
+    let converted = state.colorCache.get(key)
+    if (!converted) {
+      converted = transformColor(state.authoring.processor, [color.r, color.g, color.b])
+      if (state.colorCache.size > MAX_COLORS) state.colorCache.clear()
+      state.colorCache.set(key, converted)
+    }
+    return { r: converted[0], g: converted[1], b: converted[2], a: color.a }
+  }
+
+  /** Null when the effect changes nothing or can't be made; the console then says why. */
+  effectTransform(
+    effectId: string,
+    params: Readonly<Record<string, unknown>>,
+    lutFiles: readonly LutFile[],
+  ): OcioTransform | null {
+    const loaded = this.#effectLoaded
+    if (!loaded) return null
+    const spec = reportFailure(effectId, () =>
+      ocioEffectTransformSpec(loaded, this.#effectSettings, effectId, params, lutFiles),
+    )
+    if (!spec) return null
+    const known = this.#effectTransforms.get(spec.key)
+    if (known !== undefined) return known
+    const made = reportFailure(effectId, () => this.#buildEffect(loaded, spec))
+    if (this.#effectTransforms.size > MAX_EFFECT_TRANSFORMS) this.#forgetEffects()
+    this.#effectTransforms.set(spec.key, made)
+    return made
+  }
+
+  /** `mix` from 0, the picture as it is, to 1. */
+  runEffect(
+    { program }: OcioTransform,
+    source: WebGLTexture,
+    target: RenderTarget,
+    mix: number,
+    region?: Rect | null,
+  ): void {
+    this.#programs.draw(program, source, target, (gl) => gl.uniform1f(program.uMix, mix), region)
+  }
+
+  /** Shows a finished frame over a background that is in the working space. */
+  runDisplay(source: WebGLTexture, target: OutsideTarget, background: Color): void {
+    if (!this.#state) throw new Error('Color management is not active for this frame.')
+    const { program } = this.#state.display
+    this.#programs.draw(program, source, target, (gl) => {
+      gl.uniform2f(program.uSize, target.width, target.height)
+      gl.uniform4f(program.uBg, background.r, background.g, background.b, background.a)
+      gl.uniform1f(program.uFlipY, target.flipY ? 1 : 0)
+    })
+  }
+
+  destroy(): void {
+    this.#forgetEffects()
+    this.#programs.destroy()
+    this.#state = null
+  }
+
+  #createState(settings: ColorManagementSettings, assets: readonly Asset[], loaded: LoadedColorConfig): OcioFrameState {
+    const working = requireWorkingSpace(loaded, settings)
+    const { display, view, look } = settings
+    const before = this.#state
+    const kept = before && isSameDisplay(before, settings, loaded, working) ? before : null
+    const toDisplay = () => displayViewProcessor(loaded, working, display, view, look)
+    const fromSpace = (space: string) => this.#spaceTransform(loaded, space, working)
+    const media = assets.filter(({ type }) => type !== 'audio')
+    return {
+      settings,
+      assets,
+      loaded,
+      working,
+      display: kept ? kept.display : this.#transform(loaded, toDisplay(), 'display'),
+      authoring: kept ? kept.authoring : fromSpace(authoringColorSpaceName(loaded, settings)),
+      inputs: new Map(media.map((asset) => [asset.id, fromSpace(assetColorSpaceName(loaded, asset))])),
+      colorCache: kept ? kept.colorCache : new Map(),
+    }
+  }
+
+  #spaceTransform(loaded: LoadedColorConfig, from: string, to: string): OcioTransform | null {
+    if (from === to) return null
+    const processor = colorSpaceProcessor(loaded, from, to)
+    return isNoOpTransform(processor) ? null : this.#transform(loaded, processor, 'input')
+  }
+
+  #transform(loaded: LoadedColorConfig, processor: ColorTransform, kind: OcioPassKind): OcioTransform {
+    const key = `${loaded.info.key}|${transformId(processor)}`
+    return { processor, program: this.#programs.get(kind, key, () => transformShader(processor)) }
+  }
+
+  #buildEffect(loaded: LoadedColorConfig, spec: EffectTransformSpec): OcioTransform | null {
+    const processor = spec.build()
+    if (!isNoOpTransform(processor)) return this.#transform(loaded, processor, 'effect')
+    deleteTransform(processor)
+    return null
+  }
+
+  #forgetEffects() {
+    for (const transform of this.#effectTransforms.values()) if (transform) deleteTransform(transform.processor)
+    this.#effectTransforms.clear()
+  }
+}
+
+function isSameDisplay(
+  state: OcioFrameState,
+  { display, view, look, authoringSpace }: ColorManagementSettings,
+  loaded: LoadedColorConfig,
+  working: string,
+): boolean {
+  const before = state.settings
+  return (
+    state.loaded === loaded &&
+    state.working === working &&
+    before.display === display &&
+    before.view === view &&
+    before.look === look &&
+    before.authoringSpace === authoringSpace
+  )
+}
+
+function reportFailure<Result>(effectId: string, run: () => Result): Result | null {
+  try {
+    return run()
+  } catch (error) {
+    console.warn(`[ocio] ${effectId}: ${error instanceof Error ? error.message : String(error)}`)
+    return null
+  }
+}

@@ -1,0 +1,188 @@
+import { COLOR_CORRECTION_HUE_RANGES } from '../../../document/effects/color-correction-limits.ts'
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { COLOR_CORRECTION_VS_CURVES } from '../catalogue/color-correction.ts'
+import { normalizeCurvePoints } from '../catalogue/curve-values.ts'
+import { asNumber, asPoint } from '../catalogue/param-values.ts'
+import { BASIC_GRADE_PASS, GRADED_GLSL } from './color-grading-basic.ts'
+import { colourPass } from './color-passes.ts'
+import { CURVE_EVAL_GLSL, packCurve } from './curve-shaders.ts'
+import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
+
+/**
+ * Eight shifts, one for each hue range, mix into the one that a hue gets: `bandShift`. Every hue lies in a range, which
+ * reaches 60 degrees to each side. `mixable` gives hue, saturation and lightness of a pixel; `mixed` the way back.
+ */
+const HUE_RANGES_GLSL = `const float CENTRES[8] = float[8](0.0, 30.0, 60.0, 120.0, 180.0, 240.0, 285.0, 330.0);
+float bandShift(float hue, vec4 low, vec4 high) {
+  float shift = 0.0;
+  float total = 0.0;
+  for (int i = 0; i < 8; i++) {
+    float apart = abs(mod(hue * 360.0 - CENTRES[i] + 180.0, 360.0) - 180.0);
+    float weight = max(0.0, 1.0 - apart / 60.0);
+    shift += weight * (i < 4 ? low[i] : high[i - 4]);
+    total += weight;
+  }
+  return total > 1e-4 ? shift / total : 0.0;
+}
+// Greys have no hue of their own.
+float hueShare(vec3 hsl) { return smoothstep(0.0, 0.12, hsl.y); }
+vec2 mixRange(vec3 c) {
+#ifdef COLOR_HDR
+  float low = min(0.0, smallest(c));
+  return vec2(low, max(1.0, largest(c) - low));
+#else
+  return vec2(0.0, 1.0);
+#endif
+}
+`
+
+// 12 to 19 shifts of the hue in half turns, 20 to 27 of saturation, one for each hue range.
+const COLOR_CORRECTION_MIX_HS_FRAG = `${GRADED_GLSL}${HUE_RANGES_GLSL}
+void main() {
+  vec4 c = texelHere();
+  vec2 range = mixRange(c.rgb);
+  vec3 hsl = toHsl((limited(c.rgb) - range.x) / range.y);
+  float share = hueShare(hsl);
+  float turn = bandShift(hsl.x, U_COLOR1, U_COLOR2);
+  float boost = bandShift(hsl.x, U_PARAMS0, U_PARAMS1);
+  if (share <= 1e-4 || (turn == 0.0 && boost == 0.0)) {
+    fragColor = c;
+    return;
+  }
+  hsl.x += turn * 0.5 * share;
+  hsl.y = clamp(hsl.y * (1.0 + boost * share), 0.0, 1.0);
+  fragColor = graded(c, fromHsl(hsl) * range.y + range.x);
+}
+`
+
+// 20 to 27 shifts of the lightness, one for each hue range. They lead towards white and black, never beyond.
+const COLOR_CORRECTION_MIX_LUM_FRAG = `${GRADED_GLSL}${HUE_RANGES_GLSL}
+void main() {
+  vec4 c = texelHere();
+  vec2 range = mixRange(c.rgb);
+  vec3 hsl = toHsl((limited(c.rgb) - range.x) / range.y);
+  float shift = bandShift(hsl.x, U_PARAMS0, U_PARAMS1) * hueShare(hsl);
+  if (shift == 0.0) {
+    fragColor = c;
+    return;
+  }
+  hsl.z = clamp(hsl.z + (shift > 0.0 ? (1.0 - hsl.z) * 0.5 : hsl.z * 0.6) * shift, 0.0, 1.0);
+  fragColor = graded(c, fromHsl(hsl) * range.y + range.x);
+}
+`
+
+// 12 the points of the curve, 28 how many, 29 what it shifts by what: see COLOR_CORRECTION_VS_CURVES.
+const COLOR_CORRECTION_VS_CURVES_FRAG = `${CURVE_EVAL_GLSL}
+void main() {
+  vec4 c = texelHere();
+  int count = int(U_PARAMS2.x + 0.5);
+  float mode = U_PARAMS2.y;
+  bool byHue = mode < 2.5;
+  vec3 base = clamp(c.rgb, 0.0, 1.0);
+  vec3 hsl = toHsl(base);
+  float x = byHue ? hsl.x : mode < 3.5 ? luma709(base) : hsl.y;
+  float amount = count < 2 ? 0.0 : 2.0 * clamp(curveAt(vec4(clamp(x, 0.0, 1.0)), count, byHue, false).x, 0.0, 1.0) - 1.0;
+  if (abs(amount) < 1e-7) {
+    fragColor = c;
+    return;
+  }
+  vec3 shifted;
+  if (mode > 4.5) shifted = base * (1.0 + amount);
+  else if (mode > 1.5 && byHue) shifted = base * (1.0 + amount * smoothstep(0.0, 0.05, hsl.y));
+  else if (mode < 0.5) shifted = fromHsl(hsl + vec3(0.5 * amount, 0.0, 0.0));
+  else shifted = fromHsl(vec3(hsl.x, clamp(hsl.y * (1.0 + amount), 0.0, 1.0), hsl.z));
+  // What float colours have beyond 0..1 stays.
+  fragColor = vec4(limited(shifted + (c.rgb - base)), c.a);
+}
+`
+
+// Wheel x and y, and lightness, for shadows in 20 to 22, midtones in 23 to 25, highlights in 26 to 28.
+const COLOR_CORRECTION_WHEELS_FRAG = `${GRADED_GLSL}
+vec3 tinge(vec2 wheel) {
+  float strength = min(length(wheel), 1.0);
+  if (strength < 1e-4) return vec3(0.0);
+  return (pureHue(-atan(wheel.x, wheel.y) / 6.28318531) - 0.5) * strength;
+}
+void main() {
+  vec4 c = texelHere();
+  vec3 colour = limited(c.rgb);
+  float light = luma709(colour);
+  float shadows = 1.0 - smoothstep(0.15, 0.55, light);
+  float highlights = smoothstep(0.45, 0.85, light);
+  float midtones = clamp(1.0 - shadows - highlights, 0.0, 1.0);
+  colour += 0.5 * (tinge(U_PARAMS0.xy) * shadows + tinge(vec2(U_PARAMS0.w, U_PARAMS1.x)) * midtones);
+  colour += 0.5 * tinge(U_PARAMS1.zw) * highlights;
+  colour += 0.25 * (U_PARAMS0.z * shadows + U_PARAMS1.y * midtones + U_PARAMS2.x * highlights);
+  fragColor = graded(c, colour);
+}
+`
+
+const rangeIds = (start: string) => COLOR_CORRECTION_HUE_RANGES.map((range) => start + range)
+const HUES = rangeIds('hue')
+const SATURATIONS = rangeIds('sat')
+const LUMINANCES = rangeIds('lum')
+const WHEELS = [
+  { wheel: 'shadowWheel', light: 'shadowLum' },
+  { wheel: 'midWheel', light: 'midLum' },
+  { wheel: 'highWheel', light: 'highLum' },
+]
+
+const areZero = (ids: readonly string[]) => (params: EvaluatedParams) => ids.every((id) => asNumber(params[id]) === 0)
+
+const MIX_PASSES: readonly EffectPass[] = [
+  colourPass(
+    'color-correction-mix-hs',
+    COLOR_CORRECTION_MIX_HS_FRAG,
+    (params) =>
+      packUniforms((slots) => {
+        HUES.forEach((id, index) => (slots[12 + index] = asNumber(params[id]) / 180))
+        SATURATIONS.forEach((id, index) => (slots[20 + index] = asNumber(params[id]) / 100))
+      }),
+    { isNeutral: areZero([...HUES, ...SATURATIONS]) },
+  ),
+  colourPass(
+    'color-correction-mix-lum',
+    COLOR_CORRECTION_MIX_LUM_FRAG,
+    (params) =>
+      packUniforms((slots) => LUMINANCES.forEach((id, index) => (slots[20 + index] = asNumber(params[id]) / 100))),
+    { isNeutral: areZero(LUMINANCES) },
+  ),
+]
+
+const VS_CURVE_PASSES: readonly EffectPass[] = COLOR_CORRECTION_VS_CURVES.map(({ id, mode }) => {
+  const pointsOf = (params: EvaluatedParams) => normalizeCurvePoints(params[id], mode < 3)
+  const isFlat = (points: ReturnType<typeof pointsOf>) => points.every(({ y }) => y === 0.5)
+  const pack: EffectPass['uniforms'] = (params) =>
+    packUniforms((slots) => {
+      const points = pointsOf(params)
+      packCurve(slots, points)
+      slots.set([isFlat(points) ? 0 : points.length, mode], 28)
+    })
+  return colourPass('color-correction-vs-curves', COLOR_CORRECTION_VS_CURVES_FRAG, pack, {
+    isNeutral: (params) => isFlat(pointsOf(params)),
+  })
+})
+
+const WHEEL_PASS: EffectPass = colourPass(
+  'color-correction-wheels',
+  COLOR_CORRECTION_WHEELS_FRAG,
+  (params) =>
+    packUniforms((slots) => {
+      WHEELS.forEach(({ wheel, light }, index) => {
+        const { x, y } = asPoint(params[wheel])
+        slots.set([x, y, asNumber(params[light]) / 100], 20 + index * 3)
+      })
+    }),
+  {
+    isNeutral: (params) =>
+      WHEELS.every(({ wheel, light }) => {
+        const { x, y } = asPoint(params[wheel])
+        return x === 0 && y === 0 && asNumber(params[light]) === 0
+      }),
+  },
+)
+
+export const COLOUR_CORRECTION_PASSES: EffectPassTable = {
+  'color-correction': [BASIC_GRADE_PASS, ...MIX_PASSES, ...VS_CURVE_PASSES, WHEEL_PASS],
+}

@@ -1,0 +1,110 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import { asNumber } from '../catalogue/param-values.ts'
+import { colourPass } from './color-passes.ts'
+import { packUniforms } from './pass-conventions.ts'
+
+/**
+ * `graded`: what the grading passes write for a pixel `c` and its new colour. In standard frames, a pixel is graded as
+ * much as it is opaque.
+ */
+export const GRADED_GLSL = `#ifdef COLOR_HDR
+vec4 graded(vec4 c, vec3 colour) { return vec4(colour, c.a); }
+#else
+vec4 graded(vec4 c, vec3 colour) { return vec4(mix(c.rgb, clamp(colour, 0.0, 1.0), c.a), c.a); }
+#endif
+`
+
+// 20 temperature, 21 tint, 22 exposure in stops, 23 contrast, 24 highlights, 25 shadows, 26 whites, 27 blacks,
+// 28 texture, 29 clarity, 30 dehaze, 31 vibrance, 8 saturation. Texture and clarity compare a pixel with rings around
+// it, in which transparent pixels don't count.
+const COLOR_CORRECTION_BASIC_FRAG = `${GRADED_GLSL}
+vec3 balanced(vec3 c, float temperature, float tint) {
+  return c * vec3(1.0 + 0.25 * temperature + 0.1 * tint, 1.0 - 0.2 * tint, 1.0 - 0.25 * temperature + 0.1 * tint);
+}
+vec3 exposed(vec3 c, float stops, float contrast) {
+#ifdef COLOR_HDR
+  c *= exp2(stops / 2.2);
+  if (contrast == 0.0) return c;
+#else
+  c *= exp2(stops);
+#endif
+  return (c - 0.435) * (1.0 + 0.8 * contrast) + 0.435;
+}
+vec3 toned(vec3 c, float light, vec4 by) {
+  float high = by.x * smoothstep(0.45, 1.0, light);
+#ifdef COLOR_HDR
+  c *= exp2(high / 2.2);
+#else
+  c += high * 0.3 * (1.0 - light);
+#endif
+  float low = by.y * 0.6 * (1.0 - smoothstep(0.0, 0.55, light)) * light;
+  float white = by.z * 0.25 * smoothstep(0.7, 1.0, light);
+  return c + low + white + by.w * 0.25 * (1.0 - smoothstep(0.0, 0.3, light));
+}
+float ringLuma(float radius, float own) {
+  vec4 sum = vec4(0.0);
+  for (int i = 0; i < 8; i++) {
+    float angle = float(i) * 0.785398163;
+    sum += samplePremultiplied(uTex0, gl_FragCoord.xy + radius * vec2(cos(angle), sin(angle)));
+  }
+  return sum.a > 1e-5 ? luma709(sum.rgb) / sum.a : own;
+}
+vec3 detailed(vec3 c, float own, float light, float fineness, float clarity) {
+  float fine = own - ringLuma(1.5 * effectRes(), own);
+  float broad = own - ringLuma(7.0 * effectRes(), own);
+  return c + fine * fineness * 1.2 + broad * clarity * 0.9 * (1.0 - abs(2.0 * light - 1.0));
+}
+vec3 dehazed(vec3 c, float dehaze) {
+  float haze = 0.3 * dehaze;
+  c = (c - max(haze, 0.0)) / (1.0 - 0.5 * abs(haze));
+#ifndef COLOR_HDR
+  c = clamp(c, 0.0, 1.5);
+#endif
+  float luma = luma709(c);
+  return luma + (c - luma) * (1.0 + 0.15 * max(dehaze, 0.0));
+}
+void main() {
+  vec4 c = texelHere();
+  vec3 own = limited(c.rgb);
+  vec3 colour = exposed(balanced(own, U_PARAMS0.x, U_PARAMS0.y), U_PARAMS0.z, U_PARAMS0.w);
+  float light = clamp(luma709(colour), 0.0, 1.0);
+  colour = toned(colour, light, U_PARAMS1);
+  if (any(greaterThan(abs(U_PARAMS2.xy), vec2(1e-4)))) {
+    colour = detailed(colour, luma709(own), light, U_PARAMS2.x, U_PARAMS2.y);
+  }
+  if (abs(U_PARAMS2.z) > 1e-4) colour = dehazed(colour, U_PARAMS2.z);
+  float luma = luma709(colour);
+  float vivid = clamp(largest(colour) - smallest(colour), 0.0, 1.0);
+  colour += (colour - luma) * U_PARAMS2.w * (1.0 - vivid);
+  fragColor = graded(c, colour + (colour - luma) * U_SIZE.x);
+}
+`
+
+const PERCENTAGES = [
+  'contrast',
+  'highlights',
+  'shadows',
+  'whites',
+  'blacks',
+  'texture',
+  'clarity',
+  'dehaze',
+  'vibrance',
+]
+
+export const BASIC_GRADE_PASS: EffectPass = colourPass(
+  'color-correction-basic',
+  COLOR_CORRECTION_BASIC_FRAG,
+  (params) =>
+    packUniforms((slots) => {
+      slots[20] = asNumber(params['temperature']) / 100
+      slots[21] = asNumber(params['tint']) / 100
+      slots[22] = asNumber(params['exposure'])
+      PERCENTAGES.forEach((id, index) => (slots[23 + index] = asNumber(params[id]) / 100))
+      slots[8] = asNumber(params['saturation']) / 100
+    }),
+  {
+    isNeutral: (params) =>
+      ['temperature', 'tint', 'exposure', 'saturation', ...PERCENTAGES].every((id) => asNumber(params[id]) === 0),
+  },
+)

@@ -1,0 +1,41 @@
+import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { Color } from '../../../document/records/value-types.ts'
+import { asColor, asNumber } from '../catalogue/param-values.ts'
+import { FLOAT_COLOUR_GLSL, HSL_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
+import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
+
+/** A pass on single pixels that has a variant for float frames. `body` may use all of colour-models-glsl.ts. */
+export function colourPass(
+  key: string,
+  body: string,
+  uniforms: EffectPass['uniforms'],
+  rest: Partial<EffectPass> = {},
+): EffectPass {
+  const glsl = `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${HSL_GLSL}${body}`
+  return { key, glsl, hdrGlsl: toHdrVariant(glsl), uniforms, staysWithin: () => true, ...rest }
+}
+
+/** True when only the input shows. */
+export function isBlendedAway(params: EvaluatedParams): boolean {
+  return asNumber(params['blend']) === 100
+}
+
+/** For `isNeutral`: whether all of these numbers stand where they change nothing. */
+export function areNumbers(values: Readonly<Record<string, number>>): (params: EvaluatedParams) => boolean {
+  const entries = Object.entries(values)
+  return (params) => entries.every(([id, value]) => params[id] === value)
+}
+
+/** A packer of plain numbers into consecutive slots. */
+export function packNumbers(firstSlot: number, ids: readonly string[]): EffectPass['uniforms'] {
+  return (params) => {
+    return packUniforms((slots) => ids.forEach((id, index) => (slots[firstSlot + index] = asNumber(params[id]))))
+  }
+}
+
+/** Red, green and blue of a colour parameter. */
+export function rgbOf(params: EvaluatedParams, id: string, fallback?: Readonly<Color>): [number, number, number] {
+  const { r, g, b } = asColor(params[id], fallback)
+  return [r, g, b]
+}

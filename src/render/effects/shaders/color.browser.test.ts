@@ -1,0 +1,89 @@
+import { describe, expect, it } from 'vitest'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { COLOUR_CASES } from '../../testing/color-cases.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { EffectInstance } from '../../../document/records/layer-types.ts'
+import { createEngineContext } from '../../compositor/engine/create-engine-context.ts'
+import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
+import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'
+import { passBench, picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
+import { limitRampStops } from './color-ramp-shader.ts'
+import { COLOUR_PASSES } from './color.ts'
+import { COLOUR_CORRECTION_PASSES } from './color-correction.ts'
+
+const BEYOND: Pixel = [3, -0.25, 0.4, 1]
+
+function drawPixel(id: string, params: EvaluatedParams, given: Pixel, format: 'rgba8' | 'rgba32f', runsAll = false) {
+  const input = picture(1, 1, () => given)
+  return pixelAt(drawEffect(id, input, params, { format, runsAll }), 0, 0)
+}
+
+const near = (pixel: Pixel, tolerance: number) =>
+  pixel.map((value) => expect.closeTo(value, -Math.log10(2 * tolerance * Math.max(1, Math.abs(value)))) as number)
+
+/** Where passes are likely to be neutral. */
+const SETTINGS: readonly EvaluatedParams[] = [{}, { blend: 100 }, { amount: 0 }]
+
+describe('colour effects', () => {
+  it.each(COLOUR_CASES)('$effect: $name', ({ effect, params, given, standard, float }) => {
+    expect(drawPixel(effect, params, given, 'rgba8')).toEqual(near(standard, 0.0045))
+    expect(drawPixel(effect, params, given, 'rgba32f')).toEqual(near(float, 3e-5))
+  })
+
+  it('bring out detail without a rim at the border of a shape', () => {
+    const dot = picture(16, 16, (x, y) =>
+      x >= 12 ? [0, 0, 0, 0] : x === 5 && y === 5 ? [1, 1, 1, 1] : [0.4, 0.4, 0.4, 1],
+    )
+    const drawn = drawEffect('color-correction', dot, { texture: 100, clarity: 100 }, { format: 'rgba32f' })
+    expect(pixelAt(drawn, 11, 14)).toEqual(near([0.4, 0.4, 0.4, 1], 1e-5))
+    expect(pixelAt(drawn, 6, 5)[0]).toBeLessThan(0.36)
+    expect(pixelAt(drawn, 5, 5)[0]).toBeGreaterThan(1.5)
+  })
+
+  it.each(Object.entries({ ...COLOUR_PASSES, ...COLOUR_CORRECTION_PASSES }))(
+    'leave passes out only where these copy their input: %s',
+    (id, passes) => {
+      const input = picture(4, 4, (x, y) => [x * 0.8 - 0.4, y / 3, 0.4, 1 - y / 4])
+      for (const params of SETTINGS) {
+        const values = { ...defaultValues(effectDefinition(id)), ...params }
+        if (!passes.every(({ isNeutral }) => isNeutral?.(values))) continue
+        const floats = drawEffect(id, input, params, { format: 'rgba32f', runsAll: true })
+        floats.data.forEach((value, index) => expect(value).toBeCloseTo(input.data[index]!, 5))
+        expect(drawEffect(id, input, params, { runsAll: true })).toEqual(drawEffect(id, input, params))
+      }
+    },
+  )
+
+  it.each(['swap-hsv', 'hue-saturation', 'levels-rgba', 'curves', 'color-correction', 'exposure'])(
+    'keep what float colours have beyond white and black: %s',
+    (id) => expect(drawPixel(id, {}, BEYOND, 'rgba32f', true)).toEqual(near(BEYOND, 1e-6)),
+  )
+
+  it('map light beyond white by the slope of the ramp, and expose it without an overflow', () => {
+    expect(drawPixel('color-ramp', {}, [3, 3, 3, 1], 'rgba32f')).toEqual(near([3, 3, 3, 1], 1e-5))
+    const light = 1e20 * 2 ** (20 / 2.2)
+    expect(drawPixel('exposure', { exposure: 20 }, [1e20, 0, 0, 1], 'rgba32f')).toEqual(near([light, 0, 0, 1], 1e-4))
+  })
+
+  it('give transparent pixels their colours too, for effects that make them visible', () => {
+    const size = { width: 8, height: 2 }
+    const effect = (params: Record<string, number>): EffectInstance => {
+      const properties = Object.entries(params).map(([id, value]) => [id, staticProperty(value)])
+      return { id: 'invert', effectId: 'invert', enabled: true, params: Object.fromEntries(properties) }
+    }
+    const effects = [effect({}), effect({ channel: 7 })]
+    const half = box(size, { size: { x: 4, y: 2 }, color: { r: 1, g: 0, b: 0, a: 1 }, effects })
+    const drawn = drawFrame(createEngineContext(passBench().gl), scene(8, 2, [half]))
+    expect([1, 6].map((x) => pixelAt(drawn, x, 1))).toEqual([
+      [0, 1, 1, 0],
+      [1, 1, 1, 1],
+    ])
+  })
+
+  it('keep the first, the last and four colours between them of long ramps', () => {
+    const long = Array.from({ length: 11 }, (_, i) => ({ pos: i / 10, color: { r: i / 10, g: 0, b: 0, a: 1 } }))
+    const { stops } = limitRampStops(long)
+    expect(stops.map(({ pos }) => pos)).toEqual([0, 0.2, 0.4, 0.6, 0.8, 1].map((pos) => expect.closeTo(pos) as number))
+    expect(stops.map(({ color }) => color.r)).toEqual(stops.map(({ pos }) => expect.closeTo(pos) as number))
+  })
+})

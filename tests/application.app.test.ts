@@ -1,0 +1,61 @@
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, expect, it, vi } from 'vitest'
+import { ApplicationBench } from './application-bench.ts'
+
+const bench = new ApplicationBench()
+afterAll(() => bench.close())
+
+it('opens the editor without an error, and keeps its settings for the next start', async () => {
+  const page = await bench.start()
+  const errors: string[] = []
+  page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
+  page.on('pageerror', (error) => errors.push(error.message))
+  await page.reload()
+  await page.locator('header').waitFor()
+  const powers = await page.evaluate(() => [isSecureContext, crossOriginIsolated, typeof quorvel?.saveFile])
+  expect(powers).toEqual([true, true, 'function'])
+  expect(errors).toEqual([])
+  expect((await page.screenshot()).length).toBeGreaterThan(4000)
+
+  await page.evaluate(() => localStorage.setItem('quorvel-test', 'kept'))
+  await bench.stop()
+  const next = await bench.start()
+  expect(await next.evaluate(() => localStorage.getItem('quorvel-test'))).toBe('kept')
+})
+
+it('keeps the browser out of what the editor leaves unanswered, after the editor was asked', async () => {
+  const { page } = bench
+  await page.evaluate(() => {
+    const note = ({ code, defaultPrevented }: KeyboardEvent) => (document.title = `${code} ${defaultPrevented}`)
+    // Late, as the editor's commands come after its panels.
+    const stayLast = () => {
+      removeEventListener('keydown', note)
+      addEventListener('keydown', note)
+    }
+    addEventListener('keydown', stayLast, { capture: true })
+  })
+  await page.keyboard.press('Control+KeyJ')
+  expect(await page.title()).toBe('KeyJ false')
+  await page.keyboard.press('Control+KeyR')
+  await page.keyboard.press('Control+KeyT')
+  expect([await page.title(), page.context().pages().length]).toEqual(['KeyT false', 1])
+})
+
+it('opens the project of a second start, which ends at once', async () => {
+  const page = bench.page
+  await page.addInitScript(() => {
+    quorvel?.onOpenProject(({ name, contents }) => {
+      document.documentElement.dataset['opened'] = `${name}: ${new TextDecoder().decode(contents)}`
+    })
+  })
+  writeFileSync(path.join(bench.folder, 'Scene one.qvel'), 'its contents')
+  expect(await bench.startAgain('Scene one.qvel')).toBe(0)
+  const opened = () => page.evaluate(() => document.documentElement.dataset['opened']).catch(() => null)
+  await vi.waitFor(async () => expect(await opened()).toBe('Scene one.qvel: its contents'), { timeout: 10_000 })
+})
+
+it('refuses a browser that lacks the secret of this start', async () => {
+  await bench.page.context().clearCookies()
+  expect((await bench.page.goto('http://quorvel.localhost/'))?.status()).toBe(403)
+})

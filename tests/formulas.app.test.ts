@@ -1,0 +1,48 @@
+import type { Locator, Page } from 'playwright'
+import { afterAll, expect, it } from 'vitest'
+import { ApplicationBench } from './application-bench.ts'
+
+const bench = new ApplicationBench()
+afterAll(() => bench.close())
+
+let page: Page
+const named = (label: string): Locator => page.locator(`[aria-label^="${label}"]`).first()
+
+/** A place in the picture, as fractions of the composition. */
+async function placeOf(x: number, y: number) {
+  const frame = (await page.locator('.checkerboard').first().boundingBox())!
+  return { x: frame.x + frame.width * x, y: frame.y + frame.height * y }
+}
+
+/** Whether the purple of new shapes is seen there. */
+async function isPurpleAt(x: number, y: number): Promise<boolean> {
+  const shot = await page.screenshot({ clip: { ...(await placeOf(x, y)), width: 1, height: 1 } })
+  const [r = 0, g = 0, b = 0] = await page.evaluate(async (base64) => {
+    const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))
+    const context = new OffscreenCanvas(1, 1).getContext('2d')!
+    context.drawImage(await createImageBitmap(new Blob([bytes], { type: 'image/png' })), 0, 0)
+    return [...context.getImageData(0, 0, 1, 1).data]
+  }, shot.toString('base64'))
+  return Math.hypot(r - 139, g - 92, b - 255) < 16
+}
+
+it('moves a layer by a formula that is typed into its modifier', async () => {
+  page = await bench.start()
+  await named('Shape tool').click()
+  const [from, to] = [await placeOf(0.4, 0.4), await placeOf(0.6, 0.6)]
+  await page.mouse.move(from.x, from.y)
+  await page.mouse.down()
+  await page.mouse.move(to.x, to.y, { steps: 4 })
+  await page.mouse.up()
+  await page.keyboard.press('v')
+  await page.getByRole('tab', { name: 'Rectangle' }).click()
+  await expect.poll(() => isPurpleAt(0.45, 0.45)).toBe(true)
+
+  await named('Enable animation for Position').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Add Modifier' }).click()
+  await page.getByRole('menuitem', { name: 'Formula', exact: true }).click()
+  await named('Formula').fill('value + [0, thisComp.height / 3]')
+  await named('Formula').blur()
+  await expect.poll(() => isPurpleAt(0.45, 0.783)).toBe(true)
+  expect(await isPurpleAt(0.45, 0.45)).toBe(false)
+}, 120_000)

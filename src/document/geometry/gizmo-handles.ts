@@ -18,7 +18,7 @@ const PLANE_END = 0.39
 export const RING_STEPS = 64
 
 /** What is drawn and can be grabbed, in composition pixels. `axis` counts from 0 for x. */
-export interface GizmoHandles {
+export interface GizmoHandleGeometry {
   origin: Vec2
   move: AxisTriple<{ axis: number; tip: Vec2; degenerate: boolean }>
   rings: AxisTriple<{
@@ -70,7 +70,7 @@ export function ringRadius(constraint: number): number {
 }
 
 /** `displayScale` is the number of display pixels for each pixel of the composition. */
-export function gizmoHandles3D(frame: GizmoFrame, displayScale: number): GizmoHandles {
+export function gizmoHandles3D(frame: GizmoFrame, displayScale: number): GizmoHandleGeometry {
   const origin = gizmoOriginPoint(frame)
   const distance = ({ x, y }: Vec2) => Math.hypot(x - origin.x, y - origin.y) * displayScale
   const arrow = lengthInView(frame, ARROW_LENGTH, displayScale)
@@ -110,7 +110,7 @@ function ringRuns(frame: GizmoFrame, axis: Vec3, radius: number): { runs: Vec2[]
   return { runs: projectPolyline3D(camera, points, false), frontRuns }
 }
 
-function scaleHandles(frame: GizmoFrame, displayScale: number): GizmoHandles['scale'] {
+function scaleHandles(frame: GizmoFrame, displayScale: number): GizmoHandleGeometry['scale'] {
   const { camera, originView, scaleAxes } = frame
   const length = lengthInView(frame, SCALE_HANDLE_DISTANCE, displayScale)
   return scaleAxes.flatMap((direction, axis) => {
@@ -119,7 +119,7 @@ function scaleHandles(frame: GizmoFrame, displayScale: number): GizmoHandles['sc
   })
 }
 
-function planeHandles(frame: GizmoFrame, arrow: number): GizmoHandles['planes'] {
+function planeHandles(frame: GizmoFrame, arrow: number): GizmoHandleGeometry['planes'] {
   const { originView, moveAxes } = frame
   return [0, 1, 2].map((axis) => {
     const first = moveAxes[((axis + 1) % 3) as 0 | 1 | 2]

@@ -15,7 +15,7 @@ import { PuppetPinTool } from './puppet-tool/puppet-pin-tool.tsx'
 import { PenTool } from './pen-tool/pen-tool.tsx'
 import { RulersAndGuides } from './rulers/rulers-and-guides.tsx'
 import { ShapeTool } from './shape-tool/shape-tool.tsx'
-import { ProjectItemDrop, ProjectItemDropPreview } from './snapping/project-item-drop.tsx'
+import { ProjectItemDrop, ProjectItemDropPreview } from './drops/project-item-drop.tsx'
 import { TransformBox } from './transform-box/transform-box.tsx'
 import { TypeTool } from './type-tool/type-tool.tsx'
 

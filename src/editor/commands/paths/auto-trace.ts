@@ -11,7 +11,7 @@ import type { MaskKeyframe } from '../../state/actions/masks.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
-import { traceAlphaToPaths } from './alpha-tracing.ts'
+import { traceAlphaToPaths } from './traced-paths.ts'
 import { type ProgressReporter, runProgressTask, showCommandFailure, showCommandResult } from './progress-task.ts'
 
 const MANY_FRAMES = 100

@@ -39,7 +39,7 @@ function parsePresets(text: string | null): EasingCurvePreset[] {
 let snapshot: { text: string | null; presets: readonly EasingCurvePreset[] } = { text: null, presets: [] }
 
 /** The user's own curves: the same list until the stored text changes. */
-export function getCustomEasingPresets(): readonly EasingCurvePreset[] {
+export function getCustomEasingPresetsSnapshot(): readonly EasingCurvePreset[] {
   const text = settingsStorage.get(STORAGE_KEY)
   if (text !== snapshot.text) snapshot = { text, presets: parsePresets(text) }
   return snapshot.presets
@@ -68,11 +68,11 @@ export function subscribeCustomEasingPresets(listener: () => void): () => void {
 /** A curve that is a preset already isn't saved again. */
 export function saveEasingPreset(curve: CubicBezierEase): void {
   const ease = clampCubicEase(curve)
-  const presets = getCustomEasingPresets()
+  const presets = getCustomEasingPresetsSnapshot()
   if ([...BUILTIN_EASING_PRESETS, ...presets].some((preset) => sameCubicEase(preset.ease, ease))) return
   write([...presets, { id: crypto.randomUUID(), name: `Custom ${presets.length + 1}`, ease }])
 }
 
 export function deleteEasingPreset(id: string): void {
-  write(getCustomEasingPresets().filter((preset) => preset.id !== id))
+  write(getCustomEasingPresetsSnapshot().filter((preset) => preset.id !== id))
 }

@@ -4,7 +4,7 @@ import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
 import { BUILTIN_EASING_PRESETS, sameCubicEase, type CubicBezierEase, type EasingCurvePreset } from './cubic-ease.ts'
 import {
   deleteEasingPreset,
-  getCustomEasingPresets,
+  getCustomEasingPresetsSnapshot,
   saveEasingPreset,
   subscribeCustomEasingPresets,
 } from './custom-easing-presets.ts'
@@ -58,7 +58,7 @@ interface EasingPresetGridProps {
 
 /** Curves to choose from: the editor's, then the user's, who can add the present one. */
 export function EasingPresetGrid({ ease, onApply }: EasingPresetGridProps) {
-  const custom = useSyncExternalStore(subscribeCustomEasingPresets, getCustomEasingPresets)
+  const custom = useSyncExternalStore(subscribeCustomEasingPresets, getCustomEasingPresetsSnapshot)
   return (
     <div className={styles.presets} role="listbox" aria-label="Easing presets">
       {BUILTIN_EASING_PRESETS.map((preset) => (

@@ -6,7 +6,7 @@ import { timeToPixel } from '../../kit/time-mapping.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { useTrackSpan } from '../track-span.ts'
-import { layerAudioLevels } from './layer-audio-levels.ts'
+import { layerAudioPeak } from './layer-audio-peak.ts'
 import { layerAsset } from './layer-facts.ts'
 import styles from './layer-timing-bar.module.css'
 
@@ -60,7 +60,7 @@ function drawWaveform(canvas: HTMLCanvasElement, layer: Layer, { from, width }: 
   if (!context || !comp) return
   const start = layer.inPoint + from / pxPerSec
   const times = Float64Array.from({ length: canvas.width + 1 }, (_, column) => start + column / (pxPerSec * ratio))
-  const levels = layerAudioLevels(layer, times, project, comp)
+  const levels = layerAudioPeak(layer, times, project, comp)
   if (!levels) return
   const middle = canvas.height / 2
   const greatest = Math.max(1, middle - ratio)

@@ -4,10 +4,10 @@ import { isVec2 } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import type { BoxDrag } from '../transform-box/box-drag.ts'
+import type { BoxDrag } from '../drawing/box-drag.ts'
 import { evaluatedParam, hasModifiers } from './effect-values.ts'
-import { DRAG_THRESHOLD } from './point-drags.ts'
-import { editableEffects, type LayerEffect } from './selected-effects.ts'
+import { DRAG_THRESHOLD } from '../drawing/point-drags.ts'
+import { editableEffects, type LayerEffect } from '../drawing/selected-effects.ts'
 
 /** What an Average Color effect averages, in the layer's own pixels. */
 export interface ColorArea extends LayerEffect {

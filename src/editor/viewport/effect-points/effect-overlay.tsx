@@ -3,8 +3,8 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
-import type { BoxDrag } from '../transform-box/box-drag.ts'
-import { useBoxDrags } from '../transform-box/use-box-drags.ts'
+import type { BoxDrag } from '../drawing/box-drag.ts'
+import { useBoxDrags } from '../drawing/use-box-drags.ts'
 
 /** Begins the drag of an element of an `EffectOverlay`; null leaves the press without one. */
 export type Grab = (event: PointerEvent<SVGElement>, createDrag: (start: Vec2) => BoxDrag | null) => void

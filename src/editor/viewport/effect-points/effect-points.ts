@@ -19,11 +19,11 @@ import { isVec2 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import type { BoxDrag } from '../transform-box/box-drag.ts'
+import type { BoxDrag } from '../drawing/box-drag.ts'
 import { lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { evaluatedParam, hasModifiers } from './effect-values.ts'
-import { DRAG_THRESHOLD } from './point-drags.ts'
-import { editableEffects, type LayerEffect } from './selected-effects.ts'
+import { DRAG_THRESHOLD } from '../drawing/point-drags.ts'
+import { editableEffects, type LayerEffect } from '../drawing/selected-effects.ts'
 
 /** A point of an effect that can be moved in the picture. */
 export interface EffectPoint extends LayerEffect {

@@ -1,7 +1,7 @@
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
-import type { LayerEffect } from './selected-effects.ts'
+import type { LayerEffect } from '../drawing/selected-effects.ts'
 
 /** What a parameter is with its modifiers; undefined when the effect lacks it. */
 export function evaluatedParam(

@@ -6,10 +6,10 @@ import { isVec2 } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import type { BoxDrag } from '../transform-box/box-drag.ts'
+import type { BoxDrag } from '../drawing/box-drag.ts'
 import { lockPointToAxis } from '../../services/viewport-input-state.ts'
-import { DRAG_THRESHOLD } from './point-drags.ts'
-import { isLayerEditable, type LayerEffect, selectedEffectsOf } from './selected-effects.ts'
+import { DRAG_THRESHOLD } from '../drawing/point-drags.ts'
+import { isLayerEditable, type LayerEffect, selectedEffectsOf } from '../drawing/selected-effects.ts'
 
 /** What a lens blur leaves sharp, by its parameters, in the layer's own pixels. */
 interface FocusValues {

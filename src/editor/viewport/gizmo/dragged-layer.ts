@@ -22,7 +22,7 @@ import type { TransformEdit } from './gizmo-types.ts'
 const NO_TURN: Vec3 = { x: 0, y: 0, z: 0 }
 
 /** What a gizmo drag starts from, read once. Modifiers don't count, as the drag edits what lies under them. */
-export interface DraggedLayer {
+export interface GizmoDragLayer {
   layer: Layer
   isFlat: boolean
   parent: Mat4
@@ -39,7 +39,7 @@ export interface DraggedLayer {
   startEdits: TransformEdit[]
 }
 
-export function captureDraggedLayer(comp: Composition, layer: Layer, t: number): DraggedLayer {
+export function captureDraggedLayer(comp: Composition, layer: Layer, t: number): GizmoDragLayer {
   const { transform } = layer
   const read = <Value extends PropertyValue>(name: keyof Transform, property: AnimatedProperty<Value>) =>
     readTransform(comp, layer, property, name, t, false)
@@ -110,7 +110,7 @@ export function axisTurnMat4({ x, y, z }: Vec3, degrees: number): Mat4 {
 }
 
 /** The layer turned about a direction of the composition. */
-export function turnedOrientation(dragged: DraggedLayer, worldAxis: Vec3, degrees: number): TransformEdit {
+export function turnedOrientation(dragged: GizmoDragLayer, worldAxis: Vec3, degrees: number): TransformEdit {
   const local = transformVector3(dragged.parentInverse, worldAxis)
   const length = Math.hypot(local.x, local.y, local.z)
   const axis = length > 0 ? { x: local.x / length, y: local.y / length, z: local.z / length } : worldAxis

@@ -15,7 +15,7 @@ import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
-import { captureDraggedLayer, columnsOf, type DraggedLayer, handedness, turnedOrientation } from './dragged-layer.ts'
+import { captureDraggedLayer, columnsOf, type GizmoDragLayer, handedness, turnedOrientation } from './dragged-layer.ts'
 import {
   constrainedAxes,
   type GizmoConstraint,
@@ -67,7 +67,7 @@ interface Setup extends GizmoDragOptions {
   viewToWorld: Mat4
   /** Of the operation, in view space. */
   axes: readonly [Vec3, Vec3, Vec3]
-  dragged: readonly DraggedLayer[]
+  dragged: readonly GizmoDragLayer[]
   noteRotation: (degrees: number) => void
 }
 
@@ -253,7 +253,7 @@ function makeScale(setup: Setup): Apply | null {
   }
 }
 
-function scaleEdit({ layer, isFlat }: DraggedLayer, { x, y, z }: Vec3): TransformEdit {
+function scaleEdit({ layer, isFlat }: GizmoDragLayer, { x, y, z }: Vec3): TransformEdit {
   return { id: layer.id, path: 'transform.scale', value: isFlat ? { x, y } : { x, y, z } }
 }
 
@@ -270,7 +270,7 @@ function stretchAlong(directions: readonly Vec3[], by: number): Mat4 {
 }
 
 /** The stretched layer has other axes, so a layer in space turns as well. Sides that were mirrored stay so. */
-function stretchLayer(each: DraggedLayer, stretch: Mat4): TransformEdit[] {
+function stretchLayer(each: GizmoDragLayer, stretch: Mat4): TransformEdit[] {
   const inParent = multiplyMat4(each.parentInverse, multiplyMat4(stretch, multiplyMat4(each.parent, each.linear)))
   const before = columnsOf(each.linear)
   const scalesBefore = [each.scale.x, each.scale.y, each.scale.z]

@@ -1,6 +1,6 @@
 import { useState, type PointerEvent, type ReactNode } from 'react'
 import { GIZMO_AXIS_NAMES } from '../../../document/geometry/gizmo-frame.ts'
-import { type GizmoHandles, gizmoHandles3D } from '../../../document/geometry/gizmo-handles.ts'
+import { type GizmoHandleGeometry, gizmoHandles3D } from '../../../document/geometry/gizmo-handles.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { GIZMO_AXIS_COLORS, HOVERED_GIZMO_COLOR, NEUTRAL_GIZMO_COLOR, RING_RADIUS } from './gizmo-colors.ts'
 import { GizmoDragGuides, linesPath } from './gizmo-drag-guides.tsx'
@@ -23,7 +23,7 @@ export type GizmoPart =
 type OnPress = (constraint: GizmoConstraint, event: PointerEvent) => void
 
 export interface TransformGizmoProps {
-  handles: GizmoHandles
+  handles: GizmoHandleGeometry
   /** Screen pixels per unit of the drawing. */
   scale: number
   components?: { location: boolean; rotation: boolean; scale: boolean }
@@ -108,7 +108,7 @@ function takesPart({ operation, constraint, axis, part }: Handle, drag: GizmoDra
 }
 
 interface Drawing {
-  handles: GizmoHandles
+  handles: GizmoHandleGeometry
   /** A screen pixel in units of the drawing. */
   px: number
   components: { location: boolean; rotation: boolean; scale: boolean }

@@ -13,9 +13,9 @@ import {
   DRAG_THRESHOLD,
   pressDistance,
   wayOnLayer,
-} from '../effect-points/point-drags.ts'
-import { PointSelection } from '../effect-points/point-selection.ts'
-import type { BoxDrag, PointerSample } from '../transform-box/box-drag.ts'
+} from '../drawing/point-drags.ts'
+import { PointSelection } from '../drawing/point-selection.ts'
+import type { BoxDrag, PointerSample } from '../drawing/box-drag.ts'
 import { currentMeshTarget, type GridPoint, gridPoints, type MeshWarpTarget } from './mesh-target.ts'
 
 const ALL_DIRECTIONS: readonly HandleDirection[] = [0, 1, 2, 3]

@@ -13,7 +13,7 @@ import { actsAsAdjustmentLayer } from '../../../document/records/value-predicate
 import type { Rect } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { editableEffects } from '../effect-points/selected-effects.ts'
+import { editableEffects } from '../drawing/selected-effects.ts'
 
 /** The grid that is edited in the picture. */
 export interface MeshWarpTarget {

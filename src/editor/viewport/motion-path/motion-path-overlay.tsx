@@ -13,7 +13,7 @@ import { getSelectionScope, setSelectionScope } from '../../state/selection-scop
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
-import { useBoxDrags } from '../transform-box/use-box-drags.ts'
+import { useBoxDrags } from '../drawing/use-box-drags.ts'
 import { useActiveComp } from '../use-active-comp.ts'
 import { createKeyDrag, createTangentDrag, type PathPoint, toggleCorners } from './path-drags.ts'
 import { isNearPlayhead, keyRef, pathEntries, type PathEntry, placeOfLayer, type SpaceFor } from './path-entries.ts'

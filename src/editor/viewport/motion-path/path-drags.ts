@@ -4,7 +4,7 @@ import { addVectors, scaleVector, subtractVectors } from '../../../document/geom
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
-import type { BoxDrag } from '../transform-box/box-drag.ts'
+import type { BoxDrag } from '../drawing/box-drag.ts'
 import { lockDeltaToAxis, lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { dragPosition, keyRef, type PathEntry, type PositionKey, toPicture } from './path-entries.ts'
 import type { TangentSide } from './path-geometry.ts'

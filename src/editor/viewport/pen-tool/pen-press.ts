@@ -10,7 +10,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
 import { compPointToPath, type ResolvedPenTarget } from '../drawing/pen-target.ts'
-import type { BoxDrag, PointerSample } from '../transform-box/box-drag.ts'
+import type { BoxDrag, PointerSample } from '../drawing/box-drag.ts'
 import { addVertex, startPath } from './drawn-path.ts'
 import { changePoints, presentTarget, writePath } from './path-writing.ts'
 import {

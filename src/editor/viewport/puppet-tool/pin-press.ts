@@ -2,9 +2,9 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { mapPointThroughMesh } from '../../../render/content/puppet/map-point-through-mesh.ts'
 import { PUPPET_OVERLAY_MESHES } from '../../../render/content/puppet/overlay-meshes.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { createPointDrag, createPointMarquee, pressDistance, wayOnLayer } from '../effect-points/point-drags.ts'
-import { PointSelection } from '../effect-points/point-selection.ts'
-import type { BoxDrag } from '../transform-box/box-drag.ts'
+import { createPointDrag, createPointMarquee, pressDistance, wayOnLayer } from '../drawing/point-drags.ts'
+import { PointSelection } from '../drawing/point-selection.ts'
+import type { BoxDrag } from '../drawing/box-drag.ts'
 import { currentPuppetTarget, type PuppetTarget } from './puppet-target.ts'
 
 export const PinSelection = new PointSelection({

@@ -6,7 +6,7 @@ import { isVec2 } from '../../../document/records/value-predicates.ts'
 import { type PinMove, puppetPins } from '../../state/actions/puppet-pins.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { isLayerEditable } from '../effect-points/selected-effects.ts'
+import { isLayerEditable } from '../drawing/selected-effects.ts'
 
 /** The layer that the pin tool works on. */
 export interface PuppetTarget {

@@ -7,7 +7,7 @@ import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
 import { PressArea } from '../press-area.tsx'
-import { useBoxDrags } from '../transform-box/use-box-drags.ts'
+import { useBoxDrags } from '../drawing/use-box-drags.ts'
 import { maskTargetLayer } from './drawn-mask.ts'
 import { ShapeDrag, startSnapOptions } from './shape-drag.ts'
 

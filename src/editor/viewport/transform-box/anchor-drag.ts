@@ -5,7 +5,7 @@ import { snapPoint } from '../snapping/snap-engine.ts'
 import { findSnapTargets, type SnapTargets } from '../snapping/snap-targets.ts'
 import type { SnapResult } from '../snapping/snap-types.ts'
 import { lockPointToAxis } from '../../services/viewport-input-state.ts'
-import type { BoxDrag, DragScene } from './box-drag.ts'
+import type { BoxDrag, DragScene } from '../drawing/box-drag.ts'
 import { layerSpaceOf } from './scale-drag.ts'
 import { createAnchorMover } from '../../commands/align/anchor-mover.ts'
 

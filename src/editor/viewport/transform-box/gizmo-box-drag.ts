@@ -4,7 +4,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { createGizmoDrag } from '../gizmo/gizmo-drag.ts'
 import type { GizmoConstraint, GizmoOperation } from '../gizmo/gizmo-types.ts'
-import { type BoxDrag, type DragScene, layersDraggedWith } from './box-drag.ts'
+import { type BoxDrag, type DragScene, layersDraggedWith } from '../drawing/box-drag.ts'
 import { writeProperties } from '../../state/write-properties.ts'
 
 export interface GizmoPress {

@@ -3,7 +3,7 @@ import { FrameBatcher } from '../../kit/frame-batcher.ts'
 import { compPointOf } from '../overlay-geometry.ts'
 import { hoveredLayerStore } from '../../services/viewport-input-state.ts'
 import { resizeCursor, rotateCursor } from './box-cursors.ts'
-import { currentScene } from './box-drag.ts'
+import { currentScene } from '../drawing/box-drag.ts'
 import { findGrabbedPart } from './grabbed-part.ts'
 import { freeBoxes, layerUnder } from './press.ts'
 

@@ -2,7 +2,7 @@ import { boxCornersOverlap, quadsOverlap } from '../../../document/geometry/box-
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import type { BoxDrag, DragScene } from './box-drag.ts'
+import type { BoxDrag, DragScene } from '../drawing/box-drag.ts'
 import { findBoxes } from './shown-boxes.ts'
 
 /** Selects every layer that a rectangle touches; with Shift, in addition to those that are selected. */

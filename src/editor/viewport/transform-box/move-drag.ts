@@ -16,7 +16,7 @@ import { layerSnapPaths } from '../snapping/snap-paths.ts'
 import { findSnapTargets, type SnapTargets } from '../snapping/snap-targets.ts'
 import type { SnapAttachment, SnapResult } from '../snapping/snap-types.ts'
 import { lockDeltaToAxis } from '../../services/viewport-input-state.ts'
-import { type BoxDrag, currentScene, draggableLayers, type DragScene } from './box-drag.ts'
+import { type BoxDrag, currentScene, draggableLayers, type DragScene } from '../drawing/box-drag.ts'
 import { writeProperties } from '../../state/write-properties.ts'
 import { findBoxes, isOutOfSight } from './shown-boxes.ts'
 

@@ -7,7 +7,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { handedness } from '../gizmo/dragged-layer.ts'
 import { rotateCursor } from './box-cursors.ts'
-import { type BoxDrag, type DragScene, layersDraggedWith } from './box-drag.ts'
+import { type BoxDrag, type DragScene, layersDraggedWith } from '../drawing/box-drag.ts'
 import { writeProperties } from '../../state/write-properties.ts'
 
 const STEP = 15

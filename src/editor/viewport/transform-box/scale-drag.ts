@@ -3,7 +3,7 @@ import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
 import { readTransform } from '../../../document/geometry/transform-values.ts'
 import { withXY } from '../../../document/geometry/vectors.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { type BoxDrag, type DragScene, layersDraggedWith, type PointerSample } from './box-drag.ts'
+import { type BoxDrag, type DragScene, layersDraggedWith, type PointerSample } from '../drawing/box-drag.ts'
 import { writeProperties } from '../../state/write-properties.ts'
 import type { BoxHandle } from './shown-boxes.ts'
 

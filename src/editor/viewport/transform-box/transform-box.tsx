@@ -6,14 +6,14 @@ import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
 import { PressArea } from '../press-area.tsx'
 import { SnapIndicators } from '../snapping/snap-indicators.tsx'
-import { currentScene } from './box-drag.ts'
+import { currentScene } from '../drawing/box-drag.ts'
 import { BoxGizmo, useGizmoLayerId } from './box-gizmo.tsx'
-import { ClickCounter } from './click-counter.ts'
+import { ClickCounter } from '../drawing/click-counter.ts'
 import { createGizmoBoxDrag, type GizmoPress } from './gizmo-box-drag.ts'
 import { HoverFollowing } from './hover-following.ts'
 import { pressWithAnchorTool, pressWithSelectTool } from './press.ts'
 import { HoveredBox, SelectedBoxes } from './selected-boxes.tsx'
-import { useBoxDrags } from './use-box-drags.ts'
+import { useBoxDrags } from '../drawing/use-box-drags.ts'
 
 const HIDDEN_FOR: readonly ToolId[] = ['pen', 'shape', 'puppet']
 

@@ -8,7 +8,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
-import type { BoxDrag, DragScene } from '../transform-box/box-drag.ts'
+import type { BoxDrag, DragScene } from '../drawing/box-drag.ts'
 import type { BoxHandle } from '../transform-box/shown-boxes.ts'
 
 const SMALLEST_SIDE = 16

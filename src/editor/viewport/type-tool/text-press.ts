@@ -8,7 +8,7 @@ import { findLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { styleRunsAfterTextEdit } from '../../state/typed-text-style.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
-import type { BoxDrag, DragScene } from '../transform-box/box-drag.ts'
+import type { BoxDrag, DragScene } from '../drawing/box-drag.ts'
 import { fitFontSizeToBox } from './fit-font-size.ts'
 import { TextCarets } from './text-carets.ts'
 

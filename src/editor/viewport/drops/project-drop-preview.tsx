@@ -2,7 +2,7 @@ import { CornerBrackets } from '../corner-brackets.tsx'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import type { OverlayProps } from '../overlay-types.ts'
 import type { DropPreview } from './snap-drop-preview.ts'
-import { SnapIndicators } from './snap-indicators.tsx'
+import { SnapIndicators } from '../snapping/snap-indicators.tsx'
 
 interface ProjectDropPreviewProps extends Pick<OverlayProps, 'scale' | 'compWidth' | 'compHeight'> {
   preview: DropPreview

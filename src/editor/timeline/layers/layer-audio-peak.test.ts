@@ -3,7 +3,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { ensureAssetPcm, setAudioDecoder } from '../../../render/audio-analysis/audio-analysis.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { layerAudioLevels } from './layer-audio-levels.ts'
+import { layerAudioPeak } from './layer-audio-peak.ts'
 import { greatestPeak } from '../../../render/audio-analysis/peak-pyramid.ts'
 
 const store = () => editorStore.getState()
@@ -11,7 +11,7 @@ const layerOf = (id: string): Layer => findActiveLayer(store().project, id)!
 
 /** Between each two seconds from 0 to 4. */
 function levelsOf(id: string): number[] | null {
-  const levels = layerAudioLevels(
+  const levels = layerAudioPeak(
     layerOf(id),
     Float64Array.of(0, 1, 2, 3, 4),
     store().project,

@@ -1,6 +1,6 @@
 import type { OverlayMapper } from '../../../document/geometry/overlay-mapper.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import type { BoxDrag, PointerSample } from '../transform-box/box-drag.ts'
+import type { BoxDrag, PointerSample } from './box-drag.ts'
 import { lockDeltaToAxis } from '../../services/viewport-input-state.ts'
 import type { PointSelection } from './point-selection.ts'
 

@@ -6,10 +6,10 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { ProjectItemRef } from '../../kit/drag-data.ts'
 import { compContainsComp, findComp, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { snapMove } from './snap-engine.ts'
-import { layerSnapPaths } from './snap-paths.ts'
-import { findSnapTargets } from './snap-targets.ts'
-import type { SnapResult } from './snap-types.ts'
+import { snapMove } from '../snapping/snap-engine.ts'
+import { layerSnapPaths } from '../snapping/snap-paths.ts'
+import { findSnapTargets } from '../snapping/snap-targets.ts'
+import type { SnapResult } from '../snapping/snap-types.ts'
 
 /** What is dragged from the project panel, as far as it can become a layer of the active composition. */
 export interface DroppedSource {

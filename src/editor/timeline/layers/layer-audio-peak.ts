@@ -17,7 +17,7 @@ export interface SoundSources {
 }
 
 /** How loud a layer is in each stretch between two of the times, which are those of its composition. */
-export function layerAudioLevels(
+export function layerAudioPeak(
   layer: Layer,
   times: Float64Array,
   sources: SoundSources,
@@ -62,7 +62,7 @@ function nestedLevels(
   const isSoloing = anySolo(comp.layers)
   for (const layer of comp.layers) {
     if (layer.audio === false || (isSoloing && !layer.solo)) continue
-    const levels = layerAudioLevels(layer, times, sources, comp, outer)
+    const levels = layerAudioPeak(layer, times, sources, comp, outer)
     for (let i = 0; levels && i < sum.length; i++) {
       const middle = (times[i]! + times[i + 1]!) / 2
       if (layer.inPoint <= middle && middle < layer.outPoint) sum[i]! += levels[i]!

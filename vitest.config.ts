@@ -13,6 +13,7 @@ const lazyPackages = [
   'idb-keyval',
   'mediabunny',
   'parse-exr',
+  'three',
   '@zip.js/zip.js',
 ]
 

@@ -10,6 +10,7 @@ import {
   okTrackedFrames,
   trackerFrameAt,
 } from './tracker-samples.ts'
+import { clipPolygon } from '../geometry/clip-polygon.ts'
 
 function trackerWithId(tracking: VideoTracking, id: string | null): Tracker | undefined {
   return id === null ? undefined : tracking.trackers.find((tracker) => tracker.id === id)
@@ -147,19 +148,8 @@ function edgesOf(polygon: readonly Vec2[]): HalfPlane[] {
   return edges
 }
 
-function clipPolygon(polygon: readonly Vec2[], { x, y, limit }: HalfPlane): Vec2[] {
-  const clipped: Vec2[] = []
-  for (const [i, from] of polygon.entries()) {
-    const to = polygon[(i + 1) % polygon.length]!
-    const fromDistance = x * from.x + y * from.y - limit
-    const toDistance = x * to.x + y * to.y - limit
-    if (fromDistance <= 0) clipped.push(from)
-    if (fromDistance <= 0 !== toDistance <= 0) {
-      const crossing = fromDistance / (fromDistance - toDistance)
-      clipped.push({ x: from.x + (to.x - from.x) * crossing, y: from.y + (to.y - from.y) * crossing })
-    }
-  }
-  return clipped
+function clipToEdge(polygon: readonly Vec2[], { x, y, limit }: HalfPlane): Vec2[] {
+  return clipPolygon(polygon, (point) => limit - x * point.x - y * point.y)
 }
 
 /** How far a square of half-size 1 reaches beyond its centre towards an edge. */
@@ -171,7 +161,7 @@ function reachOf(edge: HalfPlane): number {
 function feasibleCenters(region: readonly Vec2[], edges: readonly HalfPlane[], halfSize: number): readonly Vec2[] {
   let centers = region
   for (const edge of edges) {
-    centers = clipPolygon(centers, { ...edge, limit: edge.limit - halfSize * reachOf(edge) })
+    centers = clipToEdge(centers, { ...edge, limit: edge.limit - halfSize * reachOf(edge) })
     if (centers.length === 0) break
   }
   return centers
@@ -189,7 +179,7 @@ function findFit({ tracking, settings, positionTracker }: Stabilization, strengt
     const matrix = weakenMatrix(stabilizationMotion(tracking, settings, positionTracker, frame), strength)
     const corners = movedFrame(matrix, halfWidth, halfHeight)
     if (!corners) return LARGEST_FIT
-    region = region ? edgesOf(corners).reduce(clipPolygon, region) : corners
+    region = region ? edgesOf(corners).reduce(clipToEdge, region) : corners
     if (region.length < 3) return LARGEST_FIT
   }
   if (!region) return NO_FIT

@@ -10,6 +10,7 @@ import {
   transformVector3,
   translationMat4,
 } from './matrix-math.ts'
+import { clipPolygon } from './clip-polygon.ts'
 
 /** The near-plane depth of perspective cameras. */
 export const CAMERA_NEAR = 1
@@ -123,18 +124,9 @@ export function nearPlanePixelSize(camera: CameraView): number {
 
 /** Cuts away what lies before the near plane. A closed line stays one polygon, an open one may fall into several. */
 export function clipToNearPlane(points: readonly Vec3[], near: number, closed = true): Vec3[][] {
-  return closed ? clipPolygon(points, near) : clipOpenLine(points, near)
-}
-
-function clipPolygon(points: readonly Vec3[], near: number): Vec3[][] {
-  const polygon: Vec3[] = []
-  let previous = points.at(-1)
-  for (const point of points) {
-    const isInside = point.z >= near
-    if (previous && isInside !== previous.z >= near) polygon.push(nearPlaneCrossing(previous, point, near))
-    if (isInside) polygon.push(point)
-    previous = point
-  }
+  if (!closed) return clipOpenLine(points, near)
+  // Rounding must leave no crossing before the plane.
+  const polygon = clipPolygon(points, ({ z }) => z - near).map((point) => ({ ...point, z: Math.max(near, point.z) }))
   return polygon.length > 0 ? [polygon] : []
 }
 

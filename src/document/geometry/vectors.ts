@@ -10,12 +10,6 @@ export function vectorZ(vector: Vector | undefined): number {
   return (vector as Vec3 | undefined)?.z ?? 0
 }
 
-export function mapVector(vector: Vector, change: (value: number, axis: 'x' | 'y' | 'z') => number): Vector {
-  const x = change(vector.x, 'x')
-  const y = change(vector.y, 'y')
-  return isVec3(vector) ? { x, y, z: change(vector.z, 'z') } : { x, y }
-}
-
 export function addVectors(a: Vector, b: Vector): Vector {
   const x = a.x + b.x
   const y = a.y + b.y

@@ -30,7 +30,7 @@ import {
   PLACEMENT_TABLE_COPIES,
 } from './path-guides.ts'
 import { cornerVertex, listContours } from './path-model.ts'
-import { mapPathAffine2D, maskedMediaOutline, shapeHullPoints, shapeLayerPath } from './shape-outlines.ts'
+import { mapPathAffine2D, maskedMediaOutline, shapeOutlinePoints, shapeLayerPath } from './shape-outlines.ts'
 
 // Hulls, the copies that array effects make, and the outline of one layer as another sees it need each other: a copy
 // may stand on the path of a hull that encloses copies.
@@ -71,7 +71,7 @@ function enclosedPoints(comp: Composition, layer: Layer, t: number, respectArray
 }
 
 function contentPoints(comp: Composition, layer: Layer, t: number): readonly Vec2[] {
-  return layer.type === 'shape' ? shapeHullPoints(layer, t) : maskedMediaOutline(comp, layer, t).flat()
+  return layer.type === 'shape' ? shapeOutlinePoints(layer, t) : maskedMediaOutline(comp, layer, t).flat()
 }
 
 function projectedHullPoints(comp: Composition, layer: Layer, t: number, copies: readonly Affine2D[][]): Vec2[] {

@@ -9,6 +9,7 @@ export function directionBetween(from: Vec2 | null, to: Vec2 | null): Vec2 | nul
   return length > 1e-12 ? { x: x / length, y: y / length } : null
 }
 
+/** The points without those that lie on the one before. */
 export function withoutRepeats(points: readonly Vec2[], closest = 1e-7): Vec2[] {
   const kept: Vec2[] = []
   for (const point of points) {

@@ -1,5 +1,6 @@
 import type { RegionRing } from '../geometry/geometry-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
+import { withoutRepeats } from './outline-walk.ts'
 
 // Rings are closed without repeating their first point; a repeated one does no harm.
 
@@ -126,18 +127,6 @@ export function simplifyRing(ring: RegionRing, tolerance = 0.05): RegionRing {
     last = point
   }
   return kept.length >= 3 ? kept : points
-}
-
-/** The points without immediate repeats. */
-export function withoutRepeats(points: readonly Vec2[]): Vec2[] {
-  const kept: Vec2[] = []
-  let last: Vec2 | undefined
-  for (const point of points) {
-    if (last && Math.abs(point.x - last.x) <= 1e-7 && Math.abs(point.y - last.y) <= 1e-7) continue
-    kept.push(point)
-    last = point
-  }
-  return kept
 }
 
 /** The points of a closed polyline without immediate repeats; the last one goes when it equals the first. */

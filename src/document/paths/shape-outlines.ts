@@ -93,7 +93,7 @@ export function mapPathAffine2D(path: PathValue, matrix: Affine2D): PathValue {
 const outlineHulls = new WeakMap<PathValue, readonly Vec2[]>()
 
 /** The corners of the convex hull of a shape layer's outline, in its own pixels. */
-export function shapeHullPoints(layer: Layer, t: number): readonly Vec2[] {
+export function shapeOutlinePoints(layer: Layer, t: number): readonly Vec2[] {
   const path = shapeLayerPath(layer, t)
   if (!path) return []
   let hull = outlineHulls.get(path)

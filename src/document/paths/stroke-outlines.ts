@@ -4,8 +4,9 @@ import type { PathValue, Vec2 } from '../records/value-types.ts'
 import { flattenPathContours } from './flatten.ts'
 import { fillRings, unitePolygons } from './polygon-operations.ts'
 import { regionArea, toRegionRing, transformRing, unionRegions } from './regions.ts'
-import { circleRing, dedupePoints, ringSignedArea, withoutRepeats } from './rings.ts'
+import { circleRing, dedupePoints, ringSignedArea } from './rings.ts'
 import { hasTaper, hasTrim, taperWidthAt, trimPolyline, type StrokeExtras } from './stroke-geometry.ts'
+import { withoutRepeats } from './outline-walk.ts'
 
 /** The part of a stroke along one contour: its two sides, point by point. */
 export interface StrokePiece {

@@ -7,8 +7,9 @@ import type { PropertyValue, Vec3 } from '../../records/value-types.ts'
 import { type EvaluationContext, evaluationHooks, evaluationStatus } from '../evaluation-context.ts'
 import { interpolateKeyframes } from '../keyframe-interpolation.ts'
 import { layerVolumeGain } from '../layer-volume.ts'
-import { addAmounts, clamp01 } from './axes.ts'
+import { addAmounts } from './axes.ts'
 import { settingAt } from './drift.ts'
+import { clamp01 } from '../../color/color-conversions.ts'
 
 interface AudioSource {
   layer: Layer

@@ -2,6 +2,7 @@ import { isVector } from '../../geometry/vectors.ts'
 import type { AxisName, ModifierAxis } from '../../records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../records/value-predicates.ts'
 import type { Color, PropertyValue } from '../../records/value-types.ts'
+import { clamp01 } from '../../color/color-conversions.ts'
 
 /** Whether a modifier with this axis setting changes a component. Without a setting it changes all. */
 export function axisAffected(axis: ModifierAxis | undefined, component: AxisName): boolean {
@@ -19,10 +20,6 @@ export function restrictToAxes(
   const y = axes.includes('y') ? after.y : before.y
   if (!isVec3(before) || !isVec3(after)) return { x, y }
   return { x, y, z: axes.includes('z') ? after.z : before.z }
-}
-
-export function clamp01(value: number): number {
-  return value < 0 ? 0 : value > 1 ? 1 : value
 }
 
 export function addToColor(color: Color, r: number, g: number, b: number): Color {

@@ -1,14 +1,14 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
-import type { RenderTarget, TargetFormat } from '../engine/frame-types.ts'
-import { hasFloatTargets } from '../gpu/gpu-context.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
 import { countDrawnPixels } from '../gpu/gpu-work.ts'
 import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
 import { unitePixels } from '../gpu/pixel-rect.ts'
 import { packSlots } from '../passes/pass-uniforms.ts'
 import { runMergeStack } from '../passes/stack-passes.ts'
 import { shownTriangles, type DeformedMesh } from './shown-triangles.ts'
+import { sumFormat } from '../gpu/gpu-context.ts'
 
 const MESH_VERTEX_GLSL = `#version 300 es
 layout(location = 0) in vec2 aRest;
@@ -102,7 +102,7 @@ export class MeshDrawing {
     const output = own.next()
     const shown = mesh.coversAll ? shownTriangles(mesh, picture, { width, height }) : everything(mesh, width, height)
     if (!shown.region) return output
-    const sum = own.acquire(width, height, sumFormat(engine))
+    const sum = own.acquire(width, height, sumFormat(engine.gl, engine.frame.isFloat))
     const kept = mesh.coversAll ? null : picture.drawn
     if (kept) engine.pass(sum, 'premultiply', PREMULTIPLY_FRAG, packSlots({}), [picture.drawnTexture], { region: kept })
     this.#drawTriangles(picture, sum, { ...mesh, tris: shown.tris })
@@ -157,12 +157,6 @@ export class MeshDrawing {
 
 function everything({ tris }: DeformedMesh, w: number, h: number): { tris: DeformedMesh['tris']; region: Rect } {
   return { tris, region: { x: 0, y: 0, w, h } }
-}
-
-/** Layers over each other would lose colour in eight bits. */
-function sumFormat({ gl, frame }: EngineContext): TargetFormat {
-  if (!hasFloatTargets(gl)) return 'rgba8'
-  return frame.isFloat && gl.getExtension('EXT_float_blend') ? 'rgba32f' : 'rgba16f'
 }
 
 function upload(gl: WebGL2RenderingContext, kind: GLenum, buffer: WebGLBuffer, data: ArrayBufferView) {

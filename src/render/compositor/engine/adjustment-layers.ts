@@ -11,7 +11,8 @@ import type { LayerJob, LayerState } from './layer-job.ts'
 import { layerBlur } from './layer-routes.ts'
 import { rasterize } from './layer-rasterizing.ts'
 import { hasAnimatedEffects } from './static-content.ts'
-import { applyTrackMatte, maskTexture } from './track-mattes.ts'
+import { applyMatte, penMaskAlpha } from './track-mattes.ts'
+import { hasEffect } from './effect-lists.ts'
 
 /**
  * Applies an adjustment layer to the picture of everything below it, where the layer covers it. Returns what takes
@@ -35,7 +36,7 @@ export function applyAdjustment(
       const stencilled = { state: { ...state, effects: stencils }, comp, time }
       coverage = own.replace(coverage, yield* engine.parts.effects.run(coverage, stencilled))
     }
-    if (coverage) coverage = own.replace(coverage, yield* applyTrackMatte(engine, frameJob, masked, coverage))
+    if (coverage) coverage = own.replace(coverage, yield* applyMatte(engine, frameJob, masked, coverage))
     if (!coverage?.drawn) return below
     const adjusting: LayerJob = { state: { ...state, effects: rest }, comp, time }
     const processed = own.take(yield* processBackdrop(engine, frameJob, adjusting, below, coverage.drawn))
@@ -60,7 +61,7 @@ export function drawMaskedContent(engine: EngineContext, job: LayerJob): Steps<R
   return withTargets(engine, function* (own) {
     const content = own.take(yield* rasterize(engine, job))
     const masks = job.state.effects.filter(({ effectId }) => effectId === 'mask')
-    const matte = content && maskTexture(engine, job.state, masks)
+    const matte = content && penMaskAlpha(engine, job.state, masks)
     if (!content || !matte) return content
     const output = own.next()
     runMatte(engine.pass, { layer: content, matte, output })
@@ -79,7 +80,7 @@ function processBackdrop(
   return withTargets(engine, function* (own) {
     const backdrop = own.take(yield* drawBackdropForEffects(engine, frameJob, job))
     // The effects of temporal blur have run on that backdrop already.
-    if (hasEffect(job.state, 'temporal-blur')) return backdrop ?? below
+    if (hasEffect(job.state.effects, 'temporal-blur')) return backdrop ?? below
     const source = backdrop ?? below
     const blur = layerBlur(engine, job)
     const processed = yield* blur && hasAnimatedEffects(job.state.layer)
@@ -87,10 +88,6 @@ function processBackdrop(
       : engine.parts.effects.run(source, job, { visible })
     return processed === below ? below : own.replace(backdrop, processed)
   })
-}
-
-function hasEffect(state: LayerState, id: string): boolean {
-  return state.effects.some(({ effectId }) => effectId === id)
 }
 
 interface MixJob {

@@ -1,19 +1,16 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { runEchoStep } from '../passes/accumulation-passes.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-job.ts'
 import type { RenderTarget } from './frame-types.ts'
 import { type LayerJob, layerKey, type LayerState } from './layer-job.ts'
 import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime } from './sample-times.ts'
-import { stateAt } from './spliced-layers.ts'
+import { reEval } from './spliced-layers.ts'
+import { hasEffect, type EffectList } from './effect-lists.ts'
 
 // What adjustment layers with time effects work on: the layers below them at other times.
 
-type EffectList = readonly EvaluatedEffect[]
 type Sampler = (time: number) => Steps<RenderTarget | null>
-
-const hasEffect = (effects: EffectList, id: string) => effects.some(({ effectId }) => effectId === id)
 
 /**
  * The picture that the effects of an adjustment layer start from, when it isn't simply what was drawn below. With
@@ -43,7 +40,7 @@ function* backdropAt(
   const { comp } = frame
   const below = frame.layers.slice(0, index).filter((other) => isActiveAt(other, time))
   if (below.length === 0) return null
-  const layers = [...below, ...mattesOf(below, frame.layers)].map((other) => stateAt(other, comp, time))
+  const layers = [...below, ...mattesOf(below, frame.layers)].map((other) => reEval(other, comp, time))
   return yield* within(engine, { backdropDepth: backdropDepth + 1 }, () =>
     engine.parts.compositing.compositeFrame({ comp, time, layers }),
   )
@@ -154,7 +151,7 @@ export function* runEffectsAt(
 ): Steps<RenderTarget | null> {
   if (!picture || effects.length === 0) return picture
   const wanted = new Set(effects.map(({ instanceId }) => instanceId))
-  const then = stateAt(state, comp, time)
+  const then = reEval(state, comp, time)
   const kept = then.effects.filter(({ instanceId }) => wanted.has(instanceId))
   return own.replace(
     picture,

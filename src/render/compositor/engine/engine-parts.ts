@@ -73,7 +73,7 @@ export type EffectRenderer = (
 
 export interface PaddedLayers extends EnginePart {
   /** What effects take for the layer's content, in layer pixels. */
-  contentRect(state: LayerState, comp: Composition): CenteredRect
+  localContentRect(state: LayerState, comp: Composition): CenteredRect
   /** Draws a layer and its effects in a buffer that has room for what they carry beyond the frame. */
   render(job: LayerJob): Steps<RenderTarget | null>
   /** How far, in buffer pixels, the effects of an adjustment layer read and write beyond the frame on each side. */

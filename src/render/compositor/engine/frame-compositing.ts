@@ -14,7 +14,7 @@ import { type LayerRoute, routeOf } from './layer-routes.ts'
 import { LayerStack } from './layer-stack.ts'
 import { splicedFrameSteps } from './spliced-layers.ts'
 import { drawTextSelection } from './text-selection-overlay.ts'
-import { applyTrackMatte } from './track-mattes.ts'
+import { applyMatte } from './track-mattes.ts'
 import type { FrameJob } from './frame-job.ts'
 
 export function createCompositing(engine: EngineContext): Compositing {
@@ -81,7 +81,7 @@ function onDemand<Value extends object>(make: () => Value): () => Value {
 function drawList(engine: EngineContext, frame: LayerFrame, camera: () => CameraView): readonly DrawItem[] {
   const pieces = engine.scope.groupMatrix ? null : engine.parts.depthCuts.drawList(frame, camera)
   if (pieces) return pieces
-  const contentCenter = (state: LayerState) => engine.parts.padding.contentRect(state, frame.comp).center
+  const contentCenter = (state: LayerState) => engine.parts.padding.localContentRect(state, frame.comp).center
   return depthSortedStates(frame.layers, camera, contentCenter).map((state) => ({ state, cuts: [] }))
 }
 
@@ -163,7 +163,7 @@ function drawFinishedLayer(
   return withTargets(engine, function* (own) {
     const picture = own.take(yield* draw())
     if (!picture) return null
-    const matted = own.replace(picture, yield* applyTrackMatte(engine, frameJob, job, picture))
+    const matted = own.replace(picture, yield* applyMatte(engine, frameJob, job, picture))
     if (!matted || isProjected) return matted
     return own.replace(matted, yield* drawTextSelection(engine, matted, job))
   })

@@ -38,6 +38,12 @@ export function layerKey({ spliced }: LayerState, layerId: string): string {
   return `${spliced?.path ?? ''}${layerId}`
 }
 
+/** Without that of collapsed compositions around. */
+export function ownOpacity({ opacity, spliced }: LayerState): number {
+  const scale = spliced?.opacityScale ?? 1
+  return scale > 0 ? opacity / scale : 0
+}
+
 export type LayerFrame = Omit<CompFrame, 'layers'> & { layers: readonly LayerState[] }
 
 /** A layer to draw, and the composition that is being drawn with it. */

@@ -1,12 +1,11 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { CameraView } from '../../../document/geometry/geometry-types.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
-import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import { type EngineContext, withTargets } from './engine-context.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob, LayerState } from './layer-job.ts'
 import { rasterize } from './layer-rasterizing.ts'
+import { hasEffectWith } from './effect-lists.ts'
 
 /** The motion blur that holds for a composition: its own, or that of the layer which shows it. */
 export function blurSettings({ scope }: EngineContext, comp: Composition): MotionBlurSettings {
@@ -23,10 +22,6 @@ export function layerBlur(engine: EngineContext, { state, comp }: LayerJob): Mot
   return settings.enabled && isMotionBlurred(state) ? settings : null
 }
 
-export function hasEffectWith(state: LayerState, flag: keyof EffectDefinition): boolean {
-  return state.effects.some(({ effectId }) => Boolean(EffectRegistry.get(effectId)?.[flag]))
-}
-
 export interface LayerRoute {
   draw: () => Steps<RenderTarget | null>
   /** Drawn through a camera, so that nothing flat may be drawn over it. */
@@ -40,7 +35,7 @@ export function routeOf(engine: EngineContext, job: LayerJob, camera: () => Came
   const { motionBlur, timeEffects, projection, padding } = engine.parts
   const { state } = job
   const blur = layerBlur(engine, job)
-  const hasTimeEffect = hasEffectWith(state, 'timeEffect')
+  const hasTimeEffect = hasEffectWith(state.effects, 'timeEffect')
   const sweep = blur && state.world ? motionBlur.sweep3D(job, blur) : null
   const plan = state.world ? projection.planOf(job, camera) : null
   const isProjected = Boolean(sweep ?? plan)
@@ -49,7 +44,7 @@ export function routeOf(engine: EngineContext, job: LayerJob, camera: () => Came
   if (hasTimeEffect) return by(() => timeEffects.render(job, blur, camera))
   if (plan) return by(() => projection.render(job, plan))
   if (blur && motionBlur.matters(job, blur)) return by(() => motionBlur.render(job))
-  if (hasEffectWith(state, 'padded')) return by(() => padding.render(job))
+  if (hasEffectWith(state.effects, 'padded')) return by(() => padding.render(job))
   return { ...by(() => drawPlainLayer(engine, job)), isPlainContent: state.effects.length === 0 }
 }
 

@@ -1,10 +1,11 @@
-import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import {
   TEMPORAL_BLUR_EFFECT_ID,
   temporalBlurFrameWindow,
   temporalBlurSettings,
 } from '../../effects/catalogue/temporal-blur-settings.ts'
+import { numberParam } from '../../../document/evaluation/number-param.ts'
 
 /** A time at which a layer or backdrop is drawn, and how strongly it shows. */
 export interface EchoSample {
@@ -18,16 +19,11 @@ export const MAX_BACKDROP_ECHOES = 24
 /** Layers below an adjustment layer at another time, and below others within those. */
 export const MAX_OPEN_BACKDROPS = 3
 
-function numberOf(params: EvaluatedParams, id: string, fallback: number): number {
-  const value = params[id]
-  return typeof value === 'number' && Number.isFinite(value) ? value : fallback
-}
-
 /** The time that Frame Drop holds; without that effect, the time itself. */
 export function stutterTime(effects: readonly EvaluatedEffect[], time: number): number {
   const stutter = effects.find(({ effectId }) => effectId === 'stutter')
   if (!stutter) return time
-  const rate = Math.max(0.1, numberOf(stutter.params, 'frameRate', 24) || 24)
+  const rate = Math.max(0.1, numberParam(stutter.params, 'frameRate', 24) || 24)
   return Math.floor(time * rate + 1e-6) / rate
 }
 
@@ -42,14 +38,14 @@ export function ghostSampleTimes(
   if (!ghosts) return [{ time: held, intensity: 1 }]
   const { params } = ghosts
   const whole = (id: string, min: number, max: number) =>
-    Math.min(max, Math.max(min, Math.round(numberOf(params, id, 1))))
+    Math.min(max, Math.max(min, Math.round(numberParam(params, id, 1))))
   const substeps = whole('substeps', 1, 64)
   const total = whole('numEchoes', 0, 32) * substeps
   const count = Math.min(total, cap)
   const step = total > 0 ? total / count : 1
-  const echoTime = numberOf(params, 'echoTime', -33) / 1000
-  const start = numberOf(params, 'startingIntensity', 1)
-  const decay = Math.max(0, numberOf(params, 'decay', 1))
+  const echoTime = numberParam(params, 'echoTime', -33) / 1000
+  const start = numberParam(params, 'startingIntensity', 1)
+  const decay = Math.max(0, numberParam(params, 'decay', 1))
   const samples: EchoSample[] = []
   for (let k = 0; k <= count; k++) {
     const echo = (k * step) / substeps

@@ -4,7 +4,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { LayerState } from './layer-job.ts'
-import { MAX_NEST_DEPTH, splicedFrameSteps, stateAt } from './spliced-layers.ts'
+import { MAX_NEST_DEPTH, splicedFrameSteps, reEval } from './spliced-layers.ts'
 
 function comp(id: string, layers: Layer[], changes: Partial<Composition> = {}): Composition {
   return { ...createComposition({ width: 100, height: 100, fps: 24, duration: 10 }), id, layers, ...changes }
@@ -56,7 +56,7 @@ describe('a collapsed composition', () => {
       const group = collapsed('to inner', 'inner', { motionBlur })
       const parent = comp('parent', [{ ...group, transform: { ...group.transform, position } }])
       const state = frameOf(parent, [inner], 0)[0]!
-      return stateAt(state, parent, 0.5, 0).matrix[4]
+      return reEval(state, parent, 0.5, 0).matrix[4]
     }
     expect([moved(false), moved(true)]).toEqual([60, 110])
   })

@@ -66,15 +66,15 @@ function groupOf(outer: LayerState, child: Composition, { comp, time }: FrameReq
   const { layer } = outer
   const offset = typeof outer.values['timeOffset'] === 'number' ? outer.values['timeOffset'] : 0
   const { width, height } = child
-  const stateAt = (t: number) => (t === time ? outer : evaluateLayerRenderState(comp, layer, t))
+  const outerAt = (t: number) => (t === time ? outer : evaluateLayerRenderState(comp, layer, t))
   const remap = (t: number) => layerSourceTime(layer, offset, t)
   return {
     comp: child,
     remap,
     remapToFrame: (t) => snapTimeToRates(remap(t), child.fps, comp.fps),
-    groupAt: remembered((t) => centerOffsetMatrix(stateAt(t).matrix, width, height)),
+    groupAt: remembered((t) => centerOffsetMatrix(outerAt(t).matrix, width, height)),
     groupWorldAt: remembered((t) => {
-      const { matrix, world } = stateAt(t)
+      const { matrix, world } = outerAt(t)
       return contentWorldMatrix(matrix, world, width, height)
     }),
     isGroup3D: outer.world !== undefined,
@@ -128,7 +128,7 @@ function placeInGroup(
  * The same layer at another time of the composition being drawn. Stabilised footage stays as it is at
  * `stabilizationTime`.
  */
-export function stateAt(state: LayerState, comp: Composition, time: number, stabilizationTime = time): LayerState {
+export function reEval(state: LayerState, comp: Composition, time: number, stabilizationTime = time): LayerState {
   const { layer, spliced, isMatteSource } = state
   if (!spliced) return evaluateLayerRenderState(comp, layer, time, isMatteSource, stabilizationTime)
   const { remap, groupAt, groupWorldAt, hasMotionBlur, baseTime, isGroup3D, opacityScale } = spliced

@@ -3,7 +3,7 @@ import { evaluateLayerRenderState } from '../../../document/geometry/layer-rende
 import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
-import { isStillContent } from './static-content.ts'
+import { isStaticContent } from './static-content.ts'
 
 installEffectCatalogue()
 const comp = createComposition()
@@ -11,7 +11,7 @@ const key = { id: 'key', time: 0, value: 5, easing: 'linear' as const }
 const effect = (effectId: string, params = {}): EffectInstance => ({ id: effectId, effectId, enabled: true, params })
 
 const isStill = (type: LayerType, changes: Partial<Layer> = {}) =>
-  isStillContent(evaluateLayerRenderState(comp, { ...createLayer(type, comp), ...changes }, 0))
+  isStaticContent(evaluateLayerRenderState(comp, { ...createLayer(type, comp), ...changes }, 0))
 
 it('tells content that stays the same from content that may change, wherever the layer moves', () => {
   const rotation = { value: 0, keyframes: [key] }

@@ -8,7 +8,7 @@ const STILL_TYPES: ReadonlySet<LayerType> = new Set(['shape', 'solid', 'text', '
 const MAX_DEPTH = 16
 
 /** Whether the layer's picture, apart from its place, is the same at all times of one frame. */
-export function isStillContent({ layer, effects }: LayerState): boolean {
+export function isStaticContent({ layer, effects }: LayerState): boolean {
   if (!STILL_TYPES.has(layer.type) || isAnimated(layer.props)) return false
   const applied = new Set(effects.map(({ instanceId }) => instanceId))
   return !layer.effects.some((effect) => effect.enabled && applied.has(effect.id) && isDynamicEffect(effect))

@@ -11,16 +11,16 @@ import { bufferMatrix } from './buffer-space.ts'
 import { type EngineContext, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-job.ts'
 import type { RenderTarget } from './frame-types.ts'
-import { type LayerJob, layerKey, type LayerState } from './layer-job.ts'
+import { type LayerJob, layerKey, type LayerState, ownOpacity } from './layer-job.ts'
 import { blurSettings, drawPlainLayer, isMotionBlurred } from './layer-routes.ts'
 import { rasterKey } from './layer-space.ts'
-import { stateAt } from './spliced-layers.ts'
+import { reEval } from './spliced-layers.ts'
 
 /**
  * A layer's picture as far as its matte lets it show: the picture itself when there is no matte, null when nothing is
  * left. The given picture stays the caller's.
  */
-export function applyTrackMatte(
+export function applyMatte(
   engine: EngineContext,
   frameJob: FrameJob,
   job: LayerJob,
@@ -54,13 +54,7 @@ function matteState({ states }: FrameJob, { state, comp, time }: LayerJob, matte
   const layer = findLayer(owner, matteId)
   if (!layer || !isContinuousRasterPrecomp(layer, owner) || !isLayerDrawn(layer, owner)) return null
   if (!isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)) return null
-  return stateAt({ ...state, layer, isMatteSource: true }, comp, time)
-}
-
-/** Without that of collapsed compositions around. */
-function ownOpacity({ opacity, spliced }: LayerState): number {
-  const scale = spliced?.opacityScale ?? 1
-  return scale > 0 ? opacity / scale : 0
+  return reEval({ ...state, layer, isMatteSource: true }, comp, time)
 }
 
 function* drawMatte(engine: EngineContext, job: LayerJob, { camera }: FrameJob): Steps<RenderTarget | null> {
@@ -81,7 +75,7 @@ function* drawMatte(engine: EngineContext, job: LayerJob, { camera }: FrameJob):
 const EMPTY_PATH: PathValue = { closed: false, vertices: [] }
 
 /** All masks of a layer as one texture over the buffer, whose alpha says how much shows. */
-export function maskTexture(
+export function penMaskAlpha(
   engine: EngineContext,
   state: LayerState,
   masks: readonly EvaluatedEffect[],

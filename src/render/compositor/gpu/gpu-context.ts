@@ -1,3 +1,5 @@
+import type { TargetFormat } from '../engine/frame-types.ts'
+
 export interface GpuContextOptions {
   /** For surfaces whose pixels are read after the task that drew them. */
   preserveDrawingBuffer?: boolean
@@ -30,6 +32,12 @@ export function createGpuContext(
 export function hasFloatTargets(gl: WebGL2RenderingContext): boolean {
   gl.getExtension('EXT_float_blend')
   return Boolean(gl.getExtension('EXT_color_buffer_float') && gl.getExtension('OES_texture_float_linear'))
+}
+
+/** For targets on which many pictures are added up, of which eight bits would lose what each of them adds. */
+export function sumFormat(gl: WebGL2RenderingContext, needsFullPrecision: boolean): TargetFormat {
+  if (!hasFloatTargets(gl)) return 'rgba8'
+  return needsFullPrecision && gl.getExtension('EXT_float_blend') ? 'rgba32f' : 'rgba16f'
 }
 
 export function requireFloatTargets(gl: WebGL2RenderingContext): void {

@@ -187,10 +187,6 @@ function pollFence(gl: WebGL2RenderingContext, fence: WebGLSync, signal: AbortSi
   })
 }
 
-export function isAwaitingGpu(gl: WebGL2RenderingContext): boolean {
-  return gpuWork(gl).waiting > 0
-}
-
 /**
  * The listener is told how many bytes some context is about to allocate, or `ALL_BYTES`, and gives back GPU memory
  * that it can do without. One listener an owner.

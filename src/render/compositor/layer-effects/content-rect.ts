@@ -21,7 +21,7 @@ const ORIGIN: Vec2 = { x: 0, y: 0 }
 const knownRects = new WeakMap<LayerState['values'], CenteredRect>()
 
 /** In layer pixels. */
-export function contentRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
+export function localContentRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
   let rect = knownRects.get(state.values)
   if (!rect) knownRects.set(state.values, (rect = findContentRect(engine, state, comp)))
   return rect
@@ -33,11 +33,11 @@ function findContentRect(engine: EngineContext, state: LayerState, comp: Composi
     const bounds = outlinedBounds(readShapeLook(state, owner))
     if (bounds) return centeredRect(bounds)
   }
-  return { center: ORIGIN, size: contentSize(engine, state, comp) }
+  return { center: ORIGIN, size: localContentSize(engine, state, comp) }
 }
 
 /** The content's size as passes know it that count from the layer's origin. */
-export function contentSize(engine: EngineContext, state: LayerState, comp: Composition): Vec2 {
+export function localContentSize(engine: EngineContext, state: LayerState, comp: Composition): Vec2 {
   const owner = state.spliced?.comp ?? comp
   const { assets, compositions } = engine.frame
   const { type } = state.layer
@@ -51,7 +51,7 @@ export function contentSize(engine: EngineContext, state: LayerState, comp: Comp
 /** The space that effects work in: the layer's content, or the whole composition for adjustment layers. */
 export function effectRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
   if (actsAsAdjustmentLayer(state.layer)) return { center: ORIGIN, size: sizeOf(comp) }
-  return contentRect(engine, state, comp)
+  return localContentRect(engine, state, comp)
 }
 
 /** Where the layer's picture can show before its effects, in layer pixels. Null when it may be anywhere. */
@@ -66,7 +66,7 @@ export function paintedBounds(engine: EngineContext, job: LayerJob): Bounds | nu
     return hasParticles ? boundsWithParticles(engine, job, own) : own
   }
   if (layer.type === 'text' || (layer.type === 'precomp' && layer.continuousRaster)) return null
-  const { x, y } = contentSize(engine, state, comp)
+  const { x, y } = localContentSize(engine, state, comp)
   return boundsAround(ORIGIN, x, y)
 }
 

@@ -10,7 +10,7 @@ import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { drawInBands } from '../gpu/banded-drawing.ts'
 import { runClipRect } from '../passes/clip-rect-pass.ts'
 import { packSlots } from '../passes/pass-uniforms.ts'
-import { contentRect, contentSize, effectRect } from './content-rect.ts'
+import { localContentRect, localContentSize, effectRect } from './content-rect.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { EffectJob } from './effect-job.ts'
 import { drawPassMaps, type PassMaps, setMapSlots } from './pass-maps.ts'
@@ -92,7 +92,7 @@ export function setSpaceSlots(
   } else if (layerSpace) {
     const size = actsAsAdjustmentLayer(state.layer)
       ? { x: comp.width, y: comp.height }
-      : contentSize(engine, state, comp)
+      : localContentSize(engine, state, comp)
     uniforms.set([size.x, size.y], 6)
   }
   if (sourceWindow) uniforms.set([sourceWindow.origin.x, sourceWindow.origin.y, 1], 12)
@@ -119,7 +119,7 @@ function clipToContent(
   picture: RenderTarget,
 ): RenderTarget {
   const { state, comp } = effectJob.job
-  const { center, size } = contentRect(engine, state, comp)
+  const { center, size } = localContentRect(engine, state, comp)
   const inverse = inverseForPass(bufferMatrix(engine.scope, state.matrix))
   const clipped = own.next()
   const uniforms = packSlots({ 0: [...inverse], 20: [center.x, center.y, size.x, size.y] })

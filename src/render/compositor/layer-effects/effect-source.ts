@@ -9,7 +9,7 @@ import type { EffectSource } from '../engine/engine-parts.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
 import { type Bounds, boundsAround, sizeOfBounds, uniteBounds } from './bounds.ts'
-import { contentRect } from './content-rect.ts'
+import { localContentRect } from './content-rect.ts'
 import { effectBoundsGrowth } from './effect-bounds.ts'
 
 const MAX_SIDE = 2048
@@ -55,7 +55,7 @@ function effectsBefore(effects: readonly EvaluatedEffect[], index: number): Eval
 }
 
 function sourceBounds(engine: EngineContext, { state, comp }: LayerJob, effects: readonly EvaluatedEffect[]): Bounds {
-  const { center, size } = contentRect(engine, state, comp)
+  const { center, size } = localContentRect(engine, state, comp)
   const content = boundsAround(center, size.x, size.y)
   const visible = uniteBounds(content, boundsAround({ x: 0, y: 0 }, comp.width, comp.height))
   return effectBoundsGrowth(content, IDENTITY_AFFINE, effects, visible, size)

@@ -1,5 +1,4 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { applyAffine2D, IDENTITY_AFFINE, invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
@@ -10,13 +9,14 @@ import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, within, withTargets } from '../engine/engine-context.ts'
 import type { MapLayerInfo, MapLayers } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
-import type { LayerJob, LayerState } from '../engine/layer-job.ts'
+import { type LayerJob, type LayerState, ownOpacity } from '../engine/layer-job.ts'
 import { blurSettings, drawPlainLayer, isMotionBlurred } from '../engine/layer-routes.ts'
-import { stateAt } from '../engine/spliced-layers.ts'
+import { reEval } from '../engine/spliced-layers.ts'
 import { runProject3D } from '../passes/project-3d-pass.ts'
 import { boundsAround, intersectBounds, mapBounds, rectOfBounds } from './bounds.ts'
-import { contentRect } from './content-rect.ts'
+import { localContentRect } from './content-rect.ts'
 import { PathPlacements } from './path-placements.ts'
+import { hasEffect, reachesBeyondFrame } from '../engine/effect-lists.ts'
 
 /** Other layers as effects need them: with their own effects, in the buffer of the layer that has the effect. */
 export function createMapLayers(engine: EngineContext): MapLayers {
@@ -65,7 +65,7 @@ function mapJob({ scope }: EngineContext, layerId: string, { state, comp, time }
   if (!layer || !isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)) return null
   // Evaluated through the group of the requesting layer, which knows where and when it is shown.
   const map = spliced
-    ? stateAt({ ...state, layer, isMatteSource: false }, comp, time)
+    ? reEval({ ...state, layer, isMatteSource: false }, comp, time)
     : evaluateLayerRenderState(comp, layer, time, false)
   return { state: map, comp, time }
 }
@@ -81,15 +81,9 @@ function* renderInBuffer(
   return target && { target, info: { opacity: ownOpacity(job.state), rect: contentInBuffer(engine, job) } }
 }
 
-/** Without that of the collapsed composition round it. */
-function ownOpacity({ opacity, spliced }: LayerState): number {
-  const scale = spliced?.opacityScale ?? 1
-  return scale > 0 ? opacity / scale : 0
-}
-
 function contentInBuffer(engine: EngineContext, { state, comp }: LayerJob): Rect {
   const { width, height } = engine.scope
-  const { center, size } = contentRect(engine, state, comp)
+  const { center, size } = localContentRect(engine, state, comp)
   const bounds = mapBounds(bufferMatrix(engine.scope, state.matrix), boundsAround(center, size.x, size.y))
   const visible = intersectBounds(bounds, { minX: 0, minY: 0, maxX: width, maxY: height })
   return visible ? rectOfBounds(visible) : { x: 0, y: 0, w: 0, h: 0 }
@@ -109,23 +103,15 @@ function* drawMap(
   // Maps are sharp, whatever the camera's focus.
   const camera = () => compCameraView(comp, time)
   if (!isCentered) {
-    if (hasEffect(state, 'temporal-blur')) {
+    if (hasEffect(state.effects, 'temporal-blur')) {
       return yield* timeEffects.render(job, isBlurred ? settings : null, camera)
     }
     const plan = state.world ? projection.planOf(job, camera, true) : null
     if (plan) return yield* projection.render(job, plan)
   }
-  if (state.effects.some(isPaddedEffect)) return yield* padding.render(job)
+  if (state.effects.some(reachesBeyondFrame)) return yield* padding.render(job)
   if (isBlurred) return yield* motionBlur.render(job, isCentered)
   return yield* drawPlainLayer(engine, job)
-}
-
-function hasEffect({ effects }: LayerState, id: string): boolean {
-  return effects.some(({ effectId }) => effectId === id)
-}
-
-function isPaddedEffect({ effectId }: LayerState['effects'][number]): boolean {
-  return effectId !== 'mask' && EffectRegistry.get(effectId)?.padded === true
 }
 
 /** Moved so that the middle of its content lies in the middle of the buffer. */
@@ -135,7 +121,7 @@ export function centeredInBuffer(engine: EngineContext, { state, comp }: LayerJo
   if (!toComp) return state
   const middle = applyAffine2D(toComp, { x: width / 2, y: height / 2 })
   const [a, b, c, d] = state.matrix
-  const { center } = contentRect(engine, state, comp)
+  const { center } = localContentRect(engine, state, comp)
   const offset = applyAffine2D([a, b, c, d, 0, 0], center)
   return { ...state, matrix: [a, b, c, d, middle.x - offset.x, middle.y - offset.y] }
 }

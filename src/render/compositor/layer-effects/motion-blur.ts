@@ -1,5 +1,4 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
@@ -11,16 +10,17 @@ import type { EffectRunOptions, MotionBlur, ShutterSweep } from '../engine/engin
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob, LayerState } from '../engine/layer-job.ts'
 import { layerContent } from '../engine/layer-rasterizing.ts'
-import { blurSettings, drawPlainLayer, hasEffectWith } from '../engine/layer-routes.ts'
+import { blurSettings, drawPlainLayer } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
 import { drawNestedPicture } from '../engine/precomp-layers.ts'
-import { stateAt } from '../engine/spliced-layers.ts'
-import { hasAnimatedEffects, isAnimated, isStillContent } from '../engine/static-content.ts'
+import { reEval } from '../engine/spliced-layers.ts'
+import { hasAnimatedEffects, isAnimated, isStaticContent } from '../engine/static-content.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { centeredInBuffer } from './map-layers.ts'
 import { meanOfSamples } from './sample-mean.ts'
 import { blurSubTimes, shutterEnds } from './shutter-times.ts'
 import { isNearly, isStillSweep, type ProjectedSweep, projectSamples } from './shutter-sweeps.ts'
+import { isAfterBlur, hasEffectWith } from '../engine/effect-lists.ts'
 
 /** Layers as they are seen while the shutter is open: drawn at several times, and averaged. */
 export function createMotionBlur(engine: EngineContext): MotionBlur {
@@ -40,7 +40,7 @@ export function blurSweepMatters(job: LayerJob, settings: MotionBlurSettings): b
   const { state, comp, time } = job
   const { layer, spliced } = state
   if (hasAnimatedEffects(layer)) return true
-  if (isStillContent(state)) {
+  if (isStaticContent(state)) {
     if (standsStill(state)) return false
     const times = blurSubTimes(time, comp, settings)
     return times.some((t) => !isNearly(matrixAt(job, t), state.matrix, 1e-9))
@@ -60,12 +60,10 @@ function standsStill({ layer, spliced }: LayerState): boolean {
 }
 
 function matrixAt({ state, comp, time }: LayerJob, at: number): Affine2D {
-  if (state.spliced) return stateAt(state, comp, at, time).matrix
+  if (state.spliced) return reEval(state, comp, at, time).matrix
   setEvaluationComp(comp)
   return placeLayer(comp, state.layer, at, time).matrix
 }
-
-const isAfterBlur = ({ effectId }: EvaluatedEffect) => EffectRegistry.get(effectId)?.postMotionBlur === true
 
 function withEffects(job: LayerJob, isKept: (effect: EvaluatedEffect) => boolean): LayerJob {
   return { ...job, state: { ...job.state, effects: job.state.effects.filter(isKept) } }
@@ -85,7 +83,7 @@ export function* finishBlurred<Picture extends RenderTarget | null>(
 
 /** The layer at another time of the same frame, with the effects that it has then. */
 function sampleAt({ state, comp, time, contentTime }: LayerJob, at: number): LayerJob {
-  const moment = stateAt(state, comp, at, time)
+  const moment = reEval(state, comp, at, time)
   const applied = new Set(state.effects.map(({ instanceId }) => instanceId))
   const effects = moment.effects.filter((effect) => applied.has(effect.instanceId) && !isAfterBlur(effect))
   // Nested compositions stand still: only their layer moves.
@@ -115,7 +113,7 @@ export function withNested(job: LayerJob, nestedPicture: RenderTarget | null): L
 function* drawSample(engine: EngineContext, own: FrameTargets, sample: LayerJob): Steps<Drawing | RenderTarget | null> {
   const { state } = sample
   if (isDegenerate(state.matrix)) return null
-  if (hasEffectWith(state, 'padded')) return own.take(yield* engine.parts.padding.render(sample))
+  if (hasEffectWith(state.effects, 'padded')) return own.take(yield* engine.parts.padding.render(sample))
   if (state.effects.length === 0) return yield* layerContent(engine, own, sample)
   return own.take(yield* drawPlainLayer(engine, sample))
 }
@@ -166,7 +164,7 @@ function sweepOf(
   const samples = projectSamples(engine, job, { layer: times, camera: times, footage: time }, allowsMatte)
   if (!samples || isStillSweep(job, samples)) return null
   const isInPlace = samples.every((sample) => isNearly(sample.job.state.matrix, state.matrix, 1e-6))
-  return { samples, isOnePicture: isStillContent(state) && (state.effects.length === 0 || isInPlace) }
+  return { samples, isOnePicture: isStaticContent(state) && (state.effects.length === 0 || isInPlace) }
 }
 
 function renderSweep(engine: EngineContext, job: LayerJob, sweep: ShutterSweep): Steps<RenderTarget | null> {

@@ -1,6 +1,4 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -23,10 +21,11 @@ import {
   sizeOfBounds,
   uniteBounds,
 } from './bounds.ts'
-import { contentRect, effectRect, paintedBounds } from './content-rect.ts'
+import { localContentRect, effectRect, paintedBounds } from './content-rect.ts'
 import type { EffectSpace } from './distorted-bounds.ts'
 import { areaBefore, neededArea } from './needed-area.ts'
 import { type PadGeometry, padGeometry } from './pad-geometry.ts'
+import { reachesBeyondFrame } from '../engine/effect-lists.ts'
 
 // Layers whose effects read or draw beyond the frame are drawn in a larger buffer: as much larger as these effects
 // reach, and no more.
@@ -34,7 +33,7 @@ import { type PadGeometry, padGeometry } from './pad-geometry.ts'
 export function createPaddedLayers(engine: EngineContext): PaddedLayers {
   const maxSide = engine.gl.getParameter(engine.gl.MAX_TEXTURE_SIZE) as number
   return {
-    contentRect: (state, comp) => contentRect(engine, state, comp),
+    localContentRect: (state, comp) => localContentRect(engine, state, comp),
     render: (job) => renderPadded(engine, job, maxSide),
     overscan: (frame) => overscanOf(engine, frame, maxSide),
   }
@@ -78,7 +77,7 @@ function planPadding(engine: EngineContext, job: LayerJob, maxSide: number): Pad
   const layerToBuffer = bufferMatrix(scope, state.matrix)
   const painted = paintedBounds(engine, job)
   const content = painted && mapBounds(layerToBuffer, painted)
-  const { center, size } = contentRect(engine, state, comp)
+  const { center, size } = localContentRect(engine, state, comp)
   const footprint = mapBounds(layerToBuffer, boundsAround(center, size.x, size.y))
   const frame = frameBounds(scope)
   const space = {
@@ -130,15 +129,11 @@ function overscanOf(engine: EngineContext, frame: LayerFrame, maxSide: number): 
   let area = shown
   for (const state of frame.layers.toReversed()) {
     if (state.isMatteSource || state.opacity <= 0 || !actsAsAdjustmentLayer(state.layer)) continue
-    const effects = state.effects.filter(isPaddedAdjustment)
+    const effects = state.effects.filter(reachesBeyondFrame)
     const space = effectSpaceOf(engine, { state, comp: frame.comp, time: frame.time }, shown)
     for (const effect of effects.toReversed()) area = intersectBounds(areaBefore(effect, area, space) ?? most, most)!
   }
   const { left, top, width, height } = padGeometry(area, scope, maxSide)
   const [right, bottom] = [width - scope.width - left, height - scope.height - top]
   return left + top + right + bottom > 0 ? { left, top, right, bottom } : null
-}
-
-function isPaddedAdjustment({ effectId }: EvaluatedEffect): boolean {
-  return effectId !== 'mask' && EffectRegistry.get(effectId)?.padded === true
 }

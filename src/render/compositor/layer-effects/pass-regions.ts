@@ -8,7 +8,7 @@ import type { RenderTarget } from '../engine/frame-types.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { intersectPixels, touchedPixels } from '../gpu/pixel-rect.ts'
 import { boundsOfRect, moveBounds, rectOfBounds } from './bounds.ts'
-import { contentRect, effectRect } from './content-rect.ts'
+import { localContentRect, effectRect } from './content-rect.ts'
 import { DISTORTED_BOUNDS } from './distorted-bounds.ts'
 import { boundsAfterEffect, isClipped } from './effect-bounds.ts'
 import type { EffectJob } from './effect-job.ts'
@@ -76,7 +76,7 @@ export function isClippedToContent({ effect, job }: EffectJob, { clipToContent }
 }
 
 export function contentFootprint(engine: EngineContext, { job: { state, comp } }: EffectJob): Rect | null {
-  const { center, size } = contentRect(engine, state, comp)
+  const { center, size } = localContentRect(engine, state, comp)
   return footprintOf(engine.scope, bufferMatrix(engine.scope, state.matrix), {
     center,
     width: size.x,

@@ -1,9 +1,9 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
-import type { RenderTarget, TargetFormat } from '../engine/frame-types.ts'
-import { hasFloatTargets } from '../gpu/gpu-context.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
 import { addDrawing, type Drawing } from '../passes/drawing.ts'
 import { pictureDrawing, runMergeStack } from '../passes/stack-passes.ts'
+import { sumFormat } from '../gpu/gpu-context.ts'
 
 /** Draws one sample, which `own` keeps until it has been added. Null adds nothing. */
 export type DrawSample = (index: number, own: FrameTargets) => Steps<Drawing | RenderTarget | null>
@@ -15,7 +15,7 @@ export type DrawSample = (index: number, own: FrameTargets) => Steps<Drawing | R
 export function meanOfSamples(engine: EngineContext, count: number, draw: DrawSample): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     const { width, height } = engine.scope
-    const sum = own.acquire(width, height, sumFormat(engine))
+    const sum = own.acquire(width, height, sumFormat(engine.gl, true))
     for (let index = 0; index < count; index++) {
       yield
       yield* withTargets(engine, function* (sampleOwn) {
@@ -30,10 +30,4 @@ export function meanOfSamples(engine: EngineContext, count: number, draw: DrawSa
     runMergeStack(engine.pass, sum, null, mean)
     return mean
   })
-}
-
-/** Eight bits would lose what each of many samples adds. */
-function sumFormat({ gl }: EngineContext): TargetFormat {
-  if (!hasFloatTargets(gl)) return 'rgba8'
-  return gl.getExtension('EXT_float_blend') ? 'rgba32f' : 'rgba16f'
 }

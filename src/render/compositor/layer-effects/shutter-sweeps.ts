@@ -4,8 +4,8 @@ import type { CameraView } from '../../../document/geometry/geometry-types.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { ProjectionPlan, ShutterSweep } from '../engine/engine-parts.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
-import { stateAt } from '../engine/spliced-layers.ts'
-import { isStillContent } from '../engine/static-content.ts'
+import { reEval } from '../engine/spliced-layers.ts'
+import { isStaticContent } from '../engine/static-content.ts'
 
 /** A 3D layer at one moment of the shutter, with what the camera sees of it then. */
 export interface ProjectedSample {
@@ -39,7 +39,7 @@ export function projectSamples(
   if (!state.world || (state.isMatteSource && !allowsMatte) || engine.scope.groupMatrix) return null
   const { projection } = engine.parts
   const samples = times.layer.flatMap((time, index): ProjectedSample[] => {
-    const job = { state: stateAt(state, comp, time, times.footage), comp, time }
+    const job = { state: reEval(state, comp, time, times.footage), comp, time }
     if (!job.state.world) return []
     const camera = projection.cameraAt(comp, times.camera[index]!)
     return [{ job, camera, plan: projection.planOf(job, () => camera, allowsMatte) }]
@@ -50,7 +50,7 @@ export function projectSamples(
 /** Whether all samples are the same picture. */
 export function isStillSweep({ state }: LayerJob, samples: readonly ProjectedSample[]): boolean {
   const [first, ...others] = samples
-  if (!first || !isStillContent(state)) return false
+  if (!first || !isStaticContent(state)) return false
   const place = placeOf(first)
   return others.every((sample) => {
     if (!isSameValue(lensOf(sample.camera), lensOf(first.camera))) return false

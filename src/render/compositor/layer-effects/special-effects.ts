@@ -8,7 +8,7 @@ import { scaledSize } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { EffectRenderer } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
-import { maskTexture } from '../engine/track-mattes.ts'
+import { penMaskAlpha } from '../engine/track-mattes.ts'
 import { intersectPixels } from '../gpu/pixel-rect.ts'
 import { runMatte } from '../passes/matte-pass.ts'
 import { drawBlurMap, drawLensBlur } from './blur-effects.ts'
@@ -33,7 +33,7 @@ function drawMasks(engine: EngineContext, { input, index, job }: EffectJob): Ste
     const { effects } = job.state
     if (effects.findIndex(({ effectId }) => effectId === 'mask') !== index) return null
     const masks = effects.filter(({ effectId }) => effectId === 'mask')
-    const matte = maskTexture(engine, job.state, masks)
+    const matte = penMaskAlpha(engine, job.state, masks)
     if (!matte) return null
     const output = own.next()
     runMatte(engine.pass, { layer: input, matte, output })

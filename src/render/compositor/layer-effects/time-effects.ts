@@ -10,16 +10,17 @@ import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { TimeEffects } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
-import { drawPlainLayer, hasEffectWith } from '../engine/layer-routes.ts'
+import { drawPlainLayer } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
 import { ghostSampleTimes, stutterTime } from '../engine/sample-times.ts'
 import { drawNestedPicture } from '../engine/precomp-layers.ts'
-import { stateAt } from '../engine/spliced-layers.ts'
+import { reEval } from '../engine/spliced-layers.ts'
 import { blurSweepMatters, withNested } from './motion-blur.ts'
 import { meanOfSamples } from './sample-mean.ts'
 import { isStillSweep, projectSamples } from './shutter-sweeps.ts'
 import { blurSubTimes } from './shutter-times.ts'
 import { drawTemporalBlur } from './temporal-blur.ts'
+import { type EffectList, isAfterBlur, hasEffectWith } from '../engine/effect-lists.ts'
 
 export function createTimeEffects(engine: EngineContext): TimeEffects {
   return {
@@ -28,10 +29,7 @@ export function createTimeEffects(engine: EngineContext): TimeEffects {
   }
 }
 
-type EffectList = readonly EvaluatedEffect[]
-
 const isTemporalBlur = ({ effectId }: EvaluatedEffect) => effectId === TEMPORAL_BLUR_EFFECT_ID
-const isAfterBlur = ({ effectId }: EvaluatedEffect) => EffectRegistry.get(effectId)?.postMotionBlur === true
 /** Echoes and frame drop only say when a layer is drawn. */
 const drawnEffects = (effects: EffectList) =>
   effects.filter((effect) => isTemporalBlur(effect) || !EffectRegistry.get(effect.effectId)?.timeEffect)
@@ -141,7 +139,7 @@ class TimedLayer {
       if (isStillSweep(this.#job, samples)) return null
       return samples.map(({ job, camera }) => ({ time: job.time, contentTime: time, camera: () => camera }))
     }
-    const then = { state: stateAt(state, comp, time), comp, time }
+    const then = { state: reEval(state, comp, time), comp, time }
     return blurSweepMatters(then, blur) ? times.map((at) => ({ time: at, contentTime: time })) : null
   }
 
@@ -162,7 +160,7 @@ class TimedLayer {
     const { contentTime = time, camera = this.#camera, nestedPicture = null } = moment
     const { projection, padding } = this.#engine.parts
     const { state, comp } = this.#job
-    const then = stateAt(state, comp, time, contentTime)
+    const then = reEval(state, comp, time, contentTime)
     if (isDegenerate(then.matrix)) return null
     const wanted = new Set(effects.map(({ instanceId }) => instanceId))
     const drawn = { ...then, effects: then.effects.filter(({ instanceId }) => wanted.has(instanceId)) }
@@ -170,6 +168,6 @@ class TimedLayer {
     const plan = drawn.world ? projection.planOf(slice, camera, true) : null
     if (plan) return yield* projection.render(slice, plan)
     const flat = withNested(slice, nestedPicture)
-    return yield* hasEffectWith(drawn, 'padded') ? padding.render(flat) : drawPlainLayer(this.#engine, flat)
+    return yield* hasEffectWith(drawn.effects, 'padded') ? padding.render(flat) : drawPlainLayer(this.#engine, flat)
   }
 }

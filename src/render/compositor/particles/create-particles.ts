@@ -14,15 +14,15 @@ import {
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { Particles } from '../engine/engine-parts.ts'
-import type { RenderTarget, TargetFormat } from '../engine/frame-types.ts'
+import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { effectInWorkingSpace } from '../engine/working-colors.ts'
-import { hasFloatTargets } from '../gpu/gpu-context.ts'
 import { type Bounds, growBounds, mapBounds, uniteBounds } from '../layer-effects/bounds.ts'
 import { emitterRequest } from './emitter-request.ts'
 import { runParticleMerge } from './merge-pass.ts'
 import { workingParticleColors } from './particle-colors.ts'
 import { ParticleSprites } from './particle-sprites.ts'
+import { sumFormat } from '../gpu/gpu-context.ts'
 
 export function createParticles(engine: EngineContext): Particles {
   const user = { onSettled: () => engine.onSourceReady?.() }
@@ -71,7 +71,7 @@ export function createParticles(engine: EngineContext): Particles {
       const emitters = emittersOf(job)
       const showsLayer = emitters.every(({ params }) => particleParam(params, 'showSource') > 0.5)
       const { width, height } = engine.scope
-      const particles = own.acquire(width, height, particleFormat(engine))
+      const particles = own.acquire(width, height, sumFormat(engine.gl, engine.frame.isFloat))
       for (const emitter of emitters) yield* drawEmitter(emitter, job, particles)
       const source = showsLayer ? layer : null
       if (!particles.drawn) return source
@@ -106,10 +106,4 @@ function emittersOf({ state }: LayerJob): EvaluatedEffect[] {
 function groupMatrix({ state: { spliced }, time }: LayerJob) {
   if (!spliced) return IDENTITY_AFFINE
   return spliced.groupAt(spliced.hasMotionBlur ? time : spliced.baseTime)
-}
-
-/** Thousands of faint particles over each other need more than eight bits, whatever the frame has. */
-function particleFormat({ gl, frame }: EngineContext): TargetFormat {
-  if (!hasFloatTargets(gl)) return 'rgba8'
-  return frame.isFloat && gl.getExtension('EXT_float_blend') ? 'rgba32f' : 'rgba16f'
 }

@@ -3,14 +3,6 @@ import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
 import { unitePixels } from '../gpu/pixel-rect.ts'
 import { packSlots } from './pass-uniforms.ts'
 
-// uTex0 the new sample, uTex1 the mean so far, both straight; 20 the new sample's weight.
-const MB_ACCUM_FRAG = `${PASS_HEAD_GLSL}${ALPHA_GLSL}
-void main() {
-  ivec2 at = ivec2(gl_FragCoord.xy);
-  outColor = straight(mix(premultiplied(texelFetch(uTex1, at, 0)), premultiplied(texelFetch(uTex0, at, 0)), U_PARAMS0.x));
-}
-`
-
 // uTex0 the new echo, uTex1 the echoes so far, both straight; 20 operator, 21 intensity, 22 weight of "Blend".
 const ECHO_COMBINE_FRAG = `${PASS_HEAD_GLSL}${ALPHA_GLSL}
 void main() {
@@ -30,19 +22,6 @@ void main() {
   outColor = c.a > 1e-5 ? vec4(clamp(c.rgb / c.a, 0.0, 1.0), c.a) : vec4(0.0);
 }
 `
-
-/** Adds a sample to the mean of those before; the k-th sample has the weight 1/k. */
-export function runMeanStep(
-  pass: RunPass,
-  sample: RenderTarget,
-  mean: RenderTarget,
-  output: RenderTarget,
-  weight: number,
-): void {
-  const region = unitePixels(sample.drawn, mean.drawn)
-  const inputs = [sample.texture, mean.texture]
-  pass(output, 'mb-accum', MB_ACCUM_FRAG, packSlots({ 20: weight }), inputs, { region })
-}
 
 export interface EchoStep {
   echo: RenderTarget

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { BLEND_MODE_CODES, type BlendMode } from '../../../document/records/layer-types.ts'
 import { passBench, picture, pixelAt, type Pixel } from '../../testing/pass-bench.ts'
-import { runEchoStep, runMeanStep } from './accumulation-passes.ts'
+import { runEchoStep } from './accumulation-passes.ts'
 import { runAdjustmentMix, runComposite } from './composite-pass.ts'
 import { runMatte } from './matte-pass.ts'
 
@@ -127,13 +127,7 @@ describe('a matte', () => {
   })
 })
 
-describe('samples and echoes', () => {
-  it('average weighted by alpha', () => {
-    const output = target(1, 1, 'rgba32f')
-    runMeanStep(pass, dot([0, 1, 0, 1]), dot([1, 0, 0, 0]), output, 0.5)
-    expect(pixelAt(read(output), 0, 0)).toEqual(close([0, 1, 0, 0.5]))
-  })
-
+describe('echoes', () => {
   const echo = [1, 0, 0, 0.5] as const
   const before = [0, 0, 1, 0.5] as const
   it.each([

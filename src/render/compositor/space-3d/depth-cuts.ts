@@ -21,14 +21,14 @@ import type { LayerFrame, LayerState } from '../engine/layer-job.ts'
 import { type Bounds, boundsAround, boundsOfPoints, boundsOfRect, cornersOf } from '../layer-effects/bounds.ts'
 import { intersectPixels } from '../gpu/pixel-rect.ts'
 import { CUTS_PER_PASS, type PixelCut, runDepthCut } from '../passes/depth-cut-pass.ts'
-import { clipPolygon } from './projected-area.ts'
+import { clipPolygon } from '../../../document/geometry/clip-polygon.ts'
 import { doIntersect, paintersOrder, type PlacedPolygon } from './space-partition.ts'
 
 /** Layers in space that cut through each other are drawn in pieces, because no order would be right for them whole. */
 export function createDepthCuts(engine: EngineContext): DepthCuts {
   return {
     drawList: (frame, camera) =>
-      drawList(frame, camera, (state) => engine.parts.padding.contentRect(state, frame.comp)),
+      drawList(frame, camera, (state) => engine.parts.padding.localContentRect(state, frame.comp)),
     cut: (layer, item, camera) => cutPiece(engine, layer, item, camera),
   }
 }

@@ -3,6 +3,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { type Bounds, boundsOfPoints, cornersOf } from '../layer-effects/bounds.ts'
 import { averageAffineScale, snapRasterScale } from '../raster/raster-scale.ts'
 import type { WeightRange } from './lens-blur.ts'
+import { clipPolygon } from '../../../document/geometry/clip-polygon.ts'
 
 export interface ProjectedArea {
   bounds: Bounds
@@ -36,31 +37,6 @@ export function projectedArea(homography: Mat3, area: Bounds, { min, max }: Weig
   const weights = polygon.map(({ w }) => w)
   if (!Object.values(bounds).every(Number.isFinite)) return null
   return { bounds, weights: { min: Math.min(...weights), max: Math.max(...weights) } }
-}
-
-/** Keeps the part of a convex polygon where the distance isn't negative. It must change evenly along the sides. */
-export function clipPolygon<Point extends { readonly [Axis in keyof Point]: number }>(
-  polygon: readonly Point[],
-  distanceOf: (point: Point) => number,
-): Point[] {
-  return polygon.flatMap((point, index) => {
-    const before = polygon.at(index - 1)!
-    const [here, there] = [distanceOf(point), distanceOf(before)]
-    const isKept = here >= 0
-    if (isKept === there >= 0) return isKept ? [point] : []
-    const crossing = pointBetween(before, point, there / (there - here))
-    return isKept ? [crossing, point] : [crossing]
-  })
-}
-
-function pointBetween<Point extends { readonly [Axis in keyof Point]: number }>(
-  from: Point,
-  to: Point,
-  fraction: number,
-): Point {
-  const between = { ...from } as { -readonly [Axis in keyof Point]: number }
-  for (const axis in between) between[axis] = from[axis] + (to[axis] - from[axis]) * fraction
-  return between as Point
 }
 
 /**

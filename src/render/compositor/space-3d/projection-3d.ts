@@ -39,7 +39,7 @@ function planOf(engine: EngineContext, job: LayerJob, cameraOf: () => CameraView
   if (!state.world || (state.isMatteSource && !allowsMatte) || engine.scope.groupMatrix) return null
   const camera = cameraOf()
   const homography = layerPlaneHomography(state.world, camera)
-  const content = engine.parts.padding.contentRect(state, comp)
+  const content = engine.parts.padding.localContentRect(state, comp)
   const plan = { camera: withoutUnusedLens(job, camera), homography, content }
   const isFlat = homographyMatchesAffine(homography, state.matrix, contentSamplePoints(content))
   return isFlat && !isOutOfFocus(engine, job, plan) ? null : plan

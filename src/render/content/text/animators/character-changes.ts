@@ -3,6 +3,7 @@ import type { CharTransform } from '../../../../document/text/char-transform.ts'
 import { hasAxisOffsets } from '../../fonts/axis-values.ts'
 import type { TextLayoutInput } from '../text-types.ts'
 import type { TextUnit } from './text-units.ts'
+import { clamp01 } from '../../../../document/color/color-conversions.ts'
 
 const BLACK = { r: 0, g: 0, b: 0, a: 1 }
 
@@ -66,10 +67,6 @@ function mixedFills(a: CharTransform, b: CharTransform): Pick<CharTransform, 'fi
   const second = b.fill ?? first
   const channel = (key: keyof Color) => (first[key] * below * (1 - above) + second[key] * above) / fillMix
   return { fill: { r: channel('r'), g: channel('g'), b: channel('b'), a: channel('a') }, fillMix }
-}
-
-function clamp01(value: number): number {
-  return Math.min(1, Math.max(0, value))
 }
 
 /** Keeps room round the text for characters that move out of it. */

@@ -1,0 +1,23 @@
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+
+export type EffectList = readonly EvaluatedEffect[]
+
+export function hasEffect(effects: EffectList, id: string): boolean {
+  return effects.some(({ effectId }) => effectId === id)
+}
+
+export function hasEffectWith(effects: EffectList, flag: keyof EffectDefinition): boolean {
+  return effects.some(({ effectId }) => Boolean(EffectRegistry.get(effectId)?.[flag]))
+}
+
+/** Such as film grain, which comes over the finished motion blur. */
+export function isAfterBlur({ effectId }: EvaluatedEffect): boolean {
+  return EffectRegistry.get(effectId)?.postMotionBlur === true
+}
+
+/** Whether it reads or draws beyond the frame; masks, which are marked so too, only take away. */
+export function reachesBeyondFrame({ effectId }: EvaluatedEffect): boolean {
+  return effectId !== 'mask' && EffectRegistry.get(effectId)?.padded === true
+}

@@ -106,6 +106,11 @@ async function durationOf({ duration }: HTMLMediaElement, url: string): Promise<
   return Number.isFinite(duration) ? duration : readContainer(url, (input) => input.computeDuration())
 }
 
+/** When the last picture of a film ends, which may be before its sound does. */
+export function probePictureDuration(url: string): Promise<number> {
+  return readContainer(url, async (input) => ((await input.getPrimaryVideoTrack()) ?? input).computeDuration())
+}
+
 async function readContainer<Result>(url: string, read: (input: Input) => Promise<Result>): Promise<Result> {
   const { ALL_FORMATS, Input, UrlSource } = await import('mediabunny')
   const input = new Input({ formats: ALL_FORMATS, source: new UrlSource(url) })

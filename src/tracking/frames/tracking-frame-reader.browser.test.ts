@@ -1,0 +1,43 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { createTestFilm, greyOf, greyOfFrame } from '../../media/testing/test-film.ts'
+import { TrackingFrameReader } from './tracking-frame-reader.ts'
+
+let reader: TrackingFrameReader
+afterEach(() => reader.destroy())
+
+const never = () => false
+const frameShownBy = (picture: CanvasImageSource) => Math.round((greyOf(picture) - greyOfFrame(0)) / 20)
+
+it.each([
+  ['avc', 25],
+  ['vp9', 30],
+] as const)('reads every frame of a %s film at %i fps, in any order', async (codec, fps) => {
+  reader = new TrackingFrameReader(URL.createObjectURL(await createTestFilm({ frames: 60, fps, codec })), null, fps)
+  await reader.ready()
+  expect([reader.width, reader.height, Math.round(reader.duration * fps)]).toEqual([64, 32, 60])
+  const all = Array.from({ length: 60 }, (_, frame) => frame)
+  const seen: number[] = []
+  await reader.decodeRange(0, 59, fps, 16, 16, (_, picture) => seen.push(frameShownBy(picture)), never)
+  for (const frame of all.toReversed()) seen.push(frameShownBy(await reader.seekFrame(frame, fps)))
+  await reader.playRange(59, fps, () => seen.push(frameShownBy(reader.currentCanvas)), never)
+  expect(seen).toEqual([...all, ...all.toReversed(), ...all.slice(1)].map((frame) => frame % 12))
+  await expect(reader.seekFrame(0, fps + 1)).rejects.toThrow('does not match')
+})
+
+it('refuses an unreadable image of a sequence instead of showing the one before', async () => {
+  const warning = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const canvas = new OffscreenCanvas(8, 8)
+  canvas.getContext('2d')!.fillRect(0, 0, 8, 8)
+  const images = [await canvas.convertToBlob(), new Blob(['damaged'])]
+  const sequence = { fps: 24, mime: 'image/png', sizes: images.map(({ size }) => size) }
+  reader = new TrackingFrameReader(URL.createObjectURL(new Blob(images)), sequence, 24)
+  await reader.seekFrame(0, 24)
+  await expect(reader.seekFrame(1, 24)).rejects.toThrow('Seek failed')
+  expect(reader.frameIndex).toBe(-1)
+  warning.mockRestore()
+})
+
+it('tells that a file is no film', async () => {
+  reader = new TrackingFrameReader(URL.createObjectURL(new Blob(['nothing'])), null, 24)
+  await expect(reader.ready()).rejects.toThrow('Video failed to load')
+})

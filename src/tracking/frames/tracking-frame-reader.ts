@@ -1,0 +1,231 @@
+import { isPositiveFinite } from '../../document/evaluation/frame-index.ts'
+import type { SequenceInfo } from '../../document/records/document-types.ts'
+import { drawableSize, releaseCanvas } from '../../media/frames/drawable.ts'
+import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
+import { probePictureDuration } from '../../media/import/media-probe.ts'
+import type { DrawableSource, FrameFlowOptions } from '../../render/compositor/engine/video-source-types.ts'
+
+const SOURCE_KEY = 'tracking-sequence'
+/** Frames as a render gets them: exactly the one asked for, however long that takes. */
+const EXACT: FrameFlowOptions = { enabled: false, engine: 'blend', mode: 'export' }
+const PREVIEW_INTERVAL_MS = 1000 / 15
+/** A film is only decoded forwards, so a step back keeps this much of what it passes for the steps that follow. */
+const PASSED_FRAMES_BYTES = 256 * 1024 * 1024
+const MAX_PASSED_FRAMES = 48
+/** A play that is late leaves out frames, but they still have to be decoded: more would only make it later. */
+const MAX_PLAY_STEP = 4
+
+/** Whole pixels of the source. */
+export interface PixelBox {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+function createSurface(width: number, height: number): OffscreenCanvasRenderingContext2D {
+  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })
+  if (!context) throw new Error('2D canvas unavailable')
+  return context
+}
+
+function drawWhole(context: OffscreenCanvasRenderingContext2D, picture: CanvasImageSource) {
+  context.globalCompositeOperation = 'copy'
+  context.drawImage(picture, 0, 0, context.canvas.width, context.canvas.height)
+}
+
+/**
+ * The exact frames of a film or an image sequence, by their number at the source's own rate. They are the frames that
+ * the renderer shows. Reads run in the order in which they were asked for. Whoever makes it destroys it.
+ */
+export class TrackingFrameReader {
+  readonly fps: number
+  /** Known once ready. */
+  width = 0
+  height = 0
+  duration = 0
+  readonly #url: string
+  readonly #sequence: SequenceInfo | undefined
+  readonly #sources = new VideoSourceManager()
+  readonly #context = createSurface(1, 1)
+  readonly #passed = new Map<number, OffscreenCanvas>()
+  readonly #loading: Promise<void>
+  #lastRead: Promise<unknown>
+  #frame = -1
+  #isDestroyed = false
+
+  constructor(url: string, sequence: SequenceInfo | null | undefined, fps: number) {
+    if (!isPositiveFinite(fps) || (sequence && sequence.fps !== fps)) {
+      throw new Error('Tracking reader requires the source frame rate')
+    }
+    this.fps = fps
+    this.#url = url
+    this.#sequence = sequence ?? undefined
+    this.#loading = this.#load()
+    this.#lastRead = this.#loading.catch(() => {})
+  }
+
+  /** The frame in `currentCanvas`; -1 while it holds none that is known. */
+  get frameIndex(): number {
+    return this.#frame
+  }
+
+  get currentCanvas(): OffscreenCanvas {
+    return this.#context.canvas
+  }
+
+  ready(): Promise<void> {
+    return this.#loading
+  }
+
+  /** Frames beyond the ends show the first or the last. Rejects when the frame can't be read. */
+  seekFrame(frame: number, fps: number): Promise<OffscreenCanvas> {
+    return this.#read(fps, async () => {
+      if (frame === this.#frame && frame >= 0) return this.currentCanvas
+      const isStepBack = frame === this.#frame - 1 && !this.#sequence
+      if (isStepBack && !this.#passed.has(frame)) await this.#keepFramesUpTo(frame)
+      const picture = this.#passed.get(frame) ?? (await this.#decode(frame))
+      this.#frame = picture ? frame : -1
+      if (!picture) throw new Error('Seek failed')
+      drawWhole(this.#context, picture)
+      return this.currentCanvas
+    })
+  }
+
+  /**
+   * Shows the frames after the current one and answers the last. With `adapt` each of them, as fast as they come;
+   * otherwise in real time. An exception from `onFrame` ends the play quietly.
+   */
+  async playRange(
+    endFrame: number,
+    fps: number,
+    onFrame: (frame: number) => void,
+    shouldStop: () => boolean,
+    adapt = true,
+  ): Promise<number> {
+    const first = await this.#read(fps, async () => this.#frame)
+    const startMs = performance.now()
+    for (let frame = first + 1; frame <= endFrame; frame++) {
+      if (!adapt) {
+        const lateFrames = ((performance.now() - startMs) / 1000) * fps - (frame - first)
+        if (lateFrames < 0) await new Promise((resolve) => setTimeout(resolve, (-lateFrames / fps) * 1000))
+        else frame = Math.min(endFrame, frame + Math.min(MAX_PLAY_STEP - 1, Math.floor(lateFrames)))
+      }
+      if (this.#isDestroyed || shouldStop()) break
+      await this.seekFrame(frame, fps)
+      try {
+        onFrame(frame)
+      } catch {
+        break
+      }
+    }
+    return this.#frame
+  }
+
+  /**
+   * Hands over each frame at another size, in a canvas that is valid until `onFrame` settles. Only some of them reach
+   * `currentCanvas`. Answers the first frame that wasn't delivered.
+   */
+  async decodeRange(
+    startFrame: number,
+    endFrame: number,
+    fps: number,
+    width: number,
+    height: number,
+    onFrame: (frame: number, picture: OffscreenCanvas) => unknown,
+    shouldStop: () => boolean,
+  ): Promise<number> {
+    const surface = createSurface(width, height)
+    surface.imageSmoothingQuality = 'high'
+    let shownMs = -Infinity
+    const draw = async (frame: number) => {
+      const picture = await this.#decode(frame)
+      if (!picture) return false
+      drawWhole(surface, picture)
+      if (frame === endFrame || performance.now() - shownMs >= PREVIEW_INTERVAL_MS) {
+        drawWhole(this.#context, picture)
+        this.#frame = frame
+        shownMs = performance.now()
+      }
+      return true
+    }
+    let frame = startFrame
+    for (; frame <= endFrame && !this.#isDestroyed && !shouldStop(); frame++) {
+      const wanted = frame
+      if (!(await this.#read(fps, () => draw(wanted)))) break
+      await onFrame(frame, surface.canvas)
+    }
+    return frame
+  }
+
+  /** Red, green, blue and alpha of a part of the current frame; zero outside of it. */
+  readPixels({ x, y, width, height }: PixelBox): Uint8ClampedArray<ArrayBuffer> {
+    return this.#context.getImageData(x, y, width, height).data
+  }
+
+  destroy(): void {
+    this.#isDestroyed = true
+    this.#sources.destroy()
+    this.#dropPassedFrames()
+  }
+
+  async #load() {
+    const sequence = this.#sequence
+    try {
+      this.duration = sequence ? sequence.sizes.length / sequence.fps : await probePictureDuration(this.#url)
+      const picture = await this.#decode(0)
+      if (!picture) throw new Error('The first frame is unreadable')
+      const { width, height } = drawableSize(picture)
+      this.width = this.currentCanvas.width = width
+      this.height = this.currentCanvas.height = height
+    } catch (cause) {
+      this.#requireAlive()
+      throw new Error(sequence ? 'Image sequence failed to load' : 'Video failed to load', { cause })
+    }
+  }
+
+  #read<Result>(fps: number, read: () => Promise<Result>): Promise<Result> {
+    const result = this.#lastRead.then(async () => {
+      if (fps !== this.fps) throw new Error('Tracking frame rate does not match the source')
+      await this.#loading
+      this.#requireAlive()
+      return read()
+    })
+    this.#lastRead = result.catch(() => {})
+    return result
+  }
+
+  /** Valid until the next one is asked for. */
+  async #decode(frame: number): Promise<DrawableSource | null> {
+    this.#requireAlive()
+    const time = Math.max(0, Math.min((frame + 0.5) / this.fps, this.duration - 0.001))
+    const picture = await this.#sources.seekExact(SOURCE_KEY, this.#url, time, this.#sequence, EXACT)
+    // A seek that waited for its turn may have opened the source again.
+    if (this.#isDestroyed) this.#sources.destroy()
+    this.#requireAlive()
+    return picture
+  }
+
+  async #keepFramesUpTo(last: number) {
+    this.#dropPassedFrames()
+    const fitting = Math.floor(PASSED_FRAMES_BYTES / (this.width * this.height * 4))
+    for (let frame = Math.max(0, last + 1 - Math.min(MAX_PASSED_FRAMES, fitting)); frame <= last; frame++) {
+      const picture = await this.#decode(frame)
+      if (!picture) continue
+      const copy = createSurface(this.width, this.height)
+      drawWhole(copy, picture)
+      // Canvases draw when they are read; until then this one would hold on to the decoder's frame.
+      copy.getImageData(0, 0, 1, 1)
+      this.#passed.set(frame, copy.canvas)
+    }
+  }
+
+  #dropPassedFrames() {
+    for (const canvas of this.#passed.values()) releaseCanvas(canvas)
+    this.#passed.clear()
+  }
+
+  #requireAlive() {
+    if (this.#isDestroyed) throw new Error('Reader destroyed')
+  }
+}

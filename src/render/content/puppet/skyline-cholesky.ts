@@ -51,12 +51,13 @@ export function* factorSkylineCholesky(matrix: SparseMatrix): Steps<SkylineFacto
       if (column < k) values[offset + column]! += entries[e]!
     }
   }
-  const isDefinite = yield* factorRows(first, rowStart, values)
+  const isDefinite = yield* factorSkylineRows(first, rowStart, values)
   const scratch = () => new Float64Array(count)
   return isDefinite ? { order, first, rowStart, values, scratchX: scratch(), scratchY: scratch() } : null
 }
 
-function* factorRows(first: Int32Array, rowStart: Int32Array, values: Float64Array): Steps<boolean> {
+/** Turns the lower triangle in `values` into its factor. False when the matrix is not positive definite. */
+export function* factorSkylineRows(first: Int32Array, rowStart: Int32Array, values: Float64Array): Steps<boolean> {
   let work = 0
   for (let k = 0; k < first.length; k++) {
     const firstK = first[k]!

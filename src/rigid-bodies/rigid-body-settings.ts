@@ -10,6 +10,7 @@ import type {
   VortexField,
   WindField,
 } from '../document/records/rigid-body-types.ts'
+import { clamp } from '../render/effects/catalogue/param-values.ts'
 
 // Stored records may be partial or out of range. Every reader gets a complete, valid copy.
 
@@ -79,10 +80,6 @@ const MAGNET_RANGES: Ranges<Pick<MagnetField, 'radius' | 'core' | 'capture'>> = 
   radius: [1, 20000],
   core: [1, 20000],
   capture: [0, 100],
-}
-
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value))
 }
 
 /** Absent means the default; what isn't a number means the least. */
@@ -180,6 +177,11 @@ export function isRigidBodyParticipant(layer: Layer): boolean {
 export function hasNoColliderGeometry(layer: Layer): boolean {
   const isMasked = layer.effects.some(({ effectId, enabled }) => effectId === 'mask' && enabled)
   return isRigidBodyCandidate(layer) && layer.props.type !== 'shape' && !isMasked
+}
+
+/** What the layer really collides as. */
+export function colliderKindOf(layer: Layer): RigidBodySettings['collider'] {
+  return hasNoColliderGeometry(layer) ? 'box' : readRigidBody(layer).collider
 }
 
 export function rigidBodyLayers(comp: Composition): Layer[] {

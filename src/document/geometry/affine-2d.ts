@@ -69,3 +69,9 @@ export function centerOffsetMatrix(m: Affine2D, width: number, height: number): 
   const x = m[4] - (m[0] * width + m[2] * height) / 2
   return [m[0], m[1], m[2], m[3], x, m[5] - (m[1] * width + m[3] * height) / 2]
 }
+
+/** Rotation and scale factors; a mirrored matrix has a negative `sy`. */
+export function decomposeMatrix2D([a, b, c, d]: Affine2D): { rotDeg: number; sx: number; sy: number } {
+  const sx = Math.hypot(a, b)
+  return { rotDeg: (Math.atan2(b, a) * 180) / Math.PI, sx, sy: sx > 1e-12 ? (a * d - b * c) / sx : 0 }
+}

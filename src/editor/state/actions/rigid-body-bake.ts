@@ -1,39 +1,28 @@
 import { generateId } from '../../../base/ids.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
+import { decomposeMatrix2D } from '../../../document/geometry/affine-2d.ts'
+import { parentMatrix2D } from '../../../document/geometry/parent-matrices.ts'
 import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { ForceFieldSettings } from '../../../document/records/rigid-body-types.ts'
-import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
+import type { BakedBodyTrack, BakedPose } from '../../../rigid-bodies/baked-tracks.ts'
 import { DEFAULT_FORCE_FIELD, isForceFieldNull, readForceField } from '../../../rigid-bodies/rigid-body-settings.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findComp, findLayer, getActiveComp } from '../document-lookups.ts'
 import { type CompPart, trimCompTo, workAreaPart } from '../layers/comp-trimming.ts'
 import { copyLayersAsNew } from '../layers/layer-copies.ts'
-import { parentMatrix2D, setParenting } from '../layers/parenting.ts'
+import { setParenting } from '../layers/parenting.ts'
 import { clampProjectLayersToSources } from '../layers/source-range.ts'
 import { nextCopyName } from '../names.ts'
-import { decomposeMatrix2D } from '../properties/transform-rebasing.ts'
 import { getState } from '../store-state.ts'
 import { roundToFrame } from '../time-functions.ts'
 import { copyRecord } from '../working-copy.ts'
 import { insertAndShowComp } from './comp-items.ts'
-
-/** Where the simulation puts a layer, in pixels of the composition. */
-export interface BakedPose {
-  /** Of the simulated composition. */
-  frame: number
-  position: Vec2
-  rotation: number
-}
-
-export interface BakedBodyTrack {
-  layerId: string
-  poses: readonly BakedPose[]
-}
 
 type FieldGroup = 'wind' | 'vortex' | 'turbulence' | 'magnet'
 export type ForceFieldPatch = Partial<Omit<ForceFieldSettings, FieldGroup>> & {

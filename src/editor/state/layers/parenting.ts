@@ -1,10 +1,8 @@
 import { invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
-import { composeLayerMatrix2D, layerWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
 import { invertMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
+import { parentMatrix2D, parentWorldMatrixOrNull } from '../../../document/geometry/parent-matrices.ts'
 import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { defaultTransform } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { rebaseTransform2D, rebaseTransform3D } from '../properties/transform-rebasing.ts'
 import { plainRecord } from '../working-copy.ts'
@@ -14,20 +12,6 @@ export type Parenting = Pick<
   Layer,
   'parentId' | 'parentTrackerId' | 'parentTrackerMode' | 'parentTrackerId2' | 'parentStabilized'
 >
-
-const UNMOVED = defaultTransform({ x: 0, y: 0 })
-
-/** From a layer's own transform to the composition, as its parents are at the time; null without a parent. */
-export function parentMatrix2D(comp: Composition, layer: Layer, time: number): Affine2D | null {
-  if (!layer.parentId) return null
-  return composeLayerMatrix2D(comp, { ...layer, transform: UNMOVED }, time, new Set([layer.id]), true)
-}
-
-/** The same in space. */
-export function parentWorldMatrixOrNull(comp: Composition, layer: Layer, time: number): Mat4 | null {
-  if (!layer.parentId) return null
-  return layerWorldMatrix(comp, { ...layer, transform: UNMOVED }, time, new Set([layer.id]), true)
-}
 
 export function isPlainlyParented(layer: Layer): boolean {
   return !layer.parentTrackerId && !layer.parentStabilized

@@ -3,6 +3,7 @@ import {
   affineFromTransform,
   applyAffine2D,
   applyAffineLinear2D,
+  decomposeMatrix2D,
   multiplyAffine2D,
 } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
@@ -26,11 +27,6 @@ const IDENTITY: Affine2D = [1, 0, 0, 1, 0, 0]
 
 function isIdentity(matrix: Affine2D | Mat4, identity: Affine2D | Mat4) {
   return matrix.every((value, index) => Math.abs(value - identity[index]!) <= 1e-9)
-}
-
-export function decomposeMatrix2D([a, b, c, d]: Affine2D): { rotDeg: number; sx: number; sy: number } {
-  const sx = Math.hypot(a, b)
-  return { rotDeg: (Math.atan2(b, a) * 180) / Math.PI, sx, sy: sx > 1e-12 ? (a * d - b * c) / sx : 0 }
 }
 
 function changeValues<T extends PropertyValue>(property: AnimatedProperty<T>, change: (value: T) => T) {

@@ -4,7 +4,7 @@ import { straightCubic } from '../../../document/paths/bezier.ts'
 import { simplifyRegions, transformRegions } from '../../../document/paths/regions.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { layerSnapRegion } from '../../../rigid-bodies/collider-source.ts'
+import { layerSnapRegion } from '../../../rigid-bodies/colliders/collider-source.ts'
 import type { SnapPath } from './snap-types.ts'
 
 /** The outlines of what is seen of a layer, in the composition. */

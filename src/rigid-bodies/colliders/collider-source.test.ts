@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import { regionArea, regionBounds } from '../document/paths/regions.ts'
-import { createComposition, createLayer, staticProperty } from '../document/records/layer-factory.ts'
-import type { Layer, ShapeProps } from '../document/records/layer-types.ts'
+import { regionArea, regionBounds } from '../../document/paths/regions.ts'
+import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
+import type { Layer, ShapeProps } from '../../document/records/layer-types.ts'
 import { colliderSourceRegion, layerSnapRegion } from './collider-source.ts'
 
 const comp = createComposition({ width: 400, height: 400, duration: 10 })

@@ -1,0 +1,120 @@
+import type { Vec2 } from '../../document/records/value-types.ts'
+import type { ConvexPart } from '../colliders/convex-parts.ts'
+import type { ResolvedForceField } from '../force-fields.ts'
+import { findContacts } from './contacts.ts'
+import { recoverOverlaps, spawnOverlapKicks } from './overlap-recovery.ts'
+import { capVelocity, isImmovable, isSolid, type PhysicsBody, setBodyMass, setVelocity } from './physics-body.ts'
+
+export interface RigidBodySolverSettings {
+  gravity: Vec2
+  /** Per second. */
+  damping: number
+  /** A whole number from 1 to 10. */
+  accuracy: number
+  /** Of the kick for bodies that appear overlapping; 1 is standard. */
+  overlapImpulse: number
+}
+
+const RECOVERY_STEPS = 4
+
+export function substepsAt(accuracy: number): number {
+  return Math.round(1 + (accuracy - 1) * 0.7)
+}
+
+/** A flat world of bodies made of convex parts, solved by sequential impulses. It knows nothing of layers. */
+export class RigidBodySolver {
+  fields: readonly Pick<ResolvedForceField, 'sample'>[] = []
+  private readonly settings: RigidBodySolverSettings
+  /** Their order is that of all pairs, on which the motion depends. */
+  private readonly bodies: PhysicsBody[] = []
+  private readonly pendingSpawns = new Set<PhysicsBody>()
+  /** Steps that still correct overlaps by position. */
+  private recoveryFrames = 0
+  private immovablePoses = new Map<PhysicsBody, Vec2 & { angle: number }>()
+
+  constructor(settings: RigidBodySolverSettings) {
+    this.settings = settings
+  }
+
+  add(body: PhysicsBody) {
+    this.bodies.push(body)
+    this.queueSpawn(body)
+  }
+
+  /** For a body that has just appeared: the next step kicks it apart from what it overlaps. */
+  queueSpawn(body: PhysicsBody) {
+    this.openRecoveryEpisode()
+    if (isSolid(body) && body.kind !== 'wall') this.pendingSpawns.add(body)
+  }
+
+  /** Another list of parts counts as another shape, which may have grown into its neighbours. */
+  applyShape(body: PhysicsBody, parts: readonly ConvexPart[], area: number, weight: number) {
+    body.inert = parts.length === 0
+    if (parts === body.parts) return
+    this.openRecoveryEpisode()
+    body.parts = parts
+    if (body.kind === 'active') setBodyMass(body, area, weight)
+  }
+
+  /** Advances by `dt` simulated seconds, which cover `docDt` seconds of the composition from `time` on. */
+  step(dt: number, time = 0, docDt = dt) {
+    const { accuracy, overlapImpulse } = this.settings
+    const bodies = this.bodies.filter(isSolid)
+    if (this.pendingSpawns.size > 0 && overlapImpulse > 0) spawnOverlapKicks(bodies, this.pendingSpawns, overlapImpulse)
+    this.pendingSpawns.clear()
+    if (this.immovableGeometryMoved(bodies)) this.openRecoveryEpisode()
+
+    const substeps = substepsAt(accuracy)
+    const duration = dt / substeps
+    let hasRecovered = false
+    for (let i = 0; i < substeps; i++) {
+      for (const body of bodies) this.accelerate(body, duration, time + (i * docDt) / substeps)
+      if (this.recoveryFrames > 0 && recoverOverlaps(bodies)) hasRecovered = true
+      const contacts = findContacts(bodies, duration)
+      for (let iteration = 0; iteration < 3 + accuracy; iteration++) for (const contact of contacts) contact.solve()
+      for (const body of bodies) move(body, duration)
+    }
+    this.recoveryFrames = hasRecovered ? this.recoveryFrames - 1 : 0
+  }
+
+  private openRecoveryEpisode() {
+    this.recoveryFrames = RECOVERY_STEPS
+  }
+
+  private immovableGeometryMoved(bodies: readonly PhysicsBody[]): boolean {
+    const before = this.immovablePoses
+    const immovable = bodies.filter(isImmovable)
+    this.immovablePoses = new Map(immovable.map((body) => [body, { ...body.position, angle: body.angle }]))
+    return immovable.some((body) => {
+      const pose = before.get(body)
+      return pose && (pose.x !== body.position.x || pose.y !== body.position.y || pose.angle !== body.angle)
+    })
+  }
+
+  private accelerate(body: PhysicsBody, duration: number, time: number) {
+    if (body.kind !== 'active') return
+    if (body.dormant) return setVelocity(body, 0, 0, 0)
+    const { velocity } = body
+    let { damping } = this.settings
+    velocity.x += this.settings.gravity.x * duration
+    velocity.y += this.settings.gravity.y * duration
+    for (const field of this.fields) {
+      const sample = field.sample(body.position, time)
+      velocity.x += sample.ax * duration
+      velocity.y += sample.ay * duration
+      if (body.canRotate) body.angularVelocity += sample.torque * duration
+      damping += sample.damping
+    }
+    const kept = Math.exp(-damping * duration)
+    setVelocity(body, velocity.x * kept, velocity.y * kept, body.angularVelocity * kept)
+    capVelocity(body)
+  }
+}
+
+function move(body: PhysicsBody, duration: number) {
+  if (body.kind !== 'active' || body.dormant) return
+  body.position.x += body.velocity.x * duration
+  body.position.y += body.velocity.y * duration
+  if (body.canRotate) body.angle += body.angularVelocity * duration
+  else body.angularVelocity = 0
+}

@@ -1,6 +1,6 @@
 import type { EvaluatedParams } from '../evaluation/frame-types.ts'
 import type { LayerType } from '../records/layer-types.ts'
-import type { PropertyValue } from '../records/value-types.ts'
+import type { PropertyValue, Vec2 } from '../records/value-types.ts'
 
 /** The 32 floats of one GPU pass: `uBlock`, eight vectors in the shader. */
 export type PassUniforms = Float32Array
@@ -91,6 +91,23 @@ export interface SecondaryMapLayer {
   availableBit: number
 }
 
+/** Boxes after each other, or a bell that is cut off at twice its sigma and known at `side` points to each side. */
+export type BlurProfile = { kind: 'boxes'; count: number } | { kind: 'cut-bell'; side: number }
+
+/** A blurred copy of a picture, for a pass to read. */
+export interface PassBlur {
+  /** In composition pixels: twice the sigma of a bell, or how far a box reaches. */
+  size: number
+  /** A gaussian when there is none. */
+  profile?: BlurProfile
+  /** Of length 1; without it the blur goes to all sides. Only gaussians can be slanted. */
+  direction?: Vec2
+  /** How densely it samples; 1 is High. */
+  quality?: number
+  /** Beyond the buffer lies nothing; otherwise its border repeats. */
+  isTransparentOutside?: boolean
+}
+
 /** One GPU pass of an effect. Slots are positions in the pass's uniforms. */
 export interface EffectPass {
   key: string
@@ -105,6 +122,11 @@ export interface EffectPass {
   staysWithin?: (params: EvaluatedParams) => boolean
   /** About how many texels each pixel reads. Needed where that can be hundreds: such passes are drawn in bands. */
   readsPerPixel?: (uniforms: PassUniforms) => number
+  /**
+   * Up to two blurs of its input, or with `needsOriginal` of the effect's. They take the places of the second and third
+   * picture, and slots 0 to 7.
+   */
+  blurs?: (params: EvaluatedParams, time: number) => readonly PassBlur[]
   layerSpace?: boolean
   contentSpace?: boolean
   contentCenterSlot?: number

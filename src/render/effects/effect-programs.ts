@@ -1,5 +1,6 @@
 import { EffectRegistry } from '../../document/effects/effect-registry.ts'
 import { BLUR_MAP_PASS } from './shaders/blur-map-shader.ts'
+import { BLUR_STAGE_PROGRAMS } from './shaders/blur-stage-shaders.ts'
 import {
   DISTANCE_EDGE_COMPOSITE_FRAG,
   DISTANCE_EDGE_FLOOD_FRAG,
@@ -67,5 +68,7 @@ const RENDERER_PROGRAMS: ReadonlyMap<string, (isFloat: boolean) => PassProgram[]
 export function effectPrograms(effectId: string, isFloat: boolean): PassProgram[] {
   const own = RENDERER_PROGRAMS.get(effectId)
   if (own) return own(isFloat)
-  return (EffectRegistry.get(effectId)?.passes ?? []).map((pass) => passProgram(pass, isFloat))
+  const passes = EffectRegistry.get(effectId)?.passes ?? []
+  const stages = passes.some(({ blurs }) => blurs) ? Object.values(BLUR_STAGE_PROGRAMS) : []
+  return [...passes.map((pass) => passProgram(pass, isFloat)), ...stages]
 }

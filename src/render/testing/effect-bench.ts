@@ -1,9 +1,12 @@
+import { runStepsSync } from '../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../document/effects/effect-registry.ts'
 import type { EffectDefinition, EffectPass, PassUniforms } from '../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../document/evaluation/frame-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 import type { RenderTarget, TargetFormat } from '../compositor/engine/frame-types.ts'
+import { OwnedTargets, ScratchTargets } from '../compositor/engine/scratch-targets.ts'
 import { installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
+import { drawPassBlurs } from '../effects/renderers/pass-blurs.ts'
 import { passBench, type Picture } from './pass-bench.ts'
 
 // Runs all passes of one effect on a small picture, without a layer or a compositor around it.
@@ -31,19 +34,27 @@ export function drawEffect(id: string, input: Picture, params: EvaluatedParams =
   const original = bench.upload(input, format)
   const map = job.map && bench.upload(job.map, format)
   const targets = [original, ...(map ? [map] : [])]
+  const tools = { gl: bench.gl, pass: bench.pass, targets: new ScratchTargets(bench.gl) }
+  tools.targets.format = format
   let current: RenderTarget = original
   for (const pass of definition.passes) {
     const isMissing = pass.mapLayerParam !== undefined && !map && !pass.mapLayerOptional
     if (isMissing || (!runsAll && pass.isNeutral?.(values))) continue
     const output = bench.target(input.width, input.height, format)
     targets.push(output)
-    const inputs = [current, ...extraInputs(pass, { original, map, current })].map(({ texture }) => texture)
+    const uniforms = passUniforms(pass, values, input, job)
+    const blurs = pass.blurs?.(values, job.time ?? 0)
+    const source = pass.needsOriginal ? original : current
+    const others = blurs
+      ? runStepsSync(drawPassBlurs(tools, new OwnedTargets(tools.targets), { source, blurs, uniforms }))
+      : extraInputs(pass, { original, map, current }).map(({ texture }) => texture)
     const glsl = (format !== 'rgba8' && pass.hdrGlsl) || pass.glsl
-    bench.pass(output, glsl, glsl, passUniforms(pass, values, input, job), inputs)
+    bench.pass(output, glsl, glsl, uniforms, [current.texture, ...others])
     current = output
   }
   const result = bench.read(current)
   for (const target of targets) target.delete()
+  tools.targets.destroy()
   return result
 }
 

@@ -2,6 +2,7 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
+import { drawPassBlurs } from '../../effects/renderers/pass-blurs.ts'
 import { passProgram } from '../../effects/shaders/pass-conventions.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
@@ -61,9 +62,12 @@ function runEffectPass(engine: EngineContext, passJob: PassJob): Steps<RenderTar
     const { key, glsl } = passProgram(pass, engine.frame.isFloat)
     yield* engine.programs.ready(key)
     const output = own.next()
-    const inputs = passInputs(passJob, maps)
     const drawn = passRegion(engine.scope, effectJob, pass, current, region)
     if (!drawn) return output
+    const source = pass.needsOriginal ? effectJob.input : current
+    const blurs = pass.blurs?.(effect.params, job.time)
+    const blurred = blurs && (yield* drawPassBlurs(engine, own, { source, blurs, uniforms }))
+    const inputs = blurred ? [current.texture, ...blurred] : passInputs(passJob, maps)
     const reads = pass.readsPerPixel?.(uniforms) ?? 0
     yield* drawInBands(engine.gl, drawn, reads, (band) =>
       engine.pass(output, key, glsl, uniforms, inputs, { region: band }),

@@ -2,6 +2,7 @@ import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluat
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite, asPoint } from '../../effects/catalogue/param-values.ts'
+import { boxCount } from '../../effects/shaders/axis-blurs.ts'
 import { shadowBlurRadius } from '../../effects/shaders/shadow-shaders.ts'
 
 // Effects whose every pixel depends only on those around it. All lengths are composition pixels.
@@ -29,8 +30,7 @@ function alongAxes(reach: number, dimensions: number): Vec2 {
 
 function boxBlurReach(params: EvaluatedParams): Vec2 {
   const radius = length(params, 'radius')
-  const iterations = radius <= 0 ? 1 : Math.min(6, Math.max(2, 2 + Math.floor(Math.log2(1 + radius / 24))))
-  return alongAxes(radius * iterations, asFinite(params['dimensions']))
+  return alongAxes(radius * boxCount(radius), asFinite(params['dimensions']))
 }
 
 function shadowReach(params: EvaluatedParams): Vec2 {

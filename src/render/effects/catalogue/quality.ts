@@ -1,6 +1,5 @@
 import type { EffectParamDefinition } from '../../../document/effects/effect-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
-import { clamp } from './param-values.ts'
 
 export const QUALITY_PARAM: EffectParamDefinition = {
   id: 'quality',
@@ -16,10 +15,6 @@ export const QUALITY_SCALES: readonly number[] = [0.25, 0.5, 1, 2]
 
 export function qualityScale(value: PropertyValue | undefined): number {
   return typeof value === 'number' ? (QUALITY_SCALES[Math.round(value)] ?? 1) : 1
-}
-
-export function qualitySampleCount(value: PropertyValue | undefined): number {
-  return clamp(Math.round(64 * qualityScale(value)), 8, 256)
 }
 
 /** How far the grid of samples that sharpening compares a pixel with reaches to each side. */

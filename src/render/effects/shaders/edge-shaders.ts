@@ -1,7 +1,7 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asColor, asFinite, asNumber, clamp } from '../catalogue/param-values.ts'
-import { blurRadiusOfDisc, gaussianBlur } from './gaussian-blur.ts'
+import { BLURRED_GLSL, blurRadiusOfDisc, gaussianBlur } from './gaussian-blur.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
@@ -65,13 +65,14 @@ export const FIND_EDGES_PASS = layerPicturePass('edge-detect', FIND_EDGES_FRAG, 
     }),
 })
 
-// uTex0 the layer's alpha as a soft hill, uTex1 the layer. 12 to 14 and 16 to 18 the colours of light and shadow, 21 the
+// The blurred alpha is a soft hill. 12 to 14 and 16 to 18 the colours of light and shadow, 21 the
 // size, 22 the depth in percent, 23 softens, 24 azimuth and 25 elevation of the light, 26 and 27 the opacities in
 // percent, 28 pressed in.
-const BEVEL_FRAG = `uniform sampler2D uTex1;
-float heightAt(float x, float y) { return samplePremultiplied(uTex0, gl_FragCoord.xy + vec2(x, y)).a; }
+const BEVEL_FRAG = `${BLURRED_GLSL}float heightAt(float x, float y) {
+  return blurredAt(clamp(gl_FragCoord.xy + vec2(x, y), vec2(0.5), vec2(textureSize(uTex0, 0)) - 0.5)).a;
+}
 void main() {
-  vec4 c = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
+  vec4 c = texelHere();
   fragColor = c;
   if (c.a <= 0.0) return;
   float size = max(bufferPx(U_PARAMS0.y), 1.0);
@@ -93,13 +94,11 @@ void main() {
 const number = (params: EvaluatedParams, id: string, fallback: number) => asNumber(params[id], fallback)
 
 export const BEVEL_PASSES: readonly EffectPass[] = [
-  ...gaussianBlur((params) => ({
-    radius: blurRadiusOfDisc(Math.max(1, number(params, 'size', 5))),
-    quality: params['quality'],
-    isTransparentOutside: true,
-  })),
   layerPicturePass('emboss', BEVEL_FRAG, {
-    needsOriginal: true,
+    blurs: (params) => {
+      const radius = blurRadiusOfDisc(Math.max(1, number(params, 'size', 5)))
+      return [{ ...gaussianBlur(radius, params), isTransparentOutside: true }]
+    },
     uniforms: (params) =>
       packUniforms((slots) => {
         const light = asColor(params['highlightColor'], { r: 1, g: 1, b: 1, a: 1 })

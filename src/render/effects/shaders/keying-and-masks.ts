@@ -4,7 +4,7 @@ import { asFinite, asNumber, clamp } from '../catalogue/param-values.ts'
 import { CHROMA_KEY_PASSES, SCREEN_GREEN } from './chroma-key-shaders.ts'
 import { TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { isBlendedAway, packNumbers, rgbOf } from './color-passes.ts'
-import { gaussianBlur } from './gaussian-blur.ts'
+import { BLURRED_GLSL, gaussianBlur } from './gaussian-blur.ts'
 import { EFFECT_PRELUDE_GLSL, type EffectPassTable, packUniforms } from './pass-conventions.ts'
 
 // 12 to 14 the key colour; 20 compared by RGB, hue or chroma; 21 tolerance, 22 softness, 23 keeps the colour instead of
@@ -79,12 +79,11 @@ const STENCIL_PASS: EffectPass = {
   staysWithin: () => true,
 }
 
-// uTex0 the blurred picture, uTex1 what the effect was given; 20 how many composition pixels the edge moves inwards. A
+// 20 how many composition pixels the edge moves inwards. A
 // straight edge, blurred by a sigma of that many pixels, is this opaque one sigma inside and outside of where it was.
-const CHOKER_APPLY_FRAG = `uniform sampler2D uTex1;
-void main() {
-  vec4 blurred = texelHere();
-  vec4 original = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
+const CHOKER_APPLY_FRAG = `${BLURRED_GLSL}void main() {
+  vec4 blurred = straight(blurredAt(gl_FragCoord.xy));
+  vec4 original = texelHere();
   float edge = U_PARAMS0.x > 0.0 ? 0.8413 : 0.1587;
   float width = max(fwidth(blurred.a), 0.02);
   // Grown edges have the colours of their neighbourhood, the inside keeps its own.
@@ -97,17 +96,13 @@ const chokeOf = (params: EvaluatedParams) => asNumber(params['choke'])
 const isUnmoved = (params: EvaluatedParams) => Math.abs(chokeOf(params)) < 0.01
 
 const ALPHA_OFFSET_PASSES: readonly EffectPass[] = [
-  ...gaussianBlur((params) => ({
-    radius: isUnmoved(params) ? 0 : 2 * Math.abs(chokeOf(params)),
-    quality: params['quality'],
-  })),
   {
     key: 'choker-apply',
     glsl: `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${CHOKER_APPLY_FRAG}`,
     uniforms: packNumbers(20, ['choke']),
-    needsOriginal: true,
+    blurs: (params) => [gaussianBlur(2 * Math.abs(chokeOf(params)), params)],
     isNeutral: isUnmoved,
-    staysWithin: () => true,
+    staysWithin: (params) => chokeOf(params) >= 0,
   },
 ]
 

@@ -5,7 +5,7 @@ import { effectBlendModeCode } from '../catalogue/effect-blend-modes.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { rgbOf } from './color-passes.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
-import { blurRadiusOfDisc, gaussianBlur } from './gaussian-blur.ts'
+import { BLURRED_GLSL, blurRadiusOfDisc, gaussianBlur } from './gaussian-blur.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
 // 12 to 14 the shadow's colour, 20 its opacity in percent, 21 its direction in radians, 22 how far it falls, 23 fades
@@ -13,11 +13,10 @@ import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventi
 const SHADOW_GLSL = `${DITHERING_GLSL}${BLEND_FUNCTIONS_GLSL}vec2 shadowWay() {
   return vec2(sin(U_PARAMS0.y), -cos(U_PARAMS0.y));
 }
-// Alpha can be smoothed by the GPU; beyond the buffer is none.
-vec4 numbersAt(vec2 b) {
-  vec2 size = vec2(textureSize(uTex0, 0));
-  vec2 inside = clamp(b + 0.5, 0.0, 1.0) * clamp(size + 0.5 - b, 0.0, 1.0);
-  return textureLod(uTex0, b / size, 0.0) * inside.x * inside.y;
+// Beyond the buffer is no alpha.
+float insideBuffer(vec2 b) {
+  vec2 inside = clamp(b + 0.5, 0.0, 1.0) * clamp(vec2(textureSize(uTex0, 0)) + 0.5 - b, 0.0, 1.0);
+  return inside.x * inside.y;
 }
 vec3 shadowOn(vec4 below) {
   return mix(U_COLOR1.rgb, blendColors(U_COLOR1.rgb, below.rgb, U_PARAMS1.y), below.a);
@@ -28,28 +27,32 @@ vec4 withShadow(vec4 layer, float alpha) {
 }
 `
 
-// uTex0 the blurred layer, uTex1 the sharp one.
-const DROP_SHADOW_FRAG = `uniform sampler2D uTex1;
-void main() {
-  vec4 layer = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
-  float alpha = numbersAt(gl_FragCoord.xy - shadowWay() * bufferPx(U_PARAMS0.z)).a;
-  fragColor = dithered(withShadow(layer, alpha));
+const SOFT_SHADOW_GLSL = `${BLURRED_GLSL}float thrownAlpha() {
+  vec2 b = gl_FragCoord.xy - shadowWay() * bufferPx(U_PARAMS0.z);
+  return min(blurredAt(b).a, 1.0) * insideBuffer(b);
 }
 `
 
-const INNER_SHADOW_FRAG = `uniform sampler2D uTex1;
-void main() {
-  vec4 layer = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
-  float missing = 1.0 - numbersAt(gl_FragCoord.xy - shadowWay() * bufferPx(U_PARAMS0.z)).a;
-  float alpha = clamp(missing, 0.0, 1.0) * layer.a * U_PARAMS0.x / 100.0;
-  vec4 shaded = vec4(mix(layer.rgb, blendColors(U_COLOR1.rgb, layer.rgb, U_PARAMS1.y), alpha), layer.a);
-  fragColor = dithered(U_PARAMS1.x > 0.5 ? vec4(U_COLOR1.rgb, alpha) : shaded);
+const DROP_SHADOW_FRAG = `${SOFT_SHADOW_GLSL}void main() {
+  fragColor = dithered(withShadow(texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0), thrownAlpha()));
+}
+`
+
+// The layer's colour is straight, so its half transparent edge is shaded as much as its inside.
+const INNER_SHADOW_FRAG = `${SOFT_SHADOW_GLSL}void main() {
+  vec4 layer = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
+  float share = (1.0 - thrownAlpha()) * U_PARAMS0.x / 100.0;
+  vec3 shaded = mix(layer.rgb, blendColors(U_COLOR1.rgb, layer.rgb, U_PARAMS1.y), layer.a > 0.0 ? share : 0.0);
+  fragColor = dithered(U_PARAMS1.x > 0.5 ? vec4(U_COLOR1.rgb, share * layer.a) : vec4(shaded, layer.a));
 }
 `
 
 // The silhouette is drawn out in two steps: by the root of the length, pixel by pixel, and then by as many such pieces.
 // Between them, alpha holds the silhouette and red how much of it is left once it fades.
-const DRAWN_OUT_GLSL = `float wholeLength() { return bufferPx(U_PARAMS0.z); }
+const DRAWN_OUT_GLSL = `vec4 numbersAt(vec2 b) {
+  return textureLod(uTex0, b / vec2(textureSize(uTex0, 0)), 0.0) * insideBuffer(b);
+}
+float wholeLength() { return bufferPx(U_PARAMS0.z); }
 float pieceLength() { return min(wholeLength(), ceil(sqrt(wholeLength()))); }
 `
 
@@ -96,7 +99,7 @@ function shadowPass(key: string, body: string, distance: string, rest: Partial<E
     glsl,
     hdrGlsl: toHdrVariant(glsl),
     uniforms: packShadow(distance, distance === 'length' ? 75 : 50),
-    needsOriginal: true,
+    isNeutral: isUnseen,
     ...rest,
   }
 }
@@ -106,34 +109,21 @@ export function shadowBlurRadius(params: EvaluatedParams): number {
   return blurRadiusOfDisc(Math.max(0, asNumber(params['softness'])))
 }
 
-const softenedLayer = gaussianBlur((params) => ({
-  radius: shadowBlurRadius(params),
-  quality: params['quality'],
-  isTransparentOutside: true,
-}))
+const softenedLayer: EffectPass['blurs'] = (params) => [
+  { ...gaussianBlur(shadowBlurRadius(params), params), isTransparentOutside: true },
+]
 
-const isUnseen = (params: EvaluatedParams) =>
-  asNumber(params['opacity'], 50) <= 0 && asNumber(params['shadowOnly']) < 0.5
-
-/** An effect that would change nothing leaves out all of its passes. */
-function unlessUnseen(passes: readonly EffectPass[]): EffectPass[] {
-  return passes.map((pass) => ({
-    ...pass,
-    isNeutral: (params) => isUnseen(params) || pass.isNeutral?.(params) === true,
-  }))
+function isUnseen(params: EvaluatedParams): boolean {
+  return asNumber(params['opacity'], 50) <= 0 && asNumber(params['shadowOnly']) < 0.5
 }
 
-export const DROP_SHADOW_PASSES = unlessUnseen([
-  ...softenedLayer,
-  shadowPass('drop-shadow', DROP_SHADOW_FRAG, 'distance'),
-])
+export const DROP_SHADOW_PASSES = [shadowPass('drop-shadow', DROP_SHADOW_FRAG, 'distance', { blurs: softenedLayer })]
 
-export const INNER_SHADOW_PASSES = unlessUnseen([
-  ...softenedLayer,
-  shadowPass('inner-shadow', INNER_SHADOW_FRAG, 'distance', { staysWithin: () => true }),
-])
+export const INNER_SHADOW_PASSES = [
+  shadowPass('inner-shadow', INNER_SHADOW_FRAG, 'distance', { blurs: softenedLayer, staysWithin: () => true }),
+]
 
-export const LONG_SHADOW_PASSES = unlessUnseen([
-  shadowPass('long-shadow-near', NEAR_SHADOW_FRAG, 'length', { needsOriginal: false, readsPerPixel: () => 96 }),
-  shadowPass('long-shadow', LONG_SHADOW_FRAG, 'length', { readsPerPixel: () => 96 }),
-])
+export const LONG_SHADOW_PASSES = [
+  shadowPass('long-shadow-near', NEAR_SHADOW_FRAG, 'length', { readsPerPixel: () => 96 }),
+  shadowPass('long-shadow', LONG_SHADOW_FRAG, 'length', { needsOriginal: true, readsPerPixel: () => 96 }),
+]

@@ -1,9 +1,9 @@
-import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EffectPass, PassBlur } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asFinite, clamp } from '../catalogue/param-values.ts'
 import { sampleTwitchMotion, twitchExtremes, twitchScaleToFit } from '../catalogue/twitch-motion.ts'
 import { HSL_GLSL } from './color-models-glsl.ts'
-import { blurAlong, isSecondStageNeeded } from './gaussian-blur.ts'
+import { blurDirection, plainBlurPass, SMALLEST_BLUR } from './gaussian-blur.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 import { warpPass } from './warp-passes.ts'
@@ -75,36 +75,18 @@ const JITTER_PASS = warpPass({
     }),
 })
 
-/** The radius of the moment, for blurs that otherwise know only the parameters. */
-const RADIUS_NOW = '_radius'
-
-const isDirectional = (params: EvaluatedParams) => asFinite(params['blurMode']) >= 0.5
-
-function blurDirection(params: EvaluatedParams): [number, number] {
-  if (!isDirectional(params)) return [1, 0]
+function blurOfMoment(params: EvaluatedParams, time: number): PassBlur {
+  const blur = { size: sampleTwitchMotion(params, time).blur, isTransparentOutside: !twitchScaleToFit(params) }
+  if (asFinite(params['blurMode']) < 0.5) return blur
   const angle = (clamp(asFinite(params['blurAngle']), -360, 360) * Math.PI) / 180
-  return [Math.cos(angle), Math.sin(angle)]
+  return { ...blur, direction: blurDirection(Math.cos(angle), Math.sin(angle)) }
 }
 
-const blurSettings = (params: EvaluatedParams) => ({
-  radius: asFinite(params[RADIUS_NOW]),
-  keepsAlpha: twitchScaleToFit(params),
-  isTransparentOutside: !twitchScaleToFit(params),
+const BLUR_PASS = plainBlurPass({
+  blurOf: blurOfMoment,
+  keepsAlpha: twitchScaleToFit,
+  isNeutral: (params) => twitchExtremes(params).blur < SMALLEST_BLUR,
 })
-
-/** Blurs run in two stages when they are wide. Whether they are, changes from frame to frame. */
-function shaken(pass: EffectPass, stage: number): EffectPass {
-  const isVertical = pass.key === 'blur-v'
-  const isUsed = (radius: number) => (stage === 0 ? radius >= 0.01 : isSecondStageNeeded(radius, 1))
-  return {
-    ...pass,
-    uniforms: (params, width, height, time) => {
-      const { blur } = sampleTwitchMotion(params, time)
-      return pass.uniforms({ ...params, [RADIUS_NOW]: isUsed(blur) ? blur : 0 }, width, height, time)
-    },
-    isNeutral: (params) => !isUsed(twitchExtremes(params).blur) || (isVertical && isDirectional(params)),
-  }
-}
 
 // 20, 21 how far red and blue are apart, 22 the opacity, 23 all colours between them show, 24 the same round the middle
 // and 26, 27 away from it, 25 nothing comes in from around the layer.
@@ -164,9 +146,4 @@ const COLOUR_SPLIT_PASS = layerPicturePass('twitch-glitch', `${HSL_GLSL}${COLOUR
     }),
 })
 
-export const TWITCH_PASSES: readonly EffectPass[] = [
-  JITTER_PASS,
-  ...blurAlong('blur-h', blurDirection, blurSettings).map(shaken),
-  ...blurAlong('blur-v', () => [0, 1], blurSettings).map(shaken),
-  COLOUR_SPLIT_PASS,
-]
+export const TWITCH_PASSES: readonly EffectPass[] = [JITTER_PASS, BLUR_PASS, COLOUR_SPLIT_PASS]

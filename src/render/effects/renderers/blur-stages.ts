@@ -1,0 +1,81 @@
+import type { PassBlur } from '../../../document/effects/effect-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { BLUR_STAGE_PROGRAMS, MAX_STAGE_WEIGHTS } from '../shaders/blur-stage-shaders.ts'
+import type { PassProgram } from '../shaders/pass-conventions.ts'
+import { type BlurKernel, kernelOf, weightsOfVariance } from './blur-kernels.ts'
+
+// A blur is worked out on a picture that is halved until the blur is a few of its pixels wide. So a wide blur costs no
+// more than a narrow one.
+
+export interface BlurStage {
+  program: PassProgram
+  slots: readonly number[]
+  /** For stages that make a picture of another size, with a margin: how many pixels become one. */
+  shrink?: Vec2
+  /** How far it reads, in its own pixels. */
+  reach: Vec2
+  readsPerPixel: number
+}
+
+/** In small pixels. A blur that wide is so smooth that straight lines between its pixels stay within 2 of 255. */
+const SMALLEST_SIGMA = 3
+/** The widest gaussian whose weights one stage holds. */
+const WIDEST_SIGMA = Math.floor(MAX_STAGE_WEIGHTS / 3)
+
+/** `resScale` is buffer pixels per composition pixel. */
+export function blurStages(blur: PassBlur, resScale: number): BlurStage[] {
+  const { direction, profile, isTransparentOutside = false } = blur
+  const size = Math.max(0, blur.size * resScale) || 0
+  const kernel = kernelOf(profile)
+  const premultiply = shrinking(BLUR_STAGE_PROGRAMS.premultiply, { x: 1, y: 1 }, isTransparentOutside)
+  if (size < 0.01) return [premultiply]
+  if (direction && direction.x * direction.y !== 0) return [premultiply, ...slantedStages(size / 2, direction)]
+  const halvings = halvingCount(profile ? Math.sqrt(kernel.variance(size)) : size / 2, blur)
+  const shrink = { x: direction?.x === 0 ? 1 : 2, y: direction?.y === 0 ? 1 : 2 }
+  const weights = halvings > 0 ? smallWeights(kernel, size, 2 ** halvings) : kernel.weights(size)
+  return [
+    halvings > 0 ? shrinking(BLUR_STAGE_PROGRAMS.firstHalving, shrink, isTransparentOutside) : premultiply,
+    ...Array.from({ length: halvings - 1 }, () => shrinking(BLUR_STAGE_PROGRAMS.halving, shrink, false)),
+    ...(shrink.x > 1 ? [taps(BLUR_STAGE_PROGRAMS.alongAxis, { x: 1, y: 0 }, weights)] : []),
+    ...(shrink.y > 1 ? [taps(BLUR_STAGE_PROGRAMS.alongAxis, { x: 0, y: 1 }, weights)] : []),
+  ]
+}
+
+function halvingCount(sigma: number, { profile, quality = 1 }: PassBlur): number {
+  const smallest = SMALLEST_SIGMA * Math.sqrt(Math.min(1, quality))
+  const count = Math.max(0, Math.floor(Math.log2(sigma / smallest)))
+  // At half the size all pixels lie equally far from the small ones, so a gaussian can be narrower there.
+  return !profile && quality <= 1 && sigma >= SMALLEST_SIGMA ? Math.max(1, count) : count
+}
+
+/** Halving and enlarging blur too, which is taken off: the result doesn't jump where the factor doubles. */
+function smallWeights(kernel: BlurKernel, size: number, factor: number): number[] {
+  const ofHalving = (factor ** 2 - 1) / 4
+  const ofEnlarging = (2 * factor ** 2 + 1) / 12
+  return weightsOfVariance(kernel, (kernel.variance(size) - ofHalving - ofEnlarging) / factor ** 2)
+}
+
+/**
+ * Across a slanted blur the picture stays sharp, so it can't be made smaller. A narrow blur makes it so smooth that
+ * the wide one needs only every n-th pixel.
+ */
+function slantedStages(sigma: number, direction: Vec2): BlurStage[] {
+  const { weights } = kernelOf(undefined)
+  if (sigma <= WIDEST_SIGMA) return [taps(BLUR_STAGE_PROGRAMS.slanted, direction, weights(2 * sigma))]
+  const spacing = Math.max(Math.sqrt(1.5 * sigma), sigma / WIDEST_SIGMA)
+  const narrow = 0.65 * spacing
+  const rest = Math.sqrt(sigma ** 2 - narrow ** 2) / spacing
+  const way = { x: direction.x * spacing, y: direction.y * spacing }
+  return [...slantedStages(narrow, direction), taps(BLUR_STAGE_PROGRAMS.slanted, way, weights(2 * rest))]
+}
+
+function shrinking(program: PassProgram, shrink: Vec2, isTransparentOutside: boolean): BlurStage {
+  const slots = [shrink.x, shrink.y, Number(isTransparentOutside)]
+  return { program, slots, shrink, reach: { x: 1, y: 1 }, readsPerPixel: 4 }
+}
+
+function taps(program: PassProgram, way: Vec2, weights: readonly number[]): BlurStage {
+  const count = weights.length - 1
+  const reach = { x: Math.abs(way.x) * count, y: Math.abs(way.y) * count }
+  return { program, slots: [way.x, way.y, count, ...weights], reach, readsPerPixel: 2 * count }
+}

@@ -1,0 +1,99 @@
+import { describe, expect, it } from 'vitest'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { drawEffect } from '../../testing/effect-bench.ts'
+import { bytesAt, picture, type Picture, type Pixel } from '../../testing/pass-bench.ts'
+import { blurStages } from './blur-stages.ts'
+
+const WHITE: Pixel = [1, 1, 1, 1]
+const BLACK: Pixel = [0, 0, 0, 1]
+const CLEAR: Pixel = [0, 0, 0, 0]
+
+/** Of odd size, with what halving could spoil: a border of one pixel, stripes, a thin line, hidden colour. */
+const harsh = picture(151, 93, (x, y) => {
+  if (x === 0 || y === 92) return WHITE
+  if (x < 45) return Math.floor(x * 0.97) % 2 ? WHITE : BLACK
+  if (x < 100) return x === 61 || (x > 74 && x < 88 && y > 40 && y < 53) ? WHITE : BLACK
+  return y < 31 ? [0, 1, 0, 0] : y < 60 ? [1, 0, 0, 0.4] : [0, 0.2, 1, 1]
+})
+
+const premultiplied = (image: Picture): Picture => ({
+  ...image,
+  data: image.data.map((value, at) => (at % 4 === 3 ? value : value * image.data[at - (at % 4) + 3]!)),
+})
+
+type Taps = [offset: number, weight: number][]
+
+const taps = (reach: number, weightAt: (offset: number) => number): Taps =>
+  Array.from({ length: 2 * reach + 1 }, (_unused, index) => [index - reach, weightAt(index - reach)])
+const gaussian = (radius: number) => taps(Math.ceil(1.5 * radius), (at) => Math.exp(-2 * (at / radius) ** 2))
+const twoBoxes = (radius: number) => taps(2 * radius, (at) => 2 * radius + 1 - Math.abs(at))
+
+/** The plain way: every tap of every pixel, the border repeated. */
+function along(image: Picture, kernel: Taps, [wayX, wayY]: readonly [number, number]): Picture {
+  const { width, height, data } = image
+  const total = kernel.reduce((sum, [, weight]) => sum + weight, 0)
+  return picture(width, height, (x, y) => {
+    const sum: [number, number, number, number] = [0, 0, 0, 0]
+    for (const [offset, weight] of kernel) {
+      const column = Math.min(width - 1, Math.max(0, x + wayX * offset))
+      const row = Math.min(height - 1, Math.max(0, y + wayY * offset))
+      for (let c = 0; c < 4; c++) sum[c]! += (data[(row * width + column) * 4 + c]! * weight) / total
+    }
+    return sum
+  })
+}
+
+const plainBlur = (kernel: Taps) => along(along(premultiplied(harsh), kernel, [1, 0]), kernel, [0, 1])
+
+/** Of 255. */
+const largestDifference = (a: Picture, b: Picture) =>
+  255 * a.data.reduce((most, value, at) => Math.max(most, Math.abs(value - b.data[at]!)), 0)
+
+const fast = (id: string, params: EvaluatedParams, image = harsh) => premultiplied(drawEffect(id, image, params))
+
+describe('blurs on halved pictures', () => {
+  it.each([3, 5.9, 6, 12, 23.9, 24, 48, 100, 400])(
+    'stay within 3 levels of a plain gaussian of radius %d',
+    (radius) => {
+      expect(largestDifference(fast('gaussian-blur', { radius }), plainBlur(gaussian(radius)))).toBeLessThan(3)
+    },
+  )
+
+  it.each([6, 8, 15, 23])('stay within 3 levels of plain boxes of radius %d', (radius) => {
+    expect(largestDifference(fast('fast-box-blur', { radius }), plainBlur(twoBoxes(radius)))).toBeLessThan(3)
+  })
+
+  it('leave the other axis sharp', () => {
+    const plain = along(premultiplied(harsh), gaussian(50), [0, 1])
+    expect(largestDifference(fast('directional-blur', { length: 50 }), plain)).toBeLessThan(3)
+  })
+
+  it.each([6, 24, 48, 96])('do not jump where a growing radius, at %d, halves once more', (radius) => {
+    const [before, after] = [radius - 0.001, radius + 0.001]
+    const smallerPictures = (size: number) => blurStages({ size }, 1).filter(({ shrink }) => shrink?.x === 2).length
+    expect(smallerPictures(after)).toBe(smallerPictures(before) + 1)
+    const draw = (size: number) =>
+      premultiplied(drawEffect('gaussian-blur', harsh, { radius: size }, { format: 'rgba32f' }))
+    expect(largestDifference(draw(before), draw(after))).toBeLessThan(2)
+  })
+})
+
+describe('blurs that repeat edge pixels', () => {
+  const step = picture(200, 3, (x) => (x < 16 ? CLEAR : x < 36 ? BLACK : WHITE))
+
+  it.each<[string, EvaluatedParams]>([
+    ['gaussian-blur', { radius: 60 }],
+    ['gaussian-blur', { radius: 150, quality: 3 }],
+    ['directional-blur', { length: 60, direction: 90 }],
+    ['directional-blur', { length: 60, direction: 80 }],
+    ['channel-blur', { redBlur: 60, greenBlur: 10 }],
+    ['fast-box-blur', { radius: 70 }],
+  ])('draw no stripes along the outline: %s %j', (id, params) => {
+    const drawn = drawEffect(id, step, { ...params, repeatEdge: 1 })
+    const row = Array.from({ length: 184 }, (_unused, x) => bytesAt(drawn, x + 16, 1))
+    const falls = row.slice(1).map(([red], x) => row[x]![0]! - red!)
+    expect(Math.max(...falls)).toBeLessThanOrEqual(1)
+    expect(row[0]![0]).toBeGreaterThan(60)
+    expect([bytesAt(drawn, 15, 1)[3], row[0]![3]]).toEqual([0, 255])
+  })
+})

@@ -1,0 +1,79 @@
+import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { PassBlur, PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { RenderTarget } from '../../compositor/engine/frame-types.ts'
+import type { OwnedTargets } from '../../compositor/engine/scratch-targets.ts'
+import { drawInBands } from '../../compositor/gpu/banded-drawing.ts'
+import { hasFloatTargets } from '../../compositor/gpu/gpu-context.ts'
+import { touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
+import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
+import { STAGE_MARGIN } from '../shaders/blur-stage-shaders.ts'
+import { type BlurStage, blurStages } from './blur-stages.ts'
+import type { RendererTools } from './renderer-types.ts'
+
+export interface PassBlursJob {
+  source: RenderTarget
+  blurs: readonly PassBlur[]
+  /** Of the pass that reads them, with slot 11 filled. */
+  uniforms: PassUniforms
+}
+
+/** A picture on the way, in which a buffer pixel lies at its place times `scale` plus `offset`. */
+interface Staged {
+  target: RenderTarget
+  scale: Vec2
+  offset: Vec2
+}
+
+/** Draws the blurred pictures that a pass reads, which `own` then holds, and says in its uniforms where they lie. */
+export function* drawPassBlurs(
+  tools: RendererTools,
+  own: OwnedTargets,
+  { source, blurs, uniforms }: PassBlursJob,
+): Steps<WebGLTexture[]> {
+  const textures: WebGLTexture[] = []
+  for (const [index, blur] of blurs.entries()) {
+    let staged: Staged = { target: source, scale: { x: 1, y: 1 }, offset: { x: 0, y: 0 } }
+    for (const stage of blurStages(blur, uniforms[11]!)) {
+      const next = yield* drawStage(tools, own, staged, stage)
+      if (staged.target !== source) own.release(staged.target)
+      staged = next
+    }
+    const { target, scale, offset } = staged
+    const { width, height } = target
+    uniforms.set([scale.x / width, scale.y / height, offset.x / width, offset.y / height], 4 * index)
+    textures.push(target.texture)
+  }
+  return textures
+}
+
+function* drawStage(
+  { gl, pass, targets }: RendererTools,
+  own: OwnedTargets,
+  { target: input, scale, offset }: Staged,
+  { program, slots, shrink, reach, readsPerPixel }: BlurStage,
+): Steps<Staged> {
+  const { x: byX, y: byY } = shrink ?? { x: 1, y: 1 }
+  const margin = shrink ? STAGE_MARGIN : 0
+  const [width, height] = [Math.ceil(input.width / byX) + 2 * margin, Math.ceil(input.height / byY) + 2 * margin]
+  // Faint premultiplied colour needs more than bytes.
+  const format = targets.format === 'rgba8' && hasFloatTargets(gl) ? 'rgba16f' : targets.format
+  const target = own.acquire(width, height, format)
+  const { drawn } = input
+  const [growX, growY] = [reach.x + margin, reach.y + margin]
+  const reached = drawn && {
+    x: drawn.x / byX + margin - growX,
+    y: drawn.y / byY + margin - growY,
+    w: drawn.w / byX + 2 * growX,
+    h: drawn.h / byY + 2 * growY,
+  }
+  const region = reached && touchedPixels(reached, width, height)
+  const uniforms = packSlots({ 0: slots })
+  const draw = (band: Rect) => pass(target, program.key, program.glsl, uniforms, [input.texture], { region: band })
+  if (region) yield* drawInBands(gl, region, readsPerPixel, draw)
+  return {
+    target,
+    scale: { x: scale.x / byX, y: scale.y / byY },
+    offset: { x: offset.x / byX + margin, y: offset.y / byY + margin },
+  }
+}

@@ -82,4 +82,8 @@ for (const row of ROWS) {
 }
 console.log(lines.join('\n'))
 
-bench('a plain pass', async () => void (await frameMs(inverted(1))), { iterations: 5, time: 0 })
+async function drawPlainPass(): Promise<void> {
+  await frameMs(inverted(1))
+}
+
+bench('a plain pass', drawPlainPass, { iterations: 5, time: 0 })

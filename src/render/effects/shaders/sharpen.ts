@@ -1,5 +1,4 @@
 import type { EffectPass, PassBlur } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { sharpenGridSize } from '../catalogue/quality.ts'
 import { packNumbers } from './color-passes.ts'

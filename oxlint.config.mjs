@@ -18,6 +18,18 @@ const withoutInterface = [...engines, 'editor/state', 'mcp', 'host']
 const interfacePackages = '^(react|react-dom|@base-ui/react|lucide-react)(/|$)|\\.(css|tsx)$'
 const DEEPEST_FOLDER = 4
 
+const bareKeyframeId = {
+  property: 'kfId',
+  message: 'Duplicated layers share keyframe ids: use KeyframeSet, isSameKeyframe, keyframeKey or groupByProperty.',
+}
+/** These keep an id together with its layer and path. */
+const keyframeIdReaders = [
+  'src/editor/state/properties/keyframe-{set,refs}.ts',
+  'src/editor/state/selection-records.ts',
+  'src/editor/timeline/element-markers.ts',
+  '**/*.test.{ts,tsx}',
+]
+
 /**
  * One override for each depth below `own`: a name such as tracking/ is an engine or a window depending on how many
  * folders the path goes up.
@@ -51,5 +63,7 @@ export default {
   overrides: [
     ...order.flatMap((line, index) => line.flatMap((own) => restrict(own, order.slice(0, index).flat()))),
     ...restrict('host', ['base', 'bridge']),
+    { files: ['src/**'], rules: { 'no-restricted-properties': ['error', bareKeyframeId] } },
+    { files: keyframeIdReaders, rules: { 'no-restricted-properties': 'off' } },
   ],
 }

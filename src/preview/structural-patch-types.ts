@@ -6,4 +6,6 @@ export type StructuralPatch =
   | { kind: 'replace'; value: unknown }
   | { kind: 'array'; length: number; entries: [index: number, patch: StructuralPatch][] }
   | { kind: 'object'; entries: [key: string, patch: StructuralPatch][]; removed: string[] }
+  /** A list of records that differ only in one number each, as keyframes do that were moved in time. */
+  | { kind: 'column'; key: string; values: Float64Array }
   | { kind: 'moved'; from: number }

@@ -60,3 +60,22 @@ it('moves elements instead of sending them again', () => {
   expect(received).toEqual([added, ...layers.slice(1), layers[0]!])
   received.slice(1).forEach((layer) => expect(held).toContain(layer))
 })
+
+it('sends long lists that have changed throughout in one piece, but never the branches that they keep', () => {
+  const keys = Array.from({ length: 40 }, (_, index) => ({ id: `key ${index}`, time: index, value: { x: index } }))
+  const later = keys.map((key) => ({ ...key, time: key.time + 0.5 }))
+  const cases: [next: object[], kind: string][] = [
+    [later, 'column'],
+    [later.with(7, keys[7]!), 'column'],
+    [later.with(7, { ...later[7]!, id: 'other' }), 'array'],
+    [later.map((key, index) => (index === 7 ? { id: key.id, time: key.time } : key)), 'array'],
+    [later.map((key) => ({ ...key, value: { x: -1 } })), 'replace'],
+    [keys.map((key) => ({ ...key, id: 'renamed' })), 'array'],
+    [keys.toReversed(), 'array'],
+  ]
+  for (const [next, kind] of cases) {
+    expect(diffPlainData(keys, next).kind).toBe(kind)
+    expect(sent<object[]>(keys, next)).toStrictEqual(next)
+  }
+  expect(sent(keys, later)[3]!.value).toBe(keys[3]!.value)
+})

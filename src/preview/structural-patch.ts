@@ -23,13 +23,60 @@ function diff(previous: unknown, next: unknown): StructuralPatch | null {
   return { kind: 'replace', value: next }
 }
 
+/** From this length on, a patch for each element costs noticeably more than the elements. */
+const LONG_LIST = 16
+
+function isNewVersion(previous: unknown, next: unknown): boolean {
+  return isPlainRecord(previous) && isPlainRecord(next) && next['id'] !== undefined && previous['id'] === next['id']
+}
+
+/** Whether a record has changed and keeps no branch of the one before it, so that sending it whole repeats little. */
+function isRenewed(previous: unknown, next: unknown): boolean {
+  if (previous === next || !isPlainRecord(previous) || !isPlainRecord(next)) return false
+  for (const key in next) if (typeof next[key] === 'object' && next[key] !== null && next[key] === previous[key]) return false
+  return true
+}
+
+/** Null unless the first and the last records have changed, and all of them in nothing but the same number. */
+function changedColumn(previous: readonly unknown[], next: readonly unknown[]): StructuralPatch | null {
+  const [before, first] = [previous[0], next[0]]
+  if (!isPlainRecord(before) || !isPlainRecord(first) || previous.at(-1) === next.at(-1)) return null
+  const key = Object.keys(first).find((name) => !Object.is(first[name], before[name]))
+  if (key === undefined) return null
+  const values = new Float64Array(next.length)
+  for (let index = 0; index < next.length; index++) {
+    const old = previous[index]
+    const record = next[index]
+    if (!isPlainRecord(old) || !isPlainRecord(record) || !differsOnlyIn(key, old, record)) return null
+    values[index] = record[key] as number
+  }
+  return { kind: 'column', key, values }
+}
+
+function differsOnlyIn(key: string, previous: PlainRecord, next: PlainRecord): boolean {
+  if (typeof next[key] !== 'number') return false
+  let count = 0
+  for (const name in next) {
+    if (name !== key && (!Object.is(previous[name], next[name]) || (next[name] === undefined && !(name in previous)))) return false
+    count++
+  }
+  for (const _ in previous) count--
+  return count === 0 && key in previous
+}
+
 function diffLists(previous: readonly unknown[], next: readonly unknown[]): StructuralPatch {
+  const column = previous.length === next.length && next.length >= LONG_LIST ? changedColumn(previous, next) : null
+  if (column) return column
+  if (next.length >= LONG_LIST && next.every((element, index) => isRenewed(previous[index], element))) {
+    const known = new Set(previous)
+    if (!next.some((element) => known.has(element))) return { kind: 'replace', value: next }
+  }
   const entries: [number, StructuralPatch][] = []
   let places: Map<unknown, number> | undefined
   next.forEach((element, index) => {
     if (index < previous.length && Object.is(previous[index], element)) return
     // One element added in front moves all others; they arrive as the objects that they were.
-    if (typeof element === 'object' && element !== null) {
+    if (typeof element === 'object' && element !== null && !isNewVersion(previous[index], element)) {
       places ??= new Map(previous.map((old, place) => [old, place]))
       const from = places.get(element)
       if (from !== undefined) return void entries.push([index, { kind: 'moved', from }])
@@ -56,6 +103,12 @@ export function applyStructuralPatch(base: unknown, patch: StructuralPatch): unk
   if (patch.kind === 'replace') return patch.value
   if (patch.kind === 'array') return patchedList(base as readonly unknown[], patch)
   if (patch.kind === 'object') return patchedRecord(base as PlainRecord, patch)
+  if (patch.kind === 'column') {
+    const { key, values } = patch
+    return (base as readonly PlainRecord[]).map((record, index) =>
+      Object.is(record[key], values[index]) ? record : { ...record, [key]: values[index] },
+    )
+  }
   throw new Error('Only elements of lists can have moved')
 }
 

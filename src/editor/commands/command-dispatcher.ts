@@ -1,4 +1,4 @@
-import { isTextEntryElement, handleMacTextFieldShortcut } from '../kit/clipboard/text-field-keys.ts'
+import { handleMacTextFieldShortcut } from '../kit/clipboard/text-field-keys.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
 import { installScopeTracker } from '../state/selection-scope.ts'
@@ -7,6 +7,7 @@ import { FxConsoleStore } from './fx-console-store.ts'
 import { KEY_COMMANDS } from './key-commands.ts'
 import type { ShortcutCommandId } from './shortcut-commands.ts'
 import { matchesShortcut, matchesShortcutIgnoringShift } from './shortcuts.ts'
+import { isTextEntryElement } from '../state/text-entry.ts'
 
 /** The field in which a text layer is typed, by the label that the composition panel gives it. */
 const TEXT_FIELD = 'textarea[aria-label="Edit text layer content"]'

@@ -1,12 +1,12 @@
 import type { MenuCommand } from '../../bridge/desktop-bridge.ts'
 import { ExportJobs } from '../services/export-jobs.ts'
-import { isTextEntryElement } from '../kit/clipboard/text-field-keys.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { invokeCommand } from './command-handlers.ts'
 import { selectAll } from './select-all.ts'
 import { defaultProjectFileName, hasUnsavedChanges, SavedFileStore } from '../services/feedback/saved-file.ts'
 import { askBeforeClosing } from '../services/desktop/close-request.ts'
 import { openDeliveredProject } from '../services/desktop/file-flows.ts'
+import { isTextEntryElement } from '../state/text-entry.ts'
 
 const isTyping = () => isTextEntryElement(document.activeElement)
 

@@ -3,11 +3,7 @@ import { desktopChooseDirectory } from '../services/desktop/choose-directory.ts'
 import { isSequenceFormat } from '../../preview/export/output-formats.ts'
 import { getRenderDir } from '../../preview/performance-settings.ts'
 import { shownOutputName, type ExportForm } from './export-form.ts'
-
-type FolderPicker = (options: { id: string; mode: 'readwrite' }) => Promise<FileSystemDirectoryHandle>
-
-const pageFolderPicker = (): FolderPicker | undefined =>
-  (globalThis as { showDirectoryPicker?: FolderPicker }).showDirectoryPicker?.bind(globalThis)
+import { canPickPageFolder, pickPageFolder } from '../services/desktop/page-folder-picker.ts'
 
 type LocationChange = Pick<ExportForm, 'location' | 'locationLabel'>
 
@@ -27,9 +23,8 @@ export async function browseOutputFolder({ location }: ExportForm): Promise<Loca
   const path = await desktopChooseDirectory('export-output-dir', location.dirPath ?? '')
   if (path) return { location: { dirPath: path, pageFolder: null }, locationLabel: path }
   if (globalThis.quorvel) return null
-  const pick = pageFolderPicker()
-  if (!pick) return { location: { dirPath: null, pageFolder: null }, locationLabel: 'Downloads' }
-  const pageFolder = await pick({ id: 'quorvel-render-output', mode: 'readwrite' }).catch(() => null)
+  const pageFolder = await pickPageFolder('quorvel-render-output')
+  if (pageFolder === undefined) return { location: { dirPath: null, pageFolder: null }, locationLabel: 'Downloads' }
   pickedFolder = pageFolder ?? pickedFolder
   return pageFolder && pageLocation(pageFolder)
 }
@@ -49,7 +44,7 @@ async function checkFolder(form: ExportForm): Promise<FolderCheck> {
   const bridge = globalThis.quorvel
   const name = shownOutputName(form)
   if (!bridge) {
-    const needsFolder = isSequenceFormat(form.format) && !pageFolder && pageFolderPicker() !== undefined
+    const needsFolder = isSequenceFormat(form.format) && !pageFolder && canPickPageFolder()
     if (needsFolder) return { ...FINE, error: 'Choose an output folder for the image sequence, click Browse.' }
     return { ...FINE, exists: pageFolder !== null && (await existsInPageFolder(pageFolder, name, form)) }
   }

@@ -20,6 +20,11 @@ export function isMacPlatform(): boolean {
   return currentPlatform() === 'darwin'
 }
 
+/** With Ctrl, or with Cmd on macOS, where a press with Ctrl asks for the menu. */
+export function isCommandPress({ ctrlKey, metaKey }: Pick<MouseEvent, 'ctrlKey' | 'metaKey'>): boolean {
+  return isMacPlatform() ? metaKey : ctrlKey
+}
+
 /** Begins the shortcut texts of menus: `${modifierKeyPrefix()}D`. */
 export function modifierKeyPrefix(): string {
   return isMacPlatform() ? '⌘' : 'Ctrl+'

@@ -1,10 +1,10 @@
 import { isInteractionLocked } from '../services/interaction-lock.ts'
-import { isTextEntryElement } from '../kit/clipboard/text-field-keys.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
 import { getSelectionScope, registerScopeHandler } from '../state/selection-scope.ts'
 import { deleteProjectItems, duplicateCompositions, selectedItems, visibleItems } from './item-actions.ts'
 import { ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
+import { isTextEntryElement } from '../state/text-entry.ts'
 
 /** Keys for the panel that was worked in last. Answers what ends them. */
 export function installProjectPanelKeys(): () => void {

@@ -43,10 +43,6 @@ export const hoveredLayerStore = {
   },
 }
 
-export function subscribeHoveredLayer(listener: () => void): () => void {
-  return hovered.subscribe(listener)
-}
-
 export function useHoveredLayer(): string | null {
   return useStore(hovered, (state) => state.id)
 }

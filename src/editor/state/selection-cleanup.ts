@@ -1,9 +1,10 @@
 import type { Composition } from '../../document/records/document-types.ts'
 import { anySolo } from '../../document/records/solo-and-lock.ts'
 import { findComp, findLayer, getActiveComp } from './document-lookups.ts'
-import type { EditorStoreState, PropertyRowRef } from './editor-store-types.ts'
+import type { EditorStoreState, KeyframeRef, PropertyRowRef } from './editor-store-types.ts'
 import { getPropertyAtPath } from './properties/property-access.ts'
 import { plainRecord } from './working-copy.ts'
+import { KeyframeSet } from './properties/keyframe-set.ts'
 
 // These work on the working copy of an updater.
 
@@ -19,6 +20,17 @@ export function lockedLayerIds(comp: Composition | null): Set<string> {
   return new Set(layers.flatMap((layer) => (layer.locked || (hasSolo && !layer.solo) ? layer.id : [])))
 }
 
+function existingKeyframes(comp: Composition | null, refs: KeyframeRef[]): KeyframeRef[] {
+  const existing = new KeyframeSet()
+  return keepOnly(refs, (ref) => {
+    const { layerId, path } = ref
+    // Each property is looked up once.
+    const layer = existing.idsOf(layerId, path).size === 0 && findLayer(comp, layerId)
+    if (layer) for (const { id } of getPropertyAtPath(layer, path)?.keyframes ?? []) existing.add({ layerId, path, kfId: id })
+    return existing.has(ref)
+  })
+}
+
 /** After undo or redo: nothing open or selected that the document no longer has. */
 export function sanitiseAfterHistoryJump(draft: EditorStoreState): void {
   const project = plainRecord(draft.project)
@@ -27,10 +39,7 @@ export function sanitiseAfterHistoryJump(draft: EditorStoreState): void {
   if (comp && comp.id !== project.activeCompId) draft.project.activeCompId = comp.id
   if (comp && !draft.openCompIds.includes(comp.id)) draft.openCompIds.push(comp.id)
   draft.selectedLayerIds = keepOnly(draft.selectedLayerIds, (id) => findLayer(comp, id) !== null)
-  draft.selectedKeyframes = keepOnly(draft.selectedKeyframes, ({ layerId, path, kfId }) => {
-    const layer = findLayer(comp, layerId)
-    return layer !== null && getPropertyAtPath(layer, path)?.keyframes.some(({ id }) => id === kfId) === true
-  })
+  draft.selectedKeyframes = existingKeyframes(comp, plainRecord(draft.selectedKeyframes))
   leaveLostPath(draft)
 }
 

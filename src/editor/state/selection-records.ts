@@ -2,9 +2,11 @@ import { findActiveLayer } from './document-lookups.ts'
 import type { KeyframeRef, PropertyRowRef } from './editor-store-types.ts'
 import { getPropertyAtPath } from './properties/property-access.ts'
 import { getState } from './store-state.ts'
+import { KeyframeSet } from './properties/keyframe-set.ts'
 
+/** Names a keyframe in a map. */
 export function keyframeKey({ layerId, path, kfId }: KeyframeRef): string {
-  return JSON.stringify([layerId, path, kfId])
+  return `${layerId}\0${path}\0${kfId}`
 }
 
 /** Also what a row's element carries as "data-prop-key". */
@@ -32,7 +34,8 @@ function mergeBy<Ref>(list: readonly Ref[], additions: readonly Ref[], keyOf: (r
 }
 
 export function mergeKeyframeRefs(list: readonly KeyframeRef[], additions: readonly KeyframeRef[]): KeyframeRef[] {
-  return mergeBy(list, additions, keyframeKey)
+  const known = new KeyframeSet(list)
+  return [...list, ...additions.filter((ref) => known.add(ref))]
 }
 
 export function mergePropertyRowRefs(

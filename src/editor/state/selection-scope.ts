@@ -1,5 +1,6 @@
 import { isModalOpen } from './modal-gate.ts'
 import { getState, setState } from './store-state.ts'
+import { isTextEntryElement } from './text-entry.ts'
 
 const SCOPES = ['layers', 'keyframes', 'effects', 'files', 'puppet', 'points', 'mesh', 'tracking'] as const
 
@@ -87,12 +88,7 @@ function cancelPick(): boolean {
 
 /** What closes or ends on Escape gets the key first: text fields, the pen, open menus and floating windows. */
 function isLeftToOthers(target: EventTarget | null): boolean {
-  return isTyping(target) || getState().penDrawing || document.querySelector('[data-takes-escape]') !== null
-}
-
-function isTyping(target: EventTarget | null): boolean {
-  if (!(target instanceof HTMLElement)) return false
-  return target.isContentEditable || target.matches('input, textarea, select')
+  return isTextEntryElement(target) || getState().penDrawing || document.querySelector('[data-takes-escape]') !== null
 }
 
 function clearScope(ofScope: SelectionScope): boolean {

@@ -4,11 +4,12 @@ import { modifierKeyPrefix } from '../kit/platform.ts'
 import { getEditorClipboard } from '../state/editor-clipboard.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { LAYER_ROW_SELECTOR } from './element-markers.ts'
+import { creationMenu } from './layers/creation-menu.ts'
 
 const OWN_MENUS = `${LAYER_ROW_SELECTOR}, [role="slider"], [role="menu"], [data-property-picker-window]`
 
 function backgroundItems(): ContextMenuItem[] {
-  const { pasteLayers, addLayer, addCameraLayer } = editorStore.getState()
+  const { pasteLayers } = editorStore.getState()
   return [
     {
       label: 'Paste',
@@ -17,19 +18,7 @@ function backgroundItems(): ContextMenuItem[] {
       onSelect: () => pasteLayers(),
     },
     { type: 'separator' },
-    {
-      type: 'submenu',
-      label: 'Create',
-      items: [
-        { label: 'Solid', onSelect: () => addLayer('solid') },
-        { label: 'Null', onSelect: () => addLayer('shape', { nullLayer: true }) },
-        { label: 'Adjustment', onSelect: () => addLayer('shape', { adjustment: true }) },
-        { label: 'Camera', onSelect: () => addCameraLayer() },
-        { type: 'separator' },
-        { label: 'Convex Hull', onSelect: () => addLayer('convexHull') },
-        { label: 'Connector', onSelect: () => addLayer('connector') },
-      ],
-    },
+    creationMenu(),
   ]
 }
 

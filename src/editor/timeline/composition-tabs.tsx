@@ -8,7 +8,7 @@ import { keepPointerEvents } from '../kit/popup-owner.ts'
 import { useEditor } from '../kit/use-editor.ts'
 import { editorStore } from '../state/editor-store.ts'
 import styles from './composition-tabs.module.css'
-import { openCompAtPlayhead } from './toolbar/project-tree-menu.tsx'
+import { openCompAtPlayhead } from './open-comp-at-playhead.ts'
 
 /** With more tabs they are narrow and have no icon. */
 const MAX_WIDE_TABS = 8

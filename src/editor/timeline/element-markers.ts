@@ -55,7 +55,6 @@ export const LAYER_ROW_SELECTOR = '[data-layer-row]'
 export const LAYER_LINE_SELECTOR = '[data-layer-main]'
 export const LAYER_NAME_SELECTOR = '[data-layer-name]'
 export const PROPERTY_ROW_SELECTOR = '[data-property-row]'
-export const GRAPH_EDITOR_SELECTOR = '[data-graph-editor]'
 
 /** What `propertyRowMarkers` wrote as the key of a row. */
 export function propertyOfRow(row: HTMLElement): PropertyRowRef | null {

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { Layer } from '../../document/records/layer-types.ts'
+import type { RowCuller } from './layers/row-culler.ts'
 
 /** What the link column of every row shows. */
 export type LinkMode = 'parent' | 'matte'
@@ -20,30 +21,21 @@ export interface TimelineLayerRowProps {
   trackPad: number
   labelWidth: number
   linkMode: LinkMode
-  onReorderStart: (layerId: string, index: number) => void
+  onReorderStart: (layerId: string) => void
   onReorderMove: (clientY: number) => void
-  onReorderEnd: () => void
+  /** Layers that aren't dropped stay where they are. */
+  onReorderEnd: (isDropped: boolean) => void
   /** The layer is among those being reordered. */
   dragging: boolean
-  /** Reordered layers would land just above this row. */
-  dropIndicator: boolean
   /** Dropped media would replace this layer's. */
   replaceTarget: boolean
   /** Something is dragged over the panel: no highlight under the pointer. */
   suppressHover: boolean
 }
 
-/** Tells rows whether they are near the visible part of the timeline. */
-export interface RowCullerContract {
-  /** The area that scrolls; null makes every row count as visible. */
-  setRoot: (root: HTMLElement | null) => void
-  observe: (element: Element, onChange: (isVisible: boolean) => void) => () => void
-  dispose: () => void
-}
-
 export interface CulledLayerRowProps extends TimelineLayerRowProps {
-  culler: RowCullerContract
+  culler: RowCuller
   className?: string
-  /** Drawn before the row: the line that tells where dropped files will land. */
+  /** Drawn before the row: the line that tells where dropped files or layers will land. */
   before?: ReactNode
 }

@@ -29,7 +29,7 @@ export function LayerStack({ layers, isLocked, drop, ...common }: LayerStackProp
   const [reorder, setReorder] = useState<LayerReorder | null>(null)
   const [drag] = useState(() => createLayerReorder(setReorder))
   useEffect(() => drag.cancel, [drag])
-  const insertionIndex = drop.insertionIndex
+  const insertionIndex = reorder?.dropIndex ?? drop.insertionIndex
 
   function rowProps(layer: Layer, index: number): TimelineLayerRowProps {
     return {
@@ -40,13 +40,12 @@ export function LayerStack({ layers, isLocked, drop, ...common }: LayerStackProp
       onReorderMove: drag.move,
       onReorderEnd: drag.end,
       dragging: reorder?.ids.has(layer.id) ?? false,
-      dropIndicator: reorder?.dropIndex === index,
       replaceTarget: drop.replaceTargets.includes(layer.id),
       suppressHover: drop.suppressHover,
     }
   }
 
-  const hasLineBelow = layers.length > 0 && [insertionIndex, reorder?.dropIndex].includes(layers.length)
+  const hasLineBelow = layers.length > 0 && insertionIndex === layers.length
   return (
     <div
       role="table"

@@ -4,9 +4,9 @@ import { useEditor } from '../kit/use-editor.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isPickRunning } from './layers/layer-picks.ts'
 
-/** Clicks on these go on: they complete the pick, or choose within it. */
+/** Clicks on these go on: they complete the pick, or choose within it. A layer that doesn't fit ignores them. */
 const PICK_ELEMENTS =
-  '[role="menu"], [data-property-picker-window], [data-pick-option], [data-pick-trigger], [data-pick-target]'
+  '[role="menu"], [data-property-picker-window], [data-pick-option], [data-pick-trigger], [data-pick-target], [data-pick-unfit]'
 
 function cancelPicks() {
   const { cancelParentPick, cancelAudioPick, cancelPropPick, cancelConnectorPick } = editorStore.getState()

@@ -2,6 +2,7 @@ import type { Composition } from '../../document/records/document-types.ts'
 import type { Layer, Marker } from '../../document/records/layer-types.ts'
 import { getActiveComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
+import type { KeyframeSet } from '../state/properties/keyframe-set.ts'
 import { getPropertyAtPath } from '../state/properties/property-access.ts'
 import { snapToRulerStep } from '../state/time-functions.ts'
 import {
@@ -21,7 +22,7 @@ export interface SnapTimeOptions {
   excludeMarker?: { ownerId: string; id: string }
   /** Their ends, markers and keyframes are no targets. */
   excludeLayerIds?: ReadonlySet<string>
-  excludeKfIds?: ReadonlySet<string>
+  excludeKeyframes?: KeyframeSet
   includePlayhead?: boolean
   /** The tick of the ruler next to each of these times is a target. */
   rulerTicksNear?: { times: readonly number[]; pxPerSec: number }
@@ -94,8 +95,9 @@ function inViewOf(area: HTMLElement): (element: Element) => boolean {
 
 function addKeyframes(times: Set<number>, layer: Layer | undefined, path: string, options: SnapTimeOptions) {
   if (!layer || options.excludeLayerIds?.has(layer.id)) return
+  const excluded = options.excludeKeyframes?.idsOf(layer.id, path)
   for (const { id, time } of getPropertyAtPath(layer, path)?.keyframes ?? []) {
-    if (!options.excludeKfIds?.has(id)) times.add(time)
+    if (!excluded?.has(id)) times.add(time)
   }
 }
 

@@ -2,15 +2,12 @@ import { useEffect, useEffectEvent } from 'react'
 import { matchesShortcut } from '../commands/shortcuts.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { GraphEditorStore } from '../state/graph/graph-editor-store.ts'
-
-function isTyping({ target }: KeyboardEvent): boolean {
-  return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
-}
+import { isTextEntryElement } from '../state/text-entry.ts'
 
 /** The two commands whose state is the panel's own. */
 export function useTimelineCommands(toggleLinkColumn: () => void) {
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.repeat || isTyping(event)) return
+    if (event.repeat || isTextEntryElement(event.target)) return
     if (matchesShortcut(event, 'view.graphEditor')) {
       event.preventDefault()
       GraphEditorStore.toggle()

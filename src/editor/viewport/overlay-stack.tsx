@@ -5,7 +5,7 @@ import { useEditor } from '../kit/use-editor.ts'
 import { useStore } from '../kit/use-store.ts'
 import { DockStore } from '../state/dock/dock-store.ts'
 import { isPanelActive } from '../state/dock/viewport-visibility.ts'
-import { isGradientEdited } from './edited-gradient.ts'
+import { editedGradient } from './gradient/edited-gradient-ends.ts'
 import type { OverlayProps } from './overlay-types.ts'
 import { CROP_OVERLAYS, GRADIENT_OVERLAYS, GUIDE_OVERLAYS, TOOL_OVERLAYS } from './viewport-overlays.tsx'
 import styles from './viewport-panel.module.css'
@@ -13,7 +13,8 @@ import styles from './viewport-panel.module.css'
 /** What lies over the picture. Behind another tab it stays as it is, unseen. */
 export const OverlayStack = memo(function OverlayStack(props: OverlayProps) {
   const isLocked = useInteractionLocked()
-  const isEditingGradient = useEditor(isGradientEdited)
+  // The handles of a gradient have the composition for themselves.
+  const isEditingGradient = useEditor(() => editedGradient() !== null)
   const isVisible = useStore(DockStore, ({ layout }) => isPanelActive(layout, 'viewport'))
   const show = (overlays: readonly ComponentType<OverlayProps>[]) =>
     overlays.map((Overlay, index) => <Overlay key={index} {...props} />)

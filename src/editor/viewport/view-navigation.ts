@@ -1,7 +1,7 @@
-import { isTextEntryElement } from '../kit/clipboard/text-field-keys.ts'
 import { SpacePanState } from '../kit/space-pan-state.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
 import type { ToolId } from '../state/editor-store-types.ts'
+import { isTextEntryElement } from '../state/text-entry.ts'
 
 const ZOOM_CONTROLS = ['Zoom level', 'Timeline zoom', 'Zoom in timeline', 'Zoom out timeline']
   .map((label) => `[aria-label="${label}"]`)

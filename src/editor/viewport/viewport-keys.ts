@@ -1,4 +1,3 @@
-import { isTextEntryElement } from '../kit/clipboard/text-field-keys.ts'
 import { SpacePanState } from '../kit/space-pan-state.ts'
 import type { ShortcutCommandId } from '../commands/shortcut-commands.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
@@ -7,6 +6,7 @@ import type { ToolId } from '../state/editor-store-types.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
 import { isKeyClaimedByView, spaceDragGuard } from '../services/viewport-input-state.ts'
+import { isTextEntryElement } from '../state/text-entry.ts'
 
 const TOOL_SHORTCUTS: readonly (readonly [ShortcutCommandId, ToolId])[] = [
   ['tools.selection', 'select'],

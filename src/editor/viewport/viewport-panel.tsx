@@ -57,6 +57,7 @@ function Viewport() {
           ref={containerRef}
           className={classNames(styles.scroll, isPanMode && styles.grab, pan.isPanning && styles.grabbing)}
           data-viewport-scroll
+          tabIndex={-1}
           onScroll={view.onScroll}
           onPointerDownCapture={view.onPointerDownCapture}
           onPointerDown={press}

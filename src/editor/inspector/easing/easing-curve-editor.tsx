@@ -1,8 +1,7 @@
-import { useRef, type PointerEvent } from 'react'
-import { useHistoryGesture } from '../../kit/history-gesture.ts'
-import { capturePointer } from '../../kit/capture-pointer.ts'
+import { useRef } from 'react'
 import { clampEaseCoordinate, cubicEaseText, type CubicBezierEase } from './cubic-ease.ts'
 import styles from './easing.module.css'
+import { useDragRunner, type DragPointer } from '../../kit/drag-runner.ts'
 
 const VIEW = { width: 360, height: 232 }
 /** The unit square within the drawing. */
@@ -13,7 +12,7 @@ const xOf = (x: number) => SQUARE.left + SQUARE.size * x
 const yOf = (y: number) => SQUARE.top + SQUARE.size * (1 - y)
 
 /** Where the pointer is in the unit square; with Shift on the nearest quarter. */
-function easePointAt(svg: SVGSVGElement, { clientX, clientY, shiftKey }: PointerEvent) {
+function easePointAt(svg: SVGSVGElement, { clientX, clientY, shiftKey }: DragPointer) {
   const { left, top, width, height } = svg.getBoundingClientRect()
   const scale = Math.min(width / VIEW.width, height / VIEW.height) || 1
   const x = (clientX - left - (width - VIEW.width * scale) / 2) / scale
@@ -40,8 +39,8 @@ export function EasingCurveEditor({ ease, shown, onChange }: EasingCurveEditorPr
   const end = `${xOf(1)} ${yOf(1)}`
   const out = `${xOf(x1)} ${yOf(y1)}`
   const into = `${xOf(x2)} ${yOf(y2)}`
-  function drag(side: 'out' | 'in', event: PointerEvent) {
-    const { x, y } = easePointAt(svgRef.current!, event)
+  function drag(side: 'out' | 'in', pointer: DragPointer) {
+    const { x, y } = easePointAt(svgRef.current!, pointer)
     onChange(side === 'out' ? { ...ease, x1: x, y1: y } : { ...ease, x2: x, y2: y })
   }
   return (
@@ -63,8 +62,8 @@ export function EasingCurveEditor({ ease, shown, onChange }: EasingCurveEditorPr
       <path className={styles.curve} d={`M${start}C${out} ${into} ${end}`} />
       <circle className={styles.end} cx={xOf(0)} cy={yOf(0)} r={4} />
       <circle className={styles.end} cx={xOf(1)} cy={yOf(1)} r={4} />
-      <Handle label="Outgoing ease handle" x={x1} y={y1} value={ease.x1} onDrag={(event) => drag('out', event)} />
-      <Handle label="Incoming ease handle" x={x2} y={y2} value={ease.x2} onDrag={(event) => drag('in', event)} />
+      <Handle label="Outgoing ease handle" x={x1} y={y1} value={ease.x1} onDrag={(pointer) => drag('out', pointer)} />
+      <Handle label="Incoming ease handle" x={x2} y={y2} value={ease.x2} onDrag={(pointer) => drag('in', pointer)} />
     </svg>
   )
 }
@@ -74,16 +73,11 @@ interface HandleProps {
   x: number
   y: number
   value: number
-  onDrag: (event: PointerEvent) => void
+  onDrag: (pointer: DragPointer) => void
 }
 
 function Handle({ label, x, y, value, onDrag }: HandleProps) {
-  const gesture = useHistoryGesture(true)
-  const isPressed = useRef(false)
-  function end() {
-    isPressed.current = false
-    gesture.close()
-  }
+  const runner = useDragRunner()
   return (
     <circle
       className={styles.handle}
@@ -95,22 +89,13 @@ function Handle({ label, x, y, value, onDrag }: HandleProps) {
       aria-valuemin={0}
       aria-valuemax={1}
       aria-valuenow={value}
+      {...runner.handlers}
       onPointerDown={(event) => {
         if (event.button !== 0) return
         event.preventDefault()
         event.stopPropagation()
-        capturePointer(event.currentTarget, event.pointerId)
-        isPressed.current = true
+        runner.begin({ hasBegun: () => true, apply: onDrag }, event, event.currentTarget)
       }}
-      onPointerMove={(event) => {
-        if (!isPressed.current) return
-        if ((event.buttons & 1) === 0) return end()
-        gesture.open()
-        onDrag(event)
-      }}
-      onPointerUp={end}
-      onPointerCancel={end}
-      onLostPointerCapture={end}
     />
   )
 }

@@ -1,5 +1,4 @@
 import { useEffect, type MouseEvent } from 'react'
-import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { sectionKey, useExpansion } from '../properties-panel/expansion.ts'
 import { SearchableGroup } from '../properties-panel/searchable-section.tsx'
@@ -11,6 +10,7 @@ import { ALIGNMENT_SEARCH_LABELS, ParagraphAlignment } from './paragraph-alignme
 import { useShownTextStyle } from './shown-text-style.ts'
 import { PaintOrderRow, StrokePositionRow, StrokeWidthRow, TextPaintRow } from './stroke-rows.tsx'
 import { FontFamilyMenu, FontStyleMenu } from './text-menus.tsx'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 
 const FONT_SEARCH_LABELS = [
   'Font Family',

@@ -1,7 +1,8 @@
 import { useCallback } from 'react'
 import { colorToHex, parseHexColor, type Rgb } from '../../../document/color/color-conversions.ts'
 import { isComposingKey } from '../key-events.ts'
-import { isTextEntryElement, runEditingCommand } from './text-field-keys.ts'
+import { runEditingCommand } from './text-field-keys.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 
 interface Registration {
   color?: Rgb

@@ -1,10 +1,5 @@
 import { isMacPlatform } from '../platform.ts'
-
-/** A ticked box keeps the focus, but has no use for keys other than Space. */
-export function isTextEntryElement(target: EventTarget | null): boolean {
-  if (!(target instanceof HTMLElement)) return false
-  return target.isContentEditable || target.matches('input:not([type="checkbox"]), textarea, select')
-}
+import { isTextEntryElement } from '../../state/text-entry.ts'
 
 const EDITING_COMMANDS = new Map([
   ['x', 'cut'],

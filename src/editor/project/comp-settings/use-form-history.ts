@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
-import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
 import { matchesShortcut } from '../../commands/shortcuts.ts'
 import type { CompSettingsForm } from './comp-settings-form.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 
 export type FormChange = Partial<CompSettingsForm> | ((form: CompSettingsForm) => CompSettingsForm)
 

@@ -1,6 +1,6 @@
-import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
 import { matchesShortcut, matchesShortcutIgnoringShift } from '../../commands/shortcuts.ts'
 import type { FootagePlayer } from './footage-player.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 
 type Command = Parameters<typeof matchesShortcut>[1]
 

@@ -12,6 +12,7 @@ import { defaultPropertyValue } from '../../state/properties/default-values.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { panelTime } from './panel-time.ts'
 import type { PropertyRowProps } from './row-types.ts'
+import { KeyframeSet } from '../../state/properties/keyframe-set.ts'
 
 /** The road of every edit made in a row, on all selected layers. A dragged change moves each from its own value. */
 export function commitRowValue(
@@ -61,9 +62,8 @@ export function selectRowKeyframes(layerId: string, path: string, keys: Modifier
   const keyframes = (layer && getPropertyAtPath(layer, path)?.keyframes) ?? []
   if (state.isPlaying || isOtherPickRunning(state) || keyframes.length === 0) return
   const refs: KeyframeRef[] = keyframes.map(({ id }) => ({ layerId, path, kfId: id }))
-  const ids = new Set(refs.map(({ kfId }) => kfId))
-  const isOwn = (ref: KeyframeRef) => ref.layerId === layerId && ref.path === path && ids.has(ref.kfId)
-  const others = state.selectedKeyframes.filter((ref) => !isOwn(ref))
+  const own = new KeyframeSet(refs)
+  const others = state.selectedKeyframes.filter((ref) => !own.has(ref))
   const areAllSelected = state.selectedKeyframes.length - others.length === refs.length
   if (keys.shiftKey) state.selectKeyframes([...others, ...refs])
   else if (keys.ctrlKey || keys.metaKey) state.selectKeyframes(areAllSelected ? others : [...others, ...refs])

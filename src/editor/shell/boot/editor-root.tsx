@@ -1,5 +1,4 @@
 import { useEffect, type MouseEvent } from 'react'
-import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { DockWorkspace } from '../dock/dock-workspace.tsx'
 import { StatusBar } from '../status-bar/status-bar.tsx'
@@ -8,6 +7,7 @@ import { useAppBoot } from './boot-sequence.ts'
 import styles from './editor-root.module.css'
 import { startEditorServices } from './editor-services.ts'
 import { EditorWindows } from './editor-windows.tsx'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 
 /** The whole editor; mounted once per page. */
 export function Editor() {

@@ -10,10 +10,14 @@ import { lockedLayerIds } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
 import { roundToFrame } from '../time-functions.ts'
 import { plainRecord } from '../working-copy.ts'
+import { keyframeKey } from '../selection-records.ts'
 
 export interface KeyframeCopyActions {
-  /** Starts a drag that leaves the keyframes behind: selects copies at the same times. Answers their ids by the old. */
-  duplicateKeyframesForDrag: (refs: readonly KeyframeRef[]) => Map<string, string>
+  /**
+   * Starts a drag that leaves the keyframes behind: selects copies at the same times. Answers the copies by the
+   * `keyframeKey` of their originals.
+   */
+  duplicateKeyframesForDrag: (refs: readonly KeyframeRef[]) => Map<string, KeyframeRef>
   /** The earliest copy lands at the time. */
   duplicateKeyframes: (refs: readonly KeyframeRef[], time: number) => void
   duplicateKeyframesAtPlayhead: (refs: readonly KeyframeRef[]) => void
@@ -35,23 +39,22 @@ function findKeyframes({ project }: EditorStoreState, refs: readonly KeyframeRef
   })
 }
 
-function duplicateKeyframesForDrag(refs: readonly KeyframeRef[]): Map<string, string> {
-  const newIds = new Map<string, string>()
+function duplicateKeyframesForDrag(refs: readonly KeyframeRef[]): Map<string, KeyframeRef> {
+  const copyOf = new Map<string, KeyframeRef>()
   changeDocument((draft) => {
     const locked = lockedLayerIds(plainRecord(getActiveComp(draft.project)))
-    const selected: KeyframeRef[] = []
     const free = refs.filter(({ layerId }) => !locked.has(layerId))
     for (const { layer, path, property, sources } of findKeyframes(draft, free)) {
       const copies = sources.map((source) => copyKeyframe(source, source.time))
       addKeyframeCopies(layer, path, property, copies, true)
       for (const { source, copy } of copies) {
-        newIds.set(source.id, copy.id)
-        selected.push({ layerId: layer.id, path, kfId: copy.id })
+        const row = { layerId: layer.id, path }
+        copyOf.set(keyframeKey({ ...row, kfId: source.id }), { ...row, kfId: copy.id })
       }
     }
-    if (selected.length > 0) draft.selectedKeyframes = selected
+    if (copyOf.size > 0) draft.selectedKeyframes = [...copyOf.values()]
   })
-  return newIds
+  return copyOf
 }
 
 function duplicateKeyframes(refs: readonly KeyframeRef[], time: number) {

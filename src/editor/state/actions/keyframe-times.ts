@@ -8,13 +8,15 @@ import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts
 import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
 import { limitCurve, limitedKeyframes } from '../properties/keyframe-limits.ts'
-import { deselectKeyframes, groupByProperty } from '../properties/keyframe-refs.ts'
+import { deselectKeyframes, groupByProperty, itemsByProperty } from '../properties/keyframe-refs.ts'
 import { getPropertyAtPath, KEY_TIME_TOLERANCE, sortKeyframes } from '../properties/property-access.ts'
 import { hasFiniteNumbers, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
 import { runInUndoBatch } from '../undo-history.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { keyedTextOf } from './keyframes.ts'
+import { KeyframeSet } from '../properties/keyframe-set.ts'
+import { propertyRowKey } from '../selection-records.ts'
 
 export interface KeyframeMove extends KeyframeRef {
   time: number
@@ -95,28 +97,24 @@ function isFiniteMove({ time, value }: KeyframeMove) {
 function previewKeyframeScale(capture: KeyframeScaleCapture, moves: readonly KeyframeMove[]) {
   const comp = getActiveComp(getState().project)
   if (capture.properties.length === 0 || comp?.id !== capture.compId) return
-  const finite = moves.filter(isFiniteMove)
+  const movesOf = itemsByProperty(moves.filter(isFiniteMove))
   changeDocument((draft) => {
-    const kept = new Set<string>()
+    const lost = new KeyframeSet()
     for (const { layerId, path, keyframes, styleStates } of capture.properties) {
       const layer = findActiveLayer(draft.project, layerId)
       const property = layer && getPropertyAtPath(layer, path)
       if (!property) continue
-      const own = new Map(
-        finite.flatMap((move) => (move.layerId === layerId && move.path === path ? [[move.kfId, move]] : [])),
-      )
+      const own = movesOf.get(propertyRowKey(layerId, path))?.byId
       const isLocked = moves.length > 0 && isLayerLockedInComp(findLayer(comp, layerId)!, comp)
       if (!isLocked) {
         property.keyframes =
-          own.size > 0 ? limitedKeyframes(layer, path, scaledKeyframes(keyframes, own, comp.fps)) : keyframes
+          own ? limitedKeyframes(layer, path, scaledKeyframes(keyframes, own, comp.fps)) : keyframes
         restoreStyles(layer, path, styleStates)
       }
-      for (const { id } of plainRecord(property.keyframes)) kept.add(id)
+      const kept = new Set(plainRecord(property.keyframes).map(({ id }) => id))
+      for (const { id } of keyframes) if (!kept.has(id)) lost.add({ layerId, path, kfId: id })
     }
-    const captured = new Set(capture.properties.map(({ layerId, path }) => `${layerId}|${path}`))
-    draft.selectedKeyframes = capture.selection.filter(
-      ({ layerId, path, kfId }) => !captured.has(`${layerId}|${path}`) || kept.has(kfId),
-    )
+    draft.selectedKeyframes = capture.selection.filter((ref) => !lost.has(ref))
   })
 }
 
@@ -133,13 +131,12 @@ function changeKeyframes<Item extends KeyframeRef>(
   items: readonly Item[],
   change: (layer: Layer, path: string, keyframes: Keyframe[], found: { index: number; item: Item }[]) => void,
 ) {
-  const itemOf = new Map(items.map((item) => [`${item.layerId}|${item.path}|${item.kfId}`, item]))
-  for (const { layerId, path } of groupByProperty(items)) {
+  for (const { layerId, path, byId } of itemsByProperty(items).values()) {
     const layer = findActiveLayer(draft.project, layerId)
     const property = layer && getPropertyAtPath(layer, path)
     if (!property) continue
     const found = plainRecord(property.keyframes).flatMap(({ id }, index) => {
-      const item = itemOf.get(`${layerId}|${path}|${id}`)
+      const item = byId.get(id)
       return item ? [{ index, item }] : []
     })
     if (found.length > 0) change(layer, path, property.keyframes, found)
@@ -196,11 +193,10 @@ function hasTwin(keyframes: readonly Keyframe[], index: number, isMeant: (id: st
 }
 
 function resolveKeyframeOverlaps(moved: readonly KeyframeRef[]) {
-  const movedIds = new Set(moved.map(({ kfId }) => kfId))
-  const isMoved = (id: string) => movedIds.has(id)
   changeDocumentWithoutUndo((draft) => {
-    const removed = new Set<string>()
-    for (const { layerId, path } of groupByProperty(moved)) {
+    const removed = new KeyframeSet()
+    for (const { layerId, path, ids } of groupByProperty(moved)) {
+      const isMoved = (id: string) => ids.has(id)
       const layer = findActiveLayer(draft.project, layerId)
       const property = layer && getPropertyAtPath(layer, path)
       if (!property) continue
@@ -210,12 +206,12 @@ function resolveKeyframeOverlaps(moved: readonly KeyframeRef[]) {
         hasTwin(keyframes, index, isMoved, isMoved(id) ? [1] : [-1, 1]),
       )
       if (covered.length === 0) continue
-      for (const { id } of covered) removed.add(id)
+      for (const { id } of covered) removed.add({ layerId, path, kfId: id })
       property.keyframes = keyframes.filter((key) => !covered.includes(key))
       const text = keyedTextOf(layer, path)
       if (text) pruneStyleSnapshots(text)
     }
-    deselectKeyframes(draft, ({ kfId }) => removed.has(kfId))
+    deselectKeyframes(draft, (ref) => removed.has(ref))
   })
 }
 

@@ -20,6 +20,7 @@ import {
 import { writeValue } from '../properties/value-edits.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { editTextStyle } from './property-values.ts'
+import { KeyframeSet } from '../properties/keyframe-set.ts'
 
 export interface KeyframeActions {
   /** Starts animating a property with one keyframe, or stops it at the value of the time. */
@@ -84,13 +85,13 @@ function removeFromProperty(layer: Layer, path: string, ids: ReadonlySet<string>
 }
 
 export function removeKeyframes(refs: readonly KeyframeRef[]) {
-  const removed = new Set(refs.map(({ kfId }) => kfId))
+  const removed = new KeyframeSet(refs)
   changeDocument((draft) => {
     for (const { layerId, path, ids } of groupByProperty(refs)) {
       const layer = findActiveLayer(draft.project, layerId)
       if (layer) removeFromProperty(layer, path, ids, draft.currentTime)
     }
-    deselectKeyframes(draft, ({ kfId }) => removed.has(kfId))
+    deselectKeyframes(draft, (ref) => removed.has(ref))
   })
 }
 

@@ -129,9 +129,9 @@ describe('pasted keyframes', () => {
 
 it('copies keyframes for a drag, or to a time', () => {
   const refs = refsOf('transform.rotation', 'a')
-  const newIds = actions.duplicateKeyframesForDrag(refs)
+  const copies = actions.duplicateKeyframesForDrag(refs)
   expect(timesOf('transform.rotation', 'a')).toEqual([2, 2, 3.5, 3.5])
-  expect(editorStore.getState().selectedKeyframes.map(({ kfId }) => kfId)).toEqual([...newIds.values()])
+  expect(editorStore.getState().selectedKeyframes).toEqual([...copies.values()])
   actions.undo()
   actions.duplicateKeyframes(refs, 3.5)
   expect(timesOf('transform.rotation', 'a')).toEqual([2, 3.5, 5])

@@ -20,6 +20,7 @@ import { followDrag, hasFiniteNumbers, withEditedAxis, writeValue } from '../pro
 import { getState } from '../store-state.ts'
 import { isRecordingSuppressed } from '../undo-history.ts'
 import { plainRecord } from '../working-copy.ts'
+import { selectedIdsOf } from '../properties/keyframe-set.ts'
 
 export interface PropertyEditOptions {
   /** The value comes from a drag: selected keyframes of the property move along. */
@@ -96,9 +97,7 @@ function selectedAlong(
   property: AnimatedProperty,
   keyId: string,
 ) {
-  const selected = new Set(
-    draft.selectedKeyframes.filter((ref) => ref.layerId === layerId && ref.path === path).map(({ kfId }) => kfId),
-  )
+  const selected = selectedIdsOf(plainRecord(draft.selectedKeyframes), layerId, path)
   if (selected.size < 2 || !selected.has(keyId)) return []
   return plainRecord(property.keyframes).flatMap(({ id }, index) => (selected.has(id) ? index : []))
 }

@@ -6,6 +6,7 @@ import { getPropertyAtPath } from '../properties/property-access.ts'
 import { propertyRowKey } from '../selection-records.ts'
 import { hasGraph } from './graph-channels.ts'
 import type { GraphTarget, VisibleChannel } from './graph-types.ts'
+import { groupByProperty } from '../properties/keyframe-refs.ts'
 
 type Selection = Pick<EditorStoreState, 'project' | 'selectedKeyframes' | 'selectedPropertyRows'>
 
@@ -18,15 +19,13 @@ interface Candidate {
 /** Selections may hold a hundred thousand keyframes, those of a property in a row. */
 function candidatesOf({ selectedKeyframes, selectedPropertyRows }: Selection): Iterable<Candidate> {
   const candidates = new Map<string, Candidate>()
-  let last: Candidate | null = null
   const at = ({ layerId, path }: PropertyRowRef): Candidate => {
-    if (last?.target.layerId === layerId && last.target.path === path) return last
     const key = propertyRowKey(layerId, path)
-    last = candidates.get(key) ?? { target: { layerId, path }, isRow: false, keyIds: new Set() }
-    candidates.set(key, last)
-    return last
+    const candidate = candidates.get(key) ?? { target: { layerId, path }, isRow: false, keyIds: new Set<string>() }
+    candidates.set(key, candidate)
+    return candidate
   }
-  for (const ref of selectedKeyframes) at(ref).keyIds.add(ref.kfId)
+  for (const group of groupByProperty(selectedKeyframes)) at(group).keyIds = group.ids
   for (const row of selectedPropertyRows) at(row).isRow = true
   return candidates.values()
 }

@@ -1,5 +1,7 @@
 import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
 import { keepOnly } from '../selection-cleanup.ts'
+import { plainRecord } from '../working-copy.ts'
+import { propertyRowKey } from '../selection-records.ts'
 
 /** Keyframes of one property. */
 export interface PropertyKeyframes {
@@ -11,15 +13,34 @@ export interface PropertyKeyframes {
 /** The keyframes by the property that they belong to, in the order in which they are named. */
 export function groupByProperty(refs: readonly KeyframeRef[]): PropertyKeyframes[] {
   const groups = new Map<string, PropertyKeyframes>()
+  let group: PropertyKeyframes | undefined
   for (const { layerId, path, kfId } of refs) {
-    const key = `${layerId}|${path}`
-    const group = groups.get(key)
-    if (group) group.ids.add(kfId)
-    else groups.set(key, { layerId, path, ids: new Set([kfId]) })
+    // Those of one property mostly follow each other.
+    if (group?.layerId !== layerId || group.path !== path) {
+      const key = `${layerId}|${path}`
+      group = groups.get(key) ?? { layerId, path, ids: new Set() }
+      groups.set(key, group)
+    }
+    group.ids.add(kfId)
   }
   return [...groups.values()]
 }
 
-export function deselectKeyframes(draft: EditorStoreState, gone: (ref: KeyframeRef) => boolean): void {
-  draft.selectedKeyframes = keepOnly(draft.selectedKeyframes, (ref) => !gone(ref))
+/** By `propertyRowKey`, and within a property by the id of their keyframe. */
+export function itemsByProperty<Item extends KeyframeRef>(items: readonly Item[]) {
+  const groups = new Map<string, { layerId: string; path: string; byId: Map<string, Item> }>()
+  let group: ReturnType<typeof groups.get>
+  for (const item of items) {
+    const { layerId, path, kfId } = item
+    if (group?.layerId !== layerId || group.path !== path) {
+      group = groups.get(propertyRowKey(layerId, path)) ?? { layerId, path, byId: new Map() }
+      groups.set(propertyRowKey(layerId, path), group)
+    }
+    group.byId.set(kfId, item)
+  }
+  return groups
+}
+
+export function deselectKeyframes(draft: EditorStoreState, isGone: (ref: KeyframeRef) => boolean): void {
+  draft.selectedKeyframes = keepOnly(plainRecord(draft.selectedKeyframes), (ref) => !isGone(ref))
 }

@@ -44,7 +44,6 @@ export function GraphEditor(props: GraphEditorProps) {
   const rootRef = useRef<HTMLDivElement>(null)
   const isPanning = useStore(session.panning, (state) => state.isPanning)
   const isHandTool = useEditor((state) => state.activeTool === 'hand')
-  const isEditing = useStore(view.store, (state) => state.isEditing)
   const isPannable = useSpacePanHeld() || isHandTool
   useEffect(() => {
     const root = rootRef.current!
@@ -75,7 +74,6 @@ export function GraphEditor(props: GraphEditorProps) {
       className={classNames(styles.editor, isPannable && styles.pannable, isPanning && styles.panning)}
       style={{ left: props.labelWidth, top: props.top }}
       data-select-scope="keyframes"
-      data-takes-escape={isEditing ? '' : undefined}
       onFocus={() => setSelectionScope('keyframes', 'graph')}
       onPointerDownCapture={routePress}
       onPointerMove={(event) => navigation.move(event.nativeEvent)}
@@ -100,11 +98,9 @@ function GraphPlot({ session }: { session: GraphSession }) {
         className={styles.surface}
         role="group"
         aria-label="Graph Editor curves, Ctrl-click to insert a keyframe"
+        {...drags.handlers}
         onPointerDown={(event) => session.press(event.nativeEvent, event.currentTarget)}
         onPointerMove={(event) => session.move(event.nativeEvent, event.currentTarget)}
-        onPointerUp={(event) => drags.release(event.nativeEvent)}
-        onPointerCancel={drags.cancel}
-        onLostPointerCapture={drags.cancel}
         onPointerLeave={hover.leave}
         onContextMenu={(event) => session.openMenu(event, event.currentTarget)}
       >

@@ -1,15 +1,18 @@
 import type { Rect } from '../../../document/records/value-types.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { useStore } from '../../kit/use-store.ts'
+import type { KeyframeSet } from '../../state/properties/keyframe-set.ts'
 import { type BoxControl, BOX_CONTROLS } from './editing/box-drag.ts'
 import styles from './graph-editor.module.css'
 import type { GraphReadout } from './view/graph-marks.ts'
-import { pointsBetween } from './view/graph-points.ts'
+import { pointsBetween, refOf } from './view/graph-points.ts'
 import { type GraphView, type GraphViewState, scaleOf } from './view/graph-view.ts'
 import { selectionBounds } from './view/selection-bounds.ts'
 
 const BOX_PADDING = 12
 const READOUT_WIDTH = 180
+const READOUT_LINE_HEIGHT = 16
+const READOUT_PADDING = 8
 /** What a tip needs to each side of its place, and above. */
 const TIP_ROOM = { x: 110, y: 26 }
 
@@ -21,12 +24,12 @@ const contentOf = (state: GraphViewState) => ({
 
 /** What stands over the curves: marks of a drag, the readout, and what a click with Ctrl would do. */
 export function GraphOverlay({ view }: { view: GraphView }) {
-  const { marquee, tip, preview, readout, replacedIds } = useStore(view.marks)
+  const { marquee, tip, preview, readout, replaced } = useStore(view.marks)
   const width = useStore(view.store, (state) => state.width)
   return (
     <>
       <svg className={styles.overlay} aria-hidden>
-        {replacedIds.size > 0 && <ReplacedMarks view={view} ids={replacedIds} />}
+        {replaced && replaced.size > 0 && <ReplacedMarks view={view} replaced={replaced} />}
         {readout && !tip && <path className={styles.crosshair} d={`M${readout.x} 0V9999M0 ${readout.y}H99999`} />}
         {marquee && (
           <rect className={styles.marquee} x={marquee.x} y={marquee.y} width={marquee.w} height={marquee.h} />
@@ -56,9 +59,9 @@ export function GraphOverlay({ view }: { view: GraphView }) {
   )
 }
 
-function ReplacedMarks({ view, ids }: { view: GraphView; ids: ReadonlySet<string> }) {
+function ReplacedMarks({ view, replaced }: { view: GraphView; replaced: KeyframeSet }) {
   const state = useStore(view.store)
-  const points = [...pointsBetween(contentOf(state), 0, state.width)].filter(({ key }) => ids.has(key.id))
+  const points = [...pointsBetween(contentOf(state), 0, state.width)].filter(({ series, key }) => replaced.has(refOf(series, key)))
   return points.map(({ series, channel, key, x, y }) => (
     <g key={`${series.key} ${channel.key} ${key.id}`} className={styles.replaced} transform={`translate(${x} ${y})`}>
       <rect x={-4} y={-4} width={8} height={8} />
@@ -70,10 +73,14 @@ function ReplacedMarks({ view, ids }: { view: GraphView; ids: ReadonlySet<string
 
 function Readout({ readout, view }: { readout: GraphReadout; view: GraphView }) {
   const width = useStore(view.store, (state) => state.width)
+  const height = useStore(view.store, (state) => state.height)
   const isFlipped = readout.x + READOUT_WIDTH > width
   const place = isFlipped ? { right: width - readout.x + 12 } : { left: readout.x + 12 }
+  const room = READOUT_LINE_HEIGHT * (readout.lines.length + 1) + READOUT_PADDING
+  const isAbove = readout.y + 12 + room > height
+  const level = isAbove ? { bottom: Math.min(height - readout.y + 12, height - room) } : { top: readout.y + 12 }
   return (
-    <div className={styles.readout} style={{ ...place, top: readout.y + 12 }}>
+    <div className={styles.readout} style={{ ...place, ...level }}>
       <p>
         {readout.time.toFixed(2)}s <span>f{readout.frame}</span>
       </p>

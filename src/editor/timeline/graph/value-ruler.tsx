@@ -18,8 +18,8 @@ export function ValueRuler({ view }: { view: GraphView }) {
       {ticks.map((value) => {
         const { label, full } = formatValueTick(value, step)
         const y = scale.yOf(value)
-        // At the top there may be no room for more than the mark.
-        const isWhole = y >= label.length * LETTER
+        // At the edges there may be no room for more than the mark; a part of a number would be another number.
+        const isWhole = Math.min(y, height - y) >= (label.length * LETTER) / 2
         return (
           <span key={value} style={{ transform: `translateY(${y}px)` }} title={full ?? undefined}>
             {isWhole && label}

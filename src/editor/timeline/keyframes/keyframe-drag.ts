@@ -3,9 +3,12 @@ import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { groupByProperty } from '../../state/properties/keyframe-refs.ts'
-import { getPropertyAtPath, KEY_TIME_TOLERANCE } from '../../state/properties/property-access.ts'
+import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { roundToFrame } from '../../state/time-functions.ts'
 import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
+import { isSameKeyframe, KeyframeSet } from '../../state/properties/keyframe-set.ts'
+import { keyframeKey } from '../../state/selection-records.ts'
+import { replacedKeyframes } from './replaced-keyframes.ts'
 
 interface DragKind {
   /** Stretches the selection about its other end when the pressed keyframe is its first or last. */
@@ -52,25 +55,12 @@ function scaleFrom(starts: readonly KeyframeMove[], pressed: number, fps: number
   return ends && { ...ends, capture: store().captureKeyframeScale(starts) }
 }
 
-/** Whether any of the keyframes stands on one that isn't among them. */
-function coversOthers(refs: readonly KeyframeRef[]): boolean {
-  const { project } = store()
-  return groupByProperty(refs).some(({ layerId, path, ids }) => {
-    const layer = findActiveLayer(project, layerId)
-    const keyframes = (layer && getPropertyAtPath(layer, path)?.keyframes) ?? []
-    return keyframes.some(({ id, time }, index) => {
-      const next = keyframes[index + 1]
-      return next && next.time - time <= KEY_TIME_TOLERANCE && ids.has(id) !== ids.has(next.id)
-    })
-  })
-}
-
 /** The drag of the selected keyframes in time; the caller keeps it within one undo step. */
 export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, members }: DragKind) {
   const fps = compFps()
   let starts: KeyframeMove[] = []
-  let ids: ReadonlySet<string> = new Set()
-  let copyIds: ReadonlyMap<string, string> = new Map()
+  let moving = new KeyframeSet()
+  let copyOf: ReadonlyMap<string, KeyframeRef> = new Map()
   let originals: readonly KeyframeRef[] | null = null
   let scale: Scale | null = null
   let last: readonly KeyframeMove[] = []
@@ -78,14 +68,17 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
   function start() {
     const selected = store().selectedKeyframes
     starts = withTimes(members ?? selected)
-    const pressedTime = starts.find(({ kfId }) => kfId === pressed.kfId)?.time
+    const pressedTime = starts.find((move) => isSameKeyframe(move, pressed))?.time
     if (scales && pressedTime !== undefined) scale = scaleFrom(starts, pressedTime, fps)
     if (copies) {
       originals = selected
-      copyIds = store().duplicateKeyframesForDrag(starts)
-      starts = starts.flatMap((move) => (copyIds.has(move.kfId) ? [{ ...move, kfId: copyIds.get(move.kfId)! }] : []))
+      copyOf = store().duplicateKeyframesForDrag(starts)
+      starts = starts.flatMap((move) => {
+        const copy = copyOf.get(keyframeKey(move))
+        return copy ? [{ ...copy, time: move.time }] : []
+      })
     }
-    ids = new Set(starts.map(({ kfId }) => kfId))
+    moving = new KeyframeSet(starts)
     last = starts
   }
 
@@ -93,7 +86,7 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
   function snapStep(times: readonly number[], { isSnapping, pxPerSec }: DragHow): number {
     if (!isSnapping) return 0
     const targets = collectSnapTimes({
-      excludeKfIds: ids,
+      excludeKeyframes: moving,
       includePlayhead: true,
       rulerTicksNear: { times, pxPerSec },
     })
@@ -125,7 +118,7 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
   /** Keeps the times reached, unless that would lose a keyframe that nobody dragged. */
   function cancel() {
     if (scale) return store().previewKeyframeScale(scale.capture, [])
-    if (!coversOthers(starts)) return
+    if (replacedKeyframes(starts).size === 0) return
     if (!originals) return store().setKeyframeTimes(starts)
     store().removeKeyframes(starts)
     store().selectKeyframes(originals)
@@ -136,8 +129,8 @@ export function createKeyframeDrag(pressed: KeyframeRef, { scales, copies, membe
     apply,
     /** What moves: the copies where there are any. */
     dragged: (): readonly KeyframeRef[] => starts,
-    /** The id of what moves in place of a keyframe. */
-    movingId: (kfId: string) => copyIds.get(kfId) ?? kfId,
+    /** What moves in place of a keyframe. */
+    movingFor: (ref: KeyframeRef) => copyOf.get(keyframeKey(ref)) ?? ref,
     end: (isCancelled: boolean) => (isCancelled ? cancel() : store().resolveKeyframeOverlaps(starts)),
   }
 }

@@ -9,7 +9,7 @@ import { detectEasingPreset, EASING_PRESET_LABELS, EASING_PRESETS } from '../../
 import { groupByProperty } from '../../state/properties/keyframe-refs.ts'
 import { isHoldOnlyProperty } from '../../state/properties/property-access.ts'
 import { KeyframeGlyph } from './keyframe-glyph.tsx'
-import { selectedIdsOf } from './selected-keyframes.ts'
+import { isKeyframeSelected } from '../../state/properties/keyframe-set.ts'
 
 type MenuEvent = Parameters<typeof openContextMenu>[0]
 
@@ -30,7 +30,7 @@ export function pasteKeyframesItem(): ContextMenuItem {
 /** What the menu acts on: the given keyframes, else the selection if the pressed one belongs to it, else that alone. */
 function takeTargets(ref: KeyframeRef, refs?: readonly KeyframeRef[]): readonly KeyframeRef[] {
   const { selectedKeyframes, selectKeyframes } = editorStore.getState()
-  const isSelected = selectedIdsOf(selectedKeyframes, ref.layerId, ref.path).has(ref.kfId)
+  const isSelected = isKeyframeSelected(selectedKeyframes, ref)
   const targets = refs ?? (isSelected ? selectedKeyframes : [ref])
   if (refs || !isSelected) selectKeyframes(targets, false, true)
   return targets

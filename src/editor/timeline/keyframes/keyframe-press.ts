@@ -1,17 +1,12 @@
 import type { PointerEvent } from 'react'
-import { isMacPlatform } from '../../kit/platform.ts'
+import { isMacPlatform, isCommandPress } from '../../kit/platform.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { TimeDragHandle } from '../time-drag.ts'
 import { createKeyframeDrag } from './keyframe-drag.ts'
-import { selectedIdsOf } from './selected-keyframes.ts'
+import { isKeyframeSelected } from '../../state/properties/keyframe-set.ts'
 
 type Keys = Pick<PointerEvent, 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>
-
-/** The modifier with which a drag stretches the selection. On macOS a press with Ctrl asks for the menu. */
-function isScaling({ altKey, ctrlKey, metaKey }: Keys): boolean {
-  return !altKey && (isMacPlatform() ? metaKey : ctrlKey)
-}
 
 /** What happens when the press ends where it began. */
 function clickOf(ref: KeyframeRef, keys: Keys, replaces: boolean, isSelected: boolean): (() => void) | undefined {
@@ -29,8 +24,8 @@ function clickOf(ref: KeyframeRef, keys: Keys, replaces: boolean, isSelected: bo
 export function pressKeyframe(event: PointerEvent, ref: KeyframeRef, drag: TimeDragHandle): void {
   if (event.ctrlKey && isMacPlatform()) return
   const { selectedKeyframes, selectKeyframes } = editorStore.getState()
-  const isSelected = selectedIdsOf(selectedKeyframes, ref.layerId, ref.path).has(ref.kfId)
-  const scales = isScaling(event)
+  const isSelected = isKeyframeSelected(selectedKeyframes, ref)
+  const scales = !event.altKey && isCommandPress(event)
   const replaces = !event.shiftKey || event.altKey || scales
   const click = clickOf(ref, event, replaces, isSelected)
   if (!replaces) selectKeyframes([ref], true)

@@ -17,8 +17,7 @@ import { KeyframeContextMenu, pasteKeyframesItem } from './keyframe-menu.tsx'
 import { drawKeyframes, GLYPH_SIZE, presetOf } from './keyframe-painter.ts'
 import { pressKeyframe } from './keyframe-press.ts'
 import styles from './keyframes.module.css'
-
-export const PROPERTY_ROW_HEIGHT = 24
+import { PROPERTY_ROW_HEIGHT } from '../layers/layer-row-height.ts'
 
 interface KeyframeStripProps extends TimeArea {
   layerId: string

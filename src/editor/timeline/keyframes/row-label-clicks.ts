@@ -18,7 +18,7 @@ import {
   setRowSelectionAnchor,
 } from '../../state/selection-records.ts'
 import { timelineTracks } from '../element-markers.ts'
-import { selectedIdsOf } from './selected-keyframes.ts'
+import { selectedIdsOf } from '../../state/properties/keyframe-set.ts'
 
 const store = () => editorStore.getState()
 

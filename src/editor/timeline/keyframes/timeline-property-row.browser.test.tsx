@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { userEvent } from 'vitest/browser'
+import { mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
+import { installEscapeHandler } from '../../state/selection-scope.ts'
 import { setRowSelectionAnchor } from '../../state/selection-records.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { layerOf, mountRows, pointAt, store } from '../layers/testing/rows-fixture.tsx'
@@ -95,6 +97,73 @@ describe('keyframes in the timeline', () => {
     ])
     store().undo()
     expect(times()).toEqual([0, 1, 2])
+  })
+
+  it.each([[], ['Alt'], ['Control']] as const)('go back by Escape, still selected and with nothing to redo (%s)', async (...keys) => {
+    installEscapeHandler()
+    const selection = refs(0, 1)
+    store().selectKeyframes(selection)
+    const before = store().project
+    await mouse.moveTo(keyAt(1), ...keys)
+    await mouse.press('left', 1, ...keys)
+    await mouse.moveTo(keyAt(2), ...keys)
+    await expect.poll(times).not.toEqual([0, 1, 2])
+    await userEvent.keyboard('{Escape}')
+    await mouse.moveTo(keyAt(3))
+    await mouse.release()
+    store().redo()
+    expect([store().project, store().selectedKeyframes]).toEqual([before, selection])
+  })
+
+  it('snap as soon as Shift goes down under a resting pointer', async () => {
+    store().setTime(3.12)
+    await mouse.moveTo(keyAt(2))
+    await mouse.press()
+    await mouse.moveTo(keyAt(3.08))
+    await expect.poll(times).toEqual([0, 1, 3.08])
+    await userEvent.keyboard('{Shift>}')
+    const snapped = times()
+    await userEvent.keyboard('{/Shift}')
+    await mouse.release()
+    expect(snapped).toEqual([0, 1, 3.12])
+  })
+
+  describe('of a layer and its duplicate, which share their ids,', () => {
+    let copyId = ''
+    const copyKeys = () => getPropertyAtPath(layerOf(copyId), OPACITY)!.keyframes
+    const copyTimes = () => copyKeys().map(({ time }) => Number(time.toFixed(2)))
+    const inCopy = (...indexes: number[]) => refs(...indexes).map((ref) => ({ ...ref, layerId: copyId }))
+    beforeEach(async () => {
+      store().duplicateLayers(['a'])
+      copyId = store().selectedLayerIds[0]!
+      store().reorderLayer(copyId, 1)
+      await redrawn()
+    })
+
+    it('each get their own copy with Alt', async () => {
+      expect(copyKeys().map(({ id }) => id)).toEqual(keysOf().map(({ id }) => id))
+      store().selectKeyframes([...inCopy(2), ...refs(2)])
+      await dragKey(2, 3, 'Alt')
+      expect([times(), copyTimes()]).toEqual([[0, 1, 2, 3], [0, 1, 2, 3]])
+    })
+
+    it('stretch by the one that was pressed', async () => {
+      store().moveLayersInTime([{ id: 'a', targetIn: 2 }])
+      store().selectKeyframes([...inCopy(0, 1, 2), ...refs(0, 1, 2)])
+      await dragKey(4, 6, 'Control')
+      expect([times(), copyTimes()]).toEqual([[3, 4.52, 6], [0, 1.52, 3]])
+    })
+
+    it('are replaced and deselected only where something was dropped on them or they were deleted', async () => {
+      store().selectKeyframes([...refs(1), ...inCopy(2)])
+      await dragKey(1, 2)
+      expect([times(), keysOf()[1]!.value, copyTimes()]).toEqual([[0, 2], 30, [0, 1, 3]])
+      expect(store().selectedKeyframes).toHaveLength(2)
+      const kept = inCopy(0)
+      store().selectKeyframes([...refs(0), ...kept])
+      store().removeKeyframes(refs(0))
+      expect(store().selectedKeyframes).toEqual(kept)
+    })
   })
 
   it('stretch with Ctrl about the other end, down to nothing', async () => {

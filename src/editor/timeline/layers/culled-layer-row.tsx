@@ -30,7 +30,7 @@ export const CulledLayerRow = memo(function CulledLayerRow(props: CulledLayerRow
   const [hasFocus, setHasFocus] = useState(false)
   useLayoutEffect(() => culler.observe(rowRef.current!, setIsNear), [culler])
   useRelease(isPressed, () => setIsPressed(false))
-  const isTarget = row.dragging || row.dropIndicator || row.replaceTarget
+  const isTarget = row.dragging || row.replaceTarget
   const isCulled = !(isNear || isPressed || hasFocus || isTarget)
   useRenameReveal(rowRef, isCulled, row.layer.id)
   const [wasDrawn, setWasDrawn] = useState(!isCulled)

@@ -1,25 +1,4 @@
-import {
-  ArrowDownUp,
-  Clipboard,
-  Clock,
-  Copy,
-  CopyPlus,
-  FlipHorizontal2,
-  FlipVertical2,
-  Layers,
-  Maximize,
-  MoveHorizontal,
-  MoveVertical,
-  PencilLine,
-  Plus,
-  Scaling,
-  Scissors,
-  Snowflake,
-  Spline,
-  SquareDashed,
-  Timer,
-  Trash2,
-} from 'lucide-react'
+import { ArrowDownUp, Clipboard, Clock, Copy, CopyPlus, FlipHorizontal2, FlipVertical2, Layers, Maximize, MoveHorizontal, MoveVertical, PencilLine, Plus, Scaling, Scissors, Snowflake, Spline, SquareDashed, Timer, Trash2 } from 'lucide-react'
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
@@ -29,12 +8,12 @@ import { modifierKeyPrefix } from '../../kit/platform.ts'
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { runInUndoBatch } from '../../state/undo-history.ts'
 import { autoTraceAnimation, autoTraceLayers, canAutoTrace } from '../../commands/paths/auto-trace.ts'
 import { convertDrawingToPaths, drawingOf } from '../../commands/paths/convert-drawing.ts'
 import { canConvertToPaths, convertToPaths } from '../../commands/paths/convert-to-paths.ts'
 import { hasMasksToConvert, masksToPath } from '../../commands/paths/masks-to-path.ts'
 import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
+import { creationMenu } from './creation-menu.ts'
 
 const SEPARATOR: ContextMenuItem = { type: 'separator' }
 
@@ -45,41 +24,6 @@ interface MenuContext {
   targetIds: readonly string[]
   targets: readonly Layer[]
   isLocked: boolean
-}
-
-type NewLayerKind = 'solid' | 'null' | 'adjustment' | 'camera' | 'convexHull' | 'connector'
-
-/** The new layer stands directly above the topmost target. */
-export function createLayerAbove(kind: NewLayerKind, targetIds: readonly string[]): void {
-  const { addCameraLayer, addLayer, reorderLayer } = editorStore.getState()
-  const top = activeLayers(editorStore.getState()).findIndex(({ id }) => targetIds.includes(id))
-  runInUndoBatch(() => {
-    if (kind === 'camera') return void addCameraLayer()
-    if (kind === 'null') return void addLayer('shape', { nullLayer: true, targetIds })
-    const id = kind === 'adjustment' ? addLayer('shape', { adjustment: true }) : addLayer(kind, { targetIds })
-    if (top > 0) reorderLayer(id, top)
-  })
-}
-
-function creationMenu({ targetIds }: MenuContext): ContextMenuItem {
-  const create = (label: string, kind: NewLayerKind): ContextMenuItem => ({
-    label,
-    onSelect: () => createLayerAbove(kind, targetIds),
-  })
-  return {
-    type: 'submenu',
-    label: 'Create',
-    icon: <Plus />,
-    items: [
-      create('Solid', 'solid'),
-      create('Null', 'null'),
-      create('Adjustment', 'adjustment'),
-      create('Camera', 'camera'),
-      SEPARATOR,
-      create('Convex Hull', 'convexHull'),
-      create('Connector', 'connector'),
-    ],
-  }
 }
 
 function clipboardItems({ targetIds, isLocked }: MenuContext): ContextMenuItem[] {
@@ -190,7 +134,7 @@ export function layerMenuItems(layer: Layer): ContextMenuItem[] {
     SEPARATOR,
     ...clipboardItems(context),
     SEPARATOR,
-    creationMenu(context),
+    { ...creationMenu(context.targetIds), icon: <Plus /> },
     ...maskingMenu(context),
     ...transformMenu(context),
     SEPARATOR,

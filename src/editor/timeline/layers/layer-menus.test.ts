@@ -2,7 +2,8 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { createLayerAbove, layerMenuItems } from './layer-menu.tsx'
+import { createLayerAbove } from './creation-menu.ts'
+import { layerMenuItems } from './layer-menu.tsx'
 import { propertyPickItems } from './property-pick-menu.tsx'
 
 const store = () => editorStore.getState()

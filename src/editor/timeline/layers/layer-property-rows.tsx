@@ -1,9 +1,11 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useState, type CSSProperties } from 'react'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { TimelinePropertyRow } from '../keyframes/timeline-property-row.tsx'
 import type { TimelineLayerRowProps } from '../layer-row-types.ts'
 import { producesAudio } from './layer-facts.ts'
 import { listLayerProperties } from './layer-property-list.ts'
+import styles from './layer-row.module.css'
+import { PROPERTY_ROW_HEIGHT } from './layer-row-height.ts'
 
 const SETTING_INDENT = 28
 
@@ -24,7 +26,7 @@ export function LayerPropertyRows({ layer, pxPerSec, trackPad, labelWidth, isLoc
       return next
     })
   }, [])
-  return listLayerProperties(layer, hasSound, filters).flatMap(({ path, label, prop, settings }) => {
+  const rows = listLayerProperties(layer, hasSound, filters).flatMap(({ path, label, prop, settings }) => {
     const isOpen = !collapsedPaths.has(path)
     const row = (
       <TimelinePropertyRow
@@ -44,4 +46,6 @@ export function LayerPropertyRows({ layer, pxPerSec, trackPad, labelWidth, isLoc
     ))
     return [row, ...settingRows]
   })
+  const style = { '--rows-height': `${rows.length * PROPERTY_ROW_HEIGHT}px` } as CSSProperties
+  return <div className={styles.properties} style={style}>{rows}</div>
 }

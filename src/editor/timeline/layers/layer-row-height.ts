@@ -5,7 +5,7 @@ import { listLayerProperties } from './layer-property-list.ts'
 
 /** A layer's own line, with the border below it. */
 export const LAYER_LINE_HEIGHT = 27
-const PROPERTY_ROW_HEIGHT = 24
+export const PROPERTY_ROW_HEIGHT = 24
 
 interface MeasuredRows {
   assets: EditorStoreState['project']['assets']

@@ -1,5 +1,3 @@
-import type { RowCullerContract } from '../layer-row-types.ts'
-
 /** How far beyond the visible part rows are still drawn, in pixels. */
 const MARGIN = 160
 
@@ -9,11 +7,12 @@ type OnChange = (isVisible: boolean) => void
  * Tells rows when they come near the visible part of an area that scrolls, and when they leave it. Where a row stands
  * is also told at once, as it is added or the area is set, so that a long list first draws only what is in view.
  */
-export class RowCuller implements RowCullerContract {
+export class RowCuller {
   readonly #rows = new Map<Element, OnChange>()
   #root: HTMLElement | null = null
   #observer: IntersectionObserver | null = null
 
+  /** The area that scrolls; null makes every row count as visible. */
   setRoot(root: HTMLElement | null): void {
     this.#observer?.disconnect()
     this.#root = root
@@ -34,13 +33,6 @@ export class RowCuller implements RowCullerContract {
       this.#rows.delete(element)
       this.#observer?.unobserve(element)
     }
-  }
-
-  dispose(): void {
-    this.#observer?.disconnect()
-    this.#observer = null
-    this.#root = null
-    this.#rows.clear()
   }
 
   #createObserver(root: HTMLElement): IntersectionObserver {

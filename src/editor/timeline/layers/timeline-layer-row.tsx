@@ -34,16 +34,15 @@ import { selectRow } from './row-selection.ts'
 
 /** A layer's line, with its switches at the left and its bar in time, and below it the rows of its properties. */
 export function TimelineLayerRow(props: TimelineLayerRowProps) {
-  const { layer, dragging, dropIndicator, replaceTarget } = props
+  const { layer, dragging, replaceTarget } = props
   const rowRef = useRef<HTMLDivElement>(null)
-  const isTarget = dragging || dropIndicator || replaceTarget
+  const isTarget = dragging || replaceTarget
   const isLocked = useStoreWhenOnScreen((state) => isRowLocked(layer, activeLayers(state)), isTarget)
   // Followed everywhere, as it changes the height of the list.
   const isExpanded = useStoreWhenOnScreen(({ expandedLayerIds }) => expandedLayerIds.includes(layer.id), true)
   useLockBlinkRequests(rowRef, layer)
   return (
     <div ref={rowRef} {...(isLocked && LOCKED_ROW_HANDLERS)}>
-      {dropIndicator && <div className={styles.dropIndicator} data-first={props.index === 0 ? '' : undefined} />}
       <LayerLine {...props} isLocked={isLocked} isExpanded={isExpanded} />
       {isExpanded && <LayerPropertyRows {...props} isLocked={isLocked} />}
     </div>
@@ -83,7 +82,10 @@ function LayerLine(props: LayerLineProps) {
         fit === 'unfit' && styles.unfit,
       )}
       data-pick-target={fit === 'target' ? '' : undefined}
+      data-pick-unfit={fit === 'unfit' ? '' : undefined}
       onPointerDownCapture={clicks.reset}
+      // Not even its switches take a click that was meant for the pick.
+      onClickCapture={(event) => fit === 'unfit' && event.stopPropagation()}
       onPointerEnter={() => !isLocked && hoveredLayerStore.set(layer.id)}
       onPointerLeave={() => hoveredLayerStore.clear(layer.id)}
       onClick={onClick}

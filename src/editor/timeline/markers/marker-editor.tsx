@@ -2,7 +2,6 @@ import { Check, Trash2 } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import type { Marker } from '../../../document/records/layer-types.ts'
-import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
 import { containsWithPopups, keepPointerEvents } from '../../kit/popup-owner.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { useEditor } from '../../kit/use-editor.ts'
@@ -14,6 +13,7 @@ import { DEFAULT_MARKER_COLOR, LABEL_COLORS, normalizeLabelColor } from '../../s
 import { roundToFrame } from '../../state/time-functions.ts'
 import styles from './marker-editor.module.css'
 import { MarkerEditorRequestStore, MarkerLockStore, type MarkerEditorRequest } from './marker-stores.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 
 const MARKER_EDITOR_COLUMNS = Math.ceil(LABEL_COLORS.length / 2)
 const MARKER_EDITOR_WIDTH = Math.max(148, 22 * MARKER_EDITOR_COLUMNS - 4 + 16)

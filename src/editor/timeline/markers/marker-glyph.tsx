@@ -2,7 +2,7 @@ import { memo, type MouseEvent, type PointerEvent, type ReactNode } from 'react'
 import type { Marker } from '../../../document/records/layer-types.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { openContextMenu, type ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
-import { isMacPlatform, modifierKeyPrefix } from '../../kit/platform.ts'
+import { modifierKeyPrefix, isCommandPress } from '../../kit/platform.ts'
 import { timeToPixel } from '../../kit/time-mapping.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { markerOwnerId } from '../../state/document-lookups.ts'
@@ -133,17 +133,12 @@ function MarkerButton({ glyph, drag, isFrozen, mode, label, title, height, child
   )
 }
 
-/** On macOS a press with Ctrl asks for the menu. */
-function isDeletingPress({ ctrlKey, metaKey }: PointerEvent): boolean {
-  return metaKey || (ctrlKey && !isMacPlatform())
-}
-
 function pressMarker(event: PointerEvent, mode: MarkerDragMode, props: MarkerGlyphProps, drag: TimeDragHandle) {
   const { marker, target, timeOffset = 0, fps, pxPerSec, minTime, maxTime } = props
   const { updateMarker, removeMarker } = editorStore.getState()
   if (event.button !== 0) return
   event.stopPropagation()
-  if (isDeletingPress(event)) return removeMarker(target, marker.id)
+  if (isCommandPress(event)) return removeMarker(target, marker.id)
   if (event.ctrlKey) return
   const time = marker.time + timeOffset
   const isSplit = event.altKey && !marker.duration
@@ -153,7 +148,7 @@ function pressMarker(event: PointerEvent, mode: MarkerDragMode, props: MarkerGly
   drag.begin(event, {
     threshold: 3,
     apply(delta, { isSnapping, pxPerSec: zoom }) {
-      if (MarkerLockStore.get().markersLocked) return drag.end()
+      if (MarkerLockStore.get().markersLocked) return drag.cancel()
       const wanted = (span.mode === 'end' ? span.end : span.start) + delta
       const times = span.mode === 'move' && span.end > span.start ? [wanted, wanted + span.end - span.start] : [wanted]
       const next = resolveMarkerDrag({
@@ -168,7 +163,7 @@ function pressMarker(event: PointerEvent, mode: MarkerDragMode, props: MarkerGly
     },
   })
   if (!isSplit) return
-  drag.gesture.open()
+  drag.openUndoStep()
   updateMarker(target, marker.id, { time: span.start - timeOffset, duration: span.end - span.start })
 }
 

@@ -3,19 +3,11 @@ import { useCallback, useRef, useState } from 'react'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { useEditor } from '../../kit/use-editor.ts'
-import { findComp, getActiveComp } from '../../state/document-lookups.ts'
-import { editorStore } from '../../state/editor-store.ts'
-import { mapTimeBetweenComps } from '../../state/nested-time.ts'
+import { getActiveComp } from '../../state/document-lookups.ts'
 import { parentsInTree, type ProjectTreeNode } from './project-tree.ts'
 import { ToolbarPopup } from './toolbar-popup.tsx'
 import styles from './toolbar.module.css'
-
-/** Shows a composition at the moment that the playhead stands at. */
-export function openCompAtPlayhead(compId: string): void {
-  const { project, currentTime, openComp } = editorStore.getState()
-  if (!findComp(project, compId)) return
-  openComp(compId, mapTimeBetweenComps(project.compositions, project.activeCompId, compId, currentTime) ?? undefined)
-}
+import { openCompAtPlayhead } from '../open-comp-at-playhead.ts'
 
 const placeLeft = ({ left }: DOMRect, windowWidth: number) => Math.min(left, Math.max(8, windowWidth - 528))
 

@@ -69,10 +69,10 @@ export function createLayerReorder(show: (reorder: LayerReorder | null) => void)
     update(null)
   }
 
-  function end() {
+  function end(isDropped: boolean) {
     const ended = present
     cancel()
-    if (ended && ended.dropIndex !== null) dropLayers(ended.ids, ended.dropIndex)
+    if (isDropped && ended && ended.dropIndex !== null) dropLayers(ended.ids, ended.dropIndex)
   }
 
   return { start, move, end, cancel }

@@ -3,12 +3,10 @@ import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { KeyframeRef, PropertyRowRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
-import {
-  mergeKeyframeRefs,
+import { mergeKeyframeRefs,
   mergePropertyRowRefs,
   refsFromElements,
-  selectablePropertyRows,
-} from '../../state/selection-records.ts'
+  selectablePropertyRows, keyframeKey } from '../../state/selection-records.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
 import { LAYER_LINE_SELECTOR, PROPERTY_ROW_SELECTOR, propertyOfRow } from '../element-markers.ts'
 import { keyframesInSpan } from '../track-span.ts'
@@ -86,7 +84,7 @@ export function keyframesInRange(
     return keyframesInSpan(keyframes, span, pxPerSec, trackPad).map(({ id }): KeyframeRef => ({ ...ref!, kfId: id }))
   })
   return {
-    key: found.map(({ kfId }) => kfId).join('\n'),
+    key: found.map(keyframeKey).join('\n'),
     select() {
       const { selectKeyframes } = editorStore.getState()
       const keyframes = base.isAdditive ? mergeKeyframeRefs(base.keyframes, found) : found

@@ -8,6 +8,7 @@ import { LAYER_NAME_SELECTOR, LAYER_ROW_SELECTOR } from '../element-markers.ts'
 import { capturePointer } from '../../kit/capture-pointer.ts'
 import type { TimelineView } from '../timeline-view.ts'
 import { keyframesInRange, layersInRange, type MarqueeBase } from './marquee-selection.ts'
+import { isPickRunning } from '../layers/layer-picks.ts'
 
 const MARQUEE_THRESHOLD = 3
 const CONTROLS =
@@ -51,6 +52,8 @@ export class TrackMarquee {
     const [x, y] = [event.clientX - area.left, event.clientY - area.top]
     const isOnScrollbar = x >= tracks.clientWidth || y >= tracks.clientHeight
     if (event.button !== 0 || isOnScrollbar || y <= TIMELINE_HEADER_SIZE) return
+    // The click belongs to the pick, which acts on the selected layers.
+    if (isPickRunning(editorStore.getState())) return
     const target = event.target as Element
     const overLabels = x <= this.#view.geometry.labelWidth
     if (target.closest(CONTROLS) || (overLabels && target.closest(LAYER_NAME_SELECTOR))) return

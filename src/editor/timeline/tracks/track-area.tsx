@@ -4,7 +4,7 @@ import { useSpacePanHeld } from '../../kit/space-pan-state.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { openBackgroundMenu } from '../background-menu.ts'
 import type { createTimelineDrops } from '../drops/timeline-drops.ts'
-import { GRAPH_EDITOR_SELECTOR, TIMELINE_TRACKS_ID } from '../element-markers.ts'
+import { TIMELINE_TRACKS_ID } from '../element-markers.ts'
 import styles from '../timeline-panel.module.css'
 import type { TimelineView } from '../timeline-view.ts'
 import { TrackMarquee } from './marquee.ts'
@@ -30,9 +30,7 @@ export function TrackArea({ view, contentWidth, isLocked, drops, children }: Tra
   useLayoutEffect(() => watchSize(tracksRef.current!, view), [view])
 
   function route(event: PointerEvent<HTMLDivElement>) {
-    const target = event.target as Element
     const zooms = event.button === 1 && (event.ctrlKey || event.metaKey)
-    if (zooms && target.closest(GRAPH_EDITOR_SELECTOR)) return
     const x = event.clientX - event.currentTarget.getBoundingClientRect().left
     const isTaken =
       zooms && x > view.geometry.labelWidth

@@ -3,6 +3,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { BoxDrag, PointerSample } from './box-drag.ts'
 import { lockDeltaToAxis } from '../../services/viewport-input-state.ts'
 import type { PointSelection } from './point-selection.ts'
+import { isInMarquee, marqueeRect } from './marquee-rect.ts'
 
 /** How near the pointer has to be to a point, in screen pixels. */
 const REACH = 10
@@ -59,12 +60,9 @@ export function createPointMarquee(
   return {
     threshold: DRAG_THRESHOLD,
     update({ point }) {
-      const [left, right] = [Math.min(start.x, point.x), Math.max(start.x, point.x)]
-      const [top, bottom] = [Math.min(start.y, point.y), Math.max(start.y, point.y)]
-      const isInside = ({ at }: PlacedPoint) =>
-        at !== null && at.x >= left && at.x <= right && at.y >= top && at.y <= bottom
-      selection.select(points.filter(isInside).map(({ id }) => id))
-      return { marquee: { x: left, y: top, w: right - left, h: bottom - top } }
+      const marquee = marqueeRect(start, point)
+      selection.select(points.filter(({ at }) => isInMarquee(at, marquee)).map(({ id }) => id))
+      return { marquee }
     },
     end: (hasMoved) => {
       if (!hasMoved) click()

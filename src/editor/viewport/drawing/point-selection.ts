@@ -1,8 +1,8 @@
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
-import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
 import { matchesShortcut } from '../../commands/shortcuts.ts'
 import { isModalOpen } from '../../state/modal-gate.ts'
 import { getSelectionScope, registerScopeHandler, type SelectionScope } from '../../state/selection-scope.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 
 /** Points of a layer or an effect, by ids that are unique there. */
 export interface PointSet {

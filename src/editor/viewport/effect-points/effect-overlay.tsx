@@ -10,7 +10,7 @@ import { useBoxDrags } from '../drawing/use-box-drags.ts'
 export type Grab = (event: PointerEvent<SVGElement>, createDrag: (start: Vec2) => BoxDrag | null) => void
 
 export function useEffectDrags(scale: number) {
-  const { isDragging, begin, move, end } = useBoxDrags()
+  const { begin, move, end } = useBoxDrags()
   const grab: Grab = (event, createDrag) => {
     const surface = event.currentTarget.ownerSVGElement
     if (event.button !== 0 || !surface) return
@@ -18,7 +18,7 @@ export function useEffectDrags(scale: number) {
     const drag = createDrag(compPointOf(surface, scale, event))
     if (drag) begin(drag, event, surface, scale)
   }
-  return { grab, isDragging, move, end }
+  return { grab, move, end }
 }
 
 interface EffectOverlayProps extends Pick<OverlayProps, 'compWidth' | 'compHeight'> {
@@ -29,7 +29,7 @@ interface EffectOverlayProps extends Pick<OverlayProps, 'compWidth' | 'compHeigh
 
 /** Controls of selected effects: a press on them leaves the selection as it is. Only they take presses. */
 export function EffectOverlay({ label, drags, compWidth, compHeight, children }: EffectOverlayProps) {
-  const { isDragging, move, end } = drags
+  const { move, end } = drags
   return (
     <OverlayDrawing
       compWidth={compWidth}
@@ -38,7 +38,6 @@ export function EffectOverlay({ label, drags, compWidth, compHeight, children }:
       aria-label={label}
       data-fx-overlay=""
       data-scope-neutral=""
-      data-takes-escape={isDragging ? '' : undefined}
       onPointerMove={move}
       onPointerUp={end}
       onPointerCancel={end}

@@ -54,7 +54,7 @@ function GradientLine({ scale, compWidth, compHeight }: OverlayProps) {
   useEditor(({ currentTime }) => currentTime)
   useEditor(({ colorEditor }) => colorEditor)
   useEditor(({ textEditSelection }) => textEditSelection)
-  const { begin, move, end: finish, isDragging } = useBoxDrags()
+  const { begin, move, end: finish } = useBoxDrags()
   const gradient = editedGradient()
   if (!gradient) return null
   const start = gradient.box.toComp(gradient.start)
@@ -76,7 +76,6 @@ function GradientLine({ scale, compWidth, compHeight }: OverlayProps) {
       role="group"
       aria-label="Gradient controls"
       data-scope-neutral=""
-      data-takes-escape={isDragging ? '' : undefined}
       onPointerMove={move}
       onPointerUp={finish}
       onPointerCancel={finish}

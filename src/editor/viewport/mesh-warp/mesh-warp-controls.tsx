@@ -6,7 +6,6 @@ import { handleDirsAt, meshColumnEdge, meshRowEdge } from '../../../document/pat
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
-import type { ToolId } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
 import { PointMarquee } from '../drawing/point-marquee.tsx'
@@ -18,6 +17,7 @@ import { useBoxDrags } from '../drawing/use-box-drags.ts'
 import { useActiveComp } from '../use-active-comp.ts'
 import { MeshPointSelection, pressMesh } from './mesh-press.ts'
 import { currentMeshTarget, gridPoints, type MeshWarpTarget, meshWarpTarget } from './mesh-target.ts'
+import { isDrawingToolActive } from '../drawing/drawing-tools.ts'
 
 /** The grid of the selected mesh warp, on its layer. */
 export const MeshWarpControls = memo(function MeshWarpControls(props: OverlayProps) {
@@ -34,12 +34,10 @@ function SelectedMesh(props: OverlayProps) {
   return target && <MeshSurface key={target.effectId} {...props} target={target} />
 }
 
-/** With these, presses beside the grid's points belong to the tool. */
-const DRAWING_TOOLS: readonly ToolId[] = ['pen', 'shape', 'text', 'puppet']
 
 function MeshSurface({ scale, suspended, compWidth, compHeight, target }: OverlayProps & { target: MeshWarpTarget }) {
-  const { look, isDragging, begin, move, end } = useBoxDrags()
-  const isDrawing = useEditor(({ activeTool }) => DRAWING_TOOLS.includes(activeTool))
+  const { look, begin, move, end } = useBoxDrags()
+  const isDrawing = useEditor(isDrawingToolActive)
   useEffect(() => MeshPointSelection.watch(), [])
   useEffect(() => MeshPointSelection.show(target.effectId), [target.effectId])
   useEffect(keepContentRect, [])
@@ -61,7 +59,6 @@ function MeshSurface({ scale, suspended, compWidth, compHeight, target }: Overla
       aria-label="Mesh Warp controls"
       data-fx-overlay=""
       data-select-scope="mesh"
-      data-takes-escape={isDragging ? '' : undefined}
       onPointerDown={suspended ? undefined : press}
       onPointerMove={move}
       onPointerUp={end}

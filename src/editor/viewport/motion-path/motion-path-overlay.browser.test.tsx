@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import type { Vector } from '../../../document/records/value-types.ts'
-import { mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
@@ -36,6 +36,18 @@ const selectFirstKey = () => actions.selectKeyframes([{ layerId: 'a', path: 'tra
 const selected = () => editorStore.getState().selectedKeyframes.map(({ kfId }) => kfId)
 const near = (x: number, y: number) => ({ x: expect.closeTo(x, 3), y: expect.closeTo(y, 3) })
 const drawing = () => document.querySelector('[data-motion-path]')!
+
+/** Of the painted paths, at a place in the composition. */
+async function pixelAt(x: number, y: number): Promise<number[]> {
+  await redrawn()
+  const canvas = document.querySelector<HTMLCanvasElement>('[data-motion-path-picture]')!
+  const [frame, box] = [drawing().getBoundingClientRect(), canvas.getBoundingClientRect()]
+  const [left, top] = [frame.left - box.left + x / 2, frame.top - box.top + y / 2]
+  return [...canvas.getContext('2d')!.getImageData(left * devicePixelRatio, top * devicePixelRatio, 1, 1).data]
+}
+
+const alphaAt = async (x: number, y: number) => (await pixelAt(x, y))[3]
+
 const LINE: Key[] = [
   [0, { x: 200, y: 200 }],
   [1, { x: 600, y: 200 }],
@@ -74,6 +86,36 @@ describe('keyframes in the picture', () => {
     expect(values()).toEqual([near(200, 0)])
   })
 
+  it('are told from those of a duplicate, which have the same ids', async () => {
+    const copy = moving('copy', LINE)
+    copy.transform.position.keyframes = moving('a', LINE.map(([time, { x }]) => [time, { x, y: 600 }])).transform.position.keyframes
+    open(moving('a', LINE), copy)
+    const unselected = await pixelAt(600, 600)
+    await compMouse.click({ x: 600, y: 200 })
+    expect(await pixelAt(600, 200)).not.toEqual(unselected)
+    expect(await pixelAt(600, 600)).toEqual(unselected)
+    await compMouse.drag({ x: 600, y: 200 }, { x: 700, y: 300 })
+    await compMouse.click({ x: 700, y: 300 }, 'Alt')
+    expect(keys()[1]).toMatchObject({ value: near(700, 300), spatialOut: expect.anything() })
+    expect(keys('copy')).toEqual(copy.transform.position.keyframes)
+  })
+
+  it('take the press where the layer rests after the last of them', async () => {
+    open(moving('a', LINE))
+    actions.setTime(3)
+    await compMouse.drag({ x: 600, y: 200 }, { x: 700, y: 300 })
+    expect([values()[1], selected()]).toEqual([near(700, 300), ['a1']])
+  })
+
+  it('add nothing to the page however many they are, and the nearest takes the press', async () => {
+    const row = (y: number) => Array.from({ length: 200 }, (_, index): Key => [index / 25, { x: 4 * index, y }])
+    open(...Array.from({ length: 30 }, (_, index) => moving(`l${index}-`, row(100 + 8 * index))))
+    await compMouse.click({ x: 400, y: 180 })
+    expect(selected()).toEqual(['l10-100'])
+    expect(document.querySelectorAll('#root *').length).toBeLessThan(10)
+    expect(await alphaAt(400, 184)).toBe(255)
+  })
+
   it('keep their depth when a 3D layer is dragged', async () => {
     open(moving('a', [[0, { x: 500, y: 500, z: 0 }]], { threeD: true }))
     selectFirstKey()
@@ -109,10 +151,13 @@ describe('the way between keyframes', () => {
         [45, { x: 900, y: 0 }],
       ]),
     )
-    expect(drawing().querySelectorAll('rect')).toHaveLength(2)
-    const line = drawing().querySelector('path')!
+    expect([await alphaAt(0, 4), await alphaAt(100, 4), await alphaAt(900, 4)]).toEqual([255, 255, 0])
     // From 5 s to 10 s of the 40 s that the second part takes.
-    expect(line.getPointAtLength(line.getTotalLength()).x).toBeCloseTo(200)
+    expect(await alphaAt(196, 0)).toBeGreaterThan(0)
+    expect(await alphaAt(210, 0)).toBe(0)
+    actions.setTime(40)
+    expect([await alphaAt(100, 4), await alphaAt(900, 4)]).toEqual([0, 255])
+    actions.setTime(0)
     setSelectionScope('keyframes')
     await userEvent.keyboard('{Control>}a{/Control}')
     expect(selected()).toEqual(['a0', 'a1'])

@@ -3,26 +3,30 @@ import { autoSpatialTangent, isSpatialCornerKey, mirroredTangent } from '../../.
 import { addVectors, scaleVector, subtractVectors } from '../../../document/geometry/vectors.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { runInUndoBatch } from '../../state/undo-history.ts'
 import type { BoxDrag } from '../drawing/box-drag.ts'
 import { lockDeltaToAxis, lockPointToAxis } from '../../services/viewport-input-state.ts'
-import { dragPosition, keyRef, type PathEntry, type PositionKey, toPicture } from './path-entries.ts'
+import { dragPosition, keyRef, type PathEntry, type PathPoint, type PositionKey, toPicture } from './path-entries.ts'
 import type { TangentSide } from './path-geometry.ts'
+import { changeDocument } from '../../state/document-commit.ts'
+import { findActiveLayer } from '../../state/document-lookups.ts'
+import { plainRecord } from '../../state/working-copy.ts'
+import { itemsByProperty } from '../../state/properties/keyframe-refs.ts'
 
 /** In screen pixels. */
 const DRAG_THRESHOLD = 3
 const TANGENT_LENGTH = 40
 
-/** A keyframe in the picture, as it was when it was pressed. */
-export interface PathPoint {
-  entry: PathEntry
-  key: PositionKey
-}
-
-/** Changes keyframes of one layer, each through its working copy. */
-function changeKeys(layerId: string, change: (key: PositionKey) => void) {
-  editorStore.getState().updateLayer(layerId, ({ transform }) => {
-    for (const key of transform.position.keyframes) change(key as PositionKey)
+/** Changes keyframes, each through its working copy, in one change of the document. */
+function changeKeys(points: readonly PathPoint[], change: (changed: PositionKey, point: PathPoint) => void) {
+  const groups = itemsByProperty(points.map((point) => ({ ...keyRef(point.entry, point.key), point })))
+  changeDocument(({ project }) => {
+    for (const { layerId, byId } of groups.values()) {
+      const keys = findActiveLayer(project, layerId)?.transform.position.keyframes ?? []
+      plainRecord(keys).forEach(({ id }, index) => {
+        const point = byId.get(id)?.point
+        if (point) change(keys[index] as PositionKey, point)
+      })
+    }
   })
 }
 
@@ -33,22 +37,15 @@ export function createKeyDrag(
   wasSelected: boolean,
   start: Vec2,
 ): BoxDrag {
-  const entries = new Set(points.map(({ entry }) => entry))
   return {
     threshold: DRAG_THRESHOLD,
     update({ point, shiftKey }) {
       const way = { x: point.x - start.x, y: point.y - start.y }
       const delta = shiftKey ? lockDeltaToAxis(way.x, way.y) : way
-      for (const entry of entries) {
-        const moved = new Map<string, Vector>()
-        for (const { entry: owner, key } of points) {
-          const value = owner === entry && dragPosition(entry.space, key.value, delta)
-          if (value) moved.set(key.id, value)
-        }
-        changeKeys(entry.layer.id, (key) => {
-          key.value = moved.get(key.id) ?? key.value
-        })
-      }
+      changeKeys(points, (changed, { entry, key }) => {
+        const value = dragPosition(entry.space, key.value, delta)
+        if (value) changed.value = value
+      })
       return {}
     },
     end(hasMoved) {
@@ -62,7 +59,7 @@ const TANGENTS = { in: 'spatialIn', out: 'spatialOut' } as const
 
 /** Shapes the way at a keyframe. Its other tangent stays opposite, unless they are broken or Alt is held. */
 export function createTangentDrag({ entry, key }: PathPoint, side: TangentSide, start: Vec2, altKey: boolean): BoxDrag {
-  const { space, layer } = entry
+  const { space } = entry
   const [own, other] = side === 'in' ? [TANGENTS.in, TANGENTS.out] : [TANGENTS.out, TANGENTS.in]
   const isBroken = altKey || isSpatialCornerKey(key)
   const end = addVectors(key.value, key[own]!)
@@ -85,8 +82,7 @@ export function createTangentDrag({ entry, key }: PathPoint, side: TangentSide, 
       const way = subtractVectors(moved, key.value)
       const tangent = shiftKey && !space.frame ? lockDeltaToAxis(way.x, way.y) : way
       const opposite = isBroken ? null : mirroredTangent(tangent, key[other])
-      changeKeys(layer.id, (changed) => {
-        if (changed.id !== key.id) return
+      changeKeys([{ entry, key }], (changed) => {
         changed[own] = tangent
         if (opposite) changed[other] = opposite
       })
@@ -94,8 +90,8 @@ export function createTangentDrag({ entry, key }: PathPoint, side: TangentSide, 
     },
     end(hasMoved) {
       if (hasMoved || !altKey) return
-      changeKeys(layer.id, (changed) => {
-        if (changed.id === key.id) delete changed[own]
+      changeKeys([{ entry, key }], (changed) => {
+        delete changed[own]
       })
     },
   }
@@ -104,19 +100,14 @@ export function createTangentDrag({ entry, key }: PathPoint, side: TangentSide, 
 /** Makes corners smooth when the pressed key is one, and smooth keys corners when it is smooth; one undo step. */
 export function toggleCorners(points: readonly PathPoint[], pressed: PositionKey, scale: number): void {
   const isSmooth = hasSpatialTangent(pressed.spatialIn) || hasSpatialTangent(pressed.spatialOut)
-  runInUndoBatch(() => {
-    for (const { entry, key } of points) {
-      const tangent = isSmooth ? null : smoothTangent(entry, key, scale)
-      changeKeys(entry.layer.id, (changed) => {
-        if (changed.id !== key.id) return
-        if (tangent) {
-          changed.spatialIn = scaleVector(tangent, -1)
-          changed.spatialOut = tangent
-        } else {
-          delete changed.spatialIn
-          delete changed.spatialOut
-        }
-      })
+  changeKeys(points, (changed, { entry, key }) => {
+    if (isSmooth) {
+      delete changed.spatialIn
+      delete changed.spatialOut
+    } else {
+      const tangent = smoothTangent(entry, key, scale)
+      changed.spatialIn = scaleVector(tangent, -1)
+      changed.spatialOut = tangent
     }
   })
 }

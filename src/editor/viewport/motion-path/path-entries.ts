@@ -1,4 +1,3 @@
-import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { applyAffine2D, applyAffineLinear2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
@@ -19,6 +18,7 @@ import { isSoloMuted } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { findLayer } from '../../state/document-lookups.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
+import { selectedIdsOf } from '../../state/properties/keyframe-set.ts'
 
 const POSITION_PATH = 'transform.position'
 
@@ -44,11 +44,20 @@ export const isNearPlayhead = ({ time }: PositionKey, playhead: number) => Math.
 
 export const pathWindow = (playhead: number) => ({ winStart: playhead - REACH, winEnd: playhead + REACH })
 
+/** A keyframe in the picture. */
+export interface PathPoint {
+  entry: PathEntry
+  key: PositionKey
+}
+
 export const keyRef = ({ layer }: PathEntry, { id }: PositionKey): KeyframeRef => ({
   layerId: layer.id,
   path: POSITION_PATH,
   kfId: id,
 })
+
+export const selectedKeyIds = (selection: readonly KeyframeRef[], { layer }: PathEntry) =>
+  selectedIdsOf(selection, layer.id, POSITION_PATH)
 
 /** The selected layers that are seen at the time and have keyed positions. */
 export function pathEntries(
@@ -75,11 +84,6 @@ function spaceOf(comp: Composition, layer: Layer, time: number, spaceFor?: Space
 /** Null behind the camera. */
 export function toPicture({ parent, frame }: PathSpace, value: Vector): Vec2 | null {
   return frame ? projectValuePoint(frame, value) : applyAffine2D(parent, value)
-}
-
-/** Where the layer's anchor is at the time, without what modifiers add. */
-export function placeOfLayer({ layer, space }: PathEntry, time: number): Vec2 | null {
-  return toPicture(space, interpolateKeyframes(layer.transform.position, time))
 }
 
 /** The position after it was dragged over the picture, at the depth that it had; null where it can't go. */

@@ -1,3 +1,4 @@
+import { isSameValue } from '../../../base/same-value.ts'
 import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { motionPathSegments3D } from '../../../document/geometry/motion-paths.ts'
@@ -10,67 +11,102 @@ import { isNearPlayhead, pathWindow, type PathEntry, type PositionKey } from './
 /** In composition pixels. */
 const TOLERANCE = 0.5
 const MIN_STEPS = 8
+const MAX_STEPS = 256
 
 export type TangentSide = 'in' | 'out'
 
-export interface PathKey {
+export interface PathHandle {
   key: PositionKey
-  at: Vec2
-  handles: { side: TangentSide; end: Vec2; d: string }[]
+  side: TangentSide
+  end: Vec2
+  /** From the key to the end, as far as it is in front of the camera. */
+  line: readonly Vec2[]
 }
 
 /** What is drawn of a layer's way, in composition pixels. */
 export interface PathGeometry {
-  /** As the data of an SVG path. */
-  d: string
+  /** Lines through points. */
+  runs: readonly (readonly Vec2[])[]
   /** Where the layer is at each frame between two keys. */
   dots: readonly Vec2[]
-  keys: PathKey[]
+  keys: readonly PositionKey[]
+  /** Where each of `keys` is. */
+  places: readonly Vec2[]
+  handles: readonly PathHandle[]
 }
 
-export function pathGeometry(entry: PathEntry, playhead: number, fps: number): PathGeometry {
-  const { space, keys } = entry
-  return space.frame ? projectedGeometry(entry, playhead, fps) : flatGeometry(space.parent, keys, playhead, fps)
+export interface ShownPath {
+  entry: PathEntry
+  geometry: PathGeometry
 }
 
-const pair = ({ x, y }: Vec2) => `${x} ${y}`
-const lineThrough = (points: readonly Vec2[]) => (points.length ? `M${points.map(pair).join('L')}` : '')
+/** The geometry of a layer is kept while its keys, its space and the part of it near the playhead stay the same. */
+export class PathGeometries {
+  #known = new Map<string, ShownPath & { view: readonly number[] }>()
+
+  /** `scale` is in screen pixels per composition pixel. */
+  of(entries: readonly PathEntry[], playhead: number, fps: number, scale: number): ShownPath[] {
+    const { winStart, winEnd } = pathWindow(playhead)
+    const paths = entries.map((entry) => {
+      const { layer, keys, space } = entry
+      const view = [Math.max(winStart, keys[0]!.time), Math.min(winEnd, keys.at(-1)!.time), fps, scale]
+      const known = this.#known.get(layer.id)
+      if (known?.entry.keys === keys && isSameValue([known.view, known.entry.space], [view, space])) {
+        return { entry, view, geometry: known.geometry }
+      }
+      const geometry = space.frame ? projectedGeometry(entry, playhead, fps) : flatGeometry(space.parent, keys, playhead, fps, scale)
+      return { entry, view, geometry }
+    })
+    this.#known = new Map(paths.map((path) => [path.entry.layer.id, path]))
+    return paths
+  }
+}
 
 function projectedGeometry({ layer, keys, space }: PathEntry, playhead: number, fps: number): PathGeometry {
   const window = { ...pathWindow(playhead), fps, tolerance: TOLERANCE }
-  const { runs, dots, keys: shown } = motionPathSegments3D(space.frame!, keys, window)
-  return {
-    d: runs.map(lineThrough).join(''),
-    dots: layer.type === 'camera' ? [] : dots,
-    keys: shown.flatMap((shownKey, index) => {
-      if (!shownKey?.point) return []
-      const handles = (['in', 'out'] as const).flatMap((side) => {
-        const { end = null, line = null } = shownKey[side] ?? {}
-        return end ? [{ side, end, d: lineThrough(line ?? []) }] : []
-      })
-      return [{ key: keys[index]!, at: shownKey.point, handles }]
-    }),
-  }
+  const { runs, dots, keys: projected } = motionPathSegments3D(space.frame!, keys, window)
+  const shown = { keys: [] as PositionKey[], places: [] as Vec2[], handles: [] as PathHandle[] }
+  keys.forEach((key, index) => {
+    const found = projected[index]
+    if (!found?.point) return
+    shown.keys.push(key)
+    shown.places.push(found.point)
+    for (const side of ['in', 'out'] as const) {
+      const { end = null, line = null } = found[side] ?? {}
+      if (end) shown.handles.push({ key, side, end, line: line ?? [] })
+    }
+  })
+  return { runs, dots: layer.type === 'camera' ? [] : dots, ...shown }
 }
 
-function flatGeometry(parent: Affine2D, keys: readonly PositionKey[], playhead: number, fps: number): PathGeometry {
+function flatGeometry(parent: Affine2D, keys: readonly PositionKey[], playhead: number, fps: number, scale: number): PathGeometry {
   const place = (value: Vector) => applyAffine2D(parent, value)
+  const runs: Vec2[][] = []
   const dots: Vec2[] = []
-  let d = ''
-  /** Whether the path drawn so far ends at the key in hand. */
-  let isPenDown = false
-  for (let index = 1; index < keys.length; index++) {
-    const [left, right] = [keys[index - 1]!, keys[index]!]
-    const part = partInWindow(left, right, playhead)
-    if (part) {
-      const start = isPenDown ? '' : `M${pair(place(interpolateSegment(left, right, part.from) as Vector))}`
-      d += start + (part.isWhole ? wholeSegment(left, right, place) : cutSegment(left, right, part, fps, place))
-      addFrameDots(dots, left, right, part, fps, place)
+  const shown = { keys: [] as PositionKey[], places: [] as Vec2[], handles: [] as PathHandle[] }
+  /** The line that ends at the last key. */
+  let run: Vec2[] | null = null
+  for (let index = 0; index < keys.length; index++) {
+    const key = keys[index]!
+    const at = place(key.value)
+    if (isNearPlayhead(key, playhead)) {
+      shown.keys.push(key)
+      shown.places.push(at)
+      if (hasSpatialTangent(key.spatialIn)) shown.handles.push(flatHandle(key, 'in', key.spatialIn, place))
+      if (hasSpatialTangent(key.spatialOut)) shown.handles.push(flatHandle(key, 'out', key.spatialOut, place))
     }
-    isPenDown = part?.to === 1
+    const left = index > 0 ? keys[index - 1] : undefined
+    const part = left && partInWindow(left, key, playhead)
+    if (part) {
+      if (!run) runs.push((run = [place(interpolateSegment(left, key, part.from) as Vector)]))
+      if (!part.isWhole) addCutSegment(run, left, key, part, fps, place)
+      else if (isSpatialSegment(left, key)) addCurve(run, left, key, place, scale)
+      else run.push(at)
+      addFrameDots(dots, left, key, part, fps, place)
+    }
+    if (part?.to !== 1) run = null
   }
-  const shown = keys.filter((key) => isNearPlayhead(key, playhead))
-  return { d, dots, keys: shown.map((key) => flatKey(key, place)) }
+  return { runs, dots, ...shown }
 }
 
 interface SegmentPart {
@@ -91,21 +127,27 @@ function partInWindow(left: PositionKey, right: PositionKey, playhead: number): 
 
 type Place = (value: Vector) => Vec2
 
-function wholeSegment(left: PositionKey, right: PositionKey, place: Place): string {
-  if (!isSpatialSegment(left, right)) return `L${pair(place(right.value))}`
+/** In steps that stay within a quarter of a screen pixel of the curve. */
+function addCurve(run: Vec2[], left: PositionKey, right: PositionKey, place: Place, scale: number) {
   const leaving = left.spatialOut ? addVectors(left.value, left.spatialOut) : left.value
   const arriving = right.spatialIn ? addVectors(right.value, right.spatialIn) : right.value
-  return `C${[leaving, arriving, right.value].map((value) => pair(place(value))).join(' ')}`
+  const [a, b, c, d] = [place(left.value), place(leaving), place(arriving), place(right.value)]
+  const bend = (p: Vec2, q: Vec2, r: Vec2) => Math.hypot(p.x - 2 * q.x + r.x, p.y - 2 * q.y + r.y)
+  const steps = Math.min(MAX_STEPS, Math.ceil(Math.sqrt(3 * scale * Math.max(bend(a, b, c), bend(b, c, d)))))
+  for (let step = 1; step < steps; step++) {
+    const [t, u] = [step / steps, 1 - step / steps]
+    const along = (axis: 'x' | 'y') => u * u * (u * a[axis] + 3 * t * b[axis]) + t * t * (3 * u * c[axis] + t * d[axis])
+    run.push({ x: along('x'), y: along('y') })
+  }
+  run.push(d)
 }
 
-function cutSegment(left: PositionKey, right: PositionKey, part: SegmentPart, fps: number, place: Place): string {
+function addCutSegment(run: Vec2[], left: PositionKey, right: PositionKey, part: SegmentPart, fps: number, place: Place) {
   const share = part.to - part.from
   const steps = Math.max(MIN_STEPS, Math.round((right.time - left.time) * share * fps))
-  let d = ''
   for (let step = 1; step <= steps; step++) {
-    d += `L${pair(place(interpolateSegment(left, right, part.from + (share * step) / steps) as Vector))}`
+    run.push(place(interpolateSegment(left, right, part.from + (share * step) / steps) as Vector))
   }
-  return d
 }
 
 function addFrameDots(
@@ -123,17 +165,7 @@ function addFrameDots(
   }
 }
 
-function flatKey(key: PositionKey, place: Place): PathKey {
-  const at = place(key.value)
-  const handles = (
-    [
-      ['in', key.spatialIn],
-      ['out', key.spatialOut],
-    ] as const
-  ).flatMap(([side, tangent]) => {
-    if (!hasSpatialTangent(tangent)) return []
-    const end = place(addVectors(key.value, tangent))
-    return [{ side, end, d: lineThrough([at, end]) }]
-  })
-  return { key, at, handles }
+function flatHandle(key: PositionKey, side: TangentSide, tangent: Vector, place: Place): PathHandle {
+  const end = place(addVectors(key.value, tangent))
+  return { key, side, end, line: [place(key.value), end] }
 }

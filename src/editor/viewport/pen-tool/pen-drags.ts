@@ -9,6 +9,7 @@ import { finishDrawing, startPath } from './drawn-path.ts'
 import { changePoints, presentTarget, writePath } from './path-writing.ts'
 import type { HandleRef } from './pen-hits.ts'
 import type { PenView } from './pen-view.ts'
+import { isInMarquee, marqueeRect } from '../drawing/marquee-rect.ts'
 
 const NO_HANDLE: Readonly<Vec2> = { x: 0, y: 0 }
 
@@ -170,12 +171,7 @@ export function createMarqueeDrag(view: PenView, target: ResolvedPenTarget, star
   return {
     threshold: 3,
     update({ point }) {
-      marquee = {
-        x: Math.min(start.x, point.x),
-        y: Math.min(start.y, point.y),
-        w: Math.abs(point.x - start.x),
-        h: Math.abs(point.y - start.y),
-      }
+      marquee = marqueeRect(start, point)
       return { marquee }
     },
     end() {
@@ -192,12 +188,11 @@ export function createMarqueeDrag(view: PenView, target: ResolvedPenTarget, star
 
 function marqueeSelection(
   target: ResolvedPenTarget,
-  { x, y, w, h }: NonNullable<DragLook['marquee']>,
+  marquee: NonNullable<DragLook['marquee']>,
   before: readonly number[],
 ): number[] {
   const enclosed = pathVertices(target.value).flatMap(({ p }, index) => {
-    const at = pathPointToComp(target, p)
-    return at && at.x >= x && at.x <= x + w && at.y >= y && at.y <= y + h ? index : []
+    return isInMarquee(pathPointToComp(target, p), marquee) ? index : []
   })
   const toggled = new Set(before)
   for (const index of enclosed) if (!toggled.delete(index)) toggled.add(index)

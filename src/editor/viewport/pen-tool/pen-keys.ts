@@ -2,7 +2,6 @@ import { localPointDelta } from '../../../document/geometry/overlay-mapper.ts'
 import { countPathVertices, mapPathVertices, vertexAtIndex } from '../../../document/paths/path-model.ts'
 import { deletePathVertex } from '../../../document/paths/vertex-edits.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
-import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
 import { createHistoryGesture, type HistoryGesture } from '../../kit/history-gesture.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { isWorkingInGraph } from '../../commands/command-targets.ts'
@@ -15,6 +14,7 @@ import { type ResolvedPenTarget, resolvePenTarget } from '../drawing/pen-target.
 import { finishDrawing } from './drawn-path.ts'
 import { changePoints, writePath } from './path-writing.ts'
 import type { VertexSelection } from './vertex-selection.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 
 const ARROWS: ReadonlyMap<string, readonly [x: number, y: number]> = new Map([
   ['ArrowLeft', [-1, 0]],

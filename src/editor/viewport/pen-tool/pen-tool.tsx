@@ -20,6 +20,7 @@ import { watchPenKeys } from './pen-keys.ts'
 import { PenPath } from './pen-path.tsx'
 import { pressWithPen } from './pen-press.ts'
 import { selectedOf, VertexSelection } from './vertex-selection.ts'
+import { PointMarquee } from '../drawing/point-marquee.tsx'
 
 /** Paths and masks are drawn and edited vertex by vertex. */
 export const PenTool = memo(function PenTool(props: OverlayProps) {
@@ -70,7 +71,6 @@ function PenInput({ scale, compWidth, compHeight, selection }: OverlayProps & { 
       compHeight={compHeight}
       role="group"
       aria-label="Pen tool"
-      data-takes-escape={isDragging ? '' : undefined}
       data-fx-overlay=""
       style={{ cursor: isChangingCount ? 'default' : PEN_CURSOR }}
       onPointerDown={press}
@@ -95,20 +95,7 @@ function PenInput({ scale, compWidth, compHeight, selection }: OverlayProps & { 
         <MaskTargetMark scale={scale} findLayer={layerToMask} />
       )}
       {target && change && <CountChangeMark {...{ target, change, scale }} />}
-      {look.marquee && (
-        <rect
-          x={look.marquee.x}
-          y={look.marquee.y}
-          width={look.marquee.w}
-          height={look.marquee.h}
-          fill="var(--primary)"
-          fillOpacity={0.08}
-          stroke="var(--primary)"
-          strokeWidth={1 / scale}
-          strokeDasharray={`${4 / scale} ${3 / scale}`}
-          pointerEvents="none"
-        />
-      )}
+      {look.marquee && <PointMarquee marquee={look.marquee} scale={scale} />}
     </OverlayDrawing>
   )
 }

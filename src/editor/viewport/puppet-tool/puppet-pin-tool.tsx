@@ -25,7 +25,7 @@ export const PuppetPinTool = memo(function PuppetPinTool(props: OverlayProps) {
 })
 
 function PinSurface({ scale, suspended, compWidth, compHeight }: OverlayProps) {
-  const { look, isDragging, begin, move, end } = useBoxDrags()
+  const { look, begin, move, end } = useBoxDrags()
   useEffect(() => PinSelection.watch(), [])
 
   function press(event: PointerEvent<SVGSVGElement>) {
@@ -49,7 +49,6 @@ function PinSurface({ scale, suspended, compWidth, compHeight }: OverlayProps) {
       role="group"
       aria-label="Puppet Pin tool"
       data-select-scope="puppet"
-      data-takes-escape={isDragging ? '' : undefined}
       onPointerDown={suspended ? undefined : press}
       onPointerMove={move}
       onPointerUp={end}

@@ -1,10 +1,11 @@
 import { memo, type PointerEvent, type RefObject } from 'react'
 import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
-import type { Guide, ToolId } from '../../state/editor-store-types.ts'
+import type { Guide } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { readViewGeometry, type ViewGeometry } from './use-view-geometry.ts'
 import styles from './rulers.module.css'
+import { isDrawingToolActive } from '../drawing/drawing-tools.ts'
 
 type ClientPoint = Pick<PointerEvent, 'clientX' | 'clientY'>
 
@@ -23,8 +24,6 @@ export function isInView(container: HTMLElement, { clientX, clientY }: ClientPoi
   return axis === 'x' ? clientX > left + band : axis === 'y' ? clientY > top + band : true
 }
 
-/** They begin at guides, which then mustn't come along. */
-const DRAWING_TOOLS: readonly ToolId[] = ['shape', 'pen', 'text', 'puppet']
 
 interface GuidesProps {
   compId: string
@@ -42,7 +41,7 @@ export const Guides = memo(function Guides(props: GuidesProps) {
   const { compId, guides, containerRef, geometry, scale, band, suspended } = props
   const isLocked = useEditor(({ guidesLocked }) => guidesLocked)
   const isBusy = useInteractionLocked()
-  const isDrawing = useEditor(({ activeTool }) => DRAWING_TOOLS.includes(activeTool))
+  const isDrawing = useEditor(isDrawingToolActive)
   const isFree = !isLocked && !isBusy && !suspended && !isDrawing
   const isHeld = (event: PointerEvent) => event.currentTarget.hasPointerCapture(event.pointerId)
 

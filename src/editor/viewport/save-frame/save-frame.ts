@@ -11,8 +11,7 @@ import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { frameFileName, uniquePngName } from './file-names.ts'
-
-type FolderPicker = (options: { id: string; mode: 'readwrite' }) => Promise<FileSystemDirectoryHandle>
+import { pickPageFolder } from '../../services/desktop/page-folder-picker.ts'
 
 /** Somewhere to put files, with no overwriting. */
 interface Folder {
@@ -55,19 +54,17 @@ export function pageFolder(handle: FileSystemDirectoryHandle): Folder {
   }
 }
 
-/** Names that saves in progress will write to. */
-const reservedNames = new Set<string>()
+/** Saves take turns: two that looked for a free name at the same time would find the same one. */
+let lastSave: Promise<unknown> = Promise.resolve()
 
 /** Answers the file's name, or null when the folder takes no files. */
-async function saveIn(folder: Folder, base: string, data: Blob): Promise<string | null> {
-  const isTaken = async (name: string) => reservedNames.has(name) || folder.isTaken(name)
-  const name = await uniquePngName(base, isTaken)
-  reservedNames.add(name)
-  try {
+function saveIn(folder: Folder, base: string, data: Blob): Promise<string | null> {
+  const save = lastSave.then(async () => {
+    const name = await uniquePngName(base, folder.isTaken)
     return (await folder.write(name, data)) ? name : null
-  } finally {
-    reservedNames.delete(name)
-  }
+  })
+  lastSave = save.catch(() => null)
+  return save
 }
 
 function knownFolder(): Folder | null {
@@ -85,12 +82,8 @@ async function chooseFolder(): Promise<Folder | null | undefined> {
     setSnapshotDir(path)
     return hostFolder(path)
   }
-  const { showDirectoryPicker } = globalThis as { showDirectoryPicker?: FolderPicker }
-  if (!showDirectoryPicker) return undefined
-  const handle = await showDirectoryPicker
-    .call(globalThis, { id: 'quorvel-snapshots', mode: 'readwrite' })
-    .catch(() => null)
-  if (!handle) return null
+  const handle = await pickPageFolder('quorvel-snapshots')
+  if (!handle) return handle
   setSnapshotDirHandle(handle)
   return pageFolder(handle)
 }

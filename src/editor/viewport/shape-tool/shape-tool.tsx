@@ -36,7 +36,6 @@ function ShapeSurface({ scale, compWidth, compHeight }: OverlayProps) {
       compHeight={compHeight}
       role="group"
       aria-label="Shape drawing surface"
-      data-takes-escape={isDragging ? '' : undefined}
       style={{ cursor: 'crosshair' }}
       onPointerDown={press}
       onPointerMove={(event) => {

@@ -4,6 +4,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { BoxDrag, DragScene } from '../drawing/box-drag.ts'
 import { findBoxes } from './shown-boxes.ts'
+import { marqueeRect } from '../drawing/marquee-rect.ts'
 
 /** Selects every layer that a rectangle touches; with Shift, in addition to those that are selected. */
 export function createMarqueeDrag({ comp, project, time }: DragScene, start: Vec2, isAdditive: boolean): BoxDrag {
@@ -14,13 +15,13 @@ export function createMarqueeDrag({ comp, project, time }: DragScene, start: Vec
   return {
     threshold: 3,
     update({ point }) {
-      const min = { x: Math.min(start.x, point.x), y: Math.min(start.y, point.y) }
-      const max = { x: Math.max(start.x, point.x), y: Math.max(start.y, point.y) }
+      const marquee = marqueeRect(start, point)
+      const [min, max] = [marquee, { x: marquee.x + marquee.w, y: marquee.y + marquee.h }]
       const touched = boxes.filter(({ outline, corners }) =>
         outline ? quadsOverlap(outline, min, max) : boxCornersOverlap(corners, min, max),
       )
       selectLayers([...kept, ...touched.map(({ layer }) => layer.id)])
-      return { marquee: { ...min, w: max.x - min.x, h: max.y - min.y } }
+      return { marquee }
     },
     end(hasMoved) {
       if (!hasMoved && !isAdditive) selectLayers([])

@@ -70,7 +70,6 @@ function LayerBoxes({ scale, suspended, compWidth, compHeight }: OverlayProps) {
       compHeight={compHeight}
       role="group"
       aria-label="Layer box controls"
-      data-takes-escape={isDragging ? '' : undefined}
       style={{ cursor: look.cursor ?? (tool === 'anchor' ? 'move' : undefined) }}
       onPointerDown={isInteractive ? press : undefined}
       onPointerMove={(event) => {

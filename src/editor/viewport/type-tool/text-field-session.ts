@@ -1,7 +1,6 @@
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { diffText } from '../../../document/text/style-runs.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
-import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -9,6 +8,7 @@ import { clientPointOf } from '../overlay-geometry.ts'
 import { type DirectedSelection, LineKeys, rangeOf } from './caret-keys.ts'
 import { editedCaretsOf, editedTextOf, selectionBesideVariables, variableBeside } from './edited-text.ts'
 import { connectTyping, endTypingRun } from '../../state/typing.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 
 const isSameRange = (a: TextSelection | null, b: TextSelection) => a?.start === b.start && a.end === b.end
 const LINE_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'ArrowDown', 'Home', 'End'])

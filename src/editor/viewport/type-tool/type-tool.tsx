@@ -23,7 +23,7 @@ function TypeSurface({ scale, suspended, compWidth, compHeight }: OverlayProps) 
   const editedId = useEditor(({ textEditLayerId }) => textEditLayerId)
   const surfaceRef = useRef<SVGSVGElement>(null)
   const [clicks] = useState(() => new ClickCounter())
-  const { look, isDragging, begin, move, end } = useBoxDrags()
+  const { look, begin, move, end } = useBoxDrags()
 
   function start(event: PointerEvent, drag: BoxDrag | null) {
     consumePress(event.nativeEvent)
@@ -48,7 +48,6 @@ function TypeSurface({ scale, suspended, compWidth, compHeight }: OverlayProps) 
           compHeight={compHeight}
           role="group"
           aria-label="Text tool surface"
-          data-takes-escape={isDragging ? '' : undefined}
           style={{ cursor: look.cursor ?? 'text' }}
           onMouseDown={(event) => event.preventDefault()}
           onPointerDown={press}

@@ -20,12 +20,16 @@ export interface PaintKindOption {
 
 /** A colour of an effect that may also be a gradient, or nothing. */
 export interface EffectPaint {
+  /** The Fill effect, not a colour control of a pseudo effect. */
+  isFill: boolean
   kinds: readonly PaintKindOption[]
   kind: PaintKindOption['kind']
   kindPath: string
   color: Color
   hasAlpha: boolean
   stops: Gradient
+  /** Whether `stops` are the effect's own, and no stand-ins. */
+  hasStops: boolean
   stopsPath: string
 }
 
@@ -68,6 +72,8 @@ export function readEffectPaint(layer: Layer, colorPath: string, time: number): 
         { pos: 1, color: WHITE },
       ]
   return {
+    isFill: !isPseudo,
+    hasStops: hasGradient(stops),
     kinds: isPseudo && offered ? all.filter((kind) => offered.includes(kind.index)) : all,
     kind: all.find((kind) => kind.index === index)?.kind ?? 'solid',
     kindPath: `effects.${effect.id}.${kindId}`,

@@ -205,13 +205,13 @@ function EffectPaintForm({ layer, target }: { layer: Layer; target: EffectTarget
   const [selected, setSelected] = useState(target.stopIndex ?? 0)
   const paint = readEffectPaint(layer, target.effectPath, time)
   if (!paint) return null
-  const { kinds, kind, hasAlpha, stops } = paint
+  const { isFill, kinds, kind, hasAlpha, stops, hasStops } = paint
   const set = (path: string, value: number | Color | Gradient) => setPropertyOnSelection(layer.id, path, value, time)
   function changeKind(next: string) {
     const option = kinds.find((each) => each.kind === next)
     if (!option) return
     runInUndoBatch(() => {
-      if (next === 'linear' || next === 'radial') set(paint!.stopsPath, stops)
+      if (isFill && !hasStops && (next === 'linear' || next === 'radial')) set(paint!.stopsPath, stops)
       set(paint!.kindPath, option.index)
     })
     setSelected(0)
@@ -221,13 +221,13 @@ function EffectPaintForm({ layer, target }: { layer: Layer; target: EffectTarget
       {kinds.length > 1 && (
         <SegmentedControl
           as="tablist"
-          ariaLabel="Paint type"
+          ariaLabel={isFill ? 'Fill type' : 'Paint type'}
           value={kind}
           options={kinds.map(({ kind: value, label }) => ({ value, label }))}
           onChange={changeKind}
         />
       )}
-      {kind === 'none' && <p className={styles.note}>No color</p>}
+      {kind === 'none' && !isFill && <p className={styles.note}>No color</p>}
       {kind === 'solid' && (
         <ColorPicker value={paint.color} showOpacity={hasAlpha} onChange={(color) => set(target.effectPath, color)} />
       )}

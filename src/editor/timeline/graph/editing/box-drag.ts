@@ -15,9 +15,9 @@ import { refOf, selectedIdsIn } from '../view/graph-points.ts'
 import type { GraphScale } from '../view/graph-scale.ts'
 import type { GraphView } from '../view/graph-view.ts'
 import { selectionBounds } from '../view/selection-bounds.ts'
-import type { GraphDrag, GraphMove } from './drag-runner.ts'
+import type { GraphDrag, GraphMove } from './graph-drag.ts'
 import { captureSelectionHandleAnchors } from './point-drag.ts'
-import { replacedKeyframes } from './replaced-keyframes.ts'
+import { replacedKeyframes } from '../../keyframes/replaced-keyframes.ts'
 
 /** The inside of the box, its edges and its corners. */
 export const BOX_CONTROLS = ['move', 'w', 'e', 'n', 's', 'nw', 'ne', 'sw', 'se'] as const
@@ -104,7 +104,7 @@ class BoxDrag implements GraphDrag {
       else store().setKeyframeValues(moves)
       if (this.#anchors.length > 0) store().restoreKeyframeHandleAnchors(this.#anchors)
     })
-    this.#view.marks.set({ replacedIds: replacedKeyframes(this.#moving?.dragged() ?? moves) })
+    this.#view.marks.set({ replaced: replacedKeyframes(this.#moving?.dragged() ?? moves) })
   }
 
   end({ hasMoved, isCancelled }: { hasMoved: boolean; isCancelled: boolean }): void {
@@ -121,8 +121,8 @@ class BoxDrag implements GraphDrag {
     const hasTime = dx !== 0 && this.#capture !== null && this.#box.w > 1e-9
     const time = hasTime ? roundToFrame(this.#scale.timeAt(place(0).x), this.#view.store.get().inputs.fps) : key.time
     const hasValue = dy !== 0 && (this.#control === 'move' || (/[ns]/.test(this.#control) && this.#box.h > 1e-9))
-    const kfId = this.#moving?.movingId(ref.kfId) ?? ref.kfId
-    return { ...ref, kfId, time, value: hasValue ? this.#movedValue(series, key, (y) => place(y).y) : key.value }
+    const moving = this.#moving?.movingFor(ref) ?? ref
+    return { ...moving, time, value: hasValue ? this.#movedValue(series, key, (y) => place(y).y) : key.value }
   }
 
   #movedValue(series: GraphSeries, key: Keyframe, placeOf: (y: number) => number): PropertyValue {

@@ -7,7 +7,7 @@ import type { GraphView } from '../view/graph-view.ts'
 import { type GraphHit, hitTestGraph } from '../view/hit-test.ts'
 import { originalChannel } from '../view/normalized-series.ts'
 import { curveEditAt } from './curve-edits.ts'
-import { isCommandPress } from './point-drag.ts'
+import { isCommandPress } from '../../../kit/platform.ts'
 
 const DELAY_MS = 1000
 /** How near a curve the pointer has to rest; once shown, the readout goes along farther away. */
@@ -87,7 +87,7 @@ export class GraphHover {
 
   #isFree({ altKey, shiftKey, metaKey, ctrlKey }: Pointer): boolean {
     const isPanReady = SpacePanState.held || editorStore.getState().activeTool === 'hand'
-    const hasModifier = altKey || shiftKey || (metaKey && !isCommandPress({ altKey, shiftKey, metaKey, ctrlKey }))
+    const hasModifier = altKey || shiftKey || (metaKey && !isCommandPress({ metaKey, ctrlKey }))
     return !this.#isBusy() && !isPanReady && !hasModifier
   }
 

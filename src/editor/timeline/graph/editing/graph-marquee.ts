@@ -3,7 +3,8 @@ import { editorStore } from '../../../state/editor-store.ts'
 import { mergeKeyframeRefs } from '../../../state/selection-records.ts'
 import { pointsBetween, refOf } from '../view/graph-points.ts'
 import type { GraphView } from '../view/graph-view.ts'
-import type { GraphDrag } from './drag-runner.ts'
+import type { GraphDrag } from './graph-drag.ts'
+import { isSameKeyframeList } from '../../../state/properties/keyframe-set.ts'
 
 /** How far the rectangle reaches around itself. */
 const REACH = 4
@@ -14,8 +15,7 @@ export function createMarquee(view: GraphView, isAdditive: boolean): GraphDrag {
   let last: readonly KeyframeRef[] | null = null
 
   function select(found: readonly KeyframeRef[]) {
-    const isSame = last?.length === found.length && last.every(({ kfId }, index) => kfId === found[index]!.kfId)
-    if (isSame) return
+    if (last && isSameKeyframeList(last, found)) return
     last = found
     editorStore.getState().selectKeyframes(mergeKeyframeRefs(base, found), false, !isAdditive)
   }

@@ -1,18 +1,19 @@
 import { createStore } from '../../../../base/observable-store.ts'
 import { openContextMenu } from '../../../kit/context-menu/context-menu-store.ts'
-import { isMacPlatform } from '../../../kit/platform.ts'
+import { isMacPlatform, isCommandPress } from '../../../kit/platform.ts'
 import { KeyframeContextMenu } from '../../keyframes/keyframe-menu.tsx'
 import { refOf, selectedIdsIn } from '../view/graph-points.ts'
 import { type GraphInputs, GraphView } from '../view/graph-view.ts'
 import { handleAt, pointAt } from '../view/hit-test.ts'
 import { BOX_CONTROLS, createBoxDrag } from './box-drag.ts'
 import { applyCurveEdit, curveEditAt } from './curve-edits.ts'
-import { type GraphDrag, GraphDragRunner } from './drag-runner.ts'
+import { beginGraphDrag, type GraphDrag } from './graph-drag.ts'
 import { GraphHover } from './graph-hover.ts'
 import { createMarquee } from './graph-marquee.ts'
 import { GraphNavigation } from './graph-navigation.ts'
-import { isCommandPress, pressPoint } from './point-drag.ts'
+import { pressPoint } from './point-drag.ts'
 import { createHandleDrag } from './tangent-edits.ts'
+import { DragRunner } from '../../../kit/drag-runner.ts'
 
 type MenuEvent = Parameters<typeof openContextMenu>[0] & Pick<MouseEvent, 'clientX' | 'clientY'>
 
@@ -25,13 +26,12 @@ function placeIn(surface: Element, { clientX, clientY }: Pick<MouseEvent, 'clien
 export class GraphSession {
   readonly view: GraphView
   readonly panning = createStore({ isPanning: false })
-  readonly drags: GraphDragRunner
+  readonly drags = new DragRunner()
   readonly navigation: GraphNavigation
   readonly hover: GraphHover
 
   constructor(inputs: GraphInputs) {
     this.view = new GraphView(inputs)
-    this.drags = new GraphDragRunner(this.view)
     this.navigation = new GraphNavigation(this.view, (isPanning) => this.panning.set({ isPanning }))
     this.hover = new GraphHover(this.view, () => {
       const { locked, timeZoomDragging } = this.view.store.get().inputs
@@ -45,7 +45,7 @@ export class GraphSession {
     const asksForMenu = event.ctrlKey && isMacPlatform()
     if (event.button !== 0 || asksForMenu || locked || this.drags.isRunning || this.navigation.isPanning) return
     const drag = this.#dragFor(event, surface)
-    if (drag) this.drags.begin(drag, event, surface)
+    if (drag) beginGraphDrag(this.drags, this.view, drag, event, surface)
   }
 
   readonly move = (event: PointerEvent, surface: HTMLElement) => {

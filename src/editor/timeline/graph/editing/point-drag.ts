@@ -1,6 +1,6 @@
 import { batchChanges } from '../../../../base/observable-store.ts'
 import type { Keyframe } from '../../../../document/records/property-types.ts'
-import { isMacPlatform } from '../../../kit/platform.ts'
+import { isCommandPress } from '../../../kit/platform.ts'
 import type { AnchoredProperty } from '../../../state/actions/keyframe-details.ts'
 import { findActiveLayer } from '../../../state/document-lookups.ts'
 import type { KeyframeRef } from '../../../state/editor-store-types.ts'
@@ -17,18 +17,14 @@ import { type GraphSeriesChannel, modifierOffset } from '../graph-series.ts'
 import { type DrawnPoint, refOf, selectedIdsIn } from '../view/graph-points.ts'
 import type { GraphView } from '../view/graph-view.ts'
 import { originalChannel } from '../view/normalized-series.ts'
-import type { GraphDrag, GraphMove } from './drag-runner.ts'
-import { replacedKeyframes } from './replaced-keyframes.ts'
+import type { GraphDrag, GraphMove } from './graph-drag.ts'
+import { replacedKeyframes } from '../../keyframes/replaced-keyframes.ts'
 import { convertPoints, keyframesAt } from './tangent-edits.ts'
+import { isKeyframeSelected, isSameKeyframe } from '../../../state/properties/keyframe-set.ts'
 
 const THRESHOLD = 3
 
 type Keys = Pick<PointerEvent, 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>
-
-/** Ctrl, or Cmd on macOS, where a press with Ctrl asks for the menu. */
-export function isCommandPress({ ctrlKey, metaKey }: Keys): boolean {
-  return isMacPlatform() ? metaKey : ctrlKey
-}
 
 /** A selected keyframe with the value that it had, on the channel that moves. */
 interface Member {
@@ -129,11 +125,11 @@ class PointDrag implements GraphDrag {
 
   #showTip() {
     const { series, channel, key: start } = this.#pressed
-    const pressedId = this.#moving!.movingId(start.id)
-    const key = keyframesAt(series.target).find(({ id }) => id === pressedId)
+    const pressed = this.#moving!.movingFor(refOf(series, start))
+    const key = keyframesAt(series.target).find((each) => isSameKeyframe(refOf(series, each), pressed))
     if (!key) return
-    const replacedIds = replacedKeyframes(this.#moving!.dragged())
-    const count = replacedIds.size
+    const replaced = replacedKeyframes(this.#moving!.dragged())
+    const count = replaced.size
     const names = [
       ...(this.#view.store.get().series.length > 1 ? [series.label] : []),
       ...(channel.label === 'Value' ? [] : [channel.label]),
@@ -147,15 +143,15 @@ class PointDrag implements GraphDrag {
       text: `${key.time.toFixed(2)}s  ${names.join(' ')}${warning}`,
       isWarning: count > 0,
     }
-    this.#view.marks.set({ tip, replacedIds })
+    this.#view.marks.set({ tip, replaced })
   }
 }
 
 /** Removes the keyframe; the others stay selected. */
 export function removeAndKeepSelection(ref: KeyframeRef, selection: readonly KeyframeRef[]): void {
-  const { selectKeyframes, removeKeyframe } = editorStore.getState()
-  selectKeyframes(selection.filter(({ kfId }) => kfId !== ref.kfId))
-  removeKeyframe(ref.layerId, ref.path, ref.kfId)
+  const { selectKeyframes, removeKeyframes } = editorStore.getState()
+  selectKeyframes(selection)
+  removeKeyframes([ref])
 }
 
 /**
@@ -166,7 +162,7 @@ export function removeAndKeepSelection(ref: KeyframeRef, selection: readonly Key
 export function pressPoint(view: GraphView, point: DrawnPoint, keys: Keys): GraphDrag | null {
   const { selectedKeyframes: before, selectKeyframes } = editorStore.getState()
   const ref = refOf(point.series, point.key)
-  const isSelected = selectedIdsIn(point.series, before).has(ref.kfId)
+  const isSelected = isKeyframeSelected(before, ref)
   const copies = keys.altKey
   const scales = !copies && isCommandPress(keys)
   if (keys.shiftKey && !copies && !scales) {

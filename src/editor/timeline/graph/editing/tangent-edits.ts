@@ -17,7 +17,7 @@ import {
 import type { GraphSeries, GraphSeriesChannel } from '../graph-series.ts'
 import { type DrawnHandle, type HandleSide, refOf, selectedIdsIn } from '../view/graph-points.ts'
 import type { GraphView } from '../view/graph-view.ts'
-import type { GraphDrag } from './drag-runner.ts'
+import type { GraphDrag } from './graph-drag.ts'
 import {
   clampHandleDelta,
   keyframeKindHandles,
@@ -29,6 +29,7 @@ import {
   type TangentHandles,
   type TangentPlace,
 } from './tangents.ts'
+import { isSameKeyframe } from '../../../state/properties/keyframe-set.ts'
 
 /** A keyframe whose handles are edited, as it was when that began. */
 interface TangentMember extends TangentPlace {
@@ -163,7 +164,7 @@ export function convertPoints(view: GraphView, at: CurveKey, wanted?: KeyframeKi
   const ref: KeyframeRef = refOf(at.series, at.key)
   if (!selectedIdsIn(at.series, selectedKeyframes).has(at.key.id)) selectKeyframes([...selectedKeyframes, ref])
   const members = selectedHandlePoints(view, at)
-  const pressed = members.find(({ kfs, index }) => kfs[index]!.id === at.key.id)
+  const pressed = members.find(({ target, kfs, index }) => isSameKeyframe({ ...target, kfId: kfs[index]!.id }, ref))
   if (!pressed) return
   const kind = wanted ?? nextKind(pressed)
   runInUndoBatch(() => {

@@ -1,4 +1,5 @@
 import type { Rect } from '../../../../document/records/value-types.ts'
+import type { KeyframeSet } from '../../../state/properties/keyframe-set.ts'
 
 export interface GraphTip {
   /** Above its middle. */
@@ -28,10 +29,10 @@ export interface GraphMarks {
   marquee: Rect | null
   tip: GraphTip | null
   /** Keyframes that a drag is about to replace. */
-  replacedIds: ReadonlySet<string>
+  replaced: KeyframeSet | null
   /** What a click with Ctrl would do. */
   preview: { x: number; y: number; removes: boolean } | null
   readout: GraphReadout | null
 }
 
-export const NO_MARKS: GraphMarks = { marquee: null, tip: null, replacedIds: new Set(), preview: null, readout: null }
+export const NO_MARKS: GraphMarks = { marquee: null, tip: null, replaced: null, preview: null, readout: null }

@@ -1,10 +1,10 @@
 import type { Keyframe } from '../../../../document/records/property-types.ts'
 import type { KeyframeRef } from '../../../state/editor-store-types.ts'
-import { selectedIdsOf } from '../../keyframes/selected-keyframes.ts'
 import { firstKeyframeFrom } from '../../track-span.ts'
 import { type HandleSpan, isHandleCollapsed, keyframeHandlePoints } from '../graph-handles.ts'
 import { type GraphSeries, type GraphSeriesChannel, modifierOffset, shownKeyframeValue } from '../graph-series.ts'
 import type { GraphScale } from './graph-scale.ts'
+import { selectedIdsOf } from '../../../state/properties/keyframe-set.ts'
 
 export type HandleSide = 'in' | 'out'
 

@@ -4,11 +4,11 @@ import { isSpatialSegment } from '../../../../document/evaluation/spatial-curve.
 import type { Keyframe } from '../../../../document/records/property-types.ts'
 import type { PropertyValue } from '../../../../document/records/value-types.ts'
 import type { KeyframeRef } from '../../../state/editor-store-types.ts'
-import { selectedIdsOf } from '../../keyframes/selected-keyframes.ts'
 import { isHandleCollapsed, keyframeHandlePoints } from '../graph-handles.ts'
 import { sampleOverRange } from '../graph-numbers.ts'
 import { type GraphSeries, type GraphSeriesChannel, modifierOffset, shownKeyframeValue } from '../graph-series.ts'
 import type { GraphRange } from './graph-scale.ts'
+import { selectedIdsOf } from '../../../state/properties/keyframe-set.ts'
 
 const SEGMENT_SAMPLES = 95
 /** Modifiers may be slow, and baked properties have thousands of segments. */

@@ -19,9 +19,9 @@ export const store = () => editorStore.getState()
 export const layerOf = (id: string): Layer => findActiveLayer(store().project, id)!
 
 export const reorder = {
-  onReorderStart: vi.fn<(layerId: string, index: number) => void>(),
+  onReorderStart: vi.fn<(layerId: string) => void>(),
   onReorderMove: vi.fn<(clientY: number) => void>(),
-  onReorderEnd: vi.fn<() => void>(),
+  onReorderEnd: vi.fn<(isDropped: boolean) => void>(),
 }
 
 /** Pixels per second; time 0 lies at `TRACK_LEFT`. */
@@ -35,7 +35,7 @@ function Rows({ linkMode, height }: { linkMode: LinkMode; height: number }) {
   const [culler] = useState(() => new RowCuller())
   useLayoutEffect(() => {
     culler.setRoot(timelineTracks())
-    return () => culler.dispose()
+    return () => culler.setRoot(null)
   }, [culler])
   return (
     <div id={TIMELINE_TRACKS_ID} style={{ height, overflow: 'auto' }}>
@@ -49,7 +49,6 @@ function Rows({ linkMode, height }: { linkMode: LinkMode; height: number }) {
             trackPad={TRACK_PAD}
             labelWidth={LABEL_WIDTH}
             dragging={false}
-            dropIndicator={false}
             replaceTarget={false}
             suppressHover={false}
           />

@@ -1,0 +1,11 @@
+import { findComp } from '../state/document-lookups.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { mapTimeBetweenComps } from '../state/nested-time.ts'
+
+/** Shows a composition at the moment that the playhead stands at. */
+export function openCompAtPlayhead(compId: string): void {
+  const { project, currentTime, openComp } = editorStore.getState()
+  if (!findComp(project, compId)) return
+  openComp(compId, mapTimeBetweenComps(project.compositions, project.activeCompId, compId, currentTime) ?? undefined)
+}
+

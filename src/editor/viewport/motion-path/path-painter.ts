@@ -1,0 +1,136 @@
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { PathGeometry } from './path-geometry.ts'
+
+// Screen pixels.
+const KEY_SIZE = 7
+const OUTLINE = 1.5
+const DOT_RADIUS = 1.4
+const HANDLE_RADIUS = 2.6
+/** With more keys and dots than this they bury each other; the buried ones and the lines' shadows are left out. */
+const CROWD = 5000
+
+export interface PaintedPath {
+  geometry: PathGeometry
+  color: string
+  selectedIds: ReadonlySet<string>
+}
+
+export interface PathPicture {
+  /** From the bottom up. */
+  paths: readonly PaintedPath[]
+  /** What the canvas shows, in screen pixels from the composition's corner. */
+  area: Rect
+  /** Screen pixels per composition pixel. */
+  scale: number
+  pixelRatio: number
+  background: string
+}
+
+/** Tells the places in view at which no mark of the kind stands yet. */
+function createFreePlaces({ area, scale }: PathPicture, cellSize: number): (at: Vec2) => boolean {
+  const [left, top] = [area.x - KEY_SIZE, area.y - KEY_SIZE]
+  const columns = Math.ceil((area.w + 2 * KEY_SIZE) / cellSize)
+  const rows = Math.ceil((area.h + 2 * KEY_SIZE) / cellSize)
+  const taken = new Uint8Array(columns * rows)
+  return ({ x, y }) => {
+    const column = Math.floor((x * scale - left) / cellSize)
+    const row = Math.floor((y * scale - top) / cellSize)
+    if (!(column >= 0 && column < columns && row >= 0 && row < rows) || taken[row * columns + column]) return false
+    taken[row * columns + column] = 1
+    return true
+  }
+}
+
+/** The marks of each path that can be seen; where several fall on the same pixels, the topmost. */
+function visibleMarks(picture: PathPicture, isCrowded: boolean) {
+  const cellSize = isCrowded ? KEY_SIZE + OUTLINE : 1
+  const [isFreeForDot, isFreeForHandle, isFreeForKey, isFreeForSelected] = Array.from({ length: 4 }, () => createFreePlaces(picture, cellSize))
+  const marks = picture.paths.toReversed().map(({ geometry, color, selectedIds }) => {
+    const plain: Vec2[] = []
+    const selected: Vec2[] = []
+    for (let index = geometry.keys.length - 1; index >= 0; index--) {
+      const at = geometry.places[index]!
+      const isSelected = selectedIds.size > 0 && selectedIds.has(geometry.keys[index]!.id)
+      if ((isSelected ? isFreeForSelected : isFreeForKey)!(at)) (isSelected ? selected : plain).push(at)
+    }
+    const handles = selectedIds.size === 0 ? [] : geometry.handles.filter(({ key, end }) => selectedIds.has(key.id) && (!isCrowded || isFreeForHandle!(end)))
+    return { color, plain: plain.reverse(), selected: selected.reverse(), handles, dots: geometry.dots.filter(isFreeForDot!) }
+  })
+  return marks.reverse()
+}
+
+/** The canvas has the size of the area already. */
+export function paintPaths(context: CanvasRenderingContext2D, picture: PathPicture): void {
+  const { paths, area, scale, pixelRatio, background } = picture
+  const isCrowded = paths.reduce((sum, { geometry }) => sum + geometry.keys.length + geometry.dots.length, 0) > CROWD
+  context.reset()
+  context.setTransform(pixelRatio, 0, 0, pixelRatio, -area.x * pixelRatio, -area.y * pixelRatio)
+  context.lineJoin = 'round'
+  for (const { geometry, color } of paths) {
+    traceLines(context, geometry.runs, scale, isCrowded ? KEY_SIZE * 2 : 0)
+    if (!isCrowded) stroke(context, '#000', 2.5, 0.22)
+    // Lines of one device pixel are many times cheaper than any wider ones.
+    stroke(context, color, isCrowded ? Math.min(1, 1 / pixelRatio) : 1, 0.45)
+  }
+  const marks = visibleMarks(picture, isCrowded)
+  for (const { color, dots, plain } of marks) {
+    context.globalAlpha = 0.8
+    paintDiscs(context, dots, scale, DOT_RADIUS, color)
+    context.globalAlpha = 1
+    paintSquares(context, plain, scale, color, background)
+  }
+  // Above all others: an unselected key of a duplicate would hide them.
+  for (const { color, handles, selected } of marks) {
+    if (handles.length > 0) {
+      const ends = handles.map(({ end }) => end)
+      traceLines(context, handles.map(({ line }) => line), scale, 0)
+      stroke(context, color, 1, 0.9)
+      paintDiscs(context, ends, scale, HANDLE_RADIUS + OUTLINE / 2, color)
+      paintDiscs(context, ends, scale, HANDLE_RADIUS - OUTLINE / 2, background)
+    }
+    paintSquares(context, selected, scale, color, color)
+  }
+}
+
+/** Points nearer than `leastStep` screen pixels to the last one are passed over. */
+function traceLines(context: CanvasRenderingContext2D, runs: PathGeometry['runs'], scale: number, leastStep: number) {
+  context.beginPath()
+  for (const run of runs) {
+    let [lastX, lastY] = [0, 0]
+    for (let index = 0; index < run.length; index++) {
+      const x = run[index]!.x * scale
+      const y = run[index]!.y * scale
+      if (index === 0) context.moveTo(x, y)
+      else if (index === run.length - 1 || Math.abs(x - lastX) + Math.abs(y - lastY) >= leastStep) context.lineTo(x, y)
+      else continue
+      lastX = x
+      lastY = y
+    }
+  }
+}
+
+function stroke(context: CanvasRenderingContext2D, color: string, width: number, opacity: number) {
+  context.strokeStyle = color
+  context.lineWidth = width
+  context.globalAlpha = opacity
+  context.stroke()
+  context.globalAlpha = 1
+}
+
+function paintDiscs(context: CanvasRenderingContext2D, places: readonly Vec2[], scale: number, radius: number, color: string) {
+  context.fillStyle = color
+  for (const { x, y } of places) {
+    context.beginPath()
+    context.arc(x * scale, y * scale, radius, 0, 2 * Math.PI)
+    context.fill()
+  }
+}
+
+function paintSquares(context: CanvasRenderingContext2D, places: readonly Vec2[], scale: number, outline: string, fill: string) {
+  const paintAll = (color: string, size: number) => {
+    context.fillStyle = color
+    for (const { x, y } of places) context.fillRect(x * scale - size / 2, y * scale - size / 2, size, size)
+  }
+  paintAll(outline, KEY_SIZE + OUTLINE)
+  if (fill !== outline) paintAll(fill, KEY_SIZE - OUTLINE)
+}

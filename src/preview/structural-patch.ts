@@ -33,7 +33,8 @@ function isNewVersion(previous: unknown, next: unknown): boolean {
 /** Whether a record has changed and keeps no branch of the one before it, so that sending it whole repeats little. */
 function isRenewed(previous: unknown, next: unknown): boolean {
   if (previous === next || !isPlainRecord(previous) || !isPlainRecord(next)) return false
-  for (const key in next) if (typeof next[key] === 'object' && next[key] !== null && next[key] === previous[key]) return false
+  for (const key in next)
+    if (typeof next[key] === 'object' && next[key] !== null && next[key] === previous[key]) return false
   return true
 }
 
@@ -57,7 +58,8 @@ function differsOnlyIn(key: string, previous: PlainRecord, next: PlainRecord): b
   if (typeof next[key] !== 'number') return false
   let count = 0
   for (const name in next) {
-    if (name !== key && (!Object.is(previous[name], next[name]) || (next[name] === undefined && !(name in previous)))) return false
+    if (name !== key && (!Object.is(previous[name], next[name]) || (next[name] === undefined && !(name in previous))))
+      return false
     count++
   }
   for (const _ in previous) count--

@@ -26,7 +26,8 @@ function existingKeyframes(comp: Composition | null, refs: KeyframeRef[]): Keyfr
     const { layerId, path } = ref
     // Each property is looked up once.
     const layer = existing.idsOf(layerId, path).size === 0 && findLayer(comp, layerId)
-    if (layer) for (const { id } of getPropertyAtPath(layer, path)?.keyframes ?? []) existing.add({ layerId, path, kfId: id })
+    if (layer)
+      for (const { id } of getPropertyAtPath(layer, path)?.keyframes ?? []) existing.add({ layerId, path, kfId: id })
     return existing.has(ref)
   })
 }

@@ -3,4 +3,3 @@ export function isTextEntryElement(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return false
   return target.isContentEditable || target.matches('input:not([type="checkbox"]), textarea, select')
 }
-

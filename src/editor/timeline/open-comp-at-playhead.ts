@@ -8,4 +8,3 @@ export function openCompAtPlayhead(compId: string): void {
   if (!findComp(project, compId)) return
   openComp(compId, mapTimeBetweenComps(project.compositions, project.activeCompId, compId, currentTime) ?? undefined)
 }
-

@@ -2,10 +2,11 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { settingsStorage } from '../../base/settings-storage.ts'
 import { ContextMenu } from '../kit/context-menu/context-menu.tsx'
-import { mount, mouse, unmount } from '../kit/testing/browser-input.ts'
+import { centerOf, mount, mouse, redrawn, unmount } from '../kit/testing/browser-input.ts'
 import { timeToPixel } from '../kit/time-mapping.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { editorStore } from '../state/editor-store.ts'
+import { installEscapeHandler } from '../state/selection-scope.ts'
 import { actions, activeComp, layerNames, openTestComp, testLayer } from '../state/testing/test-store.ts'
 import { timelineTracks } from './element-markers.ts'
 import { collectSnapTimes } from './snap-times.ts'
@@ -113,6 +114,36 @@ it('moves a layer in the stack, one step for undo', async () => {
   expect(layerNames()).toEqual(['a', 'c', 'd', 'b', 'e'])
   actions.undo()
   expect(layerNames()).toEqual(['a', 'b', 'c', 'd', 'e'])
+})
+
+it.each([
+  ['a layer in the stack', () => centerOf(nameOf('b')), { x: 0, y: 70 }],
+  ['a bar', () => ({ ...at(6, 0), y: centerOf(nameOf('b')).y }), { x: 70, y: 0 }],
+  ['the start of a bar', () => ({ ...at(3.13, 0), y: centerOf(nameOf('b')).y }), { x: 70, y: 0 }],
+])('takes the drag of %s back with Escape, and keeps the selection', async (_, from, { x, y }) => {
+  installEscapeHandler()
+  const before = store().project
+  await mouse.moveTo(from())
+  await mouse.press()
+  await mouse.moveBy(x, y)
+  await redrawn()
+  await userEvent.keyboard('{Escape}')
+  await mouse.moveBy(5, 5)
+  await mouse.release()
+  expect([store().project, store().selectedLayerIds]).toEqual([before, ['b']])
+})
+
+it('lets a pick go on after a click on a layer that does not fit, and links all selected layers by a strip', async () => {
+  actions.updateLayer('e', (layer) => {
+    layer.parentId = 'c'
+  })
+  actions.selectLayers(['c', 'd'])
+  actions.startParentPick('c')
+  await redrawn()
+  await mouse.click(nameOf('e'))
+  expect([store().parentPickLayerId, store().selectedLayerIds]).toEqual(['c', ['c', 'd']])
+  await mouse.click({ ...at(1, 0), y: centerOf(nameOf('b')).y })
+  expect(activeComp().layers.map(({ parentId }) => parentId ?? null)).toEqual([null, null, 'b', 'b', 'c'])
 })
 
 it('zooms about the playhead and is dragged with the middle button', async () => {

@@ -44,6 +44,21 @@ it('shapes what lies between the selected keyframes while a handle is dragged, a
   expect(editorStore.getState().project).toBe(before)
 })
 
+it('takes the drag of a handle back with Escape', async () => {
+  const { project, selectedKeyframes } = editorStore.getState()
+  await mouse.moveTo(named('Outgoing ease handle'))
+  await mouse.press()
+  await mouse.moveBy(30, -40)
+  await expect.poll(() => keys()[0]!.easing).toBe('bezier')
+  await userEvent.keyboard('{Escape}')
+  await mouse.moveBy(10, 0)
+  await mouse.release()
+  expect([editorStore.getState().project, editorStore.getState().selectedKeyframes]).toEqual([
+    project,
+    selectedKeyframes,
+  ])
+})
+
 it('takes typed coordinates from 0 to 1 and nothing that is no such number', async () => {
   await mouse.click(named('Edit Outgoing X'))
   await userEvent.keyboard('-1.555{Enter}')

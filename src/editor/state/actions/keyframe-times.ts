@@ -107,8 +107,7 @@ function previewKeyframeScale(capture: KeyframeScaleCapture, moves: readonly Key
       const own = movesOf.get(propertyRowKey(layerId, path))?.byId
       const isLocked = moves.length > 0 && isLayerLockedInComp(findLayer(comp, layerId)!, comp)
       if (!isLocked) {
-        property.keyframes =
-          own ? limitedKeyframes(layer, path, scaledKeyframes(keyframes, own, comp.fps)) : keyframes
+        property.keyframes = own ? limitedKeyframes(layer, path, scaledKeyframes(keyframes, own, comp.fps)) : keyframes
         restoreStyles(layer, path, styleStates)
       }
       const kept = new Set(plainRecord(property.keyframes).map(({ id }) => id))

@@ -61,7 +61,9 @@ export function GraphOverlay({ view }: { view: GraphView }) {
 
 function ReplacedMarks({ view, replaced }: { view: GraphView; replaced: KeyframeSet }) {
   const state = useStore(view.store)
-  const points = [...pointsBetween(contentOf(state), 0, state.width)].filter(({ series, key }) => replaced.has(refOf(series, key)))
+  const points = [...pointsBetween(contentOf(state), 0, state.width)].filter(({ series, key }) =>
+    replaced.has(refOf(series, key)),
+  )
   return points.map(({ series, channel, key, x, y }) => (
     <g key={`${series.key} ${channel.key} ${key.id}`} className={styles.replaced} transform={`translate(${x} ${y})`}>
       <rect x={-4} y={-4} width={8} height={8} />

@@ -99,21 +99,24 @@ describe('keyframes in the timeline', () => {
     expect(times()).toEqual([0, 1, 2])
   })
 
-  it.each([[], ['Alt'], ['Control']] as const)('go back by Escape, still selected and with nothing to redo (%s)', async (...keys) => {
-    installEscapeHandler()
-    const selection = refs(0, 1)
-    store().selectKeyframes(selection)
-    const before = store().project
-    await mouse.moveTo(keyAt(1), ...keys)
-    await mouse.press('left', 1, ...keys)
-    await mouse.moveTo(keyAt(2), ...keys)
-    await expect.poll(times).not.toEqual([0, 1, 2])
-    await userEvent.keyboard('{Escape}')
-    await mouse.moveTo(keyAt(3))
-    await mouse.release()
-    store().redo()
-    expect([store().project, store().selectedKeyframes]).toEqual([before, selection])
-  })
+  it.each([[], ['Alt'], ['Control']] as const)(
+    'go back by Escape, still selected and with nothing to redo (%s)',
+    async (...keys) => {
+      installEscapeHandler()
+      const selection = refs(0, 1)
+      store().selectKeyframes(selection)
+      const before = store().project
+      await mouse.moveTo(keyAt(1), ...keys)
+      await mouse.press('left', 1, ...keys)
+      await mouse.moveTo(keyAt(2), ...keys)
+      await expect.poll(times).not.toEqual([0, 1, 2])
+      await userEvent.keyboard('{Escape}')
+      await mouse.moveTo(keyAt(3))
+      await mouse.release()
+      store().redo()
+      expect([store().project, store().selectedKeyframes]).toEqual([before, selection])
+    },
+  )
 
   it('snap as soon as Shift goes down under a resting pointer', async () => {
     store().setTime(3.12)
@@ -144,14 +147,20 @@ describe('keyframes in the timeline', () => {
       expect(copyKeys().map(({ id }) => id)).toEqual(keysOf().map(({ id }) => id))
       store().selectKeyframes([...inCopy(2), ...refs(2)])
       await dragKey(2, 3, 'Alt')
-      expect([times(), copyTimes()]).toEqual([[0, 1, 2, 3], [0, 1, 2, 3]])
+      expect([times(), copyTimes()]).toEqual([
+        [0, 1, 2, 3],
+        [0, 1, 2, 3],
+      ])
     })
 
     it('stretch by the one that was pressed', async () => {
       store().moveLayersInTime([{ id: 'a', targetIn: 2 }])
       store().selectKeyframes([...inCopy(0, 1, 2), ...refs(0, 1, 2)])
       await dragKey(4, 6, 'Control')
-      expect([times(), copyTimes()]).toEqual([[3, 4.52, 6], [0, 1.52, 3]])
+      expect([times(), copyTimes()]).toEqual([
+        [3, 4.52, 6],
+        [0, 1.52, 3],
+      ])
     })
 
     it('are replaced and deselected only where something was dropped on them or they were deleted', async () => {

@@ -37,4 +37,3 @@ export function creationMenu(targetIds?: readonly string[]): Extract<ContextMenu
     ],
   }
 }
-

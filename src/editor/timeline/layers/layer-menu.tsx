@@ -1,4 +1,25 @@
-import { ArrowDownUp, Clipboard, Clock, Copy, CopyPlus, FlipHorizontal2, FlipVertical2, Layers, Maximize, MoveHorizontal, MoveVertical, PencilLine, Plus, Scaling, Scissors, Snowflake, Spline, SquareDashed, Timer, Trash2 } from 'lucide-react'
+import {
+  ArrowDownUp,
+  Clipboard,
+  Clock,
+  Copy,
+  CopyPlus,
+  FlipHorizontal2,
+  FlipVertical2,
+  Layers,
+  Maximize,
+  MoveHorizontal,
+  MoveVertical,
+  PencilLine,
+  Plus,
+  Scaling,
+  Scissors,
+  Snowflake,
+  Spline,
+  SquareDashed,
+  Timer,
+  Trash2,
+} from 'lucide-react'
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'

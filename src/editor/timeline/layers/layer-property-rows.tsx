@@ -47,5 +47,9 @@ export function LayerPropertyRows({ layer, pxPerSec, trackPad, labelWidth, isLoc
     return [row, ...settingRows]
   })
   const style = { '--rows-height': `${rows.length * PROPERTY_ROW_HEIGHT}px` } as CSSProperties
-  return <div className={styles.properties} style={style}>{rows}</div>
+  return (
+    <div className={styles.properties} style={style}>
+      {rows}
+    </div>
+  )
 }

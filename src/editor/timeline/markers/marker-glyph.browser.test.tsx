@@ -53,6 +53,12 @@ async function drag(pixels: number, ...keys: 'Alt'[]) {
   await mouse.release(1, ...keys)
 }
 
+it('has the pins of a range at the top, where its handles are', async () => {
+  store().updateMarker(target(), marker()!.id, { duration: 2 })
+  await expect.poll(() => pin().clientHeight).toBe(28)
+  expect(pin().querySelector('svg')!.getBoundingClientRect().top).toBe(pin().getBoundingClientRect().top)
+})
+
 it('moves from the third pixel on, as one undo step', async () => {
   await drag(2)
   expect(marker()).toMatchObject({ time: 2 })

@@ -3,10 +3,13 @@ import { findActiveLayer } from '../../state/document-lookups.ts'
 import type { KeyframeRef, PropertyRowRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
-import { mergeKeyframeRefs,
+import {
+  mergeKeyframeRefs,
   mergePropertyRowRefs,
   refsFromElements,
-  selectablePropertyRows, keyframeKey } from '../../state/selection-records.ts'
+  selectablePropertyRows,
+  keyframeKey,
+} from '../../state/selection-records.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
 import { LAYER_LINE_SELECTOR, PROPERTY_ROW_SELECTOR, propertyOfRow } from '../element-markers.ts'
 import { keyframesInSpan } from '../track-span.ts'

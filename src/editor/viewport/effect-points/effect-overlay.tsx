@@ -10,7 +10,7 @@ import { useBoxDrags } from '../drawing/use-box-drags.ts'
 export type Grab = (event: PointerEvent<SVGElement>, createDrag: (start: Vec2) => BoxDrag | null) => void
 
 export function useEffectDrags(scale: number) {
-  const { begin, move, end } = useBoxDrags()
+  const { isDragging, begin, move, end } = useBoxDrags()
   const grab: Grab = (event, createDrag) => {
     const surface = event.currentTarget.ownerSVGElement
     if (event.button !== 0 || !surface) return
@@ -18,7 +18,7 @@ export function useEffectDrags(scale: number) {
     const drag = createDrag(compPointOf(surface, scale, event))
     if (drag) begin(drag, event, surface, scale)
   }
-  return { grab, move, end }
+  return { isDragging, grab, move, end }
 }
 
 interface EffectOverlayProps extends Pick<OverlayProps, 'compWidth' | 'compHeight'> {

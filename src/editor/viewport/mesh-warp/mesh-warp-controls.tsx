@@ -34,7 +34,6 @@ function SelectedMesh(props: OverlayProps) {
   return target && <MeshSurface key={target.effectId} {...props} target={target} />
 }
 
-
 function MeshSurface({ scale, suspended, compWidth, compHeight, target }: OverlayProps & { target: MeshWarpTarget }) {
   const { look, begin, move, end } = useBoxDrags()
   const isDrawing = useEditor(isDrawingToolActive)

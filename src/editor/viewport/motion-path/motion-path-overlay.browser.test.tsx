@@ -88,7 +88,10 @@ describe('keyframes in the picture', () => {
 
   it('are told from those of a duplicate, which have the same ids', async () => {
     const copy = moving('copy', LINE)
-    copy.transform.position.keyframes = moving('a', LINE.map(([time, { x }]) => [time, { x, y: 600 }])).transform.position.keyframes
+    copy.transform.position.keyframes = moving(
+      'a',
+      LINE.map(([time, { x }]) => [time, { x, y: 600 }]),
+    ).transform.position.keyframes
     open(moving('a', LINE), copy)
     const unselected = await pixelAt(600, 600)
     await compMouse.click({ x: 600, y: 200 })
@@ -148,15 +151,15 @@ describe('the way between keyframes', () => {
       moving('a', [
         [0, { x: 0, y: 0 }],
         [5, { x: 100, y: 0 }],
-        [45, { x: 900, y: 0 }],
+        [45, { x: 700, y: 0 }],
       ]),
     )
-    expect([await alphaAt(0, 4), await alphaAt(100, 4), await alphaAt(900, 4)]).toEqual([255, 255, 0])
+    expect([await alphaAt(0, 4), await alphaAt(100, 4), await alphaAt(700, 4)]).toEqual([255, 255, 0])
     // From 5 s to 10 s of the 40 s that the second part takes.
-    expect(await alphaAt(196, 0)).toBeGreaterThan(0)
-    expect(await alphaAt(210, 0)).toBe(0)
+    expect(await alphaAt(171, 0)).toBeGreaterThan(0)
+    expect(await alphaAt(185, 0)).toBe(0)
     actions.setTime(40)
-    expect([await alphaAt(100, 4), await alphaAt(900, 4)]).toEqual([0, 255])
+    expect([await alphaAt(100, 4), await alphaAt(700, 4)]).toEqual([0, 255])
     actions.setTime(0)
     setSelectionScope('keyframes')
     await userEvent.keyboard('{Control>}a{/Control}')

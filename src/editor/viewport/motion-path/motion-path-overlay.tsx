@@ -19,7 +19,15 @@ import { useActiveComp } from '../use-active-comp.ts'
 import type { BoxDrag } from '../drawing/box-drag.ts'
 import { PathCanvas } from './path-canvas.tsx'
 import { createKeyDrag, createTangentDrag, toggleCorners } from './path-drags.ts'
-import { isNearPlayhead, keyRef, pathEntries, type PathEntry, type PathPoint, selectedKeyIds, type SpaceFor } from './path-entries.ts'
+import {
+  isNearPlayhead,
+  keyRef,
+  pathEntries,
+  type PathEntry,
+  type PathPoint,
+  selectedKeyIds,
+  type SpaceFor,
+} from './path-entries.ts'
 import { PathGeometries, type ShownPath } from './path-geometry.ts'
 import { nearestOnPaths, type PathHit } from './path-hits.ts'
 import { isTextEntryElement } from '../../state/text-entry.ts'
@@ -91,7 +99,13 @@ function MotionPaths({ scale, compWidth, compHeight, spaceFor }: MotionPathProps
 }
 
 /** Does what a press does at once, and answers the drag that may follow. `free` are the paths that can be edited. */
-function pressOnPath(hit: PathHit, free: readonly PathEntry[], { shiftKey, altKey }: PointerEvent, start: Vec2, scale: number): BoxDrag | void {
+function pressOnPath(
+  hit: PathHit,
+  free: readonly PathEntry[],
+  { shiftKey, altKey }: PointerEvent,
+  start: Vec2,
+  scale: number,
+): BoxDrag | void {
   const isFree = free.includes(hit.entry)
   if (hit.side) return isFree ? createTangentDrag(hit, hit.side, start, altKey) : undefined
   const { selectedKeyframes, selectKeyframes } = editorStore.getState()
@@ -122,7 +136,8 @@ interface HitCircleProps {
 /** Takes the presses for whatever is nearest to the pointer; all others go to what lies below. */
 function HitCircle({ paths, selection, surfaceRef, scale, time, press }: HitCircleProps) {
   const { offset, isKeyHeld } = useRestingPointer(surfaceRef)
-  const hit = offset && nearestOnPaths(paths, selection, { x: offset.x / scale, y: offset.y / scale }, HIT_RADIUS / scale)
+  const hit =
+    offset && nearestOnPaths(paths, selection, { x: offset.x / scale, y: offset.y / scale }, HIT_RADIUS / scale)
   if (!hit) return null
   // Moving the layer moves its key at the playhead, and snaps too; unless the press is clearly meant for the keyframe.
   const isLayersOwn = !isKeyHeld && !hit.isSelected && Math.abs(hit.key.time - time) <= KEY_TIME_TOLERANCE
@@ -154,11 +169,12 @@ function useRestingPointer(surfaceRef: RefObject<Element | null>) {
       // A press may come before the next frame.
       flushSync(() => {
         setOffset(compPointOf(surface, 1, event))
-        followKeys(event)
+        if (event.type === 'pointermove') followKeys(event)
       })
     }
     for (const name of ['keydown', 'keyup'] as const) window.addEventListener(name, followKeys, options)
-    for (const name of ['pointermove', 'pointerover', 'pointerup'] as const) window.addEventListener(name, follow, options)
+    for (const name of ['pointermove', 'pointerover', 'pointerup'] as const)
+      window.addEventListener(name, follow, options)
     return () => watchers.abort()
   }, [surfaceRef])
   return { offset, isKeyHeld }

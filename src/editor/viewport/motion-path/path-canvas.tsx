@@ -8,7 +8,8 @@ import { paintPaths, type PaintedPath, type PathPicture } from './path-painter.t
 function clippingAncestors(element: Element): Element[] {
   const found: Element[] = []
   for (let outer = element.parentElement; outer; outer = outer.parentElement) {
-    if (outer !== document.body && outer !== document.documentElement && getComputedStyle(outer).overflow !== 'visible') found.push(outer)
+    if (outer !== document.body && outer !== document.documentElement && getComputedStyle(outer).overflow !== 'visible')
+      found.push(outer)
   }
   return found
 }
@@ -27,7 +28,11 @@ function visibleArea(frame: Element, clips: readonly Element[]): Rect {
 function isSamePicture({ paths, ...view }: PathPicture, { paths: others, ...otherView }: PathPicture): boolean {
   const isSame = ({ geometry, color, selectedIds }: PaintedPath, other: PaintedPath) =>
     geometry === other.geometry && color === other.color && selectedIds === other.selectedIds
-  return paths.length === others.length && paths.every((path, index) => isSame(path, others[index]!)) && isSameValue(view, otherView)
+  return (
+    paths.length === others.length &&
+    paths.every((path, index) => isSame(path, others[index]!)) &&
+    isSameValue(view, otherView)
+  )
 }
 
 /** Keeps a canvas over what is in view, and paints it when that or its paths change. */
@@ -74,7 +79,12 @@ class PathSurface {
     this.#painted = picture
     const [width, height] = [Math.round(area.w * devicePixelRatio), Math.round(area.h * devicePixelRatio)]
     if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
-    Object.assign(canvas.style, { left: `${area.x}px`, top: `${area.y}px`, width: `${area.w}px`, height: `${area.h}px` })
+    Object.assign(canvas.style, {
+      left: `${area.x}px`,
+      top: `${area.y}px`,
+      width: `${area.w}px`,
+      height: `${area.h}px`,
+    })
     const context = canvas.getContext('2d')
     if (context) paintPaths(context, picture)
   }

@@ -54,7 +54,9 @@ export class PathGeometries {
       if (known?.entry.keys === keys && isSameValue([known.view, known.entry.space], [view, space])) {
         return { entry, view, geometry: known.geometry }
       }
-      const geometry = space.frame ? projectedGeometry(entry, playhead, fps) : flatGeometry(space.parent, keys, playhead, fps, scale)
+      const geometry = space.frame
+        ? projectedGeometry(entry, playhead, fps)
+        : flatGeometry(space.parent, keys, playhead, fps, scale)
       return { entry, view, geometry }
     })
     this.#known = new Map(paths.map((path) => [path.entry.layer.id, path]))
@@ -79,7 +81,13 @@ function projectedGeometry({ layer, keys, space }: PathEntry, playhead: number, 
   return { runs, dots: layer.type === 'camera' ? [] : dots, ...shown }
 }
 
-function flatGeometry(parent: Affine2D, keys: readonly PositionKey[], playhead: number, fps: number, scale: number): PathGeometry {
+function flatGeometry(
+  parent: Affine2D,
+  keys: readonly PositionKey[],
+  playhead: number,
+  fps: number,
+  scale: number,
+): PathGeometry {
   const place = (value: Vector) => applyAffine2D(parent, value)
   const runs: Vec2[][] = []
   const dots: Vec2[] = []
@@ -142,7 +150,14 @@ function addCurve(run: Vec2[], left: PositionKey, right: PositionKey, place: Pla
   run.push(d)
 }
 
-function addCutSegment(run: Vec2[], left: PositionKey, right: PositionKey, part: SegmentPart, fps: number, place: Place) {
+function addCutSegment(
+  run: Vec2[],
+  left: PositionKey,
+  right: PositionKey,
+  part: SegmentPart,
+  fps: number,
+  place: Place,
+) {
   const share = part.to - part.from
   const steps = Math.max(MIN_STEPS, Math.round((right.time - left.time) * share * fps))
   for (let step = 1; step <= steps; step++) {

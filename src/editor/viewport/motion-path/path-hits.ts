@@ -14,7 +14,12 @@ export interface PathHit extends PathPoint {
  * What is nearest to a point, within `reach` composition pixels. Of keyframes at one place, as those of a layer and its
  * duplicate are, a selected one counts first, then the one on top.
  */
-export function nearestOnPaths(paths: readonly ShownPath[], selection: readonly KeyframeRef[], point: Vec2, reach: number): PathHit | null {
+export function nearestOnPaths(
+  paths: readonly ShownPath[],
+  selection: readonly KeyframeRef[],
+  point: Vec2,
+  reach: number,
+): PathHit | null {
   let nearest: PathHit | null = null
   let least = reach * reach
   const squaredDistance = ({ x, y }: Vec2) => (x - point.x) ** 2 + (y - point.y) ** 2

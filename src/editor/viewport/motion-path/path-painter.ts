@@ -44,7 +44,9 @@ function createFreePlaces({ area, scale }: PathPicture, cellSize: number): (at: 
 /** The marks of each path that can be seen; where several fall on the same pixels, the topmost. */
 function visibleMarks(picture: PathPicture, isCrowded: boolean) {
   const cellSize = isCrowded ? KEY_SIZE + OUTLINE : 1
-  const [isFreeForDot, isFreeForHandle, isFreeForKey, isFreeForSelected] = Array.from({ length: 4 }, () => createFreePlaces(picture, cellSize))
+  const [isFreeForDot, isFreeForHandle, isFreeForKey, isFreeForSelected] = Array.from({ length: 4 }, () =>
+    createFreePlaces(picture, cellSize),
+  )
   const marks = picture.paths.toReversed().map(({ geometry, color, selectedIds }) => {
     const plain: Vec2[] = []
     const selected: Vec2[] = []
@@ -53,8 +55,17 @@ function visibleMarks(picture: PathPicture, isCrowded: boolean) {
       const isSelected = selectedIds.size > 0 && selectedIds.has(geometry.keys[index]!.id)
       if ((isSelected ? isFreeForSelected : isFreeForKey)!(at)) (isSelected ? selected : plain).push(at)
     }
-    const handles = selectedIds.size === 0 ? [] : geometry.handles.filter(({ key, end }) => selectedIds.has(key.id) && (!isCrowded || isFreeForHandle!(end)))
-    return { color, plain: plain.reverse(), selected: selected.reverse(), handles, dots: geometry.dots.filter(isFreeForDot!) }
+    const handles =
+      selectedIds.size === 0
+        ? []
+        : geometry.handles.filter(({ key, end }) => selectedIds.has(key.id) && (!isCrowded || isFreeForHandle!(end)))
+    return {
+      color,
+      plain: plain.reverse(),
+      selected: selected.reverse(),
+      handles,
+      dots: geometry.dots.filter(isFreeForDot!),
+    }
   })
   return marks.reverse()
 }
@@ -83,7 +94,12 @@ export function paintPaths(context: CanvasRenderingContext2D, picture: PathPictu
   for (const { color, handles, selected } of marks) {
     if (handles.length > 0) {
       const ends = handles.map(({ end }) => end)
-      traceLines(context, handles.map(({ line }) => line), scale, 0)
+      traceLines(
+        context,
+        handles.map(({ line }) => line),
+        scale,
+        0,
+      )
       stroke(context, color, 1, 0.9)
       paintDiscs(context, ends, scale, HANDLE_RADIUS + OUTLINE / 2, color)
       paintDiscs(context, ends, scale, HANDLE_RADIUS - OUTLINE / 2, background)
@@ -117,7 +133,13 @@ function stroke(context: CanvasRenderingContext2D, color: string, width: number,
   context.globalAlpha = 1
 }
 
-function paintDiscs(context: CanvasRenderingContext2D, places: readonly Vec2[], scale: number, radius: number, color: string) {
+function paintDiscs(
+  context: CanvasRenderingContext2D,
+  places: readonly Vec2[],
+  scale: number,
+  radius: number,
+  color: string,
+) {
   context.fillStyle = color
   for (const { x, y } of places) {
     context.beginPath()
@@ -126,7 +148,13 @@ function paintDiscs(context: CanvasRenderingContext2D, places: readonly Vec2[], 
   }
 }
 
-function paintSquares(context: CanvasRenderingContext2D, places: readonly Vec2[], scale: number, outline: string, fill: string) {
+function paintSquares(
+  context: CanvasRenderingContext2D,
+  places: readonly Vec2[],
+  scale: number,
+  outline: string,
+  fill: string,
+) {
   const paintAll = (color: string, size: number) => {
     context.fillStyle = color
     for (const { x, y } of places) context.fillRect(x * scale - size / 2, y * scale - size / 2, size, size)

@@ -24,7 +24,6 @@ export function isInView(container: HTMLElement, { clientX, clientY }: ClientPoi
   return axis === 'x' ? clientX > left + band : axis === 'y' ? clientY > top + band : true
 }
 
-
 interface GuidesProps {
   compId: string
   guides: readonly Guide[]

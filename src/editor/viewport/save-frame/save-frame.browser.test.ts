@@ -40,6 +40,19 @@ it('saves the frame at full size, under a name that is free, and asks for a fold
   expect([picture.width, picture.height, ...copy.getImageData(10, 5, 1, 1).data]).toEqual([20, 10, 255, 0, 0, 255])
 })
 
+it('writes two files when it is asked twice at once', async () => {
+  openTestComp([], { ...size, name: 'A' })
+  setSnapshotDir('/frames')
+  const files = new Set<string>()
+  const slowly = <Value>(value: Value) => new Promise<Value>((resolve) => setTimeout(resolve, 300, value))
+  globalThis.quorvel = createFakeDesktopBridge({
+    fileExists: (_, name) => slowly(files.has(name)),
+    saveBinaryFile: async (_, name) => ({ ok: files.add(name).has(name), path: name }),
+  }).bridge
+  await Promise.all([saveFrameAsPng(), saveFrameAsPng()])
+  expect([...files]).toEqual(['A_0.png', 'A_0 (2).png'])
+})
+
 it('writes nothing when no folder is chosen', async () => {
   openTestComp([], size)
   const fake = createFakeDesktopBridge({ chooseDirectory: async () => null })

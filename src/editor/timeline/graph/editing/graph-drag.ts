@@ -36,7 +36,13 @@ const THRESHOLD = 3
 const SCROLL_MARGIN = 32
 
 /** Begins a drag in the terms of the curves. */
-export function beginGraphDrag(runner: DragRunner, view: GraphView, drag: GraphDrag, press: DragPress, surface: HTMLElement): void {
+export function beginGraphDrag(
+  runner: DragRunner,
+  view: GraphView,
+  drag: GraphDrag,
+  press: DragPress,
+  surface: HTMLElement,
+): void {
   function placeOf({ clientX, clientY }: DragPointer) {
     const { scale } = view.content()
     const { left, top } = surface.getBoundingClientRect()
@@ -52,7 +58,11 @@ export function beginGraphDrag(runner: DragRunner, view: GraphView, drag: GraphD
       const tracks = timelineTracks()
       if (!drag.scrolls || !tracks) return null
       const insetLeft = view.store.get().inputs.labelWidth + TIMELINE_HEADER_SIZE
-      return startDragAutoScroll(tracks, follow, { axes: drag.scrolls, insetLeft, vertical: valueScroller(view, surface) })
+      return startDragAutoScroll(tracks, follow, {
+        axes: drag.scrolls,
+        insetLeft,
+        vertical: valueScroller(view, surface),
+      })
     },
     apply(pointer) {
       const { scale, x, y, time, value } = placeOf(pointer)

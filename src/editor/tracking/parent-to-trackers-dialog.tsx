@@ -1,22 +1,19 @@
-import { Crosshair } from 'lucide-react'
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
-import type { Tracker } from '../../document/records/tracking-types.ts'
+import { useEffect, useRef, useState } from 'react'
 import { useFocusReturn } from '../kit/focus-return.ts'
-import { SelectMenu } from '../kit/select-menu/select-menu.tsx'
 import { useModalWindow } from '../kit/use-modal-window.ts'
 import { useStore } from '../kit/use-store.ts'
 import { DialogFooter, RadioOptionCard } from '../kit/windows/dialog-pieces.tsx'
 import { FloatingWindow } from '../kit/windows/floating-window.tsx'
 import { ModalBackdrop } from '../kit/windows/modal-backdrop.tsx'
-import { trackerLabelColor } from '../state/label-colors.ts'
+import { TrackerPickers } from '../properties/tracking/tracker-pickers.tsx'
+import { keepFocusInside } from './keep-focus-inside.ts'
 import styles from './parent-to-trackers-dialog.module.css'
 import {
-  chooseFirstTracker,
   chosenTrackers,
   initialTrackerChoice,
   TRACKER_FOLLOW_OPTIONS,
   type TrackerChoice,
-} from './tracker-choice.ts'
+} from '../properties/tracking/tracker-choice.ts'
 import {
   resolveTrackerParentRequest,
   TrackerParentRequestStore,
@@ -68,17 +65,6 @@ function ParentToTrackersDialog({ request }: { request: TrackerParentRequest }) 
   )
 }
 
-/** Tab goes round within the dialog. */
-function keepFocusInside(event: KeyboardEvent<HTMLElement>) {
-  if (event.key !== 'Tab') return
-  const controls = [...event.currentTarget.querySelectorAll<HTMLElement>('button:enabled')]
-  const [first, last] = [controls[0], controls.at(-1)]
-  const [edge, other] = event.shiftKey ? [first, last] : [last, first]
-  if (document.activeElement !== edge) return
-  event.preventDefault()
-  other?.focus()
-}
-
 interface ChoiceProps {
   choice: TrackerChoice
   onChange: (choice: TrackerChoice) => void
@@ -103,57 +89,5 @@ function FollowOptions({ choice, onChange, hasTwoTrackers }: ChoiceProps & { has
         )
       })}
     </div>
-  )
-}
-
-function TrackerPickers({ trackers, choice, onChange }: ChoiceProps & { trackers: readonly Tracker[] }) {
-  const isSingle = choice.mode === 'position'
-  return (
-    <div className={styles.pickers}>
-      <TrackerPicker
-        label={isSingle ? 'Tracker' : 'Tracker 1'}
-        value={choice.first}
-        trackers={trackers}
-        onChange={(first) => onChange(chooseFirstTracker(trackers, choice, first))}
-      />
-      {!isSingle && (
-        <TrackerPicker
-          label="Tracker 2"
-          value={choice.second}
-          trackers={trackers.filter(({ id }) => id !== choice.first)}
-          onChange={(second) => onChange({ ...choice, second })}
-        />
-      )}
-    </div>
-  )
-}
-
-interface TrackerPickerProps {
-  label: string
-  /** Empty for none. */
-  value: string
-  trackers: readonly Tracker[]
-  onChange: (trackerId: string) => void
-}
-
-function TrackerPicker({ label, value, trackers, onChange }: TrackerPickerProps) {
-  const options = trackers.map((tracker) => ({
-    value: tracker.id,
-    label: tracker.name,
-    icon: <Crosshair color={trackerLabelColor(tracker)} aria-hidden />,
-  }))
-  const none = { value: '', label: trackers.length === 0 ? 'No other tracker' : 'None' }
-  const isKnown = trackers.some(({ id }) => id === value)
-  return (
-    <label className={styles.picker}>
-      {label}
-      <SelectMenu
-        value={isKnown ? value : ''}
-        options={isKnown ? options : [none, ...options]}
-        onChange={onChange}
-        ariaLabel={label}
-        disabled={trackers.length === 0}
-      />
-    </label>
   )
 }

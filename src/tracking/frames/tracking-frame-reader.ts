@@ -4,6 +4,7 @@ import { drawableSize, releaseCanvas } from '../../media/frames/drawable.ts'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
 import { probePictureDuration } from '../../media/import/media-probe.ts'
 import type { DrawableSource, FrameFlowOptions } from '../../render/compositor/engine/video-source-types.ts'
+import type { PixelBox } from '../points/gray-patch.ts'
 
 const SOURCE_KEY = 'tracking-sequence'
 /** Frames as a render gets them: exactly the one asked for, however long that takes. */
@@ -14,14 +15,6 @@ const PASSED_FRAMES_BYTES = 256 * 1024 * 1024
 const MAX_PASSED_FRAMES = 48
 /** A play that is late leaves out frames, but they still have to be decoded: more would only make it later. */
 const MAX_PLAY_STEP = 4
-
-/** Whole pixels of the source. */
-export interface PixelBox {
-  x: number
-  y: number
-  width: number
-  height: number
-}
 
 function createSurface(width: number, height: number): OffscreenCanvasRenderingContext2D {
   const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })

@@ -15,6 +15,7 @@ export const INSPECTOR_SECTION_TABLE: Readonly<Partial<Record<InspectorSectionId
   audio: section(async () => (await import('../audio-section/audio-level-meters.tsx')).AudioSection),
   easing: section(async () => (await import('../easing/easing-panel.tsx')).EasingPanel),
   effects: section(async () => (await import('../effects-browser/effects-browser.tsx')).EffectsBrowser),
+  tracking: section(async () => (await import('../tracking/tracking-section.tsx')).TrackingSection),
   boolean: section(async () => (await import('../boolean/boolean-section.tsx')).BooleanSection),
   staggering: section(async () => (await import('../align/staggering-section.tsx')).StaggeringSection),
   align: section(async () => (await import('../align/align-section.tsx')).AlignSection),

@@ -1,7 +1,6 @@
 import { AudioLines, ChevronLeft, ChevronRight, Film, Pause, Play, SkipBack, SkipForward, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { assetFrameRate } from '../../../document/evaluation/frame-index.ts'
 import type { Asset } from '../../../document/records/document-types.ts'
 import { BUTTON_CLASS, ICON_BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { useEditor } from '../../kit/use-editor.ts'
@@ -11,7 +10,7 @@ import { ModalBackdrop } from '../../kit/windows/modal-backdrop.tsx'
 import { shortcutLabel, useShortcutOverrides } from '../../commands/shortcuts.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { formatTimecode } from '../../state/time-functions.ts'
-import { probeFrameRate } from '../../../media/shared/frame-rate-probe.ts'
+import { useSourceFrameRate } from '../../services/use-source-frame-rate.ts'
 import { addFootageToComposition } from './add-footage.ts'
 import { FootagePlayer } from './footage-player.ts'
 import styles from './footage-viewer.module.css'
@@ -44,21 +43,6 @@ export function FootageViewer({ assetId, onClose }: ViewerProps) {
     )
   }
   return <OpenViewer asset={asset} fps={asset.type === 'video' ? fps! : compFps} onClose={onClose} />
-}
-
-/** Of a film; read from the file when the asset doesn't know it. */
-function useSourceFrameRate(asset: Asset | undefined): { fps?: number; error?: string } {
-  const known = asset && assetFrameRate(asset)
-  const url = asset?.type === 'video' && known === undefined ? asset.objectUrl : undefined
-  const [probed, setProbed] = useState<{ fps?: number; error?: string }>({})
-  useEffect(() => {
-    if (!url) return
-    probeFrameRate(url).then(
-      (fps) => setProbed({ fps }),
-      (error: unknown) => setProbed({ error: error instanceof Error ? error.message : String(error) }),
-    )
-  }, [url])
-  return known === undefined ? probed : { fps: known }
 }
 
 function OpenViewer({ asset, fps, onClose }: { asset: Asset; fps: number; onClose: () => void }) {

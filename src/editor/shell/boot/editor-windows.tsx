@@ -5,6 +5,7 @@ import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
 import { ApplicationDialogs } from '../dialogs/application-dialogs.tsx'
 import { BootOverlay } from '../dialogs/boot-overlay.tsx'
 import { ParentToTrackersDialogHost } from '../../tracking/parent-to-trackers-dialog.tsx'
+import { TrackingWindowHost } from '../../tracking/tracking-window-host.tsx'
 import { CompositionSettingsHost } from '../../project/comp-settings/composition-settings-host.tsx'
 import { PrecomposeDialogHost } from '../../project/precompose/precompose-dialog.tsx'
 import { ExportWindow } from '../../export/export-window.tsx'
@@ -22,6 +23,7 @@ export function EditorWindows() {
       <CompositionSettingsHost />
       <PrecomposeDialogHost />
       <ParentToTrackersDialogHost />
+      <TrackingWindowHost />
       <ApplicationDialogs />
       <GpuOutOfMemoryDialog />
       <BootOverlay />

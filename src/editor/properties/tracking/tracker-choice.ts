@@ -42,6 +42,12 @@ export function chooseFirstTracker(trackers: readonly Tracker[], choice: Tracker
   return { ...choice, first, second: choice.second === first ? otherThan(trackers, first) : choice.second }
 }
 
+/** A mode that needs two trackers gets a second one. */
+export function chooseFollowMode(trackers: readonly Tracker[], choice: TrackerChoice, mode: TrackerParentMode) {
+  const lacksSecond = mode !== 'position' && !chosenTrackers({ ...choice, mode })
+  return { ...choice, mode, second: lacksSecond ? otherThan(trackers, choice.first) : choice.second }
+}
+
 /** Null while something is still to be chosen. */
 export function chosenTrackers({ mode, first, second }: TrackerChoice): TrackerRef | null {
   if (!first) return null

@@ -1,0 +1,40 @@
+import { Box } from 'lucide-react'
+import { useState } from 'react'
+import { BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../../kit/button-classes.ts'
+import type { CameraSceneResult } from '../../state/actions/camera-track-scene.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import styles from './tracking-controls.module.css'
+
+interface BuildSceneButtonProps {
+  layerId: string
+  hasOrigin: boolean
+  isPrimary?: boolean
+}
+
+/** Makes a camera and a square of a layer's solve, and tells how that went. */
+export function BuildSceneButton({ layerId, hasOrigin, isPrimary }: BuildSceneButtonProps) {
+  const [result, setResult] = useState<CameraSceneResult | null>(null)
+  const title = hasOrigin
+    ? 'Add a camera from the solve and a square at the origin'
+    : 'Set an origin in the 3D Camera Tracker first'
+  return (
+    <div className={styles.buildScene}>
+      <div title={title}>
+        <button
+          type="button"
+          className={isPrimary ? PRIMARY_BUTTON_CLASS : BUTTON_CLASS}
+          disabled={!hasOrigin}
+          onClick={() => setResult(editorStore.getState().buildCameraTrackScene(layerId))}
+        >
+          <Box aria-hidden />
+          Build 3D Scene
+        </button>
+      </div>
+      {result && (
+        <p role={result.ok ? 'status' : 'alert'}>
+          {result.ok ? (result.warning ?? 'Added a 3D camera and a square on the origin surface.') : result.error}
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,15 @@
+import { lazy, Suspense } from 'react'
+import { useEditor } from '../kit/use-editor.ts'
+
+const TrackingWindow = lazy(async () => ({ default: (await import('./window/tracking-window.tsx')).TrackingWindow }))
+
+/** The Track Motion window, while the editor's store names a layer for it. */
+export function TrackingWindowHost() {
+  const layerId = useEditor((state) => state.trackingWindowLayerId)
+  if (layerId === null) return null
+  return (
+    <Suspense>
+      <TrackingWindow key={layerId} layerId={layerId} />
+    </Suspense>
+  )
+}

@@ -1,0 +1,80 @@
+import { useEffect, useRef, type PointerEvent } from 'react'
+import { trackerPositionAtFrame } from '../../../document/evaluation/tracker-samples.ts'
+import type { Tracker } from '../../../document/records/tracking-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { capturePointer } from '../../kit/capture-pointer.ts'
+import { useHistoryGesture } from '../../kit/history-gesture.ts'
+import { useSession, useTracking } from '../session/session-context.ts'
+import { placeTracker } from '../session/tracker-commands.ts'
+import { isReady, selectedTrackersOf, shownFrameOf, type TrackingState } from '../session/tracking-state.ts'
+import { drawTrackBox } from './tracker-drawing.ts'
+import { keepPainted } from './viewer-painter.ts'
+import styles from './viewer.module.css'
+
+const SIDE = 220
+/** How far the tracker goes for each pixel that the pointer does, in pixels of the preview. */
+const GEARING = 0.1
+
+/** In pixels of the source. */
+const shownSideOf = ({ trackSize }: Tracker) => Math.max(16, 2 * trackSize)
+
+function paintPreview(canvas: HTMLCanvasElement, state: TrackingState) {
+  const context = canvas.getContext('2d')
+  const [tracker] = selectedTrackersOf(state)
+  context?.fillRect(0, 0, SIDE, SIDE)
+  if (!context || !tracker || !state.reader) return
+  const { x, y } = trackerPositionAtFrame(tracker, shownFrameOf(state))
+  const side = shownSideOf(tracker)
+  context.imageSmoothingEnabled = false
+  context.drawImage(state.reader.currentCanvas, x - side / 2, y - side / 2, side, side, 0, 0, SIDE, SIDE)
+  drawTrackBox(context, tracker, { x: SIDE / 2, y: SIDE / 2 }, SIDE / side, 10)
+}
+
+/** The surroundings of the first selected tracker, enlarged. Dragging moves it by fractions of a pixel. */
+export function TrackerNudgePreview({ tracker }: { tracker: Tracker }) {
+  const session = useSession()
+  const canvasRef = useRef<HTMLCanvasElement>(null)
+  const drag = useRef<{ pointer: Vec2; position: Vec2 } | null>(null)
+  const history = useHistoryGesture()
+  const canDrag = useTracking((state) => isReady(state) && !state.isPlaying)
+  useEffect(() => {
+    const canvas = canvasRef.current!
+    return keepPainted(session, canvas, () => paintPreview(canvas, session.state))
+  }, [session])
+
+  function press({ button, clientX, clientY, currentTarget, pointerId }: PointerEvent) {
+    if (button !== 0 || !canDrag) return
+    const position = trackerPositionAtFrame(tracker, session.store.get().frame)
+    drag.current = { pointer: { x: clientX, y: clientY }, position }
+    history.open()
+    capturePointer(currentTarget, pointerId)
+  }
+  function move({ clientX, clientY, currentTarget }: PointerEvent) {
+    if (!drag.current) return
+    const { pointer, position } = drag.current
+    const factor = (GEARING * shownSideOf(tracker)) / (currentTarget.clientWidth || SIDE)
+    const point = { x: position.x + (clientX - pointer.x) * factor, y: position.y + (clientY - pointer.y) * factor }
+    placeTracker(session, tracker.id, point)
+  }
+  function release() {
+    drag.current = null
+    history.close()
+  }
+
+  return (
+    <div className={styles.nudge}>
+      <canvas
+        ref={canvasRef}
+        width={SIDE}
+        height={SIDE}
+        role="img"
+        aria-label={`Zoomed tracker preview${canDrag ? ', drag to fine-tune the tracker position' : ''}`}
+        title={canDrag ? 'Drag to nudge the tracker with fine precision' : undefined}
+        onPointerDown={press}
+        onPointerMove={move}
+        onPointerUp={release}
+        onPointerCancel={release}
+      />
+    </div>
+  )
+}

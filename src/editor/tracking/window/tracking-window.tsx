@@ -1,0 +1,112 @@
+import { Crosshair, X } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { Asset } from '../../../document/records/document-types.ts'
+import { useFocusReturn } from '../../kit/focus-return.ts'
+import { ResizeSeparator } from '../../kit/panel/resize-separator.tsx'
+import { usePersistedPanelSizes } from '../../kit/tool-windows/use-persisted-panel-sizes.ts'
+import { useEditor } from '../../kit/use-editor.ts'
+import { useModalWindow } from '../../kit/use-modal-window.ts'
+import { ModalBackdrop } from '../../kit/windows/modal-backdrop.tsx'
+import { useSourceFrameRate } from '../../services/use-source-frame-rate.ts'
+import { findActiveLayer } from '../../state/document-lookups.ts'
+import { editorStore, type EditorState } from '../../state/editor-store.ts'
+import { CameraTrackerPanel } from '../camera/camera-tracker-panel.tsx'
+import { keepFocusInside } from '../keep-focus-inside.ts'
+import { SessionContext, useTracking } from '../session/session-context.ts'
+import { watchTrackingKeys } from '../session/tracking-keys.ts'
+import { TrackingSession } from '../session/tracking-session.ts'
+import { modeOf } from '../session/tracking-state.ts'
+import { TrackerPanel } from '../trackers/tracker-panel.tsx'
+import { FrameScrubber } from './frame-scrubber.tsx'
+import { IconButton } from './panel-pieces.tsx'
+import { TrackingModeChooser } from './tracking-mode-chooser.tsx'
+import styles from './tracking-window.module.css'
+import { TransportBar } from './transport-bar.tsx'
+import { ViewerRegion, ZoomBar } from './viewer-region.tsx'
+
+const PANEL_SIZES_KEY = 'ostrel.trackingPanelSizes.v4'
+/** The side panel's width in pixels, and the share of its height that the details have. */
+const TRACKING_PANEL_SIZES = { side: 288, details: 2 / 3 }
+const PANEL_LIMITS = { side: { min: 224, max: 460 }, details: { min: 0.15, max: 0.85 } }
+
+function assetOfLayer({ project }: EditorState, layerId: string): Asset | undefined {
+  const props = findActiveLayer(project, layerId)?.props
+  return props?.type === 'video' ? project.assets.find(({ id }) => id === props.video.assetId) : undefined
+}
+
+/** Tracks points, or the camera, of one video layer. */
+export function TrackingWindow({ layerId }: { layerId: string }) {
+  const [session] = useState(() => new TrackingSession(layerId))
+  const windowRef = useRef<HTMLDivElement>(null)
+  const name = useEditor(({ project }) => findActiveLayer(project, layerId)?.name ?? '')
+  const asset = useEditor((state) => assetOfLayer(state, layerId))
+  const { fps, error } = useSourceFrameRate(asset)
+  const [url, sequence] = [asset?.objectUrl, asset?.sequence]
+  useModalWindow(true, { ownsPlayback: true })
+  useFocusReturn(windowRef)
+  useEffect(() => windowRef.current!.focus(), [])
+  useEffect(() => session.open(), [session])
+  useEffect(() => watchTrackingKeys(session), [session])
+  useEffect(() => (url && fps ? session.openSource(url, sequence, fps) : undefined), [session, url, sequence, fps])
+
+  return (
+    <SessionContext value={session}>
+      <ModalBackdrop onCancel={() => windowRef.current?.focus()} />
+      {createPortal(
+        <div
+          ref={windowRef}
+          role="dialog"
+          aria-modal
+          aria-label={`Track Motion: ${name}`}
+          tabIndex={-1}
+          className={styles.window}
+          data-takes-escape=""
+          onKeyDown={keepFocusInside}
+        >
+          <header className={styles.header}>
+            <Crosshair aria-hidden />
+            <h2>Track Motion</h2>
+            <span className={styles.name}>{name}</span>
+            <span className={styles.rate} aria-label="Source frame rate">
+              {fps ? `${Number(fps.toFixed(3))} fps · source` : 'Reading source timing…'}
+            </span>
+            <IconButton icon={X} label="Close tracking window" onClick={() => editorStore.getState().closeTrackingWindow()} />
+          </header>
+          <WindowBody assetError={error ?? (url ? null : 'Video data unavailable')} />
+        </div>,
+        document.body,
+      )}
+    </SessionContext>
+  )
+}
+
+function WindowBody({ assetError }: { assetError: string | null }) {
+  const mode = useTracking(modeOf)
+  const { sizes, setSize, reset } = usePersistedPanelSizes(PANEL_SIZES_KEY, TRACKING_PANEL_SIZES, PANEL_LIMITS)
+  return (
+    <div className={styles.body}>
+      <aside className={styles.side} style={{ width: sizes.side }}>
+        {mode === 'choose' && <TrackingModeChooser />}
+        {mode === 'camera' && <CameraTrackerPanel />}
+        {mode === 'point' && (
+          <TrackerPanel detailsShare={sizes.details} onResize={(share) => setSize('details', share)} onReset={reset} />
+        )}
+      </aside>
+      <ResizeSeparator
+        orientation="vertical"
+        aria-label="Resize tracker panel"
+        value={sizes.side}
+        {...PANEL_LIMITS.side}
+        onResize={(delta, start) => setSize('side', start + delta)}
+        onDoubleClick={reset}
+      />
+      <div className={styles.stage}>
+        <ViewerRegion assetError={assetError} />
+        {mode === 'point' && <ZoomBar />}
+        <FrameScrubber />
+        <TransportBar />
+      </div>
+    </div>
+  )
+}

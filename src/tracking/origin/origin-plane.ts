@@ -1,0 +1,71 @@
+import type { CameraTrack, OriginPlane, SolvedTrackPoint, Triple } from '../../document/records/tracking-types.ts'
+import { symmetricEigen } from '../camera-solver/math/decompositions.ts'
+import { depthOf } from '../camera-solver/math/poses.ts'
+import {
+  mat3OuterSum,
+  vec3Add,
+  vec3Cross,
+  vec3Distance,
+  vec3Dot,
+  vec3Length,
+  vec3Normalize,
+  vec3Scale,
+  vec3Sub,
+  type Matrix3,
+} from '../camera-solver/math/three-space.ts'
+import { isSeenAt, solvedPose } from './solve-projection.ts'
+
+export type PlaneInSpace = Pick<OriginPlane, 'position' | 'axes'>
+
+const MIN_ORIGIN_POINTS = 3
+const NEIGHBORS = 8
+
+/** The camera's right, down and viewing directions in the solved world. */
+function rowsOf(r: Matrix3): [Triple, Triple, Triple] {
+  return [
+    [r[0], r[1], r[2]],
+    [r[3], r[4], r[5]],
+    [r[6], r[7], r[8]],
+  ]
+}
+
+/** The surface through solved points, as seen on a frame. Null for too few, on one line, or behind the camera. */
+export function fitOriginPlane(track: CameraTrack, pointIds: readonly number[], frame: number): OriginPlane | null {
+  const wanted = new Set(pointIds)
+  const points = track.points.filter(({ id }) => wanted.has(id))
+  const camera = track.frames[frame]
+  if (!camera || points.length < MIN_ORIGIN_POINTS) return null
+  const position = vec3Scale(points.map(({ pos }) => pos).reduce(vec3Add), 1 / points.length)
+  const offsets = points.map(({ pos }) => vec3Sub(pos, position))
+  const { values, vectors } = symmetricEigen(mat3OuterSum(offsets, offsets))
+  const pose = solvedPose(camera)
+  const depth = depthOf(pose, position)
+  if (!(values[2] > 0 && values[1] >= 1e-4 * values[2] && depth > 0)) return null
+
+  const facesCamera = vec3Dot(vectors[0], vec3Sub(camera.center, position)) > 0
+  const normal = vec3Normalize(vec3Scale(vectors[0], facesCamera ? -1 : 1))
+  const inPlane = (direction: Triple) => vec3Sub(direction, vec3Scale(normal, vec3Dot(direction, normal)))
+  const [right, down] = rowsOf(pose.rotation)
+  const xAxis = vec3Normalize(inPlane(vec3Length(inPlane(right)) < 0.2 ? down : right))
+  return {
+    position,
+    axes: [xAxis, vec3Cross(normal, xAxis), normal],
+    size: Math.max(0.02 * depth, ...offsets.map(vec3Length)),
+    frame,
+    pointIds: points.map(({ id }) => id),
+  }
+}
+
+/** The surface around one solved point, going by its neighbours; facing the camera where they tell nothing. */
+export function localAxesAtPoint(track: CameraTrack, point: SolvedTrackPoint, frame: number): PlaneInSpace | null {
+  const camera = track.frames[frame]
+  if (!camera || !isSeenAt(point, frame)) return null
+  const nearest = track.points
+    .filter((other) => isSeenAt(other, frame))
+    .map(({ id, pos }) => ({ id, distance: vec3Distance(pos, point.pos) }))
+    .sort((a, b) => a.distance - b.distance)
+    .slice(0, NEIGHBORS + 1)
+    .map(({ id }) => id)
+  const axes = fitOriginPlane(track, nearest, frame)?.axes ?? rowsOf(solvedPose(camera).rotation)
+  return { position: point.pos, axes }
+}

@@ -1,0 +1,92 @@
+import type { Tracker, TrackSample } from '../../document/records/tracking-types.ts'
+import type { Vec2 } from '../../document/records/value-types.ts'
+import { boxAround, squareOf, type GrayPatch } from './gray-patch.ts'
+import { normalizeSquare, squareLengths, TemplateSearch, type TemplateMatch } from './template-search.ts'
+
+export type FollowSettings = Pick<Tracker, 'trackSize' | 'confidence' | 'quality'>
+
+const TRACKER_SEARCH_STEP = { low: 3, medium: 2, high: 1 } as const
+/** From this score on, a feature still looks as it did. */
+const SAME_LOOK = 0.9
+/** Something moves in front of a feature when one half of it holds this much of all that changed. */
+const COVERED_SHARE = 0.75
+/** Above this score too little changed to tell. */
+const UNTOUCHED = 0.97
+
+export const templateSide = (trackSize: number): number => Math.max(8, Math.round(trackSize))
+
+/** How a feature looks. It is cut on whole pixels, so the tracked point is kept beside it, from its corner. */
+interface Template {
+  pixels: Float64Array
+  point: Vec2
+}
+
+/** Follows one feature from frame to frame. Positions are pixels of the source. */
+export class PointFollower {
+  readonly #settings: FollowSettings
+  readonly #side: number
+  #template: Template
+  /** An adaptive tracker adds up the small errors of all its templates, unless it keeps measuring against an old one. */
+  #anchor: Template
+  #isCovered = false
+
+  /** The patch holds the feature's square. */
+  constructor(settings: FollowSettings, patch: GrayPatch, position: Vec2) {
+    this.#settings = settings
+    this.#side = templateSide(settings.trackSize)
+    this.#template = this.#anchor = this.#cut(patch, position)
+  }
+
+  /** Finds the feature in a part of the next frame. */
+  follow(patch: GrayPatch): TrackSample {
+    const { quality, confidence } = this.#settings
+    const lengths = squareLengths(patch, this.#side)
+    const search = new TemplateSearch(this.#template.pixels, this.#side, patch, lengths)
+    const match = search.best(TRACKER_SEARCH_STEP[quality])
+    const ok = match.score >= confidence
+    let position = pointOf(this.#template, patch, quality === 'low' ? match : search.peakOf(match))
+    if (ok && quality === 'high') {
+      const anchored = this.#measureAnchor(new TemplateSearch(this.#anchor.pixels, this.#side, patch, lengths), match)
+      if (anchored) position = pointOf(this.#anchor, patch, anchored)
+      this.#isCovered = (this.#isCovered && match.score < SAME_LOOK) || this.#changedOnOneSide(patch, match)
+      // A template that took in what covers the feature would go along with that.
+      if (!this.#isCovered) this.#template = this.#cut(patch, position)
+      if (!anchored) this.#anchor = this.#template
+    }
+    return { ...position, ok, c: Math.min(1, Math.max(0, match.score)) }
+  }
+
+  #measureAnchor(search: TemplateSearch, near: Vec2): Vec2 | null {
+    const match = search.bestNear(near, 2)
+    return match.score >= SAME_LOOK ? search.peakOf(match) : null
+  }
+
+  #changedOnOneSide(patch: GrayPatch, { x, y, score }: TemplateMatch): boolean {
+    if (score > UNTOUCHED) return false
+    const side = this.#side
+    const found = normalizeSquare(squareOf(patch, x, y, side))
+    let [all, left, top] = [0, 0, 0]
+    this.#template.pixels.forEach((value, index) => {
+      const change = (value - found[index]!) ** 2
+      all += change
+      if (index % side < side / 2) left += change
+      if (index < found.length / 2) top += change
+    })
+    return Math.max(left, all - left, top, all - top) > COVERED_SHARE * all
+  }
+
+  #cut(patch: GrayPatch, position: Vec2): Template {
+    const side = this.#side
+    const box = boxAround(position, side, side)
+    const left = Math.min(patch.width - side, Math.max(0, box.x - patch.x))
+    const top = Math.min(patch.height - side, Math.max(0, box.y - patch.y))
+    return {
+      pixels: normalizeSquare(squareOf(patch, left, top, side)),
+      point: { x: position.x - patch.x - left, y: position.y - patch.y - top },
+    }
+  }
+}
+
+function pointOf({ point }: Template, patch: GrayPatch, corner: Vec2): Vec2 {
+  return { x: patch.x + corner.x + point.x, y: patch.y + corner.y + point.y }
+}

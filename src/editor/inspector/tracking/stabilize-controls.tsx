@@ -41,7 +41,14 @@ export function StabilizeControls({ layerId, assetId, tracking, solved }: Stabil
   return (
     <>
       <SectionRow label="Stabilize">
-        <button type="button" role="checkbox" aria-checked={isEnabled} aria-label="Enable stabilization" className={styles.choice} onClick={toggle}>
+        <button
+          type="button"
+          role="checkbox"
+          aria-checked={isEnabled}
+          aria-label="Enable stabilization"
+          className={styles.choice}
+          onClick={toggle}
+        >
           <CheckMark checked={isEnabled} />
         </button>
       </SectionRow>
@@ -49,7 +56,13 @@ export function StabilizeControls({ layerId, assetId, tracking, solved }: Stabil
         <>
           <FollowControls settings={stabilize} solved={solved} onChange={change} />
           <SectionRow label="Axes">
-            <SelectMenu ariaLabel="Stabilization axes" appearance="text" value={stabilize.axes ?? 'both'} options={STABILIZE_AXIS_OPTIONS} onChange={(axes) => change({ axes })} />
+            <SelectMenu
+              ariaLabel="Stabilization axes"
+              appearance="text"
+              value={stabilize.axes ?? 'both'}
+              options={STABILIZE_AXIS_OPTIONS}
+              onChange={(axes) => change({ axes })}
+            />
           </SectionRow>
           <SectionRow label="Reference frame">
             <ScrubField
@@ -79,9 +92,18 @@ function FollowControls({ settings, solved, onChange }: FollowControlsProps) {
   const choiceKeys = useChoiceKeys()
   // A tracker without samples steadies nothing, so it counts as not chosen.
   const idAmongSolved = (trackerId: string | null) => solved.find(({ id }) => id === trackerId)?.id ?? ''
-  const choice = { mode: settings.type, first: idAmongSolved(settings.positionTrackerId), second: idAmongSolved(settings.rotationTrackerId) }
+  const choice = {
+    mode: settings.type,
+    first: idAmongSolved(settings.positionTrackerId),
+    second: idAmongSolved(settings.rotationTrackerId),
+  }
   const choose = ({ mode, first, second }: TrackerChoice) =>
-    onChange({ type: mode, positionTrackerId: first || null, rotationTrackerId: second || null, scaleTrackerId: second || null })
+    onChange({
+      type: mode,
+      positionTrackerId: first || null,
+      rotationTrackerId: second || null,
+      scaleTrackerId: second || null,
+    })
   return (
     <>
       <fieldset role="radiogroup" className={styles.follow} {...choiceKeys}>

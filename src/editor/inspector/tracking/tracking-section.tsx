@@ -35,7 +35,9 @@ export function TrackingSection() {
           <Crosshair aria-hidden />
           Track Motion…
         </button>
-        <SectionRow label="Trackers">{trackers.length > 0 ? `${solved.length}/${trackers.length} tracked` : 'none'}</SectionRow>
+        <SectionRow label="Trackers">
+          {trackers.length > 0 ? `${solved.length}/${trackers.length} tracked` : 'none'}
+        </SectionRow>
         {layerId && !isWindowOpen && isCameraSolveUsable(tracking?.camera) && (
           <CameraSolveSceneRow key={layerId} layerId={layerId} hasOrigin={tracking.camera.origin !== undefined} />
         )}

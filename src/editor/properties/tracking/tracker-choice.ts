@@ -1,4 +1,4 @@
-import type { Tracker, TrackerParentMode, TrackerRef } from '../../document/records/tracking-types.ts'
+import type { Tracker, TrackerParentMode, TrackerRef } from '../../../document/records/tracking-types.ts'
 
 /** What layers, and stabilised pictures, can follow of trackers. */
 export const TRACKER_FOLLOW_OPTIONS: readonly { value: TrackerParentMode; label: string; description: string }[] = [

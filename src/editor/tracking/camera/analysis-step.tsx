@@ -43,7 +43,11 @@ export function AnalysisStep({ isFormReopened, onFormReopened }: AnalysisStepPro
   const error = useTracking((state) => state.cameraError)
   const sourceWidth = useTracking((state) => state.reader?.width ?? 0)
   const isReady = useTracking(canAnalyze)
-  const [choices, setChoices] = useState<Choices>({ accuracy: solve?.turbo ? 'maximum' : 'standard', focalMode: 'auto', lensMm: 35 })
+  const [choices, setChoices] = useState<Choices>({
+    accuracy: solve?.turbo ? 'maximum' : 'standard',
+    focalMode: 'auto',
+    lensMm: 35,
+  })
 
   function analyze() {
     const { detail, turbo } = ANALYSIS_ACCURACY_PRESETS.find(({ value }) => value === choices.accuracy)!
@@ -59,14 +63,22 @@ export function AnalysisStep({ isFormReopened, onFormReopened }: AnalysisStepPro
         <SolveSummary solve={solve} onReopen={() => onFormReopened(true)} />
       ) : (
         <div inert={isRunning}>
-          <AnalysisForm choices={choices} hasSource={sourceWidth > 0} onChange={(change) => setChoices({ ...choices, ...change })} />
+          <AnalysisForm
+            choices={choices}
+            hasSource={sourceWidth > 0}
+            onChange={(change) => setChoices({ ...choices, ...change })}
+          />
         </div>
       )}
       {isRunning && <CameraAnalysisProgress icon={<LoaderCircle className={styles.spinner} aria-hidden />} />}
       {!isSummary && (
         <div className={styles.buttons}>
           {(isRunning || solve) && (
-            <button type="button" className={BUTTON_CLASS} onClick={() => (isRunning ? session.stopRuns() : onFormReopened(false))}>
+            <button
+              type="button"
+              className={BUTTON_CLASS}
+              onClick={() => (isRunning ? session.stopRuns() : onFormReopened(false))}
+            >
               Cancel
             </button>
           )}
@@ -90,7 +102,9 @@ export function AnalysisStep({ isFormReopened, onFormReopened }: AnalysisStepPro
 function SolveSummary({ solve, onReopen }: { solve: CameraTrack; onReopen: () => void }) {
   return (
     <>
-      <p className={styles.note}>{`${solve.points.length.toLocaleString()} points · ${solve.averageError.toFixed(2)} px error`}</p>
+      <p
+        className={styles.note}
+      >{`${solve.points.length.toLocaleString()} points · ${solve.averageError.toFixed(2)} px error`}</p>
       <button type="button" className={BUTTON_CLASS} onClick={onReopen}>
         <RefreshCw aria-hidden />
         Re-analyze
@@ -109,16 +123,43 @@ function AnalysisForm({ choices, hasSource, onChange }: AnalysisFormProps) {
   const angleOfView = (2 * Math.atan(FILM_WIDTH_MM / 2 / choices.lensMm) * 180) / Math.PI
   return (
     <>
-      <SectionRow label="Accuracy" title="Higher accuracy finds more track points and keeps difficult shots solved, but takes longer">
-        <SelectMenu ariaLabel="Analysis accuracy" appearance="text" value={choices.accuracy} options={ANALYSIS_ACCURACY_PRESETS} onChange={(accuracy) => onChange({ accuracy })} />
+      <SectionRow
+        label="Accuracy"
+        title="Higher accuracy finds more track points and keeps difficult shots solved, but takes longer"
+      >
+        <SelectMenu
+          ariaLabel="Analysis accuracy"
+          appearance="text"
+          value={choices.accuracy}
+          options={ANALYSIS_ACCURACY_PRESETS}
+          onChange={(accuracy) => onChange({ accuracy })}
+        />
       </SectionRow>
-      <SectionRow label="Focal Length" title="Auto estimates the lens from the footage; Manual uses the focal length you know it was shot with">
-        <SelectMenu ariaLabel="Focal length mode" appearance="text" value={choices.focalMode} options={FOCAL_LENGTH_MODES} onChange={(focalMode) => onChange({ focalMode })} />
+      <SectionRow
+        label="Focal Length"
+        title="Auto estimates the lens from the footage; Manual uses the focal length you know it was shot with"
+      >
+        <SelectMenu
+          ariaLabel="Focal length mode"
+          appearance="text"
+          value={choices.focalMode}
+          options={FOCAL_LENGTH_MODES}
+          onChange={(focalMode) => onChange({ focalMode })}
+        />
       </SectionRow>
       {choices.focalMode === 'manual' && (
         <>
           <SectionRow label="Lens" title="Focal length in mm, 35mm full-frame equivalent (36mm film width)">
-            <ScrubField label="Focal length in millimetres (35mm equivalent)" value={choices.lensMm} min={1} max={2000} step={0.5} maxDecimals={1} unit="mm" onChange={(lensMm) => onChange({ lensMm })} />
+            <ScrubField
+              label="Focal length in millimetres (35mm equivalent)"
+              value={choices.lensMm}
+              min={1}
+              max={2000}
+              step={0.5}
+              maxDecimals={1}
+              unit="mm"
+              onChange={(lensMm) => onChange({ lensMm })}
+            />
           </SectionRow>
           <SectionRow label="Angle of View">{hasSource ? `${angleOfView.toFixed(1)}°` : '—'}</SectionRow>
         </>

@@ -26,10 +26,20 @@ export function CameraTrackerPanel() {
     <>
       <PageHeader title="3D Camera Tracker" hasBack />
       <ol className={styles.steps}>
-        <CameraTrackerStep number={1} title="Analyze footage" state={isSolved ? 'done' : 'active'} status={isRunning ? 'Running' : solve && 'Solved'}>
+        <CameraTrackerStep
+          number={1}
+          title="Analyze footage"
+          state={isSolved ? 'done' : 'active'}
+          status={isRunning ? 'Running' : solve && 'Solved'}
+        >
           <AnalysisStep isFormReopened={isFormReopened} onFormReopened={setIsFormReopened} />
         </CameraTrackerStep>
-        <CameraTrackerStep number={2} title="Set the origin" state={isOriginDone ? 'done' : isSolved ? 'active' : 'locked'} status={isOriginDone ? 'Set' : undefined}>
+        <CameraTrackerStep
+          number={2}
+          title="Set the origin"
+          state={isOriginDone ? 'done' : isSolved ? 'active' : 'locked'}
+          status={isOriginDone ? 'Set' : undefined}
+        >
           <OriginStep hasOrigin={hasOrigin} />
         </CameraTrackerStep>
         <CameraTrackerStep number={3} title="Build the 3D scene" state={hasOrigin ? 'active' : 'locked'}>

@@ -49,7 +49,12 @@ function OriginButtons() {
       <button type="button" className={BUTTON_CLASS} onClick={() => session.clearSelections()}>
         Clear
       </button>
-      <button type="button" className={PRIMARY_BUTTON_CLASS} disabled={!hasPlane || isApplied} onClick={() => setOrigin(session)}>
+      <button
+        type="button"
+        className={PRIMARY_BUTTON_CLASS}
+        disabled={!hasPlane || isApplied}
+        onClick={() => setOrigin(session)}
+      >
         {isApplied ? <Check aria-hidden /> : <LocateFixed aria-hidden />}
         {isApplied ? 'Origin set' : hasOrigin ? 'Replace origin' : 'Set origin'}
       </button>

@@ -78,7 +78,9 @@ const keyOf = (pointIds: readonly number[]) => pointIds.toSorted((a, b) => a - b
 /** Whether the stored origin was just set from the selected points. */
 export function isOriginApplied({ tracking, selectedPointIds, appliedOriginKey }: TrackingState): boolean {
   const origin = tracking?.camera?.origin
-  return origin !== undefined && keyOf(selectedPointIds) === appliedOriginKey && keyOf(origin.pointIds) === appliedOriginKey
+  return (
+    origin !== undefined && keyOf(selectedPointIds) === appliedOriginKey && keyOf(origin.pointIds) === appliedOriginKey
+  )
 }
 
 export function setOrigin({ state, store, layerId }: TrackingSession): void {

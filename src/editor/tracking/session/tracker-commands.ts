@@ -139,7 +139,8 @@ export function pasteTrackers(session: TrackingSession, trackers = trackerClipbo
 }
 
 export function beginRename(session: TrackingSession, { id, name }: Tracker): void {
-  if (!isBusy(session.state)) session.store.set({ renaming: { ids: idsOf(trackersWith(session, id)), focusId: id, name } })
+  if (!isBusy(session.state))
+    session.store.set({ renaming: { ids: idsOf(trackersWith(session, id)), focusId: id, name } })
 }
 
 export function endRename(session: TrackingSession, isCommitted: boolean): void {

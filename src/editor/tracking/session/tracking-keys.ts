@@ -1,7 +1,7 @@
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { ShortcutCommandId } from '../../commands/shortcut-commands.ts'
 import { matchesShortcut, matchesShortcutIgnoringShift } from '../../commands/shortcuts.ts'
-import { isTextEntryElement } from '../../kit/clipboard/text-field-keys.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
 import { createHistoryGesture } from '../../kit/history-gesture.ts'
 import { SpacePanState } from '../../kit/space-pan-state.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -101,9 +101,9 @@ export function watchTrackingKeys(session: TrackingSession): () => void {
 
   function press(event: KeyboardEvent) {
     if (isForOthers(event)) return
-    if (!matchesShortcut(event, 'playback.toggle')) return void (runKey(session, event) && consume(event))
-    consume(event)
-    if (event.repeat) return
+    const isPlayKey = matchesShortcut(event, 'playback.toggle')
+    if (isPlayKey || runKey(session, event)) consume(event)
+    if (!isPlayKey || event.repeat) return
     heldCode = event.code
     SpacePanState.resetPanned()
     SpacePanState.setHeld(true)

@@ -25,28 +25,44 @@ const TRACKER_HEALTH_CATEGORIES: readonly Category[] = [
     members: [
       { issue: 'untracked', label: 'Not analysed', hint: 'Placed but never tracked' },
       { issue: 'lost', label: 'Lost tracking', hint: 'More than 20% of the full tracking range is missing or failed' },
-      { issue: 'gaps', label: 'Missing frames', hint: 'At least one missing, failed or invalid frame, including the start and end' },
+      {
+        issue: 'gaps',
+        label: 'Missing frames',
+        hint: 'At least one missing, failed or invalid frame, including the start and end',
+      },
     ],
   },
   {
     label: 'Unstable',
     hint: 'The path moves in ways the footage does not',
     members: [
-      { issue: 'jumpy', label: 'Snaps', hint: 'Aggressive detection of abrupt jumps, reversals and re-acquisition offsets; review genuine sudden motion' },
+      {
+        issue: 'jumpy',
+        label: 'Snaps',
+        hint: 'Aggressive detection of abrupt jumps, reversals and re-acquisition offsets; review genuine sudden motion',
+      },
       { issue: 'outliers', label: 'Drifting', hint: 'Moves against the motion the other trackers agree on' },
     ],
   },
   {
     label: 'Stuck',
     hint: 'The path pins itself to the picture, not the subject',
-    members: [{ issue: 'edge', label: 'Stuck to a side', hint: 'Sits against a border of the frame for consecutive source frames' }],
+    members: [
+      {
+        issue: 'edge',
+        label: 'Stuck to a side',
+        hint: 'Sits against a border of the frame for consecutive source frames',
+      },
+    ],
   },
 ]
 
 /** A tracker that was only placed is not at fault. */
 const FAULTS: readonly TrackerIssue[] = ['lost', 'gaps', 'jumpy', 'outliers', 'edge']
 
-const idsWith = (health: TrackerHealth, issues: readonly TrackerIssue[]) => [...new Set(issues.flatMap((issue) => health[issue]))]
+const idsWith = (health: TrackerHealth, issues: readonly TrackerIssue[]) => [
+  ...new Set(issues.flatMap((issue) => health[issue])),
+]
 
 /** Finds trackers that went wrong, to be looked at or removed. */
 export function CleanTab() {
@@ -68,7 +84,9 @@ export function CleanTab() {
         ) : trackers.length === 0 ? (
           <EmptyNote>Add and analyse trackers first. Faulty ones show up here for review or removal.</EmptyNote>
         ) : (
-          TRACKER_HEALTH_CATEGORIES.map((category) => <CategorySection key={category.label} {...category} health={health} />)
+          TRACKER_HEALTH_CATEGORIES.map((category) => (
+            <CategorySection key={category.label} {...category} health={health} />
+          ))
         )}
       </div>
       <PageToolbar label="Clean tools">
@@ -90,9 +108,16 @@ export function CleanTab() {
 
 function CategorySection({ label, hint, members, health }: Category & { health: TrackerHealth }) {
   const toggle = useSectionToggle(label)
-  const ids = idsWith(health, members.map(({ issue }) => issue))
+  const ids = idsWith(
+    health,
+    members.map(({ issue }) => issue),
+  )
   return (
-    <CollapsibleSection title={label} {...toggle} headerExtra={<TrackerIssueActions label={`all ${label}`} hint={hint} ids={ids} />}>
+    <CollapsibleSection
+      title={label}
+      {...toggle}
+      headerExtra={<TrackerIssueActions label={`all ${label}`} hint={hint} ids={ids} />}
+    >
       {members.map((member) => (
         <SectionRow key={member.issue} label={member.label} title={member.hint}>
           <TrackerIssueActions label={member.label} hint={member.hint} ids={health[member.issue]} />

@@ -77,7 +77,9 @@ function TrackerList() {
   const isRunning = useTracking(isBusy)
   return (
     <div role="listbox" aria-label="Trackers" aria-multiselectable className={styles.list} inert={isRunning}>
-      {trackers.length === 0 && <EmptyNote>No trackers yet. Add one and drag it onto a high-contrast feature.</EmptyNote>}
+      {trackers.length === 0 && (
+        <EmptyNote>No trackers yet. Add one and drag it onto a high-contrast feature.</EmptyNote>
+      )}
       {trackers.map((tracker) => (
         <TrackerListRow key={tracker.id} tracker={tracker} />
       ))}

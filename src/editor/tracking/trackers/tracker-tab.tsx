@@ -38,7 +38,12 @@ export function TrackerTab() {
           <>
             <TrackerSection tracker={first} count={selected.length} />
             <SearchSection tracker={first} />
-            <CollapsibleSection title="Zoom Preview" {...preview} className={styles.preview} bodyClassName={styles.previewBody}>
+            <CollapsibleSection
+              title="Zoom Preview"
+              {...preview}
+              className={styles.preview}
+              bodyClassName={styles.previewBody}
+            >
               <TrackerNudgePreview tracker={first} />
             </CollapsibleSection>
           </>
@@ -77,16 +82,47 @@ function TrackerSection({ tracker, count }: { tracker: Tracker; count: number })
       {...toggle}
     >
       <SectionRow label="Track Size">
-        <ScrubField label="Tracking region size (pixels)" value={tracker.trackSize} {...TRACK_SIZE} step={2} integer unit="px" onChange={(trackSize) => edit({ trackSize })} />
+        <ScrubField
+          label="Tracking region size (pixels)"
+          value={tracker.trackSize}
+          {...TRACK_SIZE}
+          step={2}
+          integer
+          unit="px"
+          onChange={(trackSize) => edit({ trackSize })}
+        />
       </SectionRow>
       <SectionRow label="Confidence">
-        <ScrubField label="Minimum match confidence (percent)" value={Math.round(100 * tracker.confidence)} min={0} max={100} step={1} integer unit="%" onChange={(percent) => edit({ confidence: percent / 100 })} />
+        <ScrubField
+          label="Minimum match confidence (percent)"
+          value={Math.round(100 * tracker.confidence)}
+          min={0}
+          max={100}
+          step={1}
+          integer
+          unit="%"
+          onChange={(percent) => edit({ confidence: percent / 100 })}
+        />
       </SectionRow>
       <SectionRow label="Quality">
-        <SelectMenu ariaLabel="Tracking quality" appearance="text" value={tracker.quality} options={QUALITY_OPTIONS} onChange={(quality) => edit({ quality })} />
+        <SelectMenu
+          ariaLabel="Tracking quality"
+          appearance="text"
+          value={tracker.quality}
+          options={QUALITY_OPTIONS}
+          onChange={(quality) => edit({ quality })}
+        />
       </SectionRow>
       <SectionRow label="Smooth">
-        <ScrubField label="Corrective smooth iterations (0 = off; start and end points stay pinned)" value={tracker.smooth ?? 0} min={0} max={TRACKER_SMOOTH_MAX} step={1} integer onChange={(smooth) => edit({ smooth })} />
+        <ScrubField
+          label="Corrective smooth iterations (0 = off; start and end points stay pinned)"
+          value={tracker.smooth ?? 0}
+          min={0}
+          max={TRACKER_SMOOTH_MAX}
+          step={1}
+          integer
+          onChange={(smooth) => edit({ smooth })}
+        />
       </SectionRow>
     </CollapsibleSection>
   )
@@ -106,7 +142,9 @@ function SearchSection({ tracker }: { tracker: Tracker }) {
             step={4}
             integer
             unit="px"
-            onChange={(side) => editTracker(session, tracker.id, ({ searchSize }) => ({ searchSize: { ...searchSize, [axis]: side } }))}
+            onChange={(side) =>
+              editTracker(session, tracker.id, ({ searchSize }) => ({ searchSize: { ...searchSize, [axis]: side } }))
+            }
           />
         </SectionRow>
       ))}

@@ -49,7 +49,8 @@ export function drawCameraSolveOverlay(context: CanvasRenderingContext2D, view: 
 
 function drawLiveTrackPoints(context: CanvasRenderingContext2D, view: ViewerTransform, points: Float32Array) {
   context.beginPath()
-  for (let i = 0; i < points.length; i += 2) traceCross(context, toView(view, { x: points[i]!, y: points[i + 1]! }), 3.5)
+  for (let i = 0; i < points.length; i += 2)
+    traceCross(context, toView(view, { x: points[i]!, y: points[i + 1]! }), 3.5)
   context.lineCap = 'round'
   strokeWith(context, OVERLAY_HALO_COLOR, 4)
   strokeWith(context, 'rgb(160, 160, 160)', 2.25)
@@ -112,7 +113,10 @@ function drawOriginDisc(shown: SolveView, plane: PlaneInSpace, radius: number) {
   const [rim] = rings
   if (!seen || !rim) return
   const center = toView(view, seen)
-  const shrink = Math.min(1, MAX_DISC_RADIUS / Math.max(...rim.map(({ x, y }) => Math.hypot(x - center.x, y - center.y))))
+  const shrink = Math.min(
+    1,
+    MAX_DISC_RADIUS / Math.max(...rim.map(({ x, y }) => Math.hypot(x - center.x, y - center.y))),
+  )
   const trace = (...outlines: (Vec2[] | null | undefined)[]) => {
     context.beginPath()
     for (const outline of outlines) {

@@ -48,7 +48,13 @@ export function drawTrackBox(context: Context, tracker: Tracker, center: Vec2, s
   strokeWithHalo(context, trackerLabelColor(tracker))
 }
 
-export function drawTracker(context: Context, view: ViewerTransform, tracker: Tracker, frame: number, isSelected: boolean) {
+export function drawTracker(
+  context: Context,
+  view: ViewerTransform,
+  tracker: Tracker,
+  frame: number,
+  isSelected: boolean,
+) {
   const center = toView(view, trackerPositionAtFrame(tracker, frame))
   context.save()
   context.globalAlpha = isSelected ? 1 : 0.5
@@ -88,7 +94,13 @@ function fillDot(context: Context, { x, y }: Vec2, radius: number, color: string
 }
 
 /** Where a tracker was found within `reach` frames before and after one. */
-export function drawMotionPath(context: Context, view: ViewerTransform, tracker: Tracker, frame: number, reach: number) {
+export function drawMotionPath(
+  context: Context,
+  view: ViewerTransform,
+  tracker: Tracker,
+  frame: number,
+  reach: number,
+) {
   const samples = smoothedTrackerSamples(tracker)
   const pointsFrom = (first: number) =>
     Array.from({ length: reach + 1 }, (_, index) => samples[first + index]).flatMap((sample) =>

@@ -184,10 +184,12 @@ export class ViewerGestures {
 
 /** Both points are pixels of the source. */
 function dragTracker(session: TrackingSession, { tracker, center, part }: TrackerHit, from: Vec2, to: Vec2) {
-  if (part === 'point') return placeTracker(session, tracker.id, { x: center.x + to.x - from.x, y: center.y + to.y - from.y })
+  if (part === 'point')
+    return placeTracker(session, tracker.id, { x: center.x + to.x - from.x, y: center.y + to.y - from.y })
   const [x, y] = [Math.abs(to.x - center.x), Math.abs(to.y - center.y)]
   const { min, max } = part === 'track' ? TRACK_SIZE : searchSizeLimits(tracker)
   const sideOf = (half: number) => Math.min(max, Math.max(min, Math.round(2 * half)))
-  const patch = part === 'track' ? { trackSize: sideOf(Math.max(x, y)) } : { searchSize: { x: sideOf(x), y: sideOf(y) } }
+  const patch =
+    part === 'track' ? { trackSize: sideOf(Math.max(x, y)) } : { searchSize: { x: sideOf(x), y: sideOf(y) } }
   editTracker(session, tracker.id, () => patch)
 }

@@ -29,7 +29,9 @@ export function FrameScrubber() {
     const trackers = shownTrackersOf(state)
     return (selectedAmong(trackers, state.selectedTrackerIds)[0] ?? trackers[0])?.samples
   })
-  const segments = segmentsOf(range, (frame) => (solve ? solve.frames[frame - solve.startFrame]?.solved : samples?.[frame]?.ok))
+  const segments = segmentsOf(range, (frame) =>
+    solve ? solve.frames[frame - solve.startFrame]?.solved : samples?.[frame]?.ok,
+  )
   const frame = useTracking((state) => state.frame)
   const isDisabled = !useTracking(isReady)
   const mode = useTracking(modeOf)

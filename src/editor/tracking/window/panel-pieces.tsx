@@ -26,7 +26,9 @@ export function PageHeader({ title, hasBack, children }: { title: string; hasBac
   const goBack = () => store.set({ pickedMode: 'choose', cameraError: null })
   return (
     <header className={styles.pageHeader}>
-      {hasBack && <IconButton icon={ArrowLeft} label="Back to tracking options" disabled={isRunning} onClick={goBack} />}
+      {hasBack && (
+        <IconButton icon={ArrowLeft} label="Back to tracking options" disabled={isRunning} onClick={goBack} />
+      )}
       <h3>{title}</h3>
       {children}
     </header>

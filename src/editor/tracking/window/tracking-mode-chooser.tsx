@@ -13,7 +13,8 @@ const CARDS = [
     kind: 'point',
     Icon: Crosshair,
     title: '2D Tracking',
-    description: 'Place trackers on features and follow them through the shot. Drives stabilization and tracker parenting.',
+    description:
+      'Place trackers on features and follow them through the shot. Drives stabilization and tracker parenting.',
     whenLocked: 'Unavailable while this layer has a 3D analysis. Clear the analysis to use point trackers.',
   },
   {

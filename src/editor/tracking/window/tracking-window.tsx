@@ -71,7 +71,11 @@ export function TrackingWindow({ layerId }: { layerId: string }) {
             <span className={styles.rate} aria-label="Source frame rate">
               {fps ? `${Number(fps.toFixed(3))} fps · source` : 'Reading source timing…'}
             </span>
-            <IconButton icon={X} label="Close tracking window" onClick={() => editorStore.getState().closeTrackingWindow()} />
+            <IconButton
+              icon={X}
+              label="Close tracking window"
+              onClick={() => editorStore.getState().closeTrackingWindow()}
+            />
           </header>
           <WindowBody assetError={error ?? (url ? null : 'Video data unavailable')} />
         </div>,

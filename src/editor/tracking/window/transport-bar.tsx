@@ -43,7 +43,13 @@ export function TransportBar() {
   return (
     <div className={styles.bar}>
       {buttons.map(([id, name, icon, onClick]) => (
-        <IconButton key={id} icon={icon} label={`${name} (${shortcutLabel(id, overrides)})`} disabled={isDisabled} onClick={onClick} />
+        <IconButton
+          key={id}
+          icon={icon}
+          label={`${name} (${shortcutLabel(id, overrides)})`}
+          disabled={isDisabled}
+          onClick={onClick}
+        />
       ))}
       <FrameCounter />
       {hasTrackers && <TrackButtons />}
@@ -66,7 +72,12 @@ function TrackButtons() {
       <span>Track</span>
       <div>
         {isRunning ? (
-          <button type="button" className={DANGER_BUTTON_CLASS} title="Stop tracking (Esc)" onClick={() => session.stopRuns()}>
+          <button
+            type="button"
+            className={DANGER_BUTTON_CLASS}
+            title="Stop tracking (Esc)"
+            onClick={() => session.stopRuns()}
+          >
             <Square aria-hidden />
             Stop
           </button>

@@ -26,7 +26,10 @@ export function ViewerRegion({ assetError }: { assetError: string | null }) {
   const hasSolve = useTracking((state) => shownSolveOf(state) !== null)
   const fit = { label: useFitLabel(), onSelect: () => session.chooseZoom('fit') }
   return (
-    <div className={classNames(VIEWER_FRAME_CLASS, styles.region)} onContextMenu={(event) => openContextMenu(event, [fit])}>
+    <div
+      className={classNames(VIEWER_FRAME_CLASS, styles.region)}
+      onContextMenu={(event) => openContextMenu(event, [fit])}
+    >
       {error ? <p role="alert">{error}</p> : <TrackerViewer />}
       {isAnalyzing && (
         <div className={styles.progressBox}>
@@ -46,7 +49,13 @@ function PassProgress() {
   const label = `Analyzing… frame ${frame} · ${processed}/${total}`
   return (
     <div className={styles.progressBox}>
-      <RunProgress name="Tracking progress" label={label} detail={timeLeftText(etaSeconds)} value={processed} max={total} />
+      <RunProgress
+        name="Tracking progress"
+        label={label}
+        detail={timeLeftText(etaSeconds)}
+        value={processed}
+        max={total}
+      />
     </div>
   )
 }

@@ -229,6 +229,8 @@ export interface DesktopBridge {
   openMediaFile(filePath: string): Promise<File | null>
   /** Like `getPathForFile`, but asks the host when the path isn't known yet. */
   findPathForFile(file: File): Promise<string | null>
+  /** Asks where a packed project is to go. Null when the dialog was cancelled. */
+  chooseArchivePath(defaultName: string): Promise<string | null>
 }
 
 /** The global `zoomBridge` of the editor window. */

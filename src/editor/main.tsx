@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { preparePreviewWorker } from '../preview/client/worker-slot.ts'
 import { installFontDiagnostic } from './inspector/text/font-console.ts'
@@ -7,4 +8,6 @@ import { EditorPage } from './shell/boot/editor-page.tsx'
 applyStoredTheme()
 preparePreviewWorker()
 installFontDiagnostic()
-createRoot(document.getElementById('root')!).render(<EditorPage />)
+const root = createRoot(document.getElementById('root')!)
+// The first paint waits for this script, and so shows the splash where the page before had it.
+flushSync(() => root.render(<EditorPage />))

@@ -13,7 +13,7 @@ import { registerProjectChannels } from './files/project-channels.ts'
 import { registerRenderChannels } from './files/render-channels.ts'
 import { registerGpuMemoryChannel } from './gpu-memory.ts'
 import type { HostServices } from './host-services.ts'
-import { registerOpticalFlowChannels } from './optical-flow/flow-channels.ts'
+import { registerOpticalFlowIpc } from './optical-flow/flow-channels.ts'
 import { ChromiumPlatform } from './platform/chromium/chromium-platform.ts'
 import { EditorSession } from './session/editor-session.ts'
 import { registerSessionChannels } from './session/session-channels.ts'
@@ -81,7 +81,7 @@ function registerServices(services: HostServices) {
   registerPresetChannels(services)
   registerFontChannels(services)
   registerGpuMemoryChannel(services)
-  registerOpticalFlowChannels(services)
+  registerOpticalFlowIpc(services)
   startDiscordPresence(services)
   registerDiagnosticsChannels(services)
 }

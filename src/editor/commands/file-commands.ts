@@ -3,7 +3,7 @@ import { editorStore } from '../state/editor-store.ts'
 import { beginBlockingLoad, endBlockingLoad } from '../services/session/boot-screen.ts'
 import {
   installProject,
-  RestorableSession,
+  useRestorableSession,
   restoreLastSession,
   startNewProject,
 } from '../services/session/open-project.ts'
@@ -12,6 +12,8 @@ import { registerCommandHandler } from './command-handlers.ts'
 import { askToConfirm } from '../services/feedback/confirm-store.ts'
 import { errorMessageOf, showErrorDialog } from '../services/feedback/error-dialog-store.ts'
 import { hasUnsavedChanges, markProjectSaved, SavedFileStore } from '../services/feedback/saved-file.ts'
+import { showStatusMessage } from '../services/feedback/status-message.ts'
+import { packProject } from '../services/packing/pack-project.ts'
 import { downloadProjectFile } from '../services/project-file/download-project.ts'
 import { openProjectFile } from '../services/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
@@ -60,6 +62,7 @@ async function confirmNewProject() {
 }
 
 async function confirmRestore() {
+  if (!useRestorableSession.get().available) return
   const isConfirmed = await askToConfirm({
     title: 'Restore Last Session',
     message:
@@ -91,7 +94,17 @@ function reportFailedOpening(error: unknown) {
   showErrorDialog('Could not open project', errorMessageOf(error, fallback))
 }
 
+function confirmOpening({ name }: File): Promise<boolean> {
+  return askToConfirm({
+    title: 'Open Project',
+    message: `Open ${name}? Unsaved changes will be lost.`,
+    confirmLabel: 'Open',
+    destructive: true,
+  })
+}
+
 async function openPickedFile(file: File) {
+  if (hasUnsavedChanges() && !(await confirmOpening(file))) return
   beginBlockingLoad(`Opening ${file.name}`)
   try {
     const project = await openProjectFile(file)
@@ -104,9 +117,21 @@ async function openPickedFile(file: File) {
   }
 }
 
+async function pack() {
+  const { project } = editorStore.getState()
+  try {
+    const written = await runAsTask('Packing project…', (task) => packProject(project, knownName() ?? undefined, (fraction) => task.update(fraction)))
+    if (written) showStatusMessage(`Packed ${written}`)
+  } catch (error) {
+    showErrorDialog('Could not pack project', errorMessageOf(error, 'The project package could not be created.'))
+  }
+}
+
 const HANDLERS: Readonly<Record<string, () => void>> = {
   'file.new': () => void confirmNewProject(),
   'file.open': open,
+  'file.packProject': () => void pack(),
+  'file.restoreSession': () => void confirmRestore(),
   'file.save': () => void save(saveInPlace),
   'file.saveAs': () => void save(() => (isDesktop() ? saveProjectToDisk({ saveAs: true }) : download(null))),
   'file.saveIncrement': () => {
@@ -118,20 +143,5 @@ const HANDLERS: Readonly<Record<string, () => void>> = {
 /** For the page's whole life. Answers what ends it. */
 export function installFileCommands(): () => void {
   const endings = Object.entries(HANDLERS).map(([id, run]) => registerCommandHandler(id, run))
-  let forgetRestore: (() => void) | null = null
-  // The command is there only while there is a session to bring back.
-  const followSession = () => {
-    const { available } = RestorableSession.get()
-    if (available) forgetRestore ??= registerCommandHandler('file.restoreSession', () => void confirmRestore())
-    else {
-      forgetRestore?.()
-      forgetRestore = null
-    }
-  }
-  followSession()
-  endings.push(RestorableSession.subscribe(followSession))
-  return () => {
-    forgetRestore?.()
-    for (const end of endings) end()
-  }
+  return () => endings.forEach((end) => end())
 }

@@ -1,33 +1,24 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { createMemorySettings, replaceSettingsStorage, settingsStorage } from '../../base/settings-storage.ts'
 import { bindingFromEvent, formatBinding } from './key-bindings.ts'
 import { SHORTCUT_COMMANDS } from './shortcut-commands.ts'
-import {
-  assignShortcut,
-  bindingsFor,
-  findShortcutConflict,
-  isShortcutCustomized,
-  matchesShortcut,
-  matchesShortcutIgnoringShift,
-  reloadShortcuts,
-  removeShortcutBinding,
-  resetAllShortcuts,
-  resetShortcut,
-  setShortcutBinding,
-  shortcutLabel,
-} from './shortcuts.ts'
 
 let restore = () => {}
-const store = (settings: Record<string, string>) => {
+let storage: typeof import('../../base/settings-storage.ts')
+let shortcuts: typeof import('./shortcuts.ts')
+
+/** As a page that starts with these settings. */
+async function startWith(settings: Record<string, string>) {
   restore()
-  restore = replaceSettingsStorage(createMemorySettings(settings))
-  reloadShortcuts()
+  vi.resetModules()
+  storage = await import('../../base/settings-storage.ts')
+  restore = storage.replaceSettingsStorage(storage.createMemorySettings(settings))
+  shortcuts = await import('./shortcuts.ts')
 }
-beforeEach(() => store({}))
+beforeEach(() => startWith({}))
 afterEach(() => {
   restore()
   restore = () => {}
-  reloadShortcuts()
+  vi.resetModules()
   vi.unstubAllGlobals()
 })
 
@@ -58,10 +49,10 @@ describe('a key press', () => {
   })
 
   it('is a command by any of its bindings, also with Shift where that strengthens it', () => {
-    expect(matchesShortcut(press('Delete', 'Delete'), 'edit.delete')).toBe(true)
+    expect(shortcuts.matchesShortcut(press('Delete', 'Delete'), 'edit.delete')).toBe(true)
     const tenFrames = press('PageDown', 'PageDown', 'shift')
-    expect(matchesShortcut(tenFrames, 'playback.frameForward')).toBe(false)
-    expect(matchesShortcutIgnoringShift(tenFrames, 'playback.frameForward')).toBe(true)
+    expect(shortcuts.matchesShortcut(tenFrames, 'playback.frameForward')).toBe(false)
+    expect(shortcuts.matchesShortcutIgnoringShift(tenFrames, 'playback.frameForward')).toBe(true)
   })
 })
 
@@ -69,44 +60,44 @@ describe('shortcuts', () => {
   it('are unique but for the key that shows positions or starts the puppet tool', () => {
     expect(new Set(SHORTCUT_COMMANDS.map(({ id }) => id)).size).toBe(68)
     const conflicts = SHORTCUT_COMMANDS.flatMap(({ id }) =>
-      bindingsFor(id).flatMap((binding) => findShortcutConflict(id, binding)?.id ?? []),
+      shortcuts.bindingsFor(id).flatMap((binding) => shortcuts.findShortcutConflict(id, binding)?.id ?? []),
     )
     expect(conflicts).toEqual(['tools.puppet', 'layers.position'])
-    expect(SHORTCUT_COMMANDS.some(({ id }) => isShortcutCustomized(id))).toBe(false)
+    expect(SHORTCUT_COMMANDS.some(({ id }) => shortcuts.isShortcutCustomized(id))).toBe(false)
   })
 
-  it('are read from earlier versions, and whole or not at all when damaged', () => {
+  it('are read from earlier versions, and whole or not at all when damaged', async () => {
     const earlier = '{"a":"KeyQ","b":["KeyQ","KeyQ","KeyW","KeyE","KeyR"],"edit.undo":[],"edit.redo":["",5]}'
-    store({ 'quorvel-shortcuts-v2': earlier })
-    expect(['a', 'b', 'edit.undo', 'edit.redo'].map(bindingsFor)).toEqual([
+    await startWith({ 'quorvel-shortcuts-v2': earlier })
+    expect(['a', 'b', 'edit.undo', 'edit.redo'].map((id) => shortcuts.bindingsFor(id))).toEqual([
       ['KeyQ'],
       ['KeyQ', 'KeyW', 'KeyE'],
       [],
       ['Mod+Shift+KeyZ'],
     ])
-    store({ 'quorvel-shortcuts-v2': earlier, 'quorvel-shortcuts-v3': '{' })
-    expect(bindingsFor('edit.undo')).toEqual(['Mod+KeyZ'])
+    await startWith({ 'quorvel-shortcuts-v2': earlier, 'quorvel-shortcuts-v3': '{' })
+    expect(shortcuts.bindingsFor('edit.undo')).toEqual(['Mod+KeyZ'])
   })
 
   it('leave the commands that had the key before', () => {
-    assignShortcut('edit.undo', 'KeyP')
-    const stored = () => JSON.parse(settingsStorage.get('quorvel-shortcuts-v3') ?? 'null') as unknown
+    shortcuts.assignShortcut('edit.undo', 'KeyP')
+    const stored = () => JSON.parse(storage.settingsStorage.get('quorvel-shortcuts-v3') ?? 'null') as unknown
     expect(stored()).toEqual({ 'edit.undo': ['KeyP'], 'layers.position': [], 'tools.puppet': [] })
-    expect(shortcutLabel('layers.position')).toBe('')
-    resetShortcut('layers.position')
-    setShortcutBinding('edit.undo', 'Mod+KeyZ')
+    expect(shortcuts.shortcutLabel('layers.position')).toBe('')
+    shortcuts.resetShortcut('layers.position')
+    shortcuts.setShortcutBinding('edit.undo', 'Mod+KeyZ')
     expect(stored()).toEqual({ 'tools.puppet': [] })
-    resetAllShortcuts()
-    expect([stored(), bindingsFor('tools.puppet')]).toEqual([null, ['KeyP']])
+    shortcuts.resetAllShortcuts()
+    expect([stored(), shortcuts.bindingsFor('tools.puppet')]).toEqual([null, ['KeyP']])
   })
 
   it('fill at most three slots', () => {
-    for (const key of ['KeyQ', 'KeyW', 'KeyE']) setShortcutBinding('edit.undo', key, 9)
-    expect(bindingsFor('edit.undo')).toEqual(['Mod+KeyZ', 'KeyQ', 'KeyW'])
-    setShortcutBinding('edit.undo', 'KeyW', 0)
-    expect(bindingsFor('edit.undo')).toEqual(['KeyW', 'KeyQ'])
-    removeShortcutBinding('edit.undo', 5)
-    removeShortcutBinding('edit.undo', 0)
-    expect(bindingsFor('edit.undo')).toEqual(['KeyQ'])
+    for (const key of ['KeyQ', 'KeyW', 'KeyE']) shortcuts.setShortcutBinding('edit.undo', key, 9)
+    expect(shortcuts.bindingsFor('edit.undo')).toEqual(['Mod+KeyZ', 'KeyQ', 'KeyW'])
+    shortcuts.setShortcutBinding('edit.undo', 'KeyW', 0)
+    expect(shortcuts.bindingsFor('edit.undo')).toEqual(['KeyW', 'KeyQ'])
+    shortcuts.removeShortcutBinding('edit.undo', 5)
+    shortcuts.removeShortcutBinding('edit.undo', 0)
+    expect(shortcuts.bindingsFor('edit.undo')).toEqual(['KeyQ'])
   })
 })

@@ -40,26 +40,18 @@ function readOverrides(): Overrides {
 
 const store = createStore({ overrides: readOverrides() })
 
-/** For tests: reads the stored shortcuts again. */
-export function reloadShortcuts() {
-  store.set({ overrides: readOverrides() })
-}
-
-function bindingsIn(overrides: Overrides, id: string): readonly KeyBinding[] {
+/** Components pass what `useShortcutOverrides` answers, here and below, so that they follow a change. */
+export function bindingsFor(id: string, overrides = store.get().overrides): readonly KeyBinding[] {
   return overrides.get(id) ?? commands.get(id)?.defaultBindings ?? []
-}
-
-export function bindingsFor(id: string): readonly KeyBinding[] {
-  return bindingsIn(store.get().overrides, id)
 }
 
 export function primaryBinding(id: ShortcutCommandId): KeyBinding {
   return bindingsFor(id)[0] ?? ''
 }
 
-/** What menus show; empty for a command without keys. Components pass what `useShortcutOverrides` answers. */
+/** What menus show; empty for a command without keys. */
 export function shortcutLabel(id: ShortcutCommandId, overrides = store.get().overrides): string {
-  return formatBinding(bindingsIn(overrides, id)[0] ?? '')
+  return formatBinding(bindingsFor(id, overrides)[0] ?? '')
 }
 
 /** Whether a key press is this command. To be asked at each press: the user may change the keys at any time. */
@@ -127,8 +119,8 @@ export function resetAllShortcuts(): void {
   store.set({ overrides: new Map() })
 }
 
-export function isShortcutCustomized(id: string): boolean {
-  return !isSameValue(bindingsFor(id), commands.get(id)?.defaultBindings ?? [])
+export function isShortcutCustomized(id: string, overrides = store.get().overrides): boolean {
+  return !isSameValue(bindingsFor(id, overrides), commands.get(id)?.defaultBindings ?? [])
 }
 
 /** Redraws the component when the user changes any shortcut. */

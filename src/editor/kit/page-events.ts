@@ -9,7 +9,8 @@ interface PageEvents {
   'quorvel:open-comp-settings': string
   'quorvel:open-import': { projectOnly: boolean }
   'quorvel:open-new-comp': void
-  'quorvel:open-preferences': void
+  /** Without a page the window shows the one seen last. */
+  'quorvel:open-preferences': { tab?: string } | undefined
   'quorvel:open-pseudo-effect': { layerId: string; fxId: string }
   /** The layer's id. */
   'quorvel:save-effects-preset': string

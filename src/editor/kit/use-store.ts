@@ -7,3 +7,11 @@ export function useStore<State, Selected>(store: ReadableStore<State>, select: (
 export function useStore<State>(store: ReadableStore<State>, select: (state: State) => unknown = (state) => state) {
   return useSyncExternalStore(store.subscribe, () => select(store.get()))
 }
+
+/** A store that components call as a hook, and that all other code reads as any store. */
+export type StoreHook<State> = (() => State) & ReadableStore<State>
+
+export function storeHook<State>(store: ReadableStore<State>): StoreHook<State> {
+  const useWholeState = () => useStore(store)
+  return Object.assign(useWholeState, { get: store.get, subscribe: store.subscribe })
+}

@@ -23,7 +23,7 @@ export function registerExportJob(cancel: () => void): () => void {
 }
 
 /** Stops every render and waits until nothing is left of them. */
-export async function cancelExportJobs(): Promise<void> {
+export async function cancelAllExportJobs(): Promise<void> {
   const { jobs } = ExportJobs.get()
   for (const { cancel } of jobs) cancel()
   await Promise.all(jobs.map(({ ended }) => ended))

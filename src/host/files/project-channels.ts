@@ -10,6 +10,7 @@ import { saveFailure } from './save-failure.ts'
 import { finishWrites, writeFileSafely } from './safe-write.ts'
 
 const projectFilter = { name: 'Quorvel Project', extension: PROJECT_EXTENSION }
+const archiveFilter = { name: 'ZIP archive', extension: 'zip' }
 
 /** Opening, saving and remembering projects. */
 export function registerProjectChannels({ channels, link, session, platform, folders, log, onQuit }: HostServices) {
@@ -35,9 +36,9 @@ export function registerProjectChannels({ channels, link, session, platform, fol
     return platform.chooseFile({ title: 'Open Project', start: await startFolder(), filter: projectFilter })
   }
 
-  async function chooseSavePath(defaultName: string): Promise<string | null> {
+  async function chooseSavePath(defaultName: string, title = 'Save Project', filter = projectFilter): Promise<string | null> {
     const start = path.join(await startFolder(), path.basename(defaultName))
-    return platform.chooseSavePath({ title: 'Save Project', start, filter: projectFilter })
+    return platform.chooseSavePath({ title, start, filter })
   }
 
   channels.answer('file:open', nothing, async () => {
@@ -48,6 +49,8 @@ export function registerProjectChannels({ channels, link, session, platform, fol
     const chosen = await chooseProject()
     return chosen === null ? false : reopen(chosen)
   })
+
+  channels.answer('dialog:choose-archive', text, (name) => chooseSavePath(name, 'Pack Project', archiveFilter))
 
   const saved = record({ defaultName: text, contents: bytes, existingPath: orNull(text) })
   channels.answer('file:save', saved, async ({ defaultName, contents, existingPath }) => {

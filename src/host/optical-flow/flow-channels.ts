@@ -2,16 +2,16 @@ import path from 'node:path'
 import type { EditorPage } from '../bridge/channel-registry.ts'
 import { anything, nothing } from '../bridge/payload-checks.ts'
 import type { HostServices } from '../host-services.ts'
-import { flowResourceRoot } from './flow-resources.ts'
+import { resourceRoot } from './flow-resources.ts'
 import { OpticalFlowProcess } from './optical-flow-process.ts'
 
 const CONSUMER = /^[\w:.-]{1,200}:$/
 
 /** Each editor page has a helper program of its own, which ends with it. */
-export function registerOpticalFlowChannels({ channels, onQuit }: HostServices): void {
+export function registerOpticalFlowIpc({ channels, onQuit }: HostServices): void {
   const processes = new Map<string, OpticalFlowProcess>()
   // Beside the build that runs.
-  const root = flowResourceRoot(path.resolve(import.meta.dirname, '../..'))
+  const root = resourceRoot(path.resolve(import.meta.dirname, '../..'))
 
   function processOf(page: EditorPage): OpticalFlowProcess {
     const known = processes.get(page.id)

@@ -10,14 +10,14 @@ export interface FlowHelper {
 }
 
 /** Each platform's helper lies in a folder of its own. */
-export function flowResourceRoot(buildFolder: string): string {
+export function resourceRoot(buildFolder: string): string {
   return path.join(buildFolder, 'optical-flow', `${process.platform}-${process.arch}`)
 }
 
 const isFile = (filePath: string) => statSync(filePath, { throwIfNoEntry: false })?.isFile() ?? false
 
 /** Fails when a file of the helper is missing. */
-export function findFlowHelper(root: string): FlowHelper {
+export function validateResources(root: string): FlowHelper {
   const model = path.join(root, 'model')
   const executable = path.join(root, `quorvel-optical-flow${process.platform === 'win32' ? '.exe' : ''}`)
   const needed = [

@@ -7,7 +7,7 @@ import type {
 } from '../../bridge/desktop-bridge.ts'
 import { FlowHelperConnection } from './flow-helper-connection.ts'
 import { MAX_PIXELS, nextNumber, OPS, type FlowFrame } from './flow-protocol.ts'
-import { findFlowHelper } from './flow-resources.ts'
+import { validateResources } from './flow-resources.ts'
 import { FlowSessions, type FlowSession } from './flow-sessions.ts'
 
 const MAX_FAILURES = 3
@@ -18,7 +18,7 @@ const KEY = /^[\w:.-]{1,240}$/
 
 const isSide = (value: unknown) => Number.isInteger(value) && (value as number) >= 1 && (value as number) <= MAX_SIDE
 
-export function validateFlowInput({ key, width, height, time, left, right }: OpticalFlowRequest): void {
+export function validateInput({ key, width, height, time, left, right }: OpticalFlowRequest): void {
   const isValid =
     typeof key === 'string' &&
     KEY.test(key) &&
@@ -66,7 +66,7 @@ export class OpticalFlowProcess {
   }
 
   async infer(input: OpticalFlowRequest): Promise<OpticalFlowFrame | OpticalFlowMissingPair> {
-    validateFlowInput(input)
+    validateInput(input)
     const before = this.generation
     return this.enqueue(2 * (input.left?.length ?? 0), async () => {
       await this.start()
@@ -132,7 +132,7 @@ export class OpticalFlowProcess {
     if (this.failures >= MAX_FAILURES) {
       throw new Error('Optical Flow repeatedly failed. Restart the desktop application.')
     }
-    const helper = new FlowHelperConnection(findFlowHelper(this.root), {
+    const helper = new FlowHelperConnection(validateResources(this.root), {
       usesProcessor: this.failures > 0,
       timeout: this.timeout,
       onEnd: (error, isFault) => this.helperEnded(error, isFault),

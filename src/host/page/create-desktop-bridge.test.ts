@@ -24,7 +24,7 @@ const local = {
 const bridge = createDesktopBridge(local, transport) as unknown as Record<string, (...args: unknown[]) => unknown>
 
 it('has every member that the editor knows', () => {
-  expect(Object.keys(bridge)).toHaveLength(66)
+  expect(Object.keys(bridge)).toHaveLength(67)
   expect((bridge as unknown as DesktopBridge).systemRamGb).toBe(15.6)
 })
 

@@ -8,7 +8,7 @@ const element = (id: string) => document.getElementById(id)!
 function showStatus({ label, progress }: SplashStatus) {
   const fill = element('fill')
   if (label) element('label').textContent = label
-  fill.classList.toggle('sweep', typeof progress !== 'number')
+  fill.classList.toggle('splash-sweep', typeof progress !== 'number')
   fill.style.width = typeof progress === 'number' ? `${Math.min(1, Math.max(0, progress)) * 100}%` : ''
 }
 

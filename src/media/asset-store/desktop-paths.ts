@@ -1,3 +1,5 @@
+import { mediaKindOfFile } from '../import/media-kind.ts'
+
 // Paths of the user's system as texts, with either separator.
 
 const lastSeparator = (path: string) => Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
@@ -47,10 +49,15 @@ export async function getFilePath(file: File): Promise<string | null> {
   }
 }
 
-/** The file behind a path, backed by the disk: its bytes are read when they are asked for. Null when it can't be had. */
+/**
+ * The medium behind a path, backed by the disk: its bytes are read when they are asked for. Null when it can't be had,
+ * and for what the importer wouldn't take: paths come from project files, and a stranger's could name a private file,
+ * which would then go into a package.
+ */
 export async function openDesktopFile(path: string): Promise<File | null> {
   try {
-    return (await globalThis.quorvel?.openMediaFile(path)) ?? null
+    const file = await globalThis.quorvel?.openMediaFile(path)
+    return file && mediaKindOfFile({ name: baseNameOfPath(path), type: file.type }) ? file : null
   } catch {
     return null
   }

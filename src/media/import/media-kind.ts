@@ -1,3 +1,4 @@
+import { mimeTypeForFileName } from '../asset-store/mime-types.ts'
 import { isExrFile } from '../exr/exr-header.ts'
 
 export type MediaKind = 'image' | 'video' | 'audio'
@@ -7,6 +8,11 @@ const KINDS_BY_NAME: readonly (readonly [RegExp, MediaKind])[] = [
   [/\.(png|jpe?g|gif|webp|avif|bmp|svg)$/i, 'image'],
   [/\.(mp3|wav|ogg|m4a|aac|flac)$/i, 'audio'],
 ]
+
+/** Whether the importer takes a file of this name. */
+export function isMediaFileName(name: string): boolean {
+  return mediaKindOfFile({ name, type: mimeTypeForFileName(name) }) !== null
+}
 
 /** Null for files that are no medium. */
 export function mediaKindOfFile(file: { name: string; type: string }): MediaKind | null {

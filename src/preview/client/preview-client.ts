@@ -1,5 +1,6 @@
 import type { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { GPU_RESTORED_EVENT } from './gpu-events.ts'
+import { watchGpuReturn } from './gpu-return.ts'
 import type { PreviewEditor } from './preview-editor.ts'
 import { type RenderThread, setPreviewLoading } from './preview-renderer-store.ts'
 import { PreviewInstance, type PreviewFailure, type PreviewInstanceOptions } from './preview-instance.ts'
@@ -112,7 +113,10 @@ export class PreviewClient {
     const { editor } = this.#options
     this.#isRecovering = true
     setPreviewLoading(true)
+    // The preview starts again only after the user's answer, who is to know before it that the GPU is back.
+    const stopWatching = watchGpuReturn()
     const isRestarting = await editor.recoverGpu().catch(() => false)
+    stopWatching()
     if (isRestarting || this.#isStopped) return
     editor.setPreviewResolution(Math.min(editor.getState().previewResolution, RECOVERY_RESOLUTION))
     this.#restart()

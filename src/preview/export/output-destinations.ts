@@ -60,19 +60,20 @@ export async function openExportStream(
   }
 }
 
-async function openHostStream(dirPath: string, name: string): Promise<FileSink | null> {
+/** A file on the host's disk that gets its name once it is complete. `subject` is what messages call it. */
+export async function openHostStream(dirPath: string, name: string, subject = 'render'): Promise<FileSink | null> {
   const bridge = globalThis.quorvel!
   const { ok, id } = await bridge.openFileStream(dirPath, name)
   if (!ok || id === undefined) return null
   return {
     async write(position, data) {
       const result = await bridge.writeFileStream(id, position, data)
-      if (!result.ok) throw new Error(withCode("Couldn't write render to disk", result))
+      if (!result.ok) throw new Error(withCode(`Couldn't write ${subject} to disk`, result))
     },
     async finish() {
       const result = await bridge.closeFileStream(id)
       const partial = result.path ? `; partial file kept at ${result.path}` : ''
-      if (!result.ok || !result.path) throw new Error(withCode("Couldn't finalize render", result) + partial)
+      if (!result.ok || !result.path) throw new Error(withCode(`Couldn't finalize ${subject}`, result) + partial)
       return { message: `Saved to ${shortenHomePath(result.path)}`, savedPath: result.path, download: null }
     },
     async abort() {
@@ -83,7 +84,8 @@ async function openHostStream(dirPath: string, name: string): Promise<FileSink |
 
 async function openPageStream(folder: FileSystemDirectoryHandle, name: string): Promise<FileSink> {
   await allowWriting(folder)
-  const handle = await folder.getFileHandle(name, { create: true })
+  const earlier = await folder.getFileHandle(name).catch(() => null)
+  const handle = earlier ?? (await folder.getFileHandle(name, { create: true }))
   const writable = await handle.createWritable()
   return {
     write: (position, data) => writable.write({ type: 'write', position, data }),
@@ -91,7 +93,10 @@ async function openPageStream(folder: FileSystemDirectoryHandle, name: string): 
       await writable.close()
       return { message: `Saved to ${folder.name}/${name}`, savedPath: null, download: await handle.getFile() }
     },
-    abort: () => writable.abort(),
+    async abort() {
+      // An earlier file keeps its contents; one that was made for this render would stay behind, empty.
+      await writable.abort().finally(() => (earlier ? undefined : folder.removeEntry(name)))
+    },
   }
 }
 

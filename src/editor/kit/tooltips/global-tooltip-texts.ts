@@ -14,7 +14,7 @@ export const GLOBAL_TOOLTIP_ROWS: readonly (readonly [label: string, text: strin
   ['Qvel Project', 'Bring the compositions and media of another project into this one.'],
   ['Camera Data', 'Create a camera from motion exported by another application.'],
   ['Render', 'Write the composition to a video, image sequence, or audio file.'],
-  ['Pack Project', 'Save a project file that carries all the media it uses.'],
+  ['Pack Project', 'Save the project with all the media it uses as one ZIP archive.'],
   ['Preferences', 'Change how the editor looks, performs, and stores its files.'],
   ['Color Management', 'Choose the color spaces used for processing and displaying this project.'],
 

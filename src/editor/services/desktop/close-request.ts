@@ -1,5 +1,5 @@
 import { createStore } from '../../../base/observable-store.ts'
-import { cancelExportJobs, ExportJobs } from '../export-jobs.ts'
+import { cancelAllExportJobs, ExportJobs } from '../export-jobs.ts'
 import { hasUnsavedChanges } from '../feedback/saved-file.ts'
 import { reportFailedSave, saveProjectToDisk } from './file-flows.ts'
 
@@ -30,7 +30,7 @@ export async function answerRenderInProgress(choice: 'stop' | 'cancel'): Promise
   CloseQuestion.set({ question: null })
   if (choice === 'cancel') return globalThis.quorvel?.cancelClose()
   // The page can't be closed before the renders have ended.
-  await Promise.race([cancelExportJobs(), new Promise((resolve) => setTimeout(resolve, WIND_DOWN_MS))])
+  await Promise.race([cancelAllExportJobs(), new Promise((resolve) => setTimeout(resolve, WIND_DOWN_MS))])
   if (hasUnsavedChanges()) CloseQuestion.set({ question: 'unsaved-changes' })
   else globalThis.quorvel?.confirmClose()
 }

@@ -4,7 +4,7 @@ import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-br
 type Screen = typeof import('./boot-screen.ts')
 let screen: Screen
 let fake: ReturnType<typeof createFakeDesktopBridge>
-const isShown = () => screen.BootScreen.get().active
+const isShown = () => screen.useBootScreen.get().active
 const told = () => fake.calls.map(({ member }) => member).filter((member) => member !== 'splashStatus')
 
 beforeEach(async () => {

@@ -1,4 +1,5 @@
-import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
+import { createStore } from '../../../base/observable-store.ts'
+import { storeHook } from '../../kit/use-store.ts'
 
 export interface BootScreenState {
   active: boolean
@@ -9,7 +10,7 @@ export interface BootScreenState {
 
 const store = createStore<BootScreenState>({ active: true, label: 'Starting Up', progress: 0 })
 /** What covers the editor while it starts and while a project is opened. */
-export const BootScreen: ReadableStore<BootScreenState> = store
+export const useBootScreen = storeHook(store)
 
 /** The start of the page is the first of them. */
 let blockingLoads = 1

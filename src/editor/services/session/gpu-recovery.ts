@@ -1,8 +1,9 @@
 import { keyValueStore } from '../../../base/key-value-store.ts'
-import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
+import { createStore } from '../../../base/observable-store.ts'
+import { storeHook } from '../../kit/use-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { attachAssetObjectUrls } from '../../../media/asset-store/asset-media.ts'
-import { cancelExportJobs } from '../export-jobs.ts'
+import { cancelAllExportJobs } from '../export-jobs.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { EditorStoreState } from '../../state/editor-store-types.ts'
 import { announceProjectAssets } from './startup-project.ts'
@@ -44,7 +45,7 @@ const EXPORT_BUDGET_MS = 5000
 export const isSoftwareRendering = (): boolean => globalThis.quorvel?.softwareRendering === true
 
 const store = createStore<GpuRecoveryState>({ phase: isSoftwareRendering() ? 'software' : 'idle', error: null })
-export const GpuRecoveryStore: ReadableStore<GpuRecoveryState> = store
+export const useGpuRecovery = storeHook(store)
 
 const setPhase = (phase: GpuRecoveryPhase, error: string | null = null) => store.set({ phase, error })
 
@@ -118,7 +119,7 @@ async function restartInSoftware() {
 
 async function stopExports() {
   try {
-    await withTimeout(cancelExportJobs(), 'export', EXPORT_BUDGET_MS)
+    await withTimeout(cancelAllExportJobs(), 'export', EXPORT_BUDGET_MS)
   } catch {
     throw new Error('The active export has not stopped. Cancel it before restarting.')
   }

@@ -1,4 +1,5 @@
-import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
+import { createStore } from '../../../base/observable-store.ts'
+import { storeHook } from '../../kit/use-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { showErrorDialog } from '../feedback/error-dialog-store.ts'
@@ -12,7 +13,7 @@ import { blockingWaveformLoad } from './task-waits.ts'
 const restorable = createStore({ available: false })
 
 /** Whether the last session can be brought back. */
-export const RestorableSession: ReadableStore<{ available: boolean }> = restorable
+export const useRestorableSession = storeHook(restorable)
 
 export const setSessionRestorable = (available: boolean): void => restorable.set({ available })
 

@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react'
-import styles from './editor-page.module.css'
+import { SplashScreen } from '../splash/splash-screen.tsx'
 import { StartErrorBoundary } from './start-error-boundary.tsx'
 
 const Editor = lazy(async () => {
@@ -23,11 +23,7 @@ export function EditorPage() {
   return (
     <StartErrorBoundary>
       <Suspense
-        fallback={
-          <div className={styles.message} role="status">
-            Loading Application
-          </div>
-        }
+        fallback={<SplashScreen label="Loading Application" />}
       >
         <Editor />
       </Suspense>

@@ -10,6 +10,7 @@ import { watchProjectChange } from '../../services/feedback/saved-file.ts'
 import { keepInspectorMultiple, keepLabelColors, keepSnapping } from '../../services/preferences/kept-preferences.ts'
 import { keepMediaFresh } from '../../project/media-refresh.ts'
 import { keepMediaWithUndo } from '../../project/media-undo.ts'
+import { installInputRescue } from '../input-rescue/input-rescue.ts'
 import { installPageGuards } from './page-guards.ts'
 import { installSelectionScopes } from './selection-scopes.ts'
 import { watchViewportNeeds } from './viewport-reveal.ts'
@@ -26,6 +27,7 @@ function installColorClipboard(): () => void {
 
 /** What runs for the whole page, in this order. Each answers what ends it. */
 const SERVICES: readonly (() => () => void)[] = [
+  installInputRescue,
   installPageGuards,
   initReducedMotion,
   keepSnapping,

@@ -3,6 +3,9 @@ import { GpuOutOfMemoryDialog } from '../gpu-recovery/gpu-out-of-memory-dialog.t
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
 import { ApplicationDialogs } from '../dialogs/application-dialogs.tsx'
+import { PreferencesWindow } from '../../preferences/preferences-window.tsx'
+import { AboutDialog } from '../about/about-dialog.tsx'
+import { ColorManagementDialog } from '../color-management/color-management-dialog.tsx'
 import { BootOverlay } from '../dialogs/boot-overlay.tsx'
 import { ParentToTrackersDialogHost } from '../../tracking/parent-to-trackers-dialog.tsx'
 import { TrackingWindowHost } from '../../tracking/tracking-window-host.tsx'
@@ -24,6 +27,9 @@ export function EditorWindows() {
       <PrecomposeDialogHost />
       <ParentToTrackersDialogHost />
       <TrackingWindowHost />
+      <PreferencesWindow />
+      <ColorManagementDialog />
+      <AboutDialog />
       <ApplicationDialogs />
       <GpuOutOfMemoryDialog />
       <BootOverlay />

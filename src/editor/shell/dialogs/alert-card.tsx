@@ -1,9 +1,10 @@
 import { TriangleAlert, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
-import { createPortal } from 'react-dom'
 import { BUTTON_CLASS, DANGER_BUTTON_CLASS, ICON_BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { useFocusReturn } from '../../kit/focus-return.ts'
 import { useModalWindow } from '../../kit/use-modal-window.ts'
+import { keepFocusWithin } from '../../kit/windows/focus-trap.ts'
+import { ModalBackdrop } from '../../kit/windows/modal-backdrop.tsx'
 import styles from './dialogs.module.css'
 
 export interface AlertButton {
@@ -25,16 +26,6 @@ interface AlertCardProps {
   onCancel: () => void
   /** Enter, while no button has the focus. */
   onEnter?: () => void
-}
-
-/** From the last button to the first and back: what lies beneath can't be reached. */
-function keepFocusWithin(card: HTMLElement, event: KeyboardEvent) {
-  const buttons = [...card.querySelectorAll('button')].filter((button) => !button.disabled)
-  const [end, start] = event.shiftKey ? [buttons[0], buttons.at(-1)] : [buttons.at(-1), buttons[0]]
-  const { activeElement } = document
-  if (activeElement !== end && card.contains(activeElement)) return
-  event.preventDefault()
-  start?.focus()
 }
 
 const LOOKS = { plain: BUTTON_CLASS, primary: PRIMARY_BUTTON_CLASS, danger: DANGER_BUTTON_CLASS }
@@ -66,9 +57,8 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
       openCards.splice(openCards.indexOf(card), 1)
     }
   }, [])
-  return createPortal(
-    // Not at the click, which also ends a selection of text that was drawn out of the card.
-    <div className={styles.backdrop} onMouseDown={(event) => event.target === event.currentTarget && onCancel()}>
+  return (
+<ModalBackdrop onCancel={onCancel}>
       <div ref={cardRef} role="alertdialog" aria-modal aria-label={label} className={styles.card} data-takes-escape="">
         <header className={styles.header}>
           <TriangleAlert className={isDanger ? styles.danger : styles.notice} aria-hidden />
@@ -93,7 +83,6 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
           ))}
         </footer>
       </div>
-    </div>,
-    document.body,
+</ModalBackdrop>
   )
 }

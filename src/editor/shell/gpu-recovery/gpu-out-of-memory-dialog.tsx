@@ -1,10 +1,9 @@
 import { useEffect, useState } from 'react'
 import { GPU_OOM_EVENT, GPU_RESTORED_EVENT } from '../../../preview/client/gpu-events.ts'
-import { useStore } from '../../kit/use-store.ts'
 import { AlertCard } from '../dialogs/alert-card.tsx'
 import {
   continueAtQuarterResolution,
-  GpuRecoveryStore,
+  useGpuRecovery,
   requestCpuFallback,
 } from '../../services/session/gpu-recovery.ts'
 
@@ -12,7 +11,7 @@ import {
 export function GpuOutOfMemoryDialog() {
   const [isOpen, setIsOpen] = useState(false)
   const [isBack, setIsBack] = useState(false)
-  const { phase, error } = useStore(GpuRecoveryStore)
+  const { phase, error } = useGpuRecovery()
   const isBusy = phase === 'checkpointing' || phase === 'restarting'
   useEffect(() => {
     const lost = () => {
@@ -42,6 +41,7 @@ export function GpuOutOfMemoryDialog() {
   }
   return (
     <AlertCard
+      isDanger
       title="GPU Out of Memory"
       label="GPU out of memory"
       onCancel={goOn}

@@ -27,6 +27,7 @@ import { invokeCommand, isCommandAvailable } from '../../commands/command-handle
 import type { ShortcutCommandId } from '../../commands/shortcut-commands.ts'
 import { PANEL_CONTENTS } from '../dock/panel-contents.ts'
 import { SavedFileStore } from '../../services/feedback/saved-file.ts'
+import { useRestorableSession } from '../../services/session/open-project.ts'
 import { CacheMeters } from './cache-meters.tsx'
 import { FileSubmenu, SubmenuProvider } from './file-submenu.tsx'
 import { MenuEntry, MenuSeparator } from './menu-entry.tsx'
@@ -97,6 +98,7 @@ function importInto(projectOnly: boolean) {
 }
 
 function FileMenu() {
+  const { available: hasSession } = useRestorableSession()
   const hasFile = useStore(SavedFileStore, ({ fileName }) => fileName !== null)
   return (
     <TitleBarPopupPanel role="menu" label="File" className={styles.fileMenu}>
@@ -105,7 +107,7 @@ function FileMenu() {
         <MenuSeparator />
         <Command id="file.open" label="Open" icon={FolderOpen} />
         <RecentProjectsMenu />
-        <Command id="file.restoreSession" hasKeys={false} label="Restore Last Session" icon={History} />
+        <Command id="file.restoreSession" hasKeys={false} label="Restore Last Session" icon={History} disabled={!hasSession} />
         <MenuSeparator />
         <Command id="file.save" label="Save" icon={Save} />
         <Command id="file.saveAs" label="Save As" icon={SavePen} />

@@ -32,6 +32,11 @@ function useSubmenu(id: string) {
   }
 }
 
+const LeaveContext = createContext(() => {})
+
+/** For an entry of a submenu: answers what closes that submenu and gives the focus back to the entry that opened it. */
+export const useLeaveSubmenu = (): (() => void) => use(LeaveContext)
+
 interface FileSubmenuProps {
   label: string
   icon: ReactNode
@@ -61,6 +66,12 @@ export function FileSubmenu({ label, icon, className, scrollable = false, onClos
     submenu.close()
     onClose?.()
   }
+  function leave() {
+    // The menu may be gone when an entry has finished its work.
+    if (!areaRef.current) return
+    trigger().focus()
+    close()
+  }
   function openWithFocus() {
     flushSync(open)
     areaRef.current!.querySelector<HTMLElement>(':scope [role="menu"] button:not(:disabled)')?.focus()
@@ -73,8 +84,7 @@ export function FileSubmenu({ label, icon, className, scrollable = false, onClos
     event.preventDefault()
     event.stopPropagation()
     if (isOpening) return openWithFocus()
-    trigger().focus()
-    close()
+    leave()
   }
 
   return (
@@ -110,7 +120,7 @@ export function FileSubmenu({ label, icon, className, scrollable = false, onClos
         <>
           <SubmenuHoverBridge />
           <SubmenuPanel label={label} scrollable={scrollable}>
-            <div className={className}>{children}</div>
+            <div className={className}><LeaveContext value={leave}>{children}</LeaveContext></div>
           </SubmenuPanel>
         </>
       )}

@@ -5,7 +5,7 @@ import type { RecentProject } from '../../../bridge/desktop-bridge.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { invokeCommand } from '../../commands/command-handlers.ts'
 import { errorMessageOf, showErrorDialog } from '../../services/feedback/error-dialog-store.ts'
-import { FileSubmenu } from './file-submenu.tsx'
+import { FileSubmenu, useLeaveSubmenu } from './file-submenu.tsx'
 import { MenuEntry, MenuSeparator } from './menu-entry.tsx'
 import { closeTitleBarPopup } from '../../services/title-bar-popup-store.ts'
 import styles from './title-bar.module.css'
@@ -42,7 +42,7 @@ export function RecentProjectsMenu() {
 function NoRecentProjects() {
   return (
     <>
-      <p className={styles.menuNote}>Recent files are available in the desktop app.</p>
+      <p className={styles.menuNote}>Recent files are available in the desktop app. In a browser, choose a project with Open.</p>
       <MenuSeparator />
       <MenuEntry
         label="Open Project…"
@@ -101,11 +101,13 @@ function ProjectEntry({ project: { name, path } }: { project: RecentProject }) {
 
 function ClearRecent({ isEmpty }: { isEmpty: boolean }) {
   const [isClearing, setClearing] = useState(false)
+  const leaveSubmenu = useLeaveSubmenu()
   async function clear() {
     setClearing(true)
     try {
       await globalThis.quorvel?.clearRecentProjects()
       recent.set({ projects: [] })
+      leaveSubmenu()
     } catch (error) {
       closeTitleBarPopup()
       showErrorDialog('Could not clear recent projects', errorMessageOf(error, 'Please try again.'))

@@ -1,5 +1,4 @@
-import { useStore } from '../../kit/use-store.ts'
-import { TaskList } from '../../../base/task-list.ts'
+import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { FileMenuButton } from './file-menu.tsx'
 import { ToolButtons } from './tool-buttons.tsx'
@@ -8,7 +7,8 @@ import styles from './title-bar.module.css'
 
 /** Menu and tools. The window's frame and its buttons are the system's. */
 export function TitleBar() {
-  const isLocked = useToolsLocked()
+  const isCropping = useEditor(({ compCrop }) => compCrop !== null)
+  const isLocked = useInteractionLocked() || isCropping
   return (
     <header className={styles.titleBar}>
       <FileMenuButton />
@@ -19,11 +19,4 @@ export function TitleBar() {
       </div>
     </header>
   )
-}
-
-/** Tools rest while something plays, a task needs the document, or the composition is being cropped. */
-function useToolsLocked(): boolean {
-  const isBusy = useEditor(({ isPlaying, compCrop }) => isPlaying || compCrop !== null)
-  const isBlocked = useStore(TaskList, ({ tasks }) => tasks.some(({ blocking }) => blocking))
-  return isBusy || isBlocked
 }

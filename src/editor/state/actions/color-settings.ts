@@ -32,9 +32,12 @@ export const colourSettingActions: ColourSettingActions = {
       if (index >= 0 && index < (project.swatches?.length ?? 0)) project.swatches!.splice(index, 1)
     }),
   setColorManagement(settings) {
-    if ((getState().project.colorManagement ?? null) === settings) return
+    const current = getState().project.colorManagement ?? null
+    if (current === settings) return
+    // A configuration that stays keeps its identity: its files, up to 64 MB, are then not hashed and sent again.
+    const kept = current && settings?.config === current.config ? { config: current.config } : {}
     changeDocument(({ project }) => {
-      if (settings) project.colorManagement = copyRecord(settings)
+      if (settings) project.colorManagement = { ...copyRecord(settings), ...kept }
       else delete project.colorManagement
     })
   },

@@ -1,0 +1,70 @@
+import { X } from 'lucide-react'
+import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
+import { ICON_BUTTON_CLASS } from '../button-classes.ts'
+import { classNames } from '../class-names.ts'
+import { useFocusReturn } from '../focus-return.ts'
+import { useModalWindow } from '../use-modal-window.ts'
+import { keepFocusWithin } from './focus-trap.ts'
+import { ModalBackdrop } from './modal-backdrop.tsx'
+import { useWindowKeys } from './window-keys.ts'
+import styles from './windows.module.css'
+
+interface ModalDialogProps {
+  /** Accessible name. */
+  label: string
+  /** Gives the card its size and layout. */
+  className?: string
+  /** Escape and a press beside the card. */
+  onClose: () => void
+  /** Enter, unless the control with the focus takes it. */
+  onEnter?: () => void
+  children: ReactNode
+}
+
+/** A card in the middle of the dimmed editor, for windows whose changes need no confirming. */
+export function ModalDialog({ label, className, onClose, onEnter = () => {}, children }: ModalDialogProps) {
+  const cardRef = useRef<HTMLDivElement>(null)
+  useModalWindow()
+  useFocusReturn(cardRef)
+  useWindowKeys(true, { Escape: onClose, Enter: onEnter })
+  useEffect(() => cardRef.current!.focus(), [])
+  return (
+    <ModalBackdrop onCancel={onClose}>
+      <div
+        ref={cardRef}
+        role="dialog"
+        aria-modal
+        aria-label={label}
+        tabIndex={-1}
+        className={classNames(styles.dialog, className)}
+        data-takes-escape=""
+        onKeyDown={trapTab}
+      >
+        {children}
+      </div>
+    </ModalBackdrop>
+  )
+}
+
+function trapTab(event: KeyboardEvent<HTMLElement>) {
+  // React also brings the keys of the windows and lists that were opened from the card.
+  const isOwn = event.target instanceof Node && event.currentTarget.contains(event.target)
+  if (event.key === 'Tab' && isOwn && !event.defaultPrevented) keepFocusWithin(event.currentTarget, event)
+}
+
+interface DialogHeaderProps {
+  closeLabel: string
+  onClose: () => void
+  children: ReactNode
+}
+
+export function DialogHeader({ closeLabel, onClose, children }: DialogHeaderProps) {
+  return (
+    <header className={styles.dialogHeader}>
+      <div className={styles.dialogTitle}>{children}</div>
+      <button type="button" className={ICON_BUTTON_CLASS} aria-label={closeLabel} onClick={onClose}>
+        <X aria-hidden />
+      </button>
+    </header>
+  )
+}

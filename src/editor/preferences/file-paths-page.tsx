@@ -1,0 +1,66 @@
+import { FolderOpen } from 'lucide-react'
+import { useState } from 'react'
+import { getPresetsDir, getRenderDir, getSnapshotDir, getSnapshotDirHandle, setPresetsDir, setRenderDir, setSnapshotDir, setSnapshotDirHandle } from '../../preview/performance-settings.ts'
+import { classNames } from '../kit/class-names.ts'
+import { SETTINGS_BUTTON_CLASS, SETTINGS_INPUT_CLASS, SettingsPage, SettingsRow, SettingsSection } from '../kit/settings/settings-form.tsx'
+import { desktopChooseDirectory } from '../services/desktop/choose-directory.ts'
+import styles from './pages.module.css'
+
+export function FilePathsPage() {
+  return (
+    <SettingsPage>
+      <SettingsSection title="Default Folders">
+        <FolderField label="Renders" description="Used when the Render window has no recent folder." placeholder="System default" ariaLabel="Default folder for renders" read={getRenderDir} onChange={setRenderDir} onBrowse={() => desktopChooseDirectory('render-dir')} />
+        <FolderField label="Effect presets" description="Presets are saved here and listed in the Effects panel." placeholder="Ask each time" ariaLabel="Folder for effect presets" read={getPresetsDir} onChange={setPresetsDir} onBrowse={() => desktopChooseDirectory('presets-dir')} />
+        <FolderField label="Saved frames" description="Where “Save frame as PNG” puts images." placeholder="Ask each time" ariaLabel="Default folder for saved frames" read={getSnapshotDir} onChange={changeSnapshotDir} onBrowse={browseForSnapshots} />
+      </SettingsSection>
+    </SettingsPage>
+  )
+}
+
+/** A folder that was picked in the page counts only while the field shows its name. */
+function changeSnapshotDir(text: string) {
+  if (text.trim() !== getSnapshotDirHandle()?.name) setSnapshotDirHandle(null)
+  setSnapshotDir(text)
+}
+
+type DirectoryPicker = (options: { mode: 'readwrite' }) => Promise<FileSystemDirectoryHandle>
+
+/** Without the host a folder has no path: it is held for this run, and shown by its name. */
+async function browseForSnapshots(): Promise<string | null> {
+  if (globalThis.quorvel) return desktopChooseDirectory('snapshot-dir')
+  const page = globalThis as { showDirectoryPicker?: DirectoryPicker }
+  const folder = await page.showDirectoryPicker?.({ mode: 'readwrite' }).catch(() => null)
+  if (folder) setSnapshotDirHandle(folder)
+  return folder?.name ?? null
+}
+
+interface FolderFieldProps {
+  label: string
+  description: string
+  placeholder: string
+  ariaLabel: string
+  read: () => string
+  onChange: (text: string) => void
+  /** Answers null when the user chose none. */
+  onBrowse: () => Promise<string | null>
+}
+
+function FolderField({ label, description, placeholder, ariaLabel, read, onChange, onBrowse }: FolderFieldProps) {
+  // As typed: what is stored has no blanks at its ends.
+  const [text, setText] = useState(read)
+  function change(changed: string | null) {
+    if (changed === null) return
+    setText(changed)
+    onChange(changed)
+  }
+  return (
+    <SettingsRow label={label} description={description} stacked>
+      <input type="text" className={classNames(SETTINGS_INPUT_CLASS, styles.grow)} value={text} placeholder={placeholder} aria-label={ariaLabel} autoComplete="off" spellCheck={false} onChange={(event) => change(event.target.value)} />
+      <button type="button" className={SETTINGS_BUTTON_CLASS} onClick={() => void onBrowse().then(change)}>
+        <FolderOpen aria-hidden />
+        Browse…
+      </button>
+    </SettingsRow>
+  )
+}

@@ -1,0 +1,34 @@
+import type { FileSink } from '../../../preview/export/output-destinations.ts'
+import type { PackageEntry } from './package-entries.ts'
+
+/** Each write is a message to the host, so small parts are gathered. */
+const WRITE_BYTES = 8 * 1024 * 1024
+
+/** Streams the entries into a ZIP archive of any size; a few megabytes are in memory at a time. */
+export async function writeArchive(entries: readonly PackageEntry[], write: FileSink['write'], onProgress: (fraction: number) => void): Promise<void> {
+  const { BlobReader, ZipWriter } = await import('@zip.js/zip.js')
+  const total = entries.reduce((sum, { data }) => sum + data.size, 0)
+  const gathered = new Uint8Array(WRITE_BYTES)
+  let [position, filled] = [0, 0]
+  async function flush() {
+    await write(position, gathered.slice(0, filled))
+    position += filled
+    filled = 0
+    onProgress(position / total)
+  }
+  async function gather(part: Uint8Array) {
+    for (let taken = 0; taken < part.length; ) {
+      const piece = part.subarray(taken, taken + WRITE_BYTES - filled)
+      gathered.set(piece, filled)
+      filled += piece.length
+      taken += piece.length
+      if (filled === WRITE_BYTES) await flush()
+    }
+  }
+  // The library's own workers come from addresses that the page's content policy refuses.
+  const archive = new ZipWriter(new WritableStream({ write: gather, close: flush }), { useWebWorkers: false })
+  for (const { path, data, isStored } of entries) {
+    await archive.add(path, new BlobReader(data), isStored ? { level: 0 } : {})
+  }
+  await archive.close()
+}

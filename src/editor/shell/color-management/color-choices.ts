@@ -1,0 +1,49 @@
+import type { ColorConfigRef, ColorManagementSettings } from '../../../document/records/document-types.ts'
+import { ocioConfigKey, type listBuiltinOcioConfigs, type LoadedColorConfig, type OcioConfigInfo } from '../../../render/compositor/color/color-configs.ts'
+import { defaultColorManagementSettings, findColorSpaceName } from '../../../render/compositor/color/color-space-names.ts'
+import type { SelectOption } from '../../kit/select-menu/select-options.ts'
+
+export type BuiltinConfigs = Awaited<ReturnType<typeof listBuiltinOcioConfigs>>
+
+export const CUSTOM_CONFIG = '__custom__'
+
+/** The view when the display offers it, else the display's own. */
+export function viewOnDisplay(info: OcioConfigInfo, display: string, view: string): string {
+  const views = info.views[display] ?? []
+  return views.includes(view) ? view : info.defaultViews[display] || views[0] || ''
+}
+
+/** Keeps of the earlier choices what the configuration knows: an unknown name would fail every frame. */
+export function adaptColorSettings(loaded: LoadedColorConfig, config: ColorConfigRef, previous: ColorManagementSettings | undefined): ColorManagementSettings {
+  const { info } = loaded
+  const defaults = defaultColorManagementSettings(info, config)
+  if (!previous) return defaults
+  const display = info.displays.includes(previous.display) ? previous.display : defaults.display
+  const authoringSpace = findColorSpaceName(loaded, previous.authoringSpace)
+  return {
+    ...defaults,
+    workingSpace: findColorSpaceName(loaded, previous.workingSpace) ?? defaults.workingSpace,
+    display,
+    view: viewOnDisplay(info, display, previous.view),
+    ...(previous.look && info.looks.includes(previous.look) && { look: previous.look }),
+    ...(authoringSpace && { authoringSpace }),
+  }
+}
+
+export function configOptions(builtin: BuiltinConfigs | undefined, current: ColorConfigRef): SelectOption[] {
+  const custom = current.kind === 'custom' ? [{ value: CUSTOM_CONFIG, label: `Custom: ${current.name}` }] : []
+  if (!builtin) return custom.length > 0 ? custom : [{ value: ocioConfigKey(current), label: 'Loading…' }]
+  const options = builtin
+    .toSorted((a, b) => Number(b.recommended) - Number(a.recommended))
+    .map(({ name, uiName, recommended }) => ({
+      value: name,
+      label: (recommended ? '' : 'Legacy: ') + uiName.replace(/^Academy Color Encoding System - /, 'ACES '),
+    }))
+  return [...custom, ...options]
+}
+
+/** The configuration's colour spaces in its own order, with a line between families. */
+export function colorSpaceOptions({ info }: LoadedColorConfig, isTaken: (encoding: string, family: string) => boolean): SelectOption[] {
+  const spaces = info.colorSpaces.filter(({ encoding, family }) => isTaken(encoding, family))
+  return spaces.map(({ name, family }, index) => ({ value: name, label: name, separatorBefore: index > 0 && family !== spaces[index - 1]!.family }))
+}

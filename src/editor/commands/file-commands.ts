@@ -120,7 +120,9 @@ async function openPickedFile(file: File) {
 async function pack() {
   const { project } = editorStore.getState()
   try {
-    const written = await runAsTask('Packing project…', (task) => packProject(project, knownName() ?? undefined, (fraction) => task.update(fraction)))
+    const written = await runAsTask('Packing project…', (task) =>
+      packProject(project, knownName() ?? undefined, (fraction) => task.update(fraction)),
+    )
     if (written) showStatusMessage(`Packed ${written}`)
   } catch (error) {
     showErrorDialog('Could not pack project', errorMessageOf(error, 'The project package could not be created.'))

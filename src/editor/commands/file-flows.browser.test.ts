@@ -8,6 +8,7 @@ import { actions, openTestComp, testLayer } from '../state/testing/test-store.ts
 import { editorStore } from '../state/editor-store.ts'
 import { startSessionAutosave } from '../services/session/session-autosave.ts'
 import { markStartupSettled } from '../services/session/boot-screen.ts'
+import { ConfirmStore } from '../services/feedback/confirm-store.ts'
 import { ErrorDialogStore } from '../services/feedback/error-dialog-store.ts'
 import { hasUnsavedChanges, SavedFileStore } from '../services/feedback/saved-file.ts'
 import { createSessionStore } from '../services/project-file/autosave.ts'
@@ -159,4 +160,22 @@ it('still has the last session after this one was written', async () => {
   await yesterday.save({ ...project, name: 'yesterday' })
   for (const name of ['morning', 'evening']) await today.save({ ...project, name })
   expect([(await today.load())?.name, (await tomorrow.load())?.name]).toEqual(['yesterday', 'evening'])
+})
+
+it('asks before a file that is picked in a browser replaces unsaved work', async () => {
+  const uninstall = installFileCommands()
+  const picked = new DataTransfer()
+  picked.items.add(new File([await encodeProjectFile({ ...createProject(), name: 'Other' })], 'Other.qvel'))
+  const picker = vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (this: HTMLInputElement) {
+    this.files = picked.files
+    this.dispatchEvent(new Event('change'))
+  })
+  const openName = () => editorStore.getState().project.name
+  invokeCommand('file.open')
+  await vi.waitFor(() => expect(ConfirmStore.get().confirmation?.message).toContain('Unsaved changes will be lost'))
+  expect(openName()).not.toBe('Other')
+  ConfirmStore.get().confirmation!.answer(true)
+  await vi.waitFor(() => expect(openName()).toBe('Other'))
+  picker.mockRestore()
+  uninstall()
 })

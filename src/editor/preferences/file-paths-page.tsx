@@ -1,8 +1,23 @@
 import { FolderOpen } from 'lucide-react'
 import { useState } from 'react'
-import { getPresetsDir, getRenderDir, getSnapshotDir, getSnapshotDirHandle, setPresetsDir, setRenderDir, setSnapshotDir, setSnapshotDirHandle } from '../../preview/performance-settings.ts'
+import {
+  getPresetsDir,
+  getRenderDir,
+  getSnapshotDir,
+  getSnapshotDirHandle,
+  setPresetsDir,
+  setRenderDir,
+  setSnapshotDir,
+  setSnapshotDirHandle,
+} from '../../preview/performance-settings.ts'
 import { classNames } from '../kit/class-names.ts'
-import { SETTINGS_BUTTON_CLASS, SETTINGS_INPUT_CLASS, SettingsPage, SettingsRow, SettingsSection } from '../kit/settings/settings-form.tsx'
+import {
+  SETTINGS_BUTTON_CLASS,
+  SETTINGS_INPUT_CLASS,
+  SettingsPage,
+  SettingsRow,
+  SettingsSection,
+} from '../kit/settings/settings-form.tsx'
 import { desktopChooseDirectory } from '../services/desktop/choose-directory.ts'
 import styles from './pages.module.css'
 
@@ -10,9 +25,33 @@ export function FilePathsPage() {
   return (
     <SettingsPage>
       <SettingsSection title="Default Folders">
-        <FolderField label="Renders" description="Used when the Render window has no recent folder." placeholder="System default" ariaLabel="Default folder for renders" read={getRenderDir} onChange={setRenderDir} onBrowse={() => desktopChooseDirectory('render-dir')} />
-        <FolderField label="Effect presets" description="Presets are saved here and listed in the Effects panel." placeholder="Ask each time" ariaLabel="Folder for effect presets" read={getPresetsDir} onChange={setPresetsDir} onBrowse={() => desktopChooseDirectory('presets-dir')} />
-        <FolderField label="Saved frames" description="Where “Save frame as PNG” puts images." placeholder="Ask each time" ariaLabel="Default folder for saved frames" read={getSnapshotDir} onChange={changeSnapshotDir} onBrowse={browseForSnapshots} />
+        <FolderField
+          label="Renders"
+          description="Used when the Render window has no recent folder."
+          placeholder="System default"
+          ariaLabel="Default folder for renders"
+          read={getRenderDir}
+          onChange={setRenderDir}
+          onBrowse={() => desktopChooseDirectory('render-dir')}
+        />
+        <FolderField
+          label="Effect presets"
+          description="Presets are saved here and listed in the Effects panel."
+          placeholder="Ask each time"
+          ariaLabel="Folder for effect presets"
+          read={getPresetsDir}
+          onChange={setPresetsDir}
+          onBrowse={() => desktopChooseDirectory('presets-dir')}
+        />
+        <FolderField
+          label="Saved frames"
+          description="Where “Save frame as PNG” puts images."
+          placeholder="Ask each time"
+          ariaLabel="Default folder for saved frames"
+          read={getSnapshotDir}
+          onChange={changeSnapshotDir}
+          onBrowse={browseForSnapshots}
+        />
       </SettingsSection>
     </SettingsPage>
   )
@@ -56,7 +95,16 @@ function FolderField({ label, description, placeholder, ariaLabel, read, onChang
   }
   return (
     <SettingsRow label={label} description={description} stacked>
-      <input type="text" className={classNames(SETTINGS_INPUT_CLASS, styles.grow)} value={text} placeholder={placeholder} aria-label={ariaLabel} autoComplete="off" spellCheck={false} onChange={(event) => change(event.target.value)} />
+      <input
+        type="text"
+        className={classNames(SETTINGS_INPUT_CLASS, styles.grow)}
+        value={text}
+        placeholder={placeholder}
+        aria-label={ariaLabel}
+        autoComplete="off"
+        spellCheck={false}
+        onChange={(event) => change(event.target.value)}
+      />
       <button type="button" className={SETTINGS_BUTTON_CLASS} onClick={() => void onBrowse().then(change)}>
         <FolderOpen aria-hidden />
         Browse…

@@ -31,12 +31,30 @@ function InterfaceSection() {
   const { enabled: isSmooth } = useStore(SmoothZoomStore)
   const [isSystemReduced] = useState(systemPrefersReducedMotion)
   const motionNote =
-    choice === null && isSystemReduced ? 'Currently following your system setting.' : "Your own animations aren't affected."
+    choice === null && isSystemReduced
+      ? 'Currently following your system setting.'
+      : "Your own animations aren't affected."
   return (
     <SettingsSection title="Interface">
-      <CheckboxRow label="Reduce animations" description={`Turn off interface motion. ${motionNote}`} checked={reduced} onChange={ReducedMotionStore.setReduced} />
-      <CheckboxRow label="Multiple inspector panels" description="Keep multiple inspector sections expanded at the same time." checked={multiple} onChange={InspectorMultipleStore.setMultiple} />
-      <CheckboxRow label="Smooth zoom" description="Ease wheel and trackpad zoom in all viewers." checked={isSmooth && !reduced} disabled={reduced} onChange={SmoothZoomStore.setEnabled} />
+      <CheckboxRow
+        label="Reduce animations"
+        description={`Turn off interface motion. ${motionNote}`}
+        checked={reduced}
+        onChange={ReducedMotionStore.setReduced}
+      />
+      <CheckboxRow
+        label="Multiple inspector panels"
+        description="Keep multiple inspector sections expanded at the same time."
+        checked={multiple}
+        onChange={InspectorMultipleStore.setMultiple}
+      />
+      <CheckboxRow
+        label="Smooth zoom"
+        description="Ease wheel and trackpad zoom in all viewers."
+        checked={isSmooth && !reduced}
+        disabled={reduced}
+        onChange={SmoothZoomStore.setEnabled}
+      />
     </SettingsSection>
   )
 }

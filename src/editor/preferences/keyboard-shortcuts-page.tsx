@@ -2,7 +2,15 @@ import { RotateCcw } from 'lucide-react'
 import { useState } from 'react'
 import { formatBinding, type KeyBinding } from '../commands/key-bindings.ts'
 import { SHORTCUT_CATEGORIES, SHORTCUT_COMMANDS, type ShortcutCommand } from '../commands/shortcut-commands.ts'
-import { assignShortcut, bindingsFor, findShortcutConflict, resetAllShortcuts, setShortcutBinding, useShortcutOverrides, type Overrides } from '../commands/shortcuts.ts'
+import {
+  assignShortcut,
+  bindingsFor,
+  findShortcutConflict,
+  resetAllShortcuts,
+  setShortcutBinding,
+  useShortcutOverrides,
+  type Overrides,
+} from '../commands/shortcuts.ts'
 import { PRIMARY_BUTTON_CLASS } from '../kit/button-classes.ts'
 import { ShortcutKeycaps } from '../kit/context-menu/shortcut-keycaps.tsx'
 import { SearchField } from '../kit/controls/search-field.tsx'
@@ -68,7 +76,13 @@ export function KeyboardShortcutsPage() {
   return (
     <div className={styles.page}>
       <div className={styles.bar}>
-        <SearchField className={styles.search} value={query} placeholder="Search commands or keys…" ariaLabel="Search shortcuts" onChange={setQuery} />
+        <SearchField
+          className={styles.search}
+          value={query}
+          placeholder="Search commands or keys…"
+          ariaLabel="Search shortcuts"
+          onChange={setQuery}
+        />
         <button type="button" className={SETTINGS_BUTTON_CLASS} onClick={() => void restoreDefaults()}>
           <RotateCcw aria-hidden />
           Restore defaults
@@ -79,14 +93,26 @@ export function KeyboardShortcutsPage() {
         {found.length === 0 && <p className={styles.empty}>No shortcuts match your search.</p>}
         {SHORTCUT_CATEGORIES.map((category) => {
           const commands = found.filter((command) => command.category === category)
-          return commands.length > 0 && <SettingsSection key={category} title={category}>{commands.map(row)}</SettingsSection>
+          return (
+            commands.length > 0 && (
+              <SettingsSection key={category} title={category}>
+                {commands.map(row)}
+              </SettingsSection>
+            )
+          )
         })}
       </SettingsPage>
     </div>
   )
 }
 
-function ConflictAlert({ conflict: { command, slot, binding, other }, onDone }: { conflict: Conflict; onDone: () => void }) {
+function ConflictAlert({
+  conflict: { command, slot, binding, other },
+  onDone,
+}: {
+  conflict: Conflict
+  onDone: () => void
+}) {
   function replace() {
     assignShortcut(command.id, binding, slot)
     onDone()
@@ -97,7 +123,13 @@ function ConflictAlert({ conflict: { command, slot, binding, other }, onDone }: 
       <p>
         is already assigned to <strong>{other.name}</strong> in {other.category}.
       </p>
-      <button type="button" autoFocus className={PRIMARY_BUTTON_CLASS} title={`Remove it from ${other.name} and assign it to ${command.name}`} onClick={replace}>
+      <button
+        type="button"
+        autoFocus
+        className={PRIMARY_BUTTON_CLASS}
+        title={`Remove it from ${other.name} and assign it to ${command.name}`}
+        onClick={replace}
+      >
         Replace
       </button>
       <button type="button" className={SETTINGS_BUTTON_CLASS} onClick={onDone}>

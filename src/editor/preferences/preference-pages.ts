@@ -20,10 +20,29 @@ export interface PreferencePage {
 
 /** In the order of the list; one entry a page. */
 export const PREFERENCE_PAGES: readonly PreferencePage[] = [
-  { id: 'general', label: 'General', subtitle: 'Interface, tools, and theme.', icon: SlidersHorizontal, body: GeneralPreferencesPage },
+  {
+    id: 'general',
+    label: 'General',
+    subtitle: 'Interface, tools, and theme.',
+    icon: SlidersHorizontal,
+    body: GeneralPreferencesPage,
+  },
   { id: 'defaults', label: 'Project Defaults', icon: FilePlus2, body: ProjectDefaultsPage },
-  { id: 'shortcuts', label: 'Shortcuts', title: 'Keyboard Shortcuts', subtitle: 'Customize commands to match your workflow.', icon: Keyboard, body: KeyboardShortcutsPage },
-  { id: 'performance', label: 'Performance', subtitle: 'Preview speed and GPU memory.', icon: Gauge, body: PerformancePreferencesPage },
+  {
+    id: 'shortcuts',
+    label: 'Shortcuts',
+    title: 'Keyboard Shortcuts',
+    subtitle: 'Customize commands to match your workflow.',
+    icon: Keyboard,
+    body: KeyboardShortcutsPage,
+  },
+  {
+    id: 'performance',
+    label: 'Performance',
+    subtitle: 'Preview speed and GPU memory.',
+    icon: Gauge,
+    body: PerformancePreferencesPage,
+  },
   { id: 'files', label: 'File Paths', subtitle: 'Default folders for saving.', icon: Folder, body: FilePathsPage },
 ]
 

@@ -1,7 +1,13 @@
 import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { toCssRgba } from '../../document/color/color-conversions.ts'
-import { DEFAULT_LAYER_COLORS, readNewDocumentDefaults, saveNewDocumentDefaults, type LayerColorSlot, type NewDocumentDefaults } from '../../document/records/new-document-defaults.ts'
+import {
+  DEFAULT_LAYER_COLORS,
+  readNewDocumentDefaults,
+  saveNewDocumentDefaults,
+  type LayerColorSlot,
+  type NewDocumentDefaults,
+} from '../../document/records/new-document-defaults.ts'
 import { classNames } from '../kit/class-names.ts'
 import { LabelColorPopup } from '../kit/label-color/label-color-popup.tsx'
 import { SETTINGS_BUTTON_CLASS, SettingsPage, SettingsSection } from '../kit/settings/settings-form.tsx'
@@ -50,7 +56,13 @@ function NewLayerColorsSection() {
   const colors = { ...DEFAULT_LAYER_COLORS, ...layerColors }
   const save = (own: NewDocumentDefaults['layerColors']) => setDefaults(saveNewDocumentDefaults({ layerColors: own }))
   const reset = (
-    <button type="button" className={SETTINGS_BUTTON_CLASS} title="Restore the built-in layer colors" disabled={Object.keys(layerColors).length === 0} onClick={() => save({})}>
+    <button
+      type="button"
+      className={SETTINGS_BUTTON_CLASS}
+      title="Restore the built-in layer colors"
+      disabled={Object.keys(layerColors).length === 0}
+      onClick={() => save({})}
+    >
       Reset colors
     </button>
   )
@@ -60,12 +72,25 @@ function NewLayerColorsSection() {
         {NEW_LAYER_COLOR_ROWS.map((row) => (
           <div key={row.slot} className={styles.line}>
             <span className={styles.grow}>{row.label}</span>
-            <button type="button" className={styles.swatch} style={{ background: toCssRgba(colors[row.slot]) }} aria-label={`Edit default ${row.label.toLowerCase()} color`} aria-pressed={open === row} onClick={() => setOpen(open === row ? null : row)} />
+            <button
+              type="button"
+              className={styles.swatch}
+              style={{ background: toCssRgba(colors[row.slot]) }}
+              aria-label={`Edit default ${row.label.toLowerCase()} color`}
+              aria-pressed={open === row}
+              onClick={() => setOpen(open === row ? null : row)}
+            />
           </div>
         ))}
       </div>
       {open && (
-        <SlotColorWindow label={open.label} persistKey="preferences-new-document-color" value={colors[open.slot]} onChange={(color) => save({ ...layerColors, [open.slot]: color })} onClose={() => setOpen(null)} />
+        <SlotColorWindow
+          label={open.label}
+          persistKey="preferences-new-document-color"
+          value={colors[open.slot]}
+          onChange={(color) => save({ ...layerColors, [open.slot]: color })}
+          onClose={() => setOpen(null)}
+        />
       )}
     </SettingsSection>
   )
@@ -74,7 +99,12 @@ function NewLayerColorsSection() {
 function LayerTagColorsSection() {
   const { colors } = useStore(LabelColorOverrides)
   const reset = (
-    <button type="button" className={SETTINGS_BUTTON_CLASS} disabled={Object.keys(colors).length === 0} onClick={LabelColorOverrides.reset}>
+    <button
+      type="button"
+      className={SETTINGS_BUTTON_CLASS}
+      disabled={Object.keys(colors).length === 0}
+      onClick={LabelColorOverrides.reset}
+    >
       Reset tags
     </button>
   )
@@ -95,13 +125,27 @@ function TagColorRow({ kind, label, color }: { kind: LabelKind; label: string; c
   return (
     <div className={styles.line}>
       <span className={styles.grow}>{label}</span>
-      <button type="button" className={classNames(SETTINGS_BUTTON_CLASS, styles.tag)} aria-label={`Default ${label.toLowerCase()} tag color: ${name}`} aria-haspopup="menu" aria-expanded={anchor !== null} onClick={(event) => setAnchor(event.currentTarget.getBoundingClientRect())}>
+      <button
+        type="button"
+        className={classNames(SETTINGS_BUTTON_CLASS, styles.tag)}
+        aria-label={`Default ${label.toLowerCase()} tag color: ${name}`}
+        aria-haspopup="menu"
+        aria-expanded={anchor !== null}
+        onClick={(event) => setAnchor(event.currentTarget.getBoundingClientRect())}
+      >
         <span className={styles.dot} style={{ background: color }} />
         <span className={styles.grow}>{name}</span>
         <ChevronDown aria-hidden />
       </button>
       {anchor && (
-        <LabelColorPopup layerId="" current={color} anchor={anchor} ariaLabel={`${label} tag palette`} onPick={(picked) => LabelColorOverrides.setColor(kind, picked)} onClose={() => setAnchor(null)} />
+        <LabelColorPopup
+          layerId=""
+          current={color}
+          anchor={anchor}
+          ariaLabel={`${label} tag palette`}
+          onPick={(picked) => LabelColorOverrides.setColor(kind, picked)}
+          onClose={() => setAnchor(null)}
+        />
       )}
     </div>
   )

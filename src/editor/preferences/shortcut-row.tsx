@@ -2,7 +2,14 @@ import { Plus, RotateCcw, X, type LucideIcon } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
 import { bindingFromEvent, formatBinding, type KeyBinding } from '../commands/key-bindings.ts'
 import type { ShortcutCommand } from '../commands/shortcut-commands.ts'
-import { bindingsFor, isShortcutCustomized, MAX_SHORTCUT_BINDINGS, removeShortcutBinding, resetShortcut, type Overrides } from '../commands/shortcuts.ts'
+import {
+  bindingsFor,
+  isShortcutCustomized,
+  MAX_SHORTCUT_BINDINGS,
+  removeShortcutBinding,
+  resetShortcut,
+  type Overrides,
+} from '../commands/shortcuts.ts'
 import { ICON_BUTTON_CLASS } from '../kit/button-classes.ts'
 import { ShortcutKeycaps } from '../kit/context-menu/shortcut-keycaps.tsx'
 import pageStyles from './pages.module.css'
@@ -37,29 +44,54 @@ export function ShortcutRow(props: ShortcutRowProps) {
     <div className={pageStyles.line}>
       <div className={pageStyles.grow}>
         <div className={pageStyles.name}>{name}</div>
-        <div className={pageStyles.note} title={description}>{description}</div>
+        <div className={pageStyles.note} title={description}>
+          {description}
+        </div>
       </div>
       {slots.length === 0 && <i className={pageStyles.note}>No shortcut</i>}
       {slots.map((binding, slot) => (
         <span key={slot} className={styles.binding}>
           <BindingChip {...props} slot={slot} binding={binding} />
           {binding !== null && (
-            <RowButton icon={X} title="Remove this shortcut" label={`Remove ${formatBinding(binding)} from ${name}`} onClick={changing(() => removeShortcutBinding(id, slot))} />
+            <RowButton
+              icon={X}
+              title="Remove this shortcut"
+              label={`Remove ${formatBinding(binding)} from ${name}`}
+              onClick={changing(() => removeShortcutBinding(id, slot))}
+            />
           )}
         </span>
       ))}
       <span className={styles.actions}>
         {!isAdding && bindings.length < MAX_SHORTCUT_BINDINGS && (
-          <RowButton icon={Plus} title="Add another shortcut" label={`Add another shortcut for ${name}`} onClick={() => onCapture(bindings.length)} />
+          <RowButton
+            icon={Plus}
+            title="Add another shortcut"
+            label={`Add another shortcut for ${name}`}
+            onClick={() => onCapture(bindings.length)}
+          />
         )}
-        <RowButton icon={RotateCcw} title="Reset shortcut" label={`Reset ${name}`} disabled={!isShortcutCustomized(id, overrides)} onClick={changing(() => resetShortcut(id))} />
+        <RowButton
+          icon={RotateCcw}
+          title="Reset shortcut"
+          label={`Reset ${name}`}
+          disabled={!isShortcutCustomized(id, overrides)}
+          onClick={changing(() => resetShortcut(id))}
+        />
       </span>
     </div>
   )
 }
 
 function BindingChip(props: ShortcutRowProps & { slot: number; binding: KeyBinding | null }) {
-  const { command: { name }, slot, binding, onCapture, onLeave, onBind } = props
+  const {
+    command: { name },
+    slot,
+    binding,
+    onCapture,
+    onLeave,
+    onBind,
+  } = props
   const isCapturing = props.capturedSlot === slot
   const keys = formatBinding(binding ?? '')
   function takeKey(event: KeyboardEvent) {

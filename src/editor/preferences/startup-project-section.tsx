@@ -3,7 +3,13 @@ import { useEffect } from 'react'
 import { DEFAULT_NEW_COMPOSITION } from '../../document/records/new-document-defaults.ts'
 import { SETTINGS_BUTTON_CLASS, SettingsSection } from '../kit/settings/settings-form.tsx'
 import styles from './pages.module.css'
-import { askToClearStartupProject, describeStartupProject, refreshStartupProject, saveCurrentAsStartupProject, useStartupProjectStatus } from './startup-project-status.ts'
+import {
+  askToClearStartupProject,
+  describeStartupProject,
+  refreshStartupProject,
+  saveCurrentAsStartupProject,
+  useStartupProjectStatus,
+} from './startup-project-status.ts'
 
 const { width, height, fps } = DEFAULT_NEW_COMPOSITION
 const WITHOUT_PROJECT = `New projects start with an empty ${width}×${height} composition at ${fps} fps.`
@@ -20,20 +26,40 @@ export function StartupProjectSection() {
         <FolderOpen className={styles.projectIcon} aria-hidden />
         <div className={styles.grow}>
           <div className={styles.name}>{isChecking ? 'Checking…' : (info?.name ?? 'None')}</div>
-          {!isChecking && <div className={styles.note} title={details}>{details}</div>}
+          {!isChecking && (
+            <div className={styles.details}>
+              {details}
+            </div>
+          )}
         </div>
         {info && (
-          <button type="button" className={SETTINGS_BUTTON_CLASS} title="Start new projects from a blank composition again" disabled={busy !== null} onClick={() => void askToClearStartupProject(info)}>
+          <button
+            type="button"
+            className={SETTINGS_BUTTON_CLASS}
+            title="Start new projects from a blank composition again"
+            disabled={busy !== null}
+            onClick={() => void askToClearStartupProject(info)}
+          >
             {busy === 'clearing' ? spinner : <Trash2 aria-hidden />}
             Clear
           </button>
         )}
-        <button type="button" className={SETTINGS_BUTTON_CLASS} title="Pack the open project and use it as the startup project" disabled={busy !== null || isChecking} onClick={() => void saveCurrentAsStartupProject()}>
+        <button
+          type="button"
+          className={SETTINGS_BUTTON_CLASS}
+          title="Pack the open project and use it as the startup project"
+          disabled={busy !== null || isChecking}
+          onClick={() => void saveCurrentAsStartupProject()}
+        >
           {busy === 'saving' ? spinner : <Package aria-hidden />}
           {busy === 'saving' ? 'Packing…' : info ? 'Replace with current' : 'Use current project'}
         </button>
       </div>
-      {error && <p role="alert" className={styles.error}>{error}</p>}
+      {error && (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
     </SettingsSection>
   )
 }

@@ -2,7 +2,12 @@ import { createStore } from '../../base/observable-store.ts'
 import { storeHook } from '../kit/use-store.ts'
 import { askToConfirm } from '../services/feedback/confirm-store.ts'
 import { errorMessageOf } from '../services/feedback/error-dialog-store.ts'
-import { clearStartupProject, readStartupProjectInfo, saveStartupProject, type StartupProjectInfo } from '../services/session/startup-project.ts'
+import {
+  clearStartupProject,
+  readStartupProjectInfo,
+  saveStartupProject,
+  type StartupProjectInfo,
+} from '../services/session/startup-project.ts'
 import { editorStore } from '../state/editor-store.ts'
 
 interface StartupProjectStatus {
@@ -42,7 +47,8 @@ export async function saveCurrentAsStartupProject(): Promise<void> {
 
 export async function askToClearStartupProject({ name }: StartupProjectInfo): Promise<void> {
   const message = `Remove "${name}" and its packed assets? New projects will start with an empty composition.`
-  if (!(await askToConfirm({ title: 'Clear Startup Project', message, confirmLabel: 'Clear', destructive: true }))) return
+  if (!(await askToConfirm({ title: 'Clear Startup Project', message, confirmLabel: 'Clear', destructive: true })))
+    return
   store.set({ busy: 'clearing', error: null })
   try {
     await clearStartupProject()
@@ -62,7 +68,17 @@ function sizeText(bytes: number): string {
   return `${size.toFixed(size < 10 ? 1 : 0)} ${['KB', 'MB', 'GB'][power - 1]}`
 }
 
-export function describeStartupProject({ compositionCount, assetCount, byteSize, savedAt }: StartupProjectInfo): string {
+export function describeStartupProject({
+  compositionCount,
+  assetCount,
+  byteSize,
+  savedAt,
+}: StartupProjectInfo): string {
   const time = new Date(savedAt).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
-  return [counted(compositionCount, 'composition'), counted(assetCount, 'asset'), sizeText(byteSize), `Saved ${time}`].join(' · ')
+  return [
+    counted(compositionCount, 'composition'),
+    counted(assetCount, 'asset'),
+    sizeText(byteSize),
+    `Saved ${time}`,
+  ].join(' · ')
 }

@@ -2,7 +2,11 @@ import { Check } from 'lucide-react'
 import { useState } from 'react'
 import { accentById, AccentPalette, oklchCss } from '../../document/color/accent-palette.ts'
 import { colorToHex, parseHexColor } from '../../document/color/color-conversions.ts'
-import { DEFAULT_THEME_SETTINGS, PROP_VALUE_COLOR_SLOTS, type ThemeSettings } from '../../document/color/theme-settings.ts'
+import {
+  DEFAULT_THEME_SETTINGS,
+  PROP_VALUE_COLOR_SLOTS,
+  type ThemeSettings,
+} from '../../document/color/theme-settings.ts'
 import { derivePropValueColors } from '../../document/color/theme-tokens.ts'
 import { SETTINGS_BUTTON_CLASS, SettingsRow, SettingsSection, SettingsSlider } from '../kit/settings/settings-form.tsx'
 import styles from './pages.module.css'
@@ -24,7 +28,12 @@ const SLIDERS = [
 
 export function ThemeSection({ theme, onChange }: ThemeProps) {
   const reset = (
-    <button type="button" className={SETTINGS_BUTTON_CLASS} title="Reset all theme settings to their defaults" onClick={() => onChange(DEFAULT_THEME_SETTINGS)}>
+    <button
+      type="button"
+      className={SETTINGS_BUTTON_CLASS}
+      title="Reset all theme settings to their defaults"
+      onClick={() => onChange(DEFAULT_THEME_SETTINGS)}
+    >
       Reset theme
     </button>
   )
@@ -33,13 +42,26 @@ export function ThemeSection({ theme, onChange }: ThemeProps) {
       <SettingsRow label="Accent color" stacked>
         <div role="group" aria-label="Accent colors" className={styles.accents}>
           {AccentPalette.map((accent) => (
-            <AccentSwatch key={accent.id} active={accent === accentById(theme.accent)} label={accent.label} color={oklchCss(accent)} onClick={() => onChange({ accent: accent.id })} />
+            <AccentSwatch
+              key={accent.id}
+              active={accent === accentById(theme.accent)}
+              label={accent.label}
+              color={oklchCss(accent)}
+              onClick={() => onChange({ accent: accent.id })}
+            />
           ))}
         </div>
       </SettingsRow>
       {SLIDERS.map(([field, label, ariaLabel]) => (
         <div key={field} className={styles.line}>
-          <SettingsSlider label={label} ariaLabel={ariaLabel} value={theme[field]} min={-100} max={100} onChange={(value) => onChange({ [field]: value })} />
+          <SettingsSlider
+            label={label}
+            ariaLabel={ariaLabel}
+            value={theme[field]}
+            min={-100}
+            max={100}
+            onChange={(value) => onChange({ [field]: value })}
+          />
         </div>
       ))}
     </SettingsSection>
@@ -55,7 +77,15 @@ interface AccentSwatchProps {
 
 function AccentSwatch({ active, label, color, onClick }: AccentSwatchProps) {
   return (
-    <button type="button" className={styles.accent} style={{ background: color }} aria-label={label} aria-pressed={active} title={label} onClick={onClick}>
+    <button
+      type="button"
+      className={styles.accent}
+      style={{ background: color }}
+      aria-label={label}
+      aria-pressed={active}
+      title={label}
+      onClick={onClick}
+    >
       {active && <Check aria-hidden />}
     </button>
   )
@@ -65,7 +95,12 @@ export function PropValueColorsSection({ theme: { accent, propColors }, onChange
   const [open, setOpen] = useState<(typeof PROP_VALUE_COLOR_SLOTS)[number] | null>(null)
   const colors = derivePropValueColors(accent, propColors)
   const match = (
-    <button type="button" className={SETTINGS_BUTTON_CLASS} title="Match these colors to the accent color" onClick={() => onChange({ propColors: {} })}>
+    <button
+      type="button"
+      className={SETTINGS_BUTTON_CLASS}
+      title="Match these colors to the accent color"
+      onClick={() => onChange({ propColors: {} })}
+    >
       Match accent
     </button>
   )
@@ -74,9 +109,18 @@ export function PropValueColorsSection({ theme: { accent, propColors }, onChange
       <div className={styles.pairs}>
         {PROP_VALUE_COLOR_SLOTS.map((slot) => (
           <div key={slot.key} className={styles.line}>
-            <button type="button" className={styles.swatch} style={{ background: colors[slot.key] }} aria-label={`Edit ${slot.label.toLowerCase()} property value color`} aria-pressed={open === slot} onClick={() => setOpen(open === slot ? null : slot)} />
+            <button
+              type="button"
+              className={styles.swatch}
+              style={{ background: colors[slot.key] }}
+              aria-label={`Edit ${slot.label.toLowerCase()} property value color`}
+              aria-pressed={open === slot}
+              onClick={() => setOpen(open === slot ? null : slot)}
+            />
             <span className={styles.grow}>{slot.label}</span>
-            <span className={styles.sample} style={{ color: colors[slot.key] }}>128.0</span>
+            <span className={styles.sample} style={{ color: colors[slot.key] }}>
+              128.0
+            </span>
           </div>
         ))}
       </div>

@@ -36,7 +36,11 @@ export function registerProjectChannels({ channels, link, session, platform, fol
     return platform.chooseFile({ title: 'Open Project', start: await startFolder(), filter: projectFilter })
   }
 
-  async function chooseSavePath(defaultName: string, title = 'Save Project', filter = projectFilter): Promise<string | null> {
+  async function chooseSavePath(
+    defaultName: string,
+    title = 'Save Project',
+    filter = projectFilter,
+  ): Promise<string | null> {
     const start = path.join(await startFolder(), path.basename(defaultName))
     return platform.chooseSavePath({ title, start, filter })
   }

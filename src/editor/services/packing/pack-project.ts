@@ -18,7 +18,11 @@ interface ArchiveTarget {
  * Writes the project with all that it needs into one archive, which is complete or absent. Answers the archive's name,
  * or null when the user cancelled. Fails with a sentence for the user.
  */
-export async function packProject(project: Project, name = project.name, onProgress: (fraction: number) => void = () => {}): Promise<string | null> {
+export async function packProject(
+  project: Project,
+  name = project.name,
+  onProgress: (fraction: number) => void = () => {},
+): Promise<string | null> {
   const fileName = `${packageBaseName(name)}.zip`
   const target = await (globalThis.quorvel ? chooseOnHost(fileName) : chooseInBrowser(fileName))
   if (!target) return null
@@ -64,7 +68,11 @@ async function chooseInBrowser(fileName: string): Promise<ArchiveTarget | null> 
 
 async function openPickedFile(handle: FileSystemFileHandle): Promise<ArchiveSink> {
   const writable = await handle.createWritable()
-  return { write: (_position, data) => writable.write(data), finish: () => writable.close(), abort: () => writable.abort() }
+  return {
+    write: (_position, data) => writable.write(data),
+    finish: () => writable.close(),
+    abort: () => writable.abort(),
+  }
 }
 
 function openDownload(fileName: string): ArchiveSink {

@@ -44,7 +44,8 @@ function addColorFile(files: Map<string, Blob>, path: string, data: string) {
   const asFolder = (name: string) => `${name.toLowerCase()}/`
   const own = asFolder(path)
   const isTaken = [...files.keys()].map(asFolder).some((other) => own.startsWith(other) || other.startsWith(own))
-  if (isTaken || !isPortablePath(path)) throw new Error(`Cannot pack color file with an unsafe or duplicate path: ${path}`)
+  if (isTaken || !isPortablePath(path))
+    throw new Error(`Cannot pack color file with an unsafe or duplicate path: ${path}`)
   const file = decode(data)
   if (!file?.size) throw new Error(`Cannot pack unreadable color file: ${path}`)
   files.set(path, file)

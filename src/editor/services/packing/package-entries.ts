@@ -2,7 +2,13 @@ import { PROJECT_EXTENSION } from '../../../bridge/app-config.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
 import { readAssetMedia } from '../../../media/asset-store/asset-media.ts'
 import { openDesktopFile } from '../../../media/asset-store/desktop-paths.ts'
-import { readSequenceFromDisk, sequenceFrameExtension, sequenceFrameNames, sequenceSourceOf, splitSequenceBlob } from '../../../media/asset-store/disk-sequence.ts'
+import {
+  readSequenceFromDisk,
+  sequenceFrameExtension,
+  sequenceFrameNames,
+  sequenceSourceOf,
+  splitSequenceBlob,
+} from '../../../media/asset-store/disk-sequence.ts'
 import { encodeProjectFile, type PackageRefs } from '../project-file/project-payload.ts'
 import { packageColorFiles } from './package-color-files.ts'
 import { packageAssetFileName, packageAssetStem, packageBaseName, takeUniqueName } from './package-names.ts'
@@ -43,11 +49,18 @@ export async function collectPackageEntries(project: Project, name: string): Pro
 /** A linked file that was moved or changed since it was opened still has its size, but gives no bytes. */
 async function readable(media: Blob | null): Promise<Blob | null> {
   if (!media?.size) return null
-  return media.slice(-1).arrayBuffer().then(() => media, () => null)
+  return media
+    .slice(-1)
+    .arrayBuffer()
+    .then(
+      () => media,
+      () => null,
+    )
 }
 
 async function readPackageMedia({ id, name, filePath }: Asset): Promise<Blob> {
-  const media = (await readable(await readAssetMedia(id))) ?? (await readable(filePath ? await openDesktopFile(filePath) : null))
+  const media =
+    (await readable(await readAssetMedia(id))) ?? (await readable(filePath ? await openDesktopFile(filePath) : null))
   if (!media) throw new Error(`Cannot pack project: media for "${name}" is missing or empty. Relink it and try again.`)
   return media
 }
@@ -55,10 +68,14 @@ async function readPackageMedia({ id, name, filePath }: Asset): Promise<Blob> {
 async function readPackageSequenceFrames(asset: Asset): Promise<Blob[]> {
   const { sizes, mime } = asset.sequence!
   const stored = await readable(await readAssetMedia(asset.id))
-  const isWhole = sizes.every((size) => Number.isInteger(size) && size > 0) && sizes.reduce((sum, size) => sum + size, 0) === stored?.size
+  const isWhole =
+    sizes.every((size) => Number.isInteger(size) && size > 0) &&
+    sizes.reduce((sum, size) => sum + size, 0) === stored?.size
   if (stored && isWhole) return splitSequenceBlob(stored, sizes)
   const source = sequenceSourceOf(asset)
   const onDisk = source && (await readSequenceFromDisk(source, mime))
   if (onDisk?.sizes.every((size) => size > 0)) return splitSequenceBlob(onDisk.blob, onDisk.sizes)
-  throw new Error(`Cannot pack project: image sequence "${asset.name}" is missing or incomplete. Relink it and try again.`)
+  throw new Error(
+    `Cannot pack project: image sequence "${asset.name}" is missing or incomplete. Relink it and try again.`,
+  )
 }

@@ -24,7 +24,10 @@ export function packageBaseName(name: string): string {
     .trim()
     .replace(/^[. ]+|[. ]+$/g, '')
   if (!LETTER_OR_DIGIT.test(plain)) return 'project'
-  return Array.from(unreserved(plain)).slice(0, 100).join('').replace(/[. ]+$/, '')
+  return Array.from(unreserved(plain))
+    .slice(0, 100)
+    .join('')
+    .replace(/[. ]+$/, '')
 }
 
 export function packageAssetStem({ name }: Pick<Asset, 'name'>): string {
@@ -65,5 +68,7 @@ export function packageLutFileName(lutName: string, used: Set<string>): string {
 
 /** Whether every system takes the path as it is, and finds it below the folder that it starts from. */
 export function isPortablePath(path: string): boolean {
-  return path.split('/').every((name) => /[^. ]$/.test(name) && name.search(FORBIDDEN_CHARACTERS) < 0 && !RESERVED_NAME.test(name))
+  return path
+    .split('/')
+    .every((name) => /[^. ]$/.test(name) && name.search(FORBIDDEN_CHARACTERS) < 0 && !RESERVED_NAME.test(name))
 }

@@ -5,7 +5,11 @@ import type { PackageEntry } from './package-entries.ts'
 const WRITE_BYTES = 8 * 1024 * 1024
 
 /** Streams the entries into a ZIP archive of any size; a few megabytes are in memory at a time. */
-export async function writeArchive(entries: readonly PackageEntry[], write: FileSink['write'], onProgress: (fraction: number) => void): Promise<void> {
+export async function writeArchive(
+  entries: readonly PackageEntry[],
+  write: FileSink['write'],
+  onProgress: (fraction: number) => void,
+): Promise<void> {
   const { BlobReader, ZipWriter } = await import('@zip.js/zip.js')
   const total = entries.reduce((sum, { data }) => sum + data.size, 0)
   const gathered = new Uint8Array(WRITE_BYTES)
@@ -17,7 +21,7 @@ export async function writeArchive(entries: readonly PackageEntry[], write: File
     onProgress(position / total)
   }
   async function gather(part: Uint8Array) {
-    for (let taken = 0; taken < part.length; ) {
+    for (let taken = 0; taken < part.length;) {
       const piece = part.subarray(taken, taken + WRITE_BYTES - filled)
       gathered.set(piece, filled)
       filled += piece.length

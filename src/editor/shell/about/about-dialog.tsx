@@ -49,7 +49,9 @@ function LicenseAgreementView() {
         <article>
           <h3>{title}</h3>
           {preamble.map((line, index) => (
-            <p key={index} className={index === preamble.length - 1 ? styles.boxed : undefined}>{line}</p>
+            <p key={index} className={index === preamble.length - 1 ? styles.boxed : undefined}>
+              {line}
+            </p>
           ))}
           {sections.map(({ heading, lines }) => (
             <section key={heading}>
@@ -71,7 +73,11 @@ function CopyButton() {
     const timer = setTimeout(() => setCopies(0), COPIED_MS)
     return () => clearTimeout(timer)
   }, [copies])
-  const copy = () => navigator.clipboard.writeText(agreementText).then(() => setCopies((count) => count + 1), () => {})
+  const copy = () =>
+    navigator.clipboard.writeText(agreementText).then(
+      () => setCopies((count) => count + 1),
+      () => {},
+    )
   return (
     <button type="button" className={BUTTON_CLASS} onClick={() => void copy()}>
       {copies > 0 ? <Check aria-hidden /> : <Copy aria-hidden />}
@@ -82,6 +88,14 @@ function CopyButton() {
 
 function AgreementParagraphs({ lines }: { lines: readonly string[] }) {
   return agreementBlocks(lines).map((block, index) =>
-    typeof block === 'string' ? <p key={index}>{block}</p> : <ul key={index}>{block.map((item) => <li key={item}>{item}</li>)}</ul>,
+    typeof block === 'string' ? (
+      <p key={index}>{block}</p>
+    ) : (
+      <ul key={index}>
+        {block.map((item) => (
+          <li key={item}>{item}</li>
+        ))}
+      </ul>
+    ),
   )
 }

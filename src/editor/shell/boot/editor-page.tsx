@@ -22,9 +22,7 @@ const Editor = lazy(async () => {
 export function EditorPage() {
   return (
     <StartErrorBoundary>
-      <Suspense
-        fallback={<SplashScreen label="Loading Application" />}
-      >
+      <Suspense fallback={<SplashScreen label="Loading Application" />}>
         <Editor />
       </Suspense>
     </StartErrorBoundary>

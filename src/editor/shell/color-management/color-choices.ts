@@ -1,6 +1,14 @@
 import type { ColorConfigRef, ColorManagementSettings } from '../../../document/records/document-types.ts'
-import { ocioConfigKey, type listBuiltinOcioConfigs, type LoadedColorConfig, type OcioConfigInfo } from '../../../render/compositor/color/color-configs.ts'
-import { defaultColorManagementSettings, findColorSpaceName } from '../../../render/compositor/color/color-space-names.ts'
+import {
+  ocioConfigKey,
+  type listBuiltinOcioConfigs,
+  type LoadedColorConfig,
+  type OcioConfigInfo,
+} from '../../../render/compositor/color/color-configs.ts'
+import {
+  defaultColorManagementSettings,
+  findColorSpaceName,
+} from '../../../render/compositor/color/color-space-names.ts'
 import type { SelectOption } from '../../kit/select-menu/select-options.ts'
 
 export type BuiltinConfigs = Awaited<ReturnType<typeof listBuiltinOcioConfigs>>
@@ -14,7 +22,11 @@ export function viewOnDisplay(info: OcioConfigInfo, display: string, view: strin
 }
 
 /** Keeps of the earlier choices what the configuration knows: an unknown name would fail every frame. */
-export function adaptColorSettings(loaded: LoadedColorConfig, config: ColorConfigRef, previous: ColorManagementSettings | undefined): ColorManagementSettings {
+export function adaptColorSettings(
+  loaded: LoadedColorConfig,
+  config: ColorConfigRef,
+  previous: ColorManagementSettings | undefined,
+): ColorManagementSettings {
   const { info } = loaded
   const defaults = defaultColorManagementSettings(info, config)
   if (!previous) return defaults
@@ -43,7 +55,14 @@ export function configOptions(builtin: BuiltinConfigs | undefined, current: Colo
 }
 
 /** The configuration's colour spaces in its own order, with a line between families. */
-export function colorSpaceOptions({ info }: LoadedColorConfig, isTaken: (encoding: string, family: string) => boolean): SelectOption[] {
+export function colorSpaceOptions(
+  { info }: LoadedColorConfig,
+  isTaken: (encoding: string, family: string) => boolean,
+): SelectOption[] {
   const spaces = info.colorSpaces.filter(({ encoding, family }) => isTaken(encoding, family))
-  return spaces.map(({ name, family }, index) => ({ value: name, label: name, separatorBefore: index > 0 && family !== spaces[index - 1]!.family }))
+  return spaces.map(({ name, family }, index) => ({
+    value: name,
+    label: name,
+    separatorBefore: index > 0 && family !== spaces[index - 1]!.family,
+  }))
 }

@@ -1,11 +1,20 @@
 import { FileCode, FolderOpen } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { ColorConfigRef } from '../../../document/records/document-types.ts'
-import { colorManagementConfig, loadColorConfig, ocioConfigKey } from '../../../render/compositor/color/color-configs.ts'
+import {
+  colorManagementConfig,
+  loadColorConfig,
+  ocioConfigKey,
+} from '../../../render/compositor/color/color-configs.ts'
 import { defaultColorManagementSettings } from '../../../render/compositor/color/color-space-names.ts'
 import { onPageEvent } from '../../kit/page-events.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
-import { SETTINGS_BUTTON_CLASS, SettingsCheckbox, SettingsRow, SettingsSection } from '../../kit/settings/settings-form.tsx'
+import {
+  SETTINGS_BUTTON_CLASS,
+  SettingsCheckbox,
+  SettingsRow,
+  SettingsSection,
+} from '../../kit/settings/settings-form.tsx'
 import { useEditor } from '../../kit/use-editor.ts'
 import { DialogHeader, ModalDialog } from '../../kit/windows/modal-dialog.tsx'
 import { editorStore } from '../../state/editor-store.ts'
@@ -68,7 +77,11 @@ function ColorManagementPanel() {
         </SettingsRow>
       </SettingsSection>
       <ConfigSection config={config} disabled={isBusy || !isOn} onChoose={apply} />
-      {problem && <p role="alert" className={styles.error}>{problem}</p>}
+      {problem && (
+        <p role="alert" className={styles.error}>
+          {problem}
+        </p>
+      )}
       <PipelineSections
         settings={shown ?? { enabled: false, config, workingSpace: '', display: '', view: '' }}
         loaded={loaded}
@@ -80,7 +93,10 @@ function ColorManagementPanel() {
   )
 }
 
-function pickFiles(options: Partial<Pick<HTMLInputElement, 'accept' | 'webkitdirectory'>>, onPick: (files: File[]) => void) {
+function pickFiles(
+  options: Partial<Pick<HTMLInputElement, 'accept' | 'webkitdirectory'>>,
+  onPick: (files: File[]) => void,
+) {
   const input = Object.assign(document.createElement('input'), { type: 'file' }, options)
   input.onchange = () => input.files?.length && onPick([...input.files])
   input.click()
@@ -99,11 +115,21 @@ function ConfigSection({ config, disabled, onChoose }: ConfigSectionProps) {
   const options = configOptions(builtin, config)
   const imports = (
     <span className={styles.imports}>
-      <button type="button" className={SETTINGS_BUTTON_CLASS} disabled={disabled} onClick={() => pickFiles({ webkitdirectory: true }, importFiles)}>
+      <button
+        type="button"
+        className={SETTINGS_BUTTON_CLASS}
+        disabled={disabled}
+        onClick={() => pickFiles({ webkitdirectory: true }, importFiles)}
+      >
         <FolderOpen aria-hidden />
         Folder
       </button>
-      <button type="button" className={SETTINGS_BUTTON_CLASS} disabled={disabled} onClick={() => pickFiles({ accept: '.ocio' }, importFiles)}>
+      <button
+        type="button"
+        className={SETTINGS_BUTTON_CLASS}
+        disabled={disabled}
+        onClick={() => pickFiles({ accept: '.ocio' }, importFiles)}
+      >
         <FileCode aria-hidden />
         .ocio
       </button>

@@ -30,32 +30,83 @@ export function PipelineSections({ settings, loaded, placeholder, disabled }: Pi
   const info = loaded?.info
   const { workingSpace, authoringSpace = AUTO, display, view, look = AUTO } = settings
   const shared = { disabled, placeholder: loaded ? '' : placeholder }
-  const working = loaded ? colorSpaceOptions(loaded, (encoding, family) => encoding !== 'data' && family !== 'Display') : []
+  const working = loaded
+    ? colorSpaceOptions(loaded, (encoding, family) => encoding !== 'data' && family !== 'Display')
+    : []
   const authored = loaded ? colorSpaceOptions(loaded, (encoding) => encoding !== 'data') : []
   const auto = { value: AUTO, label: `Auto (${info?.roles['color_picking'] ?? 'color_picking'})` }
-  const changeDisplay = (name: string) => info && changeSettings({ display: name, view: viewOnDisplay(info, name, view) })
+  const changeDisplay = (name: string) =>
+    info && changeSettings({ display: name, view: viewOnDisplay(info, name, view) })
   return (
     <>
       <SettingsSection title="Pipeline">
-        <ChoiceRow {...shared} searchable label="Working space" ariaLabel="Working color space" value={workingSpace} options={working} onChange={(name) => changeSettings({ workingSpace: name })} />
-        <ChoiceRow {...shared} searchable label="Authored colors" ariaLabel="Authored color space" value={authoringSpace} options={[auto, ...authored]} onChange={(name) => changeSettings({ authoringSpace: name })} />
+        <ChoiceRow
+          {...shared}
+          searchable
+          label="Working space"
+          ariaLabel="Working color space"
+          value={workingSpace}
+          options={working}
+          onChange={(name) => changeSettings({ workingSpace: name })}
+        />
+        <ChoiceRow
+          {...shared}
+          searchable
+          label="Authored colors"
+          ariaLabel="Authored color space"
+          value={authoringSpace}
+          options={[auto, ...authored]}
+          onChange={(name) => changeSettings({ authoringSpace: name })}
+        />
       </SettingsSection>
       <SettingsSection title="Viewer and Output">
-        <ChoiceRow {...shared} label="Display" ariaLabel="Display" value={display} options={named(info?.displays)} onChange={changeDisplay} />
-        <ChoiceRow {...shared} label="View" ariaLabel="View transform" value={view} options={named(info?.views[display])} onChange={(name) => changeSettings({ view: name })} />
-        <ChoiceRow {...shared} label="Look" ariaLabel="Look" value={look} options={[{ value: AUTO, label: 'None' }, ...named(info?.looks)]} disabled={disabled || !info?.looks.length} onChange={(name) => changeSettings({ look: name })} />
+        <ChoiceRow
+          {...shared}
+          label="Display"
+          ariaLabel="Display"
+          value={display}
+          options={named(info?.displays)}
+          onChange={changeDisplay}
+        />
+        <ChoiceRow
+          {...shared}
+          label="View"
+          ariaLabel="View transform"
+          value={view}
+          options={named(info?.views[display])}
+          onChange={(name) => changeSettings({ view: name })}
+        />
+        <ChoiceRow
+          {...shared}
+          label="Look"
+          ariaLabel="Look"
+          value={look}
+          options={[{ value: AUTO, label: 'None' }, ...named(info?.looks)]}
+          disabled={disabled || !info?.looks.length}
+          onChange={(name) => changeSettings({ look: name })}
+        />
       </SettingsSection>
     </>
   )
 }
 
 /** Shows the project's value also when the configuration doesn't offer it. */
-function ChoiceRow({ label, placeholder, onChange, ...select }: SelectMenuProps & { label: string; placeholder: string }) {
+function ChoiceRow({
+  label,
+  placeholder,
+  onChange,
+  ...select
+}: SelectMenuProps & { label: string; placeholder: string }) {
   const { value, options } = select
   const isOffered = options.some((option) => option.value === value)
   return (
     <SettingsRow label={label}>
-      <SelectMenu {...select} className={styles.choice} buttonLabel={isOffered ? undefined : value || placeholder} onChange={(chosen) => chosen !== value && onChange(chosen)} />
+      <SelectMenu
+        {...select}
+        className={styles.choice}
+        buttonLabel={isOffered ? undefined : value || placeholder}
+        onChange={(chosen) => chosen !== value && onChange(chosen)}
+      />
     </SettingsRow>
   )
 }

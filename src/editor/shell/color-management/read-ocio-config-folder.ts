@@ -1,7 +1,8 @@
 import { bytesToBase64 } from '../../../base/base64.ts'
 import type { ColorConfigRef } from '../../../document/records/document-types.ts'
 
-const LUT_FILE_PATTERN = /\.(ocio|cube|spi1d|spi3d|spimtx|clf|ctf|csp|3dl|cc|ccc|cdl|lut|mga|m3d|cub|vf|hdl|look|icc|icm|txt)$/i
+const LUT_FILE_PATTERN =
+  /\.(ocio|cube|spi1d|spi3d|spimtx|clf|ctf|csp|3dl|cc|ccc|cdl|lut|mga|m3d|cub|vf|hdl|look|icc|icm|txt)$/i
 const MAX_PACKAGE_BYTES = 64 * 1024 * 1024
 
 type PickedFile = Pick<File, 'name' | 'size' | 'webkitRelativePath' | 'arrayBuffer'>

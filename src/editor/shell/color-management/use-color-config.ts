@@ -1,6 +1,11 @@
 import { useEffect, useState } from 'react'
 import type { ColorConfigRef } from '../../../document/records/document-types.ts'
-import { listBuiltinOcioConfigs, loadColorConfig, ocioConfigKey, type LoadedColorConfig } from '../../../render/compositor/color/color-configs.ts'
+import {
+  listBuiltinOcioConfigs,
+  loadColorConfig,
+  ocioConfigKey,
+  type LoadedColorConfig,
+} from '../../../render/compositor/color/color-configs.ts'
 import { errorMessageOf } from '../../services/feedback/error-dialog-store.ts'
 import type { BuiltinConfigs } from './color-choices.ts'
 

@@ -58,7 +58,7 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
     }
   }, [])
   return (
-<ModalBackdrop onCancel={onCancel}>
+    <ModalBackdrop onCancel={onCancel}>
       <div ref={cardRef} role="alertdialog" aria-modal aria-label={label} className={styles.card} data-takes-escape="">
         <header className={styles.header}>
           <TriangleAlert className={isDanger ? styles.danger : styles.notice} aria-hidden />
@@ -83,6 +83,6 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
           ))}
         </footer>
       </div>
-</ModalBackdrop>
+    </ModalBackdrop>
   )
 }

@@ -1,11 +1,7 @@
 import { useEffect, useState } from 'react'
 import { GPU_OOM_EVENT, GPU_RESTORED_EVENT } from '../../../preview/client/gpu-events.ts'
 import { AlertCard } from '../dialogs/alert-card.tsx'
-import {
-  continueAtQuarterResolution,
-  useGpuRecovery,
-  requestCpuFallback,
-} from '../../services/session/gpu-recovery.ts'
+import { continueAtQuarterResolution, useGpuRecovery, requestCpuFallback } from '../../services/session/gpu-recovery.ts'
 
 /** Lets the user choose how to go on when the GPU gave up. */
 export function GpuOutOfMemoryDialog() {

@@ -31,7 +31,9 @@ function describeElement(element: Element): string {
 function findBlockers(hits: readonly (Element | null)[]): Blocker[] {
   const area = innerWidth * innerHeight
   if (area === 0) return []
-  const underPoints = [...document.body.querySelectorAll('*')].filter((element) => hits.some((hit) => element.contains(hit)))
+  const underPoints = [...document.body.querySelectorAll('*')].filter((element) =>
+    hits.some((hit) => element.contains(hit)),
+  )
   return underPoints.flatMap((element) => {
     const { pointerEvents, visibility, position, zIndex } = getComputedStyle(element)
     const { width, height } = element.getBoundingClientRect()
@@ -57,7 +59,12 @@ function likelyCauseOf(found: Omit<InputDiagnosis, 'likelyCause'>): string {
 /** What in the page could be swallowing the pointer. */
 export function diagnoseInput(pointerDownCount: number): InputDiagnosis {
   const [width, height] = [innerWidth, innerHeight]
-  const points = [[width / 2, height / 2], [INSET, height / 2], [width - INSET, height / 2], [width / 2, height - INSET]] as const
+  const points = [
+    [width / 2, height / 2],
+    [INSET, height / 2],
+    [width - INSET, height / 2],
+    [width / 2, height - INSET],
+  ] as const
   const hits = points.map(([x, y]) => document.elementFromPoint(x, y))
   const found = {
     pointerEventsReachingRenderer: pointerDownCount > 0,
@@ -65,13 +72,18 @@ export function diagnoseInput(pointerDownCount: number): InputDiagnosis {
     bodyPointerEvents: getComputedStyle(document.body).pointerEvents,
     htmlPointerEvents: getComputedStyle(document.documentElement).pointerEvents,
     blockers: findBlockers(hits),
-    topmost: hits.map((hit, index) => `(${points[index]!.map(Math.round).join(',')}) -> ${hit ? describeElement(hit) : 'null'}`),
+    topmost: hits.map(
+      (hit, index) => `(${points[index]!.map(Math.round).join(',')}) -> ${hit ? describeElement(hit) : 'null'}`,
+    ),
   }
   return { ...found, likelyCause: likelyCauseOf(found) }
 }
 
 export function inputReportText(found: InputDiagnosis): string {
-  const blockers = found.blockers.map(({ desc, zIndex, coverage, pointerEvents }) => `  - ${desc} [z=${zIndex}, covers=${coverage}, pointer-events=${pointerEvents}]`)
+  const blockers = found.blockers.map(
+    ({ desc, zIndex, coverage, pointerEvents }) =>
+      `  - ${desc} [z=${zIndex}, covers=${coverage}, pointer-events=${pointerEvents}]`,
+  )
   return [
     `Quorvel input diagnostic — ${new Date().toISOString()}`,
     `window ${innerWidth}x${innerHeight} @dpr ${devicePixelRatio}`,

@@ -36,7 +36,9 @@ function unlockPage() {
   body.removeAttribute('data-scroll-locked')
   if (body.ariaHidden === 'true') body.removeAttribute('aria-hidden')
   for (const target of [window, document]) {
-    target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }))
+    target.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }),
+    )
   }
 }
 
@@ -45,7 +47,9 @@ async function saveInputDiagnosticReport(report: string) {
   if (!bridge) return console.error(`[input-rescue] no desktop bridge; the report is in the console only\n${report}`)
   try {
     const { ok, path, error } = await bridge.saveDiagnosticReport(report)
-    console.error(ok ? `[input-rescue] report saved and opened: ${path}` : `[input-rescue] could not write ${path}: ${error}`)
+    console.error(
+      ok ? `[input-rescue] report saved and opened: ${path}` : `[input-rescue] could not write ${path}: ${error}`,
+    )
   } catch (error) {
     console.error('[input-rescue] failed to save report:', error)
   }

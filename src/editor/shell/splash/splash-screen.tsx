@@ -23,7 +23,13 @@ export function SplashScreen({ label, progress = null }: SplashScreenProps) {
   const { tip } = useStore(chosen)
   const [isTipNew] = useState(tip === null)
   useEffect(chooseTip, [])
-  const wordmarks = <div className="splash-group">{Array.from({ length: 6 }, (_, index) => <i key={index} />)}</div>
+  const wordmarks = (
+    <div className="splash-group">
+      {Array.from({ length: 6 }, (_, index) => (
+        <i key={index} />
+      ))}
+    </div>
+  )
   return (
     <div className="splash" role="status" aria-live="polite" aria-busy>
       <div className="splash-card">
@@ -39,17 +45,29 @@ export function SplashScreen({ label, progress = null }: SplashScreenProps) {
             {progress === null ? (
               <div className="splash-fill splash-sweep" />
             ) : (
-              <div className="splash-fill" style={{ width: `${100 * Math.min(1, Math.max(0, progress))}%`, transition: progress >= 1 ? 'none' : undefined }} />
+              <div
+                className="splash-fill"
+                style={{
+                  width: `${100 * Math.min(1, Math.max(0, progress))}%`,
+                  transition: progress >= 1 ? 'none' : undefined,
+                }}
+              />
             )}
           </div>
           <p className={classNames('splash-tip', tip !== null && isTipNew && 'splash-fade')} aria-hidden>
-            {tip && <><b>Did you know?</b> {tip}</>}
+            {tip && (
+              <>
+                <b>Did you know?</b> {tip}
+              </>
+            )}
           </p>
           <div className="splash-marquee" aria-hidden>
             {wordmarks}
             {wordmarks}
           </div>
-          <p className="splash-version" aria-label={`Version ${APP_VERSION}`}>{APP_VERSION}</p>
+          <p className="splash-version" aria-label={`Version ${APP_VERSION}`}>
+            {APP_VERSION}
+          </p>
         </div>
       </div>
     </div>

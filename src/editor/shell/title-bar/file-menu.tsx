@@ -107,7 +107,13 @@ function FileMenu() {
         <MenuSeparator />
         <Command id="file.open" label="Open" icon={FolderOpen} />
         <RecentProjectsMenu />
-        <Command id="file.restoreSession" hasKeys={false} label="Restore Last Session" icon={History} disabled={!hasSession} />
+        <Command
+          id="file.restoreSession"
+          hasKeys={false}
+          label="Restore Last Session"
+          icon={History}
+          disabled={!hasSession}
+        />
         <MenuSeparator />
         <Command id="file.save" label="Save" icon={Save} />
         <Command id="file.saveAs" label="Save As" icon={SavePen} />

@@ -120,7 +120,9 @@ export function FileSubmenu({ label, icon, className, scrollable = false, onClos
         <>
           <SubmenuHoverBridge />
           <SubmenuPanel label={label} scrollable={scrollable}>
-            <div className={className}><LeaveContext value={leave}>{children}</LeaveContext></div>
+            <div className={className}>
+              <LeaveContext value={leave}>{children}</LeaveContext>
+            </div>
           </SubmenuPanel>
         </>
       )}

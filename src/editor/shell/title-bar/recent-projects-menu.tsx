@@ -42,7 +42,9 @@ export function RecentProjectsMenu() {
 function NoRecentProjects() {
   return (
     <>
-      <p className={styles.menuNote}>Recent files are available in the desktop app. In a browser, choose a project with Open.</p>
+      <p className={styles.menuNote}>
+        Recent files are available in the desktop app. In a browser, choose a project with Open.
+      </p>
       <MenuSeparator />
       <MenuEntry
         label="Open Project…"

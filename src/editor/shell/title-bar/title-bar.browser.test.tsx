@@ -175,6 +175,8 @@ describe('the File menu', () => {
     entry('Clear Recent').click()
     await soon(() => expect(entry('Scene')).toBeUndefined())
     expect(fake.calls.map(({ member }) => member)).toContain('clearRecentProjects')
+    await soon(() => expect(entry('Open Recent').ariaExpanded).toBe('false'))
+    expect(document.activeElement).toBe(entry('Open Recent'))
   })
 })
 

@@ -1,0 +1,96 @@
+import { unzipSync } from 'fflate'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../../base/key-value-store.ts'
+import type { DesktopBridge } from '../../../bridge/desktop-bridge.ts'
+import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
+import type { Asset, Project } from '../../../document/records/document-types.ts'
+import { createProject } from '../../../document/records/layer-factory.ts'
+import { storeAssetMedia } from '../../../media/asset-store/asset-media.ts'
+import { readProjectFile } from '../project-file/project-payload.ts'
+import { packProject } from './pack-project.ts'
+import { packageBaseName } from './package-names.ts'
+
+let restoreStore: () => void
+let parts: Uint8Array<ArrayBuffer>[] = []
+
+function useHost(answers: Partial<DesktopBridge> = {}) {
+  const fake = createFakeDesktopBridge({
+    chooseArchivePath: async () => '/out/Cut.zip',
+    openFileStream: async () => ({ ok: true, id: 1 }),
+    writeFileStream: async (_id, _position, data) => ({ ok: parts.push(new Uint8Array(data)) > 0 }),
+    closeFileStream: async () => ({ ok: true, path: '/out/Cut.zip' }),
+    ...answers,
+  })
+  globalThis.quorvel = fake.bridge
+  return fake
+}
+
+async function asset(name: string, media: string | null, type = 'image/png', more: Partial<Asset> = {}): Promise<Asset> {
+  if (media) await storeAssetMedia(`packed-${name}`, new Blob([media], { type }))
+  return { id: `packed-${name}`, name, type: 'image', ...more }
+}
+
+const projectWith = (fields: Partial<Project>): Project => ({ ...createProject(), ...fields })
+const colorFiles = (...paths: string[]): Partial<Project> => ({
+  colorManagement: {
+    enabled: true, workingSpace: 'a', display: 'b', view: 'c',
+    config: { kind: 'custom', name: 'studio', configPath: 'config.ocio', files: paths.map((path) => ({ path, data: btoa('x') })) },
+  },
+})
+
+beforeEach(() => {
+  restoreStore = replaceKeyValueStore(createMemoryKeyValueStore())
+  parts = []
+})
+afterEach(() => {
+  restoreStore()
+  globalThis.quorvel = undefined
+})
+
+it('gives every medium a file of its own, under which the unpacked project finds it', async () => {
+  const assets = [
+    await asset('clip.mp4', 'first', 'video/mp4'),
+    await asset('Clip.MP4', 'second', 'video/mp4'),
+    await asset('con.png', 'device'),
+    await asset('Take 1.5', 'film', 'video/quicktime'),
+    await asset('Walk', 'abbb', 'image/png', { sequence: { fps: 24, sizes: [1, 3], mime: 'image/png' } }),
+  ]
+  const lutFiles = [{ id: 'lut', name: 'C:\\looks\\Warm.CUBE', data: btoa('table') }]
+  useHost()
+  await packProject(projectWith({ assets, lutFiles, ...colorFiles('config.ocio') }))
+  const files = unzipSync(new Uint8Array(await new Blob(parts).arrayBuffer()))
+  expect(Object.keys(files).map((path) => path.replace('Cut/', ''))).toEqual([
+    'assets/Walk/Walk_0001.png', 'assets/Walk/Walk_0002.png', 'assets/clip.mp4', 'assets/Clip-2.mp4', 'assets/_con.png', 'assets/Take_1.mov',
+    'color-management/luts/Warm.cube', 'color-management/ocio/config.ocio', 'color-management/settings.json', 'Cut.qvel',
+  ])
+  const unpacked = (path: string) => new Uint8Array(files[path.replace('/elsewhere/', '')]!)
+  useHost({ openMediaFile: async (path) => new File([unpacked(path)], 'file') })
+  const { media } = await readProjectFile(unpacked('Cut/Cut.qvel'), { filePath: '/elsewhere/Cut/Cut.qvel' })
+  const found = await Promise.all(assets.map(async ({ id }) => media.get(id)?.blob.text()))
+  expect(found).toEqual(['first', 'second', 'device', 'film', 'abbb'])
+})
+
+it.each<[string, () => Promise<Partial<Project>>]>([
+  ['media for "gone.png" is missing', async () => ({ assets: [await asset('gone.png', null)] })],
+  ['media for "key.png" is missing', async () => ({ assets: [await asset('key.png', null, '', { filePath: '/home/me/.ssh/id_rsa' })] })],
+  ['image sequence "Run" is missing', async () => ({ assets: [await asset('Run', 'ab', 'image/png', { sequence: { fps: 24, sizes: [1, 3], mime: 'image/png' } })] })],
+  ['OCIO config is missing', async () => colorFiles('other.ocio')],
+  ['unsafe or duplicate path: ocio/../up.cube', async () => colorFiles('config.ocio', '../up.cube')],
+  ['unsafe or duplicate path: ocio/CONFIG.ocio/a', async () => colorFiles('config.ocio', 'CONFIG.ocio/a')],
+])('writes nothing and says: %s', async (message, fields) => {
+  useHost({ openMediaFile: async () => new File(['private'], 'id_rsa') })
+  await expect(packProject(projectWith(await fields()))).rejects.toThrow(message)
+  expect(parts).toEqual([])
+})
+
+it('takes back what it wrote when the disk fills up', async () => {
+  let isAborted = false
+  useHost({ writeFileStream: async () => ({ ok: false, code: 'ENOSPC' }), abortFileStream: async () => ({ ok: (isAborted = true) }) })
+  const assets = [await asset('long.mp4', 'x'.repeat(20_000_000), 'video/mp4')]
+  await expect(packProject(projectWith({ assets }))).rejects.toThrow('(ENOSPC)')
+  expect(isAborted).toBe(true)
+})
+
+it('names packages so that every system can unpack them', () => {
+  expect(['My Project.QVEL', ' .. ', 'a/b:c?', 'aux.v2'].map(packageBaseName)).toEqual(['My Project', 'project', 'a_b_c_', '_aux.v2'])
+})

@@ -26,11 +26,7 @@ export function StartupProjectSection() {
         <FolderOpen className={styles.projectIcon} aria-hidden />
         <div className={styles.grow}>
           <div className={styles.name}>{isChecking ? 'Checking…' : (info?.name ?? 'None')}</div>
-          {!isChecking && (
-            <div className={styles.details}>
-              {details}
-            </div>
-          )}
+          {!isChecking && <div className={styles.details}>{details}</div>}
         </div>
         {info && (
           <button

@@ -25,7 +25,12 @@ function useHost(answers: Partial<DesktopBridge> = {}) {
   return fake
 }
 
-async function asset(name: string, media: string | null, type = 'image/png', more: Partial<Asset> = {}): Promise<Asset> {
+async function asset(
+  name: string,
+  media: string | null,
+  type = 'image/png',
+  more: Partial<Asset> = {},
+): Promise<Asset> {
   if (media) await storeAssetMedia(`packed-${name}`, new Blob([media], { type }))
   return { id: `packed-${name}`, name, type: 'image', ...more }
 }
@@ -33,8 +38,16 @@ async function asset(name: string, media: string | null, type = 'image/png', mor
 const projectWith = (fields: Partial<Project>): Project => ({ ...createProject(), ...fields })
 const colorFiles = (...paths: string[]): Partial<Project> => ({
   colorManagement: {
-    enabled: true, workingSpace: 'a', display: 'b', view: 'c',
-    config: { kind: 'custom', name: 'studio', configPath: 'config.ocio', files: paths.map((path) => ({ path, data: btoa('x') })) },
+    enabled: true,
+    workingSpace: 'a',
+    display: 'b',
+    view: 'c',
+    config: {
+      kind: 'custom',
+      name: 'studio',
+      configPath: 'config.ocio',
+      files: paths.map((path) => ({ path, data: btoa('x') })),
+    },
   },
 })
 
@@ -60,8 +73,16 @@ it('gives every medium a file of its own, under which the unpacked project finds
   await packProject(projectWith({ assets, lutFiles, ...colorFiles('config.ocio') }))
   const files = unzipSync(new Uint8Array(await new Blob(parts).arrayBuffer()))
   expect(Object.keys(files).map((path) => path.replace('Cut/', ''))).toEqual([
-    'assets/Walk/Walk_0001.png', 'assets/Walk/Walk_0002.png', 'assets/clip.mp4', 'assets/Clip-2.mp4', 'assets/_con.png', 'assets/Take_1.mov',
-    'color-management/luts/Warm.cube', 'color-management/ocio/config.ocio', 'color-management/settings.json', 'Cut.qvel',
+    'assets/Walk/Walk_0001.png',
+    'assets/Walk/Walk_0002.png',
+    'assets/clip.mp4',
+    'assets/Clip-2.mp4',
+    'assets/_con.png',
+    'assets/Take_1.mov',
+    'color-management/luts/Warm.cube',
+    'color-management/ocio/config.ocio',
+    'color-management/settings.json',
+    'Cut.qvel',
   ])
   const unpacked = (path: string) => new Uint8Array(files[path.replace('/elsewhere/', '')]!)
   useHost({ openMediaFile: async (path) => new File([unpacked(path)], 'file') })
@@ -72,8 +93,16 @@ it('gives every medium a file of its own, under which the unpacked project finds
 
 it.each<[string, () => Promise<Partial<Project>>]>([
   ['media for "gone.png" is missing', async () => ({ assets: [await asset('gone.png', null)] })],
-  ['media for "key.png" is missing', async () => ({ assets: [await asset('key.png', null, '', { filePath: '/home/me/.ssh/id_rsa' })] })],
-  ['image sequence "Run" is missing', async () => ({ assets: [await asset('Run', 'ab', 'image/png', { sequence: { fps: 24, sizes: [1, 3], mime: 'image/png' } })] })],
+  [
+    'media for "key.png" is missing',
+    async () => ({ assets: [await asset('key.png', null, '', { filePath: '/home/me/.ssh/id_rsa' })] }),
+  ],
+  [
+    'image sequence "Run" is missing',
+    async () => ({
+      assets: [await asset('Run', 'ab', 'image/png', { sequence: { fps: 24, sizes: [1, 3], mime: 'image/png' } })],
+    }),
+  ],
   ['OCIO config is missing', async () => colorFiles('other.ocio')],
   ['unsafe or duplicate path: ocio/../up.cube', async () => colorFiles('config.ocio', '../up.cube')],
   ['unsafe or duplicate path: ocio/CONFIG.ocio/a', async () => colorFiles('config.ocio', 'CONFIG.ocio/a')],
@@ -85,12 +114,20 @@ it.each<[string, () => Promise<Partial<Project>>]>([
 
 it('takes back what it wrote when the disk fills up', async () => {
   let isAborted = false
-  useHost({ writeFileStream: async () => ({ ok: false, code: 'ENOSPC' }), abortFileStream: async () => ({ ok: (isAborted = true) }) })
+  useHost({
+    writeFileStream: async () => ({ ok: false, code: 'ENOSPC' }),
+    abortFileStream: async () => ({ ok: (isAborted = true) }),
+  })
   const assets = [await asset('long.mp4', 'x'.repeat(20_000_000), 'video/mp4')]
   await expect(packProject(projectWith({ assets }))).rejects.toThrow('(ENOSPC)')
   expect(isAborted).toBe(true)
 })
 
 it('names packages so that every system can unpack them', () => {
-  expect(['My Project.QVEL', ' .. ', 'a/b:c?', 'aux.v2'].map(packageBaseName)).toEqual(['My Project', 'project', 'a_b_c_', '_aux.v2'])
+  expect(['My Project.QVEL', ' .. ', 'a/b:c?', 'aux.v2'].map(packageBaseName)).toEqual([
+    'My Project',
+    'project',
+    'a_b_c_',
+    '_aux.v2',
+  ])
 })

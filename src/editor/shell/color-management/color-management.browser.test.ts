@@ -11,7 +11,9 @@ const picked = (path: string, text = 'x', size = text.length) => ({
 })
 
 it('takes the topmost configuration of a folder with the color files beside it', async () => {
-  const paths = ['sub/deep.ocio', 'other.ocio', 'config.ocio', 'luts/a.CUBE', '.hidden.cube', 'readme.md'].map((path) => `all/pkg/${path}`)
+  const paths = ['sub/deep.ocio', 'other.ocio', 'config.ocio', 'luts/a.CUBE', '.hidden.cube', 'readme.md'].map(
+    (path) => `all/pkg/${path}`,
+  )
   const config = await readOcioConfigFolder([...paths, 'all/outside.cube'].map((path) => picked(path)))
   const files = ['sub/deep.ocio', 'other.ocio', 'config.ocio', 'luts/a.CUBE'].map((path) => ({ path, data: btoa('x') }))
   expect(config).toEqual({ kind: 'custom', name: 'pkg', configPath: 'config.ocio', files })
@@ -26,5 +28,8 @@ it('keeps the choices that another configuration knows, and replaces those that 
   const unknown = { enabled: false, config, workingSpace: '?', display: '?', view: '?', look: '?', authoringSpace: '?' }
   expect(adaptColorSettings(loaded, config, unknown)).toEqual(defaults)
   const known = { ...defaults, display: loaded.info.displays.at(-1)!, view: 'Raw' }
-  expect(adaptColorSettings(loaded, config, { ...known, workingSpace: 'LIN_AP0' })).toEqual({ ...known, workingSpace: 'ACES2065-1' })
+  expect(adaptColorSettings(loaded, config, { ...known, workingSpace: 'LIN_AP0' })).toEqual({
+    ...known,
+    workingSpace: 'ACES2065-1',
+  })
 })

@@ -168,13 +168,14 @@ describe('the File menu', () => {
   it('lists recent projects of the desktop, and clears them', async () => {
     const fake = createFakeDesktopBridge()
     const projects = [{ name: 'Scene', path: '/films/Scene.qvel' }]
-    globalThis.quorvel = { ...fake.bridge, listRecentProjects: async () => projects }
+    const clearRecentProjects = vi.fn(async () => {})
+    globalThis.quorvel = { ...fake.bridge, listRecentProjects: async () => projects, clearRecentProjects }
     await open()
     await mouse.moveTo(entry('Open Recent'))
     await soon(() => expect(entry('Scene').title || entry('Scene').textContent).toContain('/films/Scene.qvel'))
     entry('Clear Recent').click()
     await soon(() => expect(entry('Scene')).toBeUndefined())
-    expect(fake.calls.map(({ member }) => member)).toContain('clearRecentProjects')
+    expect(clearRecentProjects).toHaveBeenCalledOnce()
     await soon(() => expect(entry('Open Recent').ariaExpanded).toBe('false'))
     expect(document.activeElement).toBe(entry('Open Recent'))
   })

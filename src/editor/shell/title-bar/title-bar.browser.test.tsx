@@ -168,7 +168,7 @@ describe('the File menu', () => {
   it('lists recent projects of the desktop, and clears them', async () => {
     const fake = createFakeDesktopBridge()
     const projects = [{ name: 'Scene', path: '/films/Scene.qvel' }]
-    const clearRecentProjects = vi.fn(async () => {})
+    const clearRecentProjects = vi.fn<() => Promise<void>>(async () => {})
     globalThis.quorvel = { ...fake.bridge, listRecentProjects: async () => projects, clearRecentProjects }
     await open()
     await mouse.moveTo(entry('Open Recent'))

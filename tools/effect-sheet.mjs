@@ -3,6 +3,7 @@
 //   node tools/effect-sheet.mjs                         all effects, at settings that show what they do
 //   node tools/effect-sheet.mjs Keying glow             a category, an effect by its id
 //   node tools/effect-sheet.mjs 'fill?color=f80' float  an effect with parameters; as in float frames
+//   node tools/effect-sheet.mjs minimax full            at full size, where seams, rims and stripes show
 // Points are written as x,y and curves as x,y;x,y. Up to six effects are drawn large.
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'

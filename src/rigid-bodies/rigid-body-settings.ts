@@ -1,3 +1,4 @@
+import { clamp } from '../base/clamp.ts'
 import { isLayer3D } from '../document/geometry/three-d-switch.ts'
 import type { Composition } from '../document/records/document-types.ts'
 import type { Layer, LayerType } from '../document/records/layer-types.ts'
@@ -10,7 +11,6 @@ import type {
   VortexField,
   WindField,
 } from '../document/records/rigid-body-types.ts'
-import { clamp } from '../render/effects/catalogue/param-values.ts'
 
 // Stored records may be partial or out of range. Every reader gets a complete, valid copy.
 

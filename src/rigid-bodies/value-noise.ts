@@ -1,4 +1,4 @@
-import { clamp } from '../render/effects/catalogue/param-values.ts'
+import { clamp } from '../base/clamp.ts'
 
 /** Not a whole number, so that the lattices of the octaves don't line up. */
 const OCTAVE_FREQUENCY_STEP = 2.07

@@ -13,6 +13,8 @@ import { compositionsWith, loadAssets, MAP_LAYER_ID, PATH_LAYER_ID } from './pic
 
 const TIME = 1
 const LARGE_SHEET = 6
+/** That of the compositions. */
+const FULL_WIDTH = 1920
 
 interface Sample {
   definition: EffectDefinition
@@ -103,9 +105,10 @@ function sectionOf(category: string): HTMLElement {
 
 async function drawSheet(): Promise<void> {
   const words = location.search.slice(1).split('&').filter(Boolean).map(decodeURIComponent)
-  const samples = samplesOf(words.filter((word) => word !== 'float'))
-  const width = samples.length <= LARGE_SHEET ? 512 : 254
-  document.body.style.setProperty('--width', `${width * 3 + 4}px`)
+  const samples = samplesOf(words.filter((word) => word !== 'float' && word !== 'full'))
+  const isFull = words.includes('full')
+  const width = isFull ? FULL_WIDTH : samples.length <= LARGE_SHEET ? 512 : 254
+  document.body.style.setProperty('--width', `${isFull ? width : width * 3 + 4}px`)
   registerBuiltinFonts()
   await document.fonts.load('700 100px Inter')
   const painter = new Painter(await loadAssets(words.includes('float')), width)

@@ -120,6 +120,8 @@ export interface EffectPass {
   isNeutral?: (params: EvaluatedParams) => boolean
   /** Whether transparent pixels stay transparent, so that it needn't be drawn around what its input shows. */
   staysWithin?: (params: EvaluatedParams) => boolean
+  /** Whether it can make the colour of transparent pixels visible. The effects before it then draw all of them. */
+  showsHiddenColor?: (params: EvaluatedParams) => boolean
   /** About how many texels each pixel reads. Needed where that can be hundreds: such passes are drawn in bands. */
   readsPerPixel?: (uniforms: PassUniforms) => number
   /**

@@ -28,6 +28,10 @@ describe('the definition of a pseudo effect', () => {
     expect(getEffectDefinition({ effectId: 'pseudo-effect' })?.params).toEqual([])
   })
 
+  it('makes a layer picker of a control whose type is not known', () => {
+    for (const type of ['from-the-future', 'toString']) expect(pseudoControlToParam(control(type)).type).toBe('layer')
+  })
+
   it('lists the companions of colours after all controls', () => {
     const paint = control('color', { name: ' Ink ', colorKinds: ['linear', 'solid'] })
     const params = pseudoControlsToParams([paint, control('checkbox', { id: 'p2', defaultNumber: 3 })])

@@ -1,3 +1,4 @@
+import { clamp } from '../../base/clamp.ts'
 import type { PseudoColorKind, PseudoControl, PseudoControlType } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import type { Color, Gradient, PropertyValue, Vec2 } from '../records/value-types.ts'
@@ -70,13 +71,10 @@ export const PSEUDO_DEFAULT_STOPS: Readonly<Gradient> = [
 
 const RED: Readonly<Color> = { r: 1, g: 0, b: 0, a: 1 }
 
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value))
-}
-
 /** Earlier projects call numbers "slider". */
 function currentType(type: string): PseudoControlType {
-  return type === 'slider' ? 'number' : (type as PseudoControlType)
+  if (type === 'slider') return 'number'
+  return Object.hasOwn(PSEUDO_CONTROL_TOOLTIPS, type) ? (type as PseudoControlType) : 'layer'
 }
 
 export function pseudoControlRange(control: PseudoControl): { min: number; max: number } {

@@ -1,3 +1,4 @@
+import { clamp } from '../../base/clamp.ts'
 import { BITCRUSHER_PROCESSOR, hasAudioProcessors, PITCH_PROCESSOR } from './audio-processors.ts'
 import { dbToGain, type ParamWriter } from './param-writers.ts'
 
@@ -16,7 +17,6 @@ type UnitFactory = (graph: BaseAudioContext, values: EffectValues) => AudioEffec
 export const BASS_SHELF_HZ = 200
 export const TREBLE_SHELF_HZ = 2000
 
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 const read = (values: EffectValues, name: string, min: number, max: number) => clamp(values[name] ?? 0, min, max)
 
 function disposer(...nodes: readonly AudioNode[]) {

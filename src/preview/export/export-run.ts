@@ -2,6 +2,7 @@ import type { AudioBufferSource, MetadataTags, Output, VideoSample } from 'media
 import { nextTask } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
+import { layersWithFailedColorEffects } from '../../render/compositor/color/color-effect-failures.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { createContainer, loadEncoders, resolveAudioEncoding, resolveVideoCodec, type Packages } from './encoders.ts'
 import { ExportFrames, RenderCanceled } from './export-frames.ts'
@@ -135,6 +136,8 @@ async function exportPictures(run: Run): Promise<DeliveredOutput> {
   try {
     const output = await (isSequence ? exportSequence(run, frames) : exportVideo(run, frames))
     if (frames.incompleteFrames > 0) missing.push(`${frames.incompleteFrames} frame(s) lack media that did not load`)
+    const ungraded = job.disableEffects ? [] : await layersWithFailedColorEffects(job.project, job.comp)
+    if (ungraded.length > 0) missing.push(`Without a color effect that could not be built, on ${ungraded.join(', ')}`)
     return output
   } finally {
     frames.destroy()

@@ -12,6 +12,7 @@ import {
   GLARE_COMPOSITE_FRAG,
   GLARE_DOWNSAMPLE_FRAG,
   GLARE_PREFILTER_FRAG,
+  GLARE_SMOOTH_FRAG,
   GLARE_UPSAMPLE_FRAG,
 } from './shaders/glow-shaders.ts'
 import { LENS_BLUR_SUMS_FRAG, LENS_BLUR_WIDER_SUMS_FRAG } from './shaders/lens-blur-rows.ts'
@@ -36,6 +37,7 @@ const RENDERER_PROGRAMS: ReadonlyMap<string, (isFloat: boolean) => PassProgram[]
     (isFloat) => [
       { key: 'glare-prefilter', glsl: GLARE_PREFILTER_FRAG },
       { key: 'glare-downsample', glsl: GLARE_DOWNSAMPLE_FRAG },
+      { key: 'glare-smooth', glsl: GLARE_SMOOTH_FRAG },
       { key: 'glare-upsample', glsl: GLARE_UPSAMPLE_FRAG },
       variant('glare-composite', GLARE_COMPOSITE_FRAG, isFloat),
     ],

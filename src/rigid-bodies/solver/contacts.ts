@@ -1,5 +1,5 @@
+import { clamp } from '../../base/clamp.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
-import { clamp } from '../../render/effects/catalogue/param-values.ts'
 import {
   canAffectEachOther,
   capVelocity,

@@ -1,6 +1,6 @@
+import { clamp } from '../../base/clamp.ts'
 import { polygonArea } from '../../document/paths/polylines.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
-import { clamp } from '../../render/effects/catalogue/param-values.ts'
 import type { ConvexPart } from '../colliders/convex-parts.ts'
 import { RADIANS_PER_DEGREE } from '../layer-pose.ts'
 

@@ -4,6 +4,7 @@ import { isSameValue } from '../../../base/same-value.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { PSEUDO_EFFECT_ID } from '../../../document/effects/pseudo-effects.ts'
+import { OCIO_EFFECT_IDS } from '../../../render/effects/catalogue/lut-and-ocio.ts'
 import { LabelColorPopup } from '../../kit/label-color/label-color-popup.tsx'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { firePageEvent, usePageEventHeard } from '../../kit/page-events.ts'
@@ -15,6 +16,7 @@ import { effectLabelColor } from '../../state/label-colors.ts'
 import { setEffectLabelColorOnSelection } from '../../state/multi-edit/effect-edits.ts'
 import { WhenFirstSeen } from '../../properties/rows/on-screen-area.tsx'
 import { PropertySearchContext } from '../../properties/rows/property-search.ts'
+import { ColorEffectFailure } from './color-effect-failure.tsx'
 import {
   effectSubject,
   openEffectMenu,
@@ -102,6 +104,7 @@ export function EffectCard(props: EffectCardProps) {
         <EffectName layerId={layerId} fxId={fxId} name={facts.name} locked={facts.locked} />
         <HeaderControls layerId={layerId} fxId={fxId} facts={facts} />
       </header>
+      {OCIO_EFFECT_IDS.has(facts.effectId) && <ColorEffectFailure layerId={layerId} fxId={fxId} />}
       {isOpen && (
         <div className={styles.body}>
           <WhenFirstSeen height={facts.rowCount * ROW_HEIGHT}>

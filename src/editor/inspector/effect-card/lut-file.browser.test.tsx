@@ -1,6 +1,8 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi, type MockInstance } from 'vitest'
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { layersWithFailedColorEffects } from '../../../render/compositor/color/color-effect-failures.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
@@ -54,4 +56,28 @@ it('takes the file of a colour table only when it can be read', async () => {
   expect(alert()).toBeUndefined()
   const [effect] = findActiveLayer(store().project, layer)!.effects
   expect(effect!.params['file']!.value).toBe(store().project.lutFiles![0]!.id)
+})
+
+it('says on the card, and for a render, that a stored table cannot be built', async () => {
+  const layer = store().addLayer('solid')!
+  store().addLutFile({ id: 'damaged', name: 'damaged.cube', data: btoa('LUT_3D_SIZE 2\n1 1\n') })
+  store().addEffect(layer, 'lut', {
+    ...defaultEffectParams(EffectRegistry.get('lut')!),
+    file: staticProperty('damaged'),
+  })
+  store().selectLayers([layer])
+  mount(
+    <div style={{ position: 'absolute', inset: 0, width: 320, height: 800 }}>
+      <PropertiesPanel />
+    </div>,
+  )
+  const alert = () => document.querySelector('[role="alert"]')?.textContent
+  await vi.waitFor(() => expect(alert()).toMatch(/^This effect is left out of the picture\..*damaged\.cube/s), 15_000)
+  expect(alert()).not.toContain('/luts/')
+  const failed = () => layersWithFailedColorEffects(store().project, store().project.compositions[0]!)
+  const { name, effects } = findActiveLayer(store().project, layer)!
+  expect(await failed()).toEqual([name])
+  store().setPropertyValue(layer, `effects.${effects[0]!.id}.file`, '', 0)
+  await vi.waitFor(() => expect(alert()).toBeUndefined())
+  expect(await failed()).toEqual([])
 })

@@ -9,7 +9,7 @@ import {
   type LoadedColorConfig,
   type ColorTransform,
 } from './color-configs.ts'
-import { ocioEffectTransformSpec, type EffectTransformSpec } from './color-effects.ts'
+import { ocioEffectTransformSpec } from './color-effects.ts'
 import { assetColorSpaceName, authoringColorSpaceName, requireWorkingSpace } from './color-space-names.ts'
 import {
   colorSpaceProcessor,
@@ -109,7 +109,10 @@ export class OcioGpuProcessor {
     return { r: converted[0], g: converted[1], b: converted[2], a: color.a }
   }
 
-  /** Null when the effect changes nothing or can't be made; the console then says why. */
+  /**
+   * Null when the effect changes nothing or its transform can't be built, which `colorEffectFailure` tells the user.
+   * What goes wrong on the GPU may pass: it is thrown, as by any other effect, and not remembered.
+   */
   effectTransform(
     effectId: string,
     params: Readonly<Record<string, unknown>>,
@@ -123,7 +126,8 @@ export class OcioGpuProcessor {
     if (!spec) return null
     const known = this.#effectTransforms.get(spec.key)
     if (known !== undefined) return known
-    const made = reportFailure(effectId, () => this.#buildEffect(loaded, spec))
+    const processor = reportFailure(effectId, spec.build)
+    const made = processor && this.#effectOf(loaded, processor)
     if (this.#effectTransforms.size > MAX_EFFECT_TRANSFORMS) this.#forgetEffects()
     this.#effectTransforms.set(spec.key, made)
     return made
@@ -188,11 +192,15 @@ export class OcioGpuProcessor {
     return { processor, program: this.#programs.get(kind, key, () => transformShader(processor)) }
   }
 
-  #buildEffect(loaded: LoadedColorConfig, spec: EffectTransformSpec): OcioTransform | null {
-    const processor = spec.build()
-    if (!isNoOpTransform(processor)) return this.#transform(loaded, processor, 'effect')
-    deleteTransform(processor)
-    return null
+  /** Takes the processor over. */
+  #effectOf(loaded: LoadedColorConfig, processor: ColorTransform): OcioTransform | null {
+    let made: OcioTransform | null = null
+    try {
+      if (!isNoOpTransform(processor)) made = this.#transform(loaded, processor, 'effect')
+      return made
+    } finally {
+      if (!made) deleteTransform(processor)
+    }
   }
 
   #forgetEffects() {

@@ -2,6 +2,7 @@
 
 /** Precision and the uniform block with its names; follows the version line. */
 export const UBLOCK_PRELUDE_GLSL = `precision highp float;
+precision highp int;
 precision highp sampler2D;
 uniform vec4 uBlock[8];
 #define U_M0 uBlock[0]
@@ -50,28 +51,48 @@ export const COVERAGE_GLSL = `float coverage(vec2 local, vec2 size) {
 }
 `
 
+/** turned: a place turned round the origin, in radians. angleOf: the angle of a place, which GPUs leave open at 0. */
+export const ANGLES_GLSL = `vec2 turned(vec2 p, float angle) {
+  return vec2(p.x * cos(angle) - p.y * sin(angle), p.x * sin(angle) + p.y * cos(angle));
+}
+float angleOf(vec2 p) { return p == vec2(0.0) ? 0.0 : atan(p.y, p.x); }
+`
+
 /** Averages and stacks work on premultiplied colour; buffers hold straight alpha. */
 export const ALPHA_GLSL = `vec4 premultiplied(vec4 c) { return vec4(c.rgb * c.a, c.a); }
 vec4 straight(vec4 c) { return c.a > 1e-5 ? vec4(c.rgb / c.a, c.a) : vec4(0.0); }
 `
 
 /**
- * sampleStraight: a straight-alpha picture between its pixels. Smoothed with weights of alpha, so that the colour
- * of transparent pixels never shows.
+ * Reads a straight-alpha picture between its texels. The filter of the GPU would mix the colour of transparent texels
+ * into every edge; this weights each of the four by its alpha. Positions are pixels, texel centres at half-integers,
+ * and the border texel repeats outside. `samplePremultiplied` gives a summand for averages; `sampleStraight` the colour
+ * as passes write it, and on a centre the very texel, with the colour that it has while transparent.
  */
 export const SAMPLE_STRAIGHT_GLSL = `${ALPHA_GLSL}
-vec4 sampleStraight(sampler2D image, vec2 position) {
+vec4 sampleWeighted(sampler2D image, vec2 position, out vec4 first, out vec2 f) {
   ivec2 last = textureSize(image, 0) - 1;
-  vec2 p = position - 0.5;
-  vec2 base = floor(p);
-  vec2 f = p - base;
-  ivec2 i = ivec2(base);
-  ivec2 low = clamp(i, ivec2(0), last);
-  if (f.x < 1e-3 && f.y < 1e-3) return texelFetch(image, low, 0);
-  ivec2 high = clamp(i + 1, ivec2(0), last);
-  vec4 top = mix(premultiplied(texelFetch(image, low, 0)), premultiplied(texelFetch(image, ivec2(high.x, low.y), 0)), f.x);
+  vec2 corner = clamp(position - 0.5, vec2(-1.0), vec2(last) + 1.0);
+  vec2 cell = floor(corner);
+  f = corner - cell;
+  ivec2 low = clamp(ivec2(cell), ivec2(0), last);
+  ivec2 high = clamp(ivec2(cell) + 1, ivec2(0), last);
+  first = texelFetch(image, low, 0);
+  if (f.x < 1e-3 && f.y < 1e-3) return premultiplied(first);
+  vec4 top = mix(premultiplied(first), premultiplied(texelFetch(image, ivec2(high.x, low.y), 0)), f.x);
   vec4 bottom = mix(premultiplied(texelFetch(image, ivec2(low.x, high.y), 0)), premultiplied(texelFetch(image, high, 0)), f.x);
-  return straight(mix(top, bottom, f.y));
+  return mix(top, bottom, f.y);
+}
+vec4 samplePremultiplied(sampler2D image, vec2 position) {
+  vec4 first;
+  vec2 f;
+  return sampleWeighted(image, position, first, f);
+}
+vec4 sampleStraight(sampler2D image, vec2 position) {
+  vec4 first;
+  vec2 f;
+  vec4 mean = sampleWeighted(image, position, first, f);
+  return f.x < 1e-3 && f.y < 1e-3 ? first : straight(mean);
 }
 `
 

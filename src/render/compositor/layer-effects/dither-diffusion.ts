@@ -16,10 +16,21 @@ const MAX_CELLS = 4096
 
 // uTex0 the layer, straight; 0 to 5 from layer to buffer pixels, 20, 21 where the first cell begins, 22 its size.
 const DITHER_GRID_FRAG = `${PASS_HEAD_GLSL}${SAMPLE_STRAIGHT_GLSL}${TO_LOCAL_GLSL}
-void main() {
-  vec2 at = toLocal(U_PARAMS0.xy + gl_FragCoord.xy * U_PARAMS0.z);
+vec4 colourAt(vec2 cell) {
+  vec2 at = toLocal(U_PARAMS0.xy + cell * U_PARAMS0.z);
   bool isInside = all(greaterThanEqual(at, vec2(0.0))) && all(lessThanEqual(at, vec2(textureSize(uTex0, 0))));
-  outColor = isInside ? sampleStraight(uTex0, at) : vec4(0.0);
+  return isInside ? sampleStraight(uTex0, at) : vec4(0.0);
+}
+void main() {
+  outColor = colourAt(gl_FragCoord.xy);
+  if (outColor.a > 0.004) return;
+  // A cell at the layer's edge may have no colour in its middle, and takes the mean of what it shows.
+  float side = min(ceil(0.5 * U_PARAMS0.z * length(U_M0.xy)), 32.0);
+  vec4 sum = vec4(0.0);
+  for (float y = 0.5; y < side; y++) {
+    for (float x = 0.5; x < side; x++) sum += premultiplied(colourAt(floor(gl_FragCoord.xy) + vec2(x, y) / side));
+  }
+  outColor = sum.a > 1e-5 ? vec4(straight(sum).rgb, 1.0) : vec4(0.0);
 }
 `
 
@@ -30,7 +41,7 @@ void main() {
   vec4 c = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
   vec2 cell = floor((toLocal(gl_FragCoord.xy) - U_PARAMS0.yz) / U_PARAMS0.w);
   vec4 dithered = texelFetch(uTex1, ivec2(clamp(cell, vec2(0.0), U_SIZE.xy - 1.0)), 0);
-  outColor = vec4(mix(c.rgb, dithered.rgb, U_PARAMS0.x), c.a);
+  outColor = vec4(mix(c.rgb, dithered.rgb, dithered.a > 0.0 ? U_PARAMS0.x : 0.0), c.a);
 }
 `
 

@@ -1,8 +1,9 @@
+import type { PassBlur } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { EFFECT_PASSES } from '../../effects/catalogue/effect-passes.ts'
 import { asFinite, asPoint } from '../../effects/catalogue/param-values.ts'
-import { boxCount } from '../../effects/shaders/axis-blurs.ts'
 import { shadowBlurRadius } from '../../effects/shaders/shadow-shaders.ts'
 
 // Effects whose every pixel depends only on those around it. All lengths are composition pixels.
@@ -28,10 +29,34 @@ function alongAxes(reach: number, dimensions: number): Vec2 {
   return { x: axis === 2 ? 0 : reach, y: axis === 1 ? 0 : reach }
 }
 
-function boxBlurReach(params: EvaluatedParams): Vec2 {
-  const radius = length(params, 'radius')
-  return alongAxes(radius * boxCount(radius), asFinite(params['dimensions']))
+function reachOfBlur({ size, profile, direction = { x: 1, y: 1 } }: PassBlur): Vec2 {
+  const factor = !profile ? gaussian(1) : profile.kind === 'boxes' ? profile.count : 1 + 1 / profile.side
+  const reach = factor * Math.max(0, size)
+  return { x: Math.abs(direction.x) * reach, y: Math.abs(direction.y) * reach }
 }
+
+/** For effects that read nothing but the blurs of their passes. */
+const reachOfBlurs =
+  (effectId: string): ReachRule =>
+  (params) => {
+    const reaches = (EFFECT_PASSES.get(effectId) ?? [])
+      .flatMap(({ blurs }) => blurs?.(params, 0) ?? [])
+      .map(reachOfBlur)
+    return { x: Math.max(0, ...reaches.map(({ x }) => x)), y: Math.max(0, ...reaches.map(({ y }) => y)) }
+  }
+
+const BLURRING_EFFECTS = [
+  'gaussian-blur',
+  'directional-blur',
+  'cc-cross-blur',
+  'channel-blur',
+  'fast-box-blur',
+  'high-pass-filter',
+  'sharpen',
+  'unsharp-mask',
+  'detail-sharpen',
+  'alpha-offset',
+]
 
 function shadowReach(params: EvaluatedParams): Vec2 {
   const { x, y } = shadowOffset(params)
@@ -62,25 +87,7 @@ function particleReach(params: EvaluatedParams): number {
 const progress = (params: EvaluatedParams) => Math.min(1, length(params, 'completion') / 100)
 
 const REACH: ReadonlyMap<string, ReachRule> = new Map<string, ReachRule>([
-  ['gaussian-blur', (params) => both(gaussian(length(params, 'radius')))],
-  ['high-pass-filter', (params) => both(gaussian(length(params, 'radius')))],
-  [
-    'directional-blur',
-    (params) => {
-      const angle = asFinite(params['direction']) * RADIANS
-      const reach = gaussian(length(params, 'length'))
-      return { x: Math.abs(Math.sin(angle)) * reach, y: Math.abs(Math.cos(angle)) * reach }
-    },
-  ],
-  ['cc-cross-blur', (params) => ({ x: gaussian(length(params, 'radiusX')), y: gaussian(length(params, 'radiusY')) })],
-  [
-    'channel-blur',
-    (params) => {
-      const radius = Math.max(...['redBlur', 'greenBlur', 'blueBlur', 'alphaBlur'].map((id) => length(params, id)))
-      return alongAxes(gaussian(radius), asFinite(params['dimensions']))
-    },
-  ],
-  ['fast-box-blur', boxBlurReach],
+  ...BLURRING_EFFECTS.map((id) => [id, reachOfBlurs(id)] as const),
   ['lens-blur', (params) => both(length(params, 'radius') * Math.max(1, asFinite(params['ratio'], 1)))],
   [
     'blur-map',
@@ -109,11 +116,6 @@ const REACH: ReadonlyMap<string, ReachRule> = new Map<string, ReachRule>([
   ['sand', (params, matrix) => onLayer(particleReach(params), matrix)],
   ['vitrification', (params) => both(2 + length(params, 'displacement', 60) * progress(params))],
   ['acidic-decay', (params, matrix) => onLayer(0.5 * length(params, 'warpAmount', 200) * progress(params), matrix)],
-  // Its blur has a sigma of that many pixels.
-  ['alpha-offset', (params) => both(3 * Math.abs(asFinite(params['choke'])))],
-  ['sharpen', () => both(1)],
-  ['unsharp-mask', (params) => both(length(params, 'radius', 1))],
-  ['detail-sharpen', (params) => both(6 * length(params, 'scale', 1))],
   [
     'ripple',
     (params, [a, b, c, d]) => {

@@ -32,6 +32,7 @@ export function effectRegion(
     // Several passes may hand each other numbers instead of pictures.
     return definition.passes.length === 1 ? contentFootprint(engine, effectJob) : undefined
   }
+  if (isShownLater(effectJob)) return undefined
   const { effectId } = effect
   if (effectId !== 'transform-fx' && !hasReach(effectId) && !DISTORTED_BOUNDS.has(effectId)) return undefined
   if (!input.drawn) return null
@@ -47,12 +48,11 @@ export function effectRegion(
 
 /** Whether a later effect makes transparent pixels visible. Their colours then count, wherever they are. */
 function isShownLater({ index, job }: EffectJob): boolean {
-  return job.state.effects.slice(index + 1).some(({ effectId, params }) => {
-    // What mixes neighbours weights them by their alpha.
-    if (hasReach(effectId)) return false
-    const passes = EffectRegistry.get(effectId)?.passes ?? []
-    return passes.some(({ staysWithin }) => staysWithin?.(params) === false)
-  })
+  return job.state.effects
+    .slice(index + 1)
+    .some(({ effectId, params }) =>
+      EffectRegistry.get(effectId)?.passes.some((pass) => pass.showsHiddenColor?.(params)),
+    )
 }
 
 /** The pixels that one pass has to draw; `region` is that of the whole effect. */

@@ -1,17 +1,14 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
+import { COVERAGE_GLSL, PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
 import { intersectPixels } from '../gpu/pixel-rect.ts'
 
 // uTex0 an effect's output, straight; 0 to 5 buffer to layer, 20, 21 the rectangle's centre, 22, 23 its size.
-const CLIP_RECT_FRAG = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}
+const CLIP_RECT_FRAG = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}${COVERAGE_GLSL}
 void main() {
   vec4 c = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
-  vec2 inner = U_PARAMS0.zw * 0.5 - abs(toLocal(gl_FragCoord.xy) - U_PARAMS0.xy);
-  float edge = min(inner.x, inner.y);
-  float gradient = max(length(vec2(dFdx(edge), dFdy(edge))), 1e-6);
-  outColor = vec4(c.rgb, c.a * clamp(edge / gradient + 0.5, 0.0, 1.0));
+  outColor = vec4(c.rgb, c.a * coverage(toLocal(gl_FragCoord.xy) - U_PARAMS0.xy, U_PARAMS0.zw));
 }
 `
 

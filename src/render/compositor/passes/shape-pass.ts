@@ -58,7 +58,7 @@ const MAIN_GLSL = `void main() {
   float gradient = max(length(vec2(dFdx(d), dFdy(d))), 1e-6);
   float fill = U_COLOR1.a * clamp(0.5 - d / gradient, 0.0, 1.0);
   if (U_PARAMS0.y <= 0.01 || U_COLOR2.a <= 0.001) {
-    outColor = vec4(U_COLOR1.rgb, fill * ${SHOWN_GLSL});
+    outColor = fill > 0.0 ? vec4(U_COLOR1.rgb, fill * ${SHOWN_GLSL}) : vec4(0.0);
     return;
   }
   float stroke = U_COLOR2.a * clamp(0.5 - (abs(d) - U_PARAMS0.y * 0.5) / gradient, 0.0, 1.0);
@@ -71,7 +71,9 @@ const MAIN_GLSL = `void main() {
 // Distances are of no use at sharp corners.
 const SHARP_RECTANGLE_FRAG = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}${COVERAGE_GLSL}
 void main() {
-  outColor = vec4(U_COLOR1.rgb, U_COLOR1.a * coverage(toLocal(gl_FragCoord.xy), U_SIZE.xy) * ${SHOWN_GLSL});
+  float inside = coverage(toLocal(gl_FragCoord.xy), U_SIZE.xy);
+  // Colour round the shape would show as a frame under effects that make transparent pixels opaque.
+  outColor = inside > 1e-6 ? vec4(U_COLOR1.rgb, U_COLOR1.a * inside * ${SHOWN_GLSL}) : vec4(0.0);
 }
 `
 

@@ -1,6 +1,6 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { PARTICLE_BUDGET_LIMIT, PARTICLE_RATE_LIMIT, particleParam } from '../../effects/catalogue/particle-emitter.ts'
-import { clamp } from '../../effects/catalogue/param-values.ts'
 import type { ParticleSimulationRequest } from './particle-types.ts'
 
 export const SIMULATION_BYTES = 256 * 1024 * 1024

@@ -1,6 +1,7 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { asFinite, asPoint, clamp } from '../../effects/catalogue/param-values.ts'
+import { asFinite, asPoint } from '../../effects/catalogue/param-values.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import { bounceOffWalls, collideParticle, type ParticleStep, type Surface, type Walls } from './collisions.ts'
 import type { ParticleRecords } from './emission.ts'

@@ -1,6 +1,6 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { clamp } from '../../effects/catalogue/param-values.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import type { Walls } from './collisions.ts'
 import { ParticleEmission, type ParticleRecords } from './emission.ts'

@@ -1,5 +1,5 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { PathValue, PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
-import { clamp } from './param-values.ts'
 
 // Curves are open paths in the unit square, of which shaders read up to eight points.
 

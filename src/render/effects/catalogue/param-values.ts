@@ -29,10 +29,6 @@ export function asColor(value: MaybeValue, fallback: Readonly<Color> = BLACK): R
   return isRecord(value) && 'r' in value ? (value as Color) : fallback
 }
 
-export function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value))
-}
-
 /** Turns a stored option into the number that a shader knows it by. */
 export function optionCodeLookup(codes: readonly number[]): (value: MaybeValue) => number {
   const first = codes[0] ?? 0

@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 
 export const TEMPORAL_BLUR_EFFECT_ID = 'temporal-blur'
@@ -12,8 +13,6 @@ export interface TemporalBlurSettings {
 }
 
 const SAMPLE_COUNTS = [8, 16, 32, 64] as const
-
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 export function temporalBlurSettings(params: EvaluatedParams): TemporalBlurSettings {
   const numberOf = (id: string, fallback: number) => {

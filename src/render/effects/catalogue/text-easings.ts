@@ -1,4 +1,4 @@
-import { clamp } from './param-values.ts'
+import { clamp } from '../../../base/clamp.ts'
 
 type Curve = (progress: number) => number
 

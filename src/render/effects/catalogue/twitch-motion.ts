@@ -1,6 +1,7 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
-import { asFinite, asPoint, clamp } from './param-values.ts'
+import { asFinite, asPoint } from './param-values.ts'
 
 // How the Twitch effect shakes a layer: a function of its parameters and the time alone, so that preview, export and
 // every moment of a motion blur agree.

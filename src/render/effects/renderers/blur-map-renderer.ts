@@ -1,9 +1,10 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import type { RenderTarget } from '../../compositor/engine/frame-types.ts'
 import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-targets.ts'
 import { hasFloatTargets } from '../../compositor/gpu/gpu-context.ts'
-import { asFinite, clamp } from '../catalogue/param-values.ts'
+import { asFinite } from '../catalogue/param-values.ts'
 import { BLUR_MAP_PASS } from '../shaders/blur-map-shader.ts'
 import type { BlurMapJob, PictureRenderer, RendererTools } from './renderer-types.ts'
 

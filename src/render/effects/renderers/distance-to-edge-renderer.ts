@@ -1,10 +1,11 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { RenderTarget } from '../../compositor/engine/frame-types.ts'
 import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-targets.ts'
 import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
-import { asFinite, clamp } from '../catalogue/param-values.ts'
+import { asFinite } from '../catalogue/param-values.ts'
 import {
   DISTANCE_EDGE_COMPOSITE_FRAG,
   DISTANCE_EDGE_FLOOD_FRAG,

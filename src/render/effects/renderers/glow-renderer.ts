@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
@@ -7,11 +8,12 @@ import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-target
 import { hasFloatTargets } from '../../compositor/gpu/gpu-context.ts'
 import { touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
 import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
-import { asFinite, clamp } from '../catalogue/param-values.ts'
+import { asFinite } from '../catalogue/param-values.ts'
 import {
   GLARE_COMPOSITE_FRAG,
   GLARE_DOWNSAMPLE_FRAG,
   GLARE_PREFILTER_FRAG,
+  GLARE_SMOOTH_FRAG,
   GLARE_UPSAMPLE_FRAG,
 } from '../shaders/glow-shaders.ts'
 import { toHdrVariant } from '../shaders/pass-conventions.ts'
@@ -104,7 +106,6 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
     const [largest] = lights as [RenderTarget, ...RenderTarget[]]
     const hasMore = levels.length > 1
     slots[23] = hasMore ? weight / (weight + levels[0]!.weight) : 0
-    slots[30] = Number(hasMore)
     slots.set([input.width, input.height], 8)
     const isFloat = this.#tools.targets.format !== 'rgba8'
     const key = `glare-composite${isFloat ? '-hdr' : ''}`
@@ -142,7 +143,7 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
     return lights
   }
 
-  /** The mean of all but the largest picture, by their weights. */
+  /** The mean of all but the largest picture, by their weights, smoothed for being enlarged. */
   #addUp(
     own: OwnedTargets,
     levels: readonly GlowLevel[],
@@ -150,7 +151,13 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
     slots: PassUniforms,
     format: TargetFormat,
   ): { wide: RenderTarget; weight: number } {
-    let wide = lights.at(-1)!
+    const smoothed = (picture: RenderTarget) => {
+      const smooth = own.acquire(picture.width, picture.height, format)
+      slots.set([picture.width, picture.height], 8)
+      this.#tools.pass(smooth, 'glare-smooth', GLARE_SMOOTH_FRAG, slots, [picture.texture])
+      return own.replace(picture, smooth)
+    }
+    let wide = lights.length > 1 ? smoothed(lights.at(-1)!) : lights[0]!
     let { weight } = levels.at(-1)!
     for (let index = levels.length - 2; index > 0; index--) {
       const level = levels[index]!
@@ -160,7 +167,7 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
       slots[23] = weight / (weight + level.weight)
       this.#tools.pass(sum, 'glare-upsample', GLARE_UPSAMPLE_FRAG, slots, [wide.texture, light.texture])
       own.release(light)
-      wide = own.replace(wide, sum)
+      wide = smoothed(own.replace(wide, sum))
       weight += level.weight
     }
     return { wide, weight }

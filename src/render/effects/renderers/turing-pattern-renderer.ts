@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
@@ -5,7 +6,6 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { RenderTarget, TargetFormat } from '../../compositor/engine/frame-types.ts'
 import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-targets.ts'
 import { hasFloatTargets } from '../../compositor/gpu/gpu-context.ts'
-import { clamp } from '../catalogue/param-values.ts'
 import { passProgram } from '../shaders/pass-conventions.ts'
 import { bounded } from '../shaders/pattern-param-values.ts'
 import { packTuringUniforms, STRIPES, turingType } from '../shaders/turing-pattern.ts'
@@ -59,7 +59,7 @@ export class TuringPatternRenderer implements PictureRenderer<TuringPatternJob> 
     if (bounded(params, 'mix', 100, 0, 100) === 0 || passes.length < 4) return null
     const grid = turingGrid(space.size, bounded(params, 'scale', 40, 6, 400))
     const slots = packTuringUniforms(params)
-    slots.set([...space.inverse, space.origin.x, space.origin.y, grid.cell], 0)
+    slots.set([...space.inverse, space.origin.x, space.origin.y, grid.cell, space.size.x, space.size.y], 0)
     slots[11] = job.resScale
     const seed = own.acquire(grid.width, grid.height, this.#format)
     const source = yield* job.drawSource()

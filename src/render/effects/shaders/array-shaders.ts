@@ -1,7 +1,8 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { asNumber, asPoint, clamp } from '../catalogue/param-values.ts'
+import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
 import { MOVED_INPUT_GLSL } from './warp-passes.ts'
 

@@ -82,7 +82,7 @@ function channelBlurPass(rank: number): EffectPass {
 export const CHANNEL_BLUR_PASSES: readonly EffectPass[] = [0, 1, 2, 3].map(channelBlurPass)
 
 /** Wide boxes are repeated more often, so that the result stays round. */
-export function boxCount(radius: number): number {
+function boxCount(radius: number): number {
   return Math.min(6, 2 + Math.floor(Math.log2(1 + radius / 24)))
 }
 

@@ -21,7 +21,7 @@ Roll rollOf() {
 vec3 unrolled(Roll roll, vec2 p, int fold, float turn) {
   vec2 w = p - roll.start - roll.across * roll.radius;
   vec2 first = -roll.across * roll.radius;
-  float angle = atan(first.x * w.y - first.y * w.x, dot(first, w)) + (fold == 1 ? 3.14159265 : 0.0);
+  float angle = angleOf(vec2(dot(first, w), first.x * w.y - first.y * w.x)) + (fold == 1 ? 3.14159265 : 0.0);
   float t = (angle + turn * 6.28318531) / roll.bend;
   float away = abs(t - clamp(t, 0.0, 1.0));
   if (t < 0.0 && U_PARAMS0.y < 1.5) return vec3(NOWHERE, 1e9);
@@ -80,10 +80,7 @@ export const BEND_PASS = warpPass({
 
 // 20 the style, 21 works upright, 22 the bend, 23 and 24 the distortions, in percent. Places count from the middle, in
 // half sizes of the layer, upwards.
-const WARP_MAP = `vec2 turned(vec2 v, float angle) {
-  return vec2(v.x * cos(angle) - v.y * sin(angle), v.x * sin(angle) + v.y * cos(angle));
-}
-vec2 styled(vec2 v, float style, float bend) {
+const WARP_MAP = `vec2 styled(vec2 v, float style, float bend) {
   float lift = bend * (1.0 - v.x * v.x);
   float r = length(v);
   bool isRound = r > 1e-5 && r < 1.4;

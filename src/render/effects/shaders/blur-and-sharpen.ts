@@ -4,7 +4,7 @@ import { BLUR_MAP_PASS } from './blur-map-shader.ts'
 import { blurDirection, gaussianBlur, plainBlurPass } from './gaussian-blur.ts'
 import { LENS_BLUR_PASS } from './lens-blur-shaders.ts'
 import type { EffectPassTable } from './pass-conventions.ts'
-import { RADIAL_BLUR_PASS, ZOOM_BLUR_PASS } from './path-blurs.ts'
+import { RADIAL_BLUR_PASSES, ZOOM_BLUR_PASSES } from './path-blurs.ts'
 import { DETAIL_PASS, HIGH_PASS_PASS, SHARPEN_PASS, UNSHARP_MASK_PASS } from './sharpen.ts'
 
 const GAUSSIAN_BLUR_PASS = plainBlurPass({
@@ -30,9 +30,9 @@ export const BLUR_AND_SHARPEN_PASSES: EffectPassTable = {
   'unsharp-mask': [UNSHARP_MASK_PASS],
   'detail-sharpen': [DETAIL_PASS],
   'cc-cross-blur': [CROSS_BLUR_PASS],
-  'radial-blur': [RADIAL_BLUR_PASS],
+  'radial-blur': RADIAL_BLUR_PASSES,
   'fast-box-blur': [FAST_BOX_BLUR_PASS],
   'directional-blur': [DIRECTIONAL_BLUR_PASS],
   'channel-blur': CHANNEL_BLUR_PASSES,
-  'zoom-blur': [ZOOM_BLUR_PASS],
+  'zoom-blur': ZOOM_BLUR_PASSES,
 }

@@ -8,10 +8,13 @@ export const acrossCellsGlsl = (type: 'float' | 'vec4') => `${type} acrossCells(
   vec2 last = floor((p + 0.5 * pixel) / size);
   vec2 share = clamp(((p + 0.5 * pixel - last * size) / pixel - 0.5) * 1.01 + 0.5, 0.0, 1.0);
   ${type} sum = ${type}(0.0);
-  for (int i = 0; i < 4; i++) {
-    vec2 side = vec2(i & 1, i >> 1);
-    vec2 weight = mix(1.0 - share, share, side);
-    if (weight.x * weight.y > 0.0) sum += inCell(mix(first, last, side), p) * weight.x * weight.y;
+  // Most pixels lie in one cell.
+  vec2 to = ceil(share);
+  for (float y = floor(share.y); y <= to.y; y++) {
+    for (float x = floor(share.x); x <= to.x; x++) {
+      vec2 weight = mix(1.0 - share, share, vec2(x, y));
+      sum += inCell(mix(first, last, vec2(x, y)), p) * weight.x * weight.y;
+    }
   }
   return sum;
 }

@@ -1,4 +1,5 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { areNumbers, colourPass, isBlendedAway, packNumbers } from './color-passes.ts'
 
@@ -30,8 +31,8 @@ export const INVERT_PASS: EffectPass = colourPass('invert', INVERT_FRAG, packNum
   staysWithin: (params) => asNumber(params['channel']) < 6.5,
 })
 
-/** The option that makes transparent pixels opaque when alpha is taken from it. */
-const isFullOn = (source: number) => source >= 4.5 && source < 5.5
+/** Only when alpha is taken from itself or is Full Off: transparent pixels may have any colour. */
+const keepsTransparent = (params: EvaluatedParams) => [3, 6].includes(Math.round(asNumber(params['takeAlpha'], 3)))
 
 // 20 to 23 where alpha, red, green and blue come from: red, green, blue, alpha, luminance, one, zero.
 const SHIFT_CHANNELS_FRAG = `float taken(vec4 c, float source) {
@@ -51,17 +52,12 @@ export const SHIFT_CHANNELS_PASS: EffectPass = colourPass(
   packNumbers(20, ['takeAlpha', 'takeRed', 'takeGreen', 'takeBlue']),
   {
     isNeutral: areNumbers({ takeAlpha: 3, takeRed: 0, takeGreen: 1, takeBlue: 2 }),
-    staysWithin: (params) => !isFullOn(asNumber(params['takeAlpha'])),
+    staysWithin: keepsTransparent,
   },
 )
 
 // 20 to 23 where alpha, hue, saturation and value come from: hue, saturation, value, alpha, luminance, one, zero.
-const SWAP_HSV_FRAG = `vec3 toHsv(vec3 c) {
-  float top = largest(c);
-  float range = top - smallest(c);
-  return vec3(range > 1e-6 ? hueOf(c, top, range) : 0.0, top > 1e-6 ? range / top : 0.0, top);
-}
-float taken(vec3 hsv, float alpha, float luma, float source) {
+const SWAP_HSV_FRAG = `float taken(vec3 hsv, float alpha, float luma, float source) {
   if (source < 2.5) return hsv[int(max(source, 0.0) + 0.5)];
   return source < 3.5 ? alpha : source < 4.5 ? luma : source < 5.5 ? 1.0 : 0.0;
 }
@@ -89,6 +85,6 @@ export const SWAP_HSV_PASS: EffectPass = colourPass(
   packNumbers(20, ['takeAlpha', 'takeHue', 'takeSaturation', 'takeValue']),
   {
     isNeutral: areNumbers({ takeAlpha: 3, takeHue: 0, takeSaturation: 1, takeValue: 2 }),
-    staysWithin: (params) => !isFullOn(asNumber(params['takeAlpha'])),
+    staysWithin: keepsTransparent,
   },
 )

@@ -1,6 +1,7 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { asFinite, clamp } from '../catalogue/param-values.ts'
+import { asFinite } from '../catalogue/param-values.ts'
 import { rgbOf } from './color-passes.ts'
 import { TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
@@ -181,5 +182,6 @@ export const CHROMA_KEY_PASSES: readonly EffectPass[] = [
     uniforms: packChromaKeyUniforms,
     needsOriginal: true,
     staysWithin: (params) => viewOf(params) === 0 || viewOf(params) === 3,
+    showsHiddenColor: (params) => viewOf(params) !== 0 && viewOf(params) !== 3,
   },
 ]

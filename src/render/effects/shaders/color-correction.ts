@@ -102,7 +102,7 @@ const COLOR_CORRECTION_WHEELS_FRAG = `${GRADED_GLSL}
 vec3 tinge(vec2 wheel) {
   float strength = min(length(wheel), 1.0);
   if (strength < 1e-4) return vec3(0.0);
-  return (pureHue(-atan(wheel.x, wheel.y) / 6.28318531) - 0.5) * strength;
+  return (pureHue(-angleOf(wheel.yx) / 6.28318531) - 0.5) * strength;
 }
 void main() {
   vec4 c = texelHere();

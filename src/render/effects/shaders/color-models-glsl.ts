@@ -28,7 +28,7 @@ vec2 envelopeOf(vec3 c) { return vec2(0.0, 1.0); }
 #endif
 `
 
-/** Hue in turns. `toHsl` and `fromHsl` expect colours of 0..1; hues may lie beyond. */
+/** Hue in turns. `toHsl`, `toHsv` and `fromHsl` expect colours of 0..1; hues may lie beyond. */
 export const HSL_GLSL = `float hueOf(vec3 c, float top, float range) {
   if (top == c.r) return fract((c.g - c.b) / range / 6.0 + 1.0);
   return (top == c.g ? (c.b - c.r) / range + 2.0 : (c.r - c.g) / range + 4.0) / 6.0;
@@ -40,6 +40,11 @@ vec3 toHsl(vec3 c) {
   if (top == bottom) return vec3(0.0, 0.0, lightness);
   float saturation = (top - bottom) / (lightness <= 0.5 ? top + bottom : 2.0 - top - bottom);
   return vec3(hueOf(c, top, top - bottom), saturation, lightness);
+}
+vec3 toHsv(vec3 c) {
+  float top = largest(c);
+  float range = top - smallest(c);
+  return vec3(range > 1e-6 ? hueOf(c, top, range) : 0.0, top > 1e-6 ? range / top : 0.0, top);
 }
 vec3 pureHue(float hue) {
   return clamp(abs(mod(6.0 * hue + vec3(0.0, 4.0, 2.0), 6.0) - 3.0) - 1.0, 0.0, 1.0);

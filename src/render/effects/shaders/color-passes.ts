@@ -13,7 +13,9 @@ export function colourPass(
   rest: Partial<EffectPass> = {},
 ): EffectPass {
   const glsl = `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${HSL_GLSL}${body}`
-  return { key, glsl, hdrGlsl: toHdrVariant(glsl), uniforms, staysWithin: () => true, ...rest }
+  const { staysWithin = () => true } = rest
+  const showsHiddenColor = (params: EvaluatedParams) => !staysWithin(params)
+  return { key, glsl, hdrGlsl: toHdrVariant(glsl), uniforms, staysWithin, showsHiddenColor, ...rest }
 }
 
 /** True when only the input shows. */

@@ -1,7 +1,8 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { GRADIENT_MIX_GLSL, gradientColorAt, gradientModeCode } from '../../../document/records/gradients.ts'
 import type { Gradient, GradientStop, PropertyValue } from '../../../document/records/value-types.ts'
-import { asNumber, clamp } from '../catalogue/param-values.ts'
+import { asNumber } from '../catalogue/param-values.ts'
 import { colourPass, isBlendedAway } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 

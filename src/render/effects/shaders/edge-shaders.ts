@@ -1,6 +1,7 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { asColor, asFinite, asNumber, clamp } from '../catalogue/param-values.ts'
+import { asColor, asFinite, asNumber } from '../catalogue/param-values.ts'
 import { BLURRED_GLSL, blurRadiusOfDisc, gaussianBlur } from './gaussian-blur.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'

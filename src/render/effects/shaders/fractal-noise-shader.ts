@@ -37,6 +37,15 @@ float meanOf(float type, float kind) {
   float fold = kind < 0.5 ? 0.5 : kind < 1.5 ? 0.255 : kind < 2.5 ? 0.303 : 0.33;
   return type < 0.5 || type > 2.5 ? 0.5 : type < 1.5 ? fold : 1.0 - fold;
 }
+// Two more noises can lead the octave astray. One loop for all three: without a GPU, branches not taken cost time too.
+float octaveAt(vec3 n, bool isLed, float kind) {
+  vec3 found = vec3(0.5);
+  for (int k = isLed ? 0 : 2; k < 3; k++) {
+    vec3 shift = k == 0 ? vec3(31.4, 47.2, 12.9) : k == 1 ? vec3(11.1, 89.3, 41.7) : vec3(found.yz - 0.5, 0.0);
+    found = vec3(found.yz, latticeNoise(n + shift, kind));
+  }
+  return found.z;
+}
 // Octaves fade out where pixels are too large for them. What only a preview can't show counts as its mean: leaving it out
 // would change the contrast.
 float octaves(vec3 n, float pixel) {
@@ -50,11 +59,7 @@ float octaves(vec3 n, float pixel) {
     if (share <= 0.0) break;
     float seen = min((1.0 - smoothstep(0.5, 1.0, pixel * exp2(i))) / share, 1.0);
     float value = meanOf(type, kind);
-    if (seen > 0.0) {
-      vec3 at = n;
-      if (type > 2.5) at.xy += vec2(latticeNoise(n + vec3(31.4, 47.2, 12.9), kind), latticeNoise(n + vec3(11.1, 89.3, 41.7), kind)) - 0.5;
-      value = mix(value, shaped(latticeNoise(at, kind), type), seen);
-    }
+    if (seen > 0.0) value = mix(value, shaped(octaveAt(n, type > 2.5, kind), type), seen);
     sum += value * weight * share;
     weights += weight * share;
     weight *= max(U_SIZE.x, 0.0);

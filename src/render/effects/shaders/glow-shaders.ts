@@ -1,7 +1,7 @@
 import { PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 
-// The four passes of a glow. Its light is linear and held by a chain of ever smaller pictures. 8 and 9 are the size of
+// The passes of a glow. Its light is linear and held by a chain of ever smaller pictures. 8 and 9 are the size of
 // the picture that is drawn, 22 the quality, 31 says that pictures have bytes and hold the square root of the light.
 
 const GLARE_COMMON_GLSL = `${PASS_HEAD_GLSL}
@@ -21,26 +21,14 @@ vec3 lightAt(sampler2D picture, vec2 uv) {
   vec3 light = textureLod(picture, uv, 0.0).rgb;
   return (U_PARAMS2.w > 0.5 ? light * light : light) * inside.x * inside.y;
 }
-vec3 smoothLightAt(sampler2D picture, vec2 uv) {
-  vec2 d = 1.0 / vec2(textureSize(picture, 0));
-  vec3 sum = vec3(0.0);
-  if (U_PARAMS0.z < 0.5) {
-    for (int i = 0; i < 4; i++) sum += lightAt(picture, uv + d * vec2(i % 2 * 2 - 1, i / 2 * 2 - 1));
-    return (4.0 * lightAt(picture, uv) + sum) / 8.0;
-  }
-  if (U_PARAMS0.z > 2.5) {
-    float row[3] = float[3](6.0, 4.0, 1.0);
-    for (int i = 0; i < 25; i++) {
-      ivec2 at = ivec2(i % 5, i / 5) - 2;
-      sum += lightAt(picture, uv + d * vec2(at) * 0.75) * row[abs(at.x)] * row[abs(at.y)];
-    }
-    return sum / 256.0;
-  }
-  for (int i = 0; i < 9; i++) {
-    ivec2 at = ivec2(i % 3, i / 3) - 1;
-    sum += lightAt(picture, uv + d * vec2(at)) * float((2 - abs(at.x)) * (2 - abs(at.y)));
-  }
-  return sum / 16.0;
+// Half a pixel beyond its border, a smoothed picture would still have a third of the light at it.
+vec3 smoothedLightAt(sampler2D picture, vec2 uv) {
+  vec2 inside = clamp(min(uv, 1.0 - uv) * vec2(textureSize(picture, 0)) + 0.5, 0.0, 1.0) * (2.0 / 3.0) + 1.0 / 3.0;
+  vec3 light = textureLod(picture, uv, 0.0).rgb;
+  return (U_PARAMS2.w > 0.5 ? light * light : light) * inside.x * inside.y;
+}
+vec3 ring(vec2 uv, vec2 a, vec2 b) {
+  return lightAt(uTex0, uv + a) + lightAt(uTex0, uv - a) + lightAt(uTex0, uv + b) + lightAt(uTex0, uv - b);
 }
 vec2 here() { return gl_FragCoord.xy / U_SIZE.xy; }
 `
@@ -60,9 +48,6 @@ void main() {
 `
 
 export const GLARE_DOWNSAMPLE_FRAG = `${GLARE_COMMON_GLSL}
-vec3 ring(vec2 uv, vec2 a, vec2 b) {
-  return lightAt(uTex0, uv + a) + lightAt(uTex0, uv - a) + lightAt(uTex0, uv + b) + lightAt(uTex0, uv - b);
-}
 void main() {
   vec2 uv = here();
   vec2 d = 1.0 / vec2(textureSize(uTex0, 0));
@@ -77,20 +62,32 @@ void main() {
 }
 `
 
-// uTex0 what the smaller pictures add up to, uTex1 this size; 23 mixes them.
-export const GLARE_UPSAMPLE_FRAG = `${GLARE_COMMON_GLSL}
+// Before a picture is enlarged, where it costs a quarter. Four reads between the texels weigh them 1, 2, 1 on each axis.
+export const GLARE_SMOOTH_FRAG = `${GLARE_COMMON_GLSL}
 void main() {
-  outColor = storedLight(mix(lightAt(uTex1, here()), smoothLightAt(uTex0, here()), U_PARAMS0.w));
+  float quality = U_PARAMS0.z;
+  vec2 d = (quality < 0.5 ? 1.0 : quality > 2.5 ? 0.5625 : 0.5) / U_SIZE.xy;
+  vec2 e = vec2(d.x, -d.y);
+  vec3 light = 0.25 * ring(here(), d, e);
+  if (quality < 0.5) light = 0.5 * (light + lightAt(uTex0, here()));
+  outColor = storedLight(light);
 }
 `
 
-// uTex0 the smaller pictures together, uTex1 the layer, uTex2 the largest picture. 23 mixes the light, 24 its intensity,
-// 25 its exposure, 26 its saturation; 27 shows it without the layer; 30 says that there are smaller pictures.
+// uTex0 what the smaller pictures add up to, smoothed; uTex1 this size; 23 mixes them.
+export const GLARE_UPSAMPLE_FRAG = `${GLARE_COMMON_GLSL}
+void main() {
+  outColor = storedLight(mix(lightAt(uTex1, here()), smoothedLightAt(uTex0, here()), U_PARAMS0.w));
+}
+`
+
+// uTex0 the smaller pictures, smoothed; uTex1 the layer, uTex2 the largest picture. 23 mixes the light, 24 its intensity,
+// 25 its exposure, 26 its saturation; 27 shows it without the layer.
 export const GLARE_COMPOSITE_FRAG = `${GLARE_COMMON_GLSL}${DITHERING_GLSL}
 void main() {
   vec4 base = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
-  vec3 wide = U_PARAMS2.z > 0.5 ? smoothLightAt(uTex0, here()) : lightAt(uTex0, here());
-  vec3 glow = mix(lightAt(uTex2, here()), wide, U_PARAMS0.w);
+  vec3 sharp = texelFetch(uTex2, ivec2(gl_FragCoord.xy), 0).rgb;
+  vec3 glow = mix(U_PARAMS2.w > 0.5 ? sharp * sharp : sharp, smoothedLightAt(uTex0, here()), U_PARAMS0.w);
   float luma = dot(glow, vec3(0.2126, 0.7152, 0.0722));
   glow = max(mix(vec3(luma), glow, U_PARAMS1.z), 0.0) * U_PARAMS1.x * exp2(U_PARAMS1.y);
   if (U_PARAMS1.w > 0.5) base = vec4(0.0);

@@ -1,8 +1,9 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
-import { asColor, asFinite, asNumber, asPoint, clamp } from '../catalogue/param-values.ts'
+import { asColor, asFinite, asNumber, asPoint } from '../catalogue/param-values.ts'
 import { GENERATED_PICTURE_GLSL } from './generated-picture-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
 

@@ -1,21 +1,16 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { asFinite, asNumber, clamp } from '../catalogue/param-values.ts'
+import { asFinite, asNumber } from '../catalogue/param-values.ts'
 import { CHROMA_KEY_PASSES, SCREEN_GREEN } from './chroma-key-shaders.ts'
-import { TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
+import { HSL_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { isBlendedAway, packNumbers, rgbOf } from './color-passes.ts'
 import { BLURRED_GLSL, gaussianBlur } from './gaussian-blur.ts'
 import { EFFECT_PRELUDE_GLSL, type EffectPassTable, packUniforms } from './pass-conventions.ts'
 
 // 12 to 14 the key colour; 20 compared by RGB, hue or chroma; 21 tolerance, 22 softness, 23 keeps the colour instead of
 // removing it, 24 shows the matte. Only alpha changes.
-const LINEAR_COLOR_KEY_FRAG = `vec3 toHsv(vec3 c) {
-  vec4 p = c.g < c.b ? vec4(c.bg, -1.0, 2.0 / 3.0) : vec4(c.gb, 0.0, -1.0 / 3.0);
-  vec4 q = c.r < p.x ? vec4(p.xyw, c.r) : vec4(c.r, p.yzx);
-  float range = q.x - min(q.w, q.y);
-  return vec3(abs(q.z + (q.w - q.y) / (6.0 * range + 1e-6)), range / (q.x + 1e-6), q.x);
-}
-vec2 chromaOf(vec3 c) {
+const LINEAR_COLOR_KEY_FRAG = `${HSL_GLSL}vec2 chromaOf(vec3 c) {
   float y = luma709(c);
   return vec2((c.b - y) / 1.8556, (c.r - y) / 1.5748);
 }

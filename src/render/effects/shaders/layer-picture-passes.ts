@@ -15,9 +15,6 @@ float pixelSize() { return 0.70710678 * length(vec2(pixelSpan(vec2(1.0, 0.0)), p
 vec2 patternCell(bool isOnLayer) {
   return floor((isOnLayer ? toLocal(gl_FragCoord.xy) : compPx()) + 1.0 / 64.0);
 }
-vec2 turned(vec2 p, float angle) {
-  return vec2(p.x * cos(angle) - p.y * sin(angle), p.x * sin(angle) + p.y * cos(angle));
-}
 `
 
 /** What differs between standard and float frames. */

@@ -63,23 +63,29 @@ vec4 rowSum(float from, float to, int row) {
   int firstBlock = int(floor(left)) >> exponent;
   int lastBlock = (int(ceil(right)) - 1) >> exponent;
   bool endsWhole = int(right) == min((lastBlock + 1) << exponent, sums.x);
+  vec4 fromLeft = toBlockEnd(left, lower, last);
+  vec4 toRight = upToEnd(right, upper, last, endsWhole);
   if (firstBlock == lastBlock) {
     // Of the two differences, the one that takes less away is the more exact.
     vec4 before = fromBlockStart(left, upper, last);
     vec4 after = endsWhole ? vec4(0.0) : toBlockEnd(right, lower, last);
-    if (dot(after, vec4(1.0)) < dot(before, vec4(1.0))) return toBlockEnd(left, lower, last) - after;
-    return upToEnd(right, upper, last, endsWhole) - before;
+    return dot(after, vec4(1.0)) < dot(before, vec4(1.0)) ? fromLeft - after : toRight - before;
   }
-  vec4 sum = toBlockEnd(left, lower, last);
+  vec4 sum = fromLeft + toRight;
   for (int block = firstBlock + 1; block < lastBlock; block++) {
     sum += texelFetch(uTex0, ivec2(block << exponent, lower), 0);
   }
-  return sum + upToEnd(right, upper, last, endsWhole);
+  return sum;
 }
+// One loop for both rows: without a GPU, branches not taken cost time too.
 vec4 spanSum(float from, float to, float row) {
   float f = fract(row);
-  vec4 sum = rowSum(from, to, int(floor(row)));
-  return f < 1e-5 ? sum : mix(sum, rowSum(from, to, int(floor(row)) + 1), f);
+  vec4 sum = vec4(0.0);
+  int k = 0;
+  do {
+    sum += rowSum(from, to, int(floor(row)) + k) * (k == 0 ? 1.0 - f : f);
+  } while (++k < 2 && f >= 1e-5);
+  return sum;
 }
 // The area under a circle of radius r from its middle up to a height, halved by its axis.
 float circleArea(float height, float r) {

@@ -23,6 +23,8 @@ vec3 turnedBack(vec3 c) { return 1.0 - c; }
 /** In composition pixels; up to here one step is enough. */
 const LARGEST_WHOLE_REACH = 12
 
+const ALPHA_CHANNEL = 1
+
 const radiusOf = (params: EvaluatedParams) => Math.max(0, asNumber(params['radius']))
 
 // 20 the smallest instead of the largest, 21 the radius, 24 the border repeats outside, 25 runs down, 26 the step: 0
@@ -31,7 +33,8 @@ const REACH_FRAG = `${TURNED_COLOUR_GLSL}vec4 tap(float distance) {
   vec2 at = gl_FragCoord.xy + (U_PARAMS1.y > 0.5 ? vec2(0.0, distance) : vec2(distance, 0.0));
   vec2 size = vec2(textureSize(uTex0, 0));
   if (U_PARAMS1.x < 0.5 && (any(lessThan(at, vec2(0.0))) || any(greaterThan(at, size)))) return vec4(0.0);
-  if (U_PARAMS1.w < 0.5) {
+  // Colours that are turned over count also where the least alpha is 0.
+  if (U_PARAMS1.w < 0.5 && U_PARAMS0.x > 0.5) {
     vec2 corner = at - 0.5;
     ivec2 last = ivec2(size) - 1;
     ivec2 low = clamp(ivec2(floor(corner)), ivec2(0), last);
@@ -107,6 +110,8 @@ export const MINIMAX_PASSES: readonly EffectPass[] = [
   ...MINIMAX_REACH_PASSES,
   layerPicturePass('minimax-channels', CHOOSE_FRAG, {
     needsOriginal: true,
+    showsHiddenColor: (params) =>
+      asNumber(params['operation']) < 0.5 && Math.round(asNumber(params['channel'])) === ALPHA_CHANNEL,
     isNeutral: (params) => radiusOf(params) <= 0,
     uniforms: (params) =>
       packUniforms((slots) => slots.set([asNumber(params['operation']), 0, asNumber(params['channel'])], 20)),

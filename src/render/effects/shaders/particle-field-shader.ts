@@ -7,8 +7,7 @@ import { PARTICLE_WALK_GLSL } from './particle-walk-glsl.ts'
 // centre, 24, 25 how far grains move in cells, 26 how much they grow, 27 turn (degrees) and 28 fade, 29 the size of the
 // noise in cells, 30 the flags.
 
-const RANDOM_GLSL = `precision highp int;
-uint mixedBits(uint h) {
+const RANDOM_GLSL = `uint mixedBits(uint h) {
   h = (h ^ (h >> 16)) * 0x7feb352du;
   h = (h ^ (h >> 15)) * 0x846ca68bu;
   return h ^ (h >> 16);
@@ -111,7 +110,7 @@ vec4 stampAt(vec2 p, vec2 reach) {
 }
 float toPolygon(vec2 p, float sides, float turn) {
   float part = TAU / sides;
-  return length(p) * cos(mod(atan(p.y, p.x) + turn, part) - 0.5 * part);
+  return length(p) * cos(mod(angleOf(p) + turn, part) - 0.5 * part);
 }
 // From its edge, below 0 inside. a is the way from its middle to the nearest point of the edge.
 float toShape(vec2 p, float a) {

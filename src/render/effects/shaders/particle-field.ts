@@ -1,6 +1,7 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { asFinite, asNumber, asPoint, clamp } from '../catalogue/param-values.ts'
+import { asFinite, asNumber, asPoint } from '../catalogue/param-values.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { PARTICLE_FIELD_FRAG } from './particle-field-shader.ts'
 import { type EffectPassTable, packUniforms } from './pass-conventions.ts'

@@ -49,7 +49,7 @@ Walk walkFor(vec2 p, Field field) {
   w.center = U_PARAMS0.zw;
   vec2 d = p - w.center;
   w.away = length(d);
-  w.turn = atan(d.y, d.x) / TAU;
+  w.turn = angleOf(d) / TAU;
   if (w.distribution == 4) findLattice(w);
   return w;
 }

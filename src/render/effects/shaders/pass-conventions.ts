@@ -1,33 +1,10 @@
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
-import { ALPHA_GLSL, UBLOCK_PRELUDE_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { ANGLES_GLSL, SAMPLE_STRAIGHT_GLSL, UBLOCK_PRELUDE_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 
-/**
- * The passes of a family of effects by effect id, in the order in which they run. An empty list marks an effect
- * whose passes are still to be written.
- */
+/** The passes of a family of effects by effect id, in the order in which they run. */
 export type EffectPassTable = Readonly<Record<string, readonly EffectPass[]>>
 
 const VERSION_LINE = '#version 300 es'
-
-/**
- * Reads a picture between its texels. Pictures hold straight alpha, so the filter of the GPU would mix the colour of
- * transparent texels into every edge; this weights each of the four texels by its alpha. Positions are buffer pixels,
- * texel centres at half-integers, and the border texel repeats outside.
- * `sampleStraight` gives the colour as passes write it, `samplePremultiplied` a summand for averages.
- */
-const STRAIGHT_SAMPLING_GLSL = `vec4 samplePremultiplied(sampler2D picture, vec2 position) {
-  ivec2 last = textureSize(picture, 0) - 1;
-  vec2 corner = clamp(position - 0.5, vec2(-1.0), vec2(last) + 1.0);
-  vec2 cell = floor(corner);
-  vec2 f = corner - cell;
-  ivec2 a = clamp(ivec2(cell), ivec2(0), last);
-  ivec2 b = clamp(ivec2(cell) + 1, ivec2(0), last);
-  vec4 top = mix(premultiplied(texelFetch(picture, a, 0)), premultiplied(texelFetch(picture, ivec2(b.x, a.y), 0)), f.x);
-  vec4 bottom = mix(premultiplied(texelFetch(picture, ivec2(a.x, b.y), 0)), premultiplied(texelFetch(picture, b, 0)), f.x);
-  return mix(top, bottom, f.y);
-}
-vec4 sampleStraight(sampler2D picture, vec2 position) { return straight(samplePremultiplied(picture, position)); }
-`
 
 /**
  * Starts the shader of every effect pass. Lengths in composition pixels go through `bufferPx`; `compPx` is the
@@ -41,7 +18,7 @@ float effectRes() { return U_SIZE.w > 0.0 ? U_SIZE.w : 1.0; }
 vec2 compPx() { return (gl_FragCoord.xy - uOrigin) / effectRes(); }
 float bufferPx(float length) { return length * effectRes(); }
 vec2 bufferPx(vec2 offset) { return offset * effectRes(); }
-${ALPHA_GLSL}${STRAIGHT_SAMPLING_GLSL}`
+${SAMPLE_STRAIGHT_GLSL}${ANGLES_GLSL}`
 
 /** The shader for float frames, where it must neither clamp to 0..1 nor expect display values. */
 export function toHdrVariant(source: string): string {

@@ -1,4 +1,5 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { FROM_LOCAL_GLSL, TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
@@ -6,34 +7,52 @@ import { qualityScale } from '../catalogue/quality.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
-// Each pixel is the mean of what lies on a path round or towards a centre. `along` gives a point of the path, for t from
-// 0 to 1, in the layer's space; `weightAt` how much it counts. 23 keeps the alpha; 24 and 25 the centre; 26 the quality
-// scale. Long paths are read more often, at most 256 times; what is left out then differs from pixel to pixel.
-const PATH_BLUR_FRAG = `float pathLength(vec2 p) {
+// So that one read of the GPU's filter mixes four texels rightly.
+const PREMULTIPLY_PASS: EffectPass = {
+  key: 'premultiply',
+  glsl: `${EFFECT_PRELUDE_GLSL}void main() { fragColor = premultiplied(texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0)); }`,
+  uniforms: () => packUniforms(() => {}),
+}
+
+// Each pixel is the mean of what lies on a path round or towards a centre. For the way `d` from the centre to the pixel,
+// in the layer's space, `along` gives the way to a point of the path, for t from 0 to 1; `next` the one `step` further;
+// `weightAt` how much it counts. uTex0 is premultiplied, uTex1 straight. 23 keeps the alpha; 24 and 25 the centre; 26
+// the quality scale. Long paths are read more often, at most 256 times; what is left out differs from pixel to pixel.
+const PATH_BLUR_FRAG = `uniform sampler2D uTex1;
+float pathLength(vec2 d, mat2 toBuffer) {
   float length = 0.0;
-  vec2 before = fromLocal(along(p, 0.0));
-  for (int i = 1; i <= 8; i++) {
-    vec2 next = fromLocal(along(p, float(i) / 8.0));
-    length += distance(before, next);
-    before = next;
+  vec2 at = along(d, 0.0);
+  vec2 step = stepOf(0.125);
+  for (float t = 0.125; t <= 1.0; t += 0.125) {
+    vec2 further = next(d, at, step, t);
+    length += distance(toBuffer * at, toBuffer * further);
+    at = further;
   }
   return length;
 }
 void main() {
-  vec4 here = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
+  vec4 here = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
   fragColor = here;
   if (isStill() || abs(U_M0.x * U_M0.w - U_M0.z * U_M0.y) < 1e-9) return;
-  vec2 p = toLocal(gl_FragCoord.xy);
-  float length = pathLength(p);
+  mat2 toBuffer = inverse(mat2(U_M0));
+  vec2 d = toLocal(gl_FragCoord.xy) - U_PARAMS1.xy;
+  float length = pathLength(d, toBuffer);
   float count = clamp(ceil(length * min(U_PARAMS1.z, 1.0)), clamp(samples(), 4.0, 256.0), 256.0);
-  float shift = length > count ? pixelNoise(floor(gl_FragCoord.xy)) : 0.5;
+  float t = (length > count ? pixelNoise(floor(gl_FragCoord.xy)) : 0.5) / count;
+  vec2 size = vec2(textureSize(uTex0, 0));
+  mat2 toTexture = mat2(toBuffer[0] / size, toBuffer[1] / size);
+  vec2 center = fromLocal(U_PARAMS1.xy) / size;
+  float stride = 1.0 / count;
+  vec2 step = stepOf(stride);
+  vec2 at = along(d, t);
   vec4 sum = vec4(0.0);
   float weights = 0.0;
   for (float i = 0.0; i < count; i++) {
-    float t = (i + shift) / count;
     float weight = weightAt(t);
-    sum += samplePremultiplied(uTex0, fromLocal(along(p, t))) * weight;
+    sum += textureLod(uTex0, center + toTexture * at, 0.0) * weight;
     weights += weight;
+    t += stride;
+    at = next(d, at, step, t);
   }
   vec4 result = straight(sum / max(weights, 1e-5));
   if (U_PARAMS0.w > 0.5) result.a = here.a;
@@ -44,11 +63,11 @@ void main() {
 // 20 turns, or moves towards the centre, all along or fading; 21 by how many degrees or percent; 22 samples.
 const RADIAL_PATH_GLSL = `bool isStill() { return U_PARAMS0.y < 0.001; }
 float samples() { return U_PARAMS0.z; }
-vec2 along(vec2 p, float t) {
-  vec2 d = p - U_PARAMS1.xy;
-  if (U_PARAMS0.x > 0.5) return U_PARAMS1.xy + d * (1.0 - clamp(U_PARAMS0.y / 100.0 * t, 0.0, 1.0));
-  float angle = radians(U_PARAMS0.y * (t - 0.5));
-  return U_PARAMS1.xy + vec2(d.x * cos(angle) - d.y * sin(angle), d.x * sin(angle) + d.y * cos(angle));
+vec2 nearer(vec2 d, float t) { return d * max(1.0 - U_PARAMS0.y * 0.01 * t, 0.0); }
+vec2 along(vec2 d, float t) { return U_PARAMS0.x > 0.5 ? nearer(d, t) : turned(d, radians(U_PARAMS0.y * (t - 0.5))); }
+vec2 stepOf(float stride) { return normalize(turned(vec2(1.0, 0.0), radians(U_PARAMS0.y * stride))); }
+vec2 next(vec2 d, vec2 at, vec2 step, float t) {
+  return U_PARAMS0.x > 0.5 ? nearer(d, t) : at * step.x + vec2(-at.y, at.x) * step.y;
 }
 float weightAt(float t) { return U_PARAMS0.x > 1.5 ? 1.0 - t : 1.0; }
 `
@@ -56,10 +75,12 @@ float weightAt(float t) { return U_PARAMS0.x > 1.5 ? 1.0 - t : 1.0; }
 // 20 outward or, below 0, inward, in percent; 21 samples; 22 fades.
 const ZOOM_PATH_GLSL = `bool isStill() { return abs(U_PARAMS0.x) < 0.001; }
 float samples() { return U_PARAMS0.y; }
-vec2 along(vec2 p, float t) {
-  float grown = 1.0 + abs(U_PARAMS0.x) / 100.0 * t;
-  return U_PARAMS1.xy + (p - U_PARAMS1.xy) * (U_PARAMS0.x > 0.0 ? 1.0 / grown : grown);
+vec2 along(vec2 d, float t) {
+  float grown = 1.0 + abs(U_PARAMS0.x) * 0.01 * t;
+  return d * (U_PARAMS0.x > 0.0 ? 1.0 / grown : grown);
 }
+vec2 stepOf(float stride) { return vec2(0.0); }
+vec2 next(vec2 d, vec2 at, vec2 step, float t) { return along(d, t); }
 float weightAt(float t) { return U_PARAMS0.z > 0.5 ? 1.0 - t : 1.0; }
 `
 
@@ -68,22 +89,25 @@ function sampleCount(amount: number, quality: PropertyValue | undefined): number
   return Math.min(256, Math.max(4, Math.ceil((Math.ceil(amount) + 1) * qualityScale(quality))))
 }
 
-function pathBlur(key: string, pathGlsl: string, amountSlot: number, uniforms: EffectPass['uniforms']): EffectPass {
+function pathBlur(key: string, pathGlsl: string, amountSlot: number, uniforms: EffectPass['uniforms']): EffectPass[] {
   const helpers = `${DITHERING_GLSL}${TO_LOCAL_GLSL}${FROM_LOCAL_GLSL}`
   const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${pathGlsl}${PATH_BLUR_FRAG}`
-  return {
+  const isNeutral = (params: EvaluatedParams) => Math.abs(asNumber(params['amount'])) < 0.001
+  const blur: EffectPass = {
     key,
     glsl,
     hdrGlsl: toHdrVariant(glsl),
     uniforms,
     layerSpace: true,
-    isNeutral: (params) => Math.abs(asNumber(params['amount'])) < 0.001,
+    needsOriginal: true,
+    isNeutral,
     staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
-    readsPerPixel: (slots) => 4 * Math.min(256, 10 * Math.abs(slots[amountSlot]!)),
+    readsPerPixel: (slots) => Math.min(256, 10 * Math.abs(slots[amountSlot]!)),
   }
+  return [{ ...PREMULTIPLY_PASS, isNeutral, staysWithin: () => true }, blur]
 }
 
-export const RADIAL_BLUR_PASS = pathBlur('cc-radial-blur', RADIAL_PATH_GLSL, 21, (params) =>
+export const RADIAL_BLUR_PASSES = pathBlur('cc-radial-blur', RADIAL_PATH_GLSL, 21, (params) =>
   packUniforms((slots) => {
     const amount = Math.max(0, asNumber(params['amount']))
     const { x, y } = asPoint(params['center'])
@@ -93,7 +117,7 @@ export const RADIAL_BLUR_PASS = pathBlur('cc-radial-blur', RADIAL_PATH_GLSL, 21,
   }),
 )
 
-export const ZOOM_BLUR_PASS = pathBlur('zoom-blur', ZOOM_PATH_GLSL, 20, (params) =>
+export const ZOOM_BLUR_PASSES = pathBlur('zoom-blur', ZOOM_PATH_GLSL, 20, (params) =>
   packUniforms((slots) => {
     const amount = asNumber(params['amount'])
     const { x, y } = asPoint(params['center'])

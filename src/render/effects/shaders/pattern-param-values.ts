@@ -1,6 +1,7 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { Color, Vec2 } from '../../../document/records/value-types.ts'
-import { asColor, asFinite, asPoint, clamp } from '../catalogue/param-values.ts'
+import { asColor, asFinite, asPoint } from '../catalogue/param-values.ts'
 
 // Patterns are generated from their parameters alone: a value that makes no sense would spoil the whole picture.
 

@@ -4,45 +4,60 @@ import { acrossCellsGlsl } from './cell-borders-glsl.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
-// Each cell has its mean colour. The first pass works it out for every row of a cell, the second for the cell.
+// Each cell has its mean colour. The first pass works it out for every row of a cell and the second for the cell, both
+// only at the few pixels where the next one looks. The last shows what lies in the middle of each cell.
 
-// 20 the size of the cells, 21 shows the colour of their middle instead, 22 keeps the layer's outline, 23 adds up rows.
-const PIXELIZE_FRAG = `vec4 tap(vec2 place) {
-  if (U_PARAMS0.z > 0.5) place = clamp(place, min(0.5 - 0.5 * U_M1.zw, 0.0), max(0.5 * U_M1.zw - 0.5, 0.0));
-  return samplePremultiplied(uTex0, fromLocal(place));
+// 20 the size of the cells, 21 keeps the layer's outline, 22 adds up rows.
+const CELLS_GLSL = `float cellSize() { return max(U_PARAMS0.x, 0.001); }
+vec2 withinOutline(vec2 place) {
+  vec2 limit = max(0.5 * U_M1.zw - 0.5, 0.0);
+  return U_PARAMS0.y > 0.5 ? clamp(place, -limit, limit) : place;
 }
-vec4 inCell(vec2 cell, vec2 p) {
-  float size = max(U_PARAMS0.x, 0.001);
-  vec2 middle = (cell + 0.5) * size;
-  if (U_PARAMS0.y > 0.5) return tap(middle);
-  vec2 way = U_PARAMS0.w > 0.5 ? vec2(0.0, 1.0) : vec2(1.0, 0.0);
-  if (U_PARAMS0.w < 0.5) middle.y = p.y;
-  float count = clamp(ceil(size / pixelSpan(way) - 0.01), 1.0, 64.0);
-  vec4 sum = vec4(0.0);
-  for (float i = 0.5; i < count; i++) sum += tap(middle + way * (i / count - 0.5) * size);
-  return sum / count;
-}
-${acrossCellsGlsl('vec4')}void main() {
-  fragColor = texelHere();
+vec4 tap(vec2 place) { return samplePremultiplied(uTex0, fromLocal(withinOutline(place))); }
+bool isBeyondOutline(vec2 p) { return U_PARAMS0.y > 0.5 && any(greaterThan(abs(p), 0.5 * U_M1.zw)); }
+`
+
+const CELL_MEANS_FRAG = `${CELLS_GLSL}void main() {
   vec2 p = toLocal(gl_FragCoord.xy);
-  if (U_PARAMS0.z > 0.5 && any(greaterThan(abs(p), 0.5 * U_M1.zw))) return;
-  float size = max(U_PARAMS0.x, 0.001);
-  fragColor = straight(U_PARAMS0.w > 0.5 ? acrossCells(p, vec2(size)) : inCell(floor(p / size), p));
+  vec2 middle = (floor(p / cellSize()) + 0.5) * cellSize();
+  vec2 way = U_PARAMS0.z > 0.5 ? vec2(0.0, 1.0) : vec2(1.0, 0.0);
+  if (U_PARAMS0.z < 0.5) middle.y = p.y;
+  // Places beyond the buffer are read at its border.
+  vec2 toBorder = min(gl_FragCoord.xy, vec2(textureSize(uTex0, 0)) - gl_FragCoord.xy);
+  bool isRead = min(toBorder.x, toBorder.y) < 1.0 || all(lessThan(abs(p - withinOutline(middle)), abs(U_M0.xy) + abs(U_M0.zw)));
+  float count = isRead ? clamp(ceil(cellSize() / pixelSpan(way) - 0.01), 1.0, 64.0) : 0.0;
+  vec4 sum = vec4(0.0);
+  for (float i = 0.5; i < count; i++) sum += tap(middle + way * (i / count - 0.5) * cellSize());
+  fragColor = isRead && !isBeyondOutline(p) ? straight(sum / count) : texelHere();
 }
 `
 
-function pixelizePass(isSecond: boolean): EffectPass {
-  return layerPicturePass('pixelate', PIXELIZE_FRAG, {
+const CELL_COLOURS_FRAG = `${CELLS_GLSL}vec4 inCell(vec2 cell, vec2 p) { return tap((cell + 0.5) * cellSize()); }
+${acrossCellsGlsl('vec4')}void main() {
+  vec2 p = toLocal(gl_FragCoord.xy);
+  if (isBeyondOutline(p)) fragColor = texelHere();
+  else fragColor = straight(acrossCells(p, vec2(cellSize())));
+}
+`
+
+function pixelizePass(key: string, body: string, isOfRows = false): EffectPass {
+  return layerPicturePass(key, body, {
     contentSpace: true,
-    isNeutral: (params) => !isSecond && asNumber(params['sharpColors']) > 0.5,
     staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
-    readsPerPixel: (slots) => 4 * Math.min(64, slots[20]!),
     uniforms: (params) =>
-      packUniforms((slots) => {
-        const settings = ['size', 'sharpColors', 'repeatEdge'].map((id) => asNumber(params[id]))
-        slots.set([...settings, Number(isSecond)], 20)
-      }),
+      packUniforms((slots) =>
+        slots.set([asNumber(params['size']), asNumber(params['repeatEdge']), Number(isOfRows)], 20),
+      ),
   })
 }
 
-export const PIXELIZE_PASSES: readonly EffectPass[] = [pixelizePass(false), pixelizePass(true)]
+const meansPass = (isOfRows: boolean): EffectPass => ({
+  ...pixelizePass('pixelate-means', CELL_MEANS_FRAG, isOfRows),
+  isNeutral: (params) => asNumber(params['sharpColors']) > 0.5,
+})
+
+export const PIXELIZE_PASSES: readonly EffectPass[] = [
+  meansPass(false),
+  meansPass(true),
+  pixelizePass('pixelate', CELL_COLOURS_FRAG),
+]

@@ -87,7 +87,9 @@ void main() {
   float size = max(U_PARAMS0.z, 1.0);
   size *= max(1.0, ceil(pixelSize() / size - 0.01));
   vec2 cell = floor(toLocal(gl_FragCoord.xy) / size + 1.0 / 64.0);
-  vec3 tone = clamp(sampleStraight(uTex0, fromLocal((cell + 0.5) * size)).rgb, 0.0, 1.0);
+  vec4 middle = sampleStraight(uTex0, fromLocal((cell + 0.5) * size));
+  // A cell at the layer's edge may have no colour in its middle.
+  vec3 tone = clamp(middle.a > 0.004 ? middle.rgb : c.rgb, 0.0, 1.0);
   if (U_PARAMS0.w > 0.5) tone = vec3(luma601(tone));
   float steps = max(U_PARAMS0.y, 2.0) - 1.0;
   tone = clamp(floor(tone * steps + threshold(cell)) / steps, 0.0, 1.0);

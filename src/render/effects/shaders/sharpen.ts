@@ -69,12 +69,13 @@ const FINE_MEAN_GLSL = `vec4 fineMean() {
   int count = min(int(ceil(radius)), 16);
   float weights[17];
   for (int k = 0; k <= count; k++) {
-    weights[k] = 0.0;
     // Its weights between pixels go to both neighbours.
-    for (float i = -U_COLOR2.y; i <= U_COLOR2.y; i++) {
+    float weight = 0.0;
+    for (float i = 1.0; i <= U_COLOR2.y; i++) {
       float at = i / U_COLOR2.y;
-      weights[k] += exp(-2.0 * at * at) * max(0.0, 1.0 - abs(float(k) - at * radius));
+      weight += exp(-2.0 * at * at) * max(0.0, 1.0 - abs(float(k) - at * radius));
     }
+    weights[k] = k == 0 ? 1.0 + 2.0 * weight : weight;
   }
   ivec2 here = ivec2(gl_FragCoord.xy);
   ivec2 last = textureSize(uTex0, 0) - 1;

@@ -1,5 +1,6 @@
+import { clamp } from '../../../base/clamp.ts'
 import { invertAffine2D } from '../../../document/geometry/affine-2d.ts'
-import { asNumber, asPoint, clamp } from '../catalogue/param-values.ts'
+import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
 import { BASIC_3D_PASS, CORNER_PIN_PASS } from './quad-shaders.ts'
 import { EXTEND_PASS } from './repeating-shaders.ts'

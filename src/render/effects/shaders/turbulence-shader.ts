@@ -1,14 +1,12 @@
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
+import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { packUniforms } from './pass-conventions.ts'
 import { PINNED_EDGE_GLSL, warpPass } from './warp-passes.ts'
 
 // 20 how far and 21 how large the bends are, 22 the octaves, 23 the evolution in turns, 24 which edges stand still,
 // 25, 26 the offset, 27 the seed, 28 how much wider than high the bends are.
-const TURBULENCE_MAP = `${PINNED_EDGE_GLSL}vec3 randomOf(vec3 v) { return fract(sin(v) * 43758.5453123); }
-vec3 gradient(vec3 cell) {
-  vec3 v = vec3(dot(cell, vec3(127.1, 311.7, 74.7)), dot(cell, vec3(269.5, 183.3, 246.1)), dot(cell, vec3(113.5, 271.9, 124.6)));
-  return normalize(randomOf(v) * 2.0 - 1.0 + 1e-4);
-}
+const TURBULENCE_MAP = `${PINNED_EDGE_GLSL}${CELL_NOISE_GLSL}vec3 randomOf(ivec3 cell) { return vec3(ivec3(cellBits(cell) >> 8u)) / 16777215.0; }
+vec3 gradient(vec3 cell) { return normalize(randomOf(ivec3(cell)) * 2.0 - 1.0 + 1e-4); }
 float noise(vec3 place) {
   vec3 cell = floor(place);
   vec3 f = place - cell;
@@ -34,11 +32,11 @@ float layeredNoise(vec3 place, float octaves) {
   }
   return sum / weights;
 }
-vec2 displacement(vec2 p) {
+vec2 exactDisplacement(vec2 p) {
   float octaves = clamp(U_PARAMS0.z, 1.0, 6.0);
   vec2 cells = max(U_PARAMS0.y, 2.0) * vec2(max(U_PARAMS2.x, 0.05), 1.0);
   vec3 place = vec3((p + U_SIZE.xy - U_PARAMS1.yz) / cells, U_PARAMS0.w);
-  place += 128.0 * randomOf(U_PARAMS1.w * vec3(12.9898, 78.233, 37.719));
+  if (U_PARAMS1.w != 0.0) place += 128.0 * randomOf(ivec3(floatBitsToInt(U_PARAMS1.w) >> 4, 0, 0));
   // Slow bends lead the quick ones, so that neighbours flow together.
   vec3 slow = 0.62 * place;
   float few = min(octaves, 3.0);
@@ -47,6 +45,10 @@ vec2 displacement(vec2 p) {
   return U_PARAMS0.x *
     vec2(layeredNoise(place + vec3(0.0, 0.0, 7.1), octaves), layeredNoise(place + vec3(17.8, -9.6, 21.4), octaves));
 }
+// The noise is worked out once for a pixel: within that, the displacement changes as it does towards the neighbours.
+vec2 displacementHere;
+mat2 displacementSlope;
+vec2 displacement(vec2 p) { return displacementHere + displacementSlope * (toInput(p) - gl_FragCoord.xy); }
 vec2 sourceOf(vec2 p) {
   float mode = U_PARAMS1.x;
   if (mode < 0.5) return p - displacement(p);
@@ -66,9 +68,17 @@ vec2 sourceOf(vec2 p) {
 }
 `
 
+const TURBULENCE_MAIN = `void main() {
+  displacementHere = exactDisplacement(toLocal(gl_FragCoord.xy));
+  displacementSlope = mat2(dFdx(displacementHere), dFdy(displacementHere));
+  fragColor = isFlat() ? unchanged() : straight(warpedPixel());
+}
+`
+
 export const TURBULENCE_PASS = warpPass({
   key: 'turbulent-displace',
   map: TURBULENCE_MAP,
+  main: TURBULENCE_MAIN,
   isSmooth: true,
   mostSamples: 4,
   isNeutral: (params) => Math.abs(asNumber(params['amount'], 50)) < 0.01,
@@ -83,6 +93,6 @@ export const TURBULENCE_PASS = warpPass({
   // A layer of noise is as much work as some reads.
   readsPerPixel: (slots) => {
     const steepness = Math.abs(slots[20]!) / Math.max(2, slots[21]!)
-    return 16 * (3 + slots[22]!) * Math.min(16, (1 + steepness) ** 2)
+    return 16 * (3 + slots[22]!) + 4 * Math.min(16, (1 + steepness) ** 2)
   },
 })

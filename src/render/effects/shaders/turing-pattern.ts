@@ -7,7 +7,7 @@ import { bounded, colorWithAlpha } from './pattern-param-values.ts'
 // A pattern that grows on a coarse grid over the layer: each cell follows what its near neighbours are and shuns what
 // those farther away are. The renderer in turing-pattern-renderer.ts runs these passes, most of them many times.
 // Cells hold the pattern from -1 to 1 as red from 0 to 1, what the layer shows there as green, and its alpha as blue.
-// 6, 7 the grid's corner on the layer, 8 the size of a cell.
+// 6, 7 the grid's corner on the layer, 8 the size of a cell, 9, 10 that of the layer.
 
 const SIGNAL_GLSL = `float signalOf(vec4 c) {
   float channel = U_PARAMS0.x;
@@ -26,10 +26,13 @@ const SEED_FRAG = `${SIGNAL_GLSL}float noiseOf(vec2 cell) {
 void main() {
   vec2 cell = floor(gl_FragCoord.xy);
   vec2 size = vec2(textureSize(uTex0, 0));
+  // The last cells reach beyond the layer; with less of it they would grow a seam along the edge.
+  vec2 inset = min(vec2(0.5 * pixelSize()), 0.5 * U_SIZE.yz);
   float signal = 0.0;
   float coverage = 0.0;
   for (int i = 0; i < 16; i++) {
-    vec2 at = fromLocal(U_M1.zw + (cell + (vec2(i & 3, i >> 2) + 0.5) * 0.25) * U_SIZE.x);
+    vec2 place = (cell + (vec2(i & 3, i >> 2) + 0.5) * 0.25) * U_SIZE.x;
+    vec2 at = fromLocal(U_M1.zw + clamp(place, inset, U_SIZE.yz - inset));
     if (any(lessThan(at, vec2(0.0))) || any(greaterThan(at, size))) continue;
     vec4 c = sampleStraight(uTex0, at);
     signal += signalOf(c) * c.a;
@@ -46,17 +49,23 @@ void main() {
 `
 
 // 12, 13 the direction, 14 how far a cell looks for what it follows and 15 for what it shuns, 25 with a sharp limit.
-const NEIGHBOURS_GLSL = `float weightOf(float t) { return U_PARAMS1.y > 0.5 ? exp(-pow(t, 8.0) / 40.0) : exp(-0.5 * t * t); }
+const NEIGHBOURS_GLSL = `vec2 weightOf(vec2 t) {
+  vec2 square = t * t;
+  vec2 fourth = square * square;
+  return exp(U_PARAMS1.y > 0.5 ? -fourth * fourth / 40.0 : -0.5 * square);
+}
 vec2 neighbours(sampler2D cells, bool isFirst) {
   float reach = min(48.0, ceil(3.0 * max(U_COLOR1.z, U_COLOR1.w)));
   vec2 size = vec2(textureSize(cells, 0));
-  vec2 sum = vec2(0.0);
-  vec2 weights = vec2(0.0);
-  for (float k = -reach; k <= reach; k++) {
-    vec2 weight = vec2(weightOf(abs(k) / U_COLOR1.z), weightOf(abs(k) / U_COLOR1.w));
-    vec4 c = textureLod(cells, (gl_FragCoord.xy + U_COLOR1.xy * k) / size, 0.0);
+  vec4 here = texelFetch(cells, ivec2(gl_FragCoord.xy), 0);
+  vec2 sum = isFirst ? here.rr : here.rg;
+  vec2 weights = vec2(1.0);
+  for (float k = 1.0; k <= reach; k++) {
+    vec2 weight = weightOf(k / U_COLOR1.zw);
+    vec2 way = U_COLOR1.xy * k;
+    vec4 c = textureLod(cells, (gl_FragCoord.xy + way) / size, 0.0) + textureLod(cells, (gl_FragCoord.xy - way) / size, 0.0);
     sum += (isFirst ? c.rr : c.rg) * weight;
-    weights += weight;
+    weights += 2.0 * weight;
   }
   return sum / weights;
 }

@@ -30,7 +30,7 @@ const CLOCK_WIPE = `float keptAt(float t, float span) {
 float kept(vec2 p) {
   p -= U_PARAMS1.xy;
   float radius = max(length(p), 1e-3);
-  float t = fract(fract((atan(p.x, p.y) - U_PARAMS0.y) / TAU) * U_PARAMS0.z);
+  float t = fract(fract((angleOf(p.yx) - U_PARAMS0.y) / TAU) * U_PARAMS0.z);
   float span = min(pixelSpan(vec2(-p.y, p.x) / radius) * U_PARAMS0.z / (TAU * radius), 1.0);
   // Where a blade begins, the pixel also shows the end of the one before.
   float seam = clamp(0.5 - min(t, 1.0 - t) / span, 0.0, 0.5);
@@ -60,7 +60,7 @@ export const RADIAL_WIPE_PASS = wipePass(
 // 21, 22 the centre, 23 points, 24 roundness, 25 the rotation, 26 the feather.
 const IRIS_WIPE = `float sizeAt(vec2 p) {
   float part = TAU / max(U_PARAMS0.w, 3.0);
-  float turn = mod(atan(p.y, p.x) - U_PARAMS1.y, part) - 0.5 * part;
+  float turn = mod(angleOf(p) - U_PARAMS1.y, part) - 0.5 * part;
   return length(p) * mix(cos(turn) / cos(0.5 * part), 1.0, clamp(U_PARAMS1.x, 0.0, 1.0));
 }
 float kept(vec2 p) {

@@ -1,5 +1,6 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { asFinite, asPoint, clamp } from '../catalogue/param-values.ts'
+import { asFinite, asPoint } from '../catalogue/param-values.ts'
 import { packUniforms } from './pass-conventions.ts'
 import { bounded } from './pattern-param-values.ts'
 import { warpPass } from './warp-passes.ts'

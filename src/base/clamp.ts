@@ -1,0 +1,4 @@
+/** The value within its limits. Where these cross, the upper one holds. */
+export function clamp(value: number, min: number, max: number): number {
+  return Math.min(max, Math.max(min, value))
+}

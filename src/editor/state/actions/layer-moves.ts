@@ -56,7 +56,7 @@ function moveLayersInTime(moves: readonly { id: string; targetIn: number }[]) {
   changeActiveComp((comp) => {
     const targets = new Map(moves.map(({ id, targetIn }) => [id, targetIn]))
     for (const { layer } of movableLayers(comp, targets.keys())) {
-      shiftLayerTime(layer, targets.get(layer.id)! - layer.inPoint)
+      shiftLayerTime(layer, targets.get(layer.id)! - layer.inPoint, { isLastChange: true })
     }
   })
 }

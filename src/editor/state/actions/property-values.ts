@@ -5,7 +5,7 @@ import { isColor, shapePropsOf } from '../../../document/records/value-predicate
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { applyStyleSnapshot, recordStyleSnapshot } from '../../../document/text/style-snapshots.ts'
 import { changeDocument } from '../document-commit.ts'
-import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
+import { getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import {
   layerStrokeWidthAt,
@@ -133,15 +133,16 @@ export function setPropertyValues(
 ): void {
   const { project, currentTime } = getState()
   const editTime = time ?? currentTime
+  // Looked up in the document: a search in the working copy takes longer than the change.
+  const present = getActiveComp(project)?.layers ?? []
+  const places = new Map(present.map(({ id }, index) => [id, index]))
   const valid = writes.filter(({ id, path, value }) => {
-    const target = findActiveLayer(project, id)
+    const target = present[places.get(id) ?? -1]
     if (!target || isLockedFlow(target, path) || !hasFiniteNumbers(value)) return false
     rememberChoice(target, path, value, editTime)
     return true
   })
   if (valid.length === 0) return
-  // Looked up in the document: a search in the working copy takes longer than the change.
-  const places = new Map(getActiveComp(project)?.layers.map(({ id }, index) => [id, index]))
   changeDocument((draft) => {
     const layers = getActiveComp(draft.project)?.layers
     for (const { id, path, value } of valid) {

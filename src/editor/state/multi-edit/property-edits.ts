@@ -8,7 +8,7 @@ import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { keyframeActions } from '../actions/keyframes.ts'
 import { keyframeDetailActions } from '../actions/keyframe-details.ts'
 import { modifierActions, type ModifierPatch } from '../actions/modifiers.ts'
-import { propertyValueActions } from '../actions/property-values.ts'
+import { propertyValueActions, type PropertyWrite } from '../actions/property-values.ts'
 import { textStyleActions } from '../actions/text-styles.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import { mapPropertyPath } from '../properties/matching-properties.ts'
@@ -17,8 +17,9 @@ import { followDrag, withEditedAxis } from '../properties/value-edits.ts'
 import { matchDimension } from '../properties/vector-dimensions.ts'
 import { getState } from '../store-state.ts'
 import { editTargets, forEachMappedTarget, multiEditTargets } from './multi-edit-targets.ts'
+import { runInUndoBatch } from '../undo-history.ts'
 
-const { setPropertyValue } = propertyValueActions
+const { setPropertyValue, setPropertyValues } = propertyValueActions
 
 /** The stroke of a text is a style of its characters. */
 function setTextStroke(textId: string, path: string, value: PropertyValue): (() => void) | null {
@@ -50,20 +51,24 @@ export function setPropertyOnSelection(
 ): void {
   const options = { interactive, ...(axis && { axis }) }
   if (multiEditTargets(layerId).length === 1) return setPropertyValue(layerId, path, value, time, options)
-  editTargets(layerId, (target, edited) => {
-    const before = keyedValue(edited, path, time)
-    if (before === undefined) return null
-    if (target === edited) return () => setPropertyValue(layerId, path, value, time, options)
-    const textStroke = target.props.type === 'text' ? setTextStroke(target.id, path, value) : null
-    if (textStroke) return textStroke
-    const mapped = mapPropertyPath(edited, path, target)
-    const own = mapped === null ? undefined : keyedValue(target, mapped, time)
-    if (mapped === null || own === undefined) return null
-    // A flat layer has no depth to change, and one in space keeps its own while flat layers are edited.
-    if (axis === 'z' && isVector(own) && !isVec3(own)) return null
-    const [from, to] = [matchDimension(before, own), matchDimension(value, own)]
-    const next = isRelative ? (followDrag(own, from, to, axis) ?? to) : withEditedAxis(own, to, axis)
-    return () => setPropertyValue(target.id, mapped, next, time, options)
+  const writes: PropertyWrite[] = []
+  runInUndoBatch(() => {
+    editTargets(layerId, (target, edited) => {
+      const before = keyedValue(edited, path, time)
+      if (before === undefined) return null
+      if (target === edited) return () => writes.push({ id: layerId, path, value })
+      const textStroke = target.props.type === 'text' ? setTextStroke(target.id, path, value) : null
+      if (textStroke) return textStroke
+      const mapped = mapPropertyPath(edited, path, target)
+      const own = mapped === null ? undefined : keyedValue(target, mapped, time)
+      if (mapped === null || own === undefined) return null
+      // A flat layer has no depth to change, and one in space keeps its own while flat layers are edited.
+      if (axis === 'z' && isVector(own) && !isVec3(own)) return null
+      const [from, to] = [matchDimension(before, own), matchDimension(value, own)]
+      const next = isRelative ? (followDrag(own, from, to, axis) ?? to) : withEditedAxis(own, to, axis)
+      return () => writes.push({ id: target.id, path: mapped, value: next })
+    })
+    setPropertyValues(writes, time, options)
   })
 }
 

@@ -76,14 +76,20 @@ export function listLayerKeyframeTimes(layer: Layer): number[] {
   return [...animatedPropertiesOf(layer)].flatMap(({ property }) => property.keyframes.map((key) => key.time))
 }
 
-/** Moves a layer with everything in it that stands at a time. Its media keep their place in the layer. */
-export function shiftLayerTime(layer: Layer, seconds: number): void {
+/**
+ * Moves a layer with everything in it that stands at a time. Its media keep their place in the layer. `isLastChange`
+ * makes it faster, for an updater that leaves the layer's keyframes alone afterwards.
+ */
+export function shiftLayerTime(layer: Layer, seconds: number, { isLastChange = false } = {}): void {
   if (seconds === 0) return
+  // Looked up in the record: going through the working copy would copy every property.
+  const keyed = [...animatedPropertiesOf(plainRecord(layer))].filter(({ property }) => property.keyframes.length > 0)
   layer.inPoint += seconds
   layer.outPoint += seconds
-  for (const { property } of animatedPropertiesOf(layer)) {
-    if (property.keyframes.length === 0) continue
-    property.keyframes = plainRecord(property.keyframes).map((key) => ({ ...key, time: key.time + seconds }))
+  for (const { path, property } of keyed) {
+    const keyframes = property.keyframes.map((key) => ({ ...key, time: key.time + seconds }))
+    // A frozen list isn't searched for working copies when the change is finished.
+    getPropertyAtPath(layer, path)!.keyframes = isLastChange ? (Object.freeze(keyframes) as typeof keyframes) : keyframes
   }
   for (const marker of layer.markers ?? []) marker.time += seconds
 }

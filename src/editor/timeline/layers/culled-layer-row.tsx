@@ -14,7 +14,7 @@ import { useEditor } from '../../kit/use-editor.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LAYER_ROW } from '../element-markers.ts'
 import type { CulledLayerRowProps, TimelineLayerRowProps } from '../layer-row-types.ts'
-import { layerRowHeight } from './layer-row-height.ts'
+import { createRowMeasure } from './layer-row-height.ts'
 import styles from './layer-row.module.css'
 import { TimelineLayerRow } from './timeline-layer-row.tsx'
 
@@ -98,6 +98,7 @@ const FrozenRow = memo(({ row }: FrozenRowProps) => <TimelineLayerRow {...row} /
 
 /** Holds the place of a row that has not been in view yet. */
 function RowSpace({ layer }: TimelineLayerRowProps) {
-  const height = useEditor((state) => layerRowHeight(state, layer))
+  const [measure] = useState(createRowMeasure)
+  const height = useEditor((state) => measure(state, layer))
   return <div style={{ height }} />
 }

@@ -1,3 +1,4 @@
+import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { EditorStoreState } from '../../state/editor-store-types.ts'
 import { producesAudio } from './layer-facts.ts'
@@ -8,22 +9,23 @@ export const LAYER_LINE_HEIGHT = 27
 export const PROPERTY_ROW_HEIGHT = 24
 
 interface MeasuredRows {
+  layer: Layer
   assets: EditorStoreState['project']['assets']
   filters: EditorStoreState['revealFilters'][string] | undefined
   count: number
 }
 
-/** Asked by every row that was never in view, at every change of the store. */
-const measured = new WeakMap<Layer, MeasuredRows>()
-
-function countPropertyRows({ project: { assets }, revealFilters }: EditorStoreState, layer: Layer): number {
-  const filters = revealFilters[layer.id]
-  const known = measured.get(layer)
-  if (known?.assets === assets && known.filters === filters) return known.count
-  const list = listLayerProperties(layer, producesAudio(layer, assets), filters)
-  const count = list.reduce((sum, { settings }) => sum + 1 + settings.length, 0)
-  measured.set(layer, { assets, filters, count })
-  return count
+/** Whether two versions of a record differ only in its times and in the keyframes of properties that had some. */
+function hasSameRows(before: unknown, next: unknown): boolean {
+  if (before === next) return true
+  if (typeof before !== 'object' || typeof next !== 'object' || !before || !next) return false
+  if (isAnimatedProperty(before) && isAnimatedProperty(next)) {
+    return before.keyframes.length > 0 && next.keyframes.length > 0 && before.modifiers === next.modifiers
+  }
+  const [a, b] = [before as Record<string, unknown>, next as Record<string, unknown>]
+  const names = Object.keys(b)
+  const isSame = (name: string) => name === 'inPoint' || name === 'outPoint' || hasSameRows(a[name], b[name])
+  return names.length === Object.keys(a).length && names.every(isSame)
 }
 
 const expandedSets = new WeakMap<readonly string[], ReadonlySet<string>>()
@@ -34,7 +36,21 @@ function isExpanded({ expandedLayerIds }: EditorStoreState, layerId: string): bo
   return ids.has(layerId)
 }
 
-/** In pixels, as the layer is drawn first: with the settings of all its modifiers when it is expanded. */
-export function layerRowHeight(state: EditorStoreState, layer: Layer): number {
-  return LAYER_LINE_HEIGHT + (isExpanded(state, layer.id) ? countPropertyRows(state, layer) * PROPERTY_ROW_HEIGHT : 0)
+/**
+ * Tells the height of one row in pixels, as it is drawn first: with the settings of all its modifiers when it is
+ * expanded. Asked by every row that was never in view, at every change of the store.
+ */
+export function createRowMeasure(): (state: EditorStoreState, layer: Layer) => number {
+  let known: MeasuredRows | null = null
+  return (state, layer) => {
+    if (!isExpanded(state, layer.id)) return LAYER_LINE_HEIGHT
+    const { assets } = state.project
+    const filters = state.revealFilters[layer.id]
+    if (known?.assets === assets && known.filters === filters && hasSameRows(known.layer, layer)) known.layer = layer
+    else {
+      const list = listLayerProperties(layer, producesAudio(layer, assets), filters)
+      known = { layer, assets, filters, count: list.reduce((sum, { settings }) => sum + 1 + settings.length, 0) }
+    }
+    return LAYER_LINE_HEIGHT + known.count * PROPERTY_ROW_HEIGHT
+  }
 }

@@ -35,42 +35,74 @@ export interface PathGeometry {
   handles: readonly PathHandle[]
 }
 
+/** A stretch of a layer's way. */
 export interface ShownPath {
   entry: PathEntry
   geometry: PathGeometry
 }
 
-/** The geometry of a layer is kept while its keys, its space and the part of it near the playhead stay the same. */
+/** Ways are made in stretches of this many keys, so that moving one key costs little in a baked layer. */
+const STRETCH_KEYS = 32
+
+interface Stretch {
+  /** After the first stretch they begin with the last key of the one before, which shows it. */
+  keys: readonly PositionKey[]
+  /** The part of their time that is near the playhead. */
+  from: number
+  to: number
+  geometry: PathGeometry
+}
+
+interface KnownWay {
+  /** All that the stretches depend on besides their keys and the playhead. */
+  view: unknown
+  stretches: Stretch[]
+}
+
+/** Keeps the geometry of each stretch while its keys, its space and the part of it near the playhead stay the same. */
 export class PathGeometries {
-  #known = new Map<string, ShownPath & { view: readonly number[] }>()
+  #known = new Map<string, KnownWay>()
 
   /** `scale` is in screen pixels per composition pixel. */
   of(entries: readonly PathEntry[], playhead: number, fps: number, scale: number): ShownPath[] {
-    const { winStart, winEnd } = pathWindow(playhead)
-    const paths = entries.map((entry) => {
-      const { layer, keys, space } = entry
-      const view = [Math.max(winStart, keys[0]!.time), Math.min(winEnd, keys.at(-1)!.time), fps, scale]
-      const known = this.#known.get(layer.id)
-      if (known?.entry.keys === keys && isSameValue([known.view, known.entry.space], [view, space])) {
-        return { entry, view, geometry: known.geometry }
-      }
-      const geometry = space.frame
-        ? projectedGeometry(entry, playhead, fps)
-        : flatGeometry(space.parent, keys, playhead, fps, scale)
-      return { entry, view, geometry }
+    const before = this.#known
+    this.#known = new Map()
+    return entries.flatMap((entry) => {
+      const view = [entry.space, fps, scale]
+      const known = before.get(entry.layer.id)
+      const stretches = stretchesOf(entry, known && isSameValue(known.view, view) ? known.stretches : [], playhead, fps, scale)
+      this.#known.set(entry.layer.id, { view, stretches })
+      return stretches.map(({ geometry }) => ({ entry, geometry }))
     })
-    this.#known = new Map(paths.map((path) => [path.entry.layer.id, path]))
-    return paths
   }
 }
 
-function projectedGeometry({ layer, keys, space }: PathEntry, playhead: number, fps: number): PathGeometry {
+function stretchesOf(entry: PathEntry, known: readonly Stretch[], playhead: number, fps: number, scale: number): Stretch[] {
+  const { winStart, winEnd } = pathWindow(playhead)
+  const { keys: all, space } = entry
+  return Array.from({ length: Math.ceil(all.length / STRETCH_KEYS) }, (_, index) => {
+    const [start, end] = [Math.max(0, index * STRETCH_KEYS - 1), Math.min(all.length, (index + 1) * STRETCH_KEYS)]
+    const [first, last] = [all[start]!.time, all[end - 1]!.time]
+    const [from, to] = last < winStart || first > winEnd ? [Infinity, Infinity] : [Math.max(winStart, first), Math.min(winEnd, last)]
+    const kept = known[index]
+    const isKept = kept?.from === from && kept.to === to && kept.keys.length === end - start
+    if (isKept && kept.keys.every((key, place) => key === all[start + place])) return kept
+    const keys = all.slice(start, end)
+    const firstShown = Math.min(index, 1)
+    const geometry = space.frame
+      ? projectedGeometry({ ...entry, keys }, firstShown, playhead, fps)
+      : flatGeometry(space.parent, keys, firstShown, playhead, fps, scale)
+    return { keys, from, to, geometry }
+  })
+}
+
+function projectedGeometry({ layer, keys, space }: PathEntry, firstShown: number, playhead: number, fps: number): PathGeometry {
   const window = { ...pathWindow(playhead), fps, tolerance: TOLERANCE }
   const { runs, dots, keys: projected } = motionPathSegments3D(space.frame!, keys, window)
   const shown = { keys: [] as PositionKey[], places: [] as Vec2[], handles: [] as PathHandle[] }
   keys.forEach((key, index) => {
     const found = projected[index]
-    if (!found?.point) return
+    if (index < firstShown || !found?.point) return
     shown.keys.push(key)
     shown.places.push(found.point)
     for (const side of ['in', 'out'] as const) {
@@ -84,6 +116,7 @@ function projectedGeometry({ layer, keys, space }: PathEntry, playhead: number, 
 function flatGeometry(
   parent: Affine2D,
   keys: readonly PositionKey[],
+  firstShown: number,
   playhead: number,
   fps: number,
   scale: number,
@@ -97,7 +130,7 @@ function flatGeometry(
   for (let index = 0; index < keys.length; index++) {
     const key = keys[index]!
     const at = place(key.value)
-    if (isNearPlayhead(key, playhead)) {
+    if (index >= firstShown && isNearPlayhead(key, playhead)) {
       shown.keys.push(key)
       shown.places.push(at)
       if (hasSpatialTangent(key.spatialIn)) shown.handles.push(flatHandle(key, 'in', key.spatialIn, place))

@@ -8,6 +8,8 @@ const DOT_RADIUS = 1.4
 const HANDLE_RADIUS = 2.6
 /** With more keys and dots than this they bury each other; the buried ones and the lines' shadows are left out. */
 const CROWD = 5000
+/** In a crowd, lines go in steps of at least this many screen pixels. */
+const CROWDED_STEP = 20
 
 export interface PaintedPath {
   geometry: PathGeometry
@@ -77,14 +79,18 @@ export function paintPaths(context: CanvasRenderingContext2D, picture: PathPictu
   context.reset()
   context.setTransform(pixelRatio, 0, 0, pixelRatio, -area.x * pixelRatio, -area.y * pixelRatio)
   context.lineJoin = 'round'
-  for (const { geometry, color } of paths) {
-    traceLines(context, geometry.runs, scale, isCrowded ? KEY_SIZE * 2 : 0)
+  context.beginPath()
+  paths.forEach(({ geometry, color }, index) => {
+    traceLines(context, geometry.runs, scale, isCrowded ? CROWDED_STEP : 0)
+    if (paths[index + 1]?.color === color) return
     if (!isCrowded) stroke(context, '#000', 2.5, 0.22)
     // Lines of one device pixel are many times cheaper than any wider ones.
     stroke(context, color, isCrowded ? Math.min(1, 1 / pixelRatio) : 1, 0.45)
-  }
+    context.beginPath()
+  })
   const marks = visibleMarks(picture, isCrowded)
   for (const { color, dots, plain } of marks) {
+    if (dots.length + plain.length === 0) continue
     context.globalAlpha = 0.8
     paintDiscs(context, dots, scale, DOT_RADIUS, color)
     context.globalAlpha = 1
@@ -93,6 +99,7 @@ export function paintPaths(context: CanvasRenderingContext2D, picture: PathPictu
   // Above all others: an unselected key of a duplicate would hide them.
   for (const { color, handles, selected } of marks) {
     if (handles.length > 0) {
+      context.beginPath()
       const ends = handles.map(({ end }) => end)
       traceLines(
         context,
@@ -110,7 +117,6 @@ export function paintPaths(context: CanvasRenderingContext2D, picture: PathPictu
 
 /** Points nearer than `leastStep` screen pixels to the last one are passed over. */
 function traceLines(context: CanvasRenderingContext2D, runs: PathGeometry['runs'], scale: number, leastStep: number) {
-  context.beginPath()
   for (const run of runs) {
     let [lastX, lastY] = [0, 0]
     for (let index = 0; index < run.length; index++) {
@@ -140,6 +146,7 @@ function paintDiscs(
   radius: number,
   color: string,
 ) {
+  if (places.length === 0) return
   context.fillStyle = color
   for (const { x, y } of places) {
     context.beginPath()
@@ -155,10 +162,14 @@ function paintSquares(
   outline: string,
   fill: string,
 ) {
-  const paintAll = (color: string, size: number) => {
-    context.fillStyle = color
-    for (const { x, y } of places) context.fillRect(x * scale - size / 2, y * scale - size / 2, size, size)
+  if (places.length === 0) return
+  context.fillStyle = fill
+  context.strokeStyle = outline
+  context.lineWidth = OUTLINE
+  context.lineJoin = 'miter'
+  for (const { x, y } of places) {
+    const [left, top] = [x * scale - KEY_SIZE / 2, y * scale - KEY_SIZE / 2]
+    context.fillRect(left, top, KEY_SIZE, KEY_SIZE)
+    context.strokeRect(left, top, KEY_SIZE, KEY_SIZE)
   }
-  paintAll(outline, KEY_SIZE + OUTLINE)
-  if (fill !== outline) paintAll(fill, KEY_SIZE - OUTLINE)
 }

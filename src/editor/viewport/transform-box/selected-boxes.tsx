@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
@@ -26,6 +26,23 @@ export function useBoxes(layerIds: readonly string[]): LayerBox[] {
 /** While more boxes than this are dragged, they are outlines only. */
 const MOST_WHOLE_BOXES = 50
 
+/** Values, bars and the playhead move the boxes too. */
+function useIsPointerDragging(isWatching: boolean): boolean {
+  const [isDragging, setIsDragging] = useState(false)
+  useEffect(() => {
+    if (!isWatching) return
+    const watchers = new AbortController()
+    const options = { signal: watchers.signal, capture: true }
+    window.addEventListener('pointermove', ({ buttons }) => setIsDragging((buttons & 1) !== 0), options)
+    for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, () => setIsDragging(false), options)
+    return () => {
+      watchers.abort()
+      setIsDragging(false)
+    }
+  }, [isWatching])
+  return isDragging
+}
+
 interface SelectedBoxesProps {
   scale: number
   isDragging: boolean
@@ -41,7 +58,9 @@ export function SelectedBoxes({ scale, isDragging, tool, isGizmoDragged, gizmoLa
   const boxes = useBoxes(useEditor(({ selectedLayerIds }) => selectedLayerIds))
   const { colors: labelColors } = useStore(LabelColorOverrides)
   const hasTool = tool === 'select' || tool === 'anchor'
-  if (isDragging && boxes.length > MOST_WHOLE_BOXES) {
+  const isMany = boxes.length > MOST_WHOLE_BOXES
+  const isDraggingElsewhere = useIsPointerDragging(isMany)
+  if (isMany && (isDragging || isDraggingElsewhere)) {
     const colors = [...new Set(boxes.map(({ layer }) => layerLabelColor(layer, labelColors)))]
     return colors.map((color) => (
       <BoxOutlines

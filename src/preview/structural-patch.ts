@@ -46,9 +46,9 @@ function changedColumn(previous: readonly unknown[], next: readonly unknown[]): 
   if (key === undefined) return null
   const values = new Float64Array(next.length)
   for (let index = 0; index < next.length; index++) {
-    const old = previous[index]
-    const record = next[index]
-    if (!isPlainRecord(old) || !isPlainRecord(record) || !differsOnlyIn(key, old, record)) return null
+    const old = previous[index] as PlainRecord | undefined
+    const record = next[index] as PlainRecord | undefined
+    if (old?.constructor !== Object || record?.constructor !== Object || !differsOnlyIn(key, old, record)) return null
     values[index] = record[key] as number
   }
   return { kind: 'column', key, values }

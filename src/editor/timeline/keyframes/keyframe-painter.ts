@@ -1,3 +1,4 @@
+import { isSameValue } from '../../../base/same-value.ts'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import { timeToPixel } from '../../kit/time-mapping.ts'
 import { detectEasingPreset, type EasingPreset } from '../../state/properties/easing-presets.ts'
@@ -9,19 +10,24 @@ import { GLYPH_BOX, GLYPH_OUTLINE, KEYFRAME_SHAPES } from './keyframe-shapes.ts'
 export const GLYPH_SIZE = 14.4
 
 /** One picture for each shape and colour: placing it costs a hundredth of drawing the shape. */
-const sprites = new Map<string, HTMLCanvasElement>()
+const sprites = new Map<string, ImageBitmap>()
 /** More than one theme and screen need. */
 const MAX_SPRITES = 60
 
-function spriteOf(preset: EasingPreset, color: string, pixelRatio: number): HTMLCanvasElement {
+function forgetSprites() {
+  for (const sprite of sprites.values()) sprite.close()
+  sprites.clear()
+}
+
+function spriteOf(preset: EasingPreset, color: string, pixelRatio: number): ImageBitmap {
   const key = `${preset}|${color}|${pixelRatio}`
   const known = sprites.get(key)
   if (known) return known
-  if (sprites.size >= MAX_SPRITES) sprites.clear()
-  const sprite = document.createElement('canvas')
-  sprite.width = sprite.height = Math.ceil(GLYPH_SIZE * pixelRatio)
-  const context = sprite.getContext('2d')!
-  const scale = sprite.width / GLYPH_BOX
+  if (sprites.size >= MAX_SPRITES) forgetSprites()
+  const size = Math.ceil(GLYPH_SIZE * pixelRatio)
+  // Kept in the page's memory, where placing it never waits for the GPU.
+  const context = new OffscreenCanvas(size, size).getContext('2d', { willReadFrequently: true })!
+  const scale = size / GLYPH_BOX
   context.scale(scale, scale)
   context.fillStyle = context.strokeStyle = color
   context.lineWidth = GLYPH_OUTLINE
@@ -29,6 +35,7 @@ function spriteOf(preset: EasingPreset, color: string, pixelRatio: number): HTML
   const shape = new Path2D(KEYFRAME_SHAPES[preset])
   context.fill(shape)
   context.stroke(shape)
+  const sprite = context.canvas.transferToImageBitmap()
   sprites.set(key, sprite)
   return sprite
 }
@@ -49,8 +56,23 @@ export function presetOf(key: Keyframe, isHoldOnly: boolean): EasingPreset {
   return isHoldOnly ? 'hold' : detectEasingPreset(key)
 }
 
+const drawn = new WeakMap<HTMLCanvasElement, KeyframePicture>()
+
+/** The values of keyframes don't show. */
+function looksTheSame({ keyframes, selectedIds, ...view }: KeyframePicture, other: KeyframePicture): boolean {
+  const { keyframes: others, selectedIds: otherIds, ...otherView } = other
+  if (selectedIds !== otherIds || keyframes.length !== others.length || !isSameValue(view, otherView)) return false
+  return keyframes.every((key, index) => {
+    const twin = others[index]!
+    return key === twin || (key.id === twin.id && key.time === twin.time && presetOf(key, view.isHoldOnly) === presetOf(twin, view.isHoldOnly))
+  })
+}
+
 /** Draws the keyframes into a canvas that is as high as the row. Selected ones lie above the others. */
 export function drawKeyframes(canvas: HTMLCanvasElement, picture: KeyframePicture, height: number): void {
+  const before = drawn.get(canvas)
+  drawn.set(canvas, picture)
+  if (before && looksTheSame(before, picture)) return
   const { span, selectedIds, look } = picture
   const width = Math.max(1, Math.round((span.end - span.start) * look.pixelRatio))
   const rows = Math.round(height * look.pixelRatio)

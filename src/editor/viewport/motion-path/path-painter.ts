@@ -7,7 +7,7 @@ const OUTLINE = 1.5
 const DOT_RADIUS = 1.4
 const HANDLE_RADIUS = 2.6
 /** With more keys and dots than this they bury each other; the buried ones and the lines' shadows are left out. */
-const CROWD = 5000
+export const CROWD = 5000
 /** In a crowd, lines go in steps of at least this many screen pixels. */
 const CROWDED_STEP = 20
 

@@ -31,10 +31,27 @@ export const BoxDrawing = memo(function BoxDrawing({ box, color, scale, hasHandl
   )
 })
 
-/** The outlines alone, in one path. */
-export function BoxOutlines({ boxes, color, scale }: Pick<BoxDrawingProps, 'color' | 'scale'> & { boxes: LayerBox[] }) {
-  const outlines = boxes.filter((box) => !isOutOfSight(box)).map((box) => box.outline ?? box.corners)
-  return <path d={linesPath(outlines, true)} stroke={color} strokeWidth={1.5 / scale} fill="none" />
+interface ManyBoxesProps extends Pick<BoxDrawingProps, 'color' | 'scale'> {
+  boxes: readonly LayerBox[]
+  hasHandles: (box: LayerBox) => boolean
+  anchorOf: (box: LayerBox) => BoxDrawingProps['anchor']
+}
+
+/** The same for any number of boxes in three paths. */
+export function ManyBoxes({ boxes, color, scale, hasHandles, anchorOf }: ManyBoxesProps) {
+  const shown = boxes.filter((box) => !isOutOfSight(box))
+  const anchors = shown.map((box) => {
+    const anchor = anchorOf(box)
+    return anchor ? anchorPath(box.anchorComp, ANCHOR_SIZES[anchor] / scale) : ''
+  })
+  const handles = shown.map((box) => (hasHandles(box) ? handlesPath(box, scale) : ''))
+  return (
+    <g stroke={color} strokeWidth={1.5 / scale} fill="none">
+      <path d={linesPath(shown.map((box) => box.outline ?? box.corners), true)} />
+      <path d={handles.join('')} fill={color} stroke="none" />
+      <path d={anchors.join('')} />
+    </g>
+  )
 }
 
 function handlesPath(box: LayerBox, scale: number): string {

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
@@ -8,8 +8,9 @@ import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.t
 import { CornerBrackets } from '../corner-brackets.tsx'
 import { useActiveComp } from '../use-active-comp.ts'
 import { useHoveredLayer } from '../../services/viewport-input-state.ts'
-import { BoxDrawing, BoxOutlines } from './box-drawing.tsx'
+import { BoxDrawing, ManyBoxes } from './box-drawing.tsx'
 import { findBoxes } from './shown-boxes.ts'
+import { useIsPointerDragging } from '../drawing/use-is-pointer-dragging.ts'
 
 /** Boxes of layers as they are at the playhead; they follow every change of the composition. */
 export function useBoxes(layerIds: readonly string[]): LayerBox[] {
@@ -23,25 +24,8 @@ export function useBoxes(layerIds: readonly string[]): LayerBox[] {
   }, [comp, project, time, layerIds])
 }
 
-/** While more boxes than this are dragged, they are outlines only. */
+/** More boxes than this are drawn together, and as outlines only while anything is dragged. */
 const MOST_WHOLE_BOXES = 50
-
-/** Values, bars and the playhead move the boxes too. */
-function useIsPointerDragging(isWatching: boolean): boolean {
-  const [isDragging, setIsDragging] = useState(false)
-  useEffect(() => {
-    if (!isWatching) return
-    const watchers = new AbortController()
-    const options = { signal: watchers.signal, capture: true }
-    window.addEventListener('pointermove', ({ buttons }) => setIsDragging((buttons & 1) !== 0), options)
-    for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, () => setIsDragging(false), options)
-    return () => {
-      watchers.abort()
-      setIsDragging(false)
-    }
-  }, [isWatching])
-  return isDragging
-}
 
 interface SelectedBoxesProps {
   scale: number
@@ -60,14 +44,17 @@ export function SelectedBoxes({ scale, isDragging, tool, isGizmoDragged, gizmoLa
   const hasTool = tool === 'select' || tool === 'anchor'
   const isMany = boxes.length > MOST_WHOLE_BOXES
   const isDraggingElsewhere = useIsPointerDragging(isMany)
-  if (isMany && (isDragging || isDraggingElsewhere)) {
+  if (isMany) {
+    const isPlain = isDragging || isDraggingElsewhere || isGizmoDragged
     const colors = [...new Set(boxes.map(({ layer }) => layerLabelColor(layer, labelColors)))]
     return colors.map((color) => (
-      <BoxOutlines
+      <ManyBoxes
         key={color}
         boxes={boxes.filter(({ layer }) => layerLabelColor(layer, labelColors) === color)}
         color={color}
         scale={scale}
+        hasHandles={({ layer }) => !isPlain && tool === 'select' && !isLayerLockedInComp(layer, comp)}
+        anchorOf={({ layer }) => (!isPlain && hasTool && layer.id !== gizmoLayerId ? tool : null)}
       />
     ))
   }

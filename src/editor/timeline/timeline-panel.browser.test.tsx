@@ -88,7 +88,9 @@ it('lets a dragged keyframe snap to its like in a duplicate', async () => {
   if (!store().expandedLayerIds.includes(copyId)) actions.toggleExpanded(copyId)
   await redrawn()
   const [{ id: kfId }] = layerNamed('a').transform.opacity.keyframes as [Keyframe<number>]
-  const times = collectSnapTimes({ excludeKeyframes: new KeyframeSet([{ layerId: 'a', path: 'transform.opacity', kfId }]) })
+  const times = collectSnapTimes({
+    excludeKeyframes: new KeyframeSet([{ layerId: 'a', path: 'transform.opacity', kfId }]),
+  })
   expect([times.includes(1), times.includes(1.4)]).toEqual([false, true])
 })
 

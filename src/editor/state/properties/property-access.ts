@@ -89,7 +89,9 @@ export function shiftLayerTime(layer: Layer, seconds: number, { isLastChange = f
   for (const { path, property } of keyed) {
     const keyframes = property.keyframes.map((key) => ({ ...key, time: key.time + seconds }))
     // A frozen list isn't searched for working copies when the change is finished.
-    getPropertyAtPath(layer, path)!.keyframes = isLastChange ? (Object.freeze(keyframes) as typeof keyframes) : keyframes
+    getPropertyAtPath(layer, path)!.keyframes = isLastChange
+      ? (Object.freeze(keyframes) as typeof keyframes)
+      : keyframes
   }
   for (const marker of layer.markers ?? []) marker.time += seconds
 }

@@ -64,7 +64,12 @@ function looksTheSame({ keyframes, selectedIds, ...view }: KeyframePicture, othe
   if (selectedIds !== otherIds || keyframes.length !== others.length || !isSameValue(view, otherView)) return false
   return keyframes.every((key, index) => {
     const twin = others[index]!
-    return key === twin || (key.id === twin.id && key.time === twin.time && presetOf(key, view.isHoldOnly) === presetOf(twin, view.isHoldOnly))
+    return (
+      key === twin ||
+      (key.id === twin.id &&
+        key.time === twin.time &&
+        presetOf(key, view.isHoldOnly) === presetOf(twin, view.isHoldOnly))
+    )
   })
 }
 

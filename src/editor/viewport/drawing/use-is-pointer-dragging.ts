@@ -16,4 +16,3 @@ export function useIsPointerDragging(isWatching: boolean): boolean {
   }, [isWatching])
   return isDragging
 }
-

@@ -56,9 +56,17 @@ function MotionPaths({ scale, compWidth, compHeight, spaceFor }: MotionPathProps
   const surfaceRef = useRef<SVGSVGElement>(null)
   const [geometries] = useState(() => new PathGeometries())
   const entries = useMemo(() => pathEntries(comp, layerIds, time, spaceFor), [comp, layerIds, time, spaceFor])
-  const paths = useMemo(() => geometries.of(entries, time, comp.fps, scale), [geometries, entries, time, comp.fps, scale])
+  const paths = useMemo(
+    () => geometries.of(entries, time, comp.fps, scale),
+    [geometries, entries, time, comp.fps, scale],
+  )
   const painted = useMemo(
-    () => paths.map(({ entry, geometry }) => ({ geometry, color: layerLabelColor(entry.layer, colors), selectedIds: selectedKeyIds(selection, entry) })),
+    () =>
+      paths.map(({ entry, geometry }) => ({
+        geometry,
+        color: layerLabelColor(entry.layer, colors),
+        selectedIds: selectedKeyIds(selection, entry),
+      })),
     [paths, colors, selection],
   )
   useSelectAll(entries, time, spaceFor === undefined)

@@ -4,14 +4,25 @@ import type { PathEntry, PositionKey } from './path-entries.ts'
 import { PathGeometries, type ShownPath } from './path-geometry.ts'
 
 const layer = testLayer('shape', 'a')
-const baked = Array.from({ length: 100 }, (_, index): PositionKey => ({ id: `${index}`, time: index / 25, value: { x: index, y: 0 }, easing: 'linear' }))
-const entryOf = (keys: readonly PositionKey[], shift = 0): PathEntry => ({ layer, keys, space: { parent: [1, 0, 0, 1, shift, 0] } })
+const baked = Array.from({ length: 100 }, (_, index): PositionKey => ({
+  id: `${index}`,
+  time: index / 25,
+  value: { x: index, y: 0 },
+  easing: 'linear',
+}))
+const entryOf = (keys: readonly PositionKey[], shift = 0): PathEntry => ({
+  layer,
+  keys,
+  space: { parent: [1, 0, 0, 1, shift, 0] },
+})
 const places = (paths: readonly ShownPath[]) => paths.flatMap(({ geometry }) => geometry.places.map(({ x }) => x))
 
 it('shows every key of a long way once, on a line without gaps', () => {
   const paths = new PathGeometries().of([entryOf(baked)], 0, 25, 1)
   expect(places(paths)).toEqual(baked.map(({ value }) => value.x))
-  const steps = paths.flatMap(({ geometry }) => geometry.runs.flatMap((run) => run.slice(1).map(({ x }, index) => x - run[index]!.x)))
+  const steps = paths.flatMap(({ geometry }) =>
+    geometry.runs.flatMap((run) => run.slice(1).map(({ x }, index) => x - run[index]!.x)),
+  )
   expect(steps).toEqual(Array.from({ length: 99 }, () => 1))
 })
 

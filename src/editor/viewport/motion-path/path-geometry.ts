@@ -70,20 +70,33 @@ export class PathGeometries {
     return entries.flatMap((entry) => {
       const view = [entry.space, fps, scale]
       const known = before.get(entry.layer.id)
-      const stretches = stretchesOf(entry, known && isSameValue(known.view, view) ? known.stretches : [], playhead, fps, scale)
+      const stretches = stretchesOf(
+        entry,
+        known && isSameValue(known.view, view) ? known.stretches : [],
+        playhead,
+        fps,
+        scale,
+      )
       this.#known.set(entry.layer.id, { view, stretches })
       return stretches.map(({ geometry }) => ({ entry, geometry }))
     })
   }
 }
 
-function stretchesOf(entry: PathEntry, known: readonly Stretch[], playhead: number, fps: number, scale: number): Stretch[] {
+function stretchesOf(
+  entry: PathEntry,
+  known: readonly Stretch[],
+  playhead: number,
+  fps: number,
+  scale: number,
+): Stretch[] {
   const { winStart, winEnd } = pathWindow(playhead)
   const { keys: all, space } = entry
   return Array.from({ length: Math.ceil(all.length / STRETCH_KEYS) }, (_, index) => {
     const [start, end] = [Math.max(0, index * STRETCH_KEYS - 1), Math.min(all.length, (index + 1) * STRETCH_KEYS)]
     const [first, last] = [all[start]!.time, all[end - 1]!.time]
-    const [from, to] = last < winStart || first > winEnd ? [Infinity, Infinity] : [Math.max(winStart, first), Math.min(winEnd, last)]
+    const [from, to] =
+      last < winStart || first > winEnd ? [Infinity, Infinity] : [Math.max(winStart, first), Math.min(winEnd, last)]
     const kept = known[index]
     const isKept = kept?.from === from && kept.to === to && kept.keys.length === end - start
     if (isKept && kept.keys.every((key, place) => key === all[start + place])) return kept
@@ -96,7 +109,12 @@ function stretchesOf(entry: PathEntry, known: readonly Stretch[], playhead: numb
   })
 }
 
-function projectedGeometry({ layer, keys, space }: PathEntry, firstShown: number, playhead: number, fps: number): PathGeometry {
+function projectedGeometry(
+  { layer, keys, space }: PathEntry,
+  firstShown: number,
+  playhead: number,
+  fps: number,
+): PathGeometry {
   const window = { ...pathWindow(playhead), fps, tolerance: TOLERANCE }
   const { runs, dots, keys: projected } = motionPathSegments3D(space.frame!, keys, window)
   const shown = { keys: [] as PositionKey[], places: [] as Vec2[], handles: [] as PathHandle[] }

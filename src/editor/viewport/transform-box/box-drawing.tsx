@@ -47,7 +47,12 @@ export function ManyBoxes({ boxes, color, scale, hasHandles, anchorOf }: ManyBox
   const handles = shown.map((box) => (hasHandles(box) ? handlesPath(box, scale) : ''))
   return (
     <g stroke={color} strokeWidth={1.5 / scale} fill="none">
-      <path d={linesPath(shown.map((box) => box.outline ?? box.corners), true)} />
+      <path
+        d={linesPath(
+          shown.map((box) => box.outline ?? box.corners),
+          true,
+        )}
+      />
       <path d={handles.join('')} fill={color} stroke="none" />
       <path d={anchors.join('')} />
     </g>

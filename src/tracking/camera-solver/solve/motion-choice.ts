@@ -1,10 +1,10 @@
 import type { CameraSolveOptions } from '../camera-analysis-messages.ts'
 import { turnBetween } from '../math/rotations.ts'
-import { median } from '../math/statistics.ts'
+import { bestOf, median } from '../math/statistics.ts'
 import { vec3Distance, vec3Length } from '../math/three-space.ts'
 import { focalFromFov, searchFocalLength } from './focal-search.ts'
 import { solveGeneral } from './general-solve.ts'
-import { findAnchorWindow, WINDOW_LENGTH } from './keyframe-choice.ts'
+import { chooseKeyframesTurbo, findAnchorWindow, WINDOW_LENGTH } from './keyframe-choice.ts'
 import type { KeyframeSolve, Reconstruction } from './reconstruction.ts'
 import type { TrackStore } from './track-store.ts'
 import { solveTripodPan } from './tripod-solve.ts'
@@ -75,8 +75,12 @@ function standsStill({ cameras, store }: Reconstruction): boolean {
   return shifts.every((shift) => shift < 2 * store.noise)
 }
 
-/** Solves the keyframes as a camera that travels and as one on a tripod, and keeps what explains the footage. */
-export function solveKeyframes(job: SolveJob): Reconstruction | null {
+function isComplete({ keyframes }: SolveJob, { reconstruction }: KeyframeSolve): boolean {
+  return keyframes.every((frame) => reconstruction.cameras.has(frame))
+}
+
+/** Tries a camera that travels and one on a tripod, from the first keyframe or from the strongest views. */
+function solveBothWays(job: SolveJob): KeyframeSolve | null {
   const { store, keyframes, method, report } = job
   let anchor: number | undefined
   if (job.turbo && method !== 'tripodPan') {
@@ -85,8 +89,25 @@ export function solveKeyframes(job: SolveJob): Reconstruction | null {
   }
   const window = keyframes.slice(anchor).slice(0, WINDOW_LENGTH)
   const general = method === 'tripodPan' ? null : solveTravelling(job, window, anchor)
-  const triesTripod = method === 'tripodPan' || (method === 'auto' && (!general || mayBeTripod(job, window, general)))
-  const tripod = triesTripod ? solveTurning(job, window) : null
-  if (!tripod || (general && !isTripodBetter(job, tripod, general))) return general && general.reconstruction
-  return standsStill(tripod.reconstruction) ? null : tripod.reconstruction
+  const isInDoubt = () => !general || !isComplete(job, general) || mayBeTripod(job, window, general)
+  const tripod = method === 'tripodPan' || (method === 'auto' && isInDoubt()) ? solveTurning(job, window) : null
+  return !tripod || (general && !isTripodBetter(job, tripod, general)) ? general : tripod
+}
+
+/** The first keyframes mislead when a shot begins at rest or turns before it travels: the whole clip then decides. */
+function solveAgainIfPoor(job: SolveJob, first: KeyframeSolve | null): KeyframeSolve | null {
+  const { store } = job
+  const isWhole = !!first && isComplete(job, first)
+  if (job.turbo || (isWhole && first.error <= store.noise)) return first
+  const report: ReportStage = (stage, fraction) => job.report(stage, 0.6 + fraction / 30)
+  const thorough = { ...job, turbo: true, keyframes: chooseKeyframesTurbo(store), report }
+  const second = solveBothWays(thorough)
+  const coversMore = !isWhole && second && isComplete(thorough, second) && second.error <= 2 * store.noise
+  return coversMore ? second : bestOf([first, second], ({ error }) => -error)
+}
+
+/** Null when no motion explains the footage. */
+export function solveKeyframes(job: SolveJob): Reconstruction | null {
+  const reconstruction = solveAgainIfPoor(job, solveBothWays(job))?.reconstruction
+  return !reconstruction || (reconstruction.kind === 'tripod' && standsStill(reconstruction)) ? null : reconstruction
 }

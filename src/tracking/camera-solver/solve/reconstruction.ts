@@ -201,6 +201,6 @@ export function rateSolve(reconstruction: Reconstruction, keyframeCount: number)
   const { cameras, points } = reconstruction
   if (cameras.size < 2 || points.size < 8) return null
   // Frames put in between the keyframes must not count as more than all of them.
-  const coverage = Math.min(1, Math.max(0.05, cameras.size / keyframeCount))
+  const coverage = Math.min(1, cameras.size / keyframeCount)
   return { reconstruction, error: reconstruction.score() / coverage }
 }

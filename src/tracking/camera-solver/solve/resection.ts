@@ -4,6 +4,7 @@ import { vec3Lerp } from '../math/three-space.ts'
 import { bundleAdjust } from './bundle-adjust.ts'
 import type { Camera } from './bundle.ts'
 import type { Reconstruction } from './reconstruction.ts'
+import { INLIER_RANGE } from './track-store.ts'
 
 const MIN_POINTS = 6
 
@@ -53,8 +54,8 @@ function fitCamera(scene: Reconstruction, frame: number, tracks: number[], start
 }
 
 /** The camera that sees the known points as a frame does, if it explains half of them. Changes nothing. */
-export function resect(reconstruction: Reconstruction, frame: number, start: Camera): Camera | null {
-  const { noise, inlierThreshold } = reconstruction.store
+export function resect(reconstruction: Reconstruction, frame: number, start: Camera, noise = reconstruction.store.noise): Camera | null {
+  const inlierThreshold = INLIER_RANGE * noise
   const known = reconstruction.knownTracks(frame)
   if (known.length < MIN_POINTS) return null
   const tryFrom = (from: Camera) => {

@@ -44,7 +44,9 @@ function refineKeyframes(reconstruction: Reconstruction, hasFreeFocal: boolean, 
 /** Each frame is placed against the keyframes alone, so that a bad one can't lead the next astray. */
 function resectOtherFrames(reconstruction: Reconstruction, { store, turbo, report }: SolveJob): number[] {
   const place = (frame: number): Camera | null | undefined => {
-    const camera = resect(reconstruction, frame, predictPose(reconstruction, frame))
+    const start = predictPose(reconstruction, frame)
+    // The noise was measured on the whole clip; its fastest frames may well have more.
+    const camera = resect(reconstruction, frame, start) ?? resect(reconstruction, frame, start, store.expectedNoise)
     if (camera || !turbo || reconstruction.kind === 'tripod') return camera
     const clone = reconstruction.cloneWithoutOutliers()
     return registerFrameRobust(clone, frame) ? clone.cameras.get(frame) : null

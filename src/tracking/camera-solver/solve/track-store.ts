@@ -1,6 +1,9 @@
 import type { TrackingResult } from '../features/feature-tracker.ts'
 import type { Consensus, Correspondence } from '../math/ransac.ts'
 
+/** An observation within this many times the noise of its point is an inlier. */
+export const INLIER_RANGE = 4
+
 export interface SharedObservation extends Correspondence {
   track: number
 }
@@ -24,14 +27,17 @@ export class TrackStore {
   readonly v: Float64Array
   /** By pair of frames. They hold for every focal length that is tried. */
   readonly homographies = new Map<string, Consensus | null>()
-  /** Source pixels. */
+  /** Source pixels: half a pixel of the analysed frames. */
+  readonly expectedNoise: number
+  /** Source pixels. The solve lowers it once it has seen how exact the tracks are. */
   noise: number
 
   constructor({ size, frames, factor, tracks }: TrackingResult) {
     const total = tracks.reduce((sum, { positions }) => sum + positions.length / 2, 0)
     this.frameCount = frames
     this.width = size[0]
-    this.noise = Math.max(0.5, 0.5 * factor)
+    this.expectedNoise = Math.max(0.5, 0.5 * factor)
+    this.noise = this.expectedNoise
     this.byFrame = Array.from({ length: frames }, () => [])
     this.u = new Float64Array(total)
     this.v = new Float64Array(total)
@@ -48,7 +54,7 @@ export class TrackStore {
 
   /** Source pixels: an observation farther from its point is an outlier. */
   get inlierThreshold(): number {
-    return 4 * this.noise
+    return INLIER_RANGE * this.noise
   }
 
   observation(track: number, frame: number): number {

@@ -10,6 +10,7 @@ export type MotionKind = 'general' | 'tripod'
 
 /** Degrees. With less, the depth of a point is a guess. */
 const MIN_PARALLAX = 1
+const MIN_KEPT_PARALLAX = 0.2
 
 const rays = new RayMeeting()
 
@@ -118,15 +119,33 @@ export class Reconstruction {
     }
   }
 
-  /** Gives up the observations that lie too far from their points, and the points that fewer than two are left of. */
+  /** Gives up the observations that lie too far from their points, and the points that the rest can't hold in place. */
   reject(): void {
     const { store } = this
-    const counts = new Int32Array(store.tracks.length)
+    const firsts = new Int32Array(store.tracks.length).fill(store.frameCount)
+    const lasts = new Int32Array(store.tracks.length)
     this.forEachInlier((error, track, frame) => {
-      if (error <= store.inlierThreshold) counts[track]!++
-      else this.outliers[store.observation(track, frame)] = 1
+      if (error <= store.inlierThreshold) {
+        firsts[track] = Math.min(firsts[track]!, frame)
+        lasts[track] = Math.max(lasts[track]!, frame)
+      } else this.outliers[store.observation(track, frame)] = 1
     })
-    for (const track of this.points.keys()) if (counts[track]! < 2) this.points.delete(track)
+    for (const [track, point] of this.points) {
+      const [first, last] = [firsts[track]!, lasts[track]!]
+      const isHeld = first < last && (this.kind === 'tripod' || this.#hasDepth(track, point, first, last))
+      if (!isHeld) this.points.delete(track)
+    }
+  }
+
+  /** Seen from one place alone, as while the camera rests, a point slides along its ray. */
+  #hasDepth(track: number, point: Triple, first: number, last: number): boolean {
+    const { center } = this.cameras.get(first)!
+    for (let frame = last; frame > first; frame--) {
+      const camera = this.cameras.get(frame)
+      if (!camera || this.outliers[this.store.observation(track, frame)]) continue
+      if (parallaxAngle(center, camera.center, point) > MIN_KEPT_PARALLAX) return true
+    }
+    return false
   }
 
   /** Gives a point to each track without one, if it explains all solved frames within `tolerance` thresholds. */

@@ -2,6 +2,7 @@ import type { Point2 } from '../math/three-space.ts'
 import { CornerDetector } from './corner-detector.ts'
 import { GlobalMotionFallback } from './global-motion-fallback.ts'
 import { buildPyramid, type ImagePyramid, type LumaImage } from './image-pyramid.ts'
+import { ReferencePatch } from './reference-patch.ts'
 
 export interface FeatureTrackerSettings {
   /** Of the source, in pixels. */
@@ -33,6 +34,7 @@ interface LiveFeature {
   track: FeatureTrack
   /** In pixels of the analysed frames. */
   point: Point2
+  patch: ReferencePatch
 }
 
 /** Keeps some hundred well-spread features alive through the frames of a clip, which it gets in order. */
@@ -85,7 +87,7 @@ export class FeatureTracker {
     const moved = this.#motion.track(this.#previous, pyramid, points)
     this.#live = this.#live.filter((feature, index) => {
       const point = moved[index]
-      if (point) feature.point = point
+      if (point) feature.point = feature.patch.settle(pyramid[0]!, point)
       return point
     })
   }
@@ -111,7 +113,7 @@ export class FeatureTracker {
     for (const point of corners) {
       const track = { start: this.#frames, positions: [] }
       this.#tracks.push(track)
-      this.#live.push({ track, point })
+      this.#live.push({ track, point, patch: new ReferencePatch(image, point) })
     }
   }
 }

@@ -80,7 +80,7 @@ function trace(from: Triple, ray: Triple, fineness: number): number {
 }
 
 /** One frame with grain. */
-export function photograph({ rotation: r, center }: Pose, width: number, height: number, random: () => number) {
+function photograph({ rotation: r, center }: Pose, width: number, height: number, random: () => number) {
   const luma = new Float32Array(width * height)
   const ray: Triple = [0.5, 0.5, 0.5]
   for (let at = 0; at < luma.length; at++) {
@@ -121,4 +121,9 @@ export function compareWithTruth({ frames, size, averageError, methodUsed }: Cam
     turnError: (Math.max(...turns) * 180) / Math.PI,
     wayError: Math.max(...misses) / (length || 1),
   }
+}
+
+export function lumaToImage(luma: Float32Array, width: number): ImageData {
+  const pixels = new Uint8ClampedArray(4 * luma.length).map((_, at) => (at % 4 === 3 ? 255 : 255 * luma[at >> 2]!))
+  return new ImageData(pixels, width)
 }

@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest'
+import { compareWithTruth, SHOTS } from '../../../tracking/camera-solver/testing/synthetic-shots.ts'
+import { analyzeFootage, measureSlip, shootFootage } from '../testing/camera-track-trial.ts'
+
+// The bench beside this file does the same for every kind of shot, larger and longer.
+it('a square on the solved floor of rendered footage stays there in the rendered film', async () => {
+  const take = { shot: SHOTS.orbit, frames: 20, width: 480, height: 270 }
+  const footage = await shootFootage(take)
+  const solve = await analyzeFootage(footage)
+  const found = compareWithTruth(solve, take.shot)
+  expect(found).toMatchObject({ methodUsed: 'typical', unsolved: 0 })
+  expect(found.averageError).toBeLessThan(0.5)
+  expect(found.focalError).toBeLessThan(0.03)
+  const slip = await measureSlip(footage, solve)
+  expect(slip.framesSeen).toBe(take.frames)
+  expect(slip.corners).toBeLessThan(2)
+  expect(slip.rendered).toBeLessThan(2)
+}, 150_000)

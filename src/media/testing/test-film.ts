@@ -26,6 +26,10 @@ export interface TestFilm {
   isRecording?: boolean
   /** When a short tone sounds, in seconds. */
   tones?: readonly number[]
+  /** Bits a second. */
+  bitrate?: number
+  /** Draws over the grey of a frame. */
+  draw?: (context: OffscreenCanvasRenderingContext2D, index: number) => void
 }
 
 const SAMPLE_RATE = 48_000
@@ -40,6 +44,8 @@ export async function createTestFilm({
   rotation = 0,
   isRecording = false,
   tones,
+  bitrate = 1_000_000,
+  draw,
 }: TestFilm): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')!
@@ -48,7 +54,7 @@ export async function createTestFilm({
     format: isMp4 ? new Mp4OutputFormat() : new WebMOutputFormat({ appendOnly: isRecording }),
     target: new BufferTarget(),
   })
-  const source = new CanvasSource(canvas, { codec, bitrate: 1_000_000, keyFrameInterval: 0.4 })
+  const source = new CanvasSource(canvas, { codec, bitrate, keyFrameInterval: 0.4 })
   output.addVideoTrack(source, { frameRate: fps, rotation })
   const sound = tones && new AudioBufferSource({ codec: 'opus', bitrate: 192_000 })
   if (sound) output.addAudioTrack(sound)
@@ -59,6 +65,7 @@ export async function createTestFilm({
     const grey = greyOfFrame(index)
     context.fillStyle = `rgb(${grey},${grey},${grey})`
     context.fillRect(0, 0, width, height)
+    draw?.(context, index)
     await source.add(index / fps, 1 / fps)
   }
   await output.finalize()

@@ -73,7 +73,10 @@ function pickFloorPoints({ points, frames, size }: CameraTrack): number[] {
   const distance = ({ pos: [x, y, z] }: CameraTrack['points'][number]) =>
     Math.hypot((focal * x) / z, 2 * ((focal * y) / z - 0.33 * size[1]))
   const visible = points.filter(({ first }) => first === 0)
-  return visible.sort((a, b) => distance(a) - distance(b)).slice(0, 8).map(({ id }) => id)
+  return visible
+    .sort((a, b) => distance(a) - distance(b))
+    .slice(0, 8)
+    .map(({ id }) => id)
 }
 
 /** The middle of what is red in a grey picture. */
@@ -124,7 +127,10 @@ function buildSceneWithRedSquare({ comp, clip }: Footage, solve: CameraTrack): {
  */
 export async function measureSlip(footage: Footage, solve: CameraTrack) {
   const { square, half } = buildSceneWithRedSquare(footage, solve)
-  const comp = { ...activeComp(), layers: activeComp().layers.map((layer) => (layer.id === square.id ? square : layer)) }
+  const comp = {
+    ...activeComp(),
+    layers: activeComp().layers.map((layer) => (layer.id === square.id ? square : layer)),
+  }
   const corners = [0, 1, 2, 3].map((index) => ({ x: index % 3 ? half : -half, y: index < 2 ? -half : half }))
   const drawnAt = (frame: number) => corners.map((corner) => projectLayerPoint(...viewOf(comp, square, frame), corner)!)
   const onFloor = drawnAt(0).map((corner) => unprojectToLayerPlane(...viewOf(footage.comp, footage.floor, 0), corner)!)

@@ -8,7 +8,12 @@ import type { Vec3 } from '../../../document/records/value-types.ts'
 import { importMediaFile } from '../../../media/import/import-media.ts'
 import { scene } from '../../../render/testing/scene-bench.ts'
 import type { Pose } from '../../../tracking/camera-solver/math/poses.ts'
-import { FOCAL_IN_WIDTHS, lumaToImage, mottle, type Shot } from '../../../tracking/camera-solver/testing/synthetic-shots.ts'
+import {
+  FOCAL_IN_WIDTHS,
+  lumaToImage,
+  mottle,
+  type Shot,
+} from '../../../tracking/camera-solver/testing/synthetic-shots.ts'
 
 // A composition to shoot footage in: a floor, walls and boards, all mottled, under an animated camera, with grain.
 
@@ -30,7 +35,9 @@ const UNIT = 100
 const TEXTURE_SIDE = 512
 
 async function importTexture(fineness: number): Promise<Asset> {
-  const luma = new Float32Array(TEXTURE_SIDE ** 2).map((_, at) => mottle(at % TEXTURE_SIDE, Math.floor(at / TEXTURE_SIDE), fineness))
+  const luma = new Float32Array(TEXTURE_SIDE ** 2).map((_, at) =>
+    mottle(at % TEXTURE_SIDE, Math.floor(at / TEXTURE_SIDE), fineness),
+  )
   const canvas = new OffscreenCanvas(TEXTURE_SIDE, TEXTURE_SIDE)
   canvas.getContext('2d')!.putImageData(lumaToImage(luma, TEXTURE_SIDE), 0, 0)
   return (await importMediaFile(new File([await canvas.convertToBlob()], 'mottle.png', { type: 'image/png' })))!
@@ -54,7 +61,12 @@ function movingCamera(comp: Composition, { shot, frames }: Take): Layer {
   const keyed = (read: (pose: Pose) => Vec3) => ({
     value: read(shot(0)),
     keyframes: Array.from({ length: frames }, (_, frame) => {
-      return { id: `${frame}`, time: frame / comp.fps, value: read(shot(frame / (frames - 1))), easing: 'linear' as const }
+      return {
+        id: `${frame}`,
+        time: frame / comp.fps,
+        value: read(shot(frame / (frames - 1))),
+        easing: 'linear' as const,
+      }
     }),
   })
   camera.transform.position = keyed(({ center }) => inPixels(center))
@@ -66,8 +78,19 @@ function movingCamera(comp: Composition, { shot, frames }: Take): Layer {
 }
 
 function grain(comp: Composition): Layer {
-  const layer = createLayer('shape', comp, { shapeKind: 'rectangle', adjustment: true, shapeSize: { x: comp.width, y: comp.height } })
-  layer.effects = [{ id: 'grain', effectId: 'grain', enabled: true, params: { intensity: staticProperty(0.3), monochromatic: staticProperty(1) } }]
+  const layer = createLayer('shape', comp, {
+    shapeKind: 'rectangle',
+    adjustment: true,
+    shapeSize: { x: comp.width, y: comp.height },
+  })
+  layer.effects = [
+    {
+      id: 'grain',
+      effectId: 'grain',
+      enabled: true,
+      params: { intensity: staticProperty(0.3), monochromatic: staticProperty(1) },
+    },
+  ]
   return layer
 }
 

@@ -34,6 +34,8 @@ it.each([
 
 it('ends all tracks at a cut and starts new ones on the same frame', () => {
   const film = [0, 0, 0, 1, 1, 1].map((scene) => picture(500, 1, scene))
-  const spans = trackFilm(film, [WIDTH, HEIGHT], 100).tracks.map(({ start, positions }) => `${start}+${positions.length / 2}`)
+  const spans = trackFilm(film, [WIDTH, HEIGHT], 100).tracks.map(
+    ({ start, positions }) => `${start}+${positions.length / 2}`,
+  )
   expect(new Set(spans)).toEqual(new Set(['0+3', '3+3']))
 })

@@ -54,7 +54,12 @@ function fitCamera(scene: Reconstruction, frame: number, tracks: number[], start
 }
 
 /** The camera that sees the known points as a frame does, if it explains half of them. Changes nothing. */
-export function resect(reconstruction: Reconstruction, frame: number, start: Camera, noise = reconstruction.store.noise): Camera | null {
+export function resect(
+  reconstruction: Reconstruction,
+  frame: number,
+  start: Camera,
+  noise = reconstruction.store.noise,
+): Camera | null {
   const inlierThreshold = INLIER_RANGE * noise
   const known = reconstruction.knownTracks(frame)
   if (known.length < MIN_POINTS) return null

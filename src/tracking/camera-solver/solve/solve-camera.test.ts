@@ -42,7 +42,11 @@ describe('from pictures', () => {
     ['one frame', () => trackFilm([new Float32Array(480 * 270)], SIZE), 'The clip must be at least two frames long.'],
     [
       'blank footage',
-      () => trackFilm([0, 1, 2, 3].map(() => new Float32Array(480 * 270).fill(0.5)), SIZE),
+      () =>
+        trackFilm(
+          [0, 1, 2, 3].map(() => new Float32Array(480 * 270).fill(0.5)),
+          SIZE,
+        ),
       'Not enough features were tracked to solve the camera.',
     ],
     [

@@ -7,6 +7,7 @@ export const LINEAR_OUT_HANDLE: Readonly<EaseHandle> = { x: 0.333, y: 0.333 }
 export const LINEAR_IN_HANDLE: Readonly<EaseHandle> = { x: 0.667, y: 0.667 }
 
 const NEWTON_STEPS = 8
+const BISECTION_STEPS = 48
 
 /** The handle that shapes the start of the segment leaving a key. */
 export function leavingHandle(key: Keyframe, channel?: ChannelName): Readonly<EaseHandle> {
@@ -38,8 +39,17 @@ export function easeSegment(left: Keyframe, right: Keyframe, u: number, channel?
 function solveEaseCurve(out: Readonly<EaseHandle>, into: Readonly<EaseHandle>, u: number): number {
   if (u <= 0) return 0
   if (u >= 1) return 1
-  const cx = 3 * out.x
-  const bx = 3 * (into.x - out.x) - cx
+  const s = parameterAt(out.x, into.x, u)
+  const cy = 3 * out.y
+  const by = 3 * (into.y - out.y) - cy
+  const ay = 1 - cy - by
+  return ((ay * s + by) * s + cy) * s
+}
+
+/** Where along the curve its x is `u`. */
+function parameterAt(outX: number, intoX: number, u: number): number {
+  const cx = 3 * outX
+  const bx = 3 * (intoX - outX) - cx
   const ax = 1 - cx - bx
   let s = u
   for (let step = 0; step < NEWTON_STEPS; step++) {
@@ -47,10 +57,16 @@ function solveEaseCurve(out: Readonly<EaseHandle>, into: Readonly<EaseHandle>, u
     if (Math.abs(slope) < 1e-6) break
     const change = (((ax * s + bx) * s + cx) * s - u) / slope
     s = Math.min(1, Math.max(0, s - change))
-    if (Math.abs(change) < 1e-15) break
+    if (Math.abs(change) < 1e-12) return s
   }
-  const cy = 3 * out.y
-  const by = 3 * (into.y - out.y) - cy
-  const ay = 1 - cy - by
-  return ((ay * s + by) * s + cy) * s
+  // Handles of full length make the curve stand upright, where Newton's steps go astray.
+  let [low, high] = [0, 1]
+  for (let step = 0; step < BISECTION_STEPS; step++) {
+    s = (low + high) / 2
+    const x = ((ax * s + bx) * s + cx) * s
+    if (x === u) break
+    if (x < u) low = s
+    else high = s
+  }
+  return s
 }

@@ -47,7 +47,7 @@ export function canBeAdjustmentLayer(layer: Layer): boolean {
   return !layer.isNull && ADJUSTABLE_TYPES.has(layer.type)
 }
 
-/** Whether the layer's effects change what lies below it. */
+/** Whether the layer is an adjustment layer whose effects work in the composition's space instead of its own. */
 export function actsAsAdjustmentLayer(layer: Layer): boolean {
   if (!layer.adjustment) return false
   return (

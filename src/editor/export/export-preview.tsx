@@ -1,9 +1,10 @@
 import { AudioLines, Clapperboard } from 'lucide-react'
 import { useImperativeHandle, useRef, useState, type Ref } from 'react'
+import { sourceSize } from '../../render/compositor/gpu/texture-uploads.ts'
 import styles from './export-dialog.module.css'
 
 export interface ExportPreviewHandle {
-  drawFrame: (picture: () => OffscreenCanvas, force: boolean) => void
+  drawFrame: (picture: OffscreenCanvas | VideoFrame, force: boolean) => void
   clear: () => void
 }
 
@@ -16,24 +17,29 @@ interface ExportPreviewProps {
 }
 
 const INTERVAL_MS = 100
+/** Where showing a frame is slow, fewer are shown, so that it takes no more of the render's time than this. */
+const SHARE_OF_TIME = 0.02
+const LONGEST_INTERVAL_MS = 1000
 const LONGER_SIDE = 960
 const SQUARE = 12
 
 /** The frame that was rendered last, over squares where it is transparent. */
 export function ExportPreview({ ref, isAudio, width, height, hasSizeError }: ExportPreviewProps) {
   const canvasRef = useRef<HTMLCanvasElement>(null)
-  const drawnAt = useRef(-Infinity)
+  const dueAt = useRef(0)
   const [hasFrame, setHasFrame] = useState(false)
   useImperativeHandle(ref, () => ({
     drawFrame(picture, force) {
       const canvas = canvasRef.current
-      if (!canvas || (!force && performance.now() - drawnAt.current < INTERVAL_MS)) return
-      drawnAt.current = performance.now()
-      drawOverSquares(canvas, picture())
+      const start = performance.now()
+      if (!canvas || (!force && start < dueAt.current)) return
+      drawOverSquares(canvas, picture)
+      const cost = performance.now() - start
+      dueAt.current = start + Math.min(LONGEST_INTERVAL_MS, Math.max(INTERVAL_MS, cost / SHARE_OF_TIME))
       setHasFrame(true)
     },
     clear() {
-      drawnAt.current = -Infinity
+      dueAt.current = 0
       setHasFrame(false)
     },
   }))
@@ -60,13 +66,15 @@ export function ExportPreview({ ref, isAudio, width, height, hasSizeError }: Exp
   )
 }
 
-function drawOverSquares(canvas: HTMLCanvasElement, source: OffscreenCanvas) {
-  const scale = Math.min(1, LONGER_SIDE / Math.max(source.width, source.height))
-  const width = Math.max(1, Math.round(source.width * scale))
-  const height = Math.max(1, Math.round(source.height * scale))
+function drawOverSquares(canvas: HTMLCanvasElement, source: OffscreenCanvas | VideoFrame) {
+  const size = sourceSize(source)
+  const scale = Math.min(1, LONGER_SIDE / Math.max(size.width, size.height))
+  const width = Math.max(1, Math.round(size.width * scale))
+  const height = Math.max(1, Math.round(size.height * scale))
   if (canvas.width !== width) canvas.width = width
   if (canvas.height !== height) canvas.height = height
-  const context = canvas.getContext('2d', { alpha: false })
+  // Drawn by the processor: the GPU is busy with the render.
+  const context = canvas.getContext('2d', { alpha: false, willReadFrequently: true })
   if (!context) return
   context.fillStyle = '#2a2a2a'
   context.fillRect(0, 0, width, height)

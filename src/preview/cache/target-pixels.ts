@@ -1,9 +1,7 @@
-import { GpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
 import type { GpuRenderTarget } from '../../render/compositor/gpu/render-target.ts'
+import { drawingDone } from '../../render/compositor/gpu/gpu-work.ts'
 
 export type Pixels = Uint8Array<ArrayBuffer>
-
-const POLL_MS = 2
 
 /** Runs between the steps of a frame that is being drawn, so it leaves the bindings as they were. */
 function withReadTarget(gl: WebGL2RenderingContext, target: GpuRenderTarget, read: () => void) {
@@ -19,40 +17,52 @@ function withReadTarget(gl: WebGL2RenderingContext, target: GpuRenderTarget, rea
  */
 export async function readTargetPixels(gl: WebGL2RenderingContext, target: GpuRenderTarget): Promise<Pixels | null> {
   if (gl.isContextLost()) return null
-  const { width, height } = target
-  const buffer = gl.createBuffer()
-  gl.bindBuffer(gl.PIXEL_PACK_BUFFER, buffer)
-  gl.bufferData(gl.PIXEL_PACK_BUFFER, width * height * 4, gl.STREAM_READ)
-  withReadTarget(gl, target, () => gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, 0))
-  gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
+  const readBack = new ReadBack(gl, target)
   try {
-    await drawingDone(gl)
-    const pixels = new Uint8Array(width * height * 4)
-    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, buffer)
-    gl.getBufferSubData(gl.PIXEL_PACK_BUFFER, 0, pixels)
-    return pixels
-  } catch {
-    return null
+    return await readBack.read()
   } finally {
-    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
-    gl.deleteBuffer(buffer)
+    readBack.delete()
   }
 }
 
-/** A fence of its own: the engine may be drawing, and waiting for its own work, meanwhile. */
-async function drawingDone(gl: WebGL2RenderingContext) {
-  const fence = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0)
-  if (!fence) throw new GpuMemoryError('GPU fence allocation failed.')
-  gl.flush()
-  try {
-    let status: GLenum = gl.TIMEOUT_EXPIRED
-    while (status === gl.TIMEOUT_EXPIRED && !gl.isContextLost()) {
-      await new Promise((resolve) => setTimeout(resolve, POLL_MS))
-      status = gl.clientWaitSync(fence, 0, 0)
+/** The memory for reading one target as `readTargetPixels` does, for those who do that again and again. */
+export class ReadBack {
+  readonly #gl: WebGL2RenderingContext
+  readonly #target: GpuRenderTarget
+  readonly #buffer: WebGLBuffer
+  #pixels: Pixels | null = null
+
+  constructor(gl: WebGL2RenderingContext, target: GpuRenderTarget) {
+    this.#gl = gl
+    this.#target = target
+    this.#buffer = gl.createBuffer()
+    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, this.#buffer)
+    gl.bufferData(gl.PIXEL_PACK_BUFFER, target.width * target.height * 4, gl.STREAM_READ)
+    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
+  }
+
+  /** One at a time; the next one fills the same array. */
+  async read(): Promise<Pixels | null> {
+    const gl = this.#gl
+    const { width, height } = this.#target
+    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, this.#buffer)
+    withReadTarget(gl, this.#target, () => gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, 0))
+    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
+    try {
+      await drawingDone(gl)
+      this.#pixels ??= new Uint8Array(width * height * 4)
+      gl.bindBuffer(gl.PIXEL_PACK_BUFFER, this.#buffer)
+      gl.getBufferSubData(gl.PIXEL_PACK_BUFFER, 0, this.#pixels)
+      return this.#pixels
+    } catch {
+      return null
+    } finally {
+      gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
     }
-    if (status === gl.WAIT_FAILED || gl.isContextLost()) throw new GpuMemoryError('GPU completion wait failed.')
-  } finally {
-    gl.deleteSync(fence)
+  }
+
+  delete(): void {
+    this.#gl.deleteBuffer(this.#buffer)
   }
 }
 

@@ -1,7 +1,7 @@
 import { getEffectDefinition } from '../../document/effects/effect-definitions.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
-import type { OutsideTarget } from '../../render/compositor/engine/frame-types.ts'
+import type { OutsideTarget, CompositePicture } from '../../render/compositor/engine/frame-types.ts'
 import { RenderEngine, type RenderJob } from '../../render/compositor/engine/render-engine.ts'
 import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
 import { waitForGpu } from '../../render/compositor/gpu/gpu-work.ts'
@@ -13,7 +13,9 @@ import {
 import { isCalculatingParticles } from '../../render/content/particles/particle-statuses.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { drawRenderGuides, type RenderGuideOptions } from './render-guides.ts'
-import { VideoPlaneReader, type VideoPlanes } from './video-planes.ts'
+import { VideoPlaneReader } from './video-planes.ts'
+import type { Color } from '../../document/records/value-types.ts'
+import { allPixels } from '../../render/compositor/gpu/pixel-rect.ts'
 
 export interface ExportFrameOptions {
   project: Project
@@ -65,7 +67,7 @@ export class ExportFrames {
   readonly #surface: OffscreenCanvas
   readonly #gl: WebGL2RenderingContext
   readonly #engine: RenderEngine
-  /** Where frames go that only an encoder sees. */
+  /** Where frames go that only an encoder sees, when they can't be turned into planes as they were drawn. */
   readonly #target: GpuRenderTarget | null
   readonly #planes: VideoPlaneReader | null
   #canvas: OffscreenCanvas | null = null
@@ -112,24 +114,28 @@ export class ExportFrames {
     const target: OutsideTarget = this.#target
       ? { fbo: this.#target.fbo, width, height }
       : { fbo: null, width, height, flipY: true }
+    let isTaken = false
+    const takePicture = (picture: CompositePicture, background: Color) => {
+      this.#planes!.convert(picture, background)
+      isTaken = true
+    }
     if (pixels) this.#present(pixels, target)
-    else await this.#render(time, target)
+    else await this.#render({ time, target, ...(this.#planes && { takePicture }) })
     signal.throwIfAborted()
     this.#drawnTime = time
     if (!this.#target) await this.#drawOnCanvas(time)
+    else if (!isTaken)
+      takePicture({ target: this.#target, shown: allPixels(this.#target), isPremultiplied: true }, this.#comp.bgColor)
   }
 
-  /** The frame drawn last, for an encoder. The next one may be drawn before the answer comes. */
-  readPlanes(): Promise<VideoPlanes> {
-    return this.#planes!.read(this.#target!.texture)
+  /** The frame drawn last, for an encoder; times are seconds. The next one may be drawn before the answer comes. */
+  readPlanes(times: { timestamp: number; duration: number }): Promise<VideoFrame> {
+    return this.#planes!.read(times)
   }
 
-  /** The frame drawn last, to look at. */
+  /** The frame drawn last, when frames have no planes. */
   picture(): OffscreenCanvas {
-    if (!this.#target) return this.#canvas!
-    const { width, height } = this.#options
-    this.#engine.presentTexture(this.#target.texture, { fbo: null, width, height, flipY: true })
-    return this.#surface
+    return this.#canvas!
   }
 
   destroy(): void {
@@ -149,13 +155,12 @@ export class ExportFrames {
     return reader.readFrame(comp.id, frame, width, height).catch(() => null)
   }
 
-  async #render(time: number, target: OutsideTarget) {
+  async #render(frame: Pick<RenderJob, 'time' | 'target' | 'takePicture'>) {
     const job = {
+      ...frame,
       comp: this.#comp,
       compositions: this.#compositions,
       assets: this.#options.project.assets,
-      time,
-      target,
       mode: 'export' as const,
       signal: this.#options.signal,
     }

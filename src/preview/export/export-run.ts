@@ -19,7 +19,6 @@ import { isSequenceFormat, type ExportMode, type OutputFormat, type QualityValue
 import { frameFileName, outputNameOf } from './output-names.ts'
 import { outputFrameCount } from './render-settings.ts'
 import type { RenderGuideOptions } from './render-guides.ts'
-import { VIDEO_PLANES_COLOR_SPACE } from './video-planes.ts'
 
 export const MIX_SAMPLE_RATE = 48_000
 
@@ -62,8 +61,8 @@ export interface ExportReporter {
   /** From 0 to 1. */
   progress: (fraction: number) => void
   status: (text: string) => void
-  /** May show the frame; `force` when it must not be skipped. */
-  showFrame: (picture: () => OffscreenCanvas, force: boolean) => void
+  /** May show the frame, which holds during the call; `force` when it must not be skipped. */
+  showFrame: (picture: OffscreenCanvas | VideoFrame, force: boolean) => void
 }
 
 interface Run {
@@ -170,7 +169,6 @@ async function drawFrames(run: Run, frames: ExportFrames, write: WriteFrame) {
     const timestamp = index / job.fps
     const compFrame = Math.min(lastFrame, Math.round((start + timestamp) * job.comp.fps))
     await frames.draw(compFrame / job.comp.fps)
-    report.showFrame(() => frames.picture(), index === 0 || index === count - 1)
     const earlier = writing
     writing = write({ index, count, timestamp, duration: Math.min(1 / job.fps, end - start - timestamp) }, earlier)
     // Told below, to the frame after the next.
@@ -190,6 +188,7 @@ async function exportSequence(run: Run, frames: ExportFrames): Promise<Delivered
   const encoding = format === 'png' ? { type: 'image/png' } : { type: 'image/jpeg', quality: jpegQuality / 100 }
   const writer = await openSequenceWriter(location, baseName)
   await drawFrames(run, frames, async ({ index, count }, earlier) => {
+    showFrame(run, frames.picture(), { index, count })
     const file = await frames.picture().convertToBlob(encoding)
     if (file.type !== encoding.type) throw new Error('Could not encode frame')
     await earlier
@@ -221,7 +220,7 @@ async function exportVideo(run: Run, frames: ExportFrames): Promise<DeliveredOut
       audio.close()
     }
     await drawFrames(run, frames, async (frame, earlier) => {
-      const sample = await createSample(media, frames, job, frame)
+      const sample = await createSample(run, media, frames, frame)
       // Closed also when an earlier frame failed.
       await earlier.then(() => video.add(sample)).finally(() => sample.close())
     })
@@ -250,16 +249,18 @@ async function addSound({ job }: Run, media: Packages, output: Output, sound: Au
   return source
 }
 
-/** The frame drawn last, as it is now. */
-async function createSample(
-  media: Packages,
-  frames: ExportFrames,
-  { width, height }: ExportJob,
-  { timestamp, duration }: OutputFrame,
-): Promise<VideoSample> {
-  const times = { timestamp, duration }
-  if (!frames.hasPlanes) return new media.VideoSample(frames.picture(), times)
-  const { data, layout } = await frames.readPlanes()
-  const size = { format: 'I420', codedWidth: width, codedHeight: height } as const
-  return new media.VideoSample(data, { ...size, ...times, layout, colorSpace: VIDEO_PLANES_COLOR_SPACE })
+/** The frame drawn last, as it is now. The preview gets what the encoder gets, so that it never waits for the GPU. */
+async function createSample(run: Run, media: Packages, frames: ExportFrames, frame: OutputFrame): Promise<VideoSample> {
+  const times = { timestamp: frame.timestamp, duration: frame.duration }
+  const picture = frames.hasPlanes ? await frames.readPlanes(times) : frames.picture()
+  showFrame(run, picture, frame)
+  return new media.VideoSample(picture, times)
+}
+
+function showFrame(
+  { report }: Run,
+  picture: OffscreenCanvas | VideoFrame,
+  { index, count }: Pick<OutputFrame, 'index' | 'count'>,
+) {
+  report.showFrame(picture, index === 0 || index === count - 1)
 }

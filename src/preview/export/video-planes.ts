@@ -1,55 +1,51 @@
 import { GpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
-import { PASS_HEAD_GLSL } from '../../render/compositor/gpu/pass-glsl.ts'
+import { PASS_HEAD_GLSL, ALPHA_GLSL } from '../../render/compositor/gpu/pass-glsl.ts'
 import { createPassRunner } from '../../render/compositor/gpu/pass-runner.ts'
 import { ProgramCache } from '../../render/compositor/gpu/program-cache.ts'
 import { createRenderTarget, type GpuRenderTarget } from '../../render/compositor/gpu/render-target.ts'
-import { readTargetPixels } from '../cache/target-pixels.ts'
+import { ReadBack } from '../cache/target-pixels.ts'
+import { packSlots } from '../../render/compositor/passes/pass-uniforms.ts'
+import type { CompositePicture } from '../../render/compositor/engine/frame-types.ts'
+import type { Color } from '../../document/records/value-types.ts'
 
-// uTex0 an opaque frame, row 0 on top; 8, 9 its size, 20 the bytes of a row of brightness.
-// Writes the planes of a BT.709 picture in video range, four bytes a pixel, one plane after the other.
-const PLANES_FRAG = `${PASS_HEAD_GLSL}
-float brightness(ivec2 at) {
-  vec3 color = texelFetch(uTex0, min(at, ivec2(U_SIZE.xy) - 1), 0).rgb;
-  return (16.0 + dot(color, vec3(46.559, 156.629, 15.812))) / 255.0;
-}
-/** Sampled where four pixels meet. */
-float tint(ivec2 at, vec3 weights) {
-  vec3 color = texture(uTex0, vec2(at * 2 + 1) / U_SIZE.xy).rgb;
-  return (128.0 + dot(color, weights)) / 255.0;
-}
-void main() {
-  ivec2 at = ivec2(gl_FragCoord.xy);
-  int stride = int(U_PARAMS0.x);
-  ivec2 size = ivec2(U_SIZE.xy);
-  int column = at.x * 4;
-  if (at.y < size.y) {
-    outColor = vec4(
-      brightness(ivec2(column, at.y)), brightness(ivec2(column + 1, at.y)),
-      brightness(ivec2(column + 2, at.y)), brightness(ivec2(column + 3, at.y)));
-    return;
-  }
-  int half_ = stride / 2;
-  int index = (at.y - size.y) * stride + column;
-  int plane = half_ * (size.y / 2);
-  bool isRed = index >= plane;
-  if (isRed) index -= plane;
-  ivec2 p = ivec2(index % half_, index / half_);
-  vec3 weights = isRed ? vec3(112.0, -101.73, -10.27) : vec3(-25.664, -86.336, 112.0);
-  outColor = vec4(tint(p, weights), tint(p + ivec2(1, 0), weights), tint(p + ivec2(2, 0), weights), tint(p + ivec2(3, 0), weights));
+// The planes of a BT.709 picture in video range, four bytes a pixel, one plane after the other.
+// uTex0 the frame, row 0 on top; 8, 9 its size, 12 to 14 the colour behind it, 20, 21 where it begins in uTex0, 22 the
+// bytes of a row of tints.
+const headGlsl = (isPremultiplied: boolean) => `${PASS_HEAD_GLSL}${ALPHA_GLSL}
+vec3 overBackground(vec4 c) { return clamp(c.rgb + U_COLOR1.rgb * (1.0 - c.a), 0.0, 1.0); }
+vec3 colorAt(vec2 at) {
+  return overBackground(${isPremultiplied ? '' : 'premultiplied'}(texelFetch(uTex0, ivec2(min(at, U_SIZE.xy - 1.0) + U_PARAMS0.xy), 0)));
 }
 `
 
-export interface VideoPlanes {
-  data: Uint8Array<ArrayBuffer>
-  layout: { offset: number; stride: number }[]
+const brightnessFrag = (isPremultiplied: boolean) => `${headGlsl(isPremultiplied)}
+void main() {
+  vec2 at = floor(gl_FragCoord.xy) * vec2(4.0, 1.0);
+  mat4x3 colors = mat4x3(colorAt(at), colorAt(at + vec2(1, 0)), colorAt(at + vec2(2, 0)), colorAt(at + vec2(3, 0)));
+  outColor = (16.0 + vec3(46.559, 156.629, 15.812) * colors) / 255.0;
 }
+`
 
-export const VIDEO_PLANES_COLOR_SPACE = {
-  primaries: 'bt709',
-  transfer: 'bt709',
-  matrix: 'bt709',
-  fullRange: false,
-} as const
+// The GPU averages premultiplied pixels itself, where four of them meet.
+const MEAN_GLSL = 'overBackground(texture(uTex0, (at + 1.0 + U_PARAMS0.xy) / vec2(textureSize(uTex0, 0))))'
+const STRAIGHT_MEAN_GLSL =
+  '(colorAt(at) + colorAt(at + vec2(1, 0)) + colorAt(at + vec2(0, 1)) + colorAt(at + 1.0)) / 4.0'
+
+// A row of the target holds two rows of tints.
+const tintFrag = (isPremultiplied: boolean) => `${headGlsl(isPremultiplied)}
+vec3 meanAt(vec2 at) { return ${isPremultiplied ? MEAN_GLSL : STRAIGHT_MEAN_GLSL}; }
+void main() {
+  float column = floor(gl_FragCoord.x) * 4.0;
+  float second = step(U_PARAMS0.z, column);
+  float row = (floor(gl_FragCoord.y) - U_SIZE.y) * 2.0 + second;
+  float red = step(U_SIZE.y / 2.0, row);
+  vec2 at = 2.0 * vec2(column - second * U_PARAMS0.z, row - red * U_SIZE.y / 2.0);
+  mat4x3 colors = mat4x3(meanAt(at), meanAt(at + vec2(2, 0)), meanAt(at + vec2(4, 0)), meanAt(at + vec2(6, 0)));
+  outColor = (128.0 + mix(vec3(-25.664, -86.336, 112.0), vec3(112.0, -101.73, -10.27), red) * colors) / 255.0;
+}
+`
+
+const COLOR_SPACE = { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709', fullRange: false } as const
 
 /**
  * Turns frames into what video encoders take, on the GPU, and reads them back without making it wait. Encoders take
@@ -62,6 +58,7 @@ export class VideoPlaneReader {
   readonly #width: number
   readonly #height: number
   readonly #stride: number
+  readonly #idle: ReadBack[] = []
 
   /** The sides are even. */
   constructor(gl: WebGL2RenderingContext, width: number, height: number) {
@@ -78,29 +75,48 @@ export class VideoPlaneReader {
     return (height * 3) / 2 <= (gl.getParameter(gl.MAX_TEXTURE_SIZE) as number)
   }
 
-  /** The frame as it is now: the next one may be drawn before the answer comes. */
-  async read(frame: WebGLTexture): Promise<VideoPlanes> {
-    const gl = this.#gl
-    const uniforms = new Float32Array(32)
-    uniforms.set([this.#width, this.#height], 8)
-    uniforms[20] = this.#stride
-    const pass = createPassRunner(gl, this.#programs, () => this.#packed)
-    pass(this.#packed, 'video-planes', PLANES_FRAG, uniforms, [frame])
-    const data = await readTargetPixels(gl, this.#packed)
-    if (!data) throw new GpuMemoryError('GPU context lost during rendering.')
-    const luma = this.#stride * this.#height
-    const stride = this.#stride / 2
-    return {
-      data,
-      layout: [
-        { offset: 0, stride: this.#stride },
-        { offset: luma, stride },
-        { offset: luma * 1.25, stride },
-      ],
+  /** Makes the planes of a picture over an opaque background. */
+  convert({ target, shown, isPremultiplied }: CompositePicture, { r, g, b }: Color): void {
+    const packed = this.#packed
+    const height = this.#height
+    const uniforms = packSlots({ 8: [this.#width, height], 12: [r, g, b], 20: [shown.x, shown.y, this.#stride / 2] })
+    const pass = createPassRunner(this.#gl, this.#programs, () => packed)
+    const draw = (key: string, source: string, y: number, h: number) =>
+      pass(packed, `${key} ${isPremultiplied}`, source, uniforms, [target.texture], {
+        region: { x: 0, y, w: packed.width, h },
+      })
+    draw('brightness', brightnessFrag(isPremultiplied), 0, height)
+    draw('tints', tintFrag(isPremultiplied), height, height / 2)
+  }
+
+  /** The planes as they are now: the next ones may be made before the answer comes. The caller closes the frame. */
+  async read(times: { timestamp: number; duration: number }): Promise<VideoFrame> {
+    const readBack = this.#idle.pop() ?? new ReadBack(this.#gl, this.#packed)
+    try {
+      const data = await readBack.read()
+      if (!data) throw new GpuMemoryError('GPU context lost during rendering.')
+      const luma = this.#stride * this.#height
+      const stride = this.#stride / 2
+      return new VideoFrame(data, {
+        format: 'I420',
+        codedWidth: this.#width,
+        codedHeight: this.#height,
+        colorSpace: COLOR_SPACE,
+        timestamp: Math.round(times.timestamp * 1e6),
+        duration: Math.round(times.duration * 1e6),
+        layout: [
+          { offset: 0, stride: this.#stride },
+          { offset: luma, stride },
+          { offset: luma * 1.25, stride },
+        ],
+      })
+    } finally {
+      this.#idle.push(readBack)
     }
   }
 
   destroy(): void {
+    for (const readBack of this.#idle) readBack.delete()
     this.#packed.delete()
     this.#programs.destroy()
   }

@@ -2,7 +2,6 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { isSameValue } from '../../../base/same-value.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { numberParam } from '../../../document/evaluation/number-param.ts'
-import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { type AlphaRaster, alphaSignature, alphaTestOf, visibleBox } from '../../content/puppet/alpha-raster.ts'
 import { computePinWeights, type PinWeights, smoothPassesFor } from '../../content/puppet/pin-weights.ts'
@@ -94,7 +93,7 @@ export class PuppetMeshes {
     if (isKnown && (source.isStill || known.frame === frame) && isSameSource(known.source, source)) {
       return this.#keep(key, known, smoothness)
     }
-    if (actsAsAdjustmentLayer(job.state.layer)) {
+    if (job.state.layer.adjustment) {
       const entry = isKnown ? known : yield* buildSheet(settings, smoothness)
       return entry && this.#keep(key, { ...entry, settings, source, frame, signature: '' }, smoothness)
     }

@@ -8,52 +8,76 @@ import { type EngineContext, type FrameTargets, withTargets } from './engine-con
 import type { FrameJob } from './frame-job.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob, LayerState } from './layer-job.ts'
-import { layerBlur } from './layer-routes.ts'
-import { rasterize } from './layer-rasterizing.ts'
+import { layerBlur, routeInFrame } from './layer-routes.ts'
+import { rasterize, uprightDrawing } from './layer-rasterizing.ts'
 import { hasAnimatedEffects } from './static-content.ts'
 import { applyMatte, penMaskAlpha } from './track-mattes.ts'
 import { hasEffect } from './effect-lists.ts'
 
 /**
  * Applies an adjustment layer to the picture of everything below it, where the layer covers it. Returns what takes
- * the place of `below`, which may have been drawn on.
+ * the place of `below`, which may have been drawn on. That is right only within the needed pixels.
  */
 export function applyAdjustment(
   engine: EngineContext,
   frameJob: FrameJob,
   state: LayerState,
-  below: RenderTarget,
+  { below, needed }: { below: RenderTarget; needed: Rect },
 ): Steps<RenderTarget> {
   const { comp, time } = frameJob.frame
-  const masks = state.effects.filter(({ effectId }) => effectId === 'mask')
-  const stencils = state.effects.filter(({ effectId }) => effectId === 'stencil')
-  const rest = state.effects.filter(({ effectId }) => effectId !== 'mask' && effectId !== 'stencil')
+  const effects = state.effects.filter(({ effectId }) => effectId !== 'mask' && effectId !== 'stencil')
   return withTargets(engine, function* (own) {
-    if (rest.length === 0 || state.opacity <= 0) return below
-    const masked: LayerJob = { state: { ...state, effects: masks }, comp, time }
-    let coverage = own.take(yield* drawCoverage(engine, frameJob, masked))
-    if (coverage && stencils.length > 0) {
-      const stencilled = { state: { ...state, effects: stencils }, comp, time }
-      coverage = own.replace(coverage, yield* engine.parts.effects.run(coverage, stencilled))
-    }
-    if (coverage) coverage = own.replace(coverage, yield* applyMatte(engine, frameJob, masked, coverage))
-    if (!coverage?.drawn) return below
-    const adjusting: LayerJob = { state: { ...state, effects: rest }, comp, time }
-    const processed = own.take(yield* processBackdrop(engine, frameJob, adjusting, below, coverage.drawn))
-    return processed === below ? below : mix(engine, own, { below, processed, coverage, state })
+    if (effects.length === 0) return below
+    const coverage = yield* findCoverage(engine, own, frameJob, { state, comp, time }, needed)
+    const area = intersectPixels(coverage.area, needed)
+    if (!area) return below
+    const adjusting: LayerJob = { state: { ...state, effects }, comp, time }
+    const processed = own.take(yield* processBackdrop(engine, frameJob, adjusting, below, area))
+    if (processed === below) return below
+    const isWhole = !coverage.picture && state.opacity >= 1 && state.blendMode === 'normal'
+    if (isWhole && containsPixels(area, needed)) return processed
+    return mix(engine, own, { below, processed, coverage: coverage.picture, area, needed, state })
   })
 }
 
-/** Where the adjustment applies: the layer's own content, cut by its masks. */
-function* drawCoverage(engine: EngineContext, { camera }: FrameJob, job: LayerJob): Steps<RenderTarget | null> {
-  const { motionBlur, projection } = engine.parts
+/** Where an adjustment applies. Most cover a rectangle of whole pixels entirely, and need no picture. */
+interface Coverage {
+  area: Rect | null
+  picture: RenderTarget | null
+}
+
+/** The layer's own content, cut by its masks, stencils and matte. */
+function* findCoverage(
+  engine: EngineContext,
+  own: FrameTargets,
+  frameJob: FrameJob,
+  job: LayerJob,
+  needed: Rect,
+): Steps<Coverage> {
+  const { motionBlur, effects } = engine.parts
+  const withOnly = (id: string): LayerJob => ({
+    ...job,
+    state: { ...job.state, effects: job.state.effects.filter(({ effectId }) => effectId === id) },
+  })
+  const [masked, stencilled] = [withOnly('mask'), withOnly('stencil')]
   const blur = layerBlur(engine, job)
-  const sweep = blur && job.state.world ? motionBlur.sweep3D(job, blur) : null
-  if (sweep) return yield* motionBlur.renderSweep3D(job, sweep)
-  const plan = job.state.world ? projection.planOf(job, camera) : null
-  if (plan) return yield* projection.render(job, plan)
-  if (blur && motionBlur.transformSweeps(job, blur)) return yield* motionBlur.adjustmentCoverage(job)
-  return yield* drawMaskedContent(engine, job)
+  const route = job.state.world && routeInFrame(engine, masked, frameJob.camera)
+  let picture: RenderTarget | null
+  if (route?.isProjected) picture = yield* route.draw()
+  else if (blur && motionBlur.transformSweeps(masked, blur)) picture = yield* motionBlur.adjustmentCoverage(masked)
+  else {
+    const isCut = masked.state.effects.length + stencilled.state.effects.length > 0 || job.state.layer.matteLayerId
+    const drawing = isCut ? null : uprightDrawing(engine, masked)
+    if (drawing?.opaque && containsPixels(drawing.opaque, intersectPixels(drawing.region, needed))) {
+      return { area: drawing.opaque, picture: null }
+    }
+    picture = yield* drawMaskedContent(engine, masked)
+  }
+  own.take(picture)
+  if (picture && stencilled.state.effects.length > 0)
+    picture = own.replace(picture, yield* effects.run(picture, stencilled))
+  if (picture) picture = own.replace(picture, yield* applyMatte(engine, frameJob, masked, picture))
+  return { area: picture?.drawn ?? null, picture }
 }
 
 /** A layer's plain content, cut by the masks among its effects. */
@@ -93,15 +117,22 @@ function processBackdrop(
 interface MixJob {
   below: RenderTarget
   processed: RenderTarget
-  coverage: RenderTarget
+  coverage: RenderTarget | null
+  /** What is covered of the needed pixels. */
+  area: Rect
+  needed: Rect
   state: LayerState
 }
 
-function mix(engine: EngineContext, own: FrameTargets, { below, processed, coverage, state }: MixJob): RenderTarget {
-  const region = intersectPixels(coverage.drawn, unitePixels(below.drawn, processed.drawn))
+function mix(
+  engine: EngineContext,
+  own: FrameTargets,
+  { below, processed, coverage, area, needed, state }: MixJob,
+): RenderTarget {
+  const region = intersectPixels(area, unitePixels(below.drawn, processed.drawn))
   if (!region) return below
   const job = { processed, coverage, opacity: state.opacity, mode: state.blendMode, region }
-  if (containsPixels(region, below.drawn)) {
+  if (containsPixels(region, intersectPixels(below.drawn, needed))) {
     const output = own.next()
     runAdjustmentMix(engine.pass, { ...job, original: below.texture, output })
     return output

@@ -75,7 +75,8 @@ function echoedBackdrop(
     const echoes = new EchoSum(engine, own, operator)
     for (const { time: at, intensity } of ghostSampleTimes(effects, time, MAX_BACKDROP_ECHOES)) {
       yield
-      echoes.add(own.take(yield* sample(at)), intensity)
+      const echo = own.take(yield* sample(at))
+      if (echo) echoes.add(echo, intensity)
     }
     return echoes.result
   })
@@ -96,8 +97,7 @@ export class EchoSum {
   }
 
   /** Uses the echo up. */
-  add(echo: RenderTarget | null, intensity: number): void {
-    if (!echo) return
+  add(echo: RenderTarget, intensity: number): void {
     this.#count++
     const before = this.result ?? this.#own.next()
     const output = this.#own.next()

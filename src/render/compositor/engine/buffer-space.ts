@@ -82,3 +82,39 @@ export function footprintOf(
 ): Rect | null {
   return touchedPixels(mappedBounds(layerToBuffer, rect.center, rect.width, rect.height), width, height, 1)
 }
+
+/** In pixels: what is nearer to the border of a pixel lies on it. */
+const ON_BORDER = 1e-3
+
+/** Whether the sides of a layer run along those of the buffer. */
+export function isUpright([a, b, c, d]: Affine2D): boolean {
+  return Math.min(Math.abs(b) + Math.abs(c), Math.abs(a) + Math.abs(d)) < 1e-9
+}
+
+/** The pixels that an opaque rectangle round a layer's origin touches, and those that it is known to fill. */
+export function opaqueFootprint(
+  buffer: Pick<DrawScope, 'width' | 'height'>,
+  layerToBuffer: Affine2D,
+  size: { width: number; height: number },
+): { region: Rect | null; opaque: Rect | null } {
+  const center = { x: 0, y: 0 }
+  if (!isUpright(layerToBuffer))
+    return { region: footprintOf(buffer, layerToBuffer, { center, ...size }), opaque: null }
+  const bounds = mappedBounds(layerToBuffer, center, size.width, size.height)
+  return {
+    region: touchedPixels(bounds, buffer.width, buffer.height, -ON_BORDER),
+    opaque: touchedPixels(bounds, buffer.width, buffer.height, ON_BORDER - 1),
+  }
+}
+
+/** Where the corner of a picture lies in the buffer, if each of its texels falls on one pixel. */
+export function alignedCorner(
+  texelToBuffer: Affine2D,
+  { width, height }: { width: number; height: number },
+): Vec2 | null {
+  const [a, b, c, d, e, f] = texelToBuffer
+  const corner = { x: Math.round(e), y: Math.round(f) }
+  const offX = Math.abs(a - 1) * width + Math.abs(c) * height + Math.abs(e - corner.x)
+  const offY = Math.abs(b) * width + Math.abs(d - 1) * height + Math.abs(f - corner.y)
+  return offX < ON_BORDER && offY < ON_BORDER ? corner : null
+}

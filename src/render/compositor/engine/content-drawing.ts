@@ -20,24 +20,19 @@ export function readyRaster<Raster extends object>(engine: EngineContext, raster
 
 export interface RasterOptions {
   isNearest?: boolean
-  hasMipmaps?: boolean
-  /** Linear light that no colour management will convert. */
-  isLinear?: boolean
 }
 
-/** A picture of a layer's content, where the layer lies. Null when it lies outside of the buffer. */
+/** A picture of a layer's content, where the layer lies. */
 export function contentDrawing(
   engine: EngineContext,
   { state, comp }: LayerJob,
   { texture, width, height, center = ORIGIN }: ContentRaster,
-  { isLinear = false, ...filter }: RasterOptions = {},
-): Drawing | null {
+  filter: RasterOptions = {},
+): Drawing {
   const toBuffer = bufferMatrix(engine.scope, movedTo(state.matrix, center))
   const region = footprintOf(engine.scope, toBuffer, { center: ORIGIN, width, height })
-  if (!region) return null
   const uniforms = baseUniforms(inverseForPass(toBuffer), width, height, comp)
   uniforms[20] = 1
-  uniforms[21] = isLinear ? 1 : 0
   setTextureFilter(engine.gl, texture, filter)
   return texturedDrawing(texture, uniforms, region)
 }

@@ -29,10 +29,18 @@ export function createEngineContext(gl: WebGL2RenderingContext): EngineContext {
   const programs = new ProgramCache(gl)
   const context: Omit<EngineContext, 'parts'> = {
     gl,
+    maxTextureSide: gl.getParameter(gl.MAX_TEXTURE_SIZE) as number,
     programs,
     pass: createPassRunner(gl, programs, () => context.scope),
     targets: new ScratchTargets(gl),
-    frame: { mode: 'scrub', assets: new Map(), compositions: new Map(), isColorManaged: false, isFloat: false },
+    frame: {
+      mode: 'scrub',
+      assets: new Map(),
+      compositions: new Map(),
+      sharedIds: new Set(),
+      isColorManaged: false,
+      isFloat: false,
+    },
     scope: NO_SCOPE,
     frameIncomplete: false,
     getTextSelection: null,
@@ -56,11 +64,11 @@ export interface FrameSetup {
 
 /** Prepares the context for a frame: what holds for all of it, and where drawing begins. */
 export function setUpFrame(engine: EngineContext, { comp, document, width, mode, isColorManaged }: FrameSetup): void {
-  const { assets, compositions } = document
+  const { assets, compositions, sharedIds } = document
   const isFloat = isColorManaged || document.hasExr
   if (isFloat) requireFloatTargets(engine.gl)
   engine.targets.format = isFloat ? 'rgba32f' : 'rgba8'
-  engine.frame = { mode, isColorManaged, isFloat, assets, compositions }
+  engine.frame = { mode, isColorManaged, isFloat, assets, compositions, sharedIds }
   engine.frameIncomplete = false
   const resScale = Math.min(1, Math.max(0.01, width / comp.width))
   engine.scope = { ...NO_SCOPE, ...scaledSize(comp, resScale), resScale, openCompositions: [comp.id] }

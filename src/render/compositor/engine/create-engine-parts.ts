@@ -19,12 +19,14 @@ import type { EngineContext } from './engine-context.ts'
 import type { EngineParts } from './engine-parts.ts'
 import { createCompositing } from './frame-compositing.ts'
 import { createTextRasters } from './text-layers.ts'
+import { NestedPictures } from './nested-pictures.ts'
 
 /** Every part of an engine. They may use each other as soon as all are here. */
 export function createEngineParts(engine: EngineContext): EngineParts {
   const { gl } = engine
   return {
     compositing: createCompositing(engine),
+    nested: new NestedPictures(engine.targets),
     color: new OcioGpuProcessor(gl),
     shapes: new ShapeRasterCache(gl),
     gradientShapes: new GradientShapeCache(gl),

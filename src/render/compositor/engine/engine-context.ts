@@ -15,6 +15,8 @@ export interface FrameInputs {
   mode: RenderMode
   assets: ReadonlyMap<string, Asset>
   compositions: ReadonlyMap<string, Composition>
+  /** Of the compositions that several layers show. */
+  sharedIds: ReadonlySet<string>
   /** Buffers hold floats in the working colour space. */
   isColorManaged: boolean
   /** Buffers hold floats. */
@@ -61,6 +63,7 @@ export interface DrawScope {
 /** What every part of the engine works with. */
 export interface EngineContext {
   readonly gl: WebGL2RenderingContext
+  readonly maxTextureSide: number
   readonly programs: ProgramCache
   readonly pass: RunPass
   readonly targets: ScratchTargets

@@ -13,15 +13,19 @@ import type {
   ImageRasters,
   MaskRasters,
   ShapeRasters,
+  MediaTexture,
 } from '../raster/raster-types.ts'
-import type { RenderTarget } from './frame-types.ts'
+import type { RenderTarget, CompositePicture } from './frame-types.ts'
 import type { LayerFrame, LayerJob, LayerState } from './layer-job.ts'
+import type { OwnedTargets } from './scratch-targets.ts'
+import type { NestedPictures } from './nested-pictures.ts'
 
 // The engine is made of parts that need each other: effects need maps, maps need layers, layers need effects. They
 // meet here, and each is created in create-engine-parts.ts. For all of them:
 // - They draw in the scope in force (engine.scope), and change it only through `within`.
 // - Every target goes through `withTargets`. A result belongs to the caller, an input stays the caller's.
-// - `null` means that nothing was drawn. What drawing again can add also sets engine.frameIncomplete.
+// - `null` means that nothing was drawn. Content that only can't be seen, such as a shape without fill or one beyond
+//   the frame, gives a transparent target, on which effects still run. What drawing again can add also sets engine.frameIncomplete.
 // - They yield before every piece of work that may take longer than a few passes.
 
 /** What a part may do when the document or the engine goes. */
@@ -82,7 +86,7 @@ export interface PaddedLayers extends EnginePart {
 
 export interface MotionBlur extends EnginePart {
   /** The shutter sweep of a 3D layer, when it changes how the layer is projected. */
-  sweep3D(job: LayerJob, settings: MotionBlurSettings, allowsMatte?: boolean): ShutterSweep | null
+  sweep3D(job: LayerJob, settings: MotionBlurSettings): ShutterSweep | null
   renderSweep3D(job: LayerJob, sweep: ShutterSweep): Steps<RenderTarget | null>
   /** Whether drawing at several times of the shutter gives another picture than drawing once. */
   matters(job: LayerJob, settings: MotionBlurSettings): boolean
@@ -122,7 +126,7 @@ export interface Projection3D extends EnginePart {
   /** The composition's camera, with depth of field when that is on. */
   cameraAt(comp: Composition, time: number): CameraView
   /** Null for layers that look the same when drawn flat. */
-  planOf(job: LayerJob, camera: () => CameraView, allowsMatte?: boolean): ProjectionPlan | null
+  planOf(job: LayerJob, camera: () => CameraView): ProjectionPlan | null
   render(job: LayerJob, plan: ProjectionPlan): Steps<RenderTarget | null>
   /** Draws the layer flat once and averages what it looks like under each plan (sample-mean.ts). */
   renderMean(job: LayerJob, plans: readonly ProjectionPlan[]): Steps<RenderTarget | null>
@@ -153,7 +157,10 @@ export interface MapLayerInfo {
 }
 
 export interface MapLayers extends EnginePart {
-  /** Another layer of the composition as `job`'s effects need it. Null also for layers that need each other. */
+  /**
+   * Another layer of the composition as `job`'s effects need it, transparent when nothing of it shows. Null when there
+   * is no such layer at this time, and for layers that need each other.
+   */
   render(
     layerId: string,
     job: LayerJob,
@@ -188,7 +195,7 @@ export interface VideoFrames extends EnginePart {
   /** Before a frame: decodes and uploads every picture of footage that it needs. */
   seek(comp: Composition, time: number, options: { flowCacheOnly: boolean }, signal?: AbortSignal): Promise<void>
   /** The picture of a video layer at a time of its composition; 'pending' when it couldn't be decoded yet. */
-  frameAt(layerId: string, time: number): Loadable<WebGLTexture>
+  frameAt(layerId: string, time: number): Loadable<MediaTexture>
   /** Pixels of media on the GPU. */
   textureBytes(): number
   evict(assetId: string): void
@@ -197,6 +204,8 @@ export interface VideoFrames extends EnginePart {
 export interface TextRasters extends EnginePart {
   /** `key` and `scale` as for the other rasters. */
   get(key: string, job: LayerJob, scale: number): Loadable<ContentRaster>
+  /** What the picture of the text covers round the layer's origin, in layer pixels. */
+  sizeOf(job: LayerJob): { width: number; height: number } | null
   /** The selection of a text with effects, which is drawn over the finished layer. */
   getSelection(key: string, job: LayerJob): Loadable<ContentRaster>
 }
@@ -204,12 +213,15 @@ export interface TextRasters extends EnginePart {
 export interface Compositing extends EnginePart {
   /** A composition at one time, in a buffer of the scope's size. */
   composite(comp: Composition, time: number): Steps<RenderTarget>
+  /** The same without any last pass that only converts or crops. `own` gets the target. */
+  compositeAsDrawn(own: OwnedTargets, comp: Composition, time: number): Steps<CompositePicture>
   /** Only some of its layers, from the bottom up. */
   compositeFrame(frame: LayerFrame): Steps<RenderTarget>
 }
 
 export interface EngineParts {
   readonly compositing: Compositing
+  readonly nested: NestedPictures
   readonly color: OcioGpuProcessor
   readonly shapes: ShapeRasters
   readonly gradientShapes: GradientShapes

@@ -1,75 +1,108 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { depthSortedStates } from '../../../document/geometry/draw-order-3d.ts'
 import type { CameraView } from '../../../document/geometry/geometry-types.ts'
-import type { Composition } from '../../../document/records/document-types.ts'
-import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
-import { runCrop } from '../passes/copy-passes.ts'
 import { applyAdjustment } from './adjustment-layers.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
 import type { Compositing, DrawItem } from './engine-parts.ts'
-import type { RenderTarget } from './frame-types.ts'
+import type { RenderTarget, CompositePicture } from './frame-types.ts'
 import { layerKey, type LayerFrame, type LayerJob, type LayerState } from './layer-job.ts'
 import { layerContent } from './layer-rasterizing.ts'
-import { type LayerRoute, routeOf } from './layer-routes.ts'
+import { type LayerRoute, routeInFrame, isPlainContent } from './layer-routes.ts'
 import { LayerStack } from './layer-stack.ts'
 import { splicedFrameSteps } from './spliced-layers.ts'
 import { drawTextSelection } from './text-selection-overlay.ts'
 import { applyMatte } from './track-mattes.ts'
 import type { FrameJob } from './frame-job.ts'
+import { croppedComposite } from './cropped-composite.ts'
+import { seenItems } from './seen-items.ts'
+import { allPixels, containsPixels } from '../gpu/pixel-rect.ts'
+import type { OwnedTargets } from './scratch-targets.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
+import { imageOf } from './media-layers.ts'
 
 export function createCompositing(engine: EngineContext): Compositing {
   return {
-    composite: (comp, time) => composite(engine, comp, time),
-    compositeFrame: (frame) => compositeFrame(engine, frame),
+    composite: (comp, time) =>
+      withTargets(engine, function* (own) {
+        return croppedComposite(engine, own, yield* composite(engine, own, { comp, time }, true))
+      }),
+    compositeAsDrawn: (own, comp, time) => composite(engine, own, { comp, time }, false),
+    compositeFrame: (frame) =>
+      withTargets(engine, function* (own) {
+        return (yield* compositeFrame(engine, own, frame, { shown: allPixels(engine.scope), isStraight: true })).target
+      }),
   }
 }
 
-function* composite(engine: EngineContext, comp: Composition, time: number): Steps<RenderTarget> {
-  const { depth, openCompositions: open } = engine.scope
-  const frame = yield* splicedFrameSteps({ comp, time, depth, open, compositions: engine.frame.compositions })
-  const overscan = engine.parts.padding.overscan(frame)
-  return yield* overscan ? compositeWithRoom(engine, frame, overscan) : compositeFrame(engine, frame)
-}
-
-/** In a larger buffer, for adjustment effects that need what lies beyond the frame. */
-function compositeWithRoom(
+function* composite(
   engine: EngineContext,
-  frame: LayerFrame,
-  { left, top, right, bottom }: { left: number; top: number; right: number; bottom: number },
-): Steps<RenderTarget> {
-  const { width, height, padOffset } = engine.scope
-  const larger = {
-    width: width + left + right,
-    height: height + top + bottom,
-    padOffset: { x: (padOffset?.x ?? 0) + left, y: (padOffset?.y ?? 0) + top },
+  own: OwnedTargets,
+  { comp, time }: Pick<LayerFrame, 'comp' | 'time'>,
+  isStraight: boolean,
+): Steps<CompositePicture> {
+  const { depth, openCompositions: open, width, height, padOffset } = engine.scope
+  const frame = yield* splicedFrameSteps({ comp, time, depth, open, compositions: engine.frame.compositions })
+  // Adjustment effects may need what lies beyond the frame.
+  const room = engine.parts.padding.overscan(frame)
+  const larger = room && {
+    width: width + room.left + room.right,
+    height: height + room.top + room.bottom,
+    padOffset: { x: (padOffset?.x ?? 0) + room.left, y: (padOffset?.y ?? 0) + room.top },
   }
-  return withTargets(engine, function* (own) {
-    const picture = own.take(yield* within(engine, larger, () => compositeFrame(engine, frame)))
-    const cropped = own.next()
-    runCrop(engine.pass, picture, cropped, left, top)
-    return cropped
-  })
+  const shown = { x: room?.left ?? 0, y: room?.top ?? 0, w: width, h: height }
+  try {
+    return yield* within(engine, larger ?? {}, () => compositeFrame(engine, own, frame, { shown, isStraight }))
+  } finally {
+    if (depth === 0) engine.parts.nested.releaseAll()
+  }
 }
 
-function compositeFrame(engine: EngineContext, frame: LayerFrame): Steps<RenderTarget> {
-  return within(engine, { compositeTime: frame.time }, () =>
+function* compositeFrame(
+  engine: EngineContext,
+  keeper: OwnedTargets,
+  frame: LayerFrame,
+  { shown, isStraight }: { shown: Rect; isStraight: boolean },
+): Steps<CompositePicture> {
+  let isPremultiplied = false
+  const target = yield* within(engine, { compositeTime: frame.time }, () =>
     withTargets(engine, function* (own) {
-      const camera = onDemand(() => engine.parts.projection.cameraAt(frame.comp, frame.time))
-      const items = drawList(engine, frame, camera)
-      const layers = [...new Set(items.map(({ state }) => state))]
-      const states = new Map(frame.layers.map((state) => [layerKey(state, state.layer.id), state]))
-      const frameJob: FrameJob = { frame: { ...frame, layers }, states, camera }
-      const pieces = new PieceKeeper(items)
-      const stack = new LayerStack(engine, own)
-      for (const item of items) {
-        yield
-        if (item.state.isMatteSource) continue
-        if (!actsAsAdjustmentLayer(item.state.layer)) yield* addLayer(engine, own, { frameJob, item, stack, pieces })
-        else stack.replace(yield* applyAdjustment(engine, frameJob, item.state, stack.flatten()))
-      }
-      return stack.flatten()
+      const needsStraight = frame.layers.some(({ layer, blendMode }) => layer.adjustment || blendMode !== 'normal')
+      const stack = new LayerStack(engine, own, isStraight || needsStraight)
+      yield* addLayers(engine, own, stack, frame, shown)
+      if (isStraight) return stack.flatten()
+      const finished = stack.finish(shown)
+      isPremultiplied = finished.isPremultiplied
+      return finished.target
     }),
   )
+  return { target: keeper.take(target), isPremultiplied, shown }
+}
+
+function* addLayers(engine: EngineContext, own: FrameTargets, stack: LayerStack, frame: LayerFrame, shown: Rect) {
+  const camera = onDemand(() => engine.parts.projection.cameraAt(frame.comp, frame.time))
+  const items = drawList(engine, frame, camera)
+  const layers = [...new Set(items.map(({ state }) => state))]
+  const states = new Map(frame.layers.map((state) => [layerKey(state, state.layer.id), state]))
+  const frameJob: FrameJob = { frame: { ...frame, layers }, states, camera }
+  if (engine.frame.mode === 'export') yield* loadImages(engine, layers)
+  const seen = seenItems(engine, frameJob, items, shown)
+  const pieces = new PieceKeeper(seen.map(({ item }) => item))
+  for (const { item, needed, hidden } of seen) {
+    yield
+    const { state } = item
+    if (!state.layer.adjustment) yield* addLayer(engine, own, { frameJob, item, hidden, stack, pieces })
+    else {
+      const adjusted = yield* applyAdjustment(engine, frameJob, state, { below: stack.flatten(), needed })
+      // Other modes only ever add to the alpha.
+      stack.replace(adjusted, state.blendMode !== 'normal')
+    }
+  }
+}
+
+/** All at once; a render waits for them at the end of the step instead of drawing a frame that it can't use. */
+function* loadImages(engine: EngineContext, layers: readonly LayerState[]): Steps<void> {
+  for (const state of layers) if (state.layer.type === 'image' && state.opacity > 0) imageOf(engine, state)
+  yield
 }
 
 function onDemand<Value extends object>(make: () => Value): () => Value {
@@ -111,6 +144,7 @@ class PieceKeeper {
 interface ItemJob {
   frameJob: FrameJob
   item: DrawItem
+  hidden: Rect | null
   stack: LayerStack
   pieces: PieceKeeper
 }
@@ -120,11 +154,10 @@ function* addLayer(engine: EngineContext, own: FrameTargets, job: ItemJob): Step
   const { state, cuts } = item
   const { comp, time } = frameJob.frame
   const { opacity, blendMode: mode, layer } = state
-  if (opacity <= 0) return
   const layerJob = { state, comp, time }
-  const route = routeOf(engine, layerJob, frameJob.camera)
-  if (route.isPlainContent && mode === 'normal' && !layer.matteLayerId && cuts.length === 0) {
-    yield* addContent(engine, own, layerJob, stack)
+  const route = routeInFrame(engine, layerJob, frameJob.camera)
+  if (isPlainContent(route, layerJob) && mode === 'normal' && !layer.matteLayerId && cuts.length === 0) {
+    yield* addContent(engine, own, layerJob, job)
     return
   }
   const draw = () => drawFinishedLayer(engine, frameJob, layerJob, route)
@@ -142,12 +175,12 @@ function* addLayer(engine: EngineContext, own: FrameTargets, job: ItemJob): Step
 }
 
 /** Draws a layer's content straight onto the others. */
-function* addContent(engine: EngineContext, own: FrameTargets, job: LayerJob, stack: LayerStack): Steps<void> {
+function* addContent(engine: EngineContext, own: FrameTargets, job: LayerJob, { stack, hidden }: ItemJob): Steps<void> {
   const { opacity } = job.state
   const drawn = yield* withTargets(engine, function* (contentOwn) {
     const content = yield* layerContent(engine, contentOwn, job)
     if (!content || !('source' in content)) return content
-    stack.addDrawing(content, opacity)
+    if (!containsPixels(hidden, content.region)) stack.addDrawing(content, opacity)
     return null
   })
   if (drawn) stack.add({ picture: own.take(drawn), opacity, mode: 'normal' })

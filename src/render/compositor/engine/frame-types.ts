@@ -4,7 +4,7 @@ import type { Rect } from '../../../document/records/value-types.ts'
 /** The formats of render targets; float frames use rgba32f. */
 export type TargetFormat = 'rgba8' | 'rgba16f' | 'rgba32f'
 
-/** One colour texture with its framebuffer. Holds straight alpha. */
+/** One colour texture with its framebuffer. Holds straight alpha, unless it is said otherwise. */
 export interface RenderTarget {
   readonly texture: WebGLTexture
   /** For passes that read nothing outside of `drawn`, where anything may lie. Costs less than `texture`. */
@@ -23,6 +23,14 @@ export interface RenderTarget {
    * region may be read from the texture; the target itself stays transparent.
    */
   copyRegion(source: RenderTarget, region: Rect): WebGLTexture
+}
+
+/** The layers of a composition over each other, as the last of them left them. */
+export interface CompositePicture {
+  readonly target: RenderTarget
+  readonly isPremultiplied: boolean
+  /** The part of the target that shows the composition; adjustment layers may have needed room round it. */
+  readonly shown: Rect
 }
 
 /** A framebuffer that somebody else owns, such as the canvas (null). */

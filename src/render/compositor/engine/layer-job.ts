@@ -1,7 +1,6 @@
 import type { CompFrame, LayerRenderState } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import type { RenderTarget } from './frame-types.ts'
 
 /**
  * Where a layer comes from whose composition is drawn as part of the composition around it. Times given are those
@@ -53,6 +52,4 @@ export interface LayerJob {
   readonly time: number
   /** When footage and nested compositions are shown, where that isn't `time`. */
   readonly contentTime?: number
-  /** The composition that the layer shows, when it has been drawn already. It stays the caller's. */
-  readonly nestedPicture?: RenderTarget
 }

@@ -10,6 +10,7 @@ import { isDegenerate } from './layer-space.ts'
 import { imageLayerDrawing, textLayerDrawing, videoLayerDrawing } from './media-layers.ts'
 import { precompLayerContent } from './precomp-layers.ts'
 import { shapeLayerDrawing, solidLayerDrawing } from './shape-layers.ts'
+import { isUpright, bufferMatrix } from './buffer-space.ts'
 
 const DRAWINGS: ReadonlyMap<LayerType, (engine: EngineContext, job: LayerJob) => Drawing | null> = new Map([
   ['shape', shapeLayerDrawing],
@@ -20,8 +21,12 @@ const DRAWINGS: ReadonlyMap<LayerType, (engine: EngineContext, job: LayerJob) =>
   ['image', imageLayerDrawing],
   ['video', videoLayerDrawing],
 ] as const)
+const RECTANGLES: ReadonlySet<LayerType> = new Set(['solid', 'image', 'video'])
 
-/** A layer's own content before its effects, in the buffer and the working colours of the frame. */
+/**
+ * A layer's own content before its effects, in the buffer and the working colours of the frame. Transparent when none of
+ * it can be seen; null when the layer has no content.
+ */
 export function rasterize(engine: EngineContext, job: LayerJob): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     const content = yield* layerContent(engine, own, job)
@@ -57,6 +62,14 @@ export function* layerContent(
   let raster = drawing && drawAlone(engine, own, drawing)
   if (raster && transform) raster = convert(engine, own, raster, transform)
   return withParticles ? own.replace(raster, yield* engine.parts.particles.render(raster, job)) : raster
+}
+
+/** The layer's own content, if it may be an opaque rectangle along the sides of the buffer. */
+export function uprightDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
+  const { layer, matrix, values } = job.state
+  const isRectangle = layer.type === 'shape' ? values['kind'] === 'rectangle' : RECTANGLES.has(layer.type)
+  if (!isRectangle || isDegenerate(matrix) || !isUpright(bufferMatrix(engine.scope, matrix))) return null
+  return DRAWINGS.get(layer.type)!(engine, job)
 }
 
 function hasParticles({ state }: LayerJob): boolean {

@@ -6,6 +6,7 @@ import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob, LayerState } from './layer-job.ts'
 import { rasterize } from './layer-rasterizing.ts'
 import { hasEffectWith } from './effect-lists.ts'
+import type { ProjectionPlan } from './engine-parts.ts'
 
 /** The motion blur that holds for a composition: its own, or that of the layer which shows it. */
 export function blurSettings({ scope }: EngineContext, comp: Composition): MotionBlurSettings {
@@ -22,30 +23,62 @@ export function layerBlur(engine: EngineContext, { state, comp }: LayerJob): Mot
   return settings.enabled && isMotionBlurred(state) ? settings : null
 }
 
+/** What a layer is drawn with; the uses of a layer differ in that. */
+export interface RouteRules {
+  /** Null for no motion blur. */
+  blur: MotionBlurSettings | null
+  /** Null draws the layer flat. */
+  camera: (() => CameraView) | null
+  /** Whether echoes, frame drop and temporal blur are drawn, if the layer has any. */
+  followsTime: boolean
+  /** Whether the effects get room beyond the frame, if they reach there. */
+  hasRoom: boolean
+  /** Whether a layer in space is blurred too. */
+  blursInSpace?: boolean
+  /** Keeps the middle of a blurred layer in the middle of the buffer. */
+  isCentered?: boolean
+}
+
 export interface LayerRoute {
-  draw: () => Steps<RenderTarget | null>
+  readonly kind: 'swept' | 'timed' | 'projected' | 'blurred' | 'padded' | 'plain'
+  readonly draw: () => Steps<RenderTarget | null>
   /** Drawn through a camera, so that nothing flat may be drawn over it. */
-  isProjected: boolean
-  /** Nothing but the layer's own content. */
-  isPlainContent: boolean
+  readonly isProjected: boolean
+  readonly plan: ProjectionPlan | null
 }
 
 /** The simplest way that shows a layer with its effects right. */
-export function routeOf(engine: EngineContext, job: LayerJob, camera: () => CameraView): LayerRoute {
+export function routeOf(engine: EngineContext, job: LayerJob, rules: RouteRules): LayerRoute {
   const { motionBlur, timeEffects, projection, padding } = engine.parts
-  const { state } = job
-  const blur = layerBlur(engine, job)
-  const hasTimeEffect = hasEffectWith(state.effects, 'timeEffect')
-  const sweep = blur && state.world ? motionBlur.sweep3D(job, blur) : null
-  const plan = state.world ? projection.planOf(job, camera) : null
+  const { world, effects } = job.state
+  const { blur, camera, blursInSpace = true } = rules
+  const sweep = world && camera && blur && blursInSpace ? motionBlur.sweep3D(job, blur) : null
+  const plan = world && camera ? projection.planOf(job, camera) : null
   const isProjected = Boolean(sweep ?? plan)
-  const by = (draw: LayerRoute['draw']): LayerRoute => ({ draw, isProjected, isPlainContent: false })
-  if (sweep && !hasTimeEffect) return by(() => motionBlur.renderSweep3D(job, sweep))
-  if (hasTimeEffect) return by(() => timeEffects.render(job, blur, camera))
-  if (plan) return by(() => projection.render(job, plan))
-  if (blur && motionBlur.matters(job, blur)) return by(() => motionBlur.render(job))
-  if (hasEffectWith(state.effects, 'padded')) return by(() => padding.render(job))
-  return { ...by(() => drawPlainLayer(engine, job)), isPlainContent: state.effects.length === 0 }
+  const by = (kind: LayerRoute['kind'], draw: LayerRoute['draw']) => ({ kind, draw, isProjected, plan })
+  if (camera && rules.followsTime && hasEffectWith(effects, 'timeEffect')) {
+    return by('timed', () => timeEffects.render(job, blur, camera))
+  }
+  if (sweep) return by('swept', () => motionBlur.renderSweep3D(job, sweep))
+  if (plan) return by('projected', () => projection.render(job, plan))
+  if (blur && motionBlur.matters(job, blur)) return by('blurred', () => motionBlur.render(job, rules.isCentered))
+  if (rules.hasRoom && hasEffectWith(effects, 'padded')) return by('padded', () => padding.render(job))
+  return by('plain', () => drawPlainLayer(engine, job))
+}
+
+/** For a layer that is seen itself. */
+export function routeInFrame(engine: EngineContext, job: LayerJob, camera: () => CameraView): LayerRoute {
+  return routeOf(engine, job, { blur: layerBlur(engine, job), camera, followsTime: true, hasRoom: true })
+}
+
+/** For one of several moments of a layer. */
+export function momentRules(camera: RouteRules['camera']): RouteRules {
+  return { blur: null, camera, followsTime: false, hasRoom: true }
+}
+
+/** Nothing but the layer's own content, which mostly is one pass. */
+export function isPlainContent({ kind }: LayerRoute, { state }: LayerJob): boolean {
+  return kind === 'plain' && state.effects.length === 0
 }
 
 /** The layer's content with its effects, drawn once and flat. */

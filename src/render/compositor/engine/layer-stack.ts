@@ -1,9 +1,9 @@
 import type { BlendMode } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import { containsPixels } from '../gpu/pixel-rect.ts'
+import { containsPixels, largerPixels, pixelCount, subtractPixels, intersectPixels } from '../gpu/pixel-rect.ts'
 import { runComposite } from '../passes/composite-pass.ts'
-import { type Drawing, runDrawing, stackDrawing } from '../passes/drawing.ts'
-import { pictureDrawing, runMergeStack } from '../passes/stack-passes.ts'
+import { type Drawing, runDrawing, stackDrawing, isSolid } from '../passes/drawing.ts'
+import { pictureDrawing, runMergeStack, runStraighten } from '../passes/stack-passes.ts'
 import type { EngineContext, FrameTargets } from './engine-context.ts'
 import type { RenderTarget } from './frame-types.ts'
 
@@ -16,58 +16,76 @@ export interface LayerOnTop {
 }
 
 /**
- * Layers drawn over each other from the bottom up. Those in normal mode are gathered on a target of their own, one
- * pass each, and put over the rest together: that is the same picture with a fraction of the work. Only the pixels
- * that a layer covers are touched. All pictures given are used up, except those that are kept.
+ * Layers drawn over each other from the bottom up. Those in normal mode are gathered in premultiplied colour, one pass
+ * each, and that is converted only when something needs straight colour, and only where it isn't opaque. Only the
+ * pixels that a layer covers are touched. All pictures given are used up, except those that are kept.
  */
 export class LayerStack {
   readonly #engine: EngineContext
   readonly #own: FrameTargets
   readonly #canGather: boolean
-  /** In straight alpha. */
+  readonly #needsStraight: boolean
   #below: RenderTarget
-  /** Normal layers over it, premultiplied. */
+  #isPremultiplied = false
+  /** Where `#below` is known to be opaque: there both kinds of colour are the same. */
+  #opaque: Rect | null = null
+  /** Normal layers over a straight `#below`, premultiplied. */
   #gathered: RenderTarget | null = null
   /** A normal layer that isn't gathered as long as it is the only one. */
   #single: { picture: RenderTarget; opacity: number } | null = null
 
-  constructor(engine: EngineContext, own: FrameTargets) {
+  /** `needsStraight` says that `flatten` will be called, for which a lone layer is better not premultiplied. */
+  constructor(engine: EngineContext, own: FrameTargets, needsStraight: boolean) {
     this.#engine = engine
     this.#own = own
+    this.#needsStraight = needsStraight
     this.#below = own.next()
     this.#canGather = !engine.frame.isFloat || engine.gl.getExtension('EXT_float_blend') !== null
   }
 
   /** Content that is one pass away, in normal mode. */
   addDrawing(drawing: Drawing, opacity: number): void {
+    if (!drawing.region) return
     const { pass } = this.#engine
-    if (this.#isEmpty()) runDrawing(pass, this.#below, drawing, opacity)
-    else if (this.#canGather) stackDrawing(pass, this.#gather(), drawing, opacity)
-    else {
+    const hides = opacity >= 1 && isSolid(drawing)
+    const drawsStraight = this.#isEmpty() && (hides || this.#needsStraight || !this.#canGather)
+    if (!drawsStraight && !this.#canGather) {
       const picture = this.#own.next()
       runDrawing(pass, picture, drawing)
       this.add({ picture, opacity, mode: 'normal' })
+      return
     }
+    const target = drawsStraight ? this.#below : (this.#belowFor(drawing.region) ?? this.#gather())
+    if (drawsStraight || hides) runDrawing(pass, target, drawing, opacity)
+    else stackDrawing(pass, target, drawing, opacity)
+    if (target === this.#below && opacity >= 1) this.#opaque = largerPixels(this.#opaque, drawing.opaque ?? null)
   }
 
   add({ picture, opacity, mode, isKept = false }: LayerOnTop): void {
-    if (!picture.drawn || opacity <= 0) this.#finish(picture, isKept)
-    else if (mode !== 'normal' || !this.#canGather) {
-      this.flatten()
-      this.#blend(picture, opacity, mode)
-      this.#finish(picture, isKept)
-    } else if (this.#isEmpty() && opacity >= 1 && !isKept) {
-      this.#below = this.#own.replace(this.#below, picture)
-    } else if (!this.#gathered && !this.#single && !isKept) {
-      this.#single = { picture, opacity }
-    } else {
-      this.#stack(this.#gather(), picture, opacity)
-      this.#finish(picture, isKept)
+    const isNormal = mode === 'normal' && this.#canGather
+    if (isNormal && this.#isEmpty() && opacity >= 1 && !isKept) {
+      this.replace(picture)
+      return
     }
+    if (picture.drawn && opacity > 0) {
+      const isStacked = isNormal && !(this.#needsStraight && this.#isEmpty())
+      const below = isStacked && this.#belowFor(picture.drawn)
+      if (isStacked && !below && !this.#gathered && !this.#single && !isKept) {
+        this.#single = { picture, opacity }
+        return
+      }
+      if (isStacked) stackDrawing(this.#engine.pass, below || this.#gather(), pictureDrawing(picture), opacity)
+      else {
+        this.flatten()
+        this.#blend(picture, opacity, mode)
+      }
+    }
+    if (!isKept) this.#own.release(picture)
   }
 
-  /** Everything so far as one picture, which still belongs to the stack. */
+  /** Everything so far as one picture in straight colour, which still belongs to the stack. */
   flatten(): RenderTarget {
+    if (this.#isPremultiplied) this.#straighten()
     if (this.#single) {
       const { picture, opacity } = this.#single
       this.#single = null
@@ -75,20 +93,41 @@ export class LayerStack {
       this.#own.release(picture)
     }
     if (this.#gathered) {
-      this.#merge(this.#gathered)
-      this.#own.release(this.#gathered)
+      const gathered = this.#gathered
+      this.#drawOnBelow(gathered.drawn, (backdrop, output) =>
+        runMergeStack(this.#engine.pass, gathered, backdrop, output),
+      )
+      this.#own.release(gathered)
       this.#gathered = null
     }
     return this.#below
   }
 
+  /** Everything as one picture, in the kind of colour that takes no further pass within the pixels that are shown. */
+  finish(shown: Rect): { target: RenderTarget; isPremultiplied: boolean } {
+    if (this.#isPremultiplied) return { target: this.#below, isPremultiplied: true }
+    const target = this.flatten()
+    return { target, isPremultiplied: containsPixels(this.#opaque, intersectPixels(target.drawn, shown)) }
+  }
+
   /** Goes on from what an adjustment made of the flattened picture. */
-  replace(picture: RenderTarget): void {
+  replace(picture: RenderTarget, staysOpaque = false): void {
     this.#below = this.#own.replace(this.#below, picture)
+    this.#isPremultiplied = false
+    if (!staysOpaque) this.#opaque = null
   }
 
   #isEmpty(): boolean {
     return !this.#below.drawn && !this.#gathered && !this.#single
+  }
+
+  /** The lowest target, if a normal layer can be stacked right on it. */
+  #belowFor(region: Rect): RenderTarget | null {
+    if (this.#gathered || this.#single) return null
+    if (this.#isPremultiplied || containsPixels(this.#opaque, region)) return this.#below
+    if (!containsPixels(this.#opaque, this.#below.drawn)) return null
+    this.#isPremultiplied = true
+    return this.#below
   }
 
   #gather(): RenderTarget {
@@ -96,30 +135,28 @@ export class LayerStack {
     const gathered = this.#own.next()
     this.#gathered = gathered
     if (this.#single) {
-      this.#stack(gathered, this.#single.picture, this.#single.opacity)
+      stackDrawing(this.#engine.pass, gathered, pictureDrawing(this.#single.picture), this.#single.opacity)
       this.#own.release(this.#single.picture)
       this.#single = null
     }
     return gathered
   }
 
-  #stack(gathered: RenderTarget, picture: RenderTarget, opacity: number) {
-    const drawing = pictureDrawing(picture)
-    if (drawing) stackDrawing(this.#engine.pass, gathered, drawing, opacity)
-  }
-
-  #merge(gathered: RenderTarget) {
+  #straighten() {
     const { pass } = this.#engine
-    if (!this.#below.drawn) runMergeStack(pass, gathered, null, this.#below)
-    else this.#drawOnBelow(gathered.drawn, (backdrop, output) => runMergeStack(pass, gathered, backdrop, output))
+    const { drawn } = this.#below
+    this.#isPremultiplied = false
+    const isMostlyOpaque = 2 * pixelCount(this.#opaque) > pixelCount(drawn)
+    for (const region of isMostlyOpaque ? subtractPixels(drawn, this.#opaque) : [drawn]) {
+      this.#drawOnBelow(region, (layers, output) => runStraighten(pass, layers, output, region))
+    }
   }
 
   #blend(picture: RenderTarget, opacity: number, mode: BlendMode) {
     const { pass } = this.#engine
     // Over nothing, every mode but dissolve shows the layer as it is.
-    const alone = !this.#below.drawn && mode !== 'dissolve' ? pictureDrawing(picture) : null
-    if (alone) {
-      runDrawing(pass, this.#below, alone, opacity)
+    if (!this.#below.drawn && mode !== 'dissolve') {
+      runDrawing(pass, this.#below, pictureDrawing(picture), opacity)
       return
     }
     this.#drawOnBelow(picture.drawn, (backdrop, output) =>
@@ -133,16 +170,12 @@ export class LayerStack {
     if (!region) return
     if (containsPixels(region, below.drawn)) {
       const output = this.#own.next()
-      draw(below.texture, output)
+      draw(containsPixels(below.drawn, region) ? below.drawnTexture : below.texture, output)
       this.#below = this.#own.replace(below, output)
       return
     }
     const copy = this.#own.next()
     draw(copy.copyRegion(below, region), below)
     this.#own.release(copy)
-  }
-
-  #finish(picture: RenderTarget, isKept: boolean) {
-    if (!isKept) this.#own.release(picture)
   }
 }

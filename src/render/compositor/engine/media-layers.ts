@@ -1,14 +1,17 @@
 import type { Asset } from '../../../document/records/document-types.ts'
 import { setTextureFilter } from '../gpu/texture-filter.ts'
 import type { Drawing } from '../passes/drawing.ts'
-import { texturedDrawing } from '../passes/textured-passes.ts'
-import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
+import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
+import { baseUniforms, bufferMatrix, inverseForPass, opaqueFootprint, alignedCorner } from './buffer-space.ts'
 import { contentDrawing, readyRaster } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
-import type { LayerJob } from './layer-job.ts'
+import type { LayerJob, LayerState } from './layer-job.ts'
 import { rasterKey, rasterScale } from './layer-space.ts'
+import type { MediaTexture, Loadable, ImageRaster } from '../raster/raster-types.ts'
+import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 
-function assetOf(engine: EngineContext, { state }: LayerJob): Asset | undefined {
+function assetOf(engine: EngineContext, state: LayerState): Asset | undefined {
   return engine.frame.assets.get(String(state.values['assetId']))
 }
 
@@ -17,48 +20,70 @@ function needsGamma(engine: EngineContext, isLinear: boolean | undefined): boole
   return Boolean(isLinear) && !engine.frame.isColorManaged
 }
 
-export function imageLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
-  const asset = assetOf(engine, job)
+/** The picture of an image layer; asking for it begins to load it. */
+export function imageOf(engine: EngineContext, state: LayerState): Loadable<ImageRaster> {
+  const asset = assetOf(engine, state)
   if (!asset) return null
-  const { layer } = job.state
-  const image = readyRaster(
-    engine,
-    engine.parts.images.get({
-      assetId: asset.id,
-      url: asset.objectUrl,
-      isHighResolution: Boolean(asset.vector && layer.continuousRaster),
-      isExr: asset.hdr?.format === 'exr',
-      onReady: () => engine.onSourceReady?.(),
-    }),
-  )
-  if (!image) return null
-  return contentDrawing(engine, job, image, {
-    isNearest: !asset.vector && layer.rasterize === false,
-    hasMipmaps: image.hasMipmaps,
-    isLinear: needsGamma(engine, image.isLinear),
+  return engine.parts.images.get({
+    assetId: asset.id,
+    url: asset.objectUrl,
+    isHighResolution: Boolean(asset.vector && state.layer.continuousRaster),
+    isExr: asset.hdr?.format === 'exr',
+    onReady: () => engine.onSourceReady?.(),
   })
 }
 
+export function imageLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
+  const { state } = job
+  const image = readyRaster(engine, imageOf(engine, state))
+  if (!image) return null
+  const isNearest = !assetOf(engine, state)?.vector && state.layer.rasterize === false
+  const { width, height } = image
+  return mediaDrawing(engine, job, image, { width, height, isNearest, isLinear: needsGamma(engine, image.isLinear) })
+}
+
 export function videoLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
-  const asset = assetOf(engine, job)
-  if (!asset) return null
   const { state, comp } = job
-  const texture = readyRaster(engine, engine.parts.videos.frameAt(state.layer.id, footageTime(engine, job)))
-  if (!texture) return null
-  const width = asset.width ?? comp.width
-  const height = asset.height ?? comp.height
-  const toBuffer = bufferMatrix(engine.scope, state.matrix)
-  const region = footprintOf(engine.scope, toBuffer, { center: { x: 0, y: 0 }, width, height })
-  if (!region) return null
+  const asset = assetOf(engine, state)
+  const picture = asset && readyRaster(engine, engine.parts.videos.frameAt(state.layer.id, footageTime(engine, job)))
+  if (!asset || !picture) return null
+  return mediaDrawing(engine, job, picture, {
+    width: asset.width ?? comp.width,
+    height: asset.height ?? comp.height,
+    isNearest: state.layer.rasterize === false,
+    isLinear: needsGamma(engine, asset.hdr?.format === 'exr'),
+  })
+}
+
+interface MediaLook {
+  /** In layer pixels. */
+  width: number
+  height: number
+  isNearest: boolean
+  /** Linear light that no colour management will convert. */
+  isLinear: boolean
+}
+
+function mediaDrawing(
+  { gl, scope }: EngineContext,
+  { state, comp }: LayerJob,
+  { texture, texels, isOpaque }: MediaTexture,
+  { width, height, isNearest, isLinear }: MediaLook,
+): Drawing {
+  const toBuffer = bufferMatrix(scope, state.matrix)
+  const { region, opaque } = opaqueFootprint(scope, toBuffer, { width, height })
+  const known = { opaque: isOpaque ? opaque : null }
+  const toLayer: Affine2D = [width / texels.width, 0, 0, height / texels.height, -width / 2, -height / 2]
+  const moved = state.stabilizeSample
+  const texelToBuffer = multiplyAffine2D(toBuffer, moved ? multiplyAffine2D(moved, toLayer) : toLayer)
+  const [a, b, c, d] = inverseForPass(texelToBuffer)
+  setTextureFilter(gl, texture, { isNearest, isShrunk: Math.max(Math.hypot(a, b), Math.hypot(c, d)) > 1.001 })
+  const corner = moved || isLinear ? null : alignedCorner(texelToBuffer, texels)
+  if (corner) return { ...alignedDrawing(texture, corner, region, !isOpaque), ...known }
   const uniforms = baseUniforms(inverseForPass(toBuffer), width, height, comp)
-  uniforms[20] = 1
-  uniforms[21] = needsGamma(engine, asset.hdr?.format === 'exr') ? 1 : 0
-  if (state.stabilizeSample) {
-    uniforms.set(inverseForPass(state.stabilizeSample), 24)
-    uniforms[30] = 1
-  }
-  setTextureFilter(engine.gl, texture, { isNearest: state.layer.rasterize === false, hasMipmaps: true })
-  return texturedDrawing(texture, uniforms, region)
+  uniforms.set([1, isLinear ? 1 : 0], 20)
+  if (moved) uniforms.set([...inverseForPass(moved), 1], 24)
+  return { ...texturedDrawing(texture, uniforms, region), ...known }
 }
 
 /** The time under which the frames of footage were decoded, in the composition that owns the layer. */

@@ -3,13 +3,17 @@ import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
 import type { Drawing } from '../passes/drawing.ts'
-import { pictureDrawing } from '../passes/stack-passes.ts'
-import { texturedDrawing } from '../passes/textured-passes.ts'
-import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, scaledSize } from './buffer-space.ts'
+import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
+import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, scaledSize, alignedCorner } from './buffer-space.ts'
 import { type DrawScope, type EngineContext, type FrameTargets, within } from './engine-context.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob } from './layer-job.ts'
 import { childCompTime, MAX_NEST_DEPTH } from './spliced-layers.ts'
+import { nestedWindow, type NestedWindow } from './nested-window.ts'
+import { NestedPicture, type PictureLevel } from './nested-pictures.ts'
+import type { OwnedTargets } from './scratch-targets.ts'
+import { croppedComposite } from './cropped-composite.ts'
+import { allPixels, intersectPixels } from '../gpu/pixel-rect.ts'
 
 /**
  * The composition that a layer shows: drawn in the buffer itself when it is rasterised continuously, else as a picture
@@ -20,7 +24,7 @@ export function* precompLayerContent(
   own: FrameTargets,
   job: LayerJob,
 ): Steps<Drawing | RenderTarget | null> {
-  const { state, comp, nestedPicture } = job
+  const { state } = job
   const child = shownComposition(engine, job)
   if (!child) return null
   if (state.layer.continuousRaster) {
@@ -31,16 +35,28 @@ export function* precompLayerContent(
     const time = nestedTime(job, child)
     return own.take(yield* within(engine, scope, () => engine.parts.compositing.composite(child, time)))
   }
-  const nested = nestedPicture ?? own.take(yield* drawApart(engine, job, child))
-  const placed = placeNested(engine, nested, child, { comp, matrix: state.matrix })
-  return placed && placed === nestedPicture ? pictureDrawing(placed) : placed
+  const window = nestedWindow(engine, child, bufferMatrix(engine.scope, state.matrix))
+  if (!window) return own.next()
+  const apart: NestedJob = { job, child, window }
+  const isShownAgain = engine.frame.sharedIds.has(child.id) || job.contentTime !== undefined
+  if (isShownAgain) {
+    const kept = yield* engine.parts.nested.get(keyOf(engine, apart), (keeper) =>
+      drawApart(engine, keeper, apart, false),
+    )
+    return placeNested(engine, kept, apart)
+  }
+  const { width, height } = engine.scope
+  const corner = alignedCorner(pictureToBuffer(engine, apart), { width, height })
+  const isInPlace = corner?.x === 0 && corner.y === 0 && window.rect.w === width && window.rect.h === height
+  const drawn = yield* drawApart(engine, own, apart, isInPlace && state.effects.length > 0)
+  if (isInPlace && !drawn.isPremultiplied) return drawn.target
+  return placeNested(engine, new NestedPicture(own, drawn), apart)
 }
 
-/** For `nestedPicture`, when a layer is drawn several times. Null for layers that don't show such a picture. */
-export function* drawNestedPicture(engine: EngineContext, job: LayerJob): Steps<RenderTarget | null> {
-  const { layer } = job.state
-  const child = layer.type === 'precomp' && !layer.continuousRaster ? shownComposition(engine, job) : null
-  return child && (yield* drawApart(engine, job, child))
+interface NestedJob {
+  job: LayerJob
+  child: Composition
+  window: NestedWindow
 }
 
 /** Null when it is missing, or open already. */
@@ -59,15 +75,35 @@ function nestedScope({ scope }: EngineContext, { state }: LayerJob, child: Compo
   }
 }
 
-function drawApart(engine: EngineContext, job: LayerJob, child: Composition): Steps<RenderTarget> {
+/** Everything that the picture depends on within one frame. */
+function keyOf(engine: EngineContext, { job, child, window }: NestedJob): string {
+  const { depth, backdropDepth } = engine.scope
+  const blur = handedDownBlur(engine, job, child)
+  return JSON.stringify([child.id, nestedTime(job, child), window, blur, depth, backdropDepth])
+}
+
+function drawApart(
+  engine: EngineContext,
+  own: OwnedTargets,
+  { job, child, window: { resScale, rect } }: NestedJob,
+  needsStraight: boolean,
+): Steps<PictureLevel> {
   const scope = {
     ...nestedScope(engine, job, child),
-    ...scaledSize(child, engine.scope.resScale),
-    padOffset: null,
+    width: rect.w,
+    height: rect.h,
+    resScale,
+    padOffset: rect.x > 0 || rect.y > 0 ? { x: -rect.x, y: -rect.y } : null,
     groupMatrix: null,
     blurOverride: handedDownBlur(engine, job, child),
   }
-  return within(engine, scope, () => engine.parts.compositing.composite(child, nestedTime(job, child)))
+  const { compositing } = engine.parts
+  const time = nestedTime(job, child)
+  return within(engine, scope, function* () {
+    if (needsStraight) return { target: own.take(yield* compositing.composite(child, time)), isPremultiplied: false }
+    const picture = yield* compositing.compositeAsDrawn(own, child, time)
+    return { target: croppedComposite(engine, own, picture), isPremultiplied: picture.isPremultiplied }
+  })
 }
 
 function nestedTime({ state, comp, time, contentTime }: LayerJob, child: Composition): number {
@@ -83,32 +119,73 @@ function handedDownBlur({ scope }: EngineContext, { state, comp }: LayerJob, chi
   return settings.enabled && state.layer.motionBlur && !child.motionBlur.enabled ? settings : null
 }
 
-function placeNested(
-  engine: EngineContext,
-  nested: RenderTarget,
-  { width, height }: Composition,
-  { comp, matrix }: { comp: Composition; matrix: Affine2D },
-): Drawing | RenderTarget | null {
-  const { drawn } = nested
-  if (!drawn) return null
-  const { scope } = engine
-  const toBuffer = bufferMatrix(scope, matrix)
-  if (isAligned(toBuffer, width, height, scope) && nested.width === scope.width && nested.height === scope.height) {
-    return nested
-  }
-  const scale = { x: width / nested.width, y: height / nested.height }
-  const covered = {
-    center: { x: (drawn.x + drawn.w / 2) * scale.x - width / 2, y: (drawn.y + drawn.h / 2) * scale.y - height / 2 },
-    width: drawn.w * scale.x,
-    height: drawn.h * scale.y,
-  }
-  const region = footprintOf(scope, toBuffer, covered)
-  if (!region) return null
-  return texturedDrawing(nested.texture, baseUniforms(inverseForPass(toBuffer), width, height, comp), region)
+/** From the pixels that were drawn of the composition to those of its layer. */
+function pictureToLayer({ child, window: { resScale, rect } }: NestedJob): Affine2D {
+  const { width, height } = scaledSize(child, resScale)
+  const [x, y] = [child.width / width, child.height / height]
+  return [x, 0, 0, y, rect.x * x - child.width / 2, rect.y * y - child.height / 2]
 }
 
-/** Whether a composition that fills the buffer lands pixel on pixel. */
-function isAligned(toBuffer: Affine2D, width: number, height: number, { resScale }: DrawScope): boolean {
-  const expected: Affine2D = [resScale, 0, 0, resScale, (width * resScale) / 2, (height * resScale) / 2]
-  return expected.every((value, index) => Math.abs(value - toBuffer[index]!) <= 1e-6 * Math.max(1, Math.abs(value)))
+function pictureToBuffer({ scope }: EngineContext, nested: NestedJob): Affine2D {
+  const toBuffer = bufferMatrix(scope, nested.job.state.matrix)
+  const { child, window } = nested
+  const { resScale, rect } = window
+  // Both buffers are rounded alike, so a composition that fills its parent stays pixel on pixel.
+  const unrounded = multiplyAffine2D(toBuffer, [
+    1 / resScale,
+    0,
+    0,
+    1 / resScale,
+    rect.x / resScale - child.width / 2,
+    rect.y / resScale - child.height / 2,
+  ])
+  return alignedCorner(unrounded, { width: rect.w, height: rect.h })
+    ? unrounded
+    : multiplyAffine2D(toBuffer, pictureToLayer(nested))
+}
+
+function placeNested(engine: EngineContext, picture: NestedPicture, nested: NestedJob): Drawing {
+  const { scope, pass } = engine
+  const { job, child } = nested
+  const placed = pictureToBuffer(engine, nested)
+  const halvings = {
+    x: halvingsFor(Math.hypot(placed[0], placed[1])),
+    y: halvingsFor(Math.hypot(placed[2], placed[3])),
+  }
+  const { target, isPremultiplied } = picture.level(pass, halvings)
+  const { drawn } = target
+  const corner = alignedCorner(placed, target)
+  if (corner || !drawn) {
+    const { x, y } = corner ?? { x: 0, y: 0 }
+    const region = intersectPixels(drawn && { ...drawn, x: drawn.x + x, y: drawn.y + y }, allPixels(scope))
+    return alignedDrawing(target.drawnTexture, { x, y }, region, isPremultiplied)
+  }
+  const toBuffer = bufferMatrix(scope, job.state.matrix)
+  const toLayer = multiplyAffine2D(pictureToLayer(nested), [2 ** halvings.x, 0, 0, 2 ** halvings.y, 0, 0])
+  const uniforms = baseUniforms(inverseForPass(toBuffer), child.width, child.height, job.comp)
+  uniforms[20] = isPremultiplied ? 1 : 0
+  // The pass takes its texture to be as large as the composition.
+  const stretched: Affine2D = [
+    child.width / target.width,
+    0,
+    0,
+    child.height / target.height,
+    -child.width / 2,
+    -child.height / 2,
+  ]
+  uniforms.set([...multiplyAffine2D(stretched, inverseForPass(toLayer)), 1], 24)
+  // Smoothing carries half a texel further.
+  const covered = {
+    center: { x: drawn.x + drawn.w / 2, y: drawn.y + drawn.h / 2 },
+    width: drawn.w + 1,
+    height: drawn.h + 1,
+  }
+  return texturedDrawing(target.texture, uniforms, footprintOf(scope, multiplyAffine2D(toBuffer, toLayer), covered))
+}
+
+const MOST_HALVINGS = 8
+
+/** Below half its size, smoothing would skip pixels of the picture. Then the nearest of its halves is read. */
+function halvingsFor(scale: number): number {
+  return scale < 0.5 - 1e-6 ? Math.min(MOST_HALVINGS, Math.round(-Math.log2(scale))) : 0
 }

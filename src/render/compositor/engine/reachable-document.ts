@@ -5,6 +5,8 @@ export interface ReachableDocument {
   compositions: ReadonlyMap<string, Composition>
   assets: ReadonlyMap<string, Asset>
   hasExr: boolean
+  /** Of the compositions that several layers show. */
+  sharedIds: ReadonlySet<string>
   /** Of all effects that are switched on. */
   effectIds: ReadonlySet<string>
 }
@@ -29,6 +31,7 @@ export function reachableDocument(
   const open = [comp]
   const seen = new Set(open)
   const effectIds = new Set<string>()
+  const sharedIds = new Set<string>()
   let hasExr = false
   for (const { layers } of open) {
     for (const { props, effects } of layers) {
@@ -36,12 +39,13 @@ export function reachableDocument(
       if (props.type === 'image') hasExr ||= assetsById.get(props.image.assetId)?.hdr?.format === 'exr'
       if (props.type === 'video') hasExr ||= assetsById.get(props.video.assetId)?.hdr?.format === 'exr'
       const child = props.type === 'precomp' ? byId.get(props.precomp.compId) : undefined
+      if (child && seen.has(child)) sharedIds.add(child.id)
       if (!child || seen.has(child)) continue
       seen.add(child)
       open.push(child)
     }
   }
-  const found = { compositions: byId, assets: assetsById, hasExr, effectIds, of: compositions, with: assets }
+  const found = { compositions: byId, assets: assetsById, hasExr, sharedIds, effectIds, of: compositions, with: assets }
   known.set(comp, found)
   return found
 }

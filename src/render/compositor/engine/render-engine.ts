@@ -13,15 +13,16 @@ import { currentColorManagement } from '../color/color-providers.ts'
 import { registerGpuFootprint } from '../gpu/gpu-footprint.ts'
 import { beginDeferredAllocations, waitForGpu } from '../gpu/gpu-work.ts'
 import { evictRetainedTextures } from '../gpu/texture-retention.ts'
-import { presentFrame, presentPremultiplied } from '../passes/present-passes.ts'
+import { presentFrame, presentPremultiplied, presentAsDrawn } from '../passes/present-passes.ts'
 import { createEngineContext, setUpFrame } from './create-engine-context.ts'
-import type { EngineContext, RenderMode } from './engine-context.ts'
+import { type EngineContext, type RenderMode, withTargets, type FrameTargets } from './engine-context.ts'
 import type { EnginePart } from './engine-parts.ts'
 import { evaluatedIn } from './evaluation-steps.ts'
-import type { OutsideTarget, RenderTarget } from './frame-types.ts'
+import type { OutsideTarget, CompositePicture } from './frame-types.ts'
 import { ProgramWarming } from './program-warming.ts'
 import { reachableDocument, type ReachableDocument } from './reachable-document.ts'
 
+const IMAGE_PATIENCE_MS = 3000
 const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
 
 export interface RenderJob {
@@ -34,6 +35,11 @@ export interface RenderJob {
   /** 'scrub' by default. */
   mode?: RenderMode
   hasTransparentBackground?: boolean
+  /**
+   * Gets the frame in place of the target when only the background is missing, for those who make a pass over it anyway.
+   * The picture holds during the call.
+   */
+  takePicture?: (picture: CompositePicture, background: Color) => void
   /** Optical flow shows only what was computed before. */
   flowCacheOnly?: boolean
   /** Makes the frame a sequence of steps: other work runs between them, and it can be stopped. */
@@ -166,7 +172,12 @@ export class RenderEngine {
     try {
       await prepareMedia()
       const steps = evaluatedIn({ compositions, assets: job.assets }, this.#frameSteps(job))
-      if (signal) await runSteps(steps, signal, () => programs.waitForAwaited() ?? waitForGpu(gl, signal))
+      if (signal)
+        await runSteps(
+          steps,
+          signal,
+          () => programs.waitForAwaited() ?? this.#waitForImages(signal) ?? waitForGpu(gl, signal),
+        )
       else runStepsSync(steps)
     } finally {
       closeScope?.()
@@ -178,19 +189,35 @@ export class RenderEngine {
   }
 
   *#frameSteps(job: RenderJob): Steps<void> {
-    const { parts, targets } = this.#context
     evaluationStatus.pendingAudio = false
-    const picture = yield* parts.compositing.composite(job.comp, job.time)
-    this.#present(picture, job)
-    targets.release(picture)
+    yield* withTargets(this.#context, (own) => this.#drawAndPresent(own, job))
     if (evaluationStatus.pendingAudio) this.#context.frameIncomplete = true
   }
 
-  #present(picture: RenderTarget, { comp, target, hasTransparentBackground }: RenderJob) {
-    const { parts, frame, pass } = this.#context
-    const background = hasTransparentBackground ? TRANSPARENT : comp.bgColor
-    if (frame.isColorManaged) parts.color.runDisplay(picture.texture, target, parts.color.toWorking(background))
-    else presentFrame(pass, picture.texture, target, background)
+  *#drawAndPresent(own: FrameTargets, job: RenderJob): Steps<null> {
+    const { parts, frame, pass, scope } = this.#context
+    const { comp, time, target, takePicture } = job
+    const background = job.hasTransparentBackground ? TRANSPARENT : comp.bgColor
+    if (!frame.isColorManaged && scope.width === target.width && scope.height === target.height) {
+      const picture = yield* parts.compositing.compositeAsDrawn(own, comp, time)
+      if (takePicture) takePicture(picture, background)
+      else presentAsDrawn(pass, picture, target, background)
+      return null
+    }
+    const { texture } = own.take(yield* parts.compositing.composite(comp, time))
+    if (frame.isColorManaged) parts.color.runDisplay(texture, target, parts.color.toWorking(background))
+    else presentFrame(pass, texture, target, background)
+    return null
+  }
+
+  /** A render has no use for a frame without its images. Should they take long, it is drawn and found incomplete. */
+  #waitForImages(signal: AbortSignal): Promise<unknown> | undefined {
+    const { frame, parts } = this.#context
+    const loads = frame.mode === 'export' ? parts.images.newLoads() : undefined
+    if (!loads) return undefined
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const patience = new Promise((resolve) => (timer = setTimeout(resolve, IMAGE_PATIENCE_MS)))
+    return abortableWait(Promise.race([loads, patience]), signal).finally(() => clearTimeout(timer))
   }
 
   #unbind() {

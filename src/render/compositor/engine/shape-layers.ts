@@ -3,7 +3,7 @@ import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { type PlainShapeKind, shapeDrawing } from '../passes/shape-pass.ts'
 import type { GradientShapeSpec } from '../raster/raster-types.ts'
-import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
+import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, opaqueFootprint } from './buffer-space.ts'
 import { contentDrawing } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { LayerJob } from './layer-job.ts'
@@ -47,19 +47,22 @@ function plainShapeDrawing(
   { state, comp }: LayerJob,
   look: ShapeLook,
   kind: PlainShapeKind,
-): Drawing | null {
+): Drawing {
   const { size, strokeWidth } = look
   const toBuffer = bufferMatrix(engine.scope, state.matrix)
   const fill = painted(engine, look.fill, look.fillPaint)
   const stroke = painted(engine, look.stroke, look.strokePaint)
   const grown = stroke.a > 0 ? strokeWidth : 0
   const rect = { center: { x: 0, y: 0 }, width: Math.abs(size.x) + grown, height: Math.abs(size.y) + grown }
-  const region = footprintOf(engine.scope, toBuffer, rect)
-  if (!region || (fill.a <= 0 && (stroke.a <= 0 || strokeWidth <= 0.01))) return null
   const uniforms = baseUniforms(inverseForPass(toBuffer), size.x, size.y, comp)
   uniforms.set([fill.r, fill.g, fill.b, fill.a, stroke.r, stroke.g, stroke.b, stroke.a], 12)
   uniforms.set([look.cornerRadius, strokeWidth, look.points, look.innerRadius, (look.phase * Math.PI) / 180], 20)
-  return shapeDrawing(kind, uniforms, region)
+  if (kind === 'rectangle' && !(look.cornerRadius > 0) && fill.a >= 1 && size.x > 0 && size.y > 0) {
+    const { region, opaque } = opaqueFootprint(engine.scope, toBuffer, { width: size.x, height: size.y })
+    return shapeDrawing(kind, uniforms, region, opaque)
+  }
+  const isSeen = (fill.a > 0 && size.x !== 0 && size.y !== 0) || grown > 0.01
+  return shapeDrawing(kind, uniforms, isSeen ? footprintOf(engine.scope, toBuffer, rect) : null)
 }
 
 function painted({ parts }: EngineContext, color: Color, paint: Paint | undefined): Color {

@@ -21,6 +21,11 @@ export function createTextRasters(engine: EngineContext): TextRasters {
       if (effects.length > 0) animate(engine, input, job)
       return exactWhenReady(engine, cache.get(key, input, scale))
     },
+    sizeOf(job) {
+      const input = textLayoutInput(job.state, null)
+      if (job.state.effects.length > 0) animate(engine, input, job)
+      return cache.sizeOf(input)
+    },
     getSelection(key, job) {
       const selection = engine.getTextSelection?.(job.state.layer.id) ?? null
       const input = textLayoutInput(job.state, selection, true)

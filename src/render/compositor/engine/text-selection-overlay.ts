@@ -21,7 +21,7 @@ export function drawTextSelection(engine: EngineContext, picture: RenderTarget, 
     const key = `${rasterKey(engine, job.state)}::selection`
     const raster = readyRaster(engine, engine.parts.texts.getSelection(key, job))
     const drawing = raster && contentDrawing(engine, job, raster)
-    if (!drawing) return picture
+    if (!drawing?.region) return picture
     const marks = own.next()
     runDrawing(engine.pass, marks, drawing)
     const isCaret = selection.start === selection.end

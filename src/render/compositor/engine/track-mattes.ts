@@ -12,9 +12,10 @@ import { type EngineContext, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-job.ts'
 import type { RenderTarget } from './frame-types.ts'
 import { type LayerJob, layerKey, type LayerState, ownOpacity } from './layer-job.ts'
-import { blurSettings, drawPlainLayer, isMotionBlurred } from './layer-routes.ts'
 import { rasterKey } from './layer-space.ts'
 import { reEval } from './spliced-layers.ts'
+import { layerBlur, routeOf } from './layer-routes.ts'
+import { hasEffect } from './effect-lists.ts'
 
 /**
  * A layer's picture as far as its matte lets it show: the picture itself when there is no matte, null when nothing is
@@ -57,19 +58,12 @@ function matteState({ states }: FrameJob, { state, comp, time }: LayerJob, matte
   return reEval({ ...state, layer, isMatteSource: true }, comp, time)
 }
 
-function* drawMatte(engine: EngineContext, job: LayerJob, { camera }: FrameJob): Steps<RenderTarget | null> {
-  const { motionBlur, timeEffects, projection } = engine.parts
+/** A matte shows no echoes and nothing from beyond the frame, and no motion blur is handed down to it. */
+function drawMatte(engine: EngineContext, job: LayerJob, { camera }: FrameJob): Steps<RenderTarget | null> {
   const { state, comp } = job
-  const settings = blurSettings(engine, comp)
-  if (state.effects.some(({ effectId }) => effectId === 'temporal-blur')) {
-    return yield* timeEffects.render(job, settings.enabled && isMotionBlurred(state) ? settings : null, camera)
-  }
-  const isBlurred = comp.motionBlur.enabled && state.layer.motionBlur
-  const sweep = isBlurred && state.world ? motionBlur.sweep3D(job, settings, true) : null
-  if (sweep) return yield* motionBlur.renderSweep3D(job, sweep)
-  const plan = state.world ? projection.planOf(job, camera, true) : null
-  if (plan) return yield* projection.render(job, plan)
-  return yield* isBlurred ? motionBlur.render(job) : drawPlainLayer(engine, job)
+  const followsTime = hasEffect(state.effects, 'temporal-blur')
+  const blur = followsTime || (comp.motionBlur.enabled && state.layer.motionBlur) ? layerBlur(engine, job) : null
+  return routeOf(engine, job, { blur, camera, followsTime, hasRoom: false }).draw()
 }
 
 const EMPTY_PATH: PathValue = { closed: false, vertices: [] }

@@ -1,10 +1,13 @@
 import type { DrawableSource, VideoSourceManager } from '../engine/video-source-types.ts'
 import { textureBytes } from '../gpu/gpu-footprint.ts'
 import { createLinearTexture } from '../gpu/render-target.ts'
-import { sourceSize, uploadFloatTexture, uploadImageTexture } from '../gpu/texture-uploads.ts'
+import { sourceSize, uploadFloatTexture, uploadImageTexture, isOpaqueSource } from '../gpu/texture-uploads.ts'
+import { forgetMipmaps } from '../gpu/texture-filter.ts'
+import type { MediaTexture } from '../raster/raster-types.ts'
 
-interface Picture {
-  readonly texture: WebGLTexture
+interface Picture extends MediaTexture {
+  texels: MediaTexture['texels']
+  isOpaque: boolean
   readonly assetId: string
   /** Of the decoder's frame; null when it gives none. */
   stamp: number | null
@@ -38,8 +41,8 @@ export class FootageTextures {
     }
   }
 
-  find(position: string): WebGLTexture | null {
-    return this.#pictures.find(({ positions }) => positions.has(position))?.texture ?? null
+  find(position: string): MediaTexture | null {
+    return this.#pictures.find(({ positions }) => positions.has(position)) ?? null
   }
 
   /**
@@ -50,7 +53,7 @@ export class FootageTextures {
     position: string | null,
     frame: DrawableSource | null,
     sources: VideoSourceManager,
-  ): WebGLTexture {
+  ): MediaTexture {
     const stamp = sources.frameStampOf(assetId)
     const own = this.#pictures.filter((picture) => picture.assetId === assetId)
     let picture = own.find((other) => stamp !== null && other.stamp === stamp)
@@ -62,7 +65,7 @@ export class FootageTextures {
     }
     picture.isNeeded = true
     if (position !== null) picture.positions.add(position)
-    return picture.texture
+    return picture
   }
 
   /** Deletes what the frame turned out not to need. */
@@ -82,7 +85,8 @@ export class FootageTextures {
 
   #create(assetId: string): Picture {
     const texture = createLinearTexture(this.#gl)
-    const picture: Picture = { texture, assetId, stamp: null, positions: new Set(), isNeeded: true, bytes: 0 }
+    const empty = { texture, texels: { width: 0, height: 0 }, isOpaque: false }
+    const picture: Picture = { ...empty, assetId, stamp: null, positions: new Set(), isNeeded: true, bytes: 0 }
     this.#pictures.push(picture)
     return picture
   }
@@ -92,8 +96,10 @@ export class FootageTextures {
     const float = sources.hdrFrameOf(picture.assetId)
     if (float) uploadFloatTexture(gl, picture.texture, float.width, float.height, float.data)
     else if (frame) uploadImageTexture(gl, picture.texture, frame)
-    gl.generateMipmap(gl.TEXTURE_2D)
+    forgetMipmaps(picture.texture)
     const size = float ?? (frame ? sourceSize(frame) : { width: 0, height: 0 })
+    picture.texels = { width: size.width, height: size.height }
+    picture.isOpaque = !float && frame !== null && isOpaqueSource(frame)
     picture.bytes = textureBytes(size.width, size.height, float ? 16 : 4, true)
   }
 

@@ -6,7 +6,7 @@ import type { VideoFrames } from '../engine/engine-parts.ts'
 import { evaluatedIn } from '../engine/evaluation-steps.ts'
 import { LazyVideoSourceManager } from '../engine/lazy-video-sources.ts'
 import type { DrawableSource } from '../engine/video-source-types.ts'
-import type { Loadable } from '../raster/raster-types.ts'
+import type { Loadable, MediaTexture } from '../raster/raster-types.ts'
 import { planVideoSeeks } from './video-seeks.ts'
 import { type FootageRequest, footageRequests } from './footage-requests.ts'
 import { FootageTextures } from './footage-textures.ts'
@@ -17,7 +17,7 @@ export function createVideoFrames(engine: EngineContext): VideoFrames {
 
 interface ShownPicture {
   time: number
-  picture: Loadable<WebGLTexture>
+  picture: Loadable<MediaTexture>
 }
 
 /** The pictures of all films that a frame shows, decoded before it is drawn. */
@@ -55,7 +55,7 @@ class DecodedVideoFrames implements VideoFrames {
     }
   }
 
-  frameAt(layerId: string, time: number): Loadable<WebGLTexture> {
+  frameAt(layerId: string, time: number): Loadable<MediaTexture> {
     let nearest: ShownPicture | null = null
     for (const shown of this.#shown.get(layerId) ?? []) {
       if (!nearest || Math.abs(shown.time - time) < Math.abs(nearest.time - time)) nearest = shown
@@ -96,7 +96,7 @@ class DecodedVideoFrames implements VideoFrames {
   async #seekAsset(requests: readonly FootageRequest[], isCurrent: () => boolean, signal?: AbortSignal) {
     for (const request of requests) {
       const { asset, mediaTime, flow, position, uses } = request
-      let picture: Loadable<WebGLTexture> = this.#textures.find(position)
+      let picture: Loadable<MediaTexture> = this.#textures.find(position)
       if (!picture) {
         const seek = this.#sources.seekExact(asset.id, asset.objectUrl, mediaTime, asset.sequence, flow)
         const frame = await abortableWait(seek, signal)
@@ -109,7 +109,7 @@ class DecodedVideoFrames implements VideoFrames {
   }
 
   /** Null for a film that has no such picture and never will. */
-  #upload({ asset, position }: FootageRequest, frame: DrawableSource | null): Loadable<WebGLTexture> {
+  #upload({ asset, position }: FootageRequest, frame: DrawableSource | null): Loadable<MediaTexture> {
     const sources = this.#sources
     const isIncomplete = sources.isFrameIncomplete(asset.id)
     if (isIncomplete) this.#engine.frameIncomplete = true

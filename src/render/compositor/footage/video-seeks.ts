@@ -8,7 +8,6 @@ import { evaluateLayerEffects } from '../../../document/geometry/layer-effects.t
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, VideoProps } from '../../../document/records/layer-types.ts'
-import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import { MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime, timeEffectSampleTimes } from '../engine/sample-times.ts'
 import { childCompTime, MAX_NEST_DEPTH } from '../engine/spliced-layers.ts'
 import { compositionsWithFootage, servesOtherLayers, shownLayers } from './shown-footage.ts'
@@ -78,7 +77,7 @@ function* planGroup(plan: Plan, group: Group, moments: Moments): Steps<void> {
   for (const layer of shownLayers(group.owner)) {
     yield
     setEvaluationComp(group.owner)
-    if (layer.visible && actsAsAdjustmentLayer(layer)) addBackdrops(group, layer, moments)
+    if (layer.visible && layer.adjustment) addBackdrops(group, layer, moments)
     if (layer.props.type === 'video') planVideo(plan, group, layer, layer.props.video, moments)
     else if (layer.props.type === 'precomp') yield* planPrecomp(plan, group, layer, moments)
   }
@@ -107,7 +106,7 @@ function addBackdrops(group: Group, layer: Layer, moments: Moments) {
 /** The times, in the composition that owns the layer, at which its content is looked up. */
 function contentTimes(group: Group, layer: Layer, moments: Moments): number[] {
   const times: number[] = []
-  const isResampled = hasTimeEffect(layer) && !actsAsAdjustmentLayer(layer)
+  const isResampled = hasTimeEffect(layer) && !layer.adjustment
   const serves = servesOtherLayers(group.owner, layer)
   for (const { time } of moments.values()) {
     const own = group.remapToFrame(time)

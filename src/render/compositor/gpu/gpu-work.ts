@@ -32,7 +32,7 @@ const SMALLEST_LIMIT = 1024 * 1024
 const FIRST_LIMIT = 2 * SMALLEST_LIMIT
 /** How long the GPU may take for what is handed over at once, so that a frame can be stopped soon. */
 const LONGEST_WORK_MS = 12
-const POLL_MS = 4
+const POLL_MS = 2
 /** Asks pressure listeners for everything that they can give back. */
 export const ALL_BYTES = 2 ** 53 - 1
 
@@ -118,9 +118,7 @@ export function waitForGpu(
   if (!force && !isMuch) return undefined
   signal?.throwIfAborted()
   if (gl.isContextLost()) throw new GpuMemoryError('GPU context lost during rendering.')
-  const fence = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0)
-  if (!fence) throw new GpuMemoryError('GPU fence allocation failed.')
-  gl.flush()
+  const fence = createFence(gl)
   const before = work.handedOver
   Object.assign(work, { bytes: 0, pixels: 0, passes: 0, handedOver: { fence, since: performance.now() } })
   if (force) {
@@ -185,6 +183,23 @@ function pollFence(gl: WebGL2RenderingContext, fence: WebGLSync, signal: AbortSi
     signal?.addEventListener('abort', abort, { once: true })
     void nextTask().then(poll)
   })
+}
+
+/** Waits for all work so far with a fence of its own: the engine may be drawing, and waiting for its own, meanwhile. */
+export async function drawingDone(gl: WebGL2RenderingContext): Promise<void> {
+  const fence = createFence(gl)
+  try {
+    await pollFence(gl, fence, undefined)
+  } finally {
+    gl.deleteSync(fence)
+  }
+}
+
+function createFence(gl: WebGL2RenderingContext): WebGLSync {
+  const fence = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0)
+  if (!fence) throw new GpuMemoryError('GPU fence allocation failed.')
+  gl.flush()
+  return fence
 }
 
 /**

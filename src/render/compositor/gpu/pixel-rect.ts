@@ -2,6 +2,18 @@ import type { Rect } from '../../../document/records/value-types.ts'
 
 // Rectangles of whole pixels. Null is the empty one.
 
+export function pixelCount(rect: Rect | null): number {
+  return rect ? rect.w * rect.h : 0
+}
+
+export function largerPixels(a: Rect | null, b: Rect | null): Rect | null {
+  return pixelCount(b) > pixelCount(a) ? b : a
+}
+
+export function allPixels({ width, height }: { width: number; height: number }): Rect {
+  return { x: 0, y: 0, w: width, h: height }
+}
+
 export function unitePixels(a: Rect | null, b: Rect | null): Rect | null {
   if (!a) return b
   if (!b) return a

@@ -26,6 +26,22 @@ export function sourceSize(source: TexImageSource): { width: number; height: num
   }
 }
 
+/** Whether the decoder says that a picture has no alpha. False when that isn't known. */
+export function isOpaqueSource(source: TexImageSource): boolean {
+  if (typeof VideoFrame === 'undefined') return false
+  if (source instanceof VideoFrame) return source.format !== null && !source.format.includes('A')
+  if (!(source instanceof ImageBitmap)) return false
+  try {
+    const frame = new VideoFrame(source, { timestamp: 0 })
+    const isOpaque = isOpaqueSource(frame)
+    frame.close()
+    return isOpaque
+  } catch {
+    // Larger than films can be.
+    return false
+  }
+}
+
 /** Keeps only the canvas's alpha, one byte a pixel. */
 export function uploadAlphaTexture(gl: WebGL2RenderingContext, texture: WebGLTexture, canvas: AnyCanvas): void {
   accountAllocation(gl, canvas.width * canvas.height, false)

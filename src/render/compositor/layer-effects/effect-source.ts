@@ -63,9 +63,9 @@ function sourceBounds(engine: EngineContext, { state, comp }: LayerJob, effects:
 
 /** Null when the bounds have no size that could be drawn. */
 function sourceScope(engine: EngineContext, { state }: LayerJob, bounds: Bounds): DrawScope | null {
-  const { gl, scope } = engine
+  const { scope } = engine
   const { x, y } = sizeOfBounds(bounds)
-  const side = Math.min(MAX_SIDE, gl.getParameter(gl.MAX_TEXTURE_SIZE) as number) - 2 * BORDER
+  const side = Math.min(MAX_SIDE, engine.maxTextureSide) - 2 * BORDER
   const resScale = Math.min(1, side / Math.max(1, x, y))
   if (!(resScale > 0) || !Number.isFinite(x + y)) return null
   const source: DrawScope = {

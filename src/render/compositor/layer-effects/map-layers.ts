@@ -10,7 +10,7 @@ import { type EngineContext, within, withTargets } from '../engine/engine-contex
 import type { MapLayerInfo, MapLayers } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { type LayerJob, type LayerState, ownOpacity } from '../engine/layer-job.ts'
-import { blurSettings, drawPlainLayer, isMotionBlurred } from '../engine/layer-routes.ts'
+import { isMotionBlurred, layerBlur, routeOf } from '../engine/layer-routes.ts'
 import { reEval } from '../engine/spliced-layers.ts'
 import { runProject3D } from '../passes/project-3d-pass.ts'
 import { boundsAround, intersectBounds, mapBounds, rectOfBounds } from './bounds.ts'
@@ -46,7 +46,6 @@ function* renderMap(
   // The requesting layer is drawn flat, to be warped into the output afterwards: the map comes back the other way.
   const inOutput = { ...flatFrame.output, ...under }
   const drawn = yield* within(engine, inOutput, () => renderInBuffer(engine, map, job, false))
-  if (!drawn) return null
   const target = yield* withTargets(engine, function* (own) {
     yield* []
     own.take(drawn.target)
@@ -57,12 +56,13 @@ function* renderMap(
   return { target, info: drawn.info }
 }
 
-/** Null for layers that don't exist, aren't active, or are needed to draw themselves. */
+/** Null for layers that don't exist, have no picture, aren't active, or are needed to draw themselves. */
 function mapJob({ scope }: EngineContext, layerId: string, { state, comp, time }: LayerJob): LayerJob | null {
   const { spliced } = state
   if (layerId === '' || layerId === state.layer.id || scope.mapLayerIds.includes(layerId)) return null
   const layer = findLayer(spliced?.comp ?? comp, layerId)
-  if (!layer || !isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)) return null
+  if (!layer || layer.type === 'audio' || layer.type === 'camera') return null
+  if (!isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)) return null
   // Evaluated through the group of the requesting layer, which knows where and when it is shown.
   const map = spliced
     ? reEval({ ...state, layer, isMatteSource: false }, comp, time)
@@ -75,10 +75,10 @@ function* renderInBuffer(
   map: LayerJob,
   requesting: LayerJob,
   isCentered: boolean,
-): Steps<DrawnMap | null> {
+): Steps<DrawnMap> {
   const job = isCentered ? { ...map, state: centeredInBuffer(engine, map) } : map
   const target = yield* drawMap(engine, job, requesting, isCentered)
-  return target && { target, info: { opacity: ownOpacity(job.state), rect: contentInBuffer(engine, job) } }
+  return { target, info: { opacity: ownOpacity(job.state), rect: contentInBuffer(engine, job) } }
 }
 
 function contentInBuffer(engine: EngineContext, { state, comp }: LayerJob): Rect {
@@ -89,29 +89,25 @@ function contentInBuffer(engine: EngineContext, { state, comp }: LayerJob): Rect
   return visible ? rectOfBounds(visible) : { x: 0, y: 0, w: 0, h: 0 }
 }
 
-function* drawMap(
-  engine: EngineContext,
-  job: LayerJob,
-  requesting: LayerJob,
-  isCentered: boolean,
-): Steps<RenderTarget | null> {
-  const { timeEffects, projection, padding, motionBlur } = engine.parts
+function drawMap(engine: EngineContext, job: LayerJob, requesting: LayerJob, isCentered: boolean): Steps<RenderTarget> {
   const { state, comp, time } = job
-  const settings = blurSettings(engine, comp)
+  const followsTime = !isCentered && hasEffect(state.effects, 'temporal-blur')
+  const hasRoom = state.effects.some(reachesBeyondFrame)
   // Each of the requesting layer's own samples draws the map anew.
-  const isBlurred = settings.enabled && isMotionBlurred(state) && !isMotionBlurred(requesting.state)
-  // Maps are sharp, whatever the camera's focus.
-  const camera = () => compCameraView(comp, time)
-  if (!isCentered) {
-    if (hasEffect(state.effects, 'temporal-blur')) {
-      return yield* timeEffects.render(job, isBlurred ? settings : null, camera)
-    }
-    const plan = state.world ? projection.planOf(job, camera, true) : null
-    if (plan) return yield* projection.render(job, plan)
-  }
-  if (state.effects.some(reachesBeyondFrame)) return yield* padding.render(job)
-  if (isBlurred) return yield* motionBlur.render(job, isCentered)
-  return yield* drawPlainLayer(engine, job)
+  const isSharp = isMotionBlurred(requesting.state) || (hasRoom && !followsTime)
+  const route = routeOf(engine, job, {
+    blur: isSharp ? null : layerBlur(engine, job),
+    // Maps are sharp, whatever the camera's focus.
+    camera: isCentered ? null : () => compCameraView(comp, time),
+    blursInSpace: false,
+    followsTime,
+    hasRoom,
+    isCentered,
+  })
+  // A layer that is there but shows nothing is a transparent map.
+  return withTargets(engine, function* (own) {
+    return own.take(yield* route.draw()) ?? own.next()
+  })
 }
 
 /** Moved so that the middle of its content lies in the middle of the buffer. */

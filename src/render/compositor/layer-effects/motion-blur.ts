@@ -10,9 +10,8 @@ import type { EffectRunOptions, MotionBlur, ShutterSweep } from '../engine/engin
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob, LayerState } from '../engine/layer-job.ts'
 import { layerContent } from '../engine/layer-rasterizing.ts'
-import { blurSettings, drawPlainLayer } from '../engine/layer-routes.ts'
+import { blurSettings, routeOf, momentRules, isPlainContent } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
-import { drawNestedPicture } from '../engine/precomp-layers.ts'
 import { reEval } from '../engine/spliced-layers.ts'
 import { hasAnimatedEffects, isAnimated, isStaticContent } from '../engine/static-content.ts'
 import type { Drawing } from '../passes/drawing.ts'
@@ -20,12 +19,12 @@ import { centeredInBuffer } from './map-layers.ts'
 import { meanOfSamples } from './sample-mean.ts'
 import { blurSubTimes, shutterEnds } from './shutter-times.ts'
 import { isNearly, isStillSweep, type ProjectedSweep, projectSamples } from './shutter-sweeps.ts'
-import { isAfterBlur, hasEffectWith } from '../engine/effect-lists.ts'
+import { isAfterBlur } from '../engine/effect-lists.ts'
 
 /** Layers as they are seen while the shutter is open: drawn at several times, and averaged. */
 export function createMotionBlur(engine: EngineContext): MotionBlur {
   return {
-    sweep3D: (job, settings, allowsMatte) => sweepOf(engine, job, settings, allowsMatte),
+    sweep3D: (job, settings) => sweepOf(engine, job, settings),
     renderSweep3D: (job, sweep) => renderSweep(engine, job, sweep),
     matters: blurSweepMatters,
     transformSweeps,
@@ -96,9 +95,8 @@ function renderBlurred(engine: EngineContext, job: LayerJob, isCentered = false)
   return withTargets(engine, function* (own) {
     const { comp, time } = job
     const times = blurSubTimes(time, comp, blurSettings(engine, comp))
-    const nestedPicture = own.take(yield* drawNestedPicture(engine, job))
     const mean = yield* meanOfSamples(engine, times.length, (index, sampleOwn) => {
-      const sample = withNested(sampleAt(job, times[index]!), nestedPicture)
+      const sample = sampleAt(job, times[index]!)
       const state: LayerState = isCentered ? centeredInBuffer(engine, sample) : sample.state
       return drawSample(engine, sampleOwn, { ...sample, state })
     })
@@ -106,16 +104,11 @@ function renderBlurred(engine: EngineContext, job: LayerJob, isCentered = false)
   })
 }
 
-export function withNested(job: LayerJob, nestedPicture: RenderTarget | null): LayerJob {
-  return nestedPicture ? { ...job, nestedPicture } : job
-}
-
 function* drawSample(engine: EngineContext, own: FrameTargets, sample: LayerJob): Steps<Drawing | RenderTarget | null> {
   const { state } = sample
   if (isDegenerate(state.matrix)) return null
-  if (hasEffectWith(state.effects, 'padded')) return own.take(yield* engine.parts.padding.render(sample))
-  if (state.effects.length === 0) return yield* layerContent(engine, own, sample)
-  return own.take(yield* drawPlainLayer(engine, sample))
+  const route = routeOf(engine, sample, momentRules(null))
+  return isPlainContent(route, sample) ? yield* layerContent(engine, own, sample) : own.take(yield* route.draw())
 }
 
 /** Runs an adjustment layer's effects as they are at each moment. The input stays the caller's. */
@@ -153,15 +146,10 @@ function blurredCoverage(engine: EngineContext, job: LayerJob): Steps<RenderTarg
   })
 }
 
-function sweepOf(
-  engine: EngineContext,
-  job: LayerJob,
-  settings: MotionBlurSettings,
-  allowsMatte = false,
-): ProjectedSweep | null {
+function sweepOf(engine: EngineContext, job: LayerJob, settings: MotionBlurSettings): ProjectedSweep | null {
   const { state, comp, time } = job
   const times = blurSubTimes(time, comp, settings)
-  const samples = projectSamples(engine, job, { layer: times, camera: times, footage: time }, allowsMatte)
+  const samples = projectSamples(engine, job, { layer: times, camera: times, footage: time })
   if (!samples || isStillSweep(job, samples)) return null
   const isInPlace = samples.every((sample) => isNearly(sample.job.state.matrix, state.matrix, 1e-6))
   return { samples, isOnePicture: isStaticContent(state) && (state.effects.length === 0 || isInPlace) }

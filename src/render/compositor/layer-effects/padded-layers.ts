@@ -1,6 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
-import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, within, withTargets } from '../engine/engine-context.ts'
@@ -31,7 +30,7 @@ import { reachesBeyondFrame } from '../engine/effect-lists.ts'
 // reach, and no more.
 
 export function createPaddedLayers(engine: EngineContext): PaddedLayers {
-  const maxSide = engine.gl.getParameter(engine.gl.MAX_TEXTURE_SIZE) as number
+  const maxSide = engine.maxTextureSide
   return {
     localContentRect: (state, comp) => localContentRect(engine, state, comp),
     render: (job) => renderPadded(engine, job, maxSide),
@@ -128,7 +127,7 @@ function overscanOf(engine: EngineContext, frame: LayerFrame, maxSide: number): 
   const most = halfBeyond(shown)
   let area = shown
   for (const state of frame.layers.toReversed()) {
-    if (state.isMatteSource || state.opacity <= 0 || !actsAsAdjustmentLayer(state.layer)) continue
+    if (state.isMatteSource || state.opacity <= 0 || !state.layer.adjustment) continue
     const effects = state.effects.filter(reachesBeyondFrame)
     const space = effectSpaceOf(engine, { state, comp: frame.comp, time: frame.time }, shown)
     for (const effect of effects.toReversed()) area = intersectBounds(areaBefore(effect, area, space) ?? most, most)!

@@ -20,8 +20,7 @@ export function meanOfSamples(engine: EngineContext, count: number, draw: DrawSa
       yield
       yield* withTargets(engine, function* (sampleOwn) {
         const sample = yield* draw(index, sampleOwn)
-        const drawing = sample && ('source' in sample ? sample : pictureDrawing(sample))
-        if (drawing) addDrawing(engine.pass, sum, drawing, 1 / count)
+        if (sample) addDrawing(engine.pass, sum, 'source' in sample ? sample : pictureDrawing(sample), 1 / count)
         return null
       })
     }

@@ -34,15 +34,14 @@ export function projectSamples(
   engine: EngineContext,
   { state, comp }: LayerJob,
   times: SweepTimes,
-  allowsMatte = false,
 ): ProjectedSample[] | null {
-  if (!state.world || (state.isMatteSource && !allowsMatte) || engine.scope.groupMatrix) return null
+  if (!state.world || engine.scope.groupMatrix) return null
   const { projection } = engine.parts
   const samples = times.layer.flatMap((time, index): ProjectedSample[] => {
     const job = { state: reEval(state, comp, time, times.footage), comp, time }
     if (!job.state.world) return []
     const camera = projection.cameraAt(comp, times.camera[index]!)
-    return [{ job, camera, plan: projection.planOf(job, () => camera, allowsMatte) }]
+    return [{ job, camera, plan: projection.planOf(job, () => camera) }]
   })
   return samples.some(({ plan }) => plan) ? samples : null
 }

@@ -10,17 +10,16 @@ import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { TimeEffects } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
-import { drawPlainLayer } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
 import { ghostSampleTimes, stutterTime } from '../engine/sample-times.ts'
-import { drawNestedPicture } from '../engine/precomp-layers.ts'
 import { reEval } from '../engine/spliced-layers.ts'
-import { blurSweepMatters, withNested } from './motion-blur.ts'
+import { blurSweepMatters } from './motion-blur.ts'
 import { meanOfSamples } from './sample-mean.ts'
 import { isStillSweep, projectSamples } from './shutter-sweeps.ts'
 import { blurSubTimes } from './shutter-times.ts'
 import { drawTemporalBlur } from './temporal-blur.ts'
-import { type EffectList, isAfterBlur, hasEffectWith } from '../engine/effect-lists.ts'
+import { type EffectList, isAfterBlur } from '../engine/effect-lists.ts'
+import { routeOf, momentRules } from '../engine/layer-routes.ts'
 
 export function createTimeEffects(engine: EngineContext): TimeEffects {
   return {
@@ -38,7 +37,6 @@ interface Moment {
   /** When footage, nested compositions and stabilisation are taken. */
   contentTime?: number
   camera?: () => CameraView
-  nestedPicture?: RenderTarget | null
 }
 
 /** A layer that is drawn at other times of its own. */
@@ -92,7 +90,7 @@ class TimedLayer {
     const job = this.#job
     const { effects } = job.state
     // What the camera sees of each echo can't be brought back to the layer's own space.
-    const isProjected = job.state.world && engine.parts.projection.planOf(job, this.#camera, true) !== null
+    const isProjected = job.state.world && engine.parts.projection.planOf(job, this.#camera) !== null
     const [before, after] = isProjected
       ? [drawnEffects(effects), []]
       : [drawnEffects(effects.slice(0, ghostIndex)), drawnEffects(effects.slice(ghostIndex + 1))]
@@ -102,7 +100,8 @@ class TimedLayer {
       const echoes = new EchoSum(engine, own, operator)
       for (const { time, intensity } of ghostSampleTimes(effects, job.time)) {
         yield
-        echoes.add(own.take(yield* echoAt(time)), intensity)
+        // An echo that shows nothing counts all the same.
+        echoes.add(own.take(yield* echoAt(time)) ?? own.next(), intensity)
       }
       return yield* runEffectsAt(engine, own, echoes.result, job, after, stutterTime(effects, job.time))
     })
@@ -118,11 +117,9 @@ class TimedLayer {
     const moments = this.#shutterMoments(time, blur)
     const drawAt = (moment: { time: number } & Moment) => this.#slice(moment.time, blurred, moment)
     return withTargets(engine, function* (own) {
-      const isFlat = moments?.every(({ camera }) => !camera)
-      const nestedPicture = isFlat ? own.take(yield* drawNestedPicture(engine, { ...job, contentTime: time })) : null
       const picture = moments
         ? yield* meanOfSamples(engine, moments.length, function* (index, sampleOwn) {
-            return sampleOwn.take(yield* drawAt({ ...moments[index]!, nestedPicture }))
+            return sampleOwn.take(yield* drawAt(moments[index]!))
           })
         : yield* drawAt({ time })
       return yield* runEffectsAt(engine, own, own.take(picture), job, effects.filter(isAfterBlur), time)
@@ -134,7 +131,7 @@ class TimedLayer {
     const { state, comp, time: frameTime } = this.#job
     const times = blurSubTimes(time, comp, blur)
     const seen = { layer: times, camera: blurSubTimes(frameTime, comp, blur), footage: time }
-    const samples = projectSamples(this.#engine, this.#job, seen, true)
+    const samples = projectSamples(this.#engine, this.#job, seen)
     if (samples) {
       if (isStillSweep(this.#job, samples)) return null
       return samples.map(({ job, camera }) => ({ time: job.time, contentTime: time, camera: () => camera }))
@@ -157,17 +154,13 @@ class TimedLayer {
   }
 
   *#drawAt(time: number, effects: EffectList, moment: Moment) {
-    const { contentTime = time, camera = this.#camera, nestedPicture = null } = moment
-    const { projection, padding } = this.#engine.parts
+    const { contentTime = time, camera = this.#camera } = moment
     const { state, comp } = this.#job
     const then = reEval(state, comp, time, contentTime)
     if (isDegenerate(then.matrix)) return null
     const wanted = new Set(effects.map(({ instanceId }) => instanceId))
     const drawn = { ...then, effects: then.effects.filter(({ instanceId }) => wanted.has(instanceId)) }
     const slice: LayerJob = { state: drawn, comp, time, contentTime }
-    const plan = drawn.world ? projection.planOf(slice, camera, true) : null
-    if (plan) return yield* projection.render(slice, plan)
-    const flat = withNested(slice, nestedPicture)
-    return yield* hasEffectWith(drawn.effects, 'padded') ? padding.render(flat) : drawPlainLayer(this.#engine, flat)
+    return yield* routeOf(this.#engine, slice, momentRules(camera)).draw()
   }
 }

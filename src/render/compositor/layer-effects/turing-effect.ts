@@ -1,6 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { EffectSource } from '../engine/engine-parts.ts'
@@ -26,7 +25,7 @@ export function* drawTuringPattern(
   const passes = EffectRegistry.get(effect.effectId)?.passes ?? []
   let source: EffectSource | null = null
   const drawSource = function* () {
-    source = actsAsAdjustmentLayer(state.layer) ? null : yield* engine.parts.effects.renderSource(job, index)
+    source = state.layer.adjustment ? null : yield* engine.parts.effects.renderSource(job, index)
     return source && { texture: source.target.texture, inverse: source.inverse }
   }
   try {

@@ -30,12 +30,12 @@ void main() {
 `
 
 // uTex0 the processed picture, uTex1 the original, uTex2 where the adjustment applies; 20 opacity.
-const adjustmentFrag = (mode: BlendMode) => `${PASS_HEAD_GLSL}${blendFunctionGlsl(mode)}${OVER_GLSL}
+const adjustmentFrag = (mode: BlendMode, covered: string) => `${PASS_HEAD_GLSL}${blendFunctionGlsl(mode)}${OVER_GLSL}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   vec4 src = texelFetch(uTex0, at, 0);
   vec4 dst = texelFetch(uTex1, at, 0);
-  float w = clamp(U_PARAMS0.x * texelFetch(uTex2, at, 0).a, 0.0, 1.0);
+  float w = clamp(U_PARAMS0.x * ${covered}, 0.0, 1.0);
   ${mode === 'normal' ? MIX_GLSL : blendAdjustmentGlsl(mode)}
 }
 `
@@ -59,7 +59,8 @@ function programsByMode(name: string, fragment: (mode: BlendMode) => string) {
 }
 
 const compositeProgram = programsByMode('composite', compositeFrag)
-const adjustmentProgram = programsByMode('adjustment-mix', adjustmentFrag)
+const adjustmentProgram = programsByMode('adjustment-mix', (mode) => adjustmentFrag(mode, 'texelFetch(uTex2, at, 0).a'))
+const wholeAdjustmentProgram = programsByMode('adjustment-mix:whole', (mode) => adjustmentFrag(mode, '1.0'))
 
 export interface CompositeJob {
   layer: RenderTarget
@@ -84,7 +85,8 @@ export function runComposite(pass: RunPass, job: CompositeJob): void {
 export interface AdjustmentMixJob {
   processed: RenderTarget
   original: WebGLTexture
-  coverage: RenderTarget
+  /** Null when the layer covers the whole region. */
+  coverage: RenderTarget | null
   output: RenderTarget
   opacity: number
   mode: BlendMode
@@ -94,7 +96,7 @@ export interface AdjustmentMixJob {
 /** Lets an adjustment layer's processed picture show where the layer covers the original. */
 export function runAdjustmentMix(pass: RunPass, job: AdjustmentMixJob): void {
   const uniforms = packSlots({ 20: job.opacity })
-  const inputs = [job.processed.texture, job.original, job.coverage.texture]
-  const { key, source } = adjustmentProgram(job.mode)
+  const inputs = [job.processed.texture, job.original, job.coverage?.texture ?? null]
+  const { key, source } = (job.coverage ? adjustmentProgram : wholeAdjustmentProgram)(job.mode)
   pass(job.output, key, source, uniforms, inputs, { region: job.region })
 }

@@ -1,7 +1,8 @@
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
 import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL } from '../gpu/pass-glsl.ts'
-import { intersectPixels } from '../gpu/pixel-rect.ts'
+import { intersectPixels, touchedPixels } from '../gpu/pixel-rect.ts'
 import { packSlots } from './pass-uniforms.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
 
 // uTex0 a straight-alpha picture; 8, 9 the target's size.
 const COPY_FRAG = `${PASS_HEAD_GLSL}${SAMPLE_STRAIGHT_GLSL}
@@ -32,4 +33,26 @@ export function runCrop(pass: RunPass, source: RenderTarget, output: RenderTarge
   const drawn = source.drawn && { ...source.drawn, x: source.drawn.x - left, y: source.drawn.y - top }
   const region = intersectPixels(drawn, { x: 0, y: 0, w: output.width, h: output.height })
   pass(output, 'pad-crop', CROP_FRAG, packSlots({ 20: [left, top] }), [source.drawnTexture], { region })
+}
+
+// uTex0 a picture; 20, 21 by how much each side is divided, 1 or 2. Writes premultiplied colour.
+const HALVE_FRAG = `${PASS_HEAD_GLSL}
+void main() { outColor = texture(uTex0, gl_FragCoord.xy * U_PARAMS0.xy / vec2(textureSize(uTex0, 0))); }
+`
+const HALVE_STRAIGHT_FRAG = `${PASS_HEAD_GLSL}${SAMPLE_STRAIGHT_GLSL}
+void main() { outColor = premultiplied(sampleStraight(uTex0, gl_FragCoord.xy * U_PARAMS0.xy)); }
+`
+
+/** Averages pairs of pixels along the sides whose divisor is 2. The output is premultiplied. */
+export function runHalve(
+  pass: RunPass,
+  { target, isPremultiplied }: { target: RenderTarget; isPremultiplied: boolean },
+  output: RenderTarget,
+  { x, y }: Vec2,
+): void {
+  const { drawn } = target
+  const halved = drawn && { x: drawn.x / x, y: drawn.y / y, w: drawn.w / x, h: drawn.h / y }
+  const region = halved && touchedPixels(halved, output.width, output.height)
+  const [key, source] = isPremultiplied ? ['halve', HALVE_FRAG] : ['halve:straight', HALVE_STRAIGHT_FRAG]
+  pass(output, key, source, packSlots({ 20: [x, y] }), [target.texture], { region })
 }

@@ -1,6 +1,7 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
+import { containsPixels } from '../gpu/pixel-rect.ts'
 
 /** A layer's content as one pass, ready to be drawn alone or over other layers. */
 export interface Drawing {
@@ -8,8 +9,15 @@ export interface Drawing {
   readonly source: string
   readonly uniforms: PassUniforms
   readonly inputs: readonly WebGLTexture[]
-  /** The whole pixels that it touches. */
-  readonly region: Rect
+  /** The whole pixels that it touches; null when nothing of it can be seen. */
+  readonly region: Rect | null
+  /** Pixels of which it is known that nothing shines through. */
+  readonly opaque?: Rect | null
+}
+
+/** Whether it is opaque wherever it draws. */
+export function isSolid({ region, opaque = null }: Drawing): boolean {
+  return opaque !== null && containsPixels(opaque, region)
 }
 
 /** Slot of every drawing's uniforms that says how far it is faded out, from 0 to 1. */

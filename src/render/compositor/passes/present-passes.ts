@@ -1,6 +1,6 @@
 import type { Color } from '../../../document/records/value-types.ts'
-import type { OutsideTarget, RunPass } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL } from '../gpu/pass-glsl.ts'
+import type { OutsideTarget, RunPass, CompositePicture } from '../engine/frame-types.ts'
+import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, ALPHA_GLSL } from '../gpu/pass-glsl.ts'
 import { packSlots } from './pass-uniforms.ts'
 
 const POSITION_GLSL = `uniform float uFlipY;
@@ -19,6 +19,18 @@ void main() {
 }
 `
 
+// The same for a frame of the surface's size; 20, 21 where it begins in uTex0.
+const alignedBlitFrag = (isPremultiplied: boolean) => `${PASS_HEAD_GLSL}${ALPHA_GLSL}
+uniform float uFlipY;
+void main() {
+  vec2 at = vec2(gl_FragCoord.x, mix(gl_FragCoord.y, U_SIZE.y - gl_FragCoord.y, uFlipY));
+  vec4 c = ${isPremultiplied ? '' : 'premultiplied'}(texelFetch(uTex0, ivec2(at + U_PARAMS0.xy), 0));
+  outColor = c + premultiplied(U_COLOR1) * (1.0 - c.a);
+}
+`
+const ALIGNED_BLIT_FRAG = alignedBlitFrag(false)
+const ALIGNED_PREMULTIPLIED_BLIT_FRAG = alignedBlitFrag(true)
+
 // uTex0 a frame that was presented before, premultiplied; 8, 9 the surface's size.
 const BLIT_PREMULTIPLIED_FRAG = `${PASS_HEAD_GLSL}${POSITION_GLSL}
 void main() { outColor = texture(uTex0, framePosition()); }
@@ -28,6 +40,21 @@ void main() { outColor = texture(uTex0, framePosition()); }
 export function presentFrame(pass: RunPass, frame: WebGLTexture, target: OutsideTarget, { r, g, b, a }: Color): void {
   const uniforms = packSlots({ 8: [target.width, target.height], 12: [r, g, b, a] })
   pass(target, 'blit', BLIT_FRAG, uniforms, [frame], { flipY: target.flipY ?? false })
+}
+
+/** The same for a frame as it was drawn, which is of the surface's size. */
+export function presentAsDrawn(
+  pass: RunPass,
+  picture: CompositePicture,
+  target: OutsideTarget,
+  { r, g, b, a }: Color,
+): void {
+  const { shown, isPremultiplied } = picture
+  const uniforms = packSlots({ 8: [target.width, target.height], 12: [r, g, b, a], 20: [shown.x, shown.y] })
+  const [key, source] = isPremultiplied
+    ? ['blit-aligned', ALIGNED_PREMULTIPLIED_BLIT_FRAG]
+    : ['blit-aligned:straight', ALIGNED_BLIT_FRAG]
+  pass(target, key, source, uniforms, [picture.target.texture], { flipY: target.flipY ?? false })
 }
 
 /** Shows a frame that was presented and kept. */

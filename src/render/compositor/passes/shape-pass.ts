@@ -2,7 +2,7 @@ import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { ShapeKind } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { COVERAGE_GLSL, PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
-import { type Drawing, SHOWN_GLSL } from './drawing.ts'
+import { type Drawing, SHOWN_GLSL, isSolid } from './drawing.ts'
 
 export type PlainShapeKind = Exclude<ShapeKind, 'path'>
 
@@ -46,6 +46,7 @@ const DISTANCE_GLSL = {
   vec2 tip = vec2(radius, 0.0);
   vec2 e = radius * clamp(U_PARAMS0.w, 0.05, 0.95) * vec2(cos(step), sin(step)) - tip;
   vec2 w = q - tip;
+  if (radius < 1e-6) return length(p);
   float t = clamp(dot(w, e) / dot(e, e), 0.0, 1.0);
   return length(w - e * t) * sign(e.y * w.x - e.x * w.y);
 }
@@ -77,12 +78,21 @@ void main() {
 }
 `
 
+const FILL_FRAG = `${PASS_HEAD_GLSL}
+void main() { outColor = vec4(U_COLOR1.rgb, ${SHOWN_GLSL}); }
+`
+
 /** A rectangle, ellipse, polygon or star with plain colours. Only ellipses carry a stroke. */
-export function shapeDrawing(kind: PlainShapeKind, uniforms: PassUniforms, region: Rect): Drawing {
+export function shapeDrawing(
+  kind: PlainShapeKind,
+  uniforms: PassUniforms,
+  region: Rect | null,
+  opaque: Rect | null = null,
+): Drawing {
+  const drawing = { key: `shape:${kind}`, source: SOURCES[kind], uniforms, inputs: [], region, opaque }
+  if (isSolid(drawing)) return { ...drawing, key: 'shape:fill', source: FILL_FRAG }
   const isSharp = kind === 'rectangle' && !(uniforms[20]! > 0)
-  const key = isSharp ? 'shape:sharp' : `shape:${kind}`
-  const source = isSharp ? SHARP_RECTANGLE_FRAG : SOURCES[kind]
-  return { key, source, uniforms, inputs: [], region }
+  return isSharp ? { ...drawing, key: 'shape:sharp', source: SHARP_RECTANGLE_FRAG } : drawing
 }
 
 const SOURCES = {

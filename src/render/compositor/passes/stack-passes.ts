@@ -1,28 +1,13 @@
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
 import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { type Drawing, SHOWN_GLSL } from './drawing.ts'
+import type { Drawing } from './drawing.ts'
 import { packSlots } from './pass-uniforms.ts'
+import { alignedDrawing } from './textured-passes.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
 
-// uTex0 a layer's finished picture, straight, in the same buffer.
-const LAYER_FRAG = `${PASS_HEAD_GLSL}
-void main() {
-  vec4 c = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
-  outColor = vec4(c.rgb, c.a * ${SHOWN_GLSL});
-}
-`
-
-/** A layer that has been drawn already; null when it is empty. */
-export function pictureDrawing(picture: RenderTarget): Drawing | null {
-  const { drawn: region } = picture
-  return (
-    region && {
-      key: 'stacked-layer',
-      source: LAYER_FRAG,
-      uniforms: packSlots({}),
-      inputs: [picture.drawnTexture],
-      region,
-    }
-  )
+/** A layer that has been drawn already. */
+export function pictureDrawing(picture: RenderTarget): Drawing {
+  return alignedDrawing(picture.drawnTexture, { x: 0, y: 0 }, picture.drawn, false)
 }
 
 // uTex0 layers over each other, premultiplied.
@@ -39,6 +24,11 @@ void main() {
 }
 `
 
+/** Turns a region of premultiplied colour into straight colour. */
+export function runStraighten(pass: RunPass, layers: WebGLTexture, output: RenderTarget, region: Rect | null): void {
+  pass(output, 'straighten-stack', STRAIGHTEN_FRAG, packSlots({}), [layers], { region })
+}
+
 /** Puts stacked layers over what lies below them; `backdrop` is null when that is nothing. */
 export function runMergeStack(
   pass: RunPass,
@@ -49,5 +39,5 @@ export function runMergeStack(
   const region = stack.drawn
   const layers = stack.drawnTexture
   if (backdrop) pass(output, 'merge-stack', MERGE_FRAG, packSlots({}), [layers, backdrop], { region })
-  else pass(output, 'straighten-stack', STRAIGHTEN_FRAG, packSlots({}), [layers], { region })
+  else runStraighten(pass, layers, output, region)
 }

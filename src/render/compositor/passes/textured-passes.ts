@@ -1,8 +1,9 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { Rect } from '../../../document/records/value-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { COVERAGE_GLSL, PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
+import { COVERAGE_GLSL, PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL, ALPHA_GLSL } from '../gpu/pass-glsl.ts'
 import { type Drawing, runDrawing, SHOWN_GLSL } from './drawing.ts'
+import { packSlots } from './pass-uniforms.ts'
 
 /** What a texture holds, and how it is mapped. */
 interface ContentKind {
@@ -42,13 +43,34 @@ const sources = new Map<string, string>()
  * A picture over its rectangle on the layer. Slot 20 of the uniforms is 1 for premultiplied pictures, 21 for linear
  * light, and 30 for content that is read through the affine in 24 to 29.
  */
-export function texturedDrawing(texture: WebGLTexture, uniforms: PassUniforms, region: Rect): Drawing {
+export function texturedDrawing(texture: WebGLTexture, uniforms: PassUniforms, region: Rect | null): Drawing {
   const [isPremultiplied, isLinear, isMoved] = [20, 21, 30].map((slot) => uniforms[slot]! > 0.5)
   const kind = { isPremultiplied: isPremultiplied!, isLinear: isLinear!, isMoved: isMoved! }
   const key = `textured${isPremultiplied ? '' : ':straight'}${isLinear ? ':linear' : ''}${isMoved ? ':moved' : ''}`
   let source = sources.get(key)
   if (!source) sources.set(key, (source = texturedFrag(kind)))
   return { key, source, uniforms, inputs: [texture], region }
+}
+
+// uTex0 a picture whose texels fall on pixels; 20, 21 where its corner lies.
+const alignedFrag = (isPremultiplied: boolean) => `${PASS_HEAD_GLSL}${ALPHA_GLSL}
+void main() {
+  vec4 c = ${isPremultiplied ? 'straight' : ''}(texelFetch(uTex0, ivec2(gl_FragCoord.xy - U_PARAMS0.xy), 0));
+  outColor = vec4(c.rgb, c.a * ${SHOWN_GLSL});
+}
+`
+const ALIGNED_STRAIGHT = { key: 'aligned:straight', source: alignedFrag(false) }
+const ALIGNED_PREMULTIPLIED = { key: 'aligned', source: alignedFrag(true) }
+
+/** A picture that needs no smoothing, with its corner on a whole pixel. The region lies within it. */
+export function alignedDrawing(
+  texture: WebGLTexture,
+  corner: Vec2,
+  region: Rect | null,
+  isPremultiplied: boolean,
+): Drawing {
+  const program = isPremultiplied ? ALIGNED_PREMULTIPLIED : ALIGNED_STRAIGHT
+  return { ...program, uniforms: packSlots({ 20: [corner.x, corner.y] }), inputs: [texture], region }
 }
 
 /** Draws a picture at once, on a target of its own. */

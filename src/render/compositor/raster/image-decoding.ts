@@ -1,4 +1,4 @@
-import { uploadFloatTexture, uploadImageTexture } from '../gpu/texture-uploads.ts'
+import { uploadFloatTexture, uploadImageTexture, isOpaqueSource } from '../gpu/texture-uploads.ts'
 import { rasterizeSvgImage } from './svg-rasterizer.ts'
 
 /** A decoded EXR picture: linear light, four floats a pixel, the top row first. */
@@ -23,6 +23,7 @@ export interface DecodedImage {
   width: number
   height: number
   isLinear: boolean
+  isOpaque: boolean
   uploadedWidth: number
   uploadedHeight: number
   upload(gl: WebGL2RenderingContext, texture: WebGLTexture): void
@@ -38,6 +39,7 @@ function imageOf(picture: ImageBitmap | OffscreenCanvas, width: number, height: 
     width,
     height,
     isLinear: false,
+    isOpaque: isOpaqueSource(picture),
     uploadedWidth: picture.width,
     uploadedHeight: picture.height,
     upload: (gl, texture) => uploadImageTexture(gl, texture, picture),
@@ -58,6 +60,7 @@ async function decodeExr(url: string): Promise<DecodedImage> {
     width,
     height,
     isLinear: true,
+    isOpaque: false,
     uploadedWidth: width,
     uploadedHeight: height,
     upload: (gl, texture) => uploadFloatTexture(gl, texture, width, height, data),

@@ -52,7 +52,7 @@ describe('images', () => {
     const second = ask(cache, { url })
     const image = (await loading) as ImageRaster
     expect(second.onReady).not.toHaveBeenCalled()
-    expect(image).toMatchObject({ width: 6, height: 3, hasMipmaps: true, isLinear: false })
+    expect(image).toMatchObject({ width: 6, height: 3, isLinear: false })
     const output = target(4, 4)
     pass(output, COPY, COPY, new Float32Array(32), [image.texture])
     expect(bytesAt(read(output), 1, 1)).toEqual([128, 0, 0, 128])

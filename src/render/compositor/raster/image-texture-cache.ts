@@ -20,6 +20,7 @@ export class ImageTextureCache implements ImageRasters {
   readonly #images = new Map<string, CachedImage>()
   /** Under way; an asset that is evicted meanwhile loses its load. */
   readonly #loads = new Map<string, object>()
+  readonly #newLoads = new Set<Promise<void>>()
   /** The address of each image that couldn't be read. It is tried again only at a new one. */
   readonly #failed = new Map<string, string>()
   #stopListening: (() => void) | null = null
@@ -37,8 +38,18 @@ export class ImageTextureCache implements ImageRasters {
       return image
     }
     if (!url || this.#failed.get(key) === url) return null
-    if (!this.#loads.has(key)) void this.#load(key, url, request)
+    if (!this.#loads.has(key)) {
+      const load = this.#load(key, url, request).finally(() => this.#newLoads.delete(load))
+      this.#newLoads.add(load)
+    }
     return 'pending'
+  }
+
+  newLoads(): Promise<unknown> | undefined {
+    if (this.#newLoads.size === 0) return undefined
+    const all = Promise.all(this.#newLoads)
+    this.#newLoads.clear()
+    return all
   }
 
   async #load(key: string, url: string, { isExr, isHighResolution, onReady }: ImageRequest): Promise<void> {
@@ -71,11 +82,10 @@ export class ImageTextureCache implements ImageRasters {
       gl.deleteTexture(texture)
       throw error
     }
-    gl.bindTexture(gl.TEXTURE_2D, texture)
-    gl.generateMipmap(gl.TEXTURE_2D)
-    const { width, height, isLinear, uploadedWidth, uploadedHeight } = image
+    const { width, height, isLinear, isOpaque, uploadedWidth, uploadedHeight } = image
     const bytes = textureBytes(uploadedWidth, uploadedHeight, isLinear ? 16 : 4, true)
-    const cached = { texture, width, height, isLinear, hasMipmaps: true, bytes, lastUsed: currentFrame(gl) }
+    const texels = { width: uploadedWidth, height: uploadedHeight }
+    const cached = { texture, texels, width, height, isLinear, isOpaque, bytes, lastUsed: currentFrame(gl) }
     this.#images.set(key, cached)
     this.#stopListening ??= onGpuMemoryPressure(this, (wanted) => {
       if (wanted === ALL_BYTES) this.#evictUnused()

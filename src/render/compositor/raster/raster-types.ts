@@ -90,10 +90,17 @@ export interface MaskRasters extends RasterCache {
   ): WebGLTexture | null
 }
 
-export interface ImageRaster extends ContentRaster {
+/** An image or a frame of a film on the GPU, in premultiplied colour. */
+export interface MediaTexture {
+  readonly texture: WebGLTexture
+  readonly texels: { width: number; height: number }
+  /** Known to be so in every pixel. */
+  readonly isOpaque: boolean
+}
+
+export interface ImageRaster extends ContentRaster, MediaTexture {
   /** Linear light, as EXR images hold it. */
   readonly isLinear?: boolean
-  readonly hasMipmaps: boolean
 }
 
 export interface ImageRequest {
@@ -109,6 +116,8 @@ export interface ImageRequest {
 
 export interface ImageRasters extends RasterCache {
   get(request: ImageRequest): Loadable<ImageRaster>
+  /** Settles when the loads begun since it was last called have ended; undefined when there are none. */
+  newLoads(): Promise<unknown> | undefined
   assetIds(): string[]
   evict(assetId: string): void
   residentBytes(): number

@@ -68,15 +68,12 @@ export function* drawFlat(
 }
 
 function flatScope(engine: EngineContext, job: LayerJob, views: readonly LayerView[]): DrawScope | null {
-  const { scope, gl } = engine
+  const { scope } = engine
   const { matrix } = job.state
   const visible = visibleArea(engine, job, views)
   if (!visible) return null
   const areaAt = flatAreas(engine, job, views[0]!.content, visible)
-  const maxSide = Math.min(
-    gl.getParameter(gl.MAX_TEXTURE_SIZE) as number,
-    MAX_OUTPUT_SIDES * Math.max(scope.width, scope.height),
-  )
+  const maxSide = Math.min(engine.maxTextureSide, MAX_OUTPUT_SIDES * Math.max(scope.width, scope.height))
   let resScale = scope.resScale * Math.max(...views.map((view) => rasterScaleOf(view, matrix)))
   for (let attempt = 0; attempt < 4; attempt++) {
     const area = areaAt(resScale)
@@ -122,7 +119,7 @@ function flatAreas(
   const { state, comp } = job
   const { matrix, effects } = state
   const content = mapBounds(matrix, boundsAround(center, size.x, size.y))
-  const ownBounds = paintedBounds(engine, job)
+  const ownBounds = state.layer.type === 'text' ? textBounds(engine, job) : paintedBounds(engine, job)
   const painted = ownBounds ? mapBounds(matrix, ownBounds) : looseBounds(content, comp)
   const shown = intersectBounds(effectBoundsGrowth(painted, matrix, effects, visible, size), visible)
   return (scale) => {
@@ -139,7 +136,13 @@ function flatAreas(
   }
 }
 
-/** Text, particles and the like can lie outside of what counts as their content. */
+/** Measuring takes a layout, which only layers in space need: all others are cut by the frame anyway. */
+function textBounds({ parts }: EngineContext, job: LayerJob): Bounds | null {
+  const size = parts.texts.sizeOf(job)
+  return size && boundsAround({ x: 0, y: 0 }, size.width, size.height)
+}
+
+/** Particles and the like can lie outside of what counts as their content. */
 function looseBounds(content: Bounds, { width, height }: { width: number; height: number }): Bounds {
   const { x, y } = sizeOfBounds(content)
   return uniteBounds(growBounds(content, x / 2, y / 2), { minX: 0, minY: 0, maxX: width, maxY: height })

@@ -5,7 +5,6 @@ import { compCameraWithDof } from '../../../document/geometry/depth-of-field.ts'
 import type { CameraView, Mat3 } from '../../../document/geometry/geometry-types.ts'
 import { contentSamplePoints, homographyMatchesAffine } from '../../../document/geometry/layer-planes.ts'
 import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
-import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { Projection3D, ProjectionPlan } from '../engine/engine-parts.ts'
@@ -28,15 +27,15 @@ type Plan = ProjectionPlan & LayerView
 export function createProjection3D(engine: EngineContext): Projection3D {
   return {
     cameraAt: compCameraWithDof,
-    planOf: (job, camera, allowsMatte) => planOf(engine, job, camera, allowsMatte),
+    planOf: (job, camera) => planOf(engine, job, camera),
     render: (job, plan) => renderProjected(engine, job, plan as Plan),
     renderMean: (job, plans) => renderMean(engine, job, plans as readonly Plan[]),
   }
 }
 
-function planOf(engine: EngineContext, job: LayerJob, cameraOf: () => CameraView, allowsMatte = false): Plan | null {
+function planOf(engine: EngineContext, job: LayerJob, cameraOf: () => CameraView): Plan | null {
   const { state, comp } = job
-  if (!state.world || (state.isMatteSource && !allowsMatte) || engine.scope.groupMatrix) return null
+  if (!state.world || engine.scope.groupMatrix) return null
   const camera = cameraOf()
   const homography = layerPlaneHomography(state.world, camera)
   const content = engine.parts.padding.localContentRect(state, comp)
@@ -47,7 +46,7 @@ function planOf(engine: EngineContext, job: LayerJob, cameraOf: () => CameraView
 
 /** An adjustment layer only lends its outline, which stays sharp. */
 function withoutUnusedLens({ state }: LayerJob, camera: CameraView): CameraView {
-  if (!camera.dof || !actsAsAdjustmentLayer(state.layer)) return camera
+  if (!camera.dof || !state.layer.adjustment) return camera
   const { dof: _dof, ...sharp } = camera
   return sharp
 }
@@ -130,12 +129,12 @@ function projectSharp(engine: EngineContext, warp: Warp): Steps<RenderTarget | n
 /** In a buffer that also holds what the blur carries into the frame from outside. */
 function projectBlurred(engine: EngineContext, warp: Warp, lens: LensBlur, radius: number): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const { scope, pass, gl } = engine
+    const { scope, pass } = engine
     const reach = lensReach(lens, radius)
     const frame = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
     const area = intersectBounds(warp.seen.bounds, growBounds(frame, reach.x, reach.y))
     if (!area) return null
-    const { left, top, width, height } = padGeometry(area, scope, gl.getParameter(gl.MAX_TEXTURE_SIZE) as number)
+    const { left, top, width, height } = padGeometry(area, scope, engine.maxTextureSide)
     const region = touchedPixels(rectOfBounds(moveBounds(area, left, top)), width, height, 1)
     const toFlat = multiplyMat3(warp.toFlat, affine2DToMat3([1, 0, 0, 1, -left, -top]))
     const projected = own.acquire(width, height)

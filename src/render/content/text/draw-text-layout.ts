@@ -16,6 +16,15 @@ export function drawTextLayout(input: TextLayoutInput, sink: TextRasterSink): { 
   return keepFacesDuring(() => draw(input, sink))
 }
 
+/** The size that `drawTextLayout` would return. */
+export function textPictureSize(
+  input: TextLayoutInput,
+  canvas: TextRasterSink['ctx'],
+): { width: number; height: number } {
+  const { width, height } = keepFacesDuring(() => new TextGeometry(canvas, input))
+  return { width, height }
+}
+
 function draw(input: TextLayoutInput, sink: TextRasterSink): { width: number; height: number } {
   const canvas = sink.ctx
   const geometry = new TextGeometry(canvas, input)

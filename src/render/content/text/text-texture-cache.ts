@@ -5,7 +5,7 @@ import { RasterStore } from '../../compositor/raster/raster-store.ts'
 import { registerBuiltinFonts } from '../fonts/builtin-fonts.ts'
 import { fontChanges } from '../fonts/font-registry.ts'
 import { pendingFaceAnswers } from '../fonts/instanced-faces.ts'
-import { drawTextLayout } from './draw-text-layout.ts'
+import { drawTextLayout, textPictureSize } from './draw-text-layout.ts'
 import type { TextLayoutInput, TextRasterSink } from './text-types.ts'
 
 /** Letters are small and many: the processor draws them in a fraction of the time, and the same on every machine. */
@@ -53,6 +53,12 @@ export class TextTextureCache {
       uploadImageTexture(this.#gl, texture, this.#canvas)
       return { texture, ...size, isExact, fontChange: currentFontChange(isExact) }
     })
+  }
+
+  /** What the picture of a text covers, without drawing it. */
+  sizeOf(input: TextLayoutInput): { width: number; height: number } | null {
+    const ctx = this.#canvas.getContext('2d', SOFTWARE_CANVAS)
+    return ctx && textPictureSize(input, ctx)
   }
 
   #sink(ctx: OffscreenCanvasRenderingContext2D, wantedScale: number): TextRasterSink {

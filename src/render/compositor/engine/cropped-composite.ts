@@ -1,0 +1,16 @@
+import { runCrop } from '../passes/copy-passes.ts'
+import type { EngineContext } from './engine-context.ts'
+import type { CompositePicture, RenderTarget } from './frame-types.ts'
+import type { OwnedTargets } from './scratch-targets.ts'
+
+/** Without the room round it. Uses the picture up. */
+export function croppedComposite(
+  { pass }: EngineContext,
+  own: OwnedTargets,
+  { target, shown }: CompositePicture,
+): RenderTarget {
+  if (target.width === shown.w && target.height === shown.h) return target
+  const cropped = own.acquire(shown.w, shown.h)
+  runCrop(pass, target, cropped, shown.x, shown.y)
+  return own.replace(target, cropped)
+}

@@ -39,13 +39,16 @@ export interface FakeFilms {
 }
 
 /** Decoders for the engines made from now on. */
-export function installFakeFilms(): FakeFilms {
+export function installFakeFilms(pictureOf: (frame: number) => DrawableSource = redCanvas): FakeFilms {
   const films: FakeFilms = { decoded: [], missing: new Set(), damaged: new Set() }
-  setVideoSourceLoader(async () => () => fakeSources(films))
+  setVideoSourceLoader(async () => () => fakeSources(films, pictureOf))
   return films
 }
 
-function fakeSources({ decoded, missing, damaged }: FakeFilms): VideoSourceManager {
+function fakeSources(
+  { decoded, missing, damaged }: FakeFilms,
+  pictureOf: (frame: number) => DrawableSource,
+): VideoSourceManager {
   const shown = new Map<string, { frame: number; stamp: number; canvas: DrawableSource }>()
   let stamp = 0
   return {
@@ -55,7 +58,7 @@ function fakeSources({ decoded, missing, damaged }: FakeFilms): VideoSourceManag
       const frame = Math.floor(time * 25 + 1e-6)
       if (shown.get(key)?.frame !== frame) {
         decoded.push(`${key} ${frame}`)
-        shown.set(key, { frame, stamp: ++stamp, canvas: redCanvas(frame) })
+        shown.set(key, { frame, stamp: ++stamp, canvas: pictureOf(frame) })
       }
       return shown.get(key)!.canvas
     },

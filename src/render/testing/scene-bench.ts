@@ -1,9 +1,9 @@
 import { runStepsSync, type Steps } from '../../base/cooperative-tasks.ts'
 import { defaultCameraZoom } from '../../document/geometry/camera-projection.ts'
-import type { Composition } from '../../document/records/document-types.ts'
+import type { Composition, Asset } from '../../document/records/document-types.ts'
 import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { CameraProps, Layer } from '../../document/records/layer-types.ts'
-import type { Color, Vec2 } from '../../document/records/value-types.ts'
+import type { Color, Vec2, PropertyValue } from '../../document/records/value-types.ts'
 import { setUpFrame } from '../compositor/engine/create-engine-context.ts'
 import type { EngineContext } from '../compositor/engine/engine-context.ts'
 import { evaluatedIn } from '../compositor/engine/evaluation-steps.ts'
@@ -43,9 +43,47 @@ export function box(comp: Pick<Composition, 'width' | 'height'>, options: BoxOpt
 
 /** A layer that shows a composition, in the middle of another. */
 export function nested(comp: Pick<Composition, 'width' | 'height'>, child: Composition, changes: Partial<Layer> = {}) {
-  const layer = createLayer('precomp', { ...createComposition(), ...comp }, { compId: child.id })
-  const position = staticProperty({ x: comp.width / 2, y: comp.height / 2 })
-  return { ...layer, inPoint: 0, outPoint: 10, transform: { ...layer.transform, position }, ...changes }
+  return { ...centered('precomp', comp, { compId: child.id }), ...changes }
+}
+
+/** A layer of any type that lasts as long as scenes do, in the middle of the composition. */
+export function centered(
+  type: Layer['type'],
+  comp: Pick<Composition, 'width' | 'height'>,
+  options: Parameters<typeof createLayer>[2] = {},
+): Layer {
+  const layer = createLayer(type, { ...createComposition(), ...comp }, options)
+  return transformed(
+    { ...layer, inPoint: 0, outPoint: 10 },
+    { position: staticProperty({ x: comp.width / 2, y: comp.height / 2 }) },
+  )
+}
+
+export function transformed(layer: Layer, changes: Partial<Layer['transform']>): Layer {
+  return { ...layer, transform: { ...layer.transform, ...changes } }
+}
+
+/** Goes evenly from one value to another. */
+export function ramp<Value extends PropertyValue>(from: Value, to: Value, duration: number, start = 0) {
+  const key = (id: string, time: number, value: Value) => ({ id, time, value, easing: 'linear' as const })
+  return { value: from, keyframes: [key('from', start, from), key('to', start + duration, to)] }
+}
+
+export function textLayer(comp: Pick<Composition, 'width' | 'height'>, content: string, fontSize: number): Layer {
+  const layer = centered('text', comp, { defaultTextStyle: { fontSize }, defaultFill: { r: 1, g: 1, b: 1, a: 1 } })
+  if (layer.props.type === 'text') layer.props.text.content = staticProperty(content)
+  return layer
+}
+
+/** A PNG file with what `paint` draws. */
+export async function paintedImage(
+  id: string,
+  { width, height }: Pick<Composition, 'width' | 'height'>,
+  paint: (context: OffscreenCanvasRenderingContext2D) => void,
+): Promise<Asset> {
+  const canvas = new OffscreenCanvas(width, height)
+  paint(canvas.getContext('2d', { willReadFrequently: true })!)
+  return { id, name: id, type: 'image', width, height, objectUrl: URL.createObjectURL(await canvas.convertToBlob()) }
 }
 
 export interface PlaceInSpace {

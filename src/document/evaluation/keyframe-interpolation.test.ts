@@ -3,6 +3,7 @@ import type { AnimatedProperty, Keyframe } from '../records/property-types.ts'
 import type { PathValue, PropertyValue, Vec2 } from '../records/value-types.ts'
 import { interpolateKeyframes, interpolateKeyframesForPath } from './keyframe-interpolation.ts'
 import { spatialBezierValue } from './spatial-curve.ts'
+import { easeSegment } from './ease-curve.ts'
 
 function keyed(...keys: (Partial<Keyframe> & { time: number; value: PropertyValue })[]): AnimatedProperty {
   const keyframes = keys.map((key, index): Keyframe => ({ id: `kf${index}`, easing: 'linear', ...key }))
@@ -99,4 +100,17 @@ it('turns an orientation the short way, and only an orientation', () => {
   const turned = interpolateKeyframesForPath(property, 0.25, 'transform.orientation') as { z: number }
   expect(turned.z).toBeCloseTo(-15, 6)
   expect(interpolateKeyframesForPath(property, 0.25, 'transform.position')).toEqual({ x: 0, y: 0, z: 75 })
+})
+
+it.each([
+  [1, 0],
+  [0, 0],
+  [1, 1],
+])('follows a curve with handles of full length, at x %i and %i', (outX, inX) => {
+  const left = { id: 'a', time: 0, value: 0, easing: 'bezier', outHandle: { x: outX, y: 0 } } as const
+  const right = { id: 'b', time: 1, value: 1, easing: 'bezier', inHandle: { x: inX, y: 1 } } as const
+  for (let s = 0.005; s < 1; s += 0.01) {
+    const along = (first: number, second: number) => 3 * (1 - s) * s * ((1 - s) * first + s * second) + s ** 3
+    expect(easeSegment(left, right, along(outX, inX))).toBeCloseTo(along(0, 1), 6)
+  }
 })

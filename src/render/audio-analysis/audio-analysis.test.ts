@@ -1,5 +1,4 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { runStepsSync } from '../../base/cooperative-tasks.ts'
 import { TaskList } from '../../base/task-list.ts'
 import {
   type AudioDecoder,
@@ -17,6 +16,8 @@ import {
 } from './audio-analysis.ts'
 import { bandEnvelope } from './band-envelope.ts'
 import { spectrumAt } from './spectrum.ts'
+import { waveformPeaks } from './waveform-peaks.ts'
+import { runStepsSync } from '../../base/cooperative-tasks.ts'
 
 const RATE = 48000
 const sound = (seconds: number, sample: (time: number) => number) => ({
@@ -127,4 +128,11 @@ describe('analyses of assets', () => {
     stop()
     expect(audioSpectrumAt('a', 'blob:1', 0)).toBe('pending')
   })
+})
+
+it.each([44100, 22050, 48000])('shows a late beat of a sound of %i Hz where it is', (sampleRate) => {
+  const pcm = new Float32Array(31 * sampleRate)
+  pcm[30 * sampleRate] = 0.5
+  const peaks = runStepsSync(waveformPeaks({ pcm, sampleRate }))
+  expect([peaks.length, peaks.indexOf(1)]).toEqual([31_000, 30_000])
 })

@@ -30,6 +30,13 @@ export function bytesAt(image: Picture, x: number, y: number): number[] {
   return pixelAt(image, x, y).map((value) => Math.round(value * 255))
 }
 
+/** Between two pictures of one size, in steps of a byte. */
+export function largestDifference(a: Picture, b: Picture): number {
+  return Math.round(
+    255 * a.data.reduce((largest, value, index) => Math.max(largest, Math.abs(value - b.data[index]!)), 0),
+  )
+}
+
 export interface PassJob {
   /** The whole fragment source, from its version line on. */
   glsl: string

@@ -1,7 +1,7 @@
 import type { DrawableSource, VideoSourceManager } from '../engine/video-source-types.ts'
 import { textureBytes } from '../gpu/gpu-footprint.ts'
 import { createLinearTexture } from '../gpu/render-target.ts'
-import { sourceSize, uploadFloatTexture, uploadImageTexture, isOpaqueSource } from '../gpu/texture-uploads.ts'
+import { sourceSize, uploadFloatTexture, uploadImageTexture, isOpaqueFrame } from '../gpu/texture-uploads.ts'
 import { forgetMipmaps } from '../gpu/texture-filter.ts'
 import type { MediaTexture } from '../raster/raster-types.ts'
 
@@ -99,7 +99,7 @@ export class FootageTextures {
     forgetMipmaps(picture.texture)
     const size = float ?? (frame ? sourceSize(frame) : { width: 0, height: 0 })
     picture.texels = { width: size.width, height: size.height }
-    picture.isOpaque = !float && frame !== null && isOpaqueSource(frame)
+    picture.isOpaque = !float && frame !== null && isOpaqueFrame(frame)
     picture.bytes = textureBytes(size.width, size.height, float ? 16 : 4, true)
   }
 

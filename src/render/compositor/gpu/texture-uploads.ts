@@ -26,20 +26,10 @@ export function sourceSize(source: TexImageSource): { width: number; height: num
   }
 }
 
-/** Whether the decoder says that a picture has no alpha. False when that isn't known. */
-export function isOpaqueSource(source: TexImageSource): boolean {
-  if (typeof VideoFrame === 'undefined') return false
-  if (source instanceof VideoFrame) return source.format !== null && !source.format.includes('A')
-  if (!(source instanceof ImageBitmap)) return false
-  try {
-    const frame = new VideoFrame(source, { timestamp: 0 })
-    const isOpaque = isOpaqueSource(frame)
-    frame.close()
-    return isOpaque
-  } catch {
-    // Larger than films can be.
-    return false
-  }
+/** Whether the decoder says that a frame has no alpha. False when that isn't known. */
+export function isOpaqueFrame(source: TexImageSource): boolean {
+  if (typeof VideoFrame === 'undefined' || !(source instanceof VideoFrame)) return false
+  return source.format !== null && !source.format.includes('A')
 }
 
 /** Keeps only the canvas's alpha, one byte a pixel. */

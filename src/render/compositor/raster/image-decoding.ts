@@ -1,4 +1,4 @@
-import { uploadFloatTexture, uploadImageTexture, isOpaqueSource } from '../gpu/texture-uploads.ts'
+import { uploadFloatTexture, uploadImageTexture } from '../gpu/texture-uploads.ts'
 import { rasterizeSvgImage } from './svg-rasterizer.ts'
 
 /** A decoded EXR picture: linear light, four floats a pixel, the top row first. */
@@ -34,12 +34,31 @@ function closePicture(picture: ImageBitmap | OffscreenCanvas): void {
   if (picture instanceof ImageBitmap) picture.close()
 }
 
+/** Looking through more would keep the thread too long. */
+const MOST_PIXELS_CHECKED = 4096 * 2304
+const ROWS_AT_ONCE = 32
+
+/** In strips: of most pictures with transparency the first one tells. */
+function isOpaque(picture: ImageBitmap | OffscreenCanvas): boolean {
+  const { width, height } = picture
+  if (width * height > MOST_PIXELS_CHECKED) return false
+  const context = new OffscreenCanvas(width, ROWS_AT_ONCE).getContext('2d', { willReadFrequently: true })
+  if (!context) return false
+  context.globalCompositeOperation = 'copy'
+  for (let top = 0; top < height; top += ROWS_AT_ONCE) {
+    context.drawImage(picture, 0, -top)
+    const { data } = context.getImageData(0, 0, width, Math.min(ROWS_AT_ONCE, height - top))
+    for (let index = 3; index < data.length; index += 4) if (data[index] !== 255) return false
+  }
+  return true
+}
+
 function imageOf(picture: ImageBitmap | OffscreenCanvas, width: number, height: number): DecodedImage {
   return {
     width,
     height,
     isLinear: false,
-    isOpaque: isOpaqueSource(picture),
+    isOpaque: isOpaque(picture),
     uploadedWidth: picture.width,
     uploadedHeight: picture.height,
     upload: (gl, texture) => uploadImageTexture(gl, texture, picture),

@@ -70,7 +70,9 @@ describe('a layer that puts nothing in the frame', () => {
   it.each(['fractal-noise', 'grid', 'hex-grid', 'wave-texture'])('is filled by %s', async (id) => {
     const filled = (a: number) =>
       renderScene(
-        scene(160, 160, [box(size, { size: { x: 160, y: 160 }, color: { ...white, a }, effects: [effect(id)] })]),
+        scene(160, 160, [
+          box(size, { size: { x: 160, y: 160 }, color: { ...white, a }, effects: [effect(id, { border: 5 })] }),
+        ]),
       )
     const image = await filled(0)
     expect(shownPixels(image)).toBeGreaterThan(0)

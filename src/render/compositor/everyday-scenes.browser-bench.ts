@@ -24,5 +24,7 @@ for (const [name, create] of Object.entries(EVERYDAY_SCENES)) {
   for (let warmUp = 0; warmUp < 3; warmUp++) await drawNext()
   const { passes, drawnPixels } = await measureFrame(gl, drawNext)
   console.log(`${name}: ${passes} passes over ${(drawnPixels / 1e6).toFixed(1)} million pixels`)
-  describe(name, () => bench('a frame', drawNext, FEW))
+  describe(`a frame of ${name}`, () => {
+    bench('1080p', drawNext, FEW)
+  })
 }

@@ -1,9 +1,10 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type RefObject } from 'react'
-import { flushSync } from 'react-dom'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { Vec2 } from '../../document/records/value-types.ts'
+import { useAreaSize } from '../kit/use-area-size.ts'
 import { useCtrlMiddleDragZoom } from '../kit/zoom/use-ctrl-middle-drag-zoom.ts'
 import { useViewerWheelZoom, type ViewerZoomAnchor } from '../kit/zoom/use-viewer-wheel-zoom.ts'
-import { fitScale, viewMargins, type Size, type ViewZoom } from './view-scale.ts'
+import type { ViewZoom } from '../kit/zoom/zoom-options.ts'
+import { fitScale, viewMargins, type Size } from './view-scale.ts'
 
 interface ViewedComp extends Size {
   id: string
@@ -16,7 +17,6 @@ interface View {
 }
 
 const START_VIEW: View = { zoom: 'fit', isPanned: false }
-const UNMEASURED: Size = { width: 0, height: 0 }
 
 /** Each composition's own view, for as long as the panel lives. */
 function useViews(compId: string) {
@@ -29,27 +29,6 @@ function useViews(compId: string) {
       return isSame ? present : new Map(present).set(compId, next)
     })
   return [views.get(compId) ?? START_VIEW, change] as const
-}
-
-/** Follows a resize within the same frame, so that the picture never lags behind its panel. */
-function useAreaSize(containerRef: RefObject<HTMLElement | null>): Size {
-  const [size, setSize] = useState(UNMEASURED)
-  useLayoutEffect(() => {
-    const container = containerRef.current
-    if (!container) return
-    const measure = () => {
-      const { clientWidth: width, clientHeight: height } = container
-      // A panel behind another tab has no size; it keeps the one that it had.
-      if (width > 0 && height > 0) {
-        setSize((present) => (present.width === width && present.height === height ? present : { width, height }))
-      }
-    }
-    measure()
-    const observer = new ResizeObserver(() => flushSync(measure))
-    observer.observe(container)
-    return () => observer.disconnect()
-  }, [containerRef])
-  return size
 }
 
 /**

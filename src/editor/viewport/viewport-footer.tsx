@@ -12,7 +12,7 @@ import { formatTimecode } from '../state/time-functions.ts'
 import { adaptiveQualityLabel, PREVIEW_QUALITIES } from './preview-qualities.ts'
 import { startSaveFrame } from './save-frame/save-frame.ts'
 import { useActiveComp } from './use-active-comp.ts'
-import { formatScale, zoomOptions, type ViewZoom } from './view-scale.ts'
+import { formatScale, zoomOptions, type ViewZoom } from '../kit/zoom/zoom-options.ts'
 import styles from './viewport-footer.module.css'
 import { FOOTER_MENUS } from './viewport-overlays.tsx'
 

@@ -3,7 +3,7 @@ import type { ContextMenuItem } from '../kit/context-menu/context-menu-store.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { PREVIEW_QUALITIES } from './preview-qualities.ts'
 import { startSaveFrame } from './save-frame/save-frame.ts'
-import { formatScale, type ViewZoom } from './view-scale.ts'
+import { formatScale, type ViewZoom } from '../kit/zoom/zoom-options.ts'
 
 export function viewportMenu(fit: number, chooseZoom: (zoom: ViewZoom) => void): ContextMenuItem[] {
   const { previewResolution, setPreviewResolution } = editorStore.getState()

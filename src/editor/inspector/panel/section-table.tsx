@@ -16,6 +16,7 @@ export const INSPECTOR_SECTION_TABLE: Readonly<Partial<Record<InspectorSectionId
   easing: section(async () => (await import('../easing/easing-panel.tsx')).EasingPanel),
   effects: section(async () => (await import('../effects-browser/effects-browser.tsx')).EffectsBrowser),
   tracking: section(async () => (await import('../tracking/tracking-section.tsx')).TrackingSection),
+  rigidbody: section(async () => (await import('../rigid-bodies/rigid-bodies-section.tsx')).RigidBodiesSection),
   boolean: section(async () => (await import('../boolean/boolean-section.tsx')).BooleanSection),
   staggering: section(async () => (await import('../align/staggering-section.tsx')).StaggeringSection),
   align: section(async () => (await import('../align/align-section.tsx')).AlignSection),

@@ -12,6 +12,7 @@ import { TrackingWindowHost } from '../../tracking/tracking-window-host.tsx'
 import { CompositionSettingsHost } from '../../project/comp-settings/composition-settings-host.tsx'
 import { PrecomposeDialogHost } from '../../project/precompose/precompose-dialog.tsx'
 import { ExportWindow } from '../../export/export-window.tsx'
+import { RigidBodyWindowHost } from '../../rigid-bodies/rigid-body-window-host.tsx'
 
 /**
  * Windows, dialogs and menus above the panels: one line each. Each shows itself when its store or its page event asks
@@ -23,6 +24,7 @@ export function EditorWindows() {
       <ContextMenu />
       <PaintEditor />
       <ExportWindow />
+      <RigidBodyWindowHost />
       <CompositionSettingsHost />
       <PrecomposeDialogHost />
       <ParentToTrackersDialogHost />

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react'
 import { rigidBodyLayers } from '../../rigid-bodies/rigid-body-settings.ts'
 import { matchesShortcut, matchesShortcutIgnoringShift } from '../commands/shortcuts.ts'
-import { isTextEntryElement } from '../kit/clipboard/text-field-keys.ts'
 import { SpacePanState } from '../kit/space-pan-state.ts'
 import { keepFocusWithin } from '../kit/windows/keep-focus-within.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isForeignModalOpen } from '../state/modal-gate.ts'
+import { isTextEntryElement } from '../state/text-entry.ts'
 import type { SimulationPlayer } from './simulation-player.ts'
 
 /** Undoes one thing at a time: the bake or playback, the selection, the window. */

@@ -125,8 +125,21 @@ function wayOut(pairs: readonly PartPair[], direction: Vec2, limit: number): num
   return reach
 }
 
+/** Between two convex outlines no way is shorter than that through the face which is least deep in the other. */
+function convexSeparation(a: WorldPart, b: WorldPart, tolerance: number): Vec2 | null {
+  const ofA = maxSeparation(a, b, -tolerance)
+  const ofB = ofA && maxSeparation(b, a, -tolerance)
+  if (!ofA || !ofB) return null
+  const [part, { edge, separation }, sign] = ofB.separation > ofA.separation + EPSILON ? [b, ofB, -1] : [a, ofA, 1]
+  const { x, y } = edgeNormal(part, edge)
+  const reach = sign * (EPSILON - separation - MARGIN)
+  return { x: x * reach, y: y * reach }
+}
+
 /** The shortest move of `b` that was found to free all its parts from `a`; null when they don't overlap. */
 export function separationVector(a: PhysicsBody, b: PhysicsBody, tolerance: number): Vec2 | null {
+  if (a.parts.length === 1 && b.parts.length === 1)
+    return convexSeparation(worldPartsOf(a).parts[0]!, worldPartsOf(b).parts[0]!, tolerance)
   const directions = candidateDirections(a, b, tolerance)
   if (directions.length === 0) return null
   const pairs = partPairs(a, b)

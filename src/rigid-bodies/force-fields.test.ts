@@ -1,13 +1,12 @@
 import { expect, it } from 'vitest'
 import { staticProperty } from '../document/records/layer-factory.ts'
-import type { Layer } from '../document/records/layer-types.ts'
 import { resolveFrameFields } from './force-fields.ts'
 import { fieldNull, scene, withTransform } from './test-scenes.ts'
 import { valueNoise3 } from './value-noise.ts'
 
-type Case = [name: string, field: Layer['rigidBodyField'], at: [number, number], expected: number[]]
-const wind = (members: object) => ({ type: 'wind' as const, wind: members })
-const magnet = (members: object) => ({ type: 'magnet' as const, magnet: members })
+type Case = [name: string, field: object, at: [number, number], expected: number[]]
+const wind = (members: object) => ({ type: 'wind', wind: members })
+const magnet = (members: object) => ({ type: 'magnet', magnet: members })
 
 // At the default intensity of 50 %: ax, ay, damping, torque.
 it.each<Case>([

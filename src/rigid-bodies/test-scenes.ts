@@ -24,7 +24,8 @@ export function body(
   return { ...layer, id, name: id, rigidBody: { type: 'active', ...settings } }
 }
 
-export function fieldNull(id: string, [x, y]: readonly [number, number], field: Layer['rigidBodyField'] = {}): Layer {
+/** `field` is as much of a field's settings as differs from the defaults. */
+export function fieldNull(id: string, [x, y]: readonly [number, number], field: object = {}): Layer {
   const layer = createLayer('shape', STAGE, { nullLayer: true })
   layer.transform.position = staticProperty({ x, y })
   layer.transform.opacity = staticProperty(100)

@@ -1,5 +1,5 @@
 import { createStore, type ReadableStore } from '../../base/observable-store.ts'
-import { clamp } from '../../render/effects/catalogue/param-values.ts'
+import { clamp } from '../../base/clamp.ts'
 import { type BakedBodyTrack, collectBakedTracks } from '../../rigid-bodies/baked-tracks.ts'
 import type { RigidBodySimulation } from '../../rigid-bodies/rigid-body-simulation.ts'
 

@@ -1,5 +1,5 @@
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { clamp } from '../../../render/effects/catalogue/param-values.ts'
+import { clamp } from '../../../base/clamp.ts'
 import { FIELD_ACCELERATION, FULL_WIND_SPREAD, type ResolvedForceField } from '../../../rigid-bodies/force-fields.ts'
 import { RADIANS_PER_DEGREE } from '../../../rigid-bodies/layer-pose.ts'
 import { toComp, toScreen, type ViewTransform } from './viewport-scene.ts'

@@ -157,13 +157,15 @@ function separateFrames(keys: { index: number; time: number }[], fps: number) {
 export function setKeyframeTimes(moves: readonly KeyframeMove[]) {
   changeDocument((draft) => {
     const fps = getActiveComp(draft.project)?.fps ?? 30
-    changeKeyframes(draft, moves.filter(isFiniteMove), (_, __, keyframes, found) => {
+    changeKeyframes(draft, moves.filter(isFiniteMove), (layer, path, present, found) => {
       const times = found.map(({ index, item }) => ({ index, time: item.time }))
-      for (const { index, time } of separateFrames(times, fps)) keyframes[index]!.time = time
-      const isSorted = plainRecord(keyframes).every(
-        (key, index, all) => index === 0 || all[index - 1]!.time <= key.time,
-      )
-      if (!isSorted) sortKeyframes(keyframes)
+      // As a new list: a working copy of each of thousands of keyframes would cost many times as much.
+      const keyframes = [...plainRecord(present)]
+      const moved = separateFrames(times, fps).filter(({ index, time }) => keyframes[index]!.time !== time)
+      if (moved.length === 0) return
+      for (const { index, time } of moved) keyframes[index] = { ...keyframes[index]!, time }
+      sortKeyframes(keyframes)
+      getPropertyAtPath(layer, path)!.keyframes = keyframes
     })
   })
 }

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { Keyframe } from '../../../document/records/property-types.ts'
-import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { mount, mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
 import { changeDocumentWithoutUndo } from '../../state/document-commit.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { clearHistory } from '../../state/undo-history.ts'
 import { TimelineDockPanel } from '../timeline-dock-panel.tsx'
 import { GraphEditorStore } from '../../state/graph/graph-editor-store.ts'
@@ -222,4 +222,23 @@ describe('the view', () => {
     expect(selected()).toEqual(['q'])
     await expect.element(page.getByRole('button', { name: 'Value keyframe at 3.00s: 80' })).toHaveFocus()
   })
+})
+
+it('keeps the readout of a value at the bottom within the plot', async () => {
+  await mouse.moveTo(at(1.1, 23))
+  const readout = await vi.waitUntil(() => document.querySelector('[data-graph-editor] [role="status"] div'), 5000)
+  expect(readout.getBoundingClientRect().bottom).toBeLessThanOrEqual(
+    named('Graph Editor curves').getBoundingClientRect().bottom,
+  )
+})
+
+it('leaves the like of a deleted keyframe selected in a duplicate', async () => {
+  actions.duplicateLayers(['a'])
+  const like = { ...OPACITY, layerId: store().selectedLayerIds[0]!, kfId: 'r' }
+  // Out of the pointer's way, within the same range.
+  actions.setKeyframeTimes([{ ...like, time: 8 }])
+  actions.selectKeyframes([{ ...OPACITY, kfId: 'r' }, like])
+  await redrawn()
+  await drag(at(5, 50), at(5, 50), 'Control')
+  expect([layerNamed('a').transform.opacity.keyframes.length, store().selectedKeyframes]).toEqual([2, [like]])
 })

@@ -4,7 +4,7 @@ import { mat3Det, mat3Inverse, type Matrix3, type Point2 } from '../math/three-s
 import type { CornerDetector } from './corner-detector.ts'
 import { computeDescriptors, DESCRIPTOR_BORDER, matchDescriptors } from './descriptors.ts'
 import { buildPyramid, createLumaImage, type ImagePyramid, type LumaImage, sampleBilinear } from './image-pyramid.ts'
-import { trackPointsFB } from './lucas-kanade.ts'
+import { trackPointFB } from './lucas-kanade.ts'
 
 const MIN_CORRELATION = 0.85
 /** Pixels. A point nearer to an edge has part of its window outside the picture. */
@@ -28,11 +28,6 @@ function globalHomography(pairs: readonly Correspondence[], { width, height }: L
   const forward = found.matrix
   const areaScale = mat3Det(forward) / ((forward[6] * width) / 2 + (forward[7] * height) / 2 + forward[8]) ** 3
   return areaScale > 0.15 && areaScale < 6 ? { forward, backward } : null
-}
-
-function survivingPairs(points: readonly Point2[], tracked: readonly (Point2 | null)[]): Correspondence[] {
-  const step = Math.max(1, Math.floor(points.length / 120))
-  return tracked.flatMap((q, index) => (q && index % step === 0 ? [{ p: points[index]!, q }] : []))
 }
 
 /** Zero-mean normalised cross-correlation of 5 × 5 samples, two pixels apart. */
@@ -78,12 +73,23 @@ export class GlobalMotionFallback {
   }
 
   track(previous: ImagePyramid, current: ImagePyramid, points: readonly Point2[]): (Point2 | null)[] {
-    const direct = trackPointsFB(previous, current, points)
-    const survivors = direct.filter(Boolean).length
-    if (points.length < 16 || survivors >= 0.75 * points.length) return direct
-    const motion =
-      globalHomography(survivingPairs(points, direct), current[0]!) ??
+    // A search that fails takes the longest, so a sample of the points goes first.
+    const step = Math.max(1, Math.floor(points.length / 120))
+    const sample = points.filter((_, index) => index % step === 0)
+    const sampled = sample.map((point) => trackPointFB(previous, current, point))
+    const pairs = sampled.flatMap((q, index) => (q ? [{ p: sample[index]!, q }] : []))
+    const findMotion = () =>
+      globalHomography(pairs, current[0]!) ??
       globalHomography(this.#recognisedPairs(previous, current, points), current[0]!)
+    const isHopeless = points.length >= 16 && pairs.length < 0.4 * sample.length
+    let motion = isHopeless ? findMotion() : null
+    const direct = points.map((point, index) => {
+      if (index % step === 0) return sampled[index / step] ?? null
+      return motion ? null : trackPointFB(previous, current, point)
+    })
+    const survivors = direct.filter(Boolean).length
+    if (!motion && (points.length < 16 || survivors >= 0.75 * points.length)) return direct
+    if (!isHopeless) motion = findMotion()
     if (motion) return this.#trackAligned(previous, current[0]!, points, direct, motion)
     // So few survivors are chance matches, as across a cut.
     return survivors < 0.15 * points.length ? direct.fill(null) : direct
@@ -107,13 +113,13 @@ export class GlobalMotionFallback {
     const aligned = this.#aligned[0] ?? createLumaImage(width, height)
     warpBack(current, forward, aligned)
     this.#aligned = buildPyramid(aligned, 2, this.#aligned)
-    const again = trackPointsFB(previous, this.#aligned, points)
     const reach = Math.max(8, 0.03 * Math.max(width, height))
     return points.map((point, index) => {
       const first = direct[index]
+      const again = trackPointFB(previous, this.#aligned, point)
       let winner: Point2 | null = null
       let best = MIN_CORRELATION
-      for (const candidate of [first && homographyPoint(backward, ...first), again[index]]) {
+      for (const candidate of [first && homographyPoint(backward, ...first), again]) {
         if (!candidate || Math.hypot(candidate[0] - point[0], candidate[1] - point[1]) > reach) continue
         const place = homographyPoint(forward, ...candidate)
         if (!place || Math.min(...place, width - place[0], height - place[1]) < EDGE) continue

@@ -71,11 +71,9 @@ function trackPointLK(from: ImagePyramid, to: ImagePyramid, [x, y]: Point2, gues
   return found[0] >= 0 && found[1] >= 0 && found[0] <= to[0]!.width && found[1] <= to[0]!.height ? found : null
 }
 
-/** Where each point went; null for one that can't be followed back to where it came from. */
-export function trackPointsFB(from: ImagePyramid, to: ImagePyramid, points: readonly Point2[]): (Point2 | null)[] {
-  return points.map((point) => {
-    const there = trackPointLK(from, to, point, point)
-    const back = there && trackPointLK(to, from, there, point)
-    return back && Math.hypot(back[0] - point[0], back[1] - point[1]) <= MAX_ROUND_TRIP_ERROR ? there : null
-  })
+/** Where a point went; null when it can't be followed back to where it came from. */
+export function trackPointFB(from: ImagePyramid, to: ImagePyramid, point: Point2): Point2 | null {
+  const there = trackPointLK(from, to, point, point)
+  const back = there && trackPointLK(to, from, there, point)
+  return back && Math.hypot(back[0] - point[0], back[1] - point[1]) <= MAX_ROUND_TRIP_ERROR ? there : null
 }

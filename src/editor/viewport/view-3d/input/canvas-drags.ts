@@ -1,0 +1,125 @@
+import { interpolateKeyframes } from '../../../../document/evaluation/keyframe-interpolation.ts'
+import { quadsOverlap } from '../../../../document/geometry/box-overlap.ts'
+import { isCameraLayer } from '../../../../document/geometry/three-d-switch.ts'
+import {
+  layerViewFrame,
+  offsetProjectedPoint,
+  planarPoint,
+  projectValuePoint,
+} from '../../../../document/geometry/view-frames.ts'
+import type { Layer } from '../../../../document/records/layer-types.ts'
+import { isLayerLockedInComp } from '../../../../document/records/solo-and-lock.ts'
+import type { Vec2 } from '../../../../document/records/value-types.ts'
+import { lockDeltaToAxis } from '../../../services/viewport-input-state.ts'
+import { editorStore } from '../../../state/editor-store.ts'
+import { writeProperties } from '../../../state/write-properties.ts'
+import { DRAG_THRESHOLD } from '../../drawing/point-drags.ts'
+import { layerOverlayOutline, type ViewedScene } from '../layer-outlines.ts'
+import { isShownIn3DView, withoutFollowers } from '../shown-layers.ts'
+import type { View3D } from '../view-3d.ts'
+import { orbitView, panView, selectionPivot, zoomView } from '../view-operations.ts'
+import { createBoxScale, hitBoxHandle } from './box-scale.ts'
+
+/** What a press on the canvas has begun. Points are on the canvas. */
+export interface View3DDrag {
+  /** How far the pointer has to go before anything happens. */
+  threshold: number
+  move: (point: Vec2, shiftKey: boolean) => void
+  /** Released before the threshold. */
+  click?: () => void
+  /** The document is back as it was already. */
+  cancel?: () => void
+}
+
+/** Null for a press that begins nothing. */
+export function dragForPress(view: View3D, event: PointerEvent): View3DDrag | null {
+  const { button, altKey, shiftKey, ctrlKey, metaKey } = event
+  const start = view.pointOf(event)
+  const isHand = button === 0 && !altKey && editorStore.getState().activeTool === 'hand'
+  if (isHand || button === 1 || (button === 0 && altKey)) {
+    return navigationDrag(view, isHand || shiftKey ? 'pan' : ctrlKey || metaKey ? 'zoom' : 'orbit', start)
+  }
+  const { viewed } = view
+  if (button !== 0 || !viewed) return null
+  const handle = hitBoxHandle(view, start)
+  const scale = handle && createBoxScale(viewed, handle, view.transformable())
+  if (scale) return { threshold: 0, move: (point, isUniform) => write(view, viewed, scale(point, isUniform)) }
+
+  const { selectLayers, selectedLayerIds } = editorStore.getState()
+  const hitId = view.scene.pick(viewed.comp, viewed.cam, start)
+  if (!hitId) return marqueeDrag(view, viewed, start, shiftKey)
+  if (shiftKey || !selectedLayerIds.includes(hitId)) selectLayers([hitId], shiftKey ? 'toggle' : 'replace')
+  return shiftKey ? null : moveDrag(view, viewed, start)
+}
+
+function write({ gesture }: View3D, { time }: ViewedScene, edits: Parameters<typeof writeProperties>[0]) {
+  if (edits.length === 0) return
+  gesture.open()
+  writeProperties(edits, time)
+}
+
+function navigationDrag(view: View3D, mode: 'orbit' | 'pan' | 'zoom', start: Vec2): View3DDrag {
+  const pivot = mode === 'orbit' ? selectionPivot(view) : null
+  let last = start
+  return {
+    threshold: 0,
+    move(point) {
+      const [dx, dy] = [point.x - last.x, point.y - last.y]
+      last = point
+      if (mode === 'orbit') orbitView(view, (navigator) => navigator.orbit(dx, dy, pivot))
+      else if (mode === 'pan') panView(view, dx, dy)
+      else zoomView(view, 1.006 ** dy)
+    },
+  }
+}
+
+/** Each layer follows the pointer at its own depth. */
+function moveDrag(view: View3D, viewed: ViewedScene, start: Vec2): View3DDrag {
+  const { comp, time, cam } = viewed
+  const items = withoutFollowers(comp, view.transformable()).map((layer) => ({
+    id: layer.id,
+    frame: layerViewFrame(comp, layer, time, cam),
+    position: interpolateKeyframes(layer.transform.position, time),
+  }))
+  return {
+    threshold: DRAG_THRESHOLD,
+    move(point, shiftKey) {
+      const way = { x: point.x - start.x, y: point.y - start.y }
+      const delta = shiftKey ? lockDeltaToAxis(way.x, way.y) : way
+      const edits = items.flatMap(({ id, frame, position }) => {
+        const moved = frame && offsetProjectedPoint(frame, position, delta)
+        return moved ? { id, path: 'transform.position', value: planarPoint(frame, moved) } : []
+      })
+      write(view, viewed, edits)
+    },
+  }
+}
+
+/** What a marquee has to touch: the layer's outline, or the point where a camera stands. */
+function touchArea(viewed: ViewedScene, layer: Layer): Vec2[] {
+  if (!isCameraLayer(layer)) return layerOverlayOutline(viewed, layer)?.outline ?? []
+  const frame = layerViewFrame(viewed.comp, layer, viewed.time, viewed.cam)
+  const place = frame && projectValuePoint(frame, interpolateKeyframes(layer.transform.position, viewed.time))
+  return place ? [place] : []
+}
+
+function marqueeDrag(view: View3D, viewed: ViewedScene, start: Vec2, isAdditive: boolean): View3DDrag {
+  const { comp, time } = viewed
+  const { selectLayers, selectedLayerIds: before } = editorStore.getState()
+  const areas = comp.layers
+    .filter((layer) => isShownIn3DView(comp, layer, time, view.state.get().display))
+    .filter((layer) => layer !== view.viewedCamera && !isLayerLockedInComp(layer, comp))
+    .map((layer) => ({ id: layer.id, area: touchArea(viewed, layer) }))
+  return {
+    threshold: DRAG_THRESHOLD,
+    move(point) {
+      const min = { x: Math.min(start.x, point.x), y: Math.min(start.y, point.y) }
+      const max = { x: Math.max(start.x, point.x), y: Math.max(start.y, point.y) }
+      const touched = areas.filter(({ area }) => area.length > 0 && quadsOverlap(area, min, max))
+      selectLayers([...(isAdditive ? before : []), ...touched.map(({ id }) => id)])
+      view.state.set({ marquee: { ...min, w: max.x - min.x, h: max.y - min.y } })
+    },
+    click: () => selectLayers(isAdditive ? before : []),
+    cancel: () => selectLayers(before),
+  }
+}

@@ -1,0 +1,70 @@
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import {
+  clipToNearPlane,
+  projectLayerPoint,
+  projectViewPointClamped,
+} from '../../../document/geometry/camera-projection.ts'
+import type { CameraView } from '../../../document/geometry/geometry-types.ts'
+import { multiplyMat4, transformPoint3 } from '../../../document/geometry/matrix-math.ts'
+import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import type { Composition, Project } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
+import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
+import { layerSurfaceFrame, type SurfaceFrame } from './shown-layers.ts'
+
+/** The document at one time, and the camera that takes its pixels to those of the canvas. */
+export interface ViewedScene {
+  project: Project
+  comp: Composition
+  time: number
+  cam: CameraView
+}
+
+/** Corners and middles of the sides, clockwise from the top left, on a box that spans -0.5 to 0.5. */
+export const BOX_HANDLE_POINTS: readonly Vec2[] = [
+  { x: -0.5, y: -0.5 },
+  { x: 0, y: -0.5 },
+  { x: 0.5, y: -0.5 },
+  { x: 0.5, y: 0 },
+  { x: 0.5, y: 0.5 },
+  { x: 0, y: 0.5 },
+  { x: -0.5, y: 0.5 },
+  { x: -0.5, y: 0 },
+]
+
+export const BOX_CORNERS = BOX_HANDLE_POINTS.filter(({ x, y }) => x !== 0 && y !== 0)
+
+export interface LayerOutline {
+  frame: SurfaceFrame
+  /** On the canvas, cut off at the camera's near plane; empty behind it. */
+  outline: Vec2[]
+  /** Whether nothing was cut off. */
+  isQuad: boolean
+  anchor: Vec2 | null
+}
+
+function pointOnBox({ center, size }: SurfaceFrame, { x, y }: Vec2): Vec3 {
+  return { x: center.x + x * size.x, y: center.y + y * size.y, z: 0 }
+}
+
+/** Where a point of the box is on the canvas; null behind the camera. */
+export function projectBoxPoint(frame: SurfaceFrame, cam: CameraView, point: Vec2): Vec2 | null {
+  return projectLayerPoint(frame.world, cam, pointOnBox(frame, point))
+}
+
+/** Null for cameras, and for layers without a surface. */
+export function layerOverlayOutline({ project, comp, time, cam }: ViewedScene, layer: Layer): LayerOutline | null {
+  const frame = isCameraLayer(layer) ? null : layerSurfaceFrame(project, comp, layer, time)
+  if (!frame) return null
+  const toView = multiplyMat4(cam.view, frame.world)
+  const corners = BOX_CORNERS.map((corner) => transformPoint3(toView, pointOnBox(frame, corner)))
+  const [visible = []] = clipToNearPlane(corners, cam.near)
+  const anchor = isConnectorOrHull(layer) ? frame.center : interpolateKeyframes(layer.transform.anchor, time)
+  return {
+    frame,
+    outline: visible.map((point) => projectViewPointClamped(cam, point)),
+    isQuad: corners.every(({ z }) => z >= cam.near),
+    anchor: projectLayerPoint(frame.world, cam, anchor),
+  }
+}

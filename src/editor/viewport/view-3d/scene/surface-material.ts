@@ -1,0 +1,93 @@
+import { DoubleSide, GLSL3, RawShaderMaterial, type Object3D, type Texture, Vector2, Vector3, Vector4 } from 'three'
+import type { Color } from '../../../../document/records/value-types.ts'
+
+const VERTEX_SHADER = `
+uniform mat4 modelMatrix, modelViewMatrix, projectionMatrix;
+in vec3 position;
+out vec2 vOnBox;
+out float vHeight;
+void main() {
+  vOnBox = position.xy;
+  vHeight = (modelMatrix * vec4(position, 1.0)).y;
+  gl_Position = projectionMatrix * (modelViewMatrix * vec4(position, 1.0));
+}`
+
+const FRAGMENT_SHADER = `
+// sRGB as it is shown. The picture is premultiplied, so that its edges filter without a dark rim; the output is straight.
+precision highp float;
+uniform sampler2D uPicture;
+uniform vec4 uWindow, uColor, uPlaneDepth;
+uniform vec3 uPass;
+uniform vec2 uHatchSize;
+uniform bool uIsBlended;
+in vec2 vOnBox;
+in float vHeight;
+out vec4 outColor;
+void main() {
+  vec4 color = uColor;
+  if (uWindow.z > 0.0) {
+    vec2 uv = uWindow.xy + (vOnBox + 0.5) * uWindow.zw;
+    vec4 texel = texture(uPicture, uv);
+    vec2 beyond = abs(uv - 0.5) - 0.5 - fwidth(uv);
+    color *= vec4(texel.rgb / max(texel.a, 1e-4), max(beyond.x, beyond.y) > 0.0 ? 0.0 : texel.a);
+  } else if (uHatchSize.x > 0.0) {
+    color.rgb *= mix(0.78, 0.64, smoothstep(0.42, 0.55, fract(dot(vOnBox, uHatchSize) / 60.0)));
+  }
+  if (!uIsBlended) color.a = clamp((color.a - 0.5) / max(fwidth(color.a), 1e-4) + 0.5, 0.0, 1.0);
+  if (color.a < max(uPass.z, 0.004) || uPass.x * (vHeight - uPass.y) < 0.0) discard;
+  gl_FragDepth = uPlaneDepth.w > 0.0 ? dot(uPlaneDepth.xyz, vec3(gl_FragCoord.xy, 1.0)) : gl_FragCoord.z;
+  outColor = color;
+}`
+
+/**
+ * What one pass sets for all materials: the side of the floor that is drawn (1 above, -1 below, 0 both), the floor's
+ * height, and the least alpha that counts.
+ */
+export type PassUniform = { value: Vector3 }
+
+/** Of all surfaces and lines of the scene. They share one program, whatever their look, so none is ever compiled anew. */
+export class SurfaceMaterial extends RawShaderMaterial {
+  declare uniforms: {
+    uPicture: { value: Texture | null }
+    /** The part of the picture that covers the box: offset and extent. Without extent there is no picture. */
+    uWindow: { value: Vector4 }
+    uColor: { value: Vector4 }
+    /** The box in the layer's pixels; 0 for no hatching. */
+    uHatchSize: { value: Vector2 }
+    uIsBlended: { value: boolean }
+    /** With w = 1, the depth as a function of the pixel, in place of the surface's own. */
+    uPlaneDepth: { value: Vector4 }
+    uPass: PassUniform
+  }
+
+  constructor(pass: PassUniform, { isDepthTested }: { isDepthTested: boolean }) {
+    super({ glslVersion: GLSL3, vertexShader: VERTEX_SHADER, fragmentShader: FRAGMENT_SHADER, side: DoubleSide })
+    this.uniforms = {
+      uPicture: { value: null },
+      uWindow: { value: new Vector4(0, 0, 0, 0) },
+      uColor: { value: new Vector4(1, 1, 1, 1) },
+      uHatchSize: { value: new Vector2() },
+      uIsBlended: { value: true },
+      uPlaneDepth: { value: new Vector4(0, 0, 0, 0) },
+      uPass: pass,
+    }
+    this.depthTest = isDepthTested
+    this.setBlended(true)
+  }
+
+  setColor({ r, g, b }: Color, opacity = 1): void {
+    this.opacity = Math.min(1, Math.max(0, opacity))
+    this.uniforms.uColor.value.set(r, g, b, this.opacity)
+  }
+
+  /** What isn't blended is cut out along its picture's edge, and hides what lies behind it. */
+  setBlended(isBlended: boolean): void {
+    this.transparent = this.uniforms.uIsBlended.value = isBlended
+    this.depthWrite = this.alphaToCoverage = !isBlended
+  }
+}
+
+/** Its `matrixWorld` is set when the document changes, and nothing is derived from frame to frame. */
+export function placedByHand<Drawn extends Object3D>(object: Drawn, renderOrder = 0): Drawn {
+  return Object.assign(object, { matrixAutoUpdate: false, matrixWorldAutoUpdate: false, frustumCulled: false, renderOrder })
+}

@@ -1,0 +1,63 @@
+import { layerContentBox, type MediaSources } from '../../../document/geometry/content-box.ts'
+import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
+import type { Mat4 } from '../../../document/geometry/geometry-types.ts'
+import { layerWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
+import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
+import { IDENTITY_MAT4 } from '../../../document/geometry/matrix-math.ts'
+import { isCameraLayer, isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { findLayer } from '../../../document/records/layer-lookup.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { isLayerLockedInComp, isSoloMuted } from '../../../document/records/solo-and-lock.ts'
+import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
+import { isAncestorOrSelf } from '../../state/document-lookups.ts'
+
+export type SurfaceMode = 'textured' | 'solid' | 'wireframe'
+
+export interface View3DDisplay {
+  /** The grid, and cameras that aren't selected. */
+  overlays: boolean
+  mode: SurfaceMode
+  showCompAnd2DLayers: boolean
+}
+
+/** Whether the view shows layers of this kind at all. */
+export function isKindShown(layer: Layer, { showCompAnd2DLayers }: View3DDisplay): boolean {
+  return layer.type !== 'audio' && (showCompAnd2DLayers || isLayer3D(layer))
+}
+
+export function isShownIn3DView(comp: Composition, layer: Layer, time: number, display: View3DDisplay): boolean {
+  if (!isKindShown(layer, display) || !layer.visible || !isLayerActiveAt(layer, time)) return false
+  return isCameraLayer(layer) || !isSoloMuted(layer, comp.layers)
+}
+
+/** The layers that drags and keys may change, in the order of the ids. */
+export function transformableLayers3D(comp: Composition, layerIds: readonly string[], display: View3DDisplay): Layer[] {
+  return layerIds
+    .flatMap((id) => findLayer(comp, id) ?? [])
+    .filter((layer) => isKindShown(layer, display) && !isConnectorOrHull(layer) && !isLayerLockedInComp(layer, comp))
+}
+
+/** A child follows its parent by itself; moved as well, it would go twice as far. */
+export function withoutFollowers(comp: Composition, layers: readonly Layer[]): Layer[] {
+  const follows = (layer: Layer) => layers.some((other) => other !== layer && isAncestorOrSelf(comp, other.id, layer.id))
+  return layers.filter((layer) => !layer.parentId || !follows(layer))
+}
+
+/** A layer's content rectangle in its own pixels, and the matrix from there into the composition. */
+export interface SurfaceFrame extends CenteredRect {
+  world: Mat4
+}
+
+/** Null for a layer without extent or place. */
+export function layerSurfaceFrame(
+  project: MediaSources,
+  comp: Composition,
+  layer: Layer,
+  time: number,
+): SurfaceFrame | null {
+  const { center, size } = layerContentBox(layer, comp, project, time)
+  if (!(size.x > 0 && size.y > 0 && Number.isFinite(size.x + size.y))) return null
+  const world = isConnectorOrHull(layer) ? IDENTITY_MAT4 : layerWorldMatrix(comp, layer, time, null, true)
+  return world.every(Number.isFinite) ? { world, center, size } : null
+}

@@ -18,6 +18,8 @@ export type DragPress = DragPointer & Pick<PointerEvent, 'pointerId'>
 export type DragOutcome = 'released' | 'cancelled' | 'taken back'
 
 export interface Drag {
+  /** The bit of `buttons` that holds it; the left button's unless given. */
+  buttonBit?: number
   /** Whether the pointer has gone far enough from the press, in pixels. */
   hasBegun: (dx: number, dy: number) => boolean
   /** It has. */
@@ -80,7 +82,7 @@ export class DragRunner {
     const running = this.#running
     if (running?.press.pointerId !== event.pointerId) return false
     // The release happened where nobody told of it.
-    if ((event.buttons & 1) === 0) {
+    if ((event.buttons & (running.drag.buttonBit ?? 1)) === 0) {
       this.#finish('released')
       return false
     }

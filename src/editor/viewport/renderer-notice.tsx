@@ -4,7 +4,7 @@ import styles from './viewport-panel.module.css'
 const NOTICES = {
   unsupported: {
     heading: 'WebGL2 not available',
-    text: 'Ostrel requires WebGL2, which is supported by all modern browsers. Try updating your browser or enabling hardware acceleration.',
+    text: 'Quorvel requires WebGL2, which is supported by all modern browsers. Try updating your browser or enabling hardware acceleration.',
   },
   error: {
     heading: 'Renderer error',

@@ -1,5 +1,5 @@
 import { Camera, Crop, Eraser, Lock, LockOpen, Ruler, Spline, SquareDashedMousePointer, Zap } from 'lucide-react'
-import { memo, type ReactNode } from 'react'
+import { memo } from 'react'
 import { PreviewRendererStore } from '../../preview/client/preview-renderer-store.ts'
 import { BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../kit/button-classes.ts'
 import { SelectMenu } from '../kit/select-menu/select-menu.tsx'
@@ -9,6 +9,7 @@ import { invokeCommand } from '../commands/command-handlers.ts'
 import { shortcutLabel, useShortcutOverrides } from '../commands/shortcuts.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { formatTimecode } from '../state/time-functions.ts'
+import { BarButton } from './bar-button.tsx'
 import { adaptiveQualityLabel, PREVIEW_QUALITIES } from './preview-qualities.ts'
 import { startSaveFrame } from './save-frame/save-frame.ts'
 import { useActiveComp } from './use-active-comp.ts'
@@ -96,32 +97,6 @@ function ViewControls({ zoom, fit, isPanned, chooseZoom, isStarting }: ViewportF
       </BarButton>
       {isStarting && <span className={styles.fact}>Initializing renderer…</span>}
     </>
-  )
-}
-
-interface BarButtonProps {
-  /** Its name, and its tooltip unless there is a `title`. */
-  label: string
-  title?: string
-  pressed?: boolean
-  disabled?: boolean
-  onClick: () => void
-  children: ReactNode
-}
-
-function BarButton({ label, title = label, pressed, disabled, onClick, children }: BarButtonProps) {
-  return (
-    <button
-      type="button"
-      className={styles.button}
-      aria-label={label}
-      title={title}
-      aria-pressed={pressed}
-      disabled={disabled}
-      onClick={onClick}
-    >
-      {children}
-    </button>
   )
 }
 

@@ -36,7 +36,7 @@ export function ContextMenuItemList({ items, hide }: ListProps) {
       case 'separator':
         return <div key={index} role="separator" className={styles.separator} />
       case 'iconRow':
-        return <IconRow key={index} options={item.options} choose={choose} />
+        return <IconRow key={index} label={item.ariaLabel} options={item.options} choose={choose} />
       case 'submenu':
         return <SubmenuItem key={index} item={item} hide={hide} {...submenu.rowProps(index)} />
       default:
@@ -160,9 +160,15 @@ function ActionRow({ item, choose, onEnter }: ActionRowProps) {
   )
 }
 
-function IconRow({ options, choose }: { options: readonly IconOption[]; choose: (action: () => void) => void }) {
+interface IconRowProps {
+  label: string | undefined
+  options: readonly IconOption[]
+  choose: (action: () => void) => void
+}
+
+function IconRow({ label, options, choose }: IconRowProps) {
   return (
-    <div role="group" className={styles.iconRow}>
+    <div role="group" aria-label={label} className={styles.iconRow}>
       {options.map((option) => (
         <button
           key={option.label}

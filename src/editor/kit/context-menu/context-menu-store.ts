@@ -33,7 +33,7 @@ export interface IconOption {
 export type ContextMenuItem =
   | { type: 'header'; label: string }
   | { type: 'separator' }
-  | { type: 'iconRow'; options: readonly IconOption[] }
+  | { type: 'iconRow'; ariaLabel?: string; options: readonly IconOption[] }
   | Submenu
   | MenuAction
 

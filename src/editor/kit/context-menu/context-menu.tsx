@@ -41,7 +41,7 @@ function OpenMenu() {
         event.preventDefault()
         event.stopPropagation()
       }}
-      onKeyDown={moveFocus}
+      onKeyDown={moveMenuFocus}
     >
       <ContextMenuItemList items={items} hide={ContextMenuStore.hide} />
     </div>
@@ -49,7 +49,7 @@ function OpenMenu() {
 }
 
 /** Up and Down within the menu that holds the focus. While it holds none, the keys stay with the panel. */
-function moveFocus(event: ReactKeyboardEvent) {
+export function moveMenuFocus(event: ReactKeyboardEvent) {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
   const current = document.activeElement
   const menu = current?.closest('[role="menu"]')

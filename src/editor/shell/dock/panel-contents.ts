@@ -19,6 +19,7 @@ export const PANEL_CONTENTS: Readonly<Partial<Record<DockPanelName, Content> & {
     layer: panel(async () => (await import('../../inspector/properties-panel/properties-panel.tsx')).PropertiesPanel),
     project: panel(async () => (await import('../../project/project-panel.tsx')).ProjectPanel),
     viewport: panel(async () => (await import('../../viewport/viewport-panel.tsx')).ViewportPanel),
+    view3d: panel(async () => (await import('../../viewport/view-3d/view-3d-panel.tsx')).Viewport3D),
     timeline: panel(async () => (await import('../../timeline/timeline-dock-panel.tsx')).TimelineDockPanel),
     inspector: panel(async () => (await import('../../inspector/panel/inspector-panel.tsx')).InspectorPanel),
     // Any section of the inspector in a panel of its own.

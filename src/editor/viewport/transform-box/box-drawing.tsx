@@ -76,7 +76,8 @@ function squarePath({ x, y }: Vec2, { x: axis }: BoxAxes, side: number): string 
   return `M${x - a + b} ${y - b - a}L${x + a + b} ${y + b - a}L${x + a - b} ${y + b + a}L${x - a - b} ${y - b + a}Z`
 }
 
-function anchorPath({ x, y }: Vec2, size: number): string {
+/** A circle of this diameter with a cross through it. */
+export function anchorPath({ x, y }: Vec2, size: number): string {
   const r = size / 2
   const arm = 0.8 * size
   return (

@@ -28,7 +28,10 @@ export function cameraPoseEdits(
   const fromParent = invertMat4(parentWorldMatrixOf(comp, layer, time, false))
   if (!fromParent) return []
   const inScene = new Matrix4().compose(eye, quaternion, new Vector3().setScalar(UNITS_PER_PIXEL))
-  const local = multiplyMat4(fromParent, toMat4(rootMatrix(comp).invert().multiply(inScene).multiply(SCENE_TO_CAMERA_FLIP)))
+  const local = multiplyMat4(
+    fromParent,
+    toMat4(rootMatrix(comp).invert().multiply(inScene).multiply(SCENE_TO_CAMERA_FLIP)),
+  )
   const { rotation } = decomposeRotationScale(local)
 
   const { transform } = layer
@@ -44,6 +47,10 @@ export function cameraPoseEdits(
   if (!Number.isFinite(x + y + z)) return []
   return [
     { id: layer.id, path: 'transform.position', value: { x, y, z } },
-    { id: layer.id, path: 'transform.orientation', value: mat4ToEulerXYZ(multiplyMat4(rotation, invertMat4(ownTurns)!)) },
+    {
+      id: layer.id,
+      path: 'transform.orientation',
+      value: mat4ToEulerXYZ(multiplyMat4(rotation, invertMat4(ownTurns)!)),
+    },
   ]
 }

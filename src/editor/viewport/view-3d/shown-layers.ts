@@ -40,7 +40,8 @@ export function transformableLayers3D(comp: Composition, layerIds: readonly stri
 
 /** A child follows its parent by itself; moved as well, it would go twice as far. */
 export function withoutFollowers(comp: Composition, layers: readonly Layer[]): Layer[] {
-  const follows = (layer: Layer) => layers.some((other) => other !== layer && isAncestorOrSelf(comp, other.id, layer.id))
+  const follows = (layer: Layer) =>
+    layers.some((other) => other !== layer && isAncestorOrSelf(comp, other.id, layer.id))
   return layers.filter((layer) => !layer.parentId || !follows(layer))
 }
 

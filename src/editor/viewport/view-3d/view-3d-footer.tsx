@@ -70,7 +70,11 @@ function OverlaySwitches({ view }: { view: View3D }) {
         <Grid3x3 />
       </BarButton>
       <span className={bar.divider} />
-      <BarButton label="Show motion paths" pressed={showsPaths} onClick={() => editorStore.getState().toggleMotionPaths()}>
+      <BarButton
+        label="Show motion paths"
+        pressed={showsPaths}
+        onClick={() => editorStore.getState().toggleMotionPaths()}
+      >
         <Spline />
       </BarButton>
       <BarButton
@@ -117,7 +121,12 @@ function CompositionFacts() {
   const size = useActiveComp(({ width, height }) => `${width} × ${height}`)
   const duration = useActiveComp((comp) => formatTimecode(comp.duration, comp.fps))
   return (
-    <div className={styles.facts} role="group" aria-label="Composition information" title={`${name} · ${size} · ${duration}`}>
+    <div
+      className={styles.facts}
+      role="group"
+      aria-label="Composition information"
+      title={`${name} · ${size} · ${duration}`}
+    >
       <span className={bar.divider} />
       <span className={bar.name} title={name}>
         {name}

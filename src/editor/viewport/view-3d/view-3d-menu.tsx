@@ -30,7 +30,16 @@ const FACES: readonly (readonly [face: ViewFace, key: string, outline: string])[
 
 function FaceIcon({ outline }: { outline: string }) {
   return (
-    <svg viewBox="0 0 24 24" width={18} height={18} fill="none" stroke="currentColor" strokeWidth={1.25} strokeLinejoin="round" aria-hidden>
+    <svg
+      viewBox="0 0 24 24"
+      width={18}
+      height={18}
+      fill="none"
+      stroke="currentColor"
+      strokeWidth={1.25}
+      strokeLinejoin="round"
+      aria-hidden
+    >
       <path d={outline} fill="currentColor" fillOpacity={0.6} stroke="none" />
       <path d="M3 9h12v12H3ZM3 9l6-6h12v12l-6 6M15 9l6-6" />
     </svg>
@@ -50,13 +59,23 @@ function menuItems(input: View3DInput, { hud, framing, display }: View3DState): 
     { label: 'Frame All', icon: <Maximize />, shortcut: 'Home', ...runs({ kind: 'frameAll' }) },
     { label: 'Frame Selected', icon: <Focus />, shortcut: 'Numpad .', ...runs({ kind: 'frameSelected' }) },
     { type: 'separator' },
-    { label: framing ? 'Exit Camera View' : 'Camera View', icon: <Video />, shortcut: 'Numpad 0', ...runs({ kind: 'camera' }) },
+    {
+      label: framing ? 'Exit Camera View' : 'Camera View',
+      icon: <Video />,
+      shortcut: 'Numpad 0',
+      ...runs({ kind: 'camera' }),
+    },
     { type: 'header', label: 'Viewing angle' },
-    { type: 'iconRow', label: 'Viewing angle', options: faces },
+    { type: 'iconRow', ariaLabel: 'Viewing angle', options: faces },
     { label: projection, icon: <Box />, shortcut: 'Numpad 5', ...runs({ kind: 'ortho' }) },
     { label: 'Walk Navigation', icon: <Footprints />, shortcut: 'Shift+`', ...runs({ kind: 'walk' }) },
     { type: 'separator' },
-    { label: `${display.overlays ? 'Hide' : 'Show'} Grid & Cameras`, icon: <Grid3x3 />, shortcut: 'Shift+Alt+Z', ...runs({ kind: 'overlays' }) },
+    {
+      label: `${display.overlays ? 'Hide' : 'Show'} Grid & Cameras`,
+      icon: <Grid3x3 />,
+      shortcut: 'Shift+Alt+Z',
+      ...runs({ kind: 'overlays' }),
+    },
   ]
 }
 
@@ -79,7 +98,9 @@ export function View3DMenu({ input }: { input: View3DInput }) {
         View
         <ChevronDown />
       </button>
-      {openedBy && <OpenMenu {...{ input, buttonRef }} takesFocus={openedBy === 'key'} onClose={() => setOpenedBy(null)} />}
+      {openedBy && (
+        <OpenMenu {...{ input, buttonRef }} takesFocus={openedBy === 'key'} onClose={() => setOpenedBy(null)} />
+      )}
     </>
   )
 }

@@ -41,7 +41,9 @@ export function View3DOverlay({ input, viewed, viewedCameraId }: View3DOverlayPr
   const showsBoxes = useEditor(({ showBoxControls }) => showBoxControls)
   const isLocked = useInteractionLocked()
   const canEdit = useEditor(({ activeTool }) => activeTool === 'select') && showsBoxes && !isLocked
-  const wantsGizmo = useEditor(({ gizmoEnabled, gizmoComponents }) => gizmoEnabled && Object.values(gizmoComponents).some(Boolean))
+  const wantsGizmo = useEditor(
+    ({ gizmoEnabled, gizmoComponents }) => gizmoEnabled && Object.values(gizmoComponents).some(Boolean),
+  )
   const chosenSpace = useEditor(({ gizmoSpace }) => gizmoSpace)
   const colors = useStore(LabelColorOverrides, (state) => state.colors)
   const { comp, time, cam } = viewed
@@ -52,7 +54,11 @@ export function View3DOverlay({ input, viewed, viewedCameraId }: View3DOverlayPr
   const hovered = shownLayer(useHoveredLayer())
   const brackets = hovered && showsBoxes && !selectedIds.includes(hovered.id) && layerOverlayOutline(viewed, hovered)
   const selected = selectedIds.flatMap((id) => shownLayer(id) ?? [])
-  const free = transformableLayers3D(comp, selected.map(({ id }) => id), display)
+  const free = transformableLayers3D(
+    comp,
+    selected.map(({ id }) => id),
+    display,
+  )
   const space = free.length > 1 ? 'global' : chosenSpace
   const hasGizmo = transform ? transform.status === null : canEdit && wantsGizmo && !isWalking
   const frame = hasGizmo ? sharedGizmoFrame(comp, free, time, cam, space) : null
@@ -62,7 +68,15 @@ export function View3DOverlay({ input, viewed, viewedCameraId }: View3DOverlayPr
     event.preventDefault()
     event.stopPropagation()
     const { shiftKey: planeLock, pointerId } = event
-    input.startTransform({ operation, constraint, planeLock, space, layers: free, start: input.view.pointOf(event), pointerId })
+    input.startTransform({
+      operation,
+      constraint,
+      planeLock,
+      space,
+      layers: free,
+      start: input.view.pointOf(event),
+      pointerId,
+    })
   }
 
   return (

@@ -46,7 +46,11 @@ function Panel() {
   if (input === 'unsupported') return <RendererNotice status="unsupported" />
   return (
     <section className={styles.panel} aria-label="3D Viewport" data-select-scope="layers">
-      <div className={styles.stage} data-hand={isHandTool || undefined} onContextMenu={(event) => input && showMenu(event, input)}>
+      <div
+        className={styles.stage}
+        data-hand={isHandTool || undefined}
+        onContextMenu={(event) => input && showMenu(event, input)}
+      >
         <div ref={open} className={styles.picture} />
         {input && <Overlays input={input} />}
       </div>
@@ -99,9 +103,20 @@ function SceneOverlays({ input, cam }: { input: View3DInput; cam: CameraView }) 
     isKindShown(layer, display) && layer.id !== viewedCameraId ? layerViewFrame(owner, layer, at, cam) : null
   return (
     <>
-      {frame && <CameraFrameOverlay {...{ frame, size }} color={camera ? layerLabelColor(camera, colors) : 'var(--muted-foreground)'} />}
+      {frame && (
+        <CameraFrameOverlay
+          {...{ frame, size }}
+          color={camera ? layerLabelColor(camera, colors) : 'var(--muted-foreground)'}
+        />
+      )}
       <View3DOverlay {...{ input, viewedCameraId }} viewed={{ project, comp, time, cam }} />
-      <MotionPathOverlay scale={1} suspended={isWalking} compWidth={size.width} compHeight={size.height} spaceFor={spaceFor} />
+      <MotionPathOverlay
+        scale={1}
+        suspended={isWalking}
+        compWidth={size.width}
+        compHeight={size.height}
+        spaceFor={spaceFor}
+      />
     </>
   )
 }
@@ -131,13 +146,18 @@ function GestureHints({ view }: { view: View3D }) {
         </output>
       )}
       {transform?.cursor && (
-        <svg className={styles.cursor} style={{ translate: `${transform.cursor.x}px ${transform.cursor.y}px` }} aria-hidden>
+        <svg
+          className={styles.cursor}
+          style={{ translate: `${transform.cursor.x}px ${transform.cursor.y}px` }}
+          aria-hidden
+        >
           <path d="M.5 .5V16.2L4.4 12.6L6.9 18.3L9.2 17.3L6.8 11.7H11.9Z" stroke="white" strokeLinejoin="round" />
         </svg>
       )}
       {isWalking && (
         <p className={styles.walkHint}>
-          Walk: <kbd>WASD</kbd> move, <kbd>Q/E</kbd> down/up, <kbd>Shift</kbd> fast, <kbd>Alt</kbd> slow, wheel speed · LMB/Enter confirm, RMB/Esc cancel
+          Walk: <kbd>WASD</kbd> move, <kbd>Q/E</kbd> down/up, <kbd>Shift</kbd> fast, <kbd>Alt</kbd> slow, wheel speed ·
+          LMB/Enter confirm, RMB/Esc cancel
         </p>
       )}
     </div>

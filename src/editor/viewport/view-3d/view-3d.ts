@@ -107,7 +107,11 @@ export class View3D {
     this.#stops = [...this.#watchDocument(), ...this.#watchPage(container)]
     const bounds = this.scene.bounds()
     if (!bounds) return
-    this.navigator.restore({ ...this.navigator.pose, target: bounds.center, distance: Math.max(2.6 * bounds.radius, 1) })
+    this.navigator.restore({
+      ...this.navigator.pose,
+      target: bounds.center,
+      distance: Math.max(2.6 * bounds.radius, 1),
+    })
   }
 
   /** Whether no other tab covers the panel. */
@@ -148,7 +152,9 @@ export class View3D {
     const comp = getActiveComp(project)
     if (!comp || isInteractionLocked()) return []
     const { viewedCamera } = this
-    return transformableLayers3D(comp, selectedLayerIds, this.state.get().display).filter((layer) => layer !== viewedCamera)
+    return transformableLayers3D(comp, selectedLayerIds, this.state.get().display).filter(
+      (layer) => layer !== viewedCamera,
+    )
   }
 
   /** In pixels of the canvas. */
@@ -237,8 +243,7 @@ export class View3D {
     const sizes = new ResizeObserver(([entry]) => {
       const { width, height } = entry!.contentRect
       this.size = { width: Math.max(1, width), height: Math.max(1, height) }
-      // Sizes are told after the frame's callbacks; waiting for the next would show a stretched picture.
-      this.draw(performance.now())
+      this.requestDraw()
     })
     sizes.observe(container)
     const themes = new MutationObserver(() => {

@@ -44,7 +44,8 @@ export const halfTanV = (aspect: number) => 0.36 / Math.max(aspect, 1)
 export const ownDirection = (quaternion: Quaternion, x: number, y: number, z: number) =>
   new Vector3(x, y, z).applyQuaternion(quaternion)
 
-export const eyeOf = ({ target, quaternion, distance }: ViewPose) => ownDirection(quaternion, 0, 0, distance).add(target)
+export const eyeOf = ({ target, quaternion, distance }: ViewPose) =>
+  ownDirection(quaternion, 0, 0, distance).add(target)
 
 function poseFromEye(eye: Vector3, quaternion: Quaternion, distance: number): ViewPose {
   return { target: ownDirection(quaternion, 0, 0, -distance).add(eye), quaternion, distance }
@@ -56,7 +57,10 @@ function orbited(pose: ViewPose, quaternion: Quaternion, pivot: Vector3 | null):
   if (!pivot) return { ...pose, quaternion }
   const swing = quaternion.clone().multiply(pose.quaternion.clone().invert())
   const eye = eyeOf(pose).sub(pivot).applyQuaternion(swing).add(pivot)
-  const depth = pivot.clone().sub(eye).dot(ownDirection(quaternion, 0, 0, -1))
+  const depth = pivot
+    .clone()
+    .sub(eye)
+    .dot(ownDirection(quaternion, 0, 0, -1))
   return poseFromEye(eye, quaternion, depth > 0.01 ? limited(depth) : pose.distance)
 }
 
@@ -106,7 +110,9 @@ export class ViewNavigator {
   }
 
   orbit(dx: number, dy: number, pivot: Vector3 | null): void {
-    const turned = turn(Y, -dx * ORBIT_SPEED).multiply(this.#pose.quaternion).multiply(turn(X, -dy * ORBIT_SPEED))
+    const turned = turn(Y, -dx * ORBIT_SPEED)
+      .multiply(this.#pose.quaternion)
+      .multiply(turn(X, -dy * ORBIT_SPEED))
     this.restore(orbited(this.#pose, turned, pivot))
     this.#markUser()
   }

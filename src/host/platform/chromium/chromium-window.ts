@@ -13,7 +13,14 @@ interface TargetInfo {
 }
 
 /** What the editor's pages may use without a question; the browser refuses everything else. */
-const permissions = ['localFonts', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'durableStorage', 'notifications']
+const permissions = [
+  'localFonts',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'durableStorage',
+  'notifications',
+  'pointerLock',
+]
 /** Settles with the page's address after its first picture. */
 const PAINTED =
   'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve(location.href))))'

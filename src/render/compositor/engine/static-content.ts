@@ -34,7 +34,8 @@ function isFilled(list: unknown): boolean {
   return Array.isArray(list) && list.length > 0
 }
 
-function isDynamicEffect(effect: EffectInstance): boolean {
+/** Whether the effect may give another picture at another time. */
+export function isDynamicEffect(effect: EffectInstance): boolean {
   const definition = getEffectDefinition(effect)
   if (definition?.timeDriven || definition?.timeEffect || definition?.textOnly) return true
   return effect.effectId === 'particle-emitter' || hasAnimatedParams(effect)

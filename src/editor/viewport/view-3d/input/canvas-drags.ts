@@ -20,6 +20,9 @@ import type { View3D } from '../view-3d.ts'
 import { orbitView, panView, selectionPivot, zoomView } from '../view-operations.ts'
 import { createBoxScale, hitBoxHandle } from './box-scale.ts'
 
+/** Screen pixels: a press alone changes nothing, the least movement does. */
+const ANY_WAY = 0.01
+
 /** What a press on the canvas has begun. Points are on the canvas. */
 export interface View3DDrag {
   /** How far the pointer has to go before anything happens. */
@@ -43,7 +46,8 @@ export function dragForPress(view: View3D, event: PointerEvent): View3DDrag | nu
   if (button !== 0 || !viewed) return null
   const handle = hitBoxHandle(view, start)
   const scale = handle && createBoxScale(viewed, handle, view.transformable())
-  if (scale) return { threshold: 0, move: (point, isUniform) => write(view, viewed, scale(point, isUniform)) }
+  if (scale)
+    return { threshold: ANY_WAY, move: (point, isUniform) => writeProperties(scale(point, isUniform), viewed.time) }
 
   const { selectLayers, selectedLayerIds } = editorStore.getState()
   const hitId = view.scene.pick(viewed.comp, viewed.cam, start)
@@ -52,17 +56,11 @@ export function dragForPress(view: View3D, event: PointerEvent): View3DDrag | nu
   return shiftKey ? null : moveDrag(view, viewed, start)
 }
 
-function write({ gesture }: View3D, { time }: ViewedScene, edits: Parameters<typeof writeProperties>[0]) {
-  if (edits.length === 0) return
-  gesture.open()
-  writeProperties(edits, time)
-}
-
 function navigationDrag(view: View3D, mode: 'orbit' | 'pan' | 'zoom', start: Vec2): View3DDrag {
   const pivot = mode === 'orbit' ? selectionPivot(view) : null
   let last = start
   return {
-    threshold: 0,
+    threshold: ANY_WAY,
     move(point) {
       const [dx, dy] = [point.x - last.x, point.y - last.y]
       last = point
@@ -90,7 +88,7 @@ function moveDrag(view: View3D, viewed: ViewedScene, start: Vec2): View3DDrag {
         const moved = frame && offsetProjectedPoint(frame, position, delta)
         return moved ? { id, path: 'transform.position', value: planarPoint(frame, moved) } : []
       })
-      write(view, viewed, edits)
+      writeProperties(edits, time)
     },
   }
 }

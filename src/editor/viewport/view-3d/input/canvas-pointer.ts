@@ -1,8 +1,6 @@
 import { MathUtils } from 'three'
-import { capturePointer } from '../../../kit/capture-pointer.ts'
-import { startDragSession } from '../../../kit/drag-session.ts'
+import { type Drag, DragRunner } from '../../../kit/drag-runner.ts'
 import { hoveredLayerStore } from '../../../services/viewport-input-state.ts'
-import { editorStore } from '../../../state/editor-store.ts'
 import type { View3D } from '../view-3d.ts'
 import { panView, zoomView } from '../view-operations.ts'
 import { hitBoxHandle } from './box-scale.ts'
@@ -16,7 +14,7 @@ const WHEEL_UNITS = [1, 33, 400]
 /** Presses, drags, the wheel and hovering on the view's canvas. */
 export class CanvasPointer {
   readonly #view: View3D
-  #stopDrag: (() => void) | null = null
+  readonly #runner = new DragRunner()
   #hoveredId: string | null = null
   #wheelRest: ReturnType<typeof setTimeout> | undefined
 
@@ -25,17 +23,18 @@ export class CanvasPointer {
     this.#view = view
     const { canvas } = view
     canvas.addEventListener('pointerdown', this.#press, { signal })
-    canvas.addEventListener('pointermove', this.#hover, { signal })
+    canvas.addEventListener('pointermove', (event) => this.#runner.move(event) || this.#hover(event), { signal })
+    canvas.addEventListener('pointerup', this.#runner.release, { signal })
+    canvas.addEventListener('lostpointercapture', this.#runner.cancel, { signal })
     canvas.addEventListener('pointerleave', () => this.#setHovered(null), { signal })
-    // The middle button would start to scroll.
-    canvas.addEventListener('mousedown', (event) => event.button === 1 && event.preventDefault(), { signal })
     stage.addEventListener('pointerdown', this.#pressOverOverlay, { signal, capture: true })
     stage.addEventListener('wheel', this.#turnWheel, { signal, passive: false })
   }
 
   /** Drops the drag where it is. */
   stop(): void {
-    this.#endDrag()
+    this.#runner.cancel()
+    this.#view.gesture.close()
     this.#setHovered(null)
     clearTimeout(this.#wheelRest)
   }
@@ -60,43 +59,26 @@ export class CanvasPointer {
     const drag = dragForPress(view, press)
     if (!drag) return
     press.preventDefault()
-    capturePointer(view.canvas, press.pointerId)
     view.state.set({ isDragging: true })
-    let hasMoved = false
-    const listeners = new AbortController()
-    const follow = (event: PointerEvent) => {
-      if (event.pointerId !== press.pointerId) return
-      const distance = Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY)
-      hasMoved ||= distance > 0 && distance >= drag.threshold
-      if (hasMoved) drag.move(view.pointOf(event), event.shiftKey)
-    }
-    window.addEventListener('pointermove', follow, { signal: listeners.signal })
-    const stopSession = startDragSession({
-      move: () => {},
-      drop: () => {
-        if (!hasMoved) drag.click?.()
-        this.#endDrag()
+    const running: Drag = {
+      buttonBit: press.buttons,
+      hasBegun: (dx, dy) => Math.hypot(dx, dy) >= drag.threshold,
+      apply(pointer) {
+        drag.move(view.pointOf(pointer), pointer.shiftKey)
+        // This is a frame's callback already; in the next one the scene would lag behind its overlays.
+        view.draw(performance.now())
       },
-      cancel: () => {
-        if (view.gesture.isOpen()) editorStore.getState().revertBatch()
-        drag.cancel?.()
-        this.#endDrag()
+      end(outcome, hasMoved) {
+        if (outcome === 'taken back') drag.cancel?.()
+        else if (outcome === 'released' && !hasMoved) drag.click?.()
+        view.gesture.close()
+        view.state.set({ isDragging: false, marquee: null })
       },
-    })
-    this.#stopDrag = () => {
-      listeners.abort()
-      stopSession()
     }
+    this.#runner.begin(running, press, view.canvas)
   }
 
-  #endDrag() {
-    this.#stopDrag?.()
-    this.#stopDrag = null
-    this.#view.gesture.close()
-    this.#view.state.set({ isDragging: false, marquee: null })
-  }
-
-  readonly #hover = (event: PointerEvent) => {
+  #hover(event: PointerEvent) {
     const view = this.#view
     const { viewed } = view
     if (this.#isBusy || !viewed) return

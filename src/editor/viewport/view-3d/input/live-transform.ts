@@ -108,15 +108,20 @@ export class LiveTransform {
     const { canvas } = this.#view
     const { left, top } = canvas.getBoundingClientRect()
     takeMouseButtons(signal, (isKept) => this.end(isKept))
-    followLockedPointer(canvas, signal, { x: left + this.#point.x, y: top + this.#point.y }, {
-      move: ({ x, y }, event, isLocked) => {
-        this.#point = { x: this.#point.x + x, y: this.#point.y + y }
-        this.#isLocked = isLocked
-        if (x !== 0 || y !== 0) this.#apply(event)
+    followLockedPointer(
+      canvas,
+      signal,
+      { x: left + this.#point.x, y: top + this.#point.y },
+      {
+        move: ({ x, y }, event, isLocked) => {
+          this.#point = { x: this.#point.x + x, y: this.#point.y + y }
+          this.#isLocked = isLocked
+          if (x !== 0 || y !== 0) this.#apply(event)
+        },
+        escape: () => this.end(false),
+        leave: () => this.end(true),
       },
-      escape: () => this.end(false),
-      leave: () => this.end(true),
-    })
+    )
   }
 
   #followPress(pointerId: number) {
@@ -171,7 +176,11 @@ export class LiveTransform {
     const typed = typedValue(this.#typed, this.#choice.operation)
     const edits = this.#drag(this.#point, shiftKey, ctrlKey || metaKey, typed)
     // Choosing an axis alone is no edit, and makes no keyframe.
-    const hasBegun = this.#hasWritten || typed !== undefined || this.#point.x !== this.#request.start.x || this.#point.y !== this.#request.start.y
+    const hasBegun =
+      this.#hasWritten ||
+      typed !== undefined ||
+      this.#point.x !== this.#request.start.x ||
+      this.#point.y !== this.#request.start.y
     if (hasBegun && edits.length > 0) {
       this.#hasWritten = true
       writeProperties(edits, this.#viewed.time)

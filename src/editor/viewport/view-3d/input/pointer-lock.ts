@@ -31,7 +31,8 @@ export function followLockedPointer(
     last = { x, y }
     if (!holdsLock()) return move({ x: x - from.x, y: y - from.y }, event, false)
     // Systems report it as a movement when they put the pointer back to the middle.
-    const isJump = Math.max(Math.abs(movementX), Math.abs(movementY)) > Math.max(canvas.clientWidth, canvas.clientHeight) / 2
+    const isJump =
+      Math.max(Math.abs(movementX), Math.abs(movementY)) > Math.max(canvas.clientWidth, canvas.clientHeight) / 2
     if (isLocked && !skipsMove && !isJump) move({ x: movementX, y: movementY }, event, true)
     skipsMove = false
   }

@@ -1,12 +1,20 @@
 import type { Vec2 } from '../../../../document/records/value-types.ts'
-import { isTextEntryElement } from '../../../kit/clipboard/text-field-keys.ts'
 import { registerViewKeyClaim } from '../../../services/viewport-input-state.ts'
 import { DockStore } from '../../../state/dock/dock-store.ts'
 import { editorStore } from '../../../state/editor-store.ts'
 import { isModalOpen } from '../../../state/modal-gate.ts'
+import { isTextEntryElement } from '../../../state/text-entry.ts'
 import { isKindShown } from '../shown-layers.ts'
 import type { View3D } from '../view-3d.ts'
-import { frameView, navigate, orbitView, panView, selectionPivot, toggleCameraView, zoomView } from '../view-operations.ts'
+import {
+  frameView,
+  navigate,
+  orbitView,
+  panView,
+  selectionPivot,
+  toggleCameraView,
+  zoomView,
+} from '../view-operations.ts'
 import { CanvasPointer } from './canvas-pointer.ts'
 import { LiveTransform, type LiveTransformRequest } from './live-transform.ts'
 import { VIEW_PLANE } from './transform-choice.ts'
@@ -39,7 +47,10 @@ export class View3DInput {
     panel.addEventListener('pointerleave', () => (this.#lastPoint = null), { signal })
     window.addEventListener('keydown', this.#pressKey, { signal, capture: true })
     registerViewKeyClaim((event) => this.#takesAllKeys || this.#actionFor(event) !== null)
-    signal.addEventListener('abort', DockStore.subscribe(() => view.isShown || this.#stop()))
+    signal.addEventListener(
+      'abort',
+      DockStore.subscribe(() => view.isShown || this.#stop()),
+    )
   }
 
   run(command: View3DCommand): void {
@@ -111,7 +122,9 @@ export class View3DInput {
       case 'overlays':
         return view.setDisplay({ overlays: !display.overlays })
       case 'selectAll':
-        return selectLayers(view.viewed?.comp.layers.flatMap((layer) => (isKindShown(layer, display) ? layer.id : [])) ?? [])
+        return selectLayers(
+          view.viewed?.comp.layers.flatMap((layer) => (isKindShown(layer, display) ? layer.id : [])) ?? [],
+        )
       case 'deselectAll':
         return selectLayers([])
       case 'walk':

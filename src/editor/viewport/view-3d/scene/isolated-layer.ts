@@ -22,7 +22,9 @@ export interface PictureRequest {
 /** Left out are effects that need the layer's place among others, or a simulation of their own. */
 function keptForTexture(effect: EffectInstance): boolean {
   if (!effect.enabled || effect.effectId === 'particle-emitter') return false
-  const takesLayer = getEffectDefinition(effect)?.params.some(({ id, type }) => type === 'layer' && effect.params[id]?.value)
+  const takesLayer = getEffectDefinition(effect)?.params.some(
+    ({ id, type }) => type === 'layer' && effect.params[id]?.value,
+  )
   return !takesLayer
 }
 
@@ -38,7 +40,7 @@ function nestedComps(project: Project, { props }: Layer, found = new Set<Composi
 function readsOtherLayers(layer: Layer): boolean {
   for (const { path, property } of animatedPropertiesOf(layer)) {
     if (path.startsWith('transform.')) continue
-    if (property.modifiers?.some(({ kind }) => kind === 'parent' || kind === 'formula')) return true
+    if (property.modifiers?.some(({ type }) => type === 'parent' || type === 'formula')) return true
   }
   return false
 }

@@ -51,7 +51,9 @@ export class LayerSurface {
   }
 
   place({ world, center, size }: SurfaceFrame, root: Matrix4): void {
-    const placed = toMatrix4(world).multiply(new Matrix4().makeScale(size.x, size.y, 1).setPosition(center.x, center.y, 0))
+    const placed = toMatrix4(world).multiply(
+      new Matrix4().makeScale(size.x, size.y, 1).setPosition(center.x, center.y, 0),
+    )
     const [x, y] = [new Vector3().setFromMatrixColumn(placed, 0), new Vector3().setFromMatrixColumn(placed, 1)]
     // The layer's own z axis may be sheared, or scaled to nothing.
     const normal = new Vector3().crossVectors(x, y).normalize()

@@ -121,7 +121,11 @@ function copyPicture({ source, area }: PaintedLayer, earlier: LayerPicture | nul
   const height = Math.max(1, Math.min(source.height, Math.ceil(area.y + area.h)) - top)
   const texture =
     earlier?.texture ??
-    Object.assign(new CanvasTexture(new OffscreenCanvas(width, height)), { flipY: false, premultiplyAlpha: true, anisotropy: 4 })
+    Object.assign(new CanvasTexture(new OffscreenCanvas(width, height)), {
+      flipY: false,
+      premultiplyAlpha: true,
+      anisotropy: 4,
+    })
   const canvas = texture.image
   if (canvas.width !== width || canvas.height !== height) {
     // Its storage on the GPU has a fixed size, and is made anew with the next use.

@@ -94,5 +94,10 @@ export function cameraViewOf(camera: SceneCamera, { width, height }: Size, comp:
   // From so far away that no perspective is left.
   const distance = 4 * Math.max(Math.abs(camera.near), camera.far) * toPixels + 100_000
   view.premultiply(new Matrix4().makeTranslation(0, 0, distance))
-  return { view: toMat4(view), zoom: (distance * height * UNITS_PER_PIXEL) / (camera.top - camera.bottom), near: 1, ...center }
+  return {
+    view: toMat4(view),
+    zoom: (distance * height * UNITS_PER_PIXEL) / (camera.top - camera.bottom),
+    near: 1,
+    ...center,
+  }
 }

@@ -156,7 +156,11 @@ export class SceneGrid {
     uniforms.uAxisY.value.set(second.r, second.g, second.b)
     const toScene = uniforms.uGridToWorld.value.multiplyMatrices(rootMatrix(comp), toComp)
     uniforms.uGridToClip.value.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).multiply(toScene)
-    uniforms.uClipToGrid.value.copy(toScene).invert().multiply(camera.matrixWorld).multiply(camera.projectionMatrixInverse)
+    uniforms.uClipToGrid.value
+      .copy(toScene)
+      .invert()
+      .multiply(camera.matrixWorld)
+      .multiply(camera.projectionMatrixInverse)
   }
 
   dispose(): void {

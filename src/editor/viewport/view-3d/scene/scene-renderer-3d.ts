@@ -77,7 +77,9 @@ export class SceneRenderer3D {
     withMatrixMemory(() => {
       for (const [index, layer] of comp.layers.entries()) {
         if (!isShownIn3DView(comp, layer, time, display)) continue
-        const isKept = isCameraLayer(layer) ? this.#syncCamera(content, layer) : this.#syncLayer(content, layer, index, root)
+        const isKept = isCameraLayer(layer)
+          ? this.#syncCamera(content, layer)
+          : this.#syncLayer(content, layer, index, root)
         if (isKept) kept.add(layer.id)
       }
     })
@@ -150,7 +152,11 @@ export class SceneRenderer3D {
     if (layer.id === viewedCameraId || (!display.overlays && !isSelected)) return false
     let gizmo = this.#cameras.get(layer.id)
     if (!gizmo) this.#cameras.set(layer.id, (gizmo = new CameraGizmo(this.#channels)))
-    gizmo.show(cameraLayerView(comp, layer, time), comp, isSelected ? themeColor(layerLabelColor(layer)) : this.theme.camera)
+    gizmo.show(
+      cameraLayerView(comp, layer, time),
+      comp,
+      isSelected ? themeColor(layerLabelColor(layer)) : this.theme.camera,
+    )
     return true
   }
 

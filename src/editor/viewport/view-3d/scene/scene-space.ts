@@ -41,7 +41,10 @@ export function cameraPoseInScene(comp: Size, view: CameraView): CameraPose | nu
   const toComp = invertMat4(cameraViewMatrix(view))
   if (!toComp) return null
   const [position, quaternion] = [new Vector3(), new Quaternion()]
-  rootMatrix(comp).multiply(toMatrix4(toComp)).multiply(SCENE_TO_CAMERA_FLIP).decompose(position, quaternion, new Vector3())
+  rootMatrix(comp)
+    .multiply(toMatrix4(toComp))
+    .multiply(SCENE_TO_CAMERA_FLIP)
+    .decompose(position, quaternion, new Vector3())
   // The focal length of an orthographic camera is all but endless.
   const distance = UNITS_PER_PIXEL * (view.orthographic ? defaultCameraZoom(comp.width) : view.zoom)
   return { position, quaternion, zoom: view.zoom, orthoScale: view.orthographic?.scale, distance }

@@ -89,5 +89,10 @@ export class SurfaceMaterial extends RawShaderMaterial {
 
 /** Its `matrixWorld` is set when the document changes, and nothing is derived from frame to frame. */
 export function placedByHand<Drawn extends Object3D>(object: Drawn, renderOrder = 0): Drawn {
-  return Object.assign(object, { matrixAutoUpdate: false, matrixWorldAutoUpdate: false, frustumCulled: false, renderOrder })
+  return Object.assign(object, {
+    matrixAutoUpdate: false,
+    matrixWorldAutoUpdate: false,
+    frustumCulled: false,
+    renderOrder,
+  })
 }

@@ -10,13 +10,18 @@ import { type BlurKernel, kernelOf, weightsOfVariance } from './blur-kernels.ts'
 export interface BlurStage {
   program: PassProgram
   slots: readonly number[]
-  /** For stages that make a picture of another size, with a margin: how many pixels become one. */
+  /** For stages that make a picture of another size: how many pixels become one. */
   shrink?: Vec2
+  /** Pixels round such a picture that hold what lies beyond the border, so that reading further out repeats that. */
+  margin?: number
   /** How far it reads, in its own pixels. */
   reach: Vec2
   readsPerPixel: number
 }
 
+const MARGIN = 2
+/** So that a margin that grows from frame to frame finds textures of its size. */
+const MARGIN_STEP = 32
 /** In small pixels. A blur that wide is so smooth that straight lines between its pixels stay within 2 of 255. */
 const SMALLEST_SIGMA = 3
 /** The widest gaussian whose weights one stage holds. */
@@ -29,7 +34,7 @@ export function blurStages(blur: PassBlur, resScale: number): BlurStage[] {
   const kernel = kernelOf(profile)
   const premultiply = shrinking(BLUR_STAGE_PROGRAMS.premultiply, { x: 1, y: 1 }, isTransparentOutside)
   if (size < 0.01) return [premultiply]
-  if (direction && direction.x * direction.y !== 0) return [premultiply, ...slantedStages(size / 2, direction)]
+  if (direction && direction.x * direction.y !== 0) return slantedBlur(size / 2, direction, isTransparentOutside)
   const halvings = halvingCount(profile ? Math.sqrt(kernel.variance(size)) : size / 2, blur)
   const shrink = { x: direction?.x === 0 ? 1 : 2, y: direction?.y === 0 ? 1 : 2 }
   const weights = halvings > 0 ? smallWeights(kernel, size, 2 ** halvings) : kernel.weights(size)
@@ -55,6 +60,14 @@ function smallWeights(kernel: BlurKernel, size: number, factor: number): number[
   return weightsOfVariance(kernel, (kernel.variance(size) - ofHalving - ofEnlarging) / factor ** 2)
 }
 
+/** Its margin holds all that the earlier stages carry beyond the border, for the last one to read. */
+function slantedBlur(sigma: number, direction: Vec2, isTransparentOutside: boolean): BlurStage[] {
+  const stages = slantedStages(sigma, direction)
+  const carried = stages.slice(0, -1).reduce((sum, { reach }) => sum + Math.max(reach.x, reach.y), 0)
+  const margin = MARGIN + MARGIN_STEP * Math.ceil(carried / MARGIN_STEP)
+  return [shrinking(BLUR_STAGE_PROGRAMS.premultiply, { x: 1, y: 1 }, isTransparentOutside, margin), ...stages]
+}
+
 /**
  * Across a slanted blur the picture stays sharp, so it can't be made smaller. A narrow blur makes it so smooth that
  * the wide one needs only every n-th pixel.
@@ -69,9 +82,9 @@ function slantedStages(sigma: number, direction: Vec2): BlurStage[] {
   return [...slantedStages(narrow, direction), taps(BLUR_STAGE_PROGRAMS.slanted, way, weights(2 * rest))]
 }
 
-function shrinking(program: PassProgram, shrink: Vec2, isTransparentOutside: boolean): BlurStage {
-  const slots = [shrink.x, shrink.y, Number(isTransparentOutside)]
-  return { program, slots, shrink, reach: { x: 1, y: 1 }, readsPerPixel: 4 }
+function shrinking(program: PassProgram, shrink: Vec2, isTransparentOutside: boolean, margin = MARGIN): BlurStage {
+  const slots = [shrink.x, shrink.y, Number(isTransparentOutside), margin]
+  return { program, slots, shrink, margin, reach: { x: 1, y: 1 }, readsPerPixel: 4 }
 }
 
 function taps(program: PassProgram, way: Vec2, weights: readonly number[]): BlurStage {

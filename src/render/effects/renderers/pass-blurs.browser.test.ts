@@ -68,6 +68,16 @@ describe('blurs on halved pictures', () => {
     expect(largestDifference(fast('directional-blur', { length: 50 }), plain)).toBeLessThan(3)
   })
 
+  it('find nothing beyond a transparent border, also when they are slanted and take two stages', () => {
+    const sheet = (border: number) =>
+      picture(60 + 2 * border, 60 + 2 * border, (x, y) =>
+        Math.min(x, y) >= border && Math.max(x, y) < border + 60 ? WHITE : CLEAR,
+      )
+    const cornerOf = (border: number) =>
+      bytesAt(drawEffect('directional-blur', sheet(border), { length: 40, direction: 40 }), border + 3, border + 3)[3]!
+    expect(Math.abs(cornerOf(2) - cornerOf(70))).toBeLessThanOrEqual(1)
+  })
+
   it.each([6, 24, 48, 96])('do not jump where a growing radius, at %d, halves once more', (radius) => {
     const [before, after] = [radius - 0.001, radius + 0.001]
     const smallerPictures = (size: number) => blurStages({ size }, 1).filter(({ shrink }) => shrink?.x === 2).length

@@ -7,7 +7,6 @@ import { drawInBands } from '../../compositor/gpu/banded-drawing.ts'
 import { hasFloatTargets } from '../../compositor/gpu/gpu-context.ts'
 import { touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
 import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
-import { STAGE_MARGIN } from '../shaders/blur-stage-shaders.ts'
 import { type BlurStage, blurStages } from './blur-stages.ts'
 import type { RendererTools } from './renderer-types.ts'
 
@@ -51,10 +50,9 @@ function* drawStage(
   { gl, pass, targets }: RendererTools,
   own: OwnedTargets,
   { target: input, scale, offset }: Staged,
-  { program, slots, shrink, reach, readsPerPixel }: BlurStage,
+  { program, slots, shrink, margin = 0, reach, readsPerPixel }: BlurStage,
 ): Steps<Staged> {
   const { x: byX, y: byY } = shrink ?? { x: 1, y: 1 }
-  const margin = shrink ? STAGE_MARGIN : 0
   const [width, height] = [Math.ceil(input.width / byX) + 2 * margin, Math.ceil(input.height / byY) + 2 * margin]
   // Faint premultiplied colour needs more than bytes.
   const format = targets.format === 'rgba8' && hasFloatTargets(gl) ? 'rgba16f' : targets.format

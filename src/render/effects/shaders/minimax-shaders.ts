@@ -44,7 +44,12 @@ const REACH_FRAG = `${TURNED_COLOUR_GLSL}vec4 tap(float distance) {
   }
   vec4 c = sampleStraight(uTex0, at);
   if (c.a <= 0.0) return vec4(0.0);
-  return U_PARAMS0.x > 0.5 ? vec4(turnedOver(c.rgb), c.a) : c;
+  if (U_PARAMS0.x > 0.5) c.rgb = turnedOver(c.rgb);
+#ifndef COLOR_HDR
+  // The colour of a faint pixel is coarsely rounded. By that alone it must not win, or soft edges grow blotches.
+  c.rgb = max(c.rgb - (1.0 / c.a - 1.0) * (0.5 / 255.0), 0.0);
+#endif
+  return c;
 }
 void main() {
   float radius = bufferPx(U_PARAMS0.y);

@@ -7,13 +7,21 @@ import { packUniforms } from './pass-conventions.ts'
 // Each cell has its mean colour. The first pass works it out for every row of a cell and the second for the cell, both
 // only at the few pixels where the next one looks. The last shows what lies in the middle of each cell.
 
-// 20 the size of the cells, 21 keeps the layer's outline, 22 adds up rows.
+// 20 the size of the cells, 21 keeps the layer's outline, 22 adds up rows, 23 shows the colour of the middle.
 const CELLS_GLSL = `float cellSize() { return max(U_PARAMS0.x, 0.001); }
 vec2 withinOutline(vec2 place) {
   vec2 limit = max(0.5 * U_M1.zw - 0.5, 0.0);
   return U_PARAMS0.y > 0.5 ? clamp(place, -limit, limit) : place;
 }
 vec4 tap(vec2 place) { return samplePremultiplied(uTex0, fromLocal(withinOutline(place))); }
+// In the middle of such a cell, its neighbours would be read too. The last pass adds up their few rows itself.
+bool isTiny() { return cellSize() < 3.0 * pixelSize(); }
+vec4 meanAlong(vec2 middle, vec2 way, bool isWhole) {
+  float count = isWhole ? clamp(ceil(cellSize() / pixelSpan(way) - 0.01), 1.0, 64.0) : 1.0;
+  vec4 sum = vec4(0.0);
+  for (float i = 0.5; i < count; i++) sum += tap(middle + way * (i / count - 0.5) * cellSize());
+  return sum / count;
+}
 bool isBeyondOutline(vec2 p) { return U_PARAMS0.y > 0.5 && any(greaterThan(abs(p), 0.5 * U_M1.zw)); }
 `
 
@@ -25,14 +33,15 @@ const CELL_MEANS_FRAG = `${CELLS_GLSL}void main() {
   // Places beyond the buffer are read at its border.
   vec2 toBorder = min(gl_FragCoord.xy, vec2(textureSize(uTex0, 0)) - gl_FragCoord.xy);
   bool isRead = min(toBorder.x, toBorder.y) < 1.0 || all(lessThan(abs(p - withinOutline(middle)), abs(U_M0.xy) + abs(U_M0.zw)));
-  float count = isRead ? clamp(ceil(cellSize() / pixelSpan(way) - 0.01), 1.0, 64.0) : 0.0;
-  vec4 sum = vec4(0.0);
-  for (float i = 0.5; i < count; i++) sum += tap(middle + way * (i / count - 0.5) * cellSize());
-  fragColor = isRead && !isBeyondOutline(p) ? straight(sum / count) : texelHere();
+  bool isKept = !isRead || isBeyondOutline(p) || (U_PARAMS0.z > 0.5 && isTiny());
+  if (isKept) fragColor = texelHere();
+  else fragColor = straight(meanAlong(middle, way, true));
 }
 `
 
-const CELL_COLOURS_FRAG = `${CELLS_GLSL}vec4 inCell(vec2 cell, vec2 p) { return tap((cell + 0.5) * cellSize()); }
+const CELL_COLOURS_FRAG = `${CELLS_GLSL}vec4 inCell(vec2 cell, vec2 p) {
+  return meanAlong((cell + 0.5) * cellSize(), vec2(0.0, 1.0), isTiny() && U_PARAMS0.w < 0.5);
+}
 ${acrossCellsGlsl('vec4')}void main() {
   vec2 p = toLocal(gl_FragCoord.xy);
   if (isBeyondOutline(p)) fragColor = texelHere();
@@ -46,7 +55,10 @@ function pixelizePass(key: string, body: string, isOfRows = false): EffectPass {
     staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
     uniforms: (params) =>
       packUniforms((slots) =>
-        slots.set([asNumber(params['size']), asNumber(params['repeatEdge']), Number(isOfRows)], 20),
+        slots.set(
+          [asNumber(params['size']), asNumber(params['repeatEdge']), Number(isOfRows), asNumber(params['sharpColors'])],
+          20,
+        ),
       ),
   })
 }

@@ -1,6 +1,7 @@
 import type { Tracker, TrackSample } from '../../document/records/tracking-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 import { boxAround, squareOf, type GrayPatch } from './gray-patch.ts'
+import { MatchJudge } from './match-judge.ts'
 import { normalizeSquare, squareLengths, TemplateSearch, type TemplateMatch } from './template-search.ts'
 
 export type FollowSettings = Pick<Tracker, 'trackSize' | 'confidence' | 'quality'>
@@ -25,6 +26,7 @@ interface Template {
 export class PointFollower {
   readonly #settings: FollowSettings
   readonly #side: number
+  readonly #judge: MatchJudge
   #template: Template
   /** An adaptive tracker adds up the small errors of all its templates, unless it keeps measuring against an old one. */
   #anchor: Template
@@ -34,17 +36,18 @@ export class PointFollower {
   constructor(settings: FollowSettings, patch: GrayPatch, position: Vec2) {
     this.#settings = settings
     this.#side = templateSide(settings.trackSize)
+    this.#judge = new MatchJudge(position, settings.confidence, this.#side)
     this.#template = this.#anchor = this.#cut(patch, position)
   }
 
   /** Finds the feature in a part of the next frame. */
   follow(patch: GrayPatch): TrackSample {
-    const { quality, confidence } = this.#settings
+    const { quality } = this.#settings
     const lengths = squareLengths(patch, this.#side)
     const search = new TemplateSearch(this.#template.pixels, this.#side, patch, lengths)
     const match = search.best(TRACKER_SEARCH_STEP[quality])
-    const ok = match.score >= confidence
     let position = pointOf(this.#template, patch, quality === 'low' ? match : search.peakOf(match))
+    const ok = this.#judge.accepts(position, match.score)
     if (ok && quality === 'high') {
       const anchored = this.#measureAnchor(new TemplateSearch(this.#anchor.pixels, this.#side, patch, lengths), match)
       if (anchored) position = pointOf(this.#anchor, patch, anchored)

@@ -1,0 +1,43 @@
+import type { Vec2 } from '../../document/records/value-types.ts'
+import { distance } from './tracker-motion.ts'
+
+/** Of the feature's side: how far from where it was heading a weak match may lie. */
+const LEEWAY = 1 / 8
+/** How much each match moves the usual score: slowly, so that the frames in which a feature gets covered hardly do. */
+const ADAPTATION = 0.05
+
+/**
+ * Tells a feature from its look-alikes. Among the thousands of places of a search some nearly always reach the
+ * confidence, and one of those is the best as soon as the feature is covered. So a match that is much weaker than this
+ * tracker's usual ones counts only where it continues the motion.
+ */
+export class MatchJudge {
+  readonly #confidence: number
+  readonly #leeway: number
+  #last: Vec2
+  /** Where the next match is expected; null while the feature is lost. */
+  #heading: Vec2 | null
+  #usualScore: number | null = null
+
+  constructor(start: Vec2, confidence: number, featureSide: number) {
+    this.#confidence = confidence
+    this.#leeway = LEEWAY * featureSide
+    this.#last = this.#heading = start
+  }
+
+  /** To be asked once for each frame, in order. */
+  accepts(position: Vec2, score: number): boolean {
+    const usual = this.#usualScore ?? score
+    const isStrong = score >= (usual + this.#confidence) / 2
+    const isOnCourse = this.#heading !== null && distance(position, this.#heading) <= this.#leeway
+    if (score < this.#confidence || !(isStrong || isOnCourse)) {
+      this.#heading = null
+      return false
+    }
+    const before = this.#heading ? this.#last : position
+    this.#heading = { x: 2 * position.x - before.x, y: 2 * position.y - before.y }
+    this.#last = position
+    this.#usualScore = usual + ADAPTATION * (score - usual)
+    return true
+  }
+}

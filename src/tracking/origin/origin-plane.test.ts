@@ -5,9 +5,23 @@ import { projectSolvedPoints } from './solve-projection.ts'
 
 /** The second camera has turned a quarter to the right. */
 function solveOf(...positions: Triple[]): CameraTrack {
-  const frames = [0, -Math.PI / 2].map((turn) => ({ rot: [0, turn, 0] as Triple, center: [0, 0, 0] as Triple, focal: 100, solved: true }))
+  const frames = [0, -Math.PI / 2].map((turn) => ({
+    rot: [0, turn, 0] as Triple,
+    center: [0, 0, 0] as Triple,
+    focal: 100,
+    solved: true,
+  }))
   const points = positions.map((pos, id) => ({ id, pos, error: 0, first: 0, last: 1 }))
-  return { startFrame: 10, fps: 25, size: [200, 100], method: 'auto', methodUsed: 'typical', averageError: 0, frames, points }
+  return {
+    startFrame: 10,
+    fps: 25,
+    size: [200, 100],
+    method: 'auto',
+    methodUsed: 'typical',
+    averageError: 0,
+    frames,
+    points,
+  }
 }
 
 const near = (values: number[]) => values.map((value) => expect.closeTo(value, 9))

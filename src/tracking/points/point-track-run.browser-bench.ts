@@ -12,6 +12,7 @@ describe(`10 trackers over ${FRAMES} frames of 1080p`, () => {
   for (const quality of ['low', 'medium', 'high'] as const) {
     const trackers = Array.from({ length: 10 }, (_, i) => trackerAt({ x: 200 + 160 * i, y: 200 + 70 * i }, { quality }))
     bench(quality, async () => void (await track(reader, trackers, 0, FRAMES)), once)
-    if (quality === 'medium') bench('medium, backwards', async () => void (await track(reader, trackers, FRAMES, 0)), once)
+    if (quality === 'medium')
+      bench('medium, backwards', async () => void (await track(reader, trackers, FRAMES, 0)), once)
   }
 })

@@ -41,7 +41,12 @@ it.each([
   ['high', 0.4],
 ] as const)('sticks to its feature at quality %s', async (quality, worst) => {
   const points = [ON_BOARD, ON_WALL]
-  const written = await track(film, points.map((point) => trackerAt(point, { quality })), 0, LAST)
+  const written = await track(
+    film,
+    points.map((point) => trackerAt(point, { quality })),
+    0,
+    LAST,
+  )
   const errors = written.flatMap((samples, index) => errorsOf(samples, points[index]!))
   expect(written.flatMap(Object.values).filter(({ ok }) => ok)).toHaveLength(2 * SHOT.frames)
   expect(Math.max(...errors)).toBeLessThan(worst)
@@ -79,7 +84,13 @@ it('stops in the middle of a long match', async () => {
   const run = new PointTrackRun()
   const huge = trackerAt(ON_WALL, { trackSize: 200, searchSize: { x: 600, y: 600 }, quality: 'high' })
   const reached: number[] = []
-  const done = run.run({ reader: film, trackers: [huge], startFrame: 0, endFrame: LAST, onProgress: ({ frame }) => reached.push(frame) })
+  const done = run.run({
+    reader: film,
+    trackers: [huge],
+    startFrame: 0,
+    endFrame: LAST,
+    onProgress: ({ frame }) => reached.push(frame),
+  })
   await expect.poll(() => film.frameIndex).toBe(1)
   run.cancel()
   await done
@@ -94,7 +105,11 @@ it('detects corners, but not edges, a blank picture or places that are taken', (
   expect(find()).toEqual([])
   context.fillStyle = 'white'
   context.fillRect(400, 200, 880, 300)
-  const cornersOf = (found: ReturnType<typeof find>) => found.map(({ x, y }) => [x, y].map((v) => Math.round(v / 10) * 10))
-  expect(cornersOf(find()).sort((a, b) => a[1]! - b[1]!)).toEqual([[400, 200], [400, 500]])
+  const cornersOf = (found: ReturnType<typeof find>) =>
+    found.map(({ x, y }) => [x, y].map((v) => Math.round(v / 10) * 10))
+  expect(cornersOf(find()).sort((a, b) => a[1]! - b[1]!)).toEqual([
+    [400, 200],
+    [400, 500],
+  ])
   expect(cornersOf(find({ x: 420, y: 220, z: 0 }))).toEqual([[400, 500]])
 })

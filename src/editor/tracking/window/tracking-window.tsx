@@ -7,7 +7,6 @@ import { ResizeSeparator } from '../../kit/panel/resize-separator.tsx'
 import { usePersistedPanelSizes } from '../../kit/tool-windows/use-persisted-panel-sizes.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useModalWindow } from '../../kit/use-modal-window.ts'
-import { ModalBackdrop } from '../../kit/windows/modal-backdrop.tsx'
 import { useSourceFrameRate } from '../../services/use-source-frame-rate.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore, type EditorState } from '../../state/editor-store.ts'
@@ -52,7 +51,10 @@ export function TrackingWindow({ layerId }: { layerId: string }) {
 
   return (
     <SessionContext value={session}>
-      <ModalBackdrop onCancel={() => windowRef.current?.focus()} />
+      {createPortal(
+        <div className={styles.backdrop} aria-hidden onMouseDown={(event) => event.preventDefault()} />,
+        document.body,
+      )}
       {createPortal(
         <div
           ref={windowRef}

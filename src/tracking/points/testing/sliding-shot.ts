@@ -114,7 +114,10 @@ export async function openFootage(pictures: readonly ImageData[], kind: FootageK
   }
   const format = kind === 'mp4' ? new Mp4OutputFormat() : new WebMOutputFormat()
   const output = new Output({ format, target: new BufferTarget() })
-  const source = new CanvasSource(canvas, { codec: kind === 'mp4' ? 'avc' : 'vp8', bitrate: 8 * canvas.width * canvas.height })
+  const source = new CanvasSource(canvas, {
+    codec: kind === 'mp4' ? 'avc' : 'vp8',
+    bitrate: 8 * canvas.width * canvas.height,
+  })
   output.addVideoTrack(source, { frameRate: FPS })
   await output.start()
   for (const [frame, picture] of pictures.entries()) {
@@ -128,18 +131,33 @@ export async function openFootage(pictures: readonly ImageData[], kind: FootageK
 /** With the settings of a new one. */
 export function trackerAt({ x, y }: Vec2, members: Partial<Tracker> = {}): Tracker {
   const settings = { trackSize: 40, searchSize: { x: 120, y: 120 }, confidence: 0.55, quality: 'medium' } as const
-  return { id: `${x} ${y}`, name: 'Tracker', point: { x, y }, ...settings, samples: {}, rev: 0, samplesRev: 0, ...members }
+  return {
+    id: `${x} ${y}`,
+    name: 'Tracker',
+    point: { x, y },
+    ...settings,
+    samples: {},
+    rev: 0,
+    samplesRev: 0,
+    ...members,
+  }
 }
 
 /** Answers what a pass writes for each tracker. */
-export async function track(reader: TrackingFrameReader, trackers: readonly Tracker[], startFrame: number, endFrame: number) {
+export async function track(
+  reader: TrackingFrameReader,
+  trackers: readonly Tracker[],
+  startFrame: number,
+  endFrame: number,
+) {
   const written = trackers.map((): Tracker['samples'] => ({}))
   await new PointTrackRun().run({
     reader,
     trackers,
     startFrame,
     endFrame,
-    onProgress: (_progress, found) => trackers.forEach(({ id }, index) => Object.assign(written[index]!, found.get(id))),
+    onProgress: (_progress, found) =>
+      trackers.forEach(({ id }, index) => Object.assign(written[index]!, found.get(id))),
   })
   return written
 }

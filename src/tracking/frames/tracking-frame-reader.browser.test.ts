@@ -19,8 +19,7 @@ it.each([
   const seen: number[] = []
   await reader.decodeRange(0, 59, fps, 16, 16, (_, picture) => seen.push(frameShownBy(picture)), never)
   for (const frame of all.toReversed()) seen.push(frameShownBy(await reader.seekFrame(frame, fps)))
-  await reader.playRange(59, fps, () => seen.push(frameShownBy(reader.currentCanvas)), never)
-  expect(seen).toEqual([...all, ...all.toReversed(), ...all.slice(1)].map((frame) => frame % 12))
+  expect(seen).toEqual([...all, ...all.toReversed()].map((frame) => frame % 12))
   await expect(reader.seekFrame(0, fps + 1)).rejects.toThrow('does not match')
 })
 

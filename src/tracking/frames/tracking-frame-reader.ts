@@ -85,34 +85,18 @@ export class TrackingFrameReader {
     })
   }
 
-  /**
-   * Shows the frames after the current one and answers the last. With `adapt` each of them, as fast as they come;
-   * otherwise in real time. An exception from `onFrame` ends the play quietly.
-   */
-  async playRange(
-    endFrame: number,
-    fps: number,
-    onFrame: (frame: number) => void,
-    shouldStop: () => boolean,
-    adapt = true,
-  ): Promise<number> {
+  /** Shows the frames after the current one in real time. */
+  async playRange(endFrame: number, fps: number, onFrame: (frame: number) => void, shouldStop: () => boolean) {
     const first = await this.#read(fps, async () => this.#frame)
     const startMs = performance.now()
     for (let frame = first + 1; frame <= endFrame; frame++) {
-      if (!adapt) {
-        const lateFrames = ((performance.now() - startMs) / 1000) * fps - (frame - first)
-        if (lateFrames < 0) await new Promise((resolve) => setTimeout(resolve, (-lateFrames / fps) * 1000))
-        else frame = Math.min(endFrame, frame + Math.min(MAX_PLAY_STEP - 1, Math.floor(lateFrames)))
-      }
-      if (this.#isDestroyed || shouldStop()) break
+      const lateFrames = ((performance.now() - startMs) / 1000) * fps - (frame - first)
+      if (lateFrames < 0) await new Promise((resolve) => setTimeout(resolve, (-lateFrames / fps) * 1000))
+      else frame = Math.min(endFrame, frame + Math.min(MAX_PLAY_STEP - 1, Math.floor(lateFrames)))
+      if (this.#isDestroyed || shouldStop()) return
       await this.seekFrame(frame, fps)
-      try {
-        onFrame(frame)
-      } catch {
-        break
-      }
+      onFrame(frame)
     }
-    return this.#frame
   }
 
   /**

@@ -11,8 +11,10 @@ const once = { iterations: 3, time: 0, warmupIterations: 0, warmupTime: 0 }
 describe(`10 trackers over ${FRAMES} frames of 1080p`, () => {
   for (const quality of ['low', 'medium', 'high'] as const) {
     const trackers = Array.from({ length: 10 }, (_, i) => trackerAt({ x: 200 + 160 * i, y: 200 + 70 * i }, { quality }))
-    bench(quality, async () => void (await track(reader, trackers, 0, FRAMES)), once)
-    if (quality === 'medium')
-      bench('medium, backwards', async () => void (await track(reader, trackers, FRAMES, 0)), once)
+    const pass = (from: number, to: number) => async () => {
+      await track(reader, trackers, from, to)
+    }
+    bench(quality, pass(0, FRAMES), once)
+    if (quality === 'medium') bench('medium, backwards', pass(FRAMES, 0), once)
   }
 })

@@ -159,7 +159,7 @@ export class TrackingSession {
     try {
       await reader.seekFrame(start, reader.fps)
       show(start)
-      await reader.playRange(end, reader.fps, show, hasEnded, false)
+      await reader.playRange(end, reader.fps, show, hasEnded)
     } catch {
       // The play ends before a frame that can't be read.
     }

@@ -140,6 +140,7 @@ function ConfigSection({ config, disabled, onChoose }: ConfigSectionProps) {
       <SettingsRow label="Configuration" stacked>
         <SelectMenu
           className={styles.config}
+          menuMinWidth={520}
           ariaLabel="OCIO configuration"
           value={value}
           options={options}

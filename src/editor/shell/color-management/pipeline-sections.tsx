@@ -104,6 +104,7 @@ function ChoiceRow({
       <SelectMenu
         {...select}
         className={styles.choice}
+        menuMinWidth={340}
         buttonLabel={isOffered ? undefined : value || placeholder}
         onChange={(chosen) => chosen !== value && onChange(chosen)}
       />

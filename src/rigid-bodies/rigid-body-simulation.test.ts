@@ -50,7 +50,7 @@ describe('motion', () => {
   it.each([
     { count: 5, accuracy: 5 },
     { count: 10, accuracy: 10 },
-  ])('keeps a stack standing and still after 5 s: %o', ({ count, accuracy }) => {
+  ])('keeps a stack standing after 5 s, moving under a tenth of a pixel a frame: %o', ({ count, accuracy }) => {
     const boxes = Array.from({ length: count }, (_, i) => body(`${i}`, [960, 1030 - 100 * i]))
     const simulation = solved(scene(boxes.toReversed(), { accuracy }), 180)
     for (const [i, { id }] of boxes.entries()) {

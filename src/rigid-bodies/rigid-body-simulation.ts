@@ -85,10 +85,6 @@ export class RigidBodySimulation {
     return this.endFrame - this.startFrame + 1
   }
 
-  get cachedFrames(): number {
-    return this.frames.length
-  }
-
   /** The last frame that is solved. */
   get cachedThrough(): number {
     return this.startFrame + this.frames.length - 1

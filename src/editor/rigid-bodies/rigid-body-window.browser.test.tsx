@@ -1,6 +1,5 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { Composition } from '../../document/records/document-types.ts'
 import { body, fieldNull, outline } from '../../rigid-bodies/test-scenes.ts'
 import { mount, mouse, redrawn, unmount } from '../kit/testing/browser-input.ts'
 import { editorStore } from '../state/editor-store.ts'
@@ -23,8 +22,11 @@ const solvedFrames = () => Number(/(\d+)\/\d+ frames simulated/.exec(document.bo
 const compCount = () => editorStore.getState().project.compositions.length
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 
-async function open(members: Partial<Composition> = {}) {
-  openTestComp(LAYERS, members)
+async function open(duration = 10) {
+  openTestComp(
+    LAYERS.map((layer) => ({ ...layer, outPoint: duration })),
+    { duration },
+  )
   actions.openRigidBodyWindow('comp')
   mount(<RigidBodyWindow />)
   await redrawn()
@@ -89,6 +91,17 @@ it('drags a value that differs into all selected bodies as one undo step', async
   expect(values()).toEqual([20, 60])
 })
 
+it('keeps other keys from the editor, and closes when its composition is gone', async () => {
+  await open()
+  const heard = vi.fn<() => void>()
+  window.addEventListener('keydown', heard)
+  await userEvent.keyboard('{Delete}')
+  window.removeEventListener('keydown', heard)
+  expect(heard).not.toHaveBeenCalled()
+  editorStore.setState({ project: { ...editorStore.getState().project, compositions: [] } })
+  await expect.poll(() => editorStore.getState().rigidBodyWindowCompId).toBeNull()
+})
+
 it('sets up a field, and gives Escape to an open list, the selection and the window in turn', async () => {
   await open()
   await click(row('null'))
@@ -128,7 +141,7 @@ it('plays with a tap of the play key but not after a pan, and shows only solved 
 })
 
 it('writes nothing of a bake that is stopped or overtaken by a change, and bakes what is solved', async () => {
-  await open({ duration: 360000 })
+  await open(360000)
   await press('Bake Full Range')
   await expect.poll(solvedFrames).toBeGreaterThan(1)
   actions.setRigidBodyWorld('comp', { gravity: 500 })

@@ -69,8 +69,10 @@ export function useSimulationKeys(dialogRef: RefObject<HTMLElement | null>, play
         consume(event)
         action()
       } else if (event.key === 'Tab') keepFocusWithin(dialog, event)
-      // The window's own controls still get their keys.
-      if (!(event.target instanceof Node && dialog.contains(event.target))) event.stopImmediatePropagation()
+    }
+    /** Once the window's own controls have had the key, it goes no further. */
+    function keepFromEditor(event: KeyboardEvent) {
+      if (!isForOthers(event, dialog)) event.stopPropagation()
     }
     function release(event: KeyboardEvent) {
       if (event.code !== armedKey) return
@@ -81,6 +83,7 @@ export function useSimulationKeys(dialogRef: RefObject<HTMLElement | null>, play
     const controller = new AbortController()
     const { signal } = controller
     window.addEventListener('keydown', press, { signal, capture: true })
+    document.addEventListener('keydown', keepFromEditor, { signal })
     window.addEventListener('keyup', release, { signal, capture: true })
     window.addEventListener('blur', disarm, { signal })
     return () => {

@@ -21,8 +21,8 @@ void main() {
 }
 `
 
-// uTex0 the picture, straight. Writes premultiplied colour, smoothed with weights of alpha; beyond the picture there is
-// nothing, so that its borders are smooth too.
+// uTex0 the picture, premultiplied as the result is. Beyond the picture there is nothing, so that its borders are smooth
+// too.
 const MESH_FRAGMENT_GLSL = `#version 300 es
 precision highp float;
 precision highp sampler2D;
@@ -31,22 +31,14 @@ uniform float uErases;
 in vec2 vSource;
 out vec4 outColor;
 const float BLUR = 0.04;
-vec4 texel(ivec2 at) {
-  if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, textureSize(uTex0, 0)))) return vec4(0.0);
-  vec4 c = texelFetch(uTex0, at, 0);
-  return vec4(c.rgb * c.a, c.a);
-}
 vec4 smoothed(vec2 position) {
   // GPUs place vertices only so finely. What is moved by whole pixels, or not at all, must stay sharp all the same.
   vec2 nearest = round(position - 0.5);
   vec2 off = position - 0.5 - nearest;
   vec2 p = nearest + sign(off) * max(abs(off) - BLUR, 0.0) * (0.5 / (0.5 - BLUR));
-  vec2 base = floor(p);
-  vec2 f = p - base;
-  ivec2 i = ivec2(base);
-  vec4 top = mix(texel(i), texel(i + ivec2(1, 0)), f.x);
-  vec4 bottom = mix(texel(i + ivec2(0, 1)), texel(i + 1), f.x);
-  return mix(top, bottom, f.y);
+  vec2 size = vec2(textureSize(uTex0, 0));
+  vec2 inside = clamp(min(p + 1.0, size - p), 0.0, 1.0);
+  return textureLod(uTex0, (p + 0.5) / size, 0.0) * inside.x * inside.y;
 }
 void main() {
   if (uErases > 0.5) { outColor = vec4(0.0); return; }
@@ -102,10 +94,16 @@ export class MeshDrawing {
     const output = own.next()
     const shown = mesh.coversAll ? shownTriangles(mesh, picture, { width, height }) : everything(mesh, width, height)
     if (!shown.region) return output
-    const sum = own.acquire(width, height, sumFormat(engine.gl, engine.frame.isFloat))
+    const format = sumFormat(engine.gl, engine.frame.isFloat)
+    const sum = own.acquire(width, height, format)
     const kept = mesh.coversAll ? null : picture.drawn
-    if (kept) engine.pass(sum, 'premultiply', PREMULTIPLY_FRAG, packSlots({}), [picture.drawnTexture], { region: kept })
-    this.#drawTriangles(picture, sum, { ...mesh, tris: shown.tris })
+    const premultiply = (target: RenderTarget, region: Rect | null) =>
+      engine.pass(target, 'premultiply', PREMULTIPLY_FRAG, packSlots({}), [picture.drawnTexture], { region })
+    premultiply(sum, kept)
+    // One pass more, so that the GPU's own filter can be used.
+    const source = own.acquire(picture.width, picture.height, format)
+    premultiply(source, picture.drawn)
+    this.#drawTriangles(source, sum, { ...mesh, tris: shown.tris })
     sum.drawn = unitePixels(shown.region, kept)
     countDrawnPixels(engine.gl, shown.region.w, shown.region.h)
     runMergeStack(engine.pass, sum, null, output)

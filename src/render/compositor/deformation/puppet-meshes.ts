@@ -9,7 +9,7 @@ import { buildPuppetMesh, type PuppetMeshWishes } from '../../content/puppet/pup
 import type { PuppetPin } from '../../content/puppet/puppet-pins.ts'
 import type { PuppetMesh } from '../../content/puppet/puppet-types.ts'
 import { SmoothSurface } from '../../content/puppet/smooth-surface.ts'
-import type { EngineContext } from '../engine/engine-context.ts'
+import { type EngineContext, withCompleteness } from '../engine/engine-context.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { rasterKey } from '../engine/layer-space.ts'
 import {
@@ -136,19 +136,15 @@ export class PuppetMeshes {
 
   *#readAlpha(job: LayerJob, effectIndex: number): Steps<LayerAlpha | null> {
     const engine = this.#engine
-    const wasIncomplete = engine.frameIncomplete
-    engine.frameIncomplete = false
+    const { result: source, isComplete } = yield* withCompleteness(
+      engine,
+      engine.parts.effects.renderSource(job, effectIndex),
+    )
+    if (!source) return null
     try {
-      const source = yield* engine.parts.effects.renderSource(job, effectIndex)
-      if (!source) return null
-      try {
-        const raster = yield* readPuppetAlpha(engine, source)
-        return { raster, bounds: source.bounds, isComplete: !engine.frameIncomplete }
-      } finally {
-        engine.targets.release(source.target)
-      }
+      return { raster: yield* readPuppetAlpha(engine, source), bounds: source.bounds, isComplete }
     } finally {
-      engine.frameIncomplete ||= wasIncomplete
+      engine.targets.release(source.target)
     }
   }
 }

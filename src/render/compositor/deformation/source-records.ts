@@ -1,9 +1,8 @@
-import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { isSameValue } from '../../../base/same-value.ts'
 import type { LayerType } from '../../../document/records/layer-types.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
+import { readsLayers } from '../engine/effect-lists.ts'
 
 /** Everything that decides what a layer looks like before one of its effects, at one time. */
 export interface SourceRecords {
@@ -11,7 +10,7 @@ export interface SourceRecords {
   values: unknown
   /** Records of the document, which are replaced when they change. */
   records: readonly unknown[]
-  /** The same records give the same picture at all times. */
+  /** The same records give the same outline at all times. */
   isStill: boolean
 }
 
@@ -20,7 +19,8 @@ const STILL_TYPES: ReadonlySet<LayerType> = new Set(['shape', 'solid', 'text', '
 /** Their pictures don't depend on other layers. */
 const OWN_TYPES: ReadonlySet<LayerType> = new Set([...STILL_TYPES, 'video', 'precomp'])
 
-export function sourceRecordsOf(engine: EngineContext, { state, comp }: LayerJob, effectIndex: number): SourceRecords {
+export function sourceRecordsOf(engine: EngineContext, job: LayerJob, effectIndex: number): SourceRecords {
+  const { state, comp } = job
   const { layer, values, effects } = state
   const others = effects.filter(({ effectId }, index) => index < effectIndex || effectId === 'mask')
   const owner = state.spliced?.comp ?? comp
@@ -31,8 +31,14 @@ export function sourceRecordsOf(engine: EngineContext, { state, comp }: LayerJob
       ...shownRecords(engine, layer.type, values),
       ...(usesLayers ? owner.layers.filter((other) => other !== layer) : []),
     ],
-    isStill: STILL_TYPES.has(layer.type) && others.every(({ effectId }) => effectId === 'mask'),
+    isStill:
+      (STILL_TYPES.has(layer.type) || isOpaqueFilm(engine, job)) && others.every(({ effectId }) => effectId === 'mask'),
   }
+}
+
+function isOpaqueFilm({ parts }: EngineContext, { state, time }: LayerJob): boolean {
+  const picture = state.layer.type === 'video' ? parts.videos.frameAt(state.layer.id, time) : null
+  return picture !== 'pending' && picture?.isOpaque === true
 }
 
 export function isSameSource(a: SourceRecords, b: SourceRecords): boolean {
@@ -45,9 +51,4 @@ function shownRecords({ frame, scope }: EngineContext, type: string, values: Lay
   if (type === 'image' || type === 'video') return [frame.assets.get(String(values['assetId']))]
   if (type !== 'precomp') return []
   return [...frame.compositions.values()].filter(({ id }) => !scope.openCompositions.includes(id))
-}
-
-function readsLayers({ effectId, params }: EvaluatedEffect): boolean {
-  const slots = EffectRegistry.get(effectId)?.params.filter(({ type }) => type === 'layer') ?? []
-  return slots.some(({ id }) => Boolean(params[id]))
 }

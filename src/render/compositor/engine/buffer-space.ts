@@ -5,6 +5,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { touchedPixels } from '../gpu/pixel-rect.ts'
 import type { DrawScope } from './engine-context.ts'
+import type { Quad } from './frame-types.ts'
 
 // From a layer's pixels to those of the buffer that is being drawn, and back.
 
@@ -89,6 +90,23 @@ const ON_BORDER = 1e-3
 /** Whether the sides of a layer run along those of the buffer. */
 export function isUpright([a, b, c, d]: Affine2D): boolean {
   return Math.min(Math.abs(b) + Math.abs(c), Math.abs(a) + Math.abs(d)) < 1e-9
+}
+
+/** In pixels; beyond that, GPUs place the sides of a triangle too coarsely. */
+const FARTHEST_CORNER = 2 ** 14
+
+/** A layer's rectangle in the buffer, a pixel larger to all sides. Undefined where its footprint is as good. */
+export function quadOf(
+  layerToBuffer: Affine2D,
+  { width, height, center = { x: 0, y: 0 } }: { width: number; height: number; center?: Vec2 },
+): Quad | undefined {
+  if (isUpright(layerToBuffer)) return undefined
+  const [a, b, c, d] = inverseForPass(layerToBuffer)
+  const half = { x: width / 2 + Math.hypot(a, c), y: height / 2 + Math.hypot(b, d) }
+  const corners = [-1, 1].flatMap((down) =>
+    [-1, 1].map((right) => applyAffine2D(layerToBuffer, { x: center.x + right * half.x, y: center.y + down * half.y })),
+  )
+  return corners.every(({ x, y }) => Math.abs(x) + Math.abs(y) < FARTHEST_CORNER) ? corners : undefined
 }
 
 /** The pixels that an opaque rectangle round a layer's origin touches, and those that it is known to fill. */

@@ -5,7 +5,7 @@ import { setTextureFilter } from '../gpu/texture-filter.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing } from '../passes/textured-passes.ts'
 import type { ContentRaster, Loadable } from '../raster/raster-types.ts'
-import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
+import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, quadOf } from './buffer-space.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { LayerJob } from './layer-job.ts'
 
@@ -34,7 +34,7 @@ export function contentDrawing(
   const uniforms = baseUniforms(inverseForPass(toBuffer), width, height, comp)
   uniforms[20] = 1
   setTextureFilter(engine.gl, texture, filter)
-  return texturedDrawing(texture, uniforms, region)
+  return { ...texturedDrawing(texture, uniforms, region), quad: quadOf(toBuffer, { width, height }) }
 }
 
 /** The same matrix with a point of the layer as its origin. */

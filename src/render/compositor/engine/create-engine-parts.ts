@@ -20,6 +20,7 @@ import type { EngineParts } from './engine-parts.ts'
 import { createCompositing } from './frame-compositing.ts'
 import { createTextRasters } from './text-layers.ts'
 import { NestedPictures } from './nested-pictures.ts'
+import { StillLayerCache } from './still-layers.ts'
 
 /** Every part of an engine. They may use each other as soon as all are here. */
 export function createEngineParts(engine: EngineContext): EngineParts {
@@ -27,6 +28,7 @@ export function createEngineParts(engine: EngineContext): EngineParts {
   return {
     compositing: createCompositing(engine),
     nested: new NestedPictures(engine.targets),
+    stills: new StillLayerCache(engine),
     color: new OcioGpuProcessor(gl),
     shapes: new ShapeRasterCache(gl),
     gradientShapes: new GradientShapeCache(gl),

@@ -2,6 +2,12 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 
+/** Whether an effect is given another layer. */
+export function readsLayers({ effectId, params }: EvaluatedEffect): boolean {
+  const slots = EffectRegistry.get(effectId)?.params.filter(({ type }) => type === 'layer') ?? []
+  return slots.some(({ id }) => Boolean(params[id]))
+}
+
 export type EffectList = readonly EvaluatedEffect[]
 
 export function hasEffect(effects: EffectList, id: string): boolean {

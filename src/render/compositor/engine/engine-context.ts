@@ -93,6 +93,21 @@ export function* within<Result>(
   }
 }
 
+/** Also tells whether these very steps left nothing out that drawing again can add, for those who keep their result. */
+export function* withCompleteness<Result>(
+  engine: EngineContext,
+  steps: Steps<Result>,
+): Steps<{ result: Result; isComplete: boolean }> {
+  const wasIncomplete = engine.frameIncomplete
+  engine.frameIncomplete = false
+  try {
+    const result = yield* steps
+    return { result, isComplete: !engine.frameIncomplete }
+  } finally {
+    engine.frameIncomplete ||= wasIncomplete
+  }
+}
+
 /** The same as `ownTargets`, with targets of the size that the scope in force asks for. */
 export function withTargets<Result extends RenderTarget | null>(
   engine: EngineContext,

@@ -20,6 +20,14 @@ import type { LayerFrame, LayerJob, LayerState } from './layer-job.ts'
 import type { OwnedTargets } from './scratch-targets.ts'
 import type { NestedPictures } from './nested-pictures.ts'
 
+export interface LayerRoute {
+  readonly kind: 'swept' | 'timed' | 'projected' | 'blurred' | 'padded' | 'plain'
+  readonly draw: () => Steps<RenderTarget | null>
+  /** Drawn through a camera, so that nothing flat may be drawn over it. */
+  readonly isProjected: boolean
+  readonly plan: ProjectionPlan | null
+}
+
 // The engine is made of parts that need each other: effects need maps, maps need layers, layers need effects. They
 // meet here, and each is created in create-engine-parts.ts. For all of them:
 // - They draw in the scope in force (engine.scope), and change it only through `within`.
@@ -219,9 +227,19 @@ export interface Compositing extends EnginePart {
   compositeFrame(frame: LayerFrame): Steps<RenderTarget>
 }
 
+export interface StillLayers extends EnginePart {
+  /** What the route draws; from an earlier frame, when the layer and its effects are as they were then. */
+  draw(job: LayerJob, route: LayerRoute): Steps<RenderTarget | null>
+  /** Whether it has been looking the same. */
+  isStill(job: LayerJob, route: LayerRoute): boolean
+  /** Also for when something changed that isn't part of the document. */
+  releaseDocument(): void
+}
+
 export interface EngineParts {
   readonly compositing: Compositing
   readonly nested: NestedPictures
+  readonly stills: StillLayers
   readonly color: OcioGpuProcessor
   readonly shapes: ShapeRasters
   readonly gradientShapes: GradientShapes

@@ -3,11 +3,11 @@ import { depthSortedStates } from '../../../document/geometry/draw-order-3d.ts'
 import type { CameraView } from '../../../document/geometry/geometry-types.ts'
 import { applyAdjustment } from './adjustment-layers.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
-import type { Compositing, DrawItem } from './engine-parts.ts'
+import type { Compositing, DrawItem, LayerRoute } from './engine-parts.ts'
 import type { RenderTarget, CompositePicture } from './frame-types.ts'
 import { layerKey, type LayerFrame, type LayerJob, type LayerState } from './layer-job.ts'
 import { layerContent } from './layer-rasterizing.ts'
-import { type LayerRoute, routeInFrame, isPlainContent } from './layer-routes.ts'
+import { routeInFrame, isPlainContent } from './layer-routes.ts'
 import { LayerStack } from './layer-stack.ts'
 import { splicedFrameSteps } from './spliced-layers.ts'
 import { drawTextSelection } from './text-selection-overlay.ts'
@@ -156,7 +156,10 @@ function* addLayer(engine: EngineContext, own: FrameTargets, job: ItemJob): Step
   const { opacity, blendMode: mode, layer } = state
   const layerJob = { state, comp, time }
   const route = routeInFrame(engine, layerJob, frameJob.camera)
-  if (isPlainContent(route, layerJob) && mode === 'normal' && !layer.matteLayerId && cuts.length === 0) {
+  // A composition in which nothing moves is worth keeping; all other plain content takes one pass anyway.
+  const isOnePass =
+    isPlainContent(route, layerJob) && !(layer.type === 'precomp' && engine.parts.stills.isStill(layerJob, route))
+  if (isOnePass && mode === 'normal' && !layer.matteLayerId && cuts.length === 0) {
     yield* addContent(engine, own, layerJob, job)
     return
   }
@@ -191,13 +194,13 @@ function drawFinishedLayer(
   engine: EngineContext,
   frameJob: FrameJob,
   job: LayerJob,
-  { draw, isProjected }: LayerRoute,
+  route: LayerRoute,
 ): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const picture = own.take(yield* draw())
+    const picture = own.take(yield* engine.parts.stills.draw(job, route))
     if (!picture) return null
     const matted = own.replace(picture, yield* applyMatte(engine, frameJob, job, picture))
-    if (!matted || isProjected) return matted
+    if (!matted || route.isProjected) return matted
     return own.replace(matted, yield* drawTextSelection(engine, matted, job))
   })
 }

@@ -1,5 +1,5 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { Rect } from '../../../document/records/value-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 
 /** The formats of render targets; float frames use rgba32f. */
 export type TargetFormat = 'rgba8' | 'rgba16f' | 'rgba32f'
@@ -41,6 +41,9 @@ export interface OutsideTarget {
   flipY?: boolean
 }
 
+/** Four corners in pixels, row by row. */
+export type Quad = readonly Vec2[]
+
 export interface PassOptions {
   /** Size of the viewport; a render target's own size by default. */
   width?: number
@@ -50,6 +53,8 @@ export interface PassOptions {
   region?: Rect | null
   /** Draws straight colour over what the target holds, which is premultiplied, instead of replacing it. */
   isStacked?: boolean
+  /** For passes that are stacked or added: what lies outside of it would change nothing, and isn't drawn. */
+  quad?: Quad | undefined
   /** Adds straight colour to what the target holds, which is premultiplied. */
   isAdded?: boolean
 }

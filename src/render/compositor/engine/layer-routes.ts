@@ -6,7 +6,7 @@ import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob, LayerState } from './layer-job.ts'
 import { rasterize } from './layer-rasterizing.ts'
 import { hasEffectWith } from './effect-lists.ts'
-import type { ProjectionPlan } from './engine-parts.ts'
+import type { LayerRoute } from './engine-parts.ts'
 
 /** The motion blur that holds for a composition: its own, or that of the layer which shows it. */
 export function blurSettings({ scope }: EngineContext, comp: Composition): MotionBlurSettings {
@@ -37,14 +37,6 @@ export interface RouteRules {
   blursInSpace?: boolean
   /** Keeps the middle of a blurred layer in the middle of the buffer. */
   isCentered?: boolean
-}
-
-export interface LayerRoute {
-  readonly kind: 'swept' | 'timed' | 'projected' | 'blurred' | 'padded' | 'plain'
-  readonly draw: () => Steps<RenderTarget | null>
-  /** Drawn through a camera, so that nothing flat may be drawn over it. */
-  readonly isProjected: boolean
-  readonly plan: ProjectionPlan | null
 }
 
 /** The simplest way that shows a layer with its effects right. */

@@ -2,7 +2,7 @@ import type { Asset } from '../../../document/records/document-types.ts'
 import { setTextureFilter } from '../gpu/texture-filter.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
-import { baseUniforms, bufferMatrix, inverseForPass, opaqueFootprint, alignedCorner } from './buffer-space.ts'
+import { baseUniforms, bufferMatrix, inverseForPass, opaqueFootprint, alignedCorner, quadOf } from './buffer-space.ts'
 import { contentDrawing, readyRaster } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { LayerJob, LayerState } from './layer-job.ts'
@@ -83,7 +83,7 @@ function mediaDrawing(
   const uniforms = baseUniforms(inverseForPass(toBuffer), width, height, comp)
   uniforms.set([1, isLinear ? 1 : 0], 20)
   if (moved) uniforms.set([...inverseForPass(moved), 1], 24)
-  return { ...texturedDrawing(texture, uniforms, region), ...known }
+  return { ...texturedDrawing(texture, uniforms, region), ...known, quad: quadOf(toBuffer, { width, height }) }
 }
 
 /** The time under which the frames of footage were decoded, in the composition that owns the layer. */

@@ -4,7 +4,15 @@ import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
-import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, scaledSize, alignedCorner } from './buffer-space.ts'
+import {
+  baseUniforms,
+  bufferMatrix,
+  footprintOf,
+  inverseForPass,
+  scaledSize,
+  alignedCorner,
+  quadOf,
+} from './buffer-space.ts'
 import { type DrawScope, type EngineContext, type FrameTargets, within } from './engine-context.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob } from './layer-job.ts'
@@ -106,7 +114,8 @@ function drawApart(
   })
 }
 
-function nestedTime({ state, comp, time, contentTime }: LayerJob, child: Composition): number {
+/** The time of the composition that a layer shows. */
+export function nestedTime({ state, comp, time, contentTime }: LayerJob, child: Composition): number {
   const { layer, values, spliced } = state
   const offset = typeof values['timeOffset'] === 'number' ? values['timeOffset'] : 0
   const asked = contentTime ?? time
@@ -180,7 +189,9 @@ function placeNested(engine: EngineContext, picture: NestedPicture, nested: Nest
     width: drawn.w + 1,
     height: drawn.h + 1,
   }
-  return texturedDrawing(target.texture, uniforms, footprintOf(scope, multiplyAffine2D(toBuffer, toLayer), covered))
+  const levelToBuffer = multiplyAffine2D(toBuffer, toLayer)
+  const drawing = texturedDrawing(target.texture, uniforms, footprintOf(scope, levelToBuffer, covered))
+  return { ...drawing, quad: quadOf(levelToBuffer, covered) }
 }
 
 const MOST_HALVINGS = 8

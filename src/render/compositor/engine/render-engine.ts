@@ -21,6 +21,7 @@ import { evaluatedIn } from './evaluation-steps.ts'
 import type { OutsideTarget, CompositePicture } from './frame-types.ts'
 import { ProgramWarming } from './program-warming.ts'
 import { reachableDocument, type ReachableDocument } from './reachable-document.ts'
+import { isSameValue } from '../../../base/same-value.ts'
 
 const IMAGE_PATIENCE_MS = 3000
 const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
@@ -53,6 +54,8 @@ export class RenderEngine {
   readonly #context: EngineContext
   readonly #unregisterFootprint: () => void
   readonly #warming: ProgramWarming
+  /** What the colours of the last frame were made with. */
+  #colors: unknown = null
   /** Settles when the frame asked for last has ended, however it did. */
   #lastFrame: Promise<void> = Promise.resolve()
 
@@ -124,6 +127,7 @@ export class RenderEngine {
   evictMedia(assetId: string): void {
     this.#context.parts.images.evict(assetId)
     this.#context.parts.videos.evict(assetId)
+    this.#context.parts.stills.releaseDocument()
   }
 
   /** Frees what belongs to the document, except the media of the given assets. */
@@ -154,9 +158,11 @@ export class RenderEngine {
   }
 
   async #prepareColor(assets: readonly Asset[], { effectIds }: ReachableDocument): Promise<boolean> {
-    const { color } = this.#context.parts
+    const { color, stills } = this.#context.parts
     const settings = this.colorManagement ?? currentColorManagement()
     const isActive = await color.prepare(settings, assets)
+    if (!isSameValue(this.#colors, [settings, isActive])) stills.releaseDocument()
+    this.#colors = [settings, isActive]
     await color.prepareEffects(
       settings,
       [...effectIds].some((id) => OCIO_EFFECT_IDS.has(id)),

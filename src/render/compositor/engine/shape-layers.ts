@@ -3,7 +3,7 @@ import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { type PlainShapeKind, shapeDrawing } from '../passes/shape-pass.ts'
 import type { GradientShapeSpec } from '../raster/raster-types.ts'
-import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, opaqueFootprint } from './buffer-space.ts'
+import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, opaqueFootprint, quadOf } from './buffer-space.ts'
 import { contentDrawing } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { LayerJob } from './layer-job.ts'
@@ -57,12 +57,13 @@ function plainShapeDrawing(
   const uniforms = baseUniforms(inverseForPass(toBuffer), size.x, size.y, comp)
   uniforms.set([fill.r, fill.g, fill.b, fill.a, stroke.r, stroke.g, stroke.b, stroke.a], 12)
   uniforms.set([look.cornerRadius, strokeWidth, look.points, look.innerRadius, (look.phase * Math.PI) / 180], 20)
+  const quad = quadOf(toBuffer, rect)
   if (kind === 'rectangle' && !(look.cornerRadius > 0) && fill.a >= 1 && size.x > 0 && size.y > 0) {
     const { region, opaque } = opaqueFootprint(engine.scope, toBuffer, { width: size.x, height: size.y })
-    return shapeDrawing(kind, uniforms, region, opaque)
+    return { ...shapeDrawing(kind, uniforms, region, opaque), quad }
   }
   const isSeen = (fill.a > 0 && size.x !== 0 && size.y !== 0) || grown > 0.01
-  return shapeDrawing(kind, uniforms, isSeen ? footprintOf(engine.scope, toBuffer, rect) : null)
+  return { ...shapeDrawing(kind, uniforms, isSeen ? footprintOf(engine.scope, toBuffer, rect) : null), quad }
 }
 
 function painted({ parts }: EngineContext, color: Color, paint: Paint | undefined): Color {

@@ -36,9 +36,14 @@ function isFilled(list: unknown): boolean {
 
 /** Whether the effect may give another picture at another time. */
 export function isDynamicEffect(effect: EffectInstance): boolean {
+  return followsTime(effect) || hasAnimatedParams(effect)
+}
+
+/** Whether the same parameters give another picture at another time. */
+export function followsTime(effect: EffectInstance): boolean {
   const definition = getEffectDefinition(effect)
   if (definition?.timeDriven || definition?.timeEffect || definition?.textOnly) return true
-  return effect.effectId === 'particle-emitter' || hasAnimatedParams(effect)
+  return effect.effectId === 'particle-emitter' || effect.effectId === 'audio-spectrum'
 }
 
 function hasAnimatedParams({ params }: EffectInstance): boolean {

@@ -96,9 +96,11 @@ vec4 sampleStraight(sampler2D image, vec2 position) {
 }
 `
 
-/** One triangle over the whole viewport, without any vertex data. */
+/** Without any vertex data: one triangle over the whole viewport, or from vertex 4 on a strip through `uCorners`. */
 export const VERTEX_GLSL = `#version 300 es
+uniform vec2 uCorners[4];
 void main() {
-  gl_Position = vec4(float(gl_VertexID & 1) * 4.0 - 1.0, float(gl_VertexID >> 1) * 4.0 - 1.0, 0.0, 1.0);
+  vec2 whole = vec2(gl_VertexID & 1, gl_VertexID >> 1) * 4.0 - 1.0;
+  gl_Position = vec4(gl_VertexID < 4 ? whole : uCorners[gl_VertexID & 3], 0.0, 1.0);
 }
 `

@@ -7,6 +7,7 @@ export interface ProgramEntry {
   uTex0: WebGLUniformLocation | null
   uTex1: WebGLUniformLocation | null
   uTex2: WebGLUniformLocation | null
+  uCorners: WebGLUniformLocation | null
   uFlipY: WebGLUniformLocation | null
   uOrigin: WebGLUniformLocation | null
   /** False when the shader may leave pixels out. */
@@ -87,6 +88,7 @@ export class ProgramCache {
       uTex0: gl.getUniformLocation(program, 'uTex0'),
       uTex1: gl.getUniformLocation(program, 'uTex1'),
       uTex2: gl.getUniformLocation(program, 'uTex2'),
+      uCorners: gl.getUniformLocation(program, 'uCorners'),
       uFlipY: gl.getUniformLocation(program, 'uFlipY'),
       uOrigin: gl.getUniformLocation(program, 'uOrigin'),
       writesEveryPixel: !/\bdiscard\b/.test(fragmentSource),

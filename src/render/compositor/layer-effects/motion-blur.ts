@@ -20,6 +20,7 @@ import { meanOfSamples } from './sample-mean.ts'
 import { blurSubTimes, shutterEnds } from './shutter-times.ts'
 import { isNearly, isStillSweep, type ProjectedSweep, projectSamples } from './shutter-sweeps.ts'
 import { isAfterBlur } from '../engine/effect-lists.ts'
+import { slidingBlur } from './sliding-blur.ts'
 
 /** Layers as they are seen while the shutter is open: drawn at several times, and averaged. */
 export function createMotionBlur(engine: EngineContext): MotionBlur {
@@ -95,11 +96,14 @@ function renderBlurred(engine: EngineContext, job: LayerJob, isCentered = false)
   return withTargets(engine, function* (own) {
     const { comp, time } = job
     const times = blurSubTimes(time, comp, blurSettings(engine, comp))
-    const mean = yield* meanOfSamples(engine, times.length, (index, sampleOwn) => {
-      const sample = sampleAt(job, times[index]!)
-      const state: LayerState = isCentered ? centeredInBuffer(engine, sample) : sample.state
-      return drawSample(engine, sampleOwn, { ...sample, state })
+    const samples = times.map((at) => {
+      const sample = sampleAt(job, at)
+      return isCentered ? { ...sample, state: centeredInBuffer(engine, sample) } : sample
     })
+    const mean = yield* (
+      slidingBlur(engine, samples) ??
+      meanOfSamples(engine, samples.length, (index, sampleOwn) => drawSample(engine, sampleOwn, samples[index]!))
+    )
     return yield* finishBlurred(engine, own, own.take(mean), job)
   })
 }

@@ -5,6 +5,9 @@ import { addDrawing, type Drawing } from '../passes/drawing.ts'
 import { pictureDrawing, runMergeStack } from '../passes/stack-passes.ts'
 import { sumFormat } from '../gpu/gpu-context.ts'
 
+/** So many roundings to half floats stay below a step of eight bits. */
+const MOST_HALF_FLOAT_SAMPLES = 16
+
 /** Draws one sample, which `own` keeps until it has been added. Null adds nothing. */
 export type DrawSample = (index: number, own: FrameTargets) => Steps<Drawing | RenderTarget | null>
 
@@ -13,14 +16,31 @@ export type DrawSample = (index: number, own: FrameTargets) => Steps<Drawing | R
  * the frame while the shutter is open fades as it does everywhere else. Null when all of them show nothing.
  */
 export function meanOfSamples(engine: EngineContext, count: number, draw: DrawSample): Steps<RenderTarget | null> {
+  return sumOfSamples(
+    engine,
+    Array.from({ length: count }, () => 1 / count),
+    draw,
+  )
+}
+
+/** The same with a weight for each drawing. */
+export function sumOfSamples(
+  engine: EngineContext,
+  weights: readonly number[],
+  draw: DrawSample,
+): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     const { width, height } = engine.scope
-    const sum = own.acquire(width, height, sumFormat(engine.gl, true))
-    for (let index = 0; index < count; index++) {
+    const sum = own.acquire(
+      width,
+      height,
+      sumFormat(engine.gl, engine.frame.isFloat || weights.length > MOST_HALF_FLOAT_SAMPLES),
+    )
+    for (const [index, weight] of weights.entries()) {
       yield
       yield* withTargets(engine, function* (sampleOwn) {
         const sample = yield* draw(index, sampleOwn)
-        if (sample) addDrawing(engine.pass, sum, 'source' in sample ? sample : pictureDrawing(sample), 1 / count)
+        if (sample) addDrawing(engine.pass, sum, 'source' in sample ? sample : pictureDrawing(sample), weight)
         return null
       })
     }

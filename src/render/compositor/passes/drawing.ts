@@ -1,6 +1,6 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
+import type { RenderTarget, RunPass, Quad } from '../engine/frame-types.ts'
 import { containsPixels } from '../gpu/pixel-rect.ts'
 
 /** A layer's content as one pass, ready to be drawn alone or over other layers. */
@@ -11,6 +11,8 @@ export interface Drawing {
   readonly inputs: readonly WebGLTexture[]
   /** The whole pixels that it touches; null when nothing of it can be seen. */
   readonly region: Rect | null
+  /** Round content that is turned, whose region is up to twice as large as itself. */
+  readonly quad?: Quad | undefined
   /** Pixels of which it is known that nothing shines through. */
   readonly opaque?: Rect | null
 }
@@ -36,12 +38,12 @@ export function runDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing
 export function stackDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing, opacity: number): void {
   const { key, source, uniforms, inputs, region } = drawing
   uniforms[FADE_SLOT] = 1 - opacity
-  pass(target, key, source, uniforms, inputs, { region, isStacked: true })
+  pass(target, key, source, uniforms, inputs, { region, quad: drawing.quad, isStacked: true })
 }
 
 /** Adds it, weighted, to what the target holds, which is and stays premultiplied. */
 export function addDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing, weight: number): void {
   const { key, source, uniforms, inputs, region } = drawing
   uniforms[FADE_SLOT] = 1 - weight
-  pass(target, key, source, uniforms, inputs, { region, isAdded: true })
+  pass(target, key, source, uniforms, inputs, { region, quad: drawing.quad, isAdded: true })
 }

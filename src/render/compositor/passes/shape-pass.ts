@@ -53,21 +53,20 @@ const DISTANCE_GLSL = {
 `,
 }
 
-const MAIN_GLSL = `void main() {
+const mainGlsl = (color: string) => `void main() {
   float d = distanceToShape(toLocal(gl_FragCoord.xy), U_SIZE.xy * 0.5);
   // The distance in screen pixels across the edge, however unevenly the layer is scaled.
   float gradient = max(length(vec2(dFdx(d), dFdy(d))), 1e-6);
   float fill = U_COLOR1.a * clamp(0.5 - d / gradient, 0.0, 1.0);
-  if (U_PARAMS0.y <= 0.01 || U_COLOR2.a <= 0.001) {
-    outColor = fill > 0.0 ? vec4(U_COLOR1.rgb, fill * ${SHOWN_GLSL}) : vec4(0.0);
-    return;
-  }
-  float stroke = U_COLOR2.a * clamp(0.5 - (abs(d) - U_PARAMS0.y * 0.5) / gradient, 0.0, 1.0);
-  float a = stroke + fill * (1.0 - stroke);
-  vec3 color = a < 1e-5 ? vec3(0.0) : (U_COLOR2.rgb * stroke + U_COLOR1.rgb * fill * (1.0 - stroke)) / a;
-  outColor = vec4(color, a * ${SHOWN_GLSL});
+  ${color}
 }
 `
+const FILLED_GLSL = mainGlsl(`outColor = vec4(U_COLOR1.rgb, fill * ${SHOWN_GLSL});`)
+const STROKED_GLSL =
+  mainGlsl(`float stroke = U_COLOR2.a * clamp(0.5 - (abs(d) - U_PARAMS0.y * 0.5) / gradient, 0.0, 1.0);
+  float a = stroke + fill * (1.0 - stroke);
+  vec3 color = a < 1e-5 ? vec3(0.0) : (U_COLOR2.rgb * stroke + U_COLOR1.rgb * fill * (1.0 - stroke)) / a;
+  outColor = vec4(color, a * ${SHOWN_GLSL});`)
 
 // Distances are of no use at sharp corners.
 const SHARP_RECTANGLE_FRAG = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}${COVERAGE_GLSL}
@@ -89,15 +88,10 @@ export function shapeDrawing(
   region: Rect | null,
   opaque: Rect | null = null,
 ): Drawing {
-  const drawing = { key: `shape:${kind}`, source: SOURCES[kind], uniforms, inputs: [], region, opaque }
+  const hasStroke = uniforms[21]! > 0.01 && uniforms[19]! > 0.001
+  const source = HEAD_GLSL + DISTANCE_GLSL[kind] + (hasStroke ? STROKED_GLSL : FILLED_GLSL)
+  const drawing = { key: `shape:${kind}${hasStroke ? ':stroked' : ''}`, source, uniforms, inputs: [], region, opaque }
   if (isSolid(drawing)) return { ...drawing, key: 'shape:fill', source: FILL_FRAG }
   const isSharp = kind === 'rectangle' && !(uniforms[20]! > 0)
   return isSharp ? { ...drawing, key: 'shape:sharp', source: SHARP_RECTANGLE_FRAG } : drawing
-}
-
-const SOURCES = {
-  rectangle: HEAD_GLSL + DISTANCE_GLSL.rectangle + MAIN_GLSL,
-  ellipse: HEAD_GLSL + DISTANCE_GLSL.ellipse + MAIN_GLSL,
-  polygon: HEAD_GLSL + DISTANCE_GLSL.polygon + MAIN_GLSL,
-  star: HEAD_GLSL + DISTANCE_GLSL.star + MAIN_GLSL,
 }

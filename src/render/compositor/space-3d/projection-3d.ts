@@ -15,11 +15,11 @@ import { boundsOfRect, growBounds, intersectBounds, moveBounds, rectOfBounds } f
 import { padGeometry } from '../layer-effects/pad-geometry.ts'
 import { meanOfSamples } from '../layer-effects/sample-mean.ts'
 import { runCrop } from '../passes/copy-passes.ts'
-import { DEPTH_OF_FIELD_APERTURE } from '../passes/depth-of-field-pass.ts'
 import { runProject3D } from '../passes/project-3d-pass.ts'
 import { drawFlat, type FlatPicture, type LayerView, outputToFlat } from './flat-picture.ts'
 import { type LensBlur, largestRadius, lensBlurOf, lensReach, lensUniforms, type WeightRange } from './lens-blur.ts'
 import { type ProjectedArea, projectedArea } from './projected-area.ts'
+import { depthOfFieldAperture } from '../passes/depth-of-field-pass.ts'
 
 type Plan = ProjectionPlan & LayerView
 
@@ -140,7 +140,10 @@ function projectBlurred(engine: EngineContext, warp: Warp, lens: LensBlur, radiu
     const projected = own.acquire(width, height)
     runProject3D(pass, warp.flat, projected, toFlat, warp.weightLimit, region)
     const job = { input: projected, uniforms: lensUniforms(lens, toFlat, warp.weightLimit), reach }
-    const blurred = yield* engine.parts.renderers.lensBlur!.render({ ...job, aperture: DEPTH_OF_FIELD_APERTURE })
+    const blurred = yield* engine.parts.renderers.lensBlur!.render({
+      ...job,
+      aperture: depthOfFieldAperture(lens.blades),
+    })
     const picture = own.take(blurred) ?? projected
     if (width === scope.width && height === scope.height) return picture
     const cropped = own.next()

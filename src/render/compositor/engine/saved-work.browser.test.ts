@@ -1,0 +1,169 @@
+import { describe, expect, it, vi } from 'vitest'
+import type { Asset, Composition } from '../../../document/records/document-types.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import { defaultValues, effectDefinition } from '../../testing/effect-bench.ts'
+import { measureFrame } from '../../testing/frame-costs.ts'
+import { effect } from '../../testing/layer-effects.ts'
+import { bytesAt, largestDifference, passBench, type Picture } from '../../testing/pass-bench.ts'
+import {
+  box,
+  centered,
+  nested,
+  paintedImage,
+  ramp,
+  renderScene,
+  scene,
+  transformed,
+} from '../../testing/scene-bench.ts'
+import type { RenderJob } from './render-engine.ts'
+
+// What the compositor leaves out must change no picture.
+
+const size = { width: 48, height: 32 }
+const whole = { size: { x: 48, y: 32 } }
+const white = { r: 1, g: 1, b: 1, a: 1 }
+const red = { r: 1, g: 0, b: 0, a: 1 }
+const blue = { r: 0, g: 0, b: 1, a: 1 }
+const { signal } = new AbortController()
+const blur = effect('gaussian-blur', { radius: 4 })
+const square = (changes: Partial<Layer> = {}) =>
+  box(size, { at: { x: 8, y: 8 }, size: { x: 12, y: 12 }, color: red, ...changes })
+const frameOf = (layers: Layer[]) => scene(size.width, size.height, layers)
+
+async function measured(comp: Composition, job: Partial<RenderJob> = {}) {
+  let image: Picture | undefined
+  const { passes } = await measureFrame(passBench().gl, async () => {
+    image = await renderScene(comp, { mode: 'export', signal, ...job })
+  })
+  return { image: image!, passes }
+}
+
+function imageAsset(id: string, hasHole: boolean): Promise<Asset> {
+  return paintedImage(id, size, (context) => {
+    context.fillStyle = '#00f'
+    context.fillRect(0, 0, 48, 32)
+    if (hasHole) context.clearRect(10, 10, 1, 1)
+  })
+}
+
+describe('layers under one that fills the frame', () => {
+  const image = (id: string) => centered('image', size, { assetId: id })
+  const solid = box(size, { ...whole, color: blue })
+  it.each([
+    ['an opaque image', image('opaque'), 2, [0, 0, 255, 255]],
+    ['a solid', solid, 2, [0, 0, 255, 255]],
+    ['an image with one transparent pixel', image('hole'), 3, [255, 0, 0, 255]],
+    ['a solid that shines through', transformed(solid, { opacity: staticProperty(80) }), 3, [51, 0, 204, 255]],
+  ])('are drawn only if they show: %s', async (_name, cover, expectedPasses, color) => {
+    const assets = await Promise.all([imageAsset('opaque', false), imageAsset('hole', true)])
+    // A render has its images in its very first frame.
+    const drawn = await measured(frameOf([cover, square()]), { assets })
+    expect([drawn.passes, bytesAt(drawn.image, 10, 10)]).toEqual([expectedPasses, color])
+  })
+
+  it('still reach an adjustment from beyond the frame', async () => {
+    const outside = box(size, { at: { x: -20, y: 0 }, size: { x: 20, y: 32 }, color: red })
+    const { image: blurred } = await measured(
+      frameOf([{ ...solid, id: 'blur', adjustment: true, effects: [blur] }, solid, outside]),
+    )
+    expect(bytesAt(blurred, 0, 16)[0]).toBeGreaterThan(60)
+  })
+})
+
+it('draws a composition once for all layers that show the same time of it', async () => {
+  const moving = transformed(box(size, { size: { x: 8, y: 32 }, color: red }), {
+    position: ramp({ x: 4, y: 16 }, { x: 44, y: 16 }, 1),
+  })
+  const child = frameOf([moving, ...[0, 1, 2].map(() => square())])
+  const copy = (y: number, inPoint = 0) =>
+    transformed(nested(size, child, { inPoint }), { position: staticProperty({ x: 24, y }) })
+  const draw = (layers: Layer[]) => measured(frameOf(layers), { compositions: [child], time: 1 })
+  expect((await draw([copy(-8), copy(16), copy(40)])).passes).toBe(4 + 3 + 1)
+  const { image } = await draw([copy(-8), copy(40, 1)])
+  const shown = [4, 44].flatMap((x) => [2, 30].map((y) => bytesAt(image, x, y)[3]))
+  expect(shown).toEqual([0, 255, 255, 0])
+})
+
+it.each(['normal', 'add'] as const)('needs no coverage for an adjustment over everything: %s', async (blendMode) => {
+  const adjustment = box(size, { ...whole, color: white, adjustment: true, effects: [blur], blendMode })
+  const draw = (top: Layer) => measured(frameOf([top, square(), box(size, { size: { x: 12, y: 32 }, color: blue })]))
+  // Turned by a hair, it takes the way of any other shape.
+  const [fast, plain] = [
+    await draw(adjustment),
+    await draw(transformed(adjustment, { rotation: staticProperty(1e-5) })),
+  ]
+  expect(largestDifference(fast.image, plain.image)).toBeLessThanOrEqual(1)
+  expect(fast.passes).toBeLessThan(plain.passes)
+})
+
+describe('a layer that stands still', () => {
+  const still = square({ effects: [blur] })
+  async function thirdFrame(comp: Composition, compositions: Composition[] = []) {
+    const first = await measured(comp, { compositions })
+    await measured(comp, { compositions, time: 0.2 })
+    const third = await measured(comp, { compositions, time: 0.4 })
+    expect(largestDifference(third.image, first.image)).toBeLessThanOrEqual(1)
+    return third
+  }
+
+  it('runs its effects in two frames only, until it is changed', async () => {
+    const kept = await thirdFrame(frameOf([still]))
+    expect(kept.passes).toBe(2)
+    const changed = await measured(frameOf([{ ...still, effects: [effect('gaussian-blur', { radius: 12 })] }]))
+    expect(largestDifference(changed.image, kept.image)).toBeGreaterThan(20)
+  })
+
+  it('may be a composition, until a layer of that comes, goes or is changed', async () => {
+    const late = box(size, { at: { x: 30, y: 8 }, size: { x: 8, y: 8 }, color: blue, inPoint: 1 })
+    const child = frameOf([late, still, square()])
+    const comp = frameOf([nested(size, child)])
+    expect((await thirdFrame(comp, [child])).passes).toBe(2)
+    const edited = await measured(comp, { compositions: [{ ...child, layers: [late] }] })
+    expect(bytesAt(edited.image, 12, 12)[3]).toBe(0)
+    await thirdFrame(comp, [child])
+    expect(bytesAt((await measured(comp, { compositions: [child], time: 1 })).image, 32, 12)).toEqual([0, 0, 255, 255])
+  })
+
+  it('is not kept while its image loads', async () => {
+    const assets = [await imageAsset('late', false)]
+    const child = frameOf([centered('image', size, { assetId: 'late' }), square()])
+    const comp = frameOf([nested(size, child)])
+    const draw = () => renderScene(comp, { assets, compositions: [child] })
+    await Promise.all([draw(), draw(), draw()])
+    await vi.waitFor(async () => expect(bytesAt(await draw(), 12, 12)).toEqual([0, 0, 255, 255]), 10_000)
+  })
+
+  it.each([false, true])('has other grain in every frame; nested: %s', async (isNested) => {
+    const grain = effect('grain', defaultValues(effectDefinition('grain')))
+    const child = frameOf([box(size, { ...whole, color: { r: 0.5, g: 0.5, b: 0.5, a: 1 }, effects: [grain] })])
+    const comp = isNested ? frameOf([nested(size, child)]) : child
+    const at = (time: number) => renderScene(comp, { compositions: [child], time })
+    const [, second, third] = [await at(0), await at(0.2), await at(0.4)]
+    expect(largestDifference(second, third)).toBeGreaterThan(3)
+  })
+})
+
+describe('motion blur of a layer that slides', () => {
+  const shadow = effect('drop-shadow', { ...defaultValues(effectDefinition('drop-shadow')), distance: 5, softness: 4 })
+  const cases: [string, EffectInstance[], { x: number; y: number }][] = [
+    ['slowly across, with a shadow', [shadow], { x: 9.3, y: 0 }],
+    ['fast into the frame, in other colours', [effect('invert')], { x: 61.7, y: 0 }],
+    ['upwards, blurred', [blur, shadow], { x: 0, y: -23.1 }],
+  ]
+  it.each(cases)('runs its effects less often for the same picture: %s', async (_name, effects, way) => {
+    const layer = box(size, { size: { x: 13, y: 9 }, color: blue, motionBlur: true, effects })
+    const draw = (aside: number) => {
+      const from = { x: 6.2 - way.x, y: 15.4 - way.y }
+      const to = { x: 6.2 + way.x + aside, y: 15.4 + way.y + aside }
+      const comp = frameOf([transformed(layer, { position: ramp(from, to, 0.08) })])
+      return measured(
+        { ...comp, motionBlur: { enabled: true, shutterAngle: 180, shutterPhase: 0, samples: 16 } },
+        { time: 0.04 },
+      )
+    }
+    const [fast, plain] = [await draw(0), await draw(0.002)]
+    expect(largestDifference(fast.image, plain.image)).toBeLessThanOrEqual(3)
+    expect(fast.passes).toBeLessThan(plain.passes)
+  })
+})

@@ -302,7 +302,7 @@ export const GLOBAL_TOOLTIP_ROWS: readonly (readonly [label: string, text: strin
   ['Search Region', 'Set how far from its last place a point is looked for.'],
   ['Zoom Preview', 'Show the surroundings of the selected tracker enlarged.'],
   ['Remove all faulty trackers', 'Delete the trackers that lost their point or follow it badly.'],
-  ['Preview zoom level', 'Choose how much the surroundings of the tracker are enlarged.'],
+  ['Preview zoom level', 'Choose how large the footage is shown.'],
   ['Show motion path of the selected tracker', 'Draw the way that the selected point has moved so far.'],
   ['Analyze footage', 'Work out the movement of the camera from the whole clip.'],
   ['Re-analyze', 'Discard the camera solution and work it out again.'],

@@ -1,6 +1,7 @@
 import { Box } from 'lucide-react'
 import { useState } from 'react'
 import { BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../../kit/button-classes.ts'
+import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import type { CameraSceneResult } from '../../state/actions/camera-track-scene.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import styles from './tracking-controls.module.css'
@@ -11,12 +12,22 @@ interface BuildSceneButtonProps {
   isPrimary?: boolean
 }
 
+function messageOf(result: CameraSceneResult): string {
+  return result.ok ? (result.warning ?? 'Added a 3D camera and a square on the origin surface.') : result.error
+}
+
 /** Makes a camera and a square of a layer's solve, and tells how that went. */
 export function BuildSceneButton({ layerId, hasOrigin, isPrimary }: BuildSceneButtonProps) {
   const [result, setResult] = useState<CameraSceneResult | null>(null)
   const title = hasOrigin
     ? 'Add a camera from the solve and a square at the origin'
     : 'Set an origin in the 3D Camera Tracker first'
+  function build() {
+    const built = editorStore.getState().buildCameraTrackScene(layerId)
+    setResult(built)
+    // The new square is selected, so the inspector no longer shows this button with its message.
+    if (built.ok) showStatusMessage(messageOf(built))
+  }
   return (
     <div className={styles.buildScene}>
       <div title={title}>
@@ -24,17 +35,13 @@ export function BuildSceneButton({ layerId, hasOrigin, isPrimary }: BuildSceneBu
           type="button"
           className={isPrimary ? PRIMARY_BUTTON_CLASS : BUTTON_CLASS}
           disabled={!hasOrigin}
-          onClick={() => setResult(editorStore.getState().buildCameraTrackScene(layerId))}
+          onClick={build}
         >
           <Box aria-hidden />
           Build 3D Scene
         </button>
       </div>
-      {result && (
-        <p role={result.ok ? 'status' : 'alert'}>
-          {result.ok ? (result.warning ?? 'Added a 3D camera and a square on the origin surface.') : result.error}
-        </p>
-      )}
+      {result && <p role={result.ok ? 'status' : 'alert'}>{messageOf(result)}</p>}
     </div>
   )
 }

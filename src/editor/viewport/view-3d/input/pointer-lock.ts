@@ -1,4 +1,5 @@
 import type { Vec2 } from '../../../../document/records/value-types.ts'
+import { consumeEvent } from './view-3d-keys.ts'
 
 interface LockedPointer {
   /** By how much the mouse has moved, with the lock or without. */
@@ -56,8 +57,7 @@ export function followLockedPointer(
 /** While the signal lasts, the left button confirms and the right one cancels. No press reaches anything else. */
 export function takeMouseButtons(signal: AbortSignal, end: (isKept: boolean) => void): void {
   function press(event: PointerEvent) {
-    event.preventDefault()
-    event.stopImmediatePropagation()
+    consumeEvent(event)
     swallowRestOfPress()
     if (event.button === 0 || event.button === 2) end(event.button === 0)
   }
@@ -68,16 +68,8 @@ export function takeMouseButtons(signal: AbortSignal, end: (isKept: boolean) => 
 function swallowRestOfPress() {
   const listeners = new AbortController()
   const options = { signal: listeners.signal, capture: true }
-  for (const type of ['click', 'auxclick', 'contextmenu']) {
-    window.addEventListener(
-      type,
-      (event) => {
-        event.preventDefault()
-        event.stopImmediatePropagation()
-      },
-      options,
-    )
-  }
-  // Whatever the user does next is meant again.
-  for (const type of ['pointerdown', 'keydown']) window.addEventListener(type, () => listeners.abort(), options)
+  for (const type of ['click', 'auxclick', 'contextmenu']) window.addEventListener(type, consumeEvent, options)
+  window.addEventListener('pointerup', () => setTimeout(() => listeners.abort()), options)
+  // The release may have happened in another window.
+  window.addEventListener('pointerdown', () => listeners.abort(), options)
 }

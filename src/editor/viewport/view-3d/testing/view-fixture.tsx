@@ -1,4 +1,5 @@
-import { expect } from 'vitest'
+import { vi } from 'vitest'
+import { PATIENCE_MS } from '../../../../../tools/patience.ts'
 import { setLayer3D } from '../../../../document/geometry/three-d-values.ts'
 import type { Composition } from '../../../../document/records/document-types.ts'
 import { staticProperty } from '../../../../document/records/layer-factory.ts'
@@ -50,7 +51,7 @@ export async function showView(layers: readonly Layer[], members: Partial<Compos
       <Viewport3D />
     </div>,
   )
-  await expect.poll(() => document.querySelector('canvas')?.height).toBe(CANVAS_SIDE)
+  await vi.waitUntil(() => document.querySelector('canvas')?.height === CANVAS_SIDE, PATIENCE_MS)
   await redrawn()
 }
 

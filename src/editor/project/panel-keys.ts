@@ -1,4 +1,5 @@
 import { isInteractionLocked } from '../services/interaction-lock.ts'
+import { isKeyClaimedByView } from '../services/viewport-input-state.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
 import { getSelectionScope, registerScopeHandler } from '../state/selection-scope.ts'
@@ -16,7 +17,7 @@ export function installProjectPanelKeys(): () => void {
     if (getSelectionScope() !== 'files' || isModalOpen() || isTextEntryElement(event.target)) return
     // A dialog that was opened from the panel is confirmed first.
     if (event.key === 'Enter' && document.querySelector('[data-floating-window][data-takes-escape]')) return
-    if (isInteractionLocked() || !runKey(event)) return
+    if (isInteractionLocked() || isKeyClaimedByView(event) || !runKey(event)) return
     event.preventDefault()
     event.stopPropagation()
   }

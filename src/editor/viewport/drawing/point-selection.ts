@@ -1,5 +1,6 @@
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
 import { matchesShortcut } from '../../commands/shortcuts.ts'
+import { isKeyClaimedByView } from '../../services/viewport-input-state.ts'
 import { isModalOpen } from '../../state/modal-gate.ts'
 import { getSelectionScope, registerScopeHandler, type SelectionScope } from '../../state/selection-scope.ts'
 import { isTextEntryElement } from '../../state/text-entry.ts'
@@ -68,7 +69,7 @@ export class PointSelection {
 
   readonly #pressKey = (event: KeyboardEvent) => {
     if (getSelectionScope() !== this.#points.scope || isTextEntryElement(event.target) || isModalOpen()) return
-    if (!this.#run(event)) return
+    if (isKeyClaimedByView(event) || !this.#run(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

@@ -1,5 +1,3 @@
-import { vi } from 'vitest'
-import { PATIENCE_MS } from '../../../../../tools/patience.ts'
 import { setLayer3D } from '../../../../document/geometry/three-d-values.ts'
 import type { Composition } from '../../../../document/records/document-types.ts'
 import { staticProperty } from '../../../../document/records/layer-factory.ts'
@@ -51,7 +49,7 @@ export async function showView(layers: readonly Layer[], members: Partial<Compos
       <Viewport3D />
     </div>,
   )
-  await vi.waitUntil(() => document.querySelector('canvas')?.height === CANVAS_SIDE, PATIENCE_MS)
+  while (document.querySelector('canvas')?.height !== CANVAS_SIDE) await redrawn()
   await redrawn()
 }
 

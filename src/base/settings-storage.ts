@@ -1,7 +1,8 @@
 /** Small texts that outlive the page: preferences and panel sizes. Reading and writing never throw. */
 export interface SettingsStorage {
   get(key: string): string | null
-  set(key: string, text: string): void
+  /** Answers whether the text will outlive the page. */
+  set(key: string, text: string): boolean
   remove(key: string): void
 }
 
@@ -15,7 +16,7 @@ export function createMemorySettings(initial: Record<string, string> = {}): Sett
   const texts = new Map(Object.entries(initial))
   return {
     get: (key) => texts.get(key) ?? null,
-    set: (key, text) => void texts.set(key, text),
+    set: (key, text) => texts.set(key, text).has(key),
     remove: (key) => void texts.delete(key),
   }
 }
@@ -33,6 +34,7 @@ export function createPageSettings(storage: () => TextStorage | undefined): Sett
     } catch {
       refused.set(key, text)
     }
+    return !refused.has(key)
   }
   return {
     get(key) {
@@ -45,7 +47,7 @@ export function createPageSettings(storage: () => TextStorage | undefined): Sett
       }
     },
     set: write,
-    remove: (key) => write(key, null),
+    remove: (key) => void write(key, null),
   }
 }
 

@@ -36,7 +36,10 @@ export function startDragSession(session: DragSession): () => void {
 /** The click that follows the release of a drag means nothing. */
 export function swallowNextClick(): void {
   const listeners = new AbortController()
-  const swallow = (event: Event) => event.stopPropagation()
-  window.addEventListener('click', swallow, { signal: listeners.signal, capture: true })
+  const swallow = (event: Event) => {
+    event.stopPropagation()
+    event.preventDefault()
+  }
+  window.addEventListener('click', swallow, { signal: listeners.signal, capture: true, once: true })
   setTimeout(() => listeners.abort())
 }

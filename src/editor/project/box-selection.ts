@@ -1,8 +1,8 @@
 import { createStore, type ReadableStore } from '../../base/observable-store.ts'
 import { startDragAutoScroll } from '../kit/drag-auto-scroll.ts'
+import { swallowNextClick } from '../kit/drag-session.ts'
 import type { Rect } from '../../document/records/value-types.ts'
 import { ProjectPanelStore, selectItems } from './panel-state.ts'
-import { swallowNextClick } from './project-drag.ts'
 
 const THRESHOLD = 3
 

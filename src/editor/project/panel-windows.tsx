@@ -5,7 +5,7 @@ import { HoverPreview } from './hover-preview.tsx'
 import { endHover } from './hover-state.ts'
 import { RelinkWindow } from './relink-window.tsx'
 import { SequenceImportDialog } from './sequence-import-dialog.tsx'
-import { SequenceSettingsDialog } from './sequence-settings-dialog.tsx'
+import { ImageSequenceSettingsDialog } from './image-sequence-settings-dialog.tsx'
 
 const FootageViewer = lazy(async () => ({
   default: (await import('./footage-viewer/footage-viewer.tsx')).FootageViewer,
@@ -36,7 +36,11 @@ export function ProjectPanelWindows() {
       <SequenceImportDialog />
       <RelinkWindow />
       {sequenceId && (
-        <SequenceSettingsDialog key={sequenceId} assetId={sequenceId} onClose={() => store.set({ sequenceId: null })} />
+        <ImageSequenceSettingsDialog
+          key={sequenceId}
+          assetId={sequenceId}
+          onClose={() => store.set({ sequenceId: null })}
+        />
       )}
       {viewedAssetId && (
         <Suspense>

@@ -5,6 +5,7 @@ import {
   setProjectItemDrag,
   type ProjectItemRef,
 } from '../kit/drag-data.ts'
+import { swallowNextClick } from '../kit/drag-session.ts'
 import { showDraggedItems } from './panel-state.ts'
 import type { ProjectItem } from './project-items.ts'
 
@@ -121,14 +122,4 @@ function scrollerAround(element: Element | null): HTMLElement | null {
     if (overflows && /auto|scroll/.test(overflowX + overflowY)) return each
   }
   return null
-}
-
-/** The end of a drag is no click. */
-export function swallowNextClick(): void {
-  const swallow = (event: Event) => {
-    event.stopPropagation()
-    event.preventDefault()
-  }
-  window.addEventListener('click', swallow, { capture: true, once: true })
-  setTimeout(() => window.removeEventListener('click', swallow, { capture: true }))
 }

@@ -8,7 +8,7 @@ import { ModalBackdrop } from '../kit/windows/modal-backdrop.tsx'
 import { DEFAULT_SEQUENCE_FPS } from '../../media/import/import-media.ts'
 import { answerSequenceChoice, SequenceQuestions, type PendingSequenceChoice } from './project-import.ts'
 import styles from './project-panel.module.css'
-import { SequenceRateField } from './sequence-settings-dialog.tsx'
+import { SequenceRateField } from './image-sequence-settings-dialog.tsx'
 
 /** Asks what numbered frames are to become. */
 export function SequenceImportDialog() {

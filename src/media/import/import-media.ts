@@ -10,7 +10,7 @@ import { flattenPsd, isPsdFile } from '../psd/psd-file.ts'
 import { convertAnimatedImage } from './animated-image.ts'
 import { mediaKindOfFile } from './media-kind.ts'
 import { probeMediaFile, type MediaProbe } from './media-probe.ts'
-import { isSvgFile, withSvgSize } from './svg-size.ts'
+import { isSvgFile, normalizeSvgFile } from './svg-size.ts'
 
 export const DEFAULT_SEQUENCE_FPS = 30
 
@@ -108,7 +108,7 @@ function withoutUndefined<Value extends object>(record: Value): Value {
 /** What browsers can't show as it is, in a form that they can. */
 async function showableFile(file: File): Promise<File> {
   if (isPsdFile(file)) return flattenPsd(file)
-  return (isSvgFile(file) && (await withSvgSize(file))) || file
+  return (isSvgFile(file) && (await normalizeSvgFile(file))) || file
 }
 
 async function readMediaFile(given: File): Promise<ReadMedia | null> {

@@ -29,7 +29,7 @@ export const isSvgFile = ({ name, type }: { name: string; type: string }): boole
  * Drawings that only tell their proportions get the size of their view box, which browsers would make up otherwise.
  * Null when the file needs nothing, or can't be read.
  */
-export async function withSvgSize(file: File): Promise<File | null> {
+export async function normalizeSvgFile(file: File): Promise<File | null> {
   const drawing = new DOMParser().parseFromString(await file.text(), SVG_MIME)
   const root = drawing.documentElement
   if (root.localName !== 'svg' || drawing.querySelector('parsererror')) return null

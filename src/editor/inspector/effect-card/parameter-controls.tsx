@@ -16,7 +16,7 @@ import { runInUndoBatch } from '../../state/undo-history.ts'
 import { useLayerChoices } from '../../properties/rows/layer-choices.tsx'
 import { panelTime } from '../../properties/rows/panel-time.ts'
 import { RowLine } from '../../properties/rows/row-line.tsx'
-import { GradientParameter } from './gradient-parameter.tsx'
+import { GradientStopsRow } from './gradient-stops-row.tsx'
 import { LutFileStatus } from './lut-file.tsx'
 import { ParameterRow, paramPath, type ParameterProps } from './parameter-row.tsx'
 import styles from './parameter-controls.module.css'
@@ -38,7 +38,7 @@ const CONTROLS_BY_TYPE: Readonly<Partial<Record<EffectParamType, ParameterContro
   layer: LayerParameter,
   mask: MaskParameter,
   text: TextParameter,
-  gradient: GradientParameter,
+  gradient: GradientStopsRow,
   // Plain:
   curve: CurveSize,
   freqBand: FrequencyBand,

@@ -9,7 +9,7 @@ import { SourceTextRow } from '../layer-kinds/source-text-row.tsx'
 import { CheckmarkBox } from '../../properties/rows/checkmark-box.tsx'
 import { useSearchMatch } from '../../properties/rows/property-search.ts'
 import { RowLine } from '../../properties/rows/row-line.tsx'
-import { TEXT_SEARCH_LABELS, TextStyleSections } from '../text/text-sections.tsx'
+import { TEXT_SEARCH_LABELS, TextFontSection } from '../text/text-sections.tsx'
 
 interface SpecialRowsProps {
   layerId: string
@@ -29,7 +29,7 @@ export const SPECIAL_ROWS = {
   scaleToFit: { Rows: ScaleToFitRow, labels: ['Scale to Fit'] },
   shapeSources: { Rows: ShapeSourceList, labels: ['Layers', 'Sources'] },
   sourceText: { Rows: SourceTextRow, labels: ['Source Text'] },
-  textStyle: { Rows: TextStyleSections, labels: TEXT_SEARCH_LABELS },
+  textStyle: { Rows: TextFontSection, labels: TEXT_SEARCH_LABELS },
 } satisfies Record<string, SpecialRows>
 
 export type SpecialRowsName = keyof typeof SPECIAL_ROWS

@@ -44,7 +44,7 @@ function keepFocus(event: MouseEvent) {
 }
 
 /** How a text looks: its font, its colours and how it is aligned. */
-export function TextStyleSections({ layerId }: { layerId: string }) {
+export function TextFontSection({ layerId }: { layerId: string }) {
   const font = useExpansion(`layer:${layerId}:text:font`)
   const paints = useExpansion(`layer:${layerId}:text:fill-stroke`, false)
   const paragraph = useExpansion(sectionKey(layerId, 'text:paragraph'), false)

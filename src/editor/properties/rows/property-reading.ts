@@ -127,12 +127,3 @@ export function usePropertyReading(layerId: string, path: string, mayAnimate = t
   }, [canFollowSound])
   return reading
 }
-
-/** The value that a row shows for a property, through its modifiers; undefined when the layer has no such property. */
-export function useDisplayedPropertyValue(
-  layerId: string,
-  path: string,
-  appliesModifiers = true,
-): PropertyValue | undefined {
-  return usePropertyReading(layerId, path, appliesModifiers)?.displayedValue
-}

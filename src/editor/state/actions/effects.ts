@@ -1,8 +1,10 @@
 import { generateId } from '../../../base/ids.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
-import { migratePseudoControls } from '../../../document/effects/pseudo-effects.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { initialParamState, migratePseudoControls, PSEUDO_EFFECT_ID } from '../../../document/effects/pseudo-effects.ts'
 import { syncPseudoVector3DParams } from '../../../document/geometry/pseudo-points-3d.ts'
 import { remapPointParamsBetweenLayers } from '../../../document/geometry/point-spaces.ts'
+import { makeHoldOnly } from '../../../document/records/discrete-properties.ts'
 import { isVariableAxisParamId, TEXT_ANIMATOR_EFFECT_IDS } from '../../../document/records/font-axis-params.ts'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
@@ -21,6 +23,7 @@ import {
   sortEffectsByCategory,
 } from '../layers/effect-order.ts'
 import { mapCopiedEffectReferences } from '../layers/layer-references.ts'
+import { uniqueName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
 import { centreEffectParams } from '../properties/default-values.ts'
 import { pastePinnedGroup } from '../properties/pinned-groups.ts'
@@ -134,15 +137,41 @@ function pasteEffects(layerIds: readonly string[]) {
   })
 }
 
+/** Presets don't say which parameters step, and one of an earlier version may lack some. */
+function completePresetEffect(saved: EffectInstance): EffectInstance {
+  const effect = copyRecord(saved)
+  if (effect.pseudoParams) effect.pseudoParams = migratePseudoControls(effect.pseudoParams)
+  for (const param of getEffectDefinition(effect)?.params ?? []) {
+    const initial = initialParamState(param)
+    const property = (effect.params[param.id] ??= initial)
+    if (initial.holdOnly) makeHoldOnly(property)
+  }
+  return effect
+}
+
+/** Formulas find a pseudo effect by its name, which it therefore keeps. */
+function restorePseudoNames(layer: Layer, sources: readonly EffectInstance[], newIds: ReadonlyMap<string, string>) {
+  for (const { id, effectId, name } of sources) {
+    const copy = layer.effects.find((effect) => effect.id === newIds.get(id))
+    if (!copy || !name || effectId !== PSEUDO_EFFECT_ID) continue
+    const others = layer.effects.filter((effect) => effect.id !== copy.id)
+    copy.name = uniqueName(
+      name,
+      others.map((effect) => effect.name ?? EffectRegistry.get(effect.effectId)?.name ?? ''),
+    )
+  }
+}
+
 function applyEffectPreset(layerIds: readonly string[], effects: readonly EffectInstance[]) {
-  const sources = effects.map((effect) =>
-    effect.pseudoParams ? { ...effect, pseudoParams: migratePseudoControls(effect.pseudoParams) } : effect,
-  )
+  const sources = effects.map(completePresetEffect)
   changeDocument((draft) => {
     const added: string[] = []
     for (const layerId of new Set(layerIds)) {
       const layer = findActiveLayer(draft.project, layerId)
-      if (layer) added.push(...addCopies(draft, layer, sources, null).values())
+      if (!layer) continue
+      const newIds = addCopies(draft, layer, sources, null)
+      restorePseudoNames(layer, sources, newIds)
+      added.push(...newIds.values())
     }
     if (added.length > 0) draft.selectedEffectIds = added
   })

@@ -13,7 +13,7 @@ const BLACK_TO_WHITE: Gradient = [
 ]
 
 /** A gradient with its stops on a ramp; the paint editor, while it is open, shows the selected one. */
-export function GradientParameter(props: ParameterProps) {
+export function GradientStopsRow(props: ParameterProps) {
   const { layerId, param, disabled } = props
   const [selected, setSelected] = useState(0)
   const path = paramPath(props)

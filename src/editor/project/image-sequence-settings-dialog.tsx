@@ -17,7 +17,7 @@ interface SequenceSettingsProps {
 }
 
 /** The name and frame rate of an image sequence. */
-export function SequenceSettingsDialog({ assetId, onClose }: SequenceSettingsProps) {
+export function ImageSequenceSettingsDialog({ assetId, onClose }: SequenceSettingsProps) {
   const asset = useEditor(({ project }) => project.assets.find(({ id }) => id === assetId))
   const sequence = asset?.sequence
   useEffect(() => {

@@ -1,9 +1,16 @@
 import type { DrawableSource, VideoSourceManager } from '../engine/video-source-types.ts'
 import { textureBytes } from '../gpu/gpu-footprint.ts'
 import { createLinearTexture } from '../gpu/render-target.ts'
-import { sourceSize, uploadFloatTexture, uploadImageTexture, isOpaqueFrame } from '../gpu/texture-uploads.ts'
+import {
+  sourceSize,
+  uploadFloatTexture,
+  uploadImageTexture,
+  isOpaqueFrame,
+  uploadByteTexture,
+} from '../gpu/texture-uploads.ts'
 import { forgetMipmaps } from '../gpu/texture-filter.ts'
 import type { MediaTexture } from '../raster/raster-types.ts'
+import type { FramePixels } from './frame-pixels.ts'
 
 interface Picture extends MediaTexture {
   texels: MediaTexture['texels']
@@ -51,7 +58,7 @@ export class FootageTextures {
   add(
     assetId: string,
     position: string | null,
-    frame: DrawableSource | null,
+    frame: DrawableSource | FramePixels | null,
     sources: VideoSourceManager,
   ): MediaTexture {
     const stamp = sources.frameStampOf(assetId)
@@ -91,15 +98,16 @@ export class FootageTextures {
     return picture
   }
 
-  #fill(picture: Picture, frame: DrawableSource | null, sources: VideoSourceManager) {
+  #fill(picture: Picture, frame: DrawableSource | FramePixels | null, sources: VideoSourceManager) {
     const gl = this.#gl
     const float = sources.hdrFrameOf(picture.assetId)
     if (float) uploadFloatTexture(gl, picture.texture, float.width, float.height, float.data)
+    else if (frame && 'data' in frame) uploadByteTexture(gl, picture.texture, frame)
     else if (frame) uploadImageTexture(gl, picture.texture, frame)
     forgetMipmaps(picture.texture)
-    const size = float ?? (frame ? sourceSize(frame) : { width: 0, height: 0 })
+    const size = float ?? (frame && ('data' in frame ? frame : sourceSize(frame))) ?? { width: 0, height: 0 }
     picture.texels = { width: size.width, height: size.height }
-    picture.isOpaque = !float && frame !== null && isOpaqueFrame(frame)
+    picture.isOpaque = !float && frame !== null && ('data' in frame || isOpaqueFrame(frame))
     picture.bytes = textureBytes(size.width, size.height, float ? 16 : 4, true)
   }
 

@@ -10,6 +10,7 @@ import type { Loadable, MediaTexture } from '../raster/raster-types.ts'
 import { planVideoSeeks } from './video-seeks.ts'
 import { type FootageRequest, footageRequests } from './footage-requests.ts'
 import { FootageTextures } from './footage-textures.ts'
+import { FrameConverter, type FramePixels } from './frame-pixels.ts'
 
 export function createVideoFrames(engine: EngineContext): VideoFrames {
   return new DecodedVideoFrames(engine)
@@ -25,12 +26,14 @@ class DecodedVideoFrames implements VideoFrames {
   readonly #engine: EngineContext
   readonly #sources = new LazyVideoSourceManager()
   readonly #textures: FootageTextures
+  readonly #converter: FrameConverter
   /** By layer id. */
   #shown = new Map<string, ShownPicture[]>()
 
   constructor(engine: EngineContext) {
     this.#engine = engine
     this.#textures = new FootageTextures(engine.gl)
+    this.#converter = new FrameConverter(engine.gl)
   }
 
   async seek(
@@ -100,16 +103,18 @@ class DecodedVideoFrames implements VideoFrames {
       if (!picture) {
         const seek = this.#sources.seekExact(asset.id, asset.objectUrl, mediaTime, asset.sequence, flow)
         const frame = await abortableWait(seek, signal)
+        const pixels = await this.#converter.convert(frame)
         signal?.throwIfAborted()
         if (!isCurrent()) return
-        picture = this.#upload(request, frame)
+        picture = this.#upload(request, pixels ?? frame)
+        this.#converter.giveBack(pixels)
       }
       for (const { layerId, time } of uses) this.#show(layerId, { time, picture })
     }
   }
 
   /** Null for a film that has no such picture and never will. */
-  #upload({ asset, position }: FootageRequest, frame: DrawableSource | null): Loadable<MediaTexture> {
+  #upload({ asset, position }: FootageRequest, frame: DrawableSource | FramePixels | null): Loadable<MediaTexture> {
     const sources = this.#sources
     const isIncomplete = sources.isFrameIncomplete(asset.id)
     if (isIncomplete) this.#engine.frameIncomplete = true

@@ -40,6 +40,17 @@ export function uploadAlphaTexture(gl: WebGL2RenderingContext, texture: WebGLTex
   gl.texImage2D(gl.TEXTURE_2D, 0, gl.ALPHA, gl.ALPHA, gl.UNSIGNED_BYTE, canvas)
 }
 
+/** Fills the texture with RGBA bytes as they are. */
+export function uploadByteTexture(
+  gl: WebGL2RenderingContext,
+  texture: WebGLTexture,
+  { width, height, data }: { width: number; height: number; data: Uint8Array },
+): void {
+  accountAllocation(gl, data.length, false)
+  gl.bindTexture(gl.TEXTURE_2D, texture)
+  gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, width, height, 0, gl.RGBA, gl.UNSIGNED_BYTE, data)
+}
+
 /** Fills the texture with 32-bit floats, RGBA. */
 export function uploadFloatTexture(
   gl: WebGL2RenderingContext,

@@ -22,9 +22,11 @@ export function ColorEffectFailure({ layerId, fxId }: { layerId: string; fxId: s
     }
   }, [effect, colorManagement, lutFiles])
   if (!reason) return null
+  // The library goes on to list what each of its readers found.
+  const [firstSentence] = reason.split(/(?<=\.)\s/)
   return (
-    <p role="alert" className={styles.failure}>
-      This effect is left out of the picture. {reason}
+    <p role="alert" className={styles.failure} title={reason}>
+      This effect is left out of the picture. {firstSentence}
     </p>
   )
 }

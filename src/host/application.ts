@@ -13,6 +13,7 @@ import { registerProjectChannels } from './files/project-channels.ts'
 import { registerRenderChannels } from './files/render-channels.ts'
 import { registerGpuMemoryChannel } from './gpu-memory.ts'
 import type { HostServices } from './host-services.ts'
+import { registerMcpIpc } from './mcp/mcp-channels.ts'
 import { registerOpticalFlowIpc } from './optical-flow/flow-channels.ts'
 import { ChromiumPlatform } from './platform/chromium/chromium-platform.ts'
 import { EditorSession } from './session/editor-session.ts'
@@ -82,6 +83,7 @@ function registerServices(services: HostServices) {
   registerFontChannels(services)
   registerGpuMemoryChannel(services)
   registerOpticalFlowIpc(services)
+  registerMcpIpc(services)
   startDiscordPresence(services)
   registerDiagnosticsChannels(services)
 }

@@ -19,7 +19,7 @@ export class AccessGuard {
 
   /** The header that hands the secret over, or null when the ticket isn't the one given out. */
   redeem(ticket: string, isReusable: boolean): string | null {
-    if (!this.ticket || !isSame(Buffer.from(ticket), Buffer.from(this.ticket))) return null
+    if (!this.ticket || !isSameSecret(Buffer.from(ticket), Buffer.from(this.ticket))) return null
     if (!isReusable) this.ticket = ''
     return `${COOKIE}=${this.secret.toString('base64url')}; Path=/; HttpOnly; SameSite=Strict`
   }
@@ -30,10 +30,11 @@ export class AccessGuard {
     if (headers.origin !== undefined && headers.origin !== origin) return false
     const prefix = `${COOKIE}=`
     const given = headers.cookie?.split('; ').find((cookie) => cookie.startsWith(prefix))
-    return given !== undefined && isSame(Buffer.from(given.slice(prefix.length), 'base64url'), this.secret)
+    return given !== undefined && isSameSecret(Buffer.from(given.slice(prefix.length), 'base64url'), this.secret)
   }
 }
 
-function isSame(given: Buffer, expected: Buffer): boolean {
+/** Takes as long wherever the two differ. */
+export function isSameSecret(given: Buffer, expected: Buffer): boolean {
   return given.length === expected.length && timingSafeEqual(given, expected)
 }

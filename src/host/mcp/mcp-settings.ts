@@ -1,0 +1,69 @@
+import { randomBytes } from 'node:crypto'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { isPlainObject } from '../../base/is-plain-object.ts'
+import { errorCode } from '../files/busy-retry.ts'
+
+export interface McpSettings {
+  readonly enabled: boolean
+  readonly readOnly: boolean
+  readonly port: number
+  readonly token: string
+}
+
+const DEFAULT_PORT = 7420
+const TOKEN_FORM = /^[\w-]{43,128}$/
+
+export function randomToken(): string {
+  return randomBytes(32).toString('base64url')
+}
+
+export function isValidPort(port: unknown): port is number {
+  return typeof port === 'number' && Number.isInteger(port) && port >= 1024 && port <= 65_535
+}
+
+/** In doubt the server is off and read-only. */
+export function sanitizeSettings(raw: unknown, makeToken: () => string): McpSettings {
+  const { enabled, readOnly, port, token } = isPlainObject(raw) ? raw : {}
+  const hasToken = typeof token === 'string' && TOKEN_FORM.test(token)
+  return {
+    enabled: enabled === true && hasToken,
+    readOnly: readOnly !== false,
+    port: isValidPort(port) ? port : DEFAULT_PORT,
+    token: hasToken ? token : makeToken(),
+  }
+}
+
+/** A file that is there but can't be read is not replaced: its token may be in use. */
+async function readStored(filePath: string): Promise<Record<string, unknown>> {
+  try {
+    const stored: unknown = JSON.parse(await readFile(filePath, 'utf8'))
+    return isPlainObject(stored) ? stored : {}
+  } catch (error) {
+    if (error instanceof SyntaxError || ['ENOENT', 'ENOTDIR'].includes(errorCode(error))) return {}
+    throw new Error(`Could not read the MCP settings (${errorCode(error)}).`, { cause: error })
+  }
+}
+
+/** A token that had to be made is stored at once, so that it is the same at the next start. */
+export async function loadSettings(filePath: string): Promise<McpSettings> {
+  const stored = await readStored(filePath)
+  const settings = sanitizeSettings(stored, randomToken)
+  const isStored = settings.token === stored['token'] && settings.readOnly === stored['readOnly']
+  if (!isStored) await persistSettings(filePath, settings)
+  return settings
+}
+
+/** Unlike other files, it never keeps the rights of the one that it replaces: only its owner may read the token. */
+export async function persistSettings(filePath: string, { enabled, readOnly, port, token }: McpSettings) {
+  const temporary = `${filePath}.${randomBytes(12).toString('hex')}.tmp`
+  try {
+    await mkdir(path.dirname(filePath), { recursive: true, mode: 0o700 })
+    await writeFile(temporary, JSON.stringify({ enabled, readOnly, port, token }), { flag: 'wx', mode: 0o600 })
+    await rename(temporary, filePath)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    const message = "Could not securely save MCP settings. Check that the app's data folder is writable."
+    throw new Error(message, { cause: error })
+  }
+}

@@ -4,9 +4,11 @@ import type { Asset } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { videoTrackers } from '../../../document/records/property-paths.ts'
 import { createTestFilm } from '../../../media/testing/test-film.ts'
-import { centerOf, mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { distance } from '../../../tracking/points/tracker-motion.ts'
+import { centerOf, mount, mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
 import { changeDocumentWithoutUndo } from '../../state/document-commit.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { LABEL_COLOR_BY_NAME } from '../../state/label-colors.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { TrackingWindowHost } from '../tracking-window-host.tsx'
 
@@ -113,6 +115,44 @@ it('moves within the frames that the layer shows, and plays unless the play key 
   expect(named('Track forward from')).toBeDisabled()
 })
 
+it('zooms around the pointer with the wheel, and by dragging with Ctrl and the middle button', async () => {
+  await open([60])
+  await showAtFullSize()
+  const percent = () => parseInt(named('Preview zoom level').textContent)
+  const middle = centerOf(named('Video frame with tracker controls'))
+  await mouse.moveTo({ x: middle.x - 140, y: middle.y })
+  await mouse.wheel(0, -500)
+  await expect.poll(percent).toBeGreaterThan(150)
+  await mouse.press()
+  await mouse.release()
+  expect(selected()).toEqual(['Tracker 1'])
+  await showAtFullSize()
+  await mouse.moveTo(middle)
+  await mouse.press('middle', 1, 'Control')
+  await mouse.moveBy(-150, 0, 'Control')
+  await mouse.release()
+  await expect.poll(percent).toBe(50)
+})
+
+it('colours all selected trackers by one tag, and resizes its panes', async () => {
+  await open([60, 200])
+  await command('a')
+  await mouse.click(named('Color tag for Tracker 2'))
+  await mouse.click(named('Label color Red'))
+  expect(trackers().map(({ color }) => color)).toEqual([LABEL_COLOR_BY_NAME.Red, LABEL_COLOR_BY_NAME.Red])
+  for (const separator of [named('Resize tracker details'), named('Resize tracker panel')]) {
+    const before = centerOf(separator)
+    await mouse.moveTo(separator)
+    await mouse.press()
+    await mouse.moveBy(30, 30)
+    await mouse.release()
+    await redrawn()
+    expect(distance(centerOf(separator), before)).toBeCloseTo(30, 0)
+    await userEvent.dblClick(separator)
+    expect(centerOf(separator)).toEqual(before)
+  }
+})
+
 it('stops a pass with Escape, also while trackers are selected', async () => {
   await open([200])
   actions.updateTracker('video', trackers()[0]!.id, { quality: 'high', trackSize: 200, searchSize: { x: 600, y: 600 } })
@@ -126,6 +166,11 @@ it('stops a pass with Escape, also while trackers are selected', async () => {
 it('tells why blank footage has no camera, and stores none', async () => {
   await open([])
   await withText('3D Tracking').click()
+  await mouse.click(named('Focal length mode'))
+  await withText('Manual').click()
+  await mouse.click(named('Focal length in millimetres'))
+  await userEvent.keyboard('36{Enter}')
+  await expect.element(withText('53.1°')).toBeVisible()
   const { project } = editorStore.getState()
   await withText('Analyze').click()
   await expect.element(page.getByRole('alert')).toBeVisible()

@@ -245,16 +245,6 @@ class LinkedMotion implements Motion {
   }
 }
 
-/** When the keys of a property, and of what the given links follow, are reached, and its value at other times. */
-export function keyTimesWithLinks(
-  property: AnimatedProperty,
-  modifiers: readonly Modifier[],
-  links: readonly ParentModifier[],
-  context: EvaluationContext = defaultEvaluationContext,
-): Motion & { readonly keyTimes: readonly number[] } {
-  return new LinkedMotion(property, modifiers, links, context)
-}
-
 /** The motion before the modifier in hand; when it has no keys, that of all links, also later ones. */
 function motionBeneath(
   property: AnimatedProperty,

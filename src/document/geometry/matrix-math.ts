@@ -10,10 +10,6 @@ const SMALLEST_LENGTH = 1e-9
 
 export const IDENTITY_MAT4: Mat4 = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]
 
-export function identityMat4(): Mat4 {
-  return IDENTITY_MAT4
-}
-
 export function translationMat4(x: number, y: number, z: number): Mat4 {
   return [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1]
 }

@@ -94,18 +94,6 @@ export function vertexAtIndex(path: PathValue, index: number): PathVertex | null
   return slot?.arr[slot.i] ?? null
 }
 
-/** Every segment by the flat indexes of its two vertices. */
-export function pathSegments(path: PathValue): { a: number; b: number }[] {
-  const segments: { a: number; b: number }[] = []
-  let offset = 0
-  for (const contour of listContours(path)) {
-    const count = contour.vertices.length
-    for (let i = 0; i < segmentCount(contour); i++) segments.push({ a: offset + i, b: offset + ((i + 1) % count) })
-    offset += count
-  }
-  return segments
-}
-
 export function mapPathVertices(
   path: PathValue,
   mapping: (vertex: PathVertex, index: number) => PathVertex,

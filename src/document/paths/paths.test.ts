@@ -8,7 +8,6 @@ import {
   listContours,
   locateVertex,
   mapPathVertices,
-  pathSegments,
   pathsShareTopology,
   rebuildPath,
   segmentAtIndex,
@@ -46,12 +45,6 @@ describe('path numbering', () => {
       { contour: 1, local: 2 },
       { contour: 2, local: 0 },
       null,
-    ])
-    expect(pathSegments(path)).toEqual([
-      { a: 1, b: 2 },
-      { a: 2, b: 3 },
-      { a: 3, b: 1 },
-      { a: 4, b: 5 },
     ])
   })
 

@@ -63,10 +63,6 @@ export function isBornAdjustment(layer: Layer): boolean {
   return layer.bornAdjustment ?? layer.adjustment ?? false
 }
 
-export function isSingleInstanceModifierKind(kind: ModifierKind): boolean {
-  return kind === 'wiggle' || kind === 'time' || kind === 'parent' || kind === 'formula'
-}
-
 /** Of these kinds, a property carries at most one in all. */
 export function isExclusiveModifierKind(kind: ModifierKind): boolean {
   return kind === 'loop' || kind === 'bounce' || kind === 'overshoot' || kind === 'audio'

@@ -157,6 +157,10 @@ interface OutputFrame {
  */
 type WriteFrame = (frame: OutputFrame, earlier: Promise<void>) => Promise<void>
 
+/** Each report paints the dialog anew, on the GPU that the render needs. */
+const REPORT_MS = 200
+const FEWEST_REPORTS = 10
+
 /** Draws every output frame in turn, and tells of it. The end of the range is never drawn: no layer is there. */
 async function drawFrames(run: Run, frames: ExportFrames, write: WriteFrame) {
   const { job, report } = run
@@ -164,6 +168,7 @@ async function drawFrames(run: Run, frames: ExportFrames, write: WriteFrame) {
   const count = outputFrameCount(job.range, job.fps)
   const lastFrame = Math.ceil(end * job.comp.fps - 1e-6) - 1
   let writing = Promise.resolve()
+  let reportedAt = 0
   for (let index = 0; index < count; index++) {
     run.signal.throwIfAborted()
     const timestamp = index / job.fps
@@ -174,8 +179,11 @@ async function drawFrames(run: Run, frames: ExportFrames, write: WriteFrame) {
     // Told below, to the frame after the next.
     writing.catch(() => {})
     await earlier
-    run.step(index + 1)
-    report.status(`Rendering frame ${index + 1} of ${count}`)
+    if (index % Math.ceil(count / FEWEST_REPORTS) === 0 || performance.now() - reportedAt >= REPORT_MS) {
+      reportedAt = performance.now()
+      run.step(index + 1)
+      report.status(`Rendering frame ${index + 1} of ${count}`)
+    }
     await nextTask()
   }
   await writing

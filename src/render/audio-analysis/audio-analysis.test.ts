@@ -6,7 +6,6 @@ import {
   audioWaveformPeaks,
   averagedBandLevel,
   averagingOffsets,
-  bandLevelAt,
   ensureAssetPcm,
   forgetAudioAnalysis,
   isBandReady,
@@ -85,12 +84,12 @@ describe('analyses of assets', () => {
 
   it('read as silence until they are there, and are made once', async () => {
     setAudioDecoder(decoder)
-    expect(bandLevelAt('a', 'blob:1', 100, 200, 0.5)).toBe(0)
+    expect(averagedBandLevel('a', 'blob:1', 100, 200, 0.5, 0)).toBe(0)
     expect([isBandReady('a', 100, 200), averagedBandLevel('a', 'blob:1', 100.2, 200, 0.5, 0)]).toEqual([false, 0])
     await settled()
     expect(decoder).toHaveBeenCalledOnce()
     expect(isBandReady('a', 100, 200)).toBe(true)
-    expect([-1, 0.5, 9].map((time) => bandLevelAt('a', 'blob:1', 100, 200, time))).toEqual([0, 0.5, 1])
+    expect([-1, 0.5, 9].map((time) => averagedBandLevel('a', 'blob:1', 100, 200, time, 0))).toEqual([0, 0.5, 1])
     expect(averagedBandLevel('a', 'blob:1', 100, 200, 0.5, 0.2)).toBeCloseTo(0.5)
     expect(TaskList.get().tasks).toEqual([])
   })
@@ -101,7 +100,7 @@ describe('analyses of assets', () => {
     await settled()
     expect([audioSpectrumAt('a', 'blob:broken', 0), audioWaveformPeaks('a', 'blob:broken')]).toEqual([null, null])
     expect(audioSpectrumAt('b', undefined, 0)).toBeNull()
-    bandLevelAt('b', undefined, 1, 2, 0)
+    averagedBandLevel('b', undefined, 1, 2, 0, 0)
     expect(isBandReady('b', 1, 2)).toBe(true)
     await ensureAssetPcm('b', 'blob:found')
     expect(audioSpectrumAt('b', 'blob:found', 0.5)).toMatchObject({ binHz: RATE / 2048 })

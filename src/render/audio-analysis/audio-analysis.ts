@@ -139,18 +139,6 @@ function levelAt(envelope: Float32Array, mediaTime: number): number {
   return envelope[index]! + (envelope[index + 1]! - envelope[index]!) * (position - index)
 }
 
-/** How loud a band is, from 0 to 1; 0 until it has been analysed, which this starts. */
-export function bandLevelAt(
-  assetId: string,
-  url: string | undefined,
-  low: number,
-  high: number,
-  mediaTime: number,
-): number {
-  const envelope = envelopeOf(assetId, url, low, high)
-  return envelope ? levelAt(envelope, mediaTime) : 0
-}
-
 /** Times round 0 that stand for a window, both in seconds. */
 export function averagingOffsets(window: number, step: number): number[] {
   if (!(window > 0)) return [0]

@@ -1,37 +1,37 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { COVERAGE_GLSL, PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL, ALPHA_GLSL } from '../gpu/pass-glsl.ts'
+import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL, ALPHA_GLSL } from '../gpu/pass-glsl.ts'
 import { type Drawing, runDrawing, SHOWN_GLSL } from './drawing.ts'
 import { packSlots } from './pass-uniforms.ts'
+import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 
-/** What a texture holds, and how it is mapped. */
+/** What a texture holds. */
 interface ContentKind {
   /** Uploads are premultiplied and stay so until they are filtered. */
   isPremultiplied: boolean
   /** Linear light, to be shown with a gamma of 2.2. */
   isLinear: boolean
-  /** Stabilised footage: read through an affine, within the same borders. */
-  isMoved: boolean
 }
 
 const PREMULTIPLIED_GLSL = `vec4 contentAt(vec2 uv) {
   vec4 c = texture(uTex0, uv);
-  return c.a > 1e-5 ? vec4(c.rgb / c.a, c.a) : c;
+  return vec4(c.rgb * (1.0 / max(c.a, 1e-5)), c.a);
 }
 `
 const STRAIGHT_GLSL = `${SAMPLE_STRAIGHT_GLSL}
 vec4 contentAt(vec2 uv) { return sampleStraight(uTex0, uv * vec2(textureSize(uTex0, 0))); }
 `
 
-// uTex0 the content; 0 to 5 buffer to layer, 8, 9 the size that it covers, 24 to 29 where moved content is read.
-const texturedFrag = ({ isPremultiplied, isLinear, isMoved }: ContentKind) => `${PASS_HEAD_GLSL}
-${isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL}${TO_LOCAL_GLSL}${COVERAGE_GLSL}
+// uTex0 the content. 0 to 5 from the buffer to the layer's axes, counted in buffer pixels; 8, 9 half of the content's size
+// in these; 24 to 29 from the buffer to the texture.
+const texturedFrag = ({ isPremultiplied, isLinear }: ContentKind) => `${PASS_HEAD_GLSL}
+${isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL}${TO_LOCAL_GLSL}
 void main() {
-  vec2 local = toLocal(gl_FragCoord.xy);
-  float inside = coverage(local, U_SIZE.xy);
-  vec2 source = ${isMoved ? 'mat2(U_PARAMS1.xy, U_PARAMS1.zw) * local + U_PARAMS2.xy' : 'local'};
-  vec4 c = contentAt(clamp(source / U_SIZE.xy + 0.5, 0.0, 1.0));
+  vec2 share = clamp(min(U_SIZE.xy + 0.5 - abs(toLocal(gl_FragCoord.xy)), 2.0 * U_SIZE.xy), 0.0, 1.0);
+  float inside = share.x * share.y;
+  vec4 c = contentAt(mat2(U_PARAMS1.xy, U_PARAMS1.zw) * gl_FragCoord.xy + U_PARAMS2.xy);
   ${isLinear ? 'c.rgb = sign(c.rgb) * pow(abs(c.rgb), vec3(1.0 / 2.2));' : ''}
   outColor = inside > 1e-6 ? vec4(c.rgb, c.a * inside * ${SHOWN_GLSL}) : vec4(0.0);
 }
@@ -40,16 +40,30 @@ void main() {
 const sources = new Map<string, string>()
 
 /**
- * A picture over its rectangle on the layer. Slot 20 of the uniforms is 1 for premultiplied pictures, 21 for linear
- * light, and 30 for content that is read through the affine in 24 to 29.
+ * A picture over its rectangle on the layer, for the uniforms of `baseUniforms`. Their slot 20 is 1 for premultiplied
+ * pictures, 21 for linear light, and 30 for content that is read through the affine in 24 to 29, within the same borders.
  */
 export function texturedDrawing(texture: WebGLTexture, uniforms: PassUniforms, region: Rect | null): Drawing {
-  const [isPremultiplied, isLinear, isMoved] = [20, 21, 30].map((slot) => uniforms[slot]! > 0.5)
-  const kind = { isPremultiplied: isPremultiplied!, isLinear: isLinear!, isMoved: isMoved! }
-  const key = `textured${isPremultiplied ? '' : ':straight'}${isLinear ? ':linear' : ''}${isMoved ? ':moved' : ''}`
+  const kind = { isPremultiplied: uniforms[20]! > 0.5, isLinear: uniforms[21]! > 0.5 }
+  const key = `textured${kind.isPremultiplied ? '' : ':straight'}${kind.isLinear ? ':linear' : ''}`
   let source = sources.get(key)
   if (!source) sources.set(key, (source = texturedFrag(kind)))
-  return { key, source, uniforms, inputs: [texture], region }
+  return { key, source, uniforms: mappingSlots(uniforms), inputs: [texture], region }
+}
+
+/** What is the same for all pixels is worked out once. */
+function mappingSlots(uniforms: PassUniforms): PassUniforms {
+  const affineAt = (slot: number) => [...uniforms.subarray(slot, slot + 6)] as unknown as Affine2D
+  const toLayer = affineAt(0)
+  const [width, height] = [uniforms[8]!, uniforms[9]!]
+  const [a, b, c, d] = toLayer
+  const pixel = { x: Math.max(1e-6, Math.hypot(a, c)), y: Math.max(1e-6, Math.hypot(b, d)) }
+  const toSource = uniforms[30]! > 0.5 ? multiplyAffine2D(affineAt(24), toLayer) : toLayer
+  return packSlots({
+    0: multiplyAffine2D([1 / pixel.x, 0, 0, 1 / pixel.y, 0, 0], toLayer),
+    8: [width / pixel.x / 2, height / pixel.y / 2],
+    24: multiplyAffine2D([1 / width, 0, 0, 1 / height, 0.5, 0.5], toSource),
+  })
 }
 
 // uTex0 a picture whose texels fall on pixels; 20, 21 where its corner lies.

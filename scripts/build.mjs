@@ -38,12 +38,15 @@ export async function ensureBuild() {
 
 function stampOfSources() {
   const hash = createHash('sha1').update(process.version)
+  // Settings that are built into the page.
+  hash.update(JSON.stringify(Object.entries(process.env).filter(([name]) => name.startsWith('VITE_PROJECT_KEY'))))
+  const settings = readdirSync('.').filter((name) => name.startsWith('.env'))
   const sources = ['src', 'vendor', 'public', 'tools'].flatMap((name) =>
     readdirSync(name, { recursive: true, withFileTypes: true })
       .filter((entry) => entry.isFile() && !/\.(test|bench)\.tsx?$/.test(entry.name))
       .map((entry) => path.join(entry.parentPath, entry.name)),
   )
-  for (const file of [...sources.sort(), 'index.html', 'vite.config.ts', 'package-lock.json']) {
+  for (const file of [...sources.sort(), ...settings, 'index.html', 'vite.config.ts', 'package-lock.json']) {
     const { size, mtimeMs } = statSync(file)
     hash.update(`${file} ${size} ${mtimeMs}\n`)
   }
@@ -51,7 +54,8 @@ function stampOfSources() {
 }
 
 function removeOldBuilds(current) {
-  for (const name of readdirSync(folder)) {
+  // Helper programs have their places beside the builds.
+  for (const name of readdirSync(folder).filter((entry) => /^(app|unfinished)-/.test(entry))) {
     const build = path.join(folder, name)
     const age = Date.now() - (statSync(build, { throwIfNoEntry: false })?.mtimeMs ?? Date.now())
     if (build !== current && age > KEPT_MS) rmSync(build, { recursive: true, force: true })

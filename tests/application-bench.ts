@@ -1,23 +1,18 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright'
 
 const START_BUDGET_MS = 60_000
-/** Stands in for the program that shows file dialogs: notes its arguments, and prints the answer laid out for it. */
-const DIALOG_PROGRAM = `#!/bin/sh
-echo "$*" >> "$BENCH_FOLDER/dialogs"
-cat "$BENCH_FOLDER/dialog-answer" 2>/dev/null && rm "$BENCH_FOLDER/dialog-answer"
-`
 
 /**
  * Starts the real application (host, browser and editor) with a user folder of its own, and stands beside it as the
  * person who uses it. Close it after the test.
  */
 export class ApplicationBench {
-  /** For the files of the test; also the user's home. */
+  /** For the files of the test; the user folder lies in it too. */
   readonly folder = mkdtempSync(path.join(os.tmpdir(), 'quorvel-'))
   private browser: Browser | null = null
   private window: Page | null = null
@@ -25,10 +20,8 @@ export class ApplicationBench {
   private hostProcess: number | undefined
   private lastPort = ''
 
-  constructor() {
-    mkdirSync(path.join(this.folder, 'bin'))
-    writeFileSync(path.join(this.folder, 'bin/zenity'), DIALOG_PROGRAM, { mode: 0o755 })
-  }
+  /** Added to the application's environment. Tests fill the browser's own file picker, unless they take this away. */
+  readonly environment: NodeJS.ProcessEnv = { QUORVEL_BROWSER_PICKER: '1' }
 
   get userData() {
     return path.join(this.folder, 'config/Quorvel')
@@ -69,7 +62,24 @@ export class ApplicationBench {
 
   /** The next file dialog ends with this path; without one it's cancelled. */
   answerDialog(filePath: string) {
-    writeFileSync(path.join(this.folder, 'dialog-answer'), `${filePath}\n`)
+    writeFileSync(path.join(this.folder, 'answer--file-selection'), `${filePath}\n`)
+  }
+
+  /** The system's next question is answered with yes; otherwise with no. */
+  agreeToQuestion() {
+    writeFileSync(path.join(this.folder, 'answer--question'), '')
+  }
+
+  /** Dialogs stay open until the answered function is called. */
+  holdDialogs(): () => void {
+    writeFileSync(path.join(this.folder, 'dialog-hold'), '')
+    return () => rmSync(path.join(this.folder, 'dialog-hold'))
+  }
+
+  /** The arguments of each dialog that the system was asked for. */
+  get dialogs(): string[] {
+    const notes = path.join(this.folder, 'dialogs')
+    return existsSync(notes) ? readFileSync(notes, 'utf8').split('\n').slice(0, -1) : []
   }
 
   get log(): string {
@@ -122,9 +132,12 @@ export class ApplicationBench {
         ...process.env,
         INIT_CWD: this.folder,
         BENCH_FOLDER: this.folder,
+        QUORVEL_USER_FOLDER: this.userData,
+        // For what the browser keeps beside its profile.
         XDG_CONFIG_HOME: path.join(this.folder, 'config'),
-        PATH: `${path.join(this.folder, 'bin')}${path.delimiter}${process.env['PATH']}`,
+        QUORVEL_DIALOG_SCRIPT: path.resolve('tests/dialog-script.mjs'),
         QUORVEL_BROWSER_SWITCHES: switches.join(' '),
+        ...this.environment,
       },
     })
     this.hostProcess ??= child.pid

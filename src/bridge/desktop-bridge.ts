@@ -18,21 +18,12 @@ export interface SplashStatus {
   progress: number | null
 }
 
+/** The menus are the page's own: only the window sends commands. */
 export type MenuCommand =
-  | 'new'
-  | 'open'
-  | 'save'
-  | 'save-as'
-  | 'save-increment'
-  | 'undo'
-  | 'redo'
-  | 'cut'
-  | 'copy'
-  | 'paste'
-  | 'select-all'
-  | 'select-inverse'
-  /** The window was asked to close and the user's answer is needed; sent by the window, not by a menu. */
+  /** The window was asked to close and the user's answer is needed. */
   | 'close-request'
+  /** The application ends in a moment, unasked. The page stores its session, then confirms the close. */
+  | 'end-request'
 
 export type WindowControlAction = 'minimize' | 'maximize' | 'close'
 

@@ -94,8 +94,9 @@ function endOnSignals(session: EditorSession) {
     session.requestClose()
     process.once('SIGINT', () => void session.endNow())
   })
-  process.once('SIGTERM', () => void session.endNow())
-  process.once('SIGHUP', () => void session.endNow())
+  // They may come more than once: from the terminal, and from the program that started this one.
+  process.on('SIGTERM', () => void session.endNow())
+  process.on('SIGHUP', () => void session.endNow())
 }
 
 /** Serves the editor for a browser on this machine, without the host's services. */

@@ -1,6 +1,7 @@
 import { utimes } from 'node:fs'
 import path from 'node:path'
 import { runApplication, servePages } from './application.ts'
+import { showErrorBox } from './platform/chromium/message-boxes.ts'
 
 const pageRoot = path.resolve(import.meta.dirname, '../page')
 
@@ -19,7 +20,8 @@ export async function openEditor(args: readonly string[]) {
     await runApplication({ args, workingFolder: process.cwd() }, pageRoot)
     process.exit()
   } catch (error) {
-    console.error((error as Error).message)
+    // Started from a desktop's menu, there is no terminal to read it in.
+    await showErrorBox('Quorvel could not start', (error as Error).message)
     process.exit(1)
   }
 }

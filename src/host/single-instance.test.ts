@@ -35,3 +35,9 @@ it('takes over from an instance that was killed', async () => {
   expect(lock).not.toBeNull()
   locks.push(lock!)
 })
+
+// Nobody may add to this folder, not even the administrator.
+it.runIf(process.platform === 'linux')('ends with a sentence when the user folder takes nothing', async () => {
+  const starting = becomeOnlyInstance('/proc/self', { args: [], workingFolder: '/' }, () => {})
+  await expect(starting).rejects.toThrow('Quorvel cannot write to its folder /proc/self')
+})

@@ -4,6 +4,7 @@ import { connect, createServer, type Server } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { errorCode } from './files/busy-retry.ts'
 
 /** What a further start of the application was given. */
 export interface LaunchRequest {
@@ -21,20 +22,25 @@ const TAKEOVER_BUDGET_MS = 10_000
 
 /**
  * Makes this process the user's one instance and answers the lock. When another already runs, it's given the request, and
- * the answer is null.
+ * the answer is null. Fails with a sentence when the user folder can't be written.
  */
 export async function becomeOnlyInstance(
   userData: string,
   request: LaunchRequest,
   onFurtherLaunch: (request: LaunchRequest) => void,
 ): Promise<InstanceLock | null> {
-  mkdirSync(userData, { recursive: true })
   const address = lockAddress(userData)
-  for (;;) {
-    if (await handOver(address, request)) return null
-    const server = await takeOver(userData, address, onFurtherLaunch)
-    if (server) return { release: () => server.close() }
-    await wait(50)
+  try {
+    mkdirSync(userData, { recursive: true })
+    for (;;) {
+      if (await handOver(address, request)) return null
+      const server = await takeOver(userData, address, onFurtherLaunch)
+      if (server) return { release: () => server.close() }
+      await wait(50)
+    }
+  } catch (cause) {
+    const advice = 'Check that the disk has room and that you may write to this folder.'
+    throw new Error(`Quorvel cannot write to its folder ${userData} (${errorCode(cause)}). ${advice}`, { cause })
   }
 }
 
@@ -63,7 +69,8 @@ async function takeOver(userData: string, address: string, onFurtherLaunch: (req
   const turn = path.join(userData, 'instance.turn')
   try {
     mkdirSync(turn)
-  } catch {
+  } catch (error) {
+    if (errorCode(error) !== 'EEXIST') throw error
     const since = statSync(turn, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
     if (Date.now() - since > TAKEOVER_BUDGET_MS) rmSync(turn, { recursive: true, force: true })
     return null
@@ -101,8 +108,8 @@ function listen(address: string, onFurtherLaunch: (request: LaunchRequest) => vo
       if (text) onFurtherLaunch(JSON.parse(text) as LaunchRequest)
     })
   })
-  return new Promise((resolve) => {
-    server.once('error', () => resolve(null))
+  return new Promise((resolve, reject) => {
+    server.once('error', (error) => (errorCode(error) === 'EADDRINUSE' ? resolve(null) : reject(error)))
     server.listen(address, () => resolve(server))
   })
 }

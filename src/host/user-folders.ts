@@ -9,8 +9,13 @@ export interface UserFolders {
   readonly browserProfile: string
 }
 
-/** Where the application keeps its files, by the customs of the system. */
+/** Where the application keeps its files: all in QUORVEL_USER_FOLDER, or else by the customs of the system. */
 export function userFolders(browser: string, env = process.env, platform = process.platform): UserFolders {
+  const given = env['QUORVEL_USER_FOLDER']
+  if (given) {
+    const userData = path.resolve(given)
+    return { userData, logs: path.join(userData, 'logs'), browserProfile: path.join(userData, 'browser') }
+  }
   const home = os.homedir()
   const userData = path.join(settingsFolder(home, env, platform), APP_NAME)
   // A browser in a snap package may not enter hidden folders.

@@ -12,8 +12,8 @@ it('records calls, answers from its table and sends events until a listener is r
   const heard: string[] = []
   const remove = fake.bridge.onMenuCommand((command) => heard.push(command))
   fake.bridge.onMenuCommand((command) => heard.push(`second ${command}`))
-  fake.emit('onMenuCommand', 'save')
+  fake.emit('onMenuCommand', 'close-request')
   remove()
-  fake.emit('onMenuCommand', 'undo')
-  expect(heard).toEqual(['save', 'second save', 'second undo'])
+  fake.emit('onMenuCommand', 'end-request')
+  expect(heard).toEqual(['close-request', 'second close-request', 'second end-request'])
 })

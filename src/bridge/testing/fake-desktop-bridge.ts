@@ -18,7 +18,7 @@ export interface FakeDesktopBridge {
   readonly calls: readonly BridgeCall[]
   /** The arguments of each call of one member. */
   callsOf(member: keyof DesktopBridge): (readonly unknown[])[]
-  /** Sends an event, as the host would: `emit('onMenuCommand', 'save')`. */
+  /** Sends an event, as the host would: `emit('onMenuCommand', 'close-request')`. */
   emit<M extends EventMember>(member: M, payload: EventPayload<M>): void
 }
 

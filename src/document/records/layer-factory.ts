@@ -274,6 +274,10 @@ const NAME_OF_TYPE: Record<LayerType, string> = {
   camera: 'Camera',
 }
 
+export function isLayerType(name: unknown): name is LayerType {
+  return typeof name === 'string' && Object.hasOwn(NAME_OF_TYPE, name)
+}
+
 function defaultLayerName(type: LayerType, options: NewLayerOptions): string {
   if (type !== 'shape') return NAME_OF_TYPE[type]
   if (options.nullLayer) return 'Null'

@@ -1,17 +1,14 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { createMemoryKeyValueStore, keyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
+import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
 import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
 import type { DesktopBridge } from '../../bridge/desktop-bridge.ts'
-import type { Project } from '../../document/records/document-types.ts'
 import { createProject } from '../../document/records/layer-factory.ts'
 import { actions, openTestComp, testLayer } from '../state/testing/test-store.ts'
 import { editorStore } from '../state/editor-store.ts'
-import { startSessionAutosave } from '../services/session/session-autosave.ts'
 import { markStartupSettled } from '../services/session/boot-screen.ts'
 import { ConfirmStore } from '../services/feedback/confirm-store.ts'
 import { ErrorDialogStore } from '../services/feedback/error-dialog-store.ts'
 import { hasUnsavedChanges, SavedFileStore } from '../services/feedback/saved-file.ts'
-import { createSessionStore } from '../services/project-file/autosave.ts'
 import { encodeProjectFile } from '../services/project-file/project-payload.ts'
 import { askBeforeClosing, answerUnsavedChanges, CloseQuestion } from '../services/desktop/close-request.ts'
 import { invokeCommand } from './command-handlers.ts'
@@ -144,22 +141,6 @@ it('opens a file that the host delivers, and goes on saving to it', async () => 
   })
   expect(SavedFileStore.get().filePath).toBe('/films/a.qvel')
   ErrorDialogStore.dismiss()
-})
-
-it('stores the last change also when the editor ends right after it', async () => {
-  const end = startSessionAutosave()
-  actions.renameLayer('A', 'Last')
-  end()
-  const stored = async () => (await keyValueStore.get('quorvel-project')) as Project | undefined
-  await vi.waitFor(async () => expect((await stored())?.compositions[0]!.layers[0]!.name).toBe('Last'))
-})
-
-it('still has the last session after this one was written', async () => {
-  const { project } = editorStore.getState()
-  const [yesterday, today, tomorrow] = [createSessionStore(), createSessionStore(), createSessionStore()]
-  await yesterday.save({ ...project, name: 'yesterday' })
-  for (const name of ['morning', 'evening']) await today.save({ ...project, name })
-  expect([(await today.load())?.name, (await tomorrow.load())?.name]).toEqual(['yesterday', 'evening'])
 })
 
 it('asks before a file that is picked in a browser replaces unsaved work', async () => {

@@ -140,9 +140,10 @@ function jumpToNeighbour(times: readonly number[], isForward: boolean) {
   if (!comp) return
   const margin = 0.5 / comp.fps
   const present = now()
-  const nearest = isForward
-    ? Math.min(...times.filter((time) => time > present + margin))
-    : Math.max(...times.filter((time) => time < present - margin))
+  let nearest = isForward ? Infinity : -Infinity
+  for (const time of times) {
+    if (isForward ? time > present + margin && time < nearest : time < present - margin && time > nearest) nearest = time
+  }
   if (Number.isFinite(nearest)) actions().setTime(Math.min(Math.max(0, nearest), comp.duration))
 }
 

@@ -1,34 +1,14 @@
 import type { MenuCommand } from '../../bridge/desktop-bridge.ts'
 import { ExportJobs } from '../services/export-jobs.ts'
 import { editorStore } from '../state/editor-store.ts'
-import { invokeCommand } from './command-handlers.ts'
-import { selectAll } from './select-all.ts'
 import { defaultProjectFileName, hasUnsavedChanges, SavedFileStore } from '../services/feedback/saved-file.ts'
 import { askBeforeClosing } from '../services/desktop/close-request.ts'
 import { openDeliveredProject } from '../services/desktop/file-flows.ts'
-import { isTextEntryElement } from '../state/text-entry.ts'
-
-const isTyping = () => isTextEntryElement(document.activeElement)
+import { flushSessionAutosave } from '../services/session/session-autosave.ts'
 
 const MENU_COMMANDS: Readonly<Record<MenuCommand, () => void>> = {
-  new: () => invokeCommand('file.new'),
-  open: () => invokeCommand('file.open'),
-  save: () => invokeCommand('file.save'),
-  'save-as': () => invokeCommand('file.saveAs'),
-  'save-increment': () => invokeCommand('file.saveIncrement'),
-  undo: () => editorStore.getState().undo(),
-  redo: () => editorStore.getState().redo(),
-  cut: () => void document.execCommand('cut'),
-  copy: () => void document.execCommand('copy'),
-  paste: () => void document.execCommand('paste'),
-  'select-all': () => {
-    if (isTyping()) document.execCommand('selectAll')
-    else selectAll(false)
-  },
-  'select-inverse': () => {
-    if (!isTyping()) selectAll(true)
-  },
   'close-request': askBeforeClosing,
+  'end-request': () => void flushSessionAutosave().then(() => globalThis.quorvel?.confirmClose()),
 }
 
 /** Keeps host and page in step. Answers what ends it. */
@@ -36,7 +16,7 @@ export function startDesktopSync(): () => void {
   const bridge = globalThis.quorvel
   if (!bridge) return () => {}
   const endings = [
-    bridge.onMenuCommand((command) => MENU_COMMANDS[command]?.()),
+    bridge.onMenuCommand((command) => MENU_COMMANDS[command]()),
     bridge.onOpenProject((file) => void openDeliveredProject(file)),
     followDocument(),
     followRenders(),
@@ -71,9 +51,6 @@ function followDocument(): () => void {
 
 function followRenders(): () => void {
   const isRendering = () => ExportJobs.get().jobs.length > 0
-  const refuse = (event: BeforeUnloadEvent) => {
-    if (isRendering()) event.preventDefault()
-  }
   let told = isRendering()
   globalThis.quorvel?.setRendering(told)
   const stopListening = ExportJobs.subscribe(() => {
@@ -81,10 +58,8 @@ function followRenders(): () => void {
     told = isRendering()
     globalThis.quorvel?.setRendering(told)
   })
-  window.addEventListener('beforeunload', refuse)
   return () => {
     stopListening()
-    window.removeEventListener('beforeunload', refuse)
     globalThis.quorvel?.setRendering(false)
   }
 }

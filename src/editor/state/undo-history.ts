@@ -77,6 +77,10 @@ export function beginUndoBatch(): void {
   if (batchDepth === 1) isBatchRecorded = false
 }
 
+export function isUndoBatchOpen(): boolean {
+  return batchDepth > 0
+}
+
 export function endUndoBatch(): void {
   if (batchDepth === 0) return
   batchDepth--

@@ -4,6 +4,7 @@ import type { RenderOutputResult } from '../../bridge/desktop-bridge.ts'
 import type { EditorPage } from '../bridge/channel-registry.ts'
 import type { DiagnosticsLog } from '../diagnostics-log.ts'
 import { errorCode, retryWhileBusy } from './busy-retry.ts'
+import { existingDirectory } from './folder-tests.ts'
 import { longPath, safeBasename } from './output-names.ts'
 import { writeFileSafely } from './safe-write.ts'
 
@@ -42,7 +43,7 @@ export class RenderOutput {
       await retryWhileBusy(
         WRITE_ATTEMPTS,
         async () => {
-          await mkdir(longPath(dirPath), { recursive: true })
+          await ensureFolder(dirPath)
           await writeFileSafely(longPath(filePath), data, { isRender: true })
         },
         this.pause,
@@ -62,7 +63,7 @@ export class RenderOutput {
     if (this.taken.has(filePath)) return { ok: false, code: 'EBUSY' }
     this.taken.add(filePath)
     try {
-      await mkdir(longPath(dirPath), { recursive: true })
+      await ensureFolder(dirPath)
       const handle = await open(longPath(partialPath), 'w')
       const id = ++this.lastId
       this.streams.set(id, { handle, filePath, partialPath, pageId: page.id })
@@ -142,6 +143,11 @@ export class RenderOutput {
     const stream = this.streams.get(id)
     return stream?.pageId === page.id ? stream : undefined
   }
+}
+
+/** Windows refuses to make the root of a drive, although it is there. */
+async function ensureFolder(dirPath: string) {
+  if (!(await existingDirectory(dirPath))) await mkdir(longPath(dirPath), { recursive: true })
 }
 
 async function flushAndClose(handle: FileHandle) {

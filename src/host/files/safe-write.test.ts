@@ -50,11 +50,11 @@ it('ends with the last of several saves at once, whole', async () => {
 
 it('replaces the file behind a link and keeps its access rights', async () => {
   writeFileSync(inFolder('real.qvel'), 'earlier')
-  chmodSync(inFolder('real.qvel'), 0o640)
+  chmodSync(inFolder('real.qvel'), 0o664)
   symlinkSync('real.qvel', inFolder('link.qvel'))
   await writeFileSafely(inFolder('link.qvel'), Buffer.from('new'))
   expect(readFileSync(inFolder('real.qvel'), 'utf8')).toBe('new')
-  expect(statSync(inFolder('real.qvel')).mode & 0o777).toBe(0o640)
+  expect(statSync(inFolder('real.qvel')).mode & 0o777).toBe(0o664)
   expect(readdirSync(folder).sort()).toEqual(['link.qvel', 'real.qvel'])
 })
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { access, type FileHandle, chown, open, realpath, rename, rm, stat } from 'node:fs/promises'
-import { constants } from 'node:fs'
+import { constants, type Stats } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { errorCode, retryWhileBusy } from './busy-retry.ts'
@@ -59,18 +59,27 @@ async function replaceFile(target: string, contents: Uint8Array, { isRender }: W
   }
   try {
     try {
+      // The mode given to `open` has passed the umask. Some file systems have no modes.
+      if (existing) await file.chmod(existing.mode & 0o777).catch(() => {})
       await file.writeFile(contents)
       if (!isRender) await file.sync()
     } finally {
       await file.close()
     }
-    if (existing) await chown(sibling, existing.uid, existing.gid).catch(() => {})
+    if (existing) await keepOwners(sibling, existing)
     await (isRender ? rename(sibling, target) : retryWhileBusy(RENAME_ATTEMPTS, () => rename(sibling, target)))
   } catch (error) {
     await rm(sibling, { force: true }).catch(() => {})
     throw error
   }
   if (!isRender) await syncFolder(path.dirname(target))
+}
+
+/** Only an administrator may give a file away; a colleague can still keep it in its group. */
+async function keepOwners(filePath: string, { uid, gid }: Stats) {
+  await chown(filePath, uid, gid)
+    .catch(() => chown(filePath, -1, gid))
+    .catch(() => {})
 }
 
 /** One name for each file, machine and user, so that a leftover is replaced by the next save. */

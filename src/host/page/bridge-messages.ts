@@ -41,6 +41,7 @@ export interface PageFacts {
   /** GiB; null when unknown. */
   readonly systemRamGb: number | null
   readonly softwareRendering: boolean
+  readonly allowsDevTools: boolean
   readonly splashPath: string
   /** Global function of the page that takes each `HostMessage` as JSON. */
   readonly receiver: string

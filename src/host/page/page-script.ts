@@ -4,7 +4,7 @@ import { createDesktopBridge } from './create-desktop-bridge.ts'
 import { HostConnection } from './host-connection.ts'
 import { createZoomBridge } from './page-zoom.ts'
 import { PageFiles } from './page-files.ts'
-import { suppressBrowserHabits } from './browser-habits.ts'
+import { keepKeysFromBrowser } from './browser-keys.ts'
 
 // Runs in every frame of the window before the page's own scripts. Only the window's own page gets the bridge.
 const globals = globalThis as unknown as Record<string, unknown>
@@ -26,6 +26,7 @@ function install() {
   } else {
     installEditorBridge(connection, files)
   }
+  keepKeysFromBrowser(facts)
   connection.send({ kind: 'started' })
 }
 
@@ -42,7 +43,6 @@ function installEditorBridge(connection: HostConnection, files: PageFiles) {
   addEventListener('beforeunload', (event) => connection.isWorkAtStake && event.preventDefault())
   addEventListener('change', ({ target }) => target instanceof HTMLInputElement && learn(target.files), true)
   addEventListener('drop', ({ dataTransfer }) => learn(dataTransfer?.files), true)
-  suppressBrowserHabits()
 
   function learn(list: FileList | null | undefined) {
     if (list?.length) void files.learnPaths([...list])

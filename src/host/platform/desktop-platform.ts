@@ -45,6 +45,12 @@ export interface DesktopWindow {
   setZoom(factor: number): Promise<void>
   /** Browsers ask a page before closing it only once someone has used it; from here on this one counts as used. */
   countAsUsed(): void
+  /** Settles when the page has a moment for it: never while it hangs. */
+  ping(): Promise<void>
+  /** Breaks off the script that the page is running. */
+  interrupt(): Promise<void>
+  /** Enlarges the window where it was made smaller than the editor needs. */
+  keepSmallestSize(): Promise<void>
   /** Ends window and browser, whatever the page says. */
   close(): Promise<void>
 }
@@ -56,13 +62,26 @@ export interface FileDialog {
   readonly filter?: { readonly name: string; readonly extension: string }
 }
 
-/** The desktop as the host sees it. Dialogs answer null when they are cancelled. */
+export interface Question {
+  readonly title: string
+  readonly message: string
+  /** Labels of the two answers. */
+  readonly yes: string
+  readonly no: string
+}
+
+/**
+ * The desktop as the host sees it. File dialogs answer null when they are cancelled, and when another is open; the editor
+ * takes no input meanwhile.
+ */
 export interface DesktopPlatform {
   openWindow(options: WindowOptions): Promise<DesktopWindow>
   chooseFile(dialog: FileDialog): Promise<string | null>
   chooseSavePath(dialog: FileDialog): Promise<string | null>
   chooseFolder(dialog: FileDialog): Promise<string | null>
   showError(title: string, message: string): Promise<void>
+  /** True when the user agrees. The signal takes the question back. */
+  ask(question: Question, signal: AbortSignal): Promise<boolean>
   /** Opens a file with its application. False when the system has none for it. */
   openPath(filePath: string): Promise<boolean>
   showInFolder(filePath: string): Promise<void>

@@ -12,17 +12,22 @@ import {
 } from '../launch-arguments.ts'
 import type { DesktopWindow, WindowListener } from '../platform/desktop-platform.ts'
 import type { LaunchRequest } from '../single-instance.ts'
+import { HangWatch } from './hang-watch.ts'
 import { openEditorWindow, SPLASH_PATH, type SessionServices } from './open-editor-window.ts'
 import { ProjectDelivery } from './project-delivery.ts'
 
 const STOPPED_PATH = '/src/host/splash/stopped.html'
 const SPLASH_WAIT_MS = 500
 const LAUNCH_NET_MS = 30_000
+/** For the page to store its session when the application must end. */
+const LAST_WRITE_BUDGET_MS = 5000
+/** A window that has kept its size for so long is no longer being dragged. */
+const RESIZE_REST_MS = 400
 
 type Pending = { readonly project: string } | 'software'
 
 /** State of one editor page, as the page reports it. */
-const freshPage = { isReady: false, hasBooted: false, isDirty: false, isRendering: false, mayClose: false }
+const freshPage = { isReady: false, isDirty: false, isRendering: false, mayClose: false }
 
 /**
  * The application's window from splash to close. Another project, and the change to software rendering, are never put
@@ -47,12 +52,15 @@ export class EditorSession implements WindowListener {
   private status: SplashStatus = { label: 'Starting Up', progress: null }
   private splashLoaded: () => void = () => {}
   private launchNet: NodeJS.Timeout | undefined
+  private resizeRest: NodeJS.Timeout | undefined
+  private lastWrite: NodeJS.Timeout | undefined
+  private hangWatch: HangWatch | null = null
   private readonly services: SessionServices
 
   constructor(services: SessionServices) {
     this.services = services
     services.link.onPageStarted = () => void (this.page = { ...freshPage })
-    services.link.onResized = () => void this.tellMaximized()
+    services.link.onResized = () => this.resized()
   }
 
   get isSoftwareRendering() {
@@ -146,15 +154,19 @@ export class EditorSession implements WindowListener {
     if (project) await this.openProject(project)
   }
 
-  /** Ends without asking; the page stores its work as it goes. */
+  /** Ends without asking, once the page has stored its unsaved work as the last session. */
   async endNow() {
+    if (this.lastWrite) return
     this.pending = null
-    if (this.window) await this.window.close()
-    else this.services.onEnd()
+    const page = this.services.link.currentPage
+    if (!page || !this.isWorkAtStake) return this.endPage()
+    page.send('menu:command', 'end-request')
+    this.lastWrite = setTimeout(() => void this.endPage(), LAST_WRITE_BUDGET_MS)
   }
 
   /** Closes the editor, or has the page ask first when work would be lost. */
   requestClose() {
+    this.hangWatch?.hurry()
     if (this.isWorkAtStake) this.services.link.currentPage?.send('menu:command', 'close-request')
     else void this.endPage()
   }
@@ -181,7 +193,6 @@ export class EditorSession implements WindowListener {
   }
 
   bootDone() {
-    this.page.hasBooted = true
     clearTimeout(this.launchNet)
     if (this.projects.pending) void this.services.log.append('boot:done before the launch document was delivered')
   }
@@ -236,7 +247,9 @@ export class EditorSession implements WindowListener {
   windowClosed() {
     this.window = this.services.link.window = null
     this.services.link.endPage()
-    clearTimeout(this.launchNet)
+    this.hangWatch?.stop()
+    for (const timer of [this.launchNet, this.resizeRest, this.lastWrite]) clearTimeout(timer)
+    this.lastWrite = undefined
     const next = this.nextLaunch
     this.nextLaunch = null
     const following = this.pending ? this.startPending() : next && this.start(next)
@@ -247,6 +260,19 @@ export class EditorSession implements WindowListener {
   private get isWorkAtStake(): boolean {
     const { isDirty, isRendering, mayClose } = this.page
     return (isDirty || isRendering) && !mayClose
+  }
+
+  private resized() {
+    void this.tellMaximized()
+    clearTimeout(this.resizeRest)
+    this.resizeRest = setTimeout(() => void this.window?.keepSmallestSize(), RESIZE_REST_MS)
+  }
+
+  /** Once its script is broken off, the page can mostly still store its work. */
+  private endHungPage() {
+    void this.services.log.append('the page hangs and is ended')
+    void this.window?.interrupt()
+    void this.endNow()
   }
 
   private async tellMaximized() {
@@ -278,6 +304,7 @@ export class EditorSession implements WindowListener {
       await this.window.load(server.enterAddress(SPLASH_PATH))
     } else {
       this.window = link.window = await openEditorWindow(this.services, this.isSoftwareRendering, this)
+      this.hangWatch = new HangWatch(this.window, this.services.platform, () => this.endHungPage())
       await this.window.setState('maximized')
     }
   }

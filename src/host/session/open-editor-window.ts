@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { EDITOR_ORIGIN } from '../../bridge/app-config.ts'
 import { pageScript, type PageLink } from '../bridge/page-link.ts'
+import { allowsDevTools } from '../launch-arguments.ts'
 import { SEND_BINDING } from '../page/bridge-messages.ts'
 import type { DesktopWindow, WindowListener, DesktopPlatform } from '../platform/desktop-platform.ts'
 import type { DiagnosticsLog } from '../diagnostics-log.ts'
@@ -29,6 +30,7 @@ export async function openEditorWindow(
     platform: process.platform,
     systemRamGb: os.totalmem() / 2 ** 30,
     softwareRendering,
+    allowsDevTools: allowsDevTools(),
     splashPath: SPLASH_PATH,
     receiver,
   }

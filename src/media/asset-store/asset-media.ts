@@ -13,6 +13,10 @@ const assetObjectUrls = new Map<string, string>()
 const touchedAssetIds = new Set<string>()
 /** Media that stay where they are on the user's disk. */
 const linkedMedia = new Map<string, Blob>()
+/** Copies of stored media. A full disk can take the whole database away, and saving must not depend on it. */
+const heldMedia = new Map<string, Blob>()
+/** More than a project file can embed, also when it compresses well. */
+const LARGEST_HELD_BYTES = 256 * 2 ** 20
 const replacedListeners = new Set<(assetId: string) => void>()
 
 function forgetObjectUrl(assetId: string) {
@@ -23,10 +27,20 @@ function forgetObjectUrl(assetId: string) {
   assetObjectUrls.delete(assetId)
 }
 
+/** A blob may only stand for a file, the database's or the user's; this one has the bytes. Null for very large media. */
+async function copyToHold(media: Blob): Promise<Blob | null> {
+  if (media.size > LARGEST_HELD_BYTES) return null
+  const bytes = await media.arrayBuffer().catch(() => null)
+  return bytes && new Blob([bytes], { type: media.type })
+}
+
 /** Replaces the asset's media. When the device refuses, the earlier ones stay in use. */
 export async function storeAssetMedia(assetId: string, media: Blob): Promise<void> {
   touchedAssetIds.add(assetId)
-  await keyValueStore.set(keyOf(assetId), media)
+  const held = await copyToHold(media)
+  await keyValueStore.set(keyOf(assetId), held ?? media)
+  if (held) heldMedia.set(assetId, held)
+  else heldMedia.delete(assetId)
   linkedMedia.delete(assetId)
   forgetObjectUrl(assetId)
 }
@@ -35,6 +49,7 @@ export async function storeAssetMedia(assetId: string, media: Blob): Promise<voi
 export function linkAssetMedia(assetId: string, media: Blob): void {
   touchedAssetIds.add(assetId)
   linkedMedia.set(assetId, media)
+  heldMedia.delete(assetId)
   forgetObjectUrl(assetId)
 }
 
@@ -55,15 +70,22 @@ export const isAssetMediaLinked = (assetId: string): boolean => linkedMedia.has(
 export async function deleteAssetMedia(assetId: string): Promise<void> {
   forgetObjectUrl(assetId)
   linkedMedia.delete(assetId)
+  heldMedia.delete(assetId)
   await keyValueStore.delete(keyOf(assetId))
 }
 
+/** Null when there are none, or the database can't give them. */
 export async function readAssetMedia(assetId: string): Promise<Blob | null> {
   touchedAssetIds.add(assetId)
-  const linked = linkedMedia.get(assetId)
-  if (linked) return linked
-  const media = await keyValueStore.get(keyOf(assetId))
-  return media instanceof Blob ? media : null
+  const atHand = () => linkedMedia.get(assetId) ?? heldMedia.get(assetId)
+  const known = atHand()
+  if (known) return known
+  const stored = await keyValueStore.get(keyOf(assetId)).catch(() => null)
+  if (!(stored instanceof Blob)) return atHand() ?? null
+  const held = await copyToHold(stored)
+  // They may have been replaced meanwhile.
+  if (held && !atHand()) heldMedia.set(assetId, held)
+  return atHand() ?? stored
 }
 
 /** Where decoders and elements read the media; null when none are stored. */
@@ -106,6 +128,7 @@ async function linkFromDisk(asset: Asset): Promise<string | null> {
 /** When another project takes the place of the open one. */
 export function revokeUnusedAssetUrls(keptIds: ReadonlySet<string>): void {
   for (const assetId of [...assetObjectUrls.keys()]) if (!keptIds.has(assetId)) forgetObjectUrl(assetId)
+  for (const assetId of [...heldMedia.keys()]) if (!keptIds.has(assetId)) heldMedia.delete(assetId)
 }
 
 /** Deletes media that belong to no asset any more. Answers how many. */

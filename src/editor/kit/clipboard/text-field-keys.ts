@@ -39,7 +39,7 @@ export function runEditingCommand(command: string, text?: string) {
   }
 }
 
-async function pasteText(field: HTMLElement) {
+export async function pasteText(field: HTMLElement) {
   const text = await navigator.clipboard.readText().catch(() => '')
   if (text && field.contains(document.activeElement)) runEditingCommand('insertText', text)
 }

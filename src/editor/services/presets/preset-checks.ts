@@ -1,77 +1,10 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
-import type { ModifierKind } from '../../../document/records/property-types.ts'
-import { valueTypeOf, type ValueKind } from '../../../document/records/value-kinds.ts'
+import { valueTypeOf } from '../../../document/records/value-kinds.ts'
 import { isRecord } from '../../state/dock/stored-layout.ts'
+import { animated, having, isModifier, isPseudoControl, isText, listOf, optional, VALUE_CHECKS } from '../record-checks.ts'
 
 // Preset files come from anywhere. What passes these checks can be evaluated and shown.
-
-type Check = (value: unknown) => boolean
-
-const isText: Check = (value) => typeof value === 'string'
-const isNumber: Check = Number.isFinite
-const optional = (check: Check) => (value: unknown) => value === undefined || check(value)
-const listOf = (check: Check) => (value: unknown) => Array.isArray(value) && value.every(check)
-const having = (fields: Readonly<Record<string, Check>>) => (value: unknown) =>
-  isRecord(value) && Object.entries(fields).every(([name, check]) => check(value[name]))
-
-const isPoint = having({ x: isNumber, y: isNumber })
-const isColor = having({ r: isNumber, g: isNumber, b: isNumber })
-const isGradient = listOf(having({ pos: isNumber, color: isColor }))
-const isSwitch: Check = (value) => isNumber(value) || typeof value === 'boolean'
-const isAnything: Check = (value) => value !== undefined && value !== null
-
-const VALUE_CHECKS: Readonly<Record<ValueKind, Check>> = {
-  number: isSwitch,
-  boolean: isSwitch,
-  string: isText,
-  vec2: isPoint,
-  vec3: isPoint,
-  color: isColor,
-  path: having({ vertices: listOf(having({ p: isPoint, in: isPoint, out: isPoint })) }),
-  gradient: isGradient,
-  unsupported: isAnything,
-}
-
-const animated = (isValue: Check) =>
-  having({ value: isValue, keyframes: listOf(having({ id: isText, time: isNumber, value: isValue, easing: isText })) })
-
-const settings = (...names: string[]) => having(Object.fromEntries(names.map((name) => [name, animated(isNumber)])))
-
-const MODIFIER_CHECKS = new Map<unknown, Check>(
-  Object.entries({
-    wiggle: settings('frequency', 'amplitude', 'phase'),
-    bounce: settings('amplitude', 'decay', 'maxBounces'),
-    overshoot: settings('amplitude', 'frequency', 'decay'),
-    audio: settings('multiplier', 'multiplierY', 'averageTime'),
-    time: settings('multiplier', 'multiplierY'),
-    parent: settings('multiplier', 'multiplierY', 'shift', 'shiftY'),
-    formula: having({ expression: isText }),
-    loop: having({ loopType: isText }),
-    framedrop: settings('frameRate'),
-    textvar: settings('timeOffset', 'counterValue', 'frameOffset'),
-  } satisfies Record<ModifierKind, Check>),
-)
-
-const isModifier: Check = (value) =>
-  isRecord(value) && isText(value['id']) && (MODIFIER_CHECKS.get(value['type'])?.(value) ?? false)
-
-const isPseudoControl = having({
-  id: (id) => isText(id) && !((id as string) in Object.prototype),
-  name: isText,
-  type: isText,
-  group: optional(isText),
-  tooltip: optional(isText),
-  min: optional(isNumber),
-  max: optional(isNumber),
-  defaultNumber: optional(isNumber),
-  colorKinds: optional(listOf(isText)),
-  defaultColor: optional(isColor),
-  defaultStops: optional(isGradient),
-  defaultPoint: optional(isPoint),
-  options: optional(listOf(isText)),
-  layerTypes: optional(listOf(isText)),
-})
 
 const isEffect = having({
   id: isText,

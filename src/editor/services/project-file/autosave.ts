@@ -1,48 +1,125 @@
+import { nextTask } from '../../../base/cooperative-tasks.ts'
+import { generateId } from '../../../base/ids.ts'
 import { keyValueStore } from '../../../base/key-value-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { attachAssetObjectUrls, removeStaleAssetMedia } from '../../../media/asset-store/asset-media.ts'
 import { migrateProject } from './migrate-project.ts'
+import { assetsOf, joinSession, outlineOf, partKeysOf, type StoredSession } from './session-parts.ts'
 
 /** The session that is written while the user works, and the one before it, until a new start took its place. */
 const SESSION_KEY = 'quorvel-project'
 const EARLIER_SESSION_KEY = 'quorvel-project-earlier'
+const PART_PREFIX = 'quorvel-project-part-'
 const RUN_LOCK = 'quorvel-editor-run'
 
+const readSession = (key: string) => keyValueStore.get(key) as Promise<StoredSession | undefined>
+
 /** The sessions that one start of the editor reads and writes. */
-export function createSessionStore() {
-  let hasKeptEarlier = false
+export class SessionStore {
+  private hasKeptEarlier = false
+  private newest: Project | null = null
+  private lastWrite: Promise<void> = Promise.resolve()
+  private readonly ownPrefix = `${PART_PREFIX}${generateId('run')}-`
+  /** Records never change, so each is written once. */
+  private readonly partKeys = new WeakMap<object, string>()
+  private lastPart = 0
+
+  /**
+   * Writes the open project, so that it survives a crash. The first time it keeps what the last session left, which can
+   * still be restored. Of the projects that come while one is written, only the newest follows.
+   */
+  save(project: Project): Promise<void> {
+    const isFollowed = this.newest !== null
+    this.newest = project
+    const writeNewest = () => {
+      const newest = this.newest!
+      this.newest = null
+      return this.write(newest)
+    }
+    if (!isFollowed) this.lastWrite = this.lastWrite.then(writeNewest, writeNewest)
+    return this.lastWrite
+  }
+
+  async load(): Promise<Project | null> {
+    const stored = await readSession(this.restorableKey)
+    if (!stored) return null
+    const project = joinSession(stored, await keyValueStore.getMany(partKeysOf(stored)))
+    return migrateProject({ ...project, assets: await attachAssetObjectUrls(project.assets) })
+  }
+
+  /** A store that can't be read counts as none. */
+  has(): Promise<boolean> {
+    return keyValueStore.has(this.restorableKey).catch(() => false)
+  }
+
+  /** Deletes what other starts left and no session needs. Only while no other editor is open. */
+  async removeStale(): Promise<void> {
+    const sessions = (await keyValueStore.getMany([SESSION_KEY, EARLIER_SESSION_KEY])) as (StoredSession | undefined)[]
+    const needed = new Set(sessions.flatMap(partKeysOf))
+    const others = (await keyValueStore.keys()).filter((key) => key.startsWith(PART_PREFIX) && !this.isOwn(key))
+    await keyValueStore.deleteMany(others.filter((key) => !needed.has(key)))
+    const assets = sessions.flatMap((session) => (session ? assetsOf(session) : []))
+    const count = await removeStaleAssetMedia(new Set(assets.map(({ id }) => id)))
+    if (count > 0) console.info(`[persistence] removed ${count} stale session media blob(s)`)
+  }
+
   /** Where the last session lies that this one has not written. */
-  const restorableKey = () => (hasKeptEarlier ? EARLIER_SESSION_KEY : SESSION_KEY)
-  return {
-    /**
-     * Writes the open project, so that it survives a crash. The first time it keeps what the last session left, which
-     * can still be restored.
-     */
-    save: async (project: Project): Promise<void> => {
-      if (!hasKeptEarlier) {
-        const earlier = await keyValueStore.get(SESSION_KEY)
-        if (earlier) await keyValueStore.set(EARLIER_SESSION_KEY, earlier)
-        hasKeptEarlier = true
-      }
-      const assets = project.assets.map(({ objectUrl: _url, ...asset }) => asset)
-      await keyValueStore.set(SESSION_KEY, { ...project, assets })
-    },
-    load: async (): Promise<Project | null> => {
-      const stored = (await keyValueStore.get(restorableKey())) as Project | undefined
-      return stored ? migrateProject({ ...stored, assets: await attachAssetObjectUrls(stored.assets) }) : null
-    },
-    /** A store that can't be read counts as none. */
-    has: (): Promise<boolean> => keyValueStore.has(restorableKey()).catch(() => false),
+  private get restorableKey() {
+    return this.hasKeptEarlier ? EARLIER_SESSION_KEY : SESSION_KEY
+  }
+
+  private isOwn(key: string) {
+    return key.startsWith(this.ownPrefix)
+  }
+
+  /** The outline goes last, and old parts after it: whenever this is cut off, a whole session is stored. */
+  private async write(project: Project) {
+    if (!this.hasKeptEarlier) {
+      const earlier = await readSession(SESSION_KEY)
+      if (earlier) await keyValueStore.set(EARLIER_SESSION_KEY, earlier)
+      this.hasKeptEarlier = true
+    }
+    const parts = new Map<string, object>()
+    const outline = outlineOf(project, (part) => {
+      const key = this.partKeys.get(part) ?? `${this.ownPrefix}${++this.lastPart}`
+      this.partKeys.set(part, key)
+      parts.set(key, part)
+      return key
+    })
+    // Asked each time: the browser empties a database that it finds damaged.
+    const stored = new Set(await keyValueStore.keys())
+    await writeParts([...parts].filter(([key]) => !stored.has(key)))
+    await keyValueStore.set(SESSION_KEY, outline)
+    // An editor in another tab may have taken an outline of this one for its last session.
+    const lent = new Set(await this.readLentKeys())
+    await keyValueStore.deleteMany([...stored].filter((key) => this.isOwn(key) && !parts.has(key) && !lent.has(key)))
+  }
+
+  private async readLentKeys(): Promise<string[]> {
+    return globalThis.quorvel ? [] : partKeysOf(await readSession(EARLIER_SESSION_KEY))
   }
 }
 
-const ownSessions = createSessionStore()
-export const saveAutosavedSession = ownSessions.save
-export const loadAutosavedSession = ownSessions.load
-export const hasAutosavedSession = ownSessions.has
+/** One in each task, as copying a part into the database holds the thread. */
+async function writeParts(parts: readonly (readonly [key: string, part: object])[]) {
+  const writes: Promise<void>[] = []
+  for (const [key, part] of parts) {
+    const write = keyValueStore.set(key, part)
+    // Its failure is passed on below.
+    write.catch(() => {})
+    writes.push(write)
+    await nextTask()
+  }
+  await Promise.all(writes)
+}
+
+const ownSessions = new SessionStore()
+export const saveAutosavedSession = (project: Project) => ownSessions.save(project)
+export const loadAutosavedSession = () => ownSessions.load()
+export const hasAutosavedSession = () => ownSessions.has()
 
 /**
- * Deletes media that no session needs, unless another editor is open, whose media these may be. Every open editor
+ * Deletes media and parts that no session needs, unless another editor is open, whose media these may be. Every open editor
  * holds the lock until it closes.
  */
 export async function cleanStaleSessionMedia(): Promise<void> {
@@ -55,16 +132,9 @@ export async function cleanStaleSessionMedia(): Promise<void> {
   }
   await locks.request(RUN_LOCK, { ifAvailable: true }, async (lock) => {
     try {
-      if (lock) await removeStaleMedia()
+      if (lock) await ownSessions.removeStale()
     } finally {
       hold()
     }
   })
-}
-
-async function removeStaleMedia() {
-  const sessions = (await keyValueStore.getMany([SESSION_KEY, EARLIER_SESSION_KEY])) as (Project | undefined)[]
-  const kept = new Set(sessions.flatMap((session) => session?.assets.map(({ id }) => id) ?? []))
-  const count = await removeStaleAssetMedia(kept)
-  if (count > 0) console.info(`[persistence] removed ${count} stale session media blob(s)`)
 }

@@ -4,11 +4,11 @@ import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-br
 import type { Asset, Project } from '../../../document/records/document-types.ts'
 import { createLayer, createProject, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { readAssetMedia, revokeUnusedAssetUrls, storeAssetMedia } from '../../../media/asset-store/asset-media.ts'
+import { attachAssetObjectUrls, readAssetMedia, revokeUnusedAssetUrls, storeAssetMedia } from '../../../media/asset-store/asset-media.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { embedAssetMedia, restoreEmbeddedMedia } from './embedded-media.ts'
 import { migrateProject } from './migrate-project.ts'
-import { decodeProjectFile, encodeProjectFile } from './project-payload.ts'
+import { decodeProjectFile, encodeProjectFile, readProjectFile } from './project-payload.ts'
 import { encryptProjectText } from './container.ts'
 import { answerNewerVersion, NewerVersionStore } from './version-gate.ts'
 
@@ -79,6 +79,20 @@ it('opens with its media also when the disk is full', async () => {
   const opened = await decodeProjectFile(file)
   expect([await textOf('a'), opened.assets[0]!.objectUrl?.slice(0, 5)]).toEqual(['picture', 'blob:'])
   restore()
+})
+
+it('is saved with its media after the database has failed, and not at all when they are lost', async () => {
+  await storeAssetMedia('a', new Blob(['picture'], { type: 'image/png' }))
+  const opened = await decodeProjectFile(await encodeProjectFile(withAssets(asset('a'), asset('missing'))))
+  // As a restored session has them: read from the database, not stored by this page.
+  revokeUnusedAssetUrls(new Set())
+  const restored = { ...opened, assets: await attachAssetObjectUrls(opened.assets) }
+  vi.spyOn(keyValueStore, 'get').mockRejectedValue(new DOMException('Encountered full disk', 'UnknownError'))
+  const { media } = await readProjectFile(await encodeProjectFile(restored))
+  expect(await media.get('a')?.blob.text()).toBe('picture')
+
+  revokeUnusedAssetUrls(new Set())
+  await expect(encodeProjectFile(restored)).rejects.toThrow('The media of “a” can no longer be read')
 })
 
 it('of a newer version is asked about while the editor still starts, when the start opens it', async () => {

@@ -10,8 +10,10 @@ import {
 import { getFilePath, openDesktopFile, resolveProjectPath } from '../../../media/asset-store/desktop-paths.ts'
 import { readSequenceFromDisk, sequenceSourceOf } from '../../../media/asset-store/disk-sequence.ts'
 import { effectiveFileVersion } from './app-versions.ts'
+import { completeProject } from './complete-project.ts'
 import { decryptProjectText, encryptProjectText } from './container.ts'
 import { EMBED_MEDIA_BUDGET, embedAssetMedia, restoreEmbeddedMedia, type EmbeddedMedia } from './embedded-media.ts'
+import { jsonPieces } from './json-pieces.ts'
 import { migrateProject } from './migrate-project.ts'
 import { confirmNewerVersion, ProjectLoadCancelled, type LoadMode } from './version-gate.ts'
 
@@ -42,9 +44,11 @@ export interface EncodeOptions {
 
 /** What files with 3D layers need at least. */
 const MIN_READER_VERSION = '1.2.0'
+/** Project, its compositions, one of them, its layers. */
+const LAYER_DEPTH = 4
 const DAMAGED = 'The project file appears to be damaged and could not be loaded.'
 
-/** The bytes of a project's file. Fails with a sentence when a medium doesn't fit in. */
+/** The bytes of a project's file. Fails with a sentence when a medium doesn't fit in, or can no longer be read. */
 export async function encodeProjectFile(
   project: Project,
   options: EncodeOptions = {},
@@ -53,7 +57,7 @@ export async function encodeProjectFile(
   const mediaPaths: Record<string, LinkedMedia> = {}
   const assets: Asset[] = []
   let budget = EMBED_MEDIA_BUDGET
-  for (const { objectUrl: _url, ...asset } of project.assets) {
+  for (const { objectUrl, ...asset } of project.assets) {
     if (options.packageRefs) {
       assets.push(packagedAsset(asset, options.packageRefs, mediaPaths))
       continue
@@ -64,8 +68,9 @@ export async function encodeProjectFile(
     if (linked) mediaPaths[asset.id] = linked
     else {
       const found = await mediaToEmbed(asset, options)
-      if (!found) continue
-      media[asset.id] = await embedAssetMedia(found, asset.name, budget)
+      // Media that were missing all along don't keep the project from being saved.
+      if (!found && !objectUrl) continue
+      media[asset.id] = await embedOrFail(found, asset.name, budget)
       budget -= media[asset.id]!.data.length
     }
   }
@@ -77,7 +82,15 @@ export async function encodeProjectFile(
     media,
     ...(Object.keys(mediaPaths).length > 0 && { mediaPaths }),
   }
-  return encryptProjectText(JSON.stringify(payload))
+  return encryptProjectText(jsonPieces(payload, LAYER_DEPTH))
+}
+
+async function embedOrFail(media: Blob | null, assetName: string, budget: number): Promise<EmbeddedMedia> {
+  const isReadable = await media?.slice(0, 1).arrayBuffer().catch(() => null)
+  if (media && isReadable) return embedAssetMedia(media, assetName, budget)
+  throw new Error(
+    `The media of “${assetName}” can no longer be read, so the project was not saved. Reimport the file, or remove it from the project.`,
+  )
 }
 
 function packagedAsset(
@@ -142,7 +155,8 @@ export async function readProjectFile(
 ): Promise<ProjectWithMedia> {
   const payload = checkPayload(JSON.parse(await decryptProjectText(bytes)))
   const { fileName, mode = 'open', filePath, isPartOfStartup } = options
-  const version = effectiveFileVersion(payload.appVersion, payload.minReaderVersion)
+  const textOf = (version: unknown) => (typeof version === 'string' ? version : undefined)
+  const version = effectiveFileVersion(textOf(payload.appVersion), textOf(payload.minReaderVersion))
   const name = fileName ?? (typeof payload.name === 'string' ? payload.name : 'This project')
   if (!(await confirmNewerVersion(version, name, mode, isPartOfStartup))) throw new ProjectLoadCancelled()
   try {
@@ -169,7 +183,7 @@ async function restoreProject(
   filePath: string | null | undefined,
 ): Promise<ProjectWithMedia> {
   const { media = {}, mediaPaths = {}, appVersion: _app, minReaderVersion: _reader, ...project } = payload
-  project.assets ??= []
+  completeProject(project)
   const found = new Map<string, FoundMedia>()
   for (const [assetId, entry] of Object.entries(media)) {
     found.set(assetId, { blob: await restoreEmbeddedMedia(entry), isOnDisk: false })

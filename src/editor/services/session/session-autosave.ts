@@ -1,47 +1,56 @@
+import type { Project } from '../../../document/records/document-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isPreviewActive } from '../../state/previews.ts'
+import { isUndoBatchOpen } from '../../state/undo-history.ts'
 import { saveAutosavedSession } from '../project-file/autosave.ts'
 
 const REST_MS = 800
 /** However busy the user is, a change is written after so long. */
 const LONGEST_MS = 5000
+/** A drag is left in peace, but an edit that stays open, such as typing a text, isn't left unwritten. */
+const LONGEST_IN_BATCH_MS = 30_000
+
+/** The newest project that is still to be written, and since when one has waited. */
+let waiting: { project: Project; since: number } | null = null
+let timer: ReturnType<typeof setTimeout> | undefined
+let lastWrite: Promise<void> = Promise.resolve()
+
+/** Writes what waits at once. Settles when all is stored, or has failed. */
+export function flushSessionAutosave(): Promise<void> {
+  clearTimeout(timer)
+  if (waiting) {
+    const logFailure = (error: unknown) => console.error('[persistence] save failed:', error)
+    lastWrite = saveAutosavedSession(waiting.project).catch(logFailure)
+    waiting = null
+  }
+  return lastWrite
+}
+
+function writeUnlessDragging() {
+  const isHeld = isUndoBatchOpen() && waiting && performance.now() - waiting.since < LONGEST_IN_BATCH_MS
+  if (isHeld) timer = setTimeout(writeUnlessDragging, REST_MS)
+  else void flushSessionAutosave()
+}
 
 /** Writes the open project shortly after each change. Answers what ends it, which writes what still waits. */
 export function startSessionAutosave(): () => void {
-  let savedVersion = editorStore.getState().docVersion
-  let seenVersion = savedVersion
-  let changedAt = 0
-  let timer: ReturnType<typeof setTimeout> | undefined
-
-  function save() {
-    timer = undefined
+  let seenVersion = editorStore.getState().docVersion
+  const stopFollowing = editorStore.subscribe(() => {
     const { docVersion, project } = editorStore.getState()
-    savedVersion = docVersion
-    changedAt = 0
-    saveAutosavedSession(project).catch((error: unknown) => console.error('[persistence] save failed:', error))
-  }
-
-  function follow() {
-    const { docVersion } = editorStore.getState()
-    if (docVersion === savedVersion) return
-    if (isPreviewActive()) {
-      clearTimeout(timer)
-      timer = undefined
-      return
-    }
-    // Other changes, such as the playhead's, must not put it off.
-    if (timer !== undefined && docVersion === seenVersion) return
+    // Other changes, such as the playhead's, must not put it off; what is only tried out is no work yet.
+    if (docVersion === seenVersion || isPreviewActive()) return
     seenVersion = docVersion
-    changedAt ||= performance.now()
+    const now = performance.now()
+    waiting = { project, since: waiting?.since ?? now }
     clearTimeout(timer)
-    timer = setTimeout(save, Math.max(0, Math.min(REST_MS, changedAt + LONGEST_MS - performance.now())))
-  }
-
-  const stopFollowing = editorStore.subscribe(follow)
+    timer = setTimeout(writeUnlessDragging, Math.max(0, Math.min(REST_MS, waiting.since + LONGEST_MS - now)))
+  })
+  // Who logs out or shuts down leaves the window first, and the browser may then be ended before the host can ask.
+  const flush = () => void flushSessionAutosave()
+  window.addEventListener('blur', flush)
   return () => {
     stopFollowing()
-    if (timer === undefined) return
-    clearTimeout(timer)
-    save()
+    window.removeEventListener('blur', flush)
+    flush()
   }
 }

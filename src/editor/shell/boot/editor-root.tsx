@@ -1,4 +1,4 @@
-import { useEffect, type MouseEvent } from 'react'
+import { useEffect } from 'react'
 import { useEditor } from '../../kit/use-editor.ts'
 import { DockWorkspace } from '../dock/dock-workspace.tsx'
 import { StatusBar } from '../status-bar/status-bar.tsx'
@@ -7,7 +7,6 @@ import { useAppBoot } from './boot-sequence.ts'
 import styles from './editor-root.module.css'
 import { startEditorServices } from './editor-services.ts'
 import { EditorWindows } from './editor-windows.tsx'
-import { isTextEntryElement } from '../../state/text-entry.ts'
 
 /** The whole editor; mounted once per page. */
 export function Editor() {
@@ -15,16 +14,11 @@ export function Editor() {
   useAppBoot()
   useEffect(startEditorServices, [])
   return (
-    <div className={styles.editor} data-cropping={isCropping || undefined} onContextMenu={keepBrowserMenuOut}>
+    <div className={styles.editor} data-cropping={isCropping || undefined}>
       <TitleBar />
       <DockWorkspace />
       <StatusBar />
       <EditorWindows />
     </div>
   )
-}
-
-/** Text fields keep the system's menu. */
-function keepBrowserMenuOut(event: MouseEvent) {
-  if (!isTextEntryElement(event.target)) event.preventDefault()
 }

@@ -1,3 +1,6 @@
+import { openTextFieldMenu } from '../../kit/clipboard/text-field-menu.ts'
+import { isTextEntryElement } from '../../state/text-entry.ts'
+
 /** Keeps the page from behaving like a document in a browser. Answers what ends that. */
 export function installPageGuards(): () => void {
   const watchers = new AbortController()
@@ -10,16 +13,24 @@ export function installPageGuards(): () => void {
     window.addEventListener(type, (event) => event.button === 1 && event.preventDefault(), { signal, capture: true })
   }
   window.addEventListener('wheel', (event) => hasControl(event) && event.preventDefault(), { signal, passive: false })
-  window.addEventListener(
-    'keydown',
-    (event) => hasControl(event) && '+=-_0'.includes(event.key) && event.preventDefault(),
-    { signal },
-  )
+  if (globalThis.quorvel) window.addEventListener('contextmenu', openTextFieldMenu, { signal, capture: true })
+  // In the application's window the host keeps all keys from the browser.
+  else window.addEventListener('keydown', refuseZoomKeys, { signal })
+  window.addEventListener('contextmenu', keepBrowserMenuOut, { signal })
   for (const type of ['dragover', 'drop'] as const) window.addEventListener(type, refuseFiles, { signal })
   return () => watchers.abort()
 }
 
 const hasControl = (event: MouseEvent | KeyboardEvent) => event.ctrlKey || event.metaKey
+
+function refuseZoomKeys(event: KeyboardEvent) {
+  if (hasControl(event) && '+=-_0'.includes(event.key)) event.preventDefault()
+}
+
+/** In a browser, text fields keep its menu: only that may paste there. */
+function keepBrowserMenuOut(event: MouseEvent) {
+  if (globalThis.quorvel || !isTextEntryElement(event.target)) event.preventDefault()
+}
 
 /** Focus and dragged text can scroll a page that has nothing to scroll. */
 function holdScroll() {

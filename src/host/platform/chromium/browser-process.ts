@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { EDITOR_WINDOW } from '../../../bridge/app-config.ts'
+import { allowsDevTools } from '../../launch-arguments.ts'
 import { DebuggingPipe } from './debugging-pipe.ts'
 
 export interface BrowserLaunch {
@@ -63,7 +64,7 @@ function browserSwitches({ address, profile, origin, port, softwareRendering, ex
     '--password-store=basic',
     '--hide-crash-restore-bubble',
     '--disable-search-engine-choice-screen',
-    ...(process.env['QUORVEL_DEVTOOLS'] === '1' ? ['--auto-open-devtools-for-tabs'] : []),
+    ...(allowsDevTools() ? ['--auto-open-devtools-for-tabs'] : []),
     ...(isRoot ? ['--no-sandbox'] : []),
     ...(softwareRendering ? ['--use-gl=angle', '--use-angle=swiftshader', '--disable-gpu-rasterization'] : []),
     ...(softwareRendering || withoutGpu ? ['--enable-unsafe-swiftshader'] : []),

@@ -1,7 +1,9 @@
-import type { DesktopPlatform, FileDialog, WindowOptions } from '../desktop-platform.ts'
+import type { DesktopPlatform, FileDialog, Question, WindowOptions } from '../desktop-platform.ts'
 import { launchBrowser } from './browser-process.ts'
 import { ChromiumWindow } from './chromium-window.ts'
-import { showErrorBox, showFileDialog } from './file-dialogs.ts'
+import { hasDialogProgram } from './dialog-programs.ts'
+import { type DialogKind, showFileDialog } from './file-dialogs.ts'
+import { showErrorBox, showQuestion } from './message-boxes.ts'
 import { freeProfile } from './profile-lock.ts'
 import { openInBrowser, openPath, showInFolder } from './system-opener.ts'
 
@@ -15,6 +17,8 @@ export interface ChromiumOptions {
 /** Windows are those of an installed Chromium, Chrome or Edge; dialogs and the rest are the system's own. */
 export class ChromiumPlatform implements DesktopPlatform {
   private gpuInfo: Promise<unknown> = Promise.resolve(null)
+  private window: ChromiumWindow | null = null
+  private isChoosing = false
 
   private readonly options: ChromiumOptions
 
@@ -33,15 +37,35 @@ export class ChromiumPlatform implements DesktopPlatform {
       throw new Error(`No window could be opened with the browser ${this.options.executable}.`)
     }
     this.gpuInfo = browser.pipe.send('SystemInfo.getInfo').catch(() => null)
-    return window
+    // There the browser's own picker may close on a double click, and hand nothing over.
+    if (process.platform === 'linux' && !process.env['QUORVEL_BROWSER_PICKER'] && hasDialogProgram()) {
+      await window.answerPickers((kind, dialog) => this.choose(kind, dialog))
+    }
+    return (this.window = window)
   }
 
-  readonly chooseFile = (dialog: FileDialog) => showFileDialog('open', dialog)
-  readonly chooseSavePath = (dialog: FileDialog) => showFileDialog('save', dialog)
-  readonly chooseFolder = (dialog: FileDialog) => showFileDialog('folder', dialog)
-  readonly showError = showErrorBox
+  readonly chooseFile = (dialog: FileDialog) => this.choose('open', dialog)
+  readonly chooseSavePath = (dialog: FileDialog) => this.choose('save', dialog)
+  readonly chooseFolder = (dialog: FileDialog) => this.choose('folder', dialog)
+  readonly showError = async (title: string, message: string) =>
+    showErrorBox(title, message, await this.window?.asDialogOwner())
+  readonly ask = async (question: Question, signal: AbortSignal) =>
+    showQuestion(question, { ...(await this.window?.asDialogOwner()), signal })
   readonly openPath = openPath
   readonly showInFolder = showInFolder
   readonly openInBrowser = openInBrowser
   readonly gpuReport = () => this.gpuInfo
+
+  private async choose(kind: DialogKind, dialog: FileDialog): Promise<string | null> {
+    if (this.isChoosing) return null
+    const { window } = this
+    this.isChoosing = true
+    try {
+      await window?.ignoreInput(true)
+      return await showFileDialog(kind, dialog, (await window?.asDialogOwner()) ?? {})
+    } finally {
+      this.isChoosing = false
+      await window?.ignoreInput(false)
+    }
+  }
 }

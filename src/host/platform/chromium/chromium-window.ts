@@ -1,10 +1,19 @@
+import { EDITOR_WINDOW } from '../../../bridge/app-config.ts'
 import type { DesktopWindow, WindowOptions, WindowState } from '../desktop-platform.ts'
 import { isEditorUrl } from '../../web/editor-url.ts'
+import { allowsDevTools } from '../../launch-arguments.ts'
 import type { BrowserProcess } from './browser-process.ts'
 import type { ProtocolEvent } from './debugging-pipe.ts'
+import { type DialogOwner, findWindowOf } from './dialog-programs.ts'
+import { type ChooseFiles, createPickerAnswer } from './page-pickers.ts'
 
 interface RemoteValue {
   readonly result: { readonly value?: unknown; readonly objectId?: string }
+}
+interface WindowBounds {
+  readonly windowState: WindowState
+  readonly width: number
+  readonly height: number
 }
 interface TargetInfo {
   readonly targetId: string
@@ -33,6 +42,11 @@ export class ChromiumWindow implements DesktopWindow {
   private targetId = ''
   private windowId = 0
   private zooming = Promise.resolve()
+  /** The size from which the window was last enlarged. */
+  private tooSmall = ''
+  private desktopId: string | null = null
+  private answerPicker: ((backendNodeId: unknown) => Promise<void>) | null = null
+  private readonly closed = new AbortController()
 
   private readonly browser: BrowserProcess
   private readonly options: WindowOptions
@@ -54,7 +68,10 @@ export class ChromiumWindow implements DesktopWindow {
         } else this.handle(event)
       })
     })
-    void this.browser.exited.then(() => this.options.listener.windowClosed())
+    void this.browser.exited.then(() => {
+      this.closed.abort()
+      this.options.listener.windowClosed()
+    })
     await pipe.send('Target.setDiscoverTargets', { discover: true })
     const targetId = await Promise.race([found, this.browser.exited])
     if (!targetId) throw new Error('The browser ended before it opened a window.')
@@ -92,11 +109,17 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   async getState() {
-    const { bounds } = await this.browser.pipe.send<{ bounds: { windowState: WindowState } }>(
-      'Browser.getWindowBounds',
-      { windowId: this.windowId },
-    )
-    return bounds.windowState
+    return (await this.getBounds()).windowState
+  }
+
+  async keepSmallestSize() {
+    const { windowState, width, height } = await this.getBounds()
+    const bounds = { width: Math.max(width, EDITOR_WINDOW.minWidth), height: Math.max(height, EDITOR_WINDOW.minHeight) }
+    if (windowState !== 'normal' || (bounds.width === width && bounds.height === height)) return
+    // A desktop that insists on its size, as those do that tile their windows, has its way.
+    if (this.tooSmall === `${width}×${height}`) return
+    this.tooSmall = `${width}×${height}`
+    await this.browser.pipe.send('Browser.setWindowBounds', { windowId: this.windowId, bounds })
   }
 
   async setState(windowState: WindowState) {
@@ -142,12 +165,41 @@ export class ChromiumWindow implements DesktopWindow {
     this.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
   }
 
+  async ping() {
+    await this.evaluate('0').catch(() => {})
+  }
+
+  async interrupt() {
+    await this.send('Runtime.terminateExecution').catch(() => {})
+  }
+
+  async ignoreInput(ignore: boolean) {
+    await this.send('Input.setIgnoreInputEvents', { ignore }).catch(() => {})
+  }
+
+  /** Its dialogs stay in front of it, and end with it. */
+  async asDialogOwner(): Promise<DialogOwner> {
+    this.desktopId ??= await findWindowOf(this.browser.process.pid)
+    return { windowId: this.desktopId, signal: this.closed.signal }
+  }
+
+  /** From here on, the page's file inputs open the system's dialog instead of the browser's. */
+  async answerPickers(choose: ChooseFiles) {
+    this.answerPicker = createPickerAnswer((method, params) => this.send(method, params), choose)
+    await this.send('Page.setInterceptFileChooserDialog', { enabled: true })
+  }
+
   async close() {
     const timer = setTimeout(() => this.browser.process.kill('SIGKILL'), CLOSE_BUDGET_MS)
     // Closing the browser writes what the page has stored; it ends without asking the page again.
     await this.browser.pipe.send('Browser.close').catch(() => {})
     await this.browser.exited
     clearTimeout(timer)
+  }
+
+  private async getBounds(): Promise<WindowBounds> {
+    const { pipe } = this.browser
+    return (await pipe.send<{ bounds: WindowBounds }>('Browser.getWindowBounds', { windowId: this.windowId })).bounds
   }
 
   private async prepare(targetId: string) {
@@ -179,6 +231,7 @@ export class ChromiumWindow implements DesktopWindow {
     else if (method === 'Runtime.bindingCalled') listener.messageReceived(String(params['payload']))
     else if (method === 'Fetch.requestPaused')
       this.judgeNavigation(params['requestId'], (params['request'] as { url: string }).url)
+    else if (method === 'Page.fileChooserOpened') void this.answerPicker?.(params['backendNodeId'])
     else if (method === 'Page.loadEventFired') void this.tellLoaded().catch(() => {})
     else if (method === 'Page.javascriptDialogOpening' && params['type'] === 'beforeunload')
       void this.send('Page.handleJavaScriptDialog', { accept: listener.mayLeavePage() }).catch(() => {})
@@ -207,7 +260,8 @@ export class ChromiumWindow implements DesktopWindow {
 
   /** Whatever opens a further window or tab: the application has just one. */
   private refuseWindow({ targetId, url }: TargetInfo) {
-    if (!url.startsWith('devtools:')) this.browser.pipe.send('Target.closeTarget', { targetId }).catch(() => {})
+    if (allowsDevTools() && url.startsWith('devtools:')) return
+    this.browser.pipe.send('Target.closeTarget', { targetId }).catch(() => {})
   }
 
   /** Documents come from the editor's origin alone; a link that leads elsewhere leaves the page as it is. */

@@ -1,71 +1,72 @@
-import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { findProgram } from '../find-program.ts'
 import { scriptArguments, textValue, windowsPowerShell } from '../windows-powershell.ts'
 import type { FileDialog } from '../desktop-platform.ts'
+import { type DialogCommand, dialogCommand, type DialogOwner, runForOutput } from './dialog-programs.ts'
 
-type DialogKind = 'open' | 'save' | 'folder'
-/** Program and arguments that show a dialog and print the chosen path. */
-type DialogCommand = readonly [program: string, ...args: string[]]
+/** "open-several" answers a line for each file, and is shown on Linux alone. */
+export type DialogKind = 'open' | 'open-several' | 'save' | 'folder'
 
 /** Shows one of the system's own dialogs. Null when it's cancelled. */
-export async function showFileDialog(kind: DialogKind, dialog: FileDialog): Promise<string | null> {
-  const [program, ...args] = dialogCommand(kind, dialog)
-  const { code, output } = await run(program, args)
-  const chosen = output.replace(/\r?\n$/, '')
-  if (code !== 0 || !chosen) return null
+export async function showFileDialog(kind: DialogKind, dialog: FileDialog, owner: DialogOwner): Promise<string | null> {
+  const singleKind = kind === 'open-several' ? 'open' : kind
+  const command = dialogCommand(
+    {
+      zenity: () => zenityArguments(kind, dialog),
+      kdialog: () => kdeArguments(kind, dialog),
+      apple: () => appleDialog(singleKind, dialog),
+      windows: () => windowsDialog(singleKind, dialog),
+    },
+    owner,
+  )
+  if (!command) throw new Error('File dialogs need the program zenity or kdialog; install one of them.')
+  const chosen = await runForOutput(command, owner.signal)
+  if (!chosen) return null
   const extension = kind === 'save' && dialog.filter ? `.${dialog.filter.extension}` : ''
   if (chosen.toLowerCase().endsWith(extension)) return chosen
   // With its extension the name may be that of another file, about which only the dialog can ask.
   const complete = chosen + extension
-  return existsSync(complete) ? showFileDialog(kind, { ...dialog, start: complete }) : complete
+  return existsSync(complete) ? showFileDialog(kind, { ...dialog, start: complete }, owner) : complete
 }
 
-export async function showErrorBox(title: string, message: string): Promise<void> {
-  console.error(`${title}: ${message}`)
-  const command = errorCommand(title, message)
-  if (command) await run(command[0], command.slice(1)).catch(() => {})
-}
-
-function dialogCommand(kind: DialogKind, dialog: FileDialog): DialogCommand {
-  if (process.platform === 'darwin') return appleDialog(kind, dialog)
-  if (process.platform === 'win32') return windowsDialog(kind, dialog)
-  const zenity = findProgram('zenity')
-  if (zenity) return zenityDialog(zenity, kind, dialog)
-  const kdialog = findProgram('kdialog')
-  if (kdialog) return kdeDialog(kdialog, kind, dialog)
-  throw new Error('File dialogs need the program zenity or kdialog; install one of them.')
-}
-
-function zenityDialog(program: string, kind: DialogKind, { title, start, filter }: FileDialog): DialogCommand {
+function zenityArguments(kind: DialogKind, { title, start, filter }: FileDialog): string[] {
   const folderStart = kind === 'save' ? start : start && `${start}${path.sep}`
+  const options = {
+    open: [],
+    'open-several': ['--multiple', '--separator=\n'],
+    save: ['--save', '--confirm-overwrite'],
+    folder: ['--directory'],
+  }[kind]
   return [
-    program,
     '--file-selection',
     `--title=${title}`,
-    ...(kind === 'save' ? ['--save', '--confirm-overwrite'] : []),
-    ...(kind === 'folder' ? ['--directory'] : []),
+    ...options,
     ...(folderStart ? [`--filename=${folderStart}`] : []),
     ...(filter ? [`--file-filter=${filter.name} | ${anyCase(filter.extension)}`] : []),
   ]
 }
 
-function kdeDialog(program: string, kind: DialogKind, { title, start, filter }: FileDialog): DialogCommand {
-  const option = { open: '--getopenfilename', save: '--getsavefilename', folder: '--getexistingdirectory' }[kind]
+function kdeArguments(kind: DialogKind, { title, start, filter }: FileDialog): string[] {
+  const options = {
+    open: ['--getopenfilename'],
+    'open-several': ['--multiple', '--separate-output', '--getopenfilename'],
+    save: ['--getsavefilename'],
+    folder: ['--getexistingdirectory'],
+  }[kind]
   return [
-    program,
     '--title',
     title,
-    option,
+    ...options,
     start ? path.resolve(os.homedir(), start) : os.homedir(),
     ...(filter ? [`${filter.name} (${anyCase(filter.extension)})`] : []),
   ]
 }
 
+type SingleKind = Exclude<DialogKind, 'open-several'>
+
 /** The texts are handed over as arguments, never as part of the script. */
-function appleDialog(kind: DialogKind, { title, start, filter }: FileDialog): DialogCommand {
+function appleDialog(kind: SingleKind, { title, start, filter }: FileDialog): DialogCommand {
   const folder = kind === 'save' ? path.dirname(start ?? '') : (start ?? '')
   const place = existsSync(folder) && path.isAbsolute(folder) ? folder : os.homedir()
   const choose = {
@@ -79,7 +80,7 @@ function appleDialog(kind: DialogKind, { title, start, filter }: FileDialog): Di
   return ['osascript', '-e', script, title, place, filter?.extension ?? 'public.item', path.basename(start ?? '')]
 }
 
-function windowsDialog(kind: DialogKind, { title, start, filter }: FileDialog): DialogCommand {
+function windowsDialog(kind: SingleKind, { title, start, filter }: FileDialog): DialogCommand {
   const type = { open: 'OpenFileDialog', save: 'SaveFileDialog', folder: 'FolderBrowserDialog' }[kind]
   const isAbsolute = path.isAbsolute(start ?? '')
   const values = {
@@ -102,32 +103,7 @@ function windowsDialog(kind: DialogKind, { title, start, filter }: FileDialog): 
   return [windowsPowerShell(), ...scriptArguments(script)]
 }
 
-function errorCommand(title: string, message: string): DialogCommand | null {
-  if (process.platform === 'darwin') {
-    const script = 'on run argv\ndisplay alert (item 1 of argv) message (item 2 of argv) as critical\nend run'
-    return ['osascript', '-e', script, title, message]
-  }
-  if (process.platform === 'win32') {
-    const script = `Add-Type -AssemblyName System.Windows.Forms
-      [System.Windows.Forms.MessageBox]::Show(${textValue(message)}, ${textValue(title)}, 'OK', 'Error')`
-    return [windowsPowerShell(), ...scriptArguments(script)]
-  }
-  const zenity = findProgram('zenity')
-  if (zenity) return [zenity, '--error', '--no-markup', `--title=${title}`, `--text=${message}`]
-  const kdialog = findProgram('kdialog')
-  return kdialog ? [kdialog, '--title', title, '--error', message] : null
-}
-
 /** "*.qvel" for dialogs that compare letter by letter: `*.[qQ][vV][eE][lL]`. */
 function anyCase(extension: string): string {
   return `*.${extension.replace(/./g, (letter) => `[${letter}${letter.toUpperCase()}]`)}`
-}
-
-function run(program: string, args: readonly string[]): Promise<{ code: number; output: string }> {
-  return new Promise((resolve, reject) => {
-    execFile(program, args, { windowsHide: true }, (error, output) => {
-      if (error && typeof error.code !== 'number') reject(error)
-      else resolve({ code: error ? Number(error.code) : 0, output })
-    })
-  })
 }

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, type SpawnOptions } from 'node:child_process'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { scriptArguments, textValue, windowsPowerShell } from '../windows-powershell.ts'
@@ -16,8 +16,10 @@ export async function openPath(filePath: string): Promise<boolean> {
 export async function showInFolder(filePath: string): Promise<void> {
   if (process.platform === 'darwin') await succeed('open', ['-R', filePath])
   else if (process.platform === 'win32') {
-    // Explorer answers 1 also when all went well.
-    await start(path.join(process.env['SystemRoot'] ?? 'C:\\Windows', 'explorer.exe'), [`/select,${filePath}`])
+    const explorer = path.join(process.env['SystemRoot'] ?? 'C:\\Windows', 'explorer.exe')
+    // Explorer reads quotes only round the path, which can hold none itself. It answers 1 also when all went well.
+    const selection = `/select,"${filePath.replaceAll('"', '')}"`
+    await start(explorer, [selection], { windowsVerbatimArguments: true, windowsHide: false })
   } else {
     const call = [
       '--session',
@@ -47,9 +49,11 @@ async function succeed(program: string, args: readonly string[]) {
 }
 
 /** Answers the exit code. A program that is still running after a moment has taken the job over. */
-function start(program: string, args: readonly string[]): Promise<number> {
+function start(program: string, args: readonly string[], options: SpawnOptions = {}): Promise<number> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { stdio: 'ignore', detached: true })
+    // On Windows a detached PowerShell gets a console of its own, or does nothing.
+    const detached = process.platform !== 'win32'
+    const child = spawn(program, args, { stdio: 'ignore', detached, windowsHide: true, ...options })
     const timer = setTimeout(() => resolve(0), 5000)
     child.once('error', (error) => {
       clearTimeout(timer)

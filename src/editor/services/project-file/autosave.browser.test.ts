@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createMemoryKeyValueStore, keyValueStore, replaceKeyValueStore } from '../../../base/key-value-store.ts'
+import type { Project } from '../../../document/records/document-types.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { actions, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { beginUndoBatch, endUndoBatch } from '../../state/undo-history.ts'
+import { startSessionAutosave } from '../session/session-autosave.ts'
+import { SessionStore } from './autosave.ts'
+
+let restoreStore: () => void
+beforeEach(() => {
+  restoreStore = replaceKeyValueStore(createMemoryKeyValueStore())
+  openTestComp([testLayer('solid', 'A'), testLayer('solid', 'B')])
+})
+afterEach(() => {
+  restoreStore()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const open = () => editorStore.getState().project
+const atNextStart = () => new SessionStore().load()
+const firstName = async () => (await atNextStart())?.compositions[0]!.layers[0]!.name
+const countParts = async () => (await keyValueStore.keys()).filter((key) => key.includes('-part-')).length
+
+it('stores the last change also when the editor ends right after it', async () => {
+  const end = startSessionAutosave()
+  actions.renameLayer('A', 'Last')
+  end()
+  await expect.poll(firstName).toBe('Last')
+})
+
+it('waits for the end of a drag', async () => {
+  const save = vi.spyOn(SessionStore.prototype, 'save').mockResolvedValue()
+  vi.useFakeTimers()
+  const end = startSessionAutosave()
+  beginUndoBatch()
+  actions.renameLayer('A', 'Dragged')
+  vi.advanceTimersByTime(10_000)
+  expect(save).not.toHaveBeenCalled()
+  endUndoBatch()
+  vi.advanceTimersByTime(1000)
+  expect(save.mock.calls).toEqual([[open()]])
+  end()
+})
+
+it('still has the last session after this one was written, also one that was stored whole', async () => {
+  const [yesterday, today, tomorrow] = [new SessionStore(), new SessionStore(), new SessionStore()]
+  await keyValueStore.set('quorvel-project', { ...open(), name: 'whole' })
+  await yesterday.save({ ...open(), name: 'yesterday' })
+  await Promise.all(['morning', 'noon', 'evening'].map((name) => today.save({ ...open(), name })))
+  const names = async (...stores: SessionStore[]) => Promise.all(stores.map(async (store) => (await store.load())?.name))
+  expect(await names(today, tomorrow)).toEqual(['yesterday', 'evening'])
+
+  await tomorrow.save(open())
+  await tomorrow.removeStale()
+  expect([await names(tomorrow), await countParts()]).toEqual([['evening'], 4])
+  await keyValueStore.set('quorvel-project', { ...open(), name: 'whole' })
+  expect((await atNextStart())?.compositions).toEqual(open().compositions)
+})
+
+it('writes only what changed, and holds a whole session whatever fails', async () => {
+  const config = { kind: 'custom', name: 'c', configPath: 'c.ocio', files: [{ path: 'c.ocio', data: 'AA' }] }
+  const colorManagement = { enabled: true, config, workingSpace: 'w', display: 'd', view: 'v' }
+  const colors = { lutFiles: [{ id: 'lut', name: 'a.cube', data: 'BB' }], colorManagement } as Partial<Project>
+  const store = new SessionStore()
+  const save = () => store.save({ ...open(), ...colors })
+  await save()
+  const set = vi.spyOn(keyValueStore, 'set')
+  actions.renameLayer('A', 'Second')
+  await save()
+  expect(JSON.stringify(set.mock.calls)).not.toMatch(/"(AA|BB|B)"/)
+  expect([await atNextStart(), await countParts()]).toEqual([{ ...open(), ...colors }, 4])
+
+  actions.renameLayer('A', 'Third')
+  set.mockRejectedValueOnce(new Error('full'))
+  await expect(save()).rejects.toThrow('full')
+  expect(await firstName()).toBe('Second')
+  await keyValueStore.deleteMany(await keyValueStore.keys())
+  await save()
+  expect(await atNextStart()).toEqual({ ...open(), ...colors })
+})

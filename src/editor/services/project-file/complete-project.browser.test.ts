@@ -1,0 +1,85 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { Project } from '../../../document/records/document-types.ts'
+import { createLayer, createProject, staticProperty } from '../../../document/records/layer-factory.ts'
+import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
+import { completeProject } from './complete-project.ts'
+import { encryptProjectText } from './container.ts'
+import { jsonPieces } from './json-pieces.ts'
+import { readProjectFile } from './project-payload.ts'
+
+installEffectCatalogue()
+afterEach(() => vi.restoreAllMocks())
+
+const key = (time: number, value: unknown) => ({ id: `key${time}`, time, value, easing: 'linear' })
+
+it('leaves every kind of layer and effect as it was saved', () => {
+  const project = createProject()
+  const comp = project.compositions[0]!
+  const types = ['shape', 'connector', 'convexHull', 'solid', 'text', 'image', 'video', 'precomp', 'audio', 'camera'] as const
+  comp.layers = types.map((type) => createLayer(type, comp))
+  Object.assign(comp.layers[0]!, { blendMode: staticProperty('add'), bornAdjustment: undefined, name: '“Ünï” 🎬' })
+  comp.layers[0]!.effects = EffectRegistry.list().map((definition) => {
+    const params = defaultEffectParams(definition)
+    for (const param of Object.values(params)) param.keyframes = [key(1, param.value)] as never
+    return { id: definition.id, effectId: definition.id, enabled: true, params }
+  })
+  const text = [...jsonPieces(project, 4)].join('')
+  expect(text).toBe(JSON.stringify(project))
+  const read = JSON.parse(text) as Project
+  completeProject(read)
+  expect(read).toEqual(project)
+})
+
+const COMP = 'compositions.0'
+const LAYER = `${COMP}.layers.0`
+
+/** Opens a file in which the field at this path has that value, and answers what it has then. */
+async function openWith(path: string, value: unknown): Promise<unknown> {
+  const project = createProject()
+  project.compositions[0]!.layers = [createLayer('shape', project.compositions[0]!)]
+  const names = path.split('.')
+  const last = names.pop()!
+  const ownerIn = (root: object) => names.reduce((owner, name) => Reflect.get(owner, name) as object, root)
+  Reflect.set(ownerIn(project), last, value)
+  const opened = await readProjectFile(await encryptProjectText(JSON.stringify(project)))
+  return Reflect.get(ownerIn(opened.project), last)
+}
+
+it.each([
+  [`${COMP}.motionBlur`, undefined, expect.objectContaining({ samples: 16 })],
+  [`${COMP}.bgColor`, undefined, expect.objectContaining({ a: 1 })],
+  [`${COMP}.markers`, [null], []],
+  [`${LAYER}.transform`, undefined, expect.objectContaining({ opacity: staticProperty(100) })],
+  [`${LAYER}.transform.rotation`, { value: 5 }, staticProperty(5)],
+  [`${LAYER}.transform.scale.value`, { x: NaN, y: 5 }, { x: 100, y: 100 }],
+  [`${LAYER}.transform.rotation.keyframes`, [key(2, 0), null, key(3, NaN), key(1, 9)], [key(1, 9), key(2, 0)]],
+  [
+    `${LAYER}.effects`,
+    [{ id: 'fx', effectId: 'gaussian-blur', params: { radius: { value: 3 }, quality: null } }],
+    [{ id: 'fx', effectId: 'gaussian-blur', enabled: true, params: { radius: staticProperty(3) } }],
+  ],
+  ['appVersion', 5, undefined],
+])('completes %s: %j', async (path, value, completed) => {
+  expect(await openWith(path, value)).toEqual(completed)
+})
+
+it.each([
+  ['folders', 'x'],
+  ['name', {}],
+  ['assets', [{ id: 'a', type: 'image', name: {} }]],
+  ['colorManagement', { enabled: true, workingSpace: 'w', display: 'd', view: 'v' }],
+  [`${COMP}.fps`, 0],
+  [`${COMP}.fps`, -30],
+  [`${COMP}.fps`, 'x'],
+  [`${COMP}.width`, 0],
+  [`${LAYER}.name`, {}],
+  [`${LAYER}.type`, 'constructor'],
+  [`${LAYER}.props.type`, 'text'],
+  [`${LAYER}.transform.position.keyframes`, [key(1, 'x')]],
+  [`${LAYER}.transform.rotation.modifiers`, [{ id: 'm', type: 'wiggle' }]],
+])('refuses %s: %j', async (path, value) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await expect(openWith(path, value)).rejects.toThrow('The project file appears to be damaged')
+})

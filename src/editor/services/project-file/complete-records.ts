@@ -1,0 +1,88 @@
+import { generateId } from '../../../base/ids.ts'
+import { valueTypeOf } from '../../../document/records/value-kinds.ts'
+import { isRecord } from '../../state/dock/stored-layout.ts'
+import { type Check, isModifier, isNumber, isText, MODIFIER_CHECKS, VALUE_CHECKS } from '../record-checks.ts'
+
+// What a file lacks is filled in or left out, in place; what has a wrong form throws. Null counts as lacking, since that
+// is how a number that wasn't one is written, and one such number must not cost the user a whole project.
+
+export type Fields = Record<string, unknown>
+
+export function demand(isSound: boolean, what: string): asserts isSound {
+  if (!isSound) throw new TypeError(`A record has a wrong "${what}".`)
+}
+
+/** The records of a list that may be absent, without its empty places. */
+export function recordsOf(owner: Fields, name: string): Fields[] {
+  const list = owner[name] ?? undefined
+  if (list === undefined) {
+    delete owner[name]
+    return []
+  }
+  demand(Array.isArray(list), name)
+  const records = list.filter((entry) => entry !== null)
+  demand(records.every(isRecord), name)
+  owner[name] = records
+  return records
+}
+
+/** Fields that may be absent. */
+export function checkOptional(owner: Fields, checks: Readonly<Record<string, Check>>): void {
+  for (const [name, check] of Object.entries(checks)) {
+    if (owner[name] === null && !check(null)) delete owner[name]
+    demand(owner[name] === undefined || check(owner[name]), name)
+  }
+}
+
+const isProperty = (value: unknown): value is Fields => isRecord(value) && ('keyframes' in value || 'value' in value)
+
+/** Gives the record each field of the usual one, in the same form. */
+export function completeLike(record: Fields, usual: object): void {
+  for (const [name, usualField] of Object.entries(usual) as [string, unknown][]) {
+    const field = record[name]
+    if (field === undefined || field === null) record[name] = structuredClone(usualField)
+    else if (usualField === null) demand(isText(field), name)
+    else if (typeof usualField !== 'object') demand(typeof field === typeof usualField, name)
+    else if (Array.isArray(usualField)) demand(Array.isArray(field), name)
+    else {
+      demand(isRecord(field), name)
+      if (isProperty(usualField)) completeProperty(field, name, usualField['value'])
+      else completeLike(field, usualField)
+    }
+  }
+}
+
+/** Completes each animated property below the record, whatever it stands for; those without any value are taken out. */
+export function completeProperties(record: Fields): void {
+  for (const [name, field] of Object.entries(record)) {
+    if (!isRecord(field)) continue
+    if (!isProperty(field)) completeProperties(field)
+    else if (!completeProperty(field, name)) delete record[name]
+  }
+}
+
+const isSoundByItself: Check = (value) => VALUE_CHECKS[valueTypeOf(value)](value)
+
+/** Answers whether it has a value now. */
+function completeProperty(property: Fields, name: string, usualValue?: unknown): boolean {
+  const isSound = usualValue === undefined ? isSoundByItself : VALUE_CHECKS[valueTypeOf(usualValue)]
+  const isThere = (value: unknown) => {
+    if (isSound(value)) return true
+    demand(/\bnull\b/.test(JSON.stringify(value ?? null)), name)
+    return false
+  }
+  const keys = recordsOf(property, 'keyframes').filter(({ time, value }) => (time ?? null) !== null && isThere(value))
+  for (const key of keys) {
+    key['id'] ??= generateId('kf')
+    key['easing'] ??= 'linear'
+    demand(isNumber(key['time']) && isText(key['id']) && isText(key['easing']), name)
+  }
+  property['keyframes'] = keys.sort((a, b) => (a['time'] as number) - (b['time'] as number))
+  if (!isThere(property['value'])) property['value'] = structuredClone(keys[0]?.['value'] ?? usualValue)
+  for (const modifier of recordsOf(property, 'modifiers')) {
+    completeProperties(modifier)
+    // Kinds of a newer version do nothing here.
+    demand(!MODIFIER_CHECKS.has(modifier['type']) || isModifier(modifier), 'modifier')
+  }
+  return property['value'] !== undefined
+}

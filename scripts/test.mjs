@@ -20,6 +20,9 @@ if (broken.length) console.error(`Not in order, see above: ${broken.join(', ').t
 
 // The application's tests use its real window where there is a display to put it on, and run without one elsewhere.
 const needsDisplay = process.platform === 'linux' && !process.env.DISPLAY
+// For the test that presses real keys on a desktop of its own.
+const desktopPrograms = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', xprop: 'x11-utils' }
+if (process.platform === 'linux') for (const program of Object.entries(desktopPrograms)) ensureCommand(...program)
 const display =
   needsDisplay && ensureCommand('xvfb-run', 'xvfb') ? ['xvfb-run', '-a', '-s', '-screen 0 1600x1000x24'] : []
 const passed = run(...display, ...node('vitest/vitest.mjs', 'run', ...process.argv.slice(2)))

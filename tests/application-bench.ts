@@ -125,7 +125,8 @@ export class ApplicationBench {
   }
 
   private launch(args: readonly string[]): Promise<number | null> {
-    const switches = ['--remote-debugging-port=0', ...(process.env['DISPLAY'] ? [] : ['--headless=new'])]
+    const display = this.environment['DISPLAY'] ?? process.env['DISPLAY']
+    const switches = ['--remote-debugging-port=0', ...(display ? [] : ['--headless=new'])]
     const child = spawn(process.execPath, ['scripts/start.mjs', ...args], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: {

@@ -24,24 +24,6 @@ it('opens the editor without an error, and keeps its settings for the next start
   expect(await next.evaluate(() => localStorage.getItem('quorvel-test'))).toBe('kept')
 })
 
-it('keeps the browser out of what the editor leaves unanswered, after the editor was asked', async () => {
-  const { page } = bench
-  await page.evaluate(() => {
-    const note = ({ code, defaultPrevented }: KeyboardEvent) => (document.title = `${code} ${defaultPrevented}`)
-    // Late, as the editor's commands come after its panels.
-    const stayLast = () => {
-      removeEventListener('keydown', note)
-      addEventListener('keydown', note)
-    }
-    addEventListener('keydown', stayLast, { capture: true })
-  })
-  await page.keyboard.press('Control+KeyJ')
-  expect(await page.title()).toBe('KeyJ false')
-  await page.keyboard.press('Control+KeyR')
-  await page.keyboard.press('Control+KeyT')
-  expect([await page.title(), page.context().pages().length]).toEqual(['KeyT false', 1])
-})
-
 it('opens the project of a second start, which ends at once', async () => {
   const page = bench.page
   await page.addInitScript(() => {

@@ -20,7 +20,7 @@ it('leaves every kind of layer and effect as it was saved', () => {
   const types = ['shape', 'connector', 'convexHull', 'solid', 'text', 'image', 'video', 'precomp', 'audio', 'camera'] as const
   comp.layers = types.map((type) => createLayer(type, comp))
   Object.assign(comp.layers[0]!, { blendMode: staticProperty('add'), bornAdjustment: undefined, name: '“Ünï” 🎬' })
-  comp.layers[0]!.effects = EffectRegistry.list().map((definition) => {
+  comp.layers[0]!.effects = [...EffectRegistry.values()].map((definition) => {
     const params = defaultEffectParams(definition)
     for (const param of Object.values(params)) param.keyframes = [key(1, param.value)] as never
     return { id: definition.id, effectId: definition.id, enabled: true, params }

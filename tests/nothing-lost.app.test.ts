@@ -1,0 +1,70 @@
+import { rmSync } from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright'
+import { afterAll, expect, it } from 'vitest'
+import { ApplicationBench } from './application-bench.ts'
+
+const bench = new ApplicationBench()
+afterAll(() => bench.close())
+
+let page: Page
+const named = (label: string) => page.locator(`[aria-label^="${label}"]`).first()
+const inTimeline = (name: string) => page.locator('[data-dock-panel="timeline"]').getByText(name, { exact: true }).first()
+
+async function renameLayer(name: string, newName: string) {
+  await inTimeline(name).click()
+  await page.keyboard.press('F2')
+  await named('Rename layer').fill(newName)
+  await page.keyboard.press('Enter')
+}
+
+async function startWithLastSession() {
+  page = await bench.start()
+  await named('File menu').click()
+  await page.getByRole('menuitem', { name: 'Restore Last Session' }).click()
+  await page.getByRole('button', { name: 'Restore', exact: true }).click()
+}
+
+it('keeps the edit that was made a moment before the terminal was closed', async () => {
+  page = await bench.start()
+  await named('Shape tool').click()
+  const { x, y, width, height } = (await page.locator('[data-dock-panel="viewport"]').boundingBox())!
+  await page.mouse.move(x + width * 0.45, y + height * 0.45)
+  await page.mouse.down()
+  await page.mouse.move(x + width * 0.55, y + height * 0.55, { steps: 3 })
+  await page.mouse.up()
+  await renameLayer('Rectangle', 'Last word')
+  bench.signal('SIGHUP')
+  expect(await bench.ended()).toBe(0)
+  await startWithLastSession()
+  await inTimeline('Last word').waitFor()
+})
+
+it('shows one file dialog at a time, and takes no input meanwhile', async () => {
+  const release = bench.holdDialogs()
+  const file = path.join(bench.folder, 'scene.qvel')
+  bench.answerDialog(file)
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => bench.dialogs).toHaveLength(1)
+  expect(await page.evaluate(() => quorvel!.openProjectInNewInstance())).toBe(false)
+  await page.keyboard.press('Delete')
+  release()
+  await page.getByText('Saved scene.qvel').waitFor()
+  expect([bench.dialogs.length, await inTimeline('Last word').count()]).toEqual([1, 1])
+  rmSync(file)
+})
+
+it('offers to end a page that hangs, and keeps its last edit', async () => {
+  await renameLayer('Last word', 'Before the loop')
+  await page.evaluate(() => {
+    setTimeout(() => {
+      for (;;);
+    })
+  })
+  bench.agreeToQuestion()
+  bench.signal('SIGINT')
+  expect(await bench.ended()).toBe(0)
+  expect(bench.dialogs.at(-1)).toContain('Quorvel is not responding')
+  await startWithLastSession()
+  await inTimeline('Before the loop').waitFor()
+})

@@ -9,7 +9,8 @@ afterAll(() => bench.close())
 
 let page: Page
 const named = (label: string) => page.locator(`[aria-label^="${label}"]`).first()
-const inTimeline = (name: string) => page.locator('[data-dock-panel="timeline"]').getByText(name, { exact: true }).first()
+const inTimeline = (name: string) =>
+  page.locator('[data-dock-panel="timeline"]').getByText(name, { exact: true }).first()
 
 async function renameLayer(name: string, newName: string) {
   await inTimeline(name).click()

@@ -21,7 +21,9 @@ describe.runIf(hasDesktop)('on a desktop of its own', () => {
   const named = (label: string) => page.locator(`[aria-label^="${label}"]`).first()
 
   beforeAll(async () => {
-    const server = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1400x900x24'], { stdio: ['ignore', 'pipe', 'ignore'] })
+    const server = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1400x900x24'], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
     const display = `:${String((await once(server.stdout, 'data'))[0]).trim()}`
     Object.assign(bench.environment, { DISPLAY: display, WAYLAND_DISPLAY: '', QUORVEL_BROWSER_PICKER: '' })
     desktop.push(spawn('openbox', { env: environment(), stdio: 'ignore' }), server)
@@ -63,7 +65,9 @@ describe.runIf(hasDesktop)('on a desktop of its own', () => {
     run('xdotool', 'key', 'Return', 'shift+Escape', 'F12', 'ctrl+w', 'F5', 'ctrl+n')
     await page.getByRole('dialog').waitFor()
     expect(await page.getByText('Unsaved Changes').count()).toBe(0)
-    expect([windows().length, page.context().pages().length, await page.evaluate(() => devicePixelRatio)]).toEqual([1, 1, 1])
+    expect([windows().length, page.context().pages().length, await page.evaluate(() => devicePixelRatio)]).toEqual([
+      1, 1, 1,
+    ])
   })
 
   it('gives a window that was made too small its smallest size', async () => {

@@ -108,6 +108,19 @@ describe('keys', () => {
     expect([press('Delete'), press('Mod+a')]).toEqual([false, false])
   })
 
+  it('jump to the next of very many keyframes', () => {
+    const layer = testLayer('solid', 'Baked')
+    layer.transform.opacity.keyframes = Array.from({ length: 200_000 }, (_, index) => ({
+      id: `key${index}`,
+      time: 1 + index / 1000,
+      value: 0,
+      easing: 'linear',
+    }))
+    openTestComp([layer])
+    press('k')
+    expect(state().currentTime).toBe(1)
+  })
+
   it('jump between markers and keyframes, never to where the playhead is', () => {
     for (const time of [2, 4]) actions.addMarker({ kind: 'comp', compId: 'comp' }, time)
     actions.addMarker({ kind: 'layer', layerId: 'C' }, 6)

@@ -142,7 +142,8 @@ function jumpToNeighbour(times: readonly number[], isForward: boolean) {
   const present = now()
   let nearest = isForward ? Infinity : -Infinity
   for (const time of times) {
-    if (isForward ? time > present + margin && time < nearest : time < present - margin && time > nearest) nearest = time
+    if (isForward ? time > present + margin && time < nearest : time < present - margin && time > nearest)
+      nearest = time
   }
   if (Number.isFinite(nearest)) actions().setTime(Math.min(Math.max(0, nearest), comp.duration))
 }

@@ -32,6 +32,7 @@ export type HostMessage =
   | ({ readonly kind: 'answer'; readonly id: number } & PackedValue<string>)
   | { readonly kind: 'failure'; readonly id: number; readonly message: string }
   | ({ readonly kind: 'event'; readonly channel: string } & PackedValue<string>)
+  | { readonly kind: 'dim'; readonly isDimmed: boolean }
   | { readonly kind: 'title'; readonly title: string }
   | { readonly kind: 'notify'; readonly id: number; readonly title: string; readonly body: string }
 

@@ -51,11 +51,21 @@ function installEditorBridge(connection: HostConnection, files: PageFiles) {
 
 function receive(connection: HostConnection, message: HostMessage) {
   if (message.kind === 'title') document.title = message.title
+  else if (message.kind === 'dim') dim(message.isDimmed)
   else if (message.kind === 'notify') {
     const { id, title, body } = message
     const notification = new Notification(title, { body, icon: '/quorvel-mark.svg' })
     notification.addEventListener('click', () => connection.send({ kind: 'notification-clicked', id }))
   } else connection.receive(message)
+}
+
+function dim(isDimmed: boolean) {
+  const id = 'host-veil'
+  document.getElementById(id)?.remove()
+  if (!isDimmed) return
+  const veil = Object.assign(document.createElement('div'), { id })
+  Object.assign(veil.style, { position: 'fixed', inset: '0', zIndex: '2147483647', background: 'rgb(0 0 0 / 0.3)' })
+  document.documentElement.append(veil)
 }
 
 function hide(name: string, value: unknown) {

@@ -6,7 +6,8 @@ import { pasteText, runEditingCommand } from './text-field-keys.ts'
 export function openTextFieldMenu(event: MouseEvent): void {
   const field = document.activeElement
   if (!(field instanceof HTMLElement && event.target instanceof Node && field.contains(event.target))) return
-  const isBox = field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.selectionStart !== null)
+  const isBox =
+    field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.selectionStart !== null)
   if (!isBox && !field.isContentEditable) return
   const hasSelection = isBox ? field.selectionStart !== field.selectionEnd : !getSelection()?.isCollapsed
   const isWritable = field.matches(':read-write')

@@ -2,7 +2,16 @@ import { getEffectDefinition } from '../../../document/effects/effect-definition
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { valueTypeOf } from '../../../document/records/value-kinds.ts'
 import { isRecord } from '../../state/dock/stored-layout.ts'
-import { animated, having, isModifier, isPseudoControl, isText, listOf, optional, VALUE_CHECKS } from '../record-checks.ts'
+import {
+  animated,
+  having,
+  isModifier,
+  isPseudoControl,
+  isText,
+  listOf,
+  optional,
+  VALUE_CHECKS,
+} from '../record-checks.ts'
 
 // Preset files come from anywhere. What passes these checks can be evaluated and shown.
 

@@ -49,7 +49,8 @@ it('still has the last session after this one was written, also one that was sto
   await keyValueStore.set('quorvel-project', { ...open(), name: 'whole' })
   await yesterday.save({ ...open(), name: 'yesterday' })
   await Promise.all(['morning', 'noon', 'evening'].map((name) => today.save({ ...open(), name })))
-  const names = async (...stores: SessionStore[]) => Promise.all(stores.map(async (store) => (await store.load())?.name))
+  const names = async (...stores: SessionStore[]) =>
+    Promise.all(stores.map(async (store) => (await store.load())?.name))
   expect(await names(today, tomorrow)).toEqual(['yesterday', 'evening'])
 
   await tomorrow.save(open())

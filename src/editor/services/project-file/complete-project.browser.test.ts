@@ -17,7 +17,18 @@ const key = (time: number, value: unknown) => ({ id: `key${time}`, time, value, 
 it('leaves every kind of layer and effect as it was saved', () => {
   const project = createProject()
   const comp = project.compositions[0]!
-  const types = ['shape', 'connector', 'convexHull', 'solid', 'text', 'image', 'video', 'precomp', 'audio', 'camera'] as const
+  const types = [
+    'shape',
+    'connector',
+    'convexHull',
+    'solid',
+    'text',
+    'image',
+    'video',
+    'precomp',
+    'audio',
+    'camera',
+  ] as const
   comp.layers = types.map((type) => createLayer(type, comp))
   Object.assign(comp.layers[0]!, { blendMode: staticProperty('add'), bornAdjustment: undefined, name: '“Ünï” 🎬' })
   comp.layers[0]!.effects = [...EffectRegistry.values()].map((definition) => {

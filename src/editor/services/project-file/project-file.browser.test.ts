@@ -4,7 +4,12 @@ import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-br
 import type { Asset, Project } from '../../../document/records/document-types.ts'
 import { createLayer, createProject, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { attachAssetObjectUrls, readAssetMedia, revokeUnusedAssetUrls, storeAssetMedia } from '../../../media/asset-store/asset-media.ts'
+import {
+  attachAssetObjectUrls,
+  readAssetMedia,
+  revokeUnusedAssetUrls,
+  storeAssetMedia,
+} from '../../../media/asset-store/asset-media.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { embedAssetMedia, restoreEmbeddedMedia } from './embedded-media.ts'
 import { migrateProject } from './migrate-project.ts'

@@ -21,7 +21,10 @@ async function derive(): Promise<CryptoKey> {
       'Secure cryptography is unavailable in this environment, so Quorvel project files cannot be read or written.',
     )
   }
-  const material = configured(import.meta.env?.VITE_PROJECT_KEY, 'quorvel.project.container.v1.q7Vt2mKx9Rb4Lw8Zc3Hn6Yp1Ds5Gf0Ja')
+  const material = configured(
+    import.meta.env?.VITE_PROJECT_KEY,
+    'quorvel.project.container.v1.q7Vt2mKx9Rb4Lw8Zc3Hn6Yp1Ds5Gf0Ja',
+  )
   const base = await subtle.importKey('raw', material, 'HKDF', false, ['deriveKey'])
   const salt = configured(import.meta.env?.VITE_PROJECT_KEY_SALT, 'quorvel.project.file.salt.v001')
   const info = configured(import.meta.env?.VITE_PROJECT_KEY_PURPOSE, 'quorvel-project-file-aes')

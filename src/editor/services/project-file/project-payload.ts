@@ -86,7 +86,10 @@ export async function encodeProjectFile(
 }
 
 async function embedOrFail(media: Blob | null, assetName: string, budget: number): Promise<EmbeddedMedia> {
-  const isReadable = await media?.slice(0, 1).arrayBuffer().catch(() => null)
+  const isReadable = await media
+    ?.slice(0, 1)
+    .arrayBuffer()
+    .catch(() => null)
   if (media && isReadable) return embedAssetMedia(media, assetName, budget)
   throw new Error(
     `The media of “${assetName}” can no longer be read, so the project was not saved. Reimport the file, or remove it from the project.`,

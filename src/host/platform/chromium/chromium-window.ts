@@ -1,6 +1,7 @@
 import { EDITOR_WINDOW } from '../../../bridge/app-config.ts'
 import type { DesktopWindow, WindowOptions, WindowState } from '../desktop-platform.ts'
 import { isEditorUrl } from '../../web/editor-url.ts'
+import type { HostMessage } from '../../page/bridge-messages.ts'
 import { allowsDevTools } from '../../launch-arguments.ts'
 import type { BrowserProcess } from './browser-process.ts'
 import type { ProtocolEvent } from './debugging-pipe.ts'
@@ -173,8 +174,10 @@ export class ChromiumWindow implements DesktopWindow {
     await this.send('Runtime.terminateExecution').catch(() => {})
   }
 
+  /** The page is dimmed meanwhile, so that nobody takes it for hung. */
   async ignoreInput(ignore: boolean) {
     await this.send('Input.setIgnoreInputEvents', { ignore }).catch(() => {})
+    this.post(JSON.stringify({ kind: 'dim', isDimmed: ignore } satisfies HostMessage))
   }
 
   /** Its dialogs stay in front of it, and end with it. */

@@ -6,7 +6,8 @@ export type ChooseFiles = (kind: DialogKind, dialog: FileDialog) => Promise<stri
 type Send = <Result>(method: string, params: object) => Promise<Result>
 type FileInput = { accept: string; multiple: boolean; webkitdirectory: boolean }
 
-const READ_INPUT = 'function () { return { accept: this.accept, multiple: this.multiple, webkitdirectory: this.webkitdirectory } }'
+const READ_INPUT =
+  'function () { return { accept: this.accept, multiple: this.multiple, webkitdirectory: this.webkitdirectory } }'
 
 /** Answers what fills a file input of the page from the system's dialog, which starts where the last one ended. */
 export function createPickerAnswer(send: Send, choose: ChooseFiles): (backendNodeId: unknown) => Promise<void> {

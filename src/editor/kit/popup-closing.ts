@@ -8,8 +8,10 @@ export function usePopupClosing(
   popupRef: RefObject<Element | null>,
   onClose: () => void,
   openerRef?: RefObject<Element | null>,
+  onEscape = onClose,
 ) {
   const close = useEffectEvent(onClose)
+  const escape = useEffectEvent(onEscape)
   useEffect(() => {
     const contains = (ref: RefObject<Element | null> | undefined, target: EventTarget | null) =>
       target instanceof Node && (ref?.current?.contains(target) ?? false)
@@ -23,7 +25,7 @@ export function usePopupClosing(
       if (event.key !== 'Escape') return
       event.preventDefault()
       event.stopImmediatePropagation()
-      close()
+      escape()
     }
     const closeOnResize = () => close()
     window.addEventListener('pointerdown', closeOnPress, true)

@@ -12,6 +12,8 @@ export interface CapturedFrame {
   base64: string
   width: number
   height: number
+  /** False when some medium did not arrive in time. */
+  isComplete: boolean
 }
 
 /**
@@ -54,10 +56,13 @@ export function captureCompositionFrame(
   time: number,
   maxSide: number,
 ): Promise<CapturedFrame> {
-  return withDrawnFrame(project, comp, time, (surface) => encodeScaled(surface, maxSide))
+  return withDrawnFrame(project, comp, time, async (surface, isComplete) => ({
+    ...(await encodeScaled(surface, maxSide)),
+    isComplete,
+  }))
 }
 
-async function encodeScaled(surface: OffscreenCanvas, maxSide: number): Promise<CapturedFrame> {
+async function encodeScaled(surface: OffscreenCanvas, maxSide: number) {
   const scale = Math.min(1, maxSide / Math.max(surface.width, surface.height))
   const width = Math.max(1, Math.round(surface.width * scale))
   const height = Math.max(1, Math.round(surface.height * scale))

@@ -1,3 +1,4 @@
+import { serveMcpRequests } from '../../../mcp/serve-mcp-requests.ts'
 import { handleColorClipboardEvent, handleColorClipboardKeydown } from '../../kit/clipboard/color-clipboard.ts'
 import { initReducedMotion } from '../../kit/reduced-motion.ts'
 import { initSmoothZoomPreference } from '../../kit/zoom/smooth-zoom-preference.ts'
@@ -44,6 +45,7 @@ const SERVICES: readonly (() => () => void)[] = [
   installCommandDispatcher,
   installFileCommands,
   startDesktopSync,
+  serveMcpRequests,
 ]
 
 export function startEditorServices(): () => void {

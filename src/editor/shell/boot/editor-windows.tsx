@@ -4,6 +4,7 @@ import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
 import { ApplicationDialogs } from '../dialogs/application-dialogs.tsx'
 import { PreferencesWindow } from '../../preferences/preferences-window.tsx'
+import { FxConsoleHost } from '../console/fx-console.tsx'
 import { AboutDialog } from '../about/about-dialog.tsx'
 import { ColorManagementDialog } from '../color-management/color-management-dialog.tsx'
 import { BootOverlay } from '../dialogs/boot-overlay.tsx'
@@ -30,6 +31,7 @@ export function EditorWindows() {
       <ParentToTrackersDialogHost />
       <TrackingWindowHost />
       <PreferencesWindow />
+      <FxConsoleHost />
       <ColorManagementDialog />
       <AboutDialog />
       <ApplicationDialogs />

@@ -1,0 +1,85 @@
+import { getEffectDefinition } from '../document/effects/effect-definitions.ts'
+import type { EffectParamDefinition } from '../document/effects/effect-types.ts'
+import { interpolateKeyframes } from '../document/evaluation/keyframe-interpolation.ts'
+import { isLayer3D } from '../document/geometry/three-d-switch.ts'
+import { isAnimatedProperty } from '../document/records/discrete-properties.ts'
+import type { Composition } from '../document/records/document-types.ts'
+import type { Layer } from '../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../document/records/property-types.ts'
+import { editorStore } from '../editor/state/editor-store.ts'
+import { requireActiveLayer } from './tool-targets.ts'
+
+// What clients are told of records. A model reads all of it, so long values and lists are left out.
+
+const MAX_VALUE_LENGTH = 1500
+const MAX_KEYFRAMES = 50
+
+function summarizeValue(value: unknown): unknown {
+  const { length } = JSON.stringify(value ?? null)
+  return length > MAX_VALUE_LENGTH ? `<complex value, ${length} bytes of JSON omitted>` : (value ?? null)
+}
+
+export function summarizeComp({ id, name, width, height, fps, duration, bgColor, layers }: Composition) {
+  const active = editorStore.getState().project.activeCompId === id
+  return { id, name, width, height, fps, duration, bgColor, layerCount: layers.length, active }
+}
+
+export function summarizeLayer(layer: Layer, comp: Composition) {
+  const { id, name, type, inPoint, outPoint, visible, locked, blendMode } = layer
+  return {
+    id,
+    name,
+    type,
+    kind: layer.isNull ? 'null' : layer.adjustment ? 'adjustment' : type,
+    index: comp.layers.indexOf(layer),
+    inPoint,
+    outPoint,
+    visible,
+    locked: Boolean(locked),
+    solo: Boolean(layer.solo),
+    threeD: isLayer3D(layer),
+    parentId: layer.parentId ?? null,
+    blendMode: isAnimatedProperty(blendMode) ? blendMode.value : blendMode,
+    effects: layer.effects.map((effect) => ({
+      id: effect.id,
+      effectId: effect.effectId,
+      name: effect.name || getEffectDefinition(effect)?.name || effect.effectId,
+      enabled: effect.enabled,
+    })),
+  }
+}
+
+export function summarizeActiveLayer(layerId: string) {
+  const { layer, comp } = requireActiveLayer(layerId)
+  return summarizeLayer(layer, comp)
+}
+
+export function formulaOf({ modifiers }: AnimatedProperty) {
+  return modifiers?.find((modifier) => modifier.type === 'formula')
+}
+
+function summarizeAnimation(property: AnimatedProperty, at: number) {
+  const omitted = property.keyframes.length - MAX_KEYFRAMES
+  return {
+    valueAtPlayhead: summarizeValue(interpolateKeyframes(property, at)),
+    keyframes: property.keyframes
+      .slice(0, MAX_KEYFRAMES)
+      .map(({ id, time, value, easing }) => ({ id, time, value: summarizeValue(value), easing })),
+    keyframesOmitted: omitted > 0 ? omitted : undefined,
+  }
+}
+
+export function summarizeProperty(property: AnimatedProperty, time: number) {
+  const { value, keyframes, modifiers } = property
+  return {
+    value: summarizeValue(value),
+    animated: keyframes.length > 0,
+    ...(keyframes.length > 0 && summarizeAnimation(property, time)),
+    modifiers: modifiers?.length ? modifiers.map(({ type }) => type) : undefined,
+    formula: formulaOf(property)?.expression,
+  }
+}
+
+export function summarizeEffectParam({ id, name, type, default: initial, min, max, options }: EffectParamDefinition) {
+  return { id, name, type, default: summarizeValue(initial), min, max, options }
+}

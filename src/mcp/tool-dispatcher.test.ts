@@ -1,0 +1,195 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { dropBootScreen } from '../editor/services/session/boot-screen.ts'
+import { editorStore } from '../editor/state/editor-store.ts'
+import { getPropertyAtPath } from '../editor/state/properties/property-access.ts'
+import { actions, layerNamed, layerNames, openTestComp, testLayer } from '../editor/state/testing/test-store.ts'
+import { beginUndoBatch, endUndoBatch } from '../editor/state/undo-history.ts'
+import { installFormulas } from '../formulas/install-formulas.ts'
+import { installEffectCatalogue } from '../render/effects/catalogue/builtin-effects.ts'
+import { McpToolDispatcher } from './tool-dispatcher.ts'
+
+beforeAll(() => {
+  installEffectCatalogue()
+  installFormulas()
+  dropBootScreen()
+})
+
+beforeEach(() =>
+  openTestComp([
+    testLayer('shape', 'Star', { outPoint: 5 }, { shapeKind: 'star' }),
+    testLayer('text', 'Title', { parentId: 'Star' }),
+    testLayer('solid', 'Back', { locked: true }),
+  ]),
+)
+
+afterEach(() => void vi.useRealTimers())
+
+const project = () => editorStore.getState().project
+
+async function answer(name: string, args: unknown, options?: { readOnly: boolean }) {
+  const { content, isError = false } = await McpToolDispatcher(name, args, options)
+  return { text: content[0]?.type === 'text' ? content[0].text : '', isError }
+}
+
+async function call(name: string, args: object = {}) {
+  const { text, isError } = await answer(name, args)
+  if (isError) throw new Error(text)
+  return JSON.parse(text)
+}
+
+const star = (path: string, more: object = {}) => ({ layerId: 'Star', path, ...more })
+const nested = (depth: number): unknown => (depth === 0 ? 0 : [nested(depth - 1)])
+
+async function addEffect(effectId: string): Promise<string> {
+  return `effects.${(await call('add_effect', { layerId: 'Star', effectId })).instanceId}`
+}
+
+it('refuses what is malformed or not allowed, and changes nothing', async () => {
+  const [ramp, map, puppet] = [await addEffect('color-ramp'), await addEffect('blur-map'), await addEffect('mesh-warp')]
+  const set = (path: string, value: unknown) => ['set_property', star(path, { value })] as const
+  const cases: (readonly [name: string, args: unknown, message: string])[] = [
+    ['constructor', {}, 'Unknown tool "constructor".'],
+    ['get_layer', {}, '"layerId" is required.'],
+    ['get_project', { toString: 1 }, 'Unknown argument "toString" for get_project.'],
+    ['create_composition', { width: 1.5 }, '"width" must be integer.'],
+    ['create_composition', { duration: 0 }, '"duration" is outside its permitted range.'],
+    ['update_composition', { name: 'New', bgColor: 'red' }, 'Colors must be'],
+    ['add_layer', { type: 'solid', text: 'a' }, 'only supported for text layers'],
+    ['remove_layers', { layerIds: [] }, 'needs at least 1 item(s).'],
+    ['remove_layers', { layerIds: ['Star', 'Back'] }, 'Layer "Back" is locked'],
+    ['update_layer', { layerId: 'Back', visible: false }, 'Layer "Back" is locked'],
+    ['update_layer', { layerId: 'Star', name: 'New', parentId: 'Title' }, 'parenting loop'],
+    ['update_layer', { layerId: 'Star', name: 'New', inPoint: 3, outPoint: 3 }, 'must be before'],
+    ['update_layer', { layerId: 'Star', startAt: -1e9 }, 'outside its permitted range'],
+    [...set('transform.opacity', nested(16)), 'too complex'],
+    [...set('transform.opacity', nested(15)), 'This property takes a number.'],
+    [
+      ...set(
+        'transform.opacity',
+        Array.from({ length: 1025 }, () => 0),
+      ),
+      'must not exceed 1024 items',
+    ],
+    [...set('transform.position', [1e10, 0]), 'within ±1 billion'],
+    [...set('transform.position', JSON.parse('{"__proto__":1}')), 'Unsafe object key "__proto__".'],
+    [...set('transform.position', 5), 'Points must be'],
+    [...set('transform.position.x', 5), 'Invalid property path'],
+    [...set('props.constructor', 5), 'Invalid property path'],
+    [...set('props.text.content', 'a'), 'has no property'],
+    [...set('blendMode', 'nonsense'), 'Unknown option "nonsense". Options: Normal, '],
+    [...set(`${ramp}.ramp`, []), 'at least two stops'],
+    [...set(`${ramp}.ramp`, [{ pos: 0 }, { pos: 1 }]), 'must match the existing shape'],
+    [...set(`${map}.mapLayer`, 'Star'), 'cannot be chosen'],
+    [...set(`${puppet}.meshData`, {}), 'A mesh cannot be set'],
+    ['add_keyframe', star(`${map}.mapLayer`, { time: 0 }), 'cannot be animated'],
+    ['add_keyframe', star('props.shape.strokeCap', { time: 0, value: 'pointed' }), 'Unknown option'],
+    ['set_keyframe_easing', star('transform.scale', { preset: 'hold' }), 'has no keyframes'],
+    ['set_formula', { layerId: 'Title', path: 'props.text.content', expression: '1' }, 'does not accept a formula'],
+    ['add_effect', { layerId: 'Star', effectId: 'text-path' }, 'cannot be applied to layer "Star" (shape).'],
+    ['run_command', { commandId: 'file.save' }, 'not allowed over MCP'],
+    ['run_command', { commandId: 'edit.delete' }, '"Delete" is not available right now'],
+  ]
+  const before = project()
+  for (const [name, args, message] of cases) {
+    expect(await answer(name, args)).toEqual({ isError: true, text: expect.stringContaining(message) })
+  }
+  expect((await answer('set_time', { time: 'soon' }, { readOnly: true })).text).toContain('Read-only access')
+  expect(project()).toBe(before)
+})
+
+it('stores each value in the form and range of its property', async () => {
+  const mask = await addEffect('blur-map')
+  const cases: [path: string, given: unknown, stored: unknown][] = [
+    ['props.shape.fill', ' #f008', { r: 1, g: 0, b: 0, a: 8 / 15 }],
+    ['props.shape.fill', [255, 51, 0, 2], { r: 1, g: 0.2, b: 0, a: 1 }],
+    ['transform.position', [10, 20, 30], { x: 10, y: 20 }],
+    ['props.shape.points', 1e9, 24],
+    ['blendMode', 'color BURN', 'color-burn'],
+    ['blendMode', 'hard-mix', 'hard-mix'],
+    ['props.shape.fillOverStroke', 'Fill over Stroke', true],
+    ['props.shape.fillOverStroke', false, false],
+    [`${mask}.mapLayer`, 'Title', 'Title'],
+  ]
+  for (const [path, value, stored] of cases) {
+    const result = await call('set_property', star(path, { value }))
+    expect([result.value, getPropertyAtPath(layerNamed('Star'), path)?.value]).toEqual([stored, stored])
+    expect(result.clamped).toBe(value === 1e9 || undefined)
+  }
+  const { params } = await call('add_effect', { layerId: 'Star', effectId: 'color-ramp' })
+  const { path, options } = params.find(({ type }: { type: string }) => type === 'enum')
+  expect((await call('set_property', star(path, { value: options[1].toUpperCase() }))).value).toBe(1)
+  await expect(call('set_property', star(path, { value: 99 }))).rejects.toThrow('Unknown option "99"')
+})
+
+it('makes one undo step of a call with many changes, and tells how many steps there were', async () => {
+  const before = project()
+  const changes = { name: 'Moved', visible: false, blendMode: 'screen', inPoint: 6, outPoint: 8, locked: true }
+  expect(await call('update_layer', { layerId: 'Star', index: 999, ...changes })).toMatchObject({
+    index: 2,
+    ...changes,
+  })
+  expect(await call('history', { action: 'undo', steps: 3 })).toEqual({ action: 'undo', steps: 3, applied: 1 })
+  expect(project()).toBe(before)
+  const earlier = { locked: false, inPoint: -2, outPoint: -1 }
+  expect(await call('update_layer', { layerId: 'Back', ...earlier })).toMatchObject(earlier)
+})
+
+it('changes only the keyframe that is meant, whatever the user has selected', async () => {
+  const opacity = (more: object = {}) => star('transform.opacity', more)
+  await call('add_keyframe', opacity({ time: 0 }))
+  const { keyframes } = await call('add_keyframe', opacity({ time: 1, value: 50 }))
+  actions.selectKeyframes(keyframes.map(({ id }: { id: string }) => ({ ...opacity(), kfId: id })))
+  expect((await call('set_property', opacity({ time: 1, value: 0 }))).keyframes).toMatchObject([
+    { value: 100 },
+    { value: 0 },
+  ])
+  const eased = await call('set_keyframe_easing', opacity({ preset: 'hold', keyframeIds: [keyframes[0].id, 'gone'] }))
+  expect(eased).toMatchObject({ keyframes: [{ easing: 'hold' }, { easing: 'linear' }], unknownKeyframeIds: ['gone'] })
+  expect((await call('remove_keyframes', opacity({ keyframeIds: [] }))).animated).toBe(true)
+  await call('set_time', { time: 99 })
+  expect(await call('remove_keyframes', opacity())).toMatchObject({ animated: false, value: 0 })
+})
+
+it('stores a formula that fails, and says why it fails', async () => {
+  const formula = (expression: string | null) => call('set_formula', star('transform.rotation', { expression }))
+  expect(await formula('value +')).toMatchObject({ formula: 'value +', formulaError: expect.any(String) })
+  expect((await formula('thisComp.layer("Nobody").rotation')).formulaError).toContain('Nobody')
+  const working = { path: 'transform.rotation', value: 0, animated: false }
+  expect(await formula('thisLayer.opacity')).toEqual({
+    ...working,
+    modifiers: ['formula'],
+    formula: 'thisLayer.opacity',
+  })
+  expect(await formula(null)).toEqual(working)
+})
+
+it('runs commands on the selection, and says where a layer went or that nothing happened', async () => {
+  expect(await call('select_layers', { layerIds: ['Title', 'Back'] })).toEqual({ selectedLayerIds: ['Title'] })
+  expect((await call('run_command', { commandId: 'layer.split' })).changed).toBe(false)
+  const { layers } = await call('duplicate_layers', { layerIds: ['Title', 'Title'] })
+  expect(layers).toMatchObject([{ name: 'Title 2', index: 1 }])
+  await call('run_command', { commandId: 'layer.precompose' })
+  await expect(call('get_layer', { layerId: layers[0].id })).rejects.toThrow('Call open_composition first.')
+  editorStore.setState({ selectedLayerIds: ['Title', 'Back'] })
+  await call('run_command', { commandId: 'edit.delete' })
+  expect(layerNames()).toEqual(['Star', expect.any(String), 'Back'])
+  expect((await call('list_commands')).commands).toHaveLength(25)
+})
+
+it('waits for a preview or a drag of the user to end, and refuses when it does not', async () => {
+  vi.useFakeTimers()
+  actions.previewLayerStyle(['Star'], () => actions.setLayerBlendMode('Star', 'screen'))
+  const waiting = addEffect('color-ramp')
+  await vi.advanceTimersByTimeAsync(1000)
+  actions.endLayerStylePreview()
+  await vi.advanceTimersByTimeAsync(1000)
+  await waiting
+  expect(layerNamed('Star').effects).toHaveLength(1)
+
+  beginUndoBatch()
+  const refused = answer('remove_layers', { layerIds: ['Star'] })
+  await vi.advanceTimersByTimeAsync(20_000)
+  endUndoBatch()
+  expect(await refused).toEqual({ isError: true, text: expect.stringContaining('Nothing was changed') })
+  expect(layerNames()).toContain('Star')
+})

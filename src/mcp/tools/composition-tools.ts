@@ -1,0 +1,141 @@
+import type { NewCompositionSettings } from '../../document/records/layer-factory.ts'
+import { editorStore } from '../../editor/state/editor-store.ts'
+import { clampName } from '../../editor/state/names.ts'
+import { lastFrameTime } from '../../editor/state/time-functions.ts'
+import { optionalNumberArg, optionalStringArg, requireStringArg } from '../argument-readers.ts'
+import { parseMcpColor } from '../client-values.ts'
+import { type ArgumentSchema, McpRawResult, type McpTool, type ToolArguments } from '../mcp-tool.ts'
+import { summarizeComp, summarizeLayer } from '../summaries.ts'
+import { requireComp } from '../tool-targets.ts'
+import { MAX_DURATION, NAME_ARG } from './shared-arguments.ts'
+
+const COMP_ID_ARG: ArgumentSchema = {
+  type: 'string',
+  description: 'A composition id from get_project; omit it for the active composition.',
+}
+
+const SETTINGS_ARGS: McpTool['properties'] = {
+  name: NAME_ARG,
+  width: { type: 'integer', minimum: 1, maximum: 16_384, description: 'Width in pixels.' },
+  height: { type: 'integer', minimum: 1, maximum: 16_384, description: 'Height in pixels.' },
+  fps: { type: 'number', minimum: 1, maximum: 240, description: 'Frames per second.' },
+  duration: { type: 'number', exclusiveMinimum: 0, maximum: MAX_DURATION, description: 'Length in seconds.' },
+  bgColor: { description: 'Background color: "#rrggbb" or {r, g, b, a} with components in 0..1.' },
+}
+
+const namedComp = (args: ToolArguments) => requireComp(optionalStringArg(args, 'compId'))
+
+/** Only those that were given. */
+function readSettings(args: ToolArguments): NewCompositionSettings {
+  const name = optionalStringArg(args, 'name')
+  const settings: NewCompositionSettings = {
+    name: name && clampName(name),
+    width: optionalNumberArg(args, 'width'),
+    height: optionalNumberArg(args, 'height'),
+    fps: optionalNumberArg(args, 'fps'),
+    duration: optionalNumberArg(args, 'duration', 0.001, MAX_DURATION),
+    bgColor: args['bgColor'] === undefined ? undefined : parseMcpColor(args['bgColor']),
+  }
+  return Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== undefined))
+}
+
+export const getProject: McpTool = {
+  name: 'get_project',
+  title: 'Get Project',
+  description:
+    'Overview of the open project: its compositions, imported assets, the active composition, the playhead time and the selection. Start here.',
+  readOnly: true,
+  run() {
+    const { project, currentTime, isPlaying, selectedLayerIds } = editorStore.getState()
+    return {
+      name: project.name,
+      activeCompId: project.activeCompId,
+      currentTime,
+      isPlaying,
+      selectedLayerIds,
+      compositions: project.compositions.map(summarizeComp),
+      assets: project.assets.map(({ id, name, type, width, height, duration }) => {
+        return { id, name, type, width, height, duration }
+      }),
+    }
+  },
+}
+
+export const getComposition: McpTool = {
+  name: 'get_composition',
+  title: 'Get Composition',
+  description:
+    'Settings and layer stack of a composition (the active one by default), top layer first, with the ids of its layers and their effect instances.',
+  properties: { compId: COMP_ID_ARG },
+  readOnly: true,
+  run(args) {
+    const comp = namedComp(args)
+    return { ...summarizeComp(comp), layers: comp.layers.map((layer) => summarizeLayer(layer, comp)) }
+  },
+}
+
+export const createComposition: McpTool = {
+  name: 'create_composition',
+  title: 'Create Composition',
+  description:
+    'Creates a composition, makes it the active one and returns its id. Defaults: 1920 × 1080 pixels, 30 fps, 10 seconds.',
+  properties: SETTINGS_ARGS,
+  run: (args) => summarizeComp(requireComp(editorStore.getState().createComp(readSettings(args)))),
+}
+
+export const openComposition: McpTool = {
+  name: 'open_composition',
+  title: 'Open Composition',
+  description: "Opens a composition's tab and makes it the active composition, which the layer tools then act on.",
+  properties: { compId: { type: 'string', description: 'A composition id from get_project.' } },
+  required: ['compId'],
+  run(args) {
+    editorStore.getState().openComp(requireComp(requireStringArg(args, 'compId')).id)
+    return summarizeComp(requireComp())
+  },
+}
+
+export const updateComposition: McpTool = {
+  name: 'update_composition',
+  title: 'Update Composition',
+  description:
+    "Changes a composition's name, size, frame rate, duration or background color. Its layers are neither moved nor lengthened.",
+  properties: { compId: COMP_ID_ARG, ...SETTINGS_ARGS },
+  run(args) {
+    const { id, duration } = namedComp(args)
+    const settings = readSettings(args)
+    const { updateCompById, clampLayersToSources } = editorStore.getState()
+    updateCompById(id, (comp) => void Object.assign(comp, settings))
+    // Layers that show it elsewhere must not outlast it.
+    if (requireComp(id).duration < duration) clampLayersToSources()
+    return summarizeComp(requireComp(id))
+  },
+}
+
+export const captureFrame: McpTool = {
+  name: 'capture_frame',
+  title: 'Capture Frame',
+  description:
+    'Renders one frame of a composition at full quality and returns it as a PNG image, so that you can see the result of your edits. The playhead stays where it is; "incomplete": true means that some media had not loaded in time.',
+  properties: {
+    compId: COMP_ID_ARG,
+    time: { type: 'number', minimum: 0, description: 'Seconds, at most the last frame. Default: the playhead.' },
+    maxSize: { type: 'integer', minimum: 64, maximum: 4096, description: 'Longest side in pixels. Default: 1024.' },
+  },
+  readOnly: true,
+  async run(args) {
+    const { project, currentTime } = editorStore.getState()
+    const comp = namedComp(args)
+    const time = Math.min(optionalNumberArg(args, 'time') ?? currentTime, lastFrameTime(comp.duration, comp.fps))
+    const maxSize = optionalNumberArg(args, 'maxSize') ?? 1024
+    const { captureCompositionFrame } = await import('../../preview/export/frame-capture.ts')
+    const { base64, width, height, isComplete } = await captureCompositionFrame(project, comp, time, maxSize)
+    const facts = { compId: comp.id, time, frame: Math.round(time * comp.fps), width, height }
+    return new McpRawResult({
+      content: [
+        { type: 'image', data: base64, mimeType: 'image/png' },
+        { type: 'text', text: JSON.stringify(isComplete ? facts : { ...facts, incomplete: true }) },
+      ],
+    })
+  },
+}

@@ -1,0 +1,60 @@
+import { validateFormula } from '../../document/evaluation/evaluate-property.ts'
+import { offeredModifierKinds } from '../../document/evaluation/modifier-offers.ts'
+import { compileFormula } from '../../formulas/compile-formula.ts'
+import { editorStore } from '../../editor/state/editor-store.ts'
+import { optionalStringArg } from '../argument-readers.ts'
+import { type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'
+import { formulaOf } from '../summaries.ts'
+import { editableProperty, propertyAfterChange } from './property-target.ts'
+import { LAYER_ID_ARG, PROPERTY_PATH_ARG } from './shared-arguments.ts'
+
+function ensureFormulaId(args: ToolArguments): string {
+  const { layer, path, property } = editableProperty(args)
+  if (!formulaOf(property)) {
+    if (!offeredModifierKinds(layer, path).includes('formula')) {
+      throw new McpToolError(`"${path}" does not accept a formula.`)
+    }
+    editorStore.getState().addModifier(layer.id, path, 'formula')
+  }
+  const formula = formulaOf(editableProperty(args).property)
+  if (!formula) throw new McpToolError(`A formula could not be added to "${path}".`)
+  return formula.id
+}
+
+/** A formula that fails is passed over without a word when frames are drawn, so the client is told here. */
+function formulaErrorOf(args: ToolArguments): string | undefined {
+  const { comp, layer, path, property } = editableProperty(args)
+  const formula = formulaOf(property)
+  if (!formula) return undefined
+  const compiled = compileFormula(formula.expression)
+  if (!compiled.ok) return compiled.error
+  const { project, currentTime } = editorStore.getState()
+  const { compositions, assets } = project
+  const context = { comp, compositions, assets, targetLayer: layer, targetPath: path }
+  return validateFormula(property, formula, currentTime, context) ?? undefined
+}
+
+export const setFormula: McpTool = {
+  name: 'set_formula',
+  title: 'Set Formula',
+  description:
+    'Drives a property with a formula in Quorvel\'s expression language (see get_formula_reference), or removes it with null. A formula that fails at the playhead is stored but has no effect; the result then carries "formulaError".',
+  properties: {
+    layerId: LAYER_ID_ARG,
+    path: PROPERTY_PATH_ARG,
+    expression: {
+      type: ['string', 'null'],
+      description: 'For example "value + time * 90" or "wiggle(2, 50)"; null removes the formula.',
+    },
+  },
+  required: ['layerId', 'path', 'expression'],
+  run(args) {
+    const { layer, path, property } = editableProperty(args)
+    const expression = optionalStringArg(args, 'expression')
+    const { updateModifier, removeModifier } = editorStore.getState()
+    const present = formulaOf(property)
+    if (expression !== undefined) updateModifier(layer.id, path, ensureFormulaId(args), { expression })
+    else if (present) removeModifier(layer.id, path, present.id)
+    return { ...propertyAfterChange(args), formulaError: formulaErrorOf(args) }
+  },
+}

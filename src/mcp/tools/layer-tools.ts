@@ -1,0 +1,123 @@
+import { PropertyCatalog } from '../../editor/properties/formulas/property-catalog.ts'
+import { editorStore } from '../../editor/state/editor-store.ts'
+import { layerHasAudio } from '../../editor/state/layers/effect-order.ts'
+import { clampName } from '../../editor/state/names.ts'
+import { getPropertyAtPath } from '../../editor/state/properties/property-access.ts'
+import {
+  optionalEnumArg,
+  optionalStringArg,
+  requireEnumArg,
+  requireIdListArg,
+  requireStringArg,
+} from '../argument-readers.ts'
+import { type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'
+import { summarizeActiveLayer, summarizeLayer, summarizeProperty } from '../summaries.ts'
+import { requireActiveLayer, requireComp } from '../tool-targets.ts'
+import { idListArg, LAYER_ID_ARG, NAME_ARG } from './shared-arguments.ts'
+
+const NEW_LAYER_TYPES = ['shape', 'solid', 'text', 'null', 'adjustment', 'camera'] as const
+const SHAPE_KINDS = ['rectangle', 'ellipse', 'polygon', 'star'] as const
+
+function activeLayerIds(args: ToolArguments, options?: { editable: boolean }): string[] {
+  return requireIdListArg(args, 'layerIds').map((id) => requireActiveLayer(id, options).layer.id)
+}
+
+export const getLayer: McpTool = {
+  name: 'get_layer',
+  title: 'Get Layer',
+  description:
+    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; the values shown are those before formulas and other modifiers.',
+  properties: { layerId: LAYER_ID_ARG },
+  required: ['layerId'],
+  readOnly: true,
+  run(args) {
+    const { project, currentTime } = editorStore.getState()
+    const { layer, comp } = requireActiveLayer(requireStringArg(args, 'layerId'))
+    const producesAudio = layerHasAudio(layer, project.compositions, project.assets)
+    const sections = PropertyCatalog(layer, { producesAudio }).map(({ label: section, kind, items }) => ({
+      section,
+      kind,
+      properties: items.flatMap(({ path, label }) => {
+        const property = getPropertyAtPath(layer, path)
+        return property ? { path, label, ...summarizeProperty(property, currentTime) } : []
+      }),
+    }))
+    return { ...summarizeLayer(layer, comp), sections }
+  },
+}
+
+export const addLayer: McpTool = {
+  name: 'add_layer',
+  title: 'Add Layer',
+  description:
+    'Adds a layer at the top of the active composition, centered, and selects it; get_layer then lists its property paths. A composition has one camera: asking for another returns the existing one.',
+  properties: {
+    type: { type: 'string', enum: NEW_LAYER_TYPES, description: 'The kind of layer.' },
+    shapeKind: { type: 'string', enum: SHAPE_KINDS, description: 'Shape layers only. Default: rectangle.' },
+    name: NAME_ARG,
+    text: { type: 'string', description: 'Text layers only: the initial text.' },
+  },
+  required: ['type'],
+  run(args) {
+    const type = requireEnumArg(args, 'type', NEW_LAYER_TYPES)
+    const shapeKind = optionalEnumArg(args, 'shapeKind', SHAPE_KINDS)
+    const name = optionalStringArg(args, 'name')
+    const { text } = args
+    if (text !== undefined && type !== 'text') throw new McpToolError('"text" is only supported for text layers.')
+    if (shapeKind && type !== 'shape') throw new McpToolError('"shapeKind" is only supported for shape layers.')
+    const store = editorStore.getState()
+    const id = store.addLayer(type === 'null' || type === 'adjustment' ? 'shape' : type, {
+      targetIds: [],
+      name: name && clampName(name),
+      shapeKind,
+      nullLayer: type === 'null',
+      adjustment: type === 'adjustment',
+    })
+    if (!id) throw new McpToolError('The layer could not be created.')
+    if (typeof text === 'string') store.setPropertyValue(id, 'props.text.content', text, store.currentTime)
+    if (name && type === 'camera') store.renameLayer(id, name)
+    return summarizeActiveLayer(id)
+  },
+}
+
+export const duplicateLayers: McpTool = {
+  name: 'duplicate_layers',
+  title: 'Duplicate Layers',
+  description:
+    'Duplicates layers of the active composition with their keyframes and effects, and returns the copies. A camera is not duplicated.',
+  properties: { layerIds: idListArg('Layer ids from get_composition.', 1) },
+  required: ['layerIds'],
+  run(args) {
+    const known = new Set(requireComp().layers.map(({ id }) => id))
+    editorStore.getState().duplicateLayers(activeLayerIds(args))
+    const comp = requireComp()
+    return { layers: comp.layers.filter(({ id }) => !known.has(id)).map((layer) => summarizeLayer(layer, comp)) }
+  },
+}
+
+export const removeLayers: McpTool = {
+  name: 'remove_layers',
+  title: 'Remove Layers',
+  description: 'Deletes unlocked layers of the active composition. The history tool can undo it.',
+  properties: { layerIds: idListArg('Layer ids from get_composition.', 1) },
+  required: ['layerIds'],
+  run(args) {
+    const ids = activeLayerIds(args, { editable: true })
+    editorStore.getState().removeLayers(ids)
+    const left = new Set(requireComp().layers.map(({ id }) => id))
+    return { removed: ids.filter((id) => !left.has(id)) }
+  },
+}
+
+export const selectLayers: McpTool = {
+  name: 'select_layers',
+  title: 'Select Layers',
+  description:
+    "Replaces the layer selection of the active composition; locked layers are left out. run_command's layer commands act on the selection.",
+  properties: { layerIds: idListArg('Layer ids from get_composition; an empty array deselects all.') },
+  required: ['layerIds'],
+  run(args) {
+    editorStore.getState().selectLayers(activeLayerIds(args))
+    return { selectedLayerIds: editorStore.getState().selectedLayerIds }
+  },
+}

@@ -69,7 +69,7 @@ export const PSEUDO_DEFAULT_STOPS: Readonly<Gradient> = [
   { pos: 1, color: { r: 0, g: 0, b: 0, a: 1 } },
 ]
 
-const RED: Readonly<Color> = { r: 1, g: 0, b: 0, a: 1 }
+export const PSEUDO_DEFAULT_COLOR: Readonly<Color> = { r: 1, g: 0, b: 0, a: 1 }
 
 /** Earlier projects call numbers "slider". */
 function currentType(type: string): PseudoControlType {
@@ -146,7 +146,7 @@ const MAIN_PARAM_FIELDS: Record<PseudoControlType, (control: PseudoControl) => T
   color: (control) => ({
     type: 'color',
     colorAlpha: control.colorAlpha !== false,
-    default: control.defaultColor ?? RED,
+    default: control.defaultColor ?? PSEUDO_DEFAULT_COLOR,
   }),
   point: (control) => ({
     type: 'vec2',
@@ -281,7 +281,7 @@ const NEW_CONTROL_FIELDS: Record<PseudoControlType, () => Partial<PseudoControl>
   number: () => ({ min: 0, max: 100, defaultNumber: 0 }),
   angle: () => ({ defaultNumber: 0 }),
   checkbox: () => ({ defaultNumber: 0 }),
-  color: () => ({ defaultColor: { ...RED } }),
+  color: () => ({ defaultColor: { ...PSEUDO_DEFAULT_COLOR } }),
   point: () => ({ defaultPoint: { x: 0, y: 0 } }),
   popup: () => ({ options: ['Option 1', 'Option 2', 'Option 3'], defaultNumber: 0 }),
   layer: () => ({}),

@@ -62,8 +62,9 @@ function anchorDepth(comp: Composition, layer: Layer, camera: Layer, t: number, 
 }
 
 /** How far a point of the composition lies before the camera. */
-export function viewDepth({ view }: CameraView, point: { x: number; y: number; z: number }): number {
-  return transformPoint3(view, point).z
+export function viewDepth({ view, orthographic }: CameraView, point: { x: number; y: number; z: number }): number {
+  // An orthographic view is pushed far back from where its camera stands.
+  return transformPoint3(view, point).z - (orthographic?.distance ?? 0)
 }
 
 type LensProperty = 'focusDistance' | 'fStop' | 'blades' | 'apertureRotation' | 'apertureRatio'

@@ -1,5 +1,5 @@
 interface DragSession {
-  move: (x: number, y: number) => void
+  move: (x: number, y: number, event: PointerEvent) => void
   /** The button was released. */
   drop: () => void
   /** Escape, or the pointer or window went away. */
@@ -15,7 +15,7 @@ export function startDragSession(session: DragSession): () => void {
     finish()
   }
   const cancel = end(session.cancel)
-  window.addEventListener('pointermove', ({ clientX, clientY }) => session.move(clientX, clientY), options)
+  window.addEventListener('pointermove', (event) => session.move(event.clientX, event.clientY, event), options)
   window.addEventListener('pointerup', end(session.drop), options)
   window.addEventListener('pointercancel', cancel, options)
   // Without capture, which would also hear every control that loses the focus.

@@ -2,6 +2,7 @@ import { layerContentCenter, layerContentSize } from '../../../document/geometry
 import type { FlatBounds } from '../../../document/geometry/layers-in-parent.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
@@ -25,10 +26,10 @@ function activeScene(): { comp: Composition; time: number } | null {
   return comp && { comp, time }
 }
 
-/** The selected layers that can be moved, the topmost first. */
+/** The selected layers that can be moved, the topmost first. Connectors and hulls lie where their sources are. */
 function movableLayers(comp: Composition): Layer[] {
   const { selectedLayerIds } = editorStore.getState()
-  return comp.layers.filter((layer) => selectedLayerIds.includes(layer.id) && !isLayerLockedInComp(layer, comp))
+  return comp.layers.filter((layer) => selectedLayerIds.includes(layer.id) && !isLayerLockedInComp(layer, comp) && !isConnectorOrHull(layer))
 }
 
 function selectedBounds({ comp, time }: { comp: Composition; time: number }): LayerBounds[] {

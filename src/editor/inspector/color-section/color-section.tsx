@@ -158,7 +158,8 @@ function HexInput({ color, onCommit }: { color: Color; onCommit: (color: Rgb) =>
         onKeyDown={(event) => {
           event.stopPropagation()
           if (isComposingKey(event.nativeEvent)) return
-          if (event.key === 'Enter') leave()
+          // Leaving commits, and gives the keys back to the editor.
+          if (event.key === 'Enter') event.currentTarget.blur()
           else if (event.key === 'Escape') setTyped(null)
         }}
       />

@@ -28,7 +28,7 @@ import styles from './effect-card.module.css'
 import { EffectName, startEffectRename } from './effect-name.tsx'
 import { LutFileBrowse } from './lut-file.tsx'
 import { ParameterArea } from './parameter-area.tsx'
-import { cardParams, hasParameters } from './parameter-plan.ts'
+import { cardSearchLabels, hasParameters } from './parameter-plan.ts'
 
 interface CardFacts {
   effectId: string
@@ -57,7 +57,7 @@ function readCard(state: EditorState, layerId: string, fxId: string, query: stri
     selected: state.selectedEffectIds.includes(fxId),
     hasBody: hasParameters(effect, definition),
     rowCount: Math.min(definition.params.length, 12),
-    isFound: query ? cardParams(effect, definition).some(({ name }) => name.toLowerCase().includes(query)) : null,
+    isFound: query ? cardSearchLabels(effect, definition).some((label) => label.toLowerCase().includes(query)) : null,
   }
 }
 
@@ -182,7 +182,7 @@ function LabelColorButton({ layerId, fxId, facts }: HeaderPartProps) {
 
 function HeaderControls({ layerId, fxId, facts }: HeaderPartProps) {
   const { name, effectId, enabled, locked } = facts
-  const lutParam = EffectRegistry.get(effectId)?.params.find(({ ocio }) => ocio === 'lutFile')?.id
+  const lutParam = EffectRegistry.get(effectId)?.params.find(({ ocio }) => ocio === 'lutFile')
   const canEdit = usePageEventHeard('quorvel:open-pseudo-effect')
   return (
     <>
@@ -202,7 +202,7 @@ function HeaderControls({ layerId, fxId, facts }: HeaderPartProps) {
           Edit
         </button>
       )}
-      {lutParam && <LutFileBrowse layerId={layerId} fxId={fxId} paramId={lutParam} disabled={locked} />}
+      {lutParam && <LutFileBrowse layerId={layerId} fxId={fxId} param={lutParam} disabled={locked} />}
       <ToggleIconButton
         on={enabled}
         label={`${enabled ? 'Disable' : 'Enable'} ${name}`}

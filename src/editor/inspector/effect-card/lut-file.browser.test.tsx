@@ -50,6 +50,8 @@ it('takes the file of a colour table only when it can be read', async () => {
   await choose('broken.cube', 'LUT_3D_SIZE 2\n1 1\n')
   await vi.waitFor(() => expect(alert()).toBeTruthy(), 15_000)
   await vi.waitFor(() => expect(alert()).not.toBe('Unsupported file type.'), 15_000)
+  expect(alert()).toContain('broken.cube')
+  expect(alert()).not.toContain('/luts/')
   expect(store().project.lutFiles ?? []).toEqual([])
   await choose('invert.cube', INVERT)
   await vi.waitFor(() => expect(document.body.textContent).toContain('invert.cube'), 15_000)

@@ -1,9 +1,11 @@
 import { bytesToBase64 } from '../../../base/base64.ts'
 import { createStore } from '../../../base/observable-store.ts'
+import type { EffectParamDefinition } from '../../../document/effects/effect-types.ts'
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { colorManagementConfig, loadColorConfig } from '../../../render/compositor/color/color-configs.ts'
-import { lutFileIdentity, ocioEffectTransformSpec } from '../../../render/compositor/color/color-effects.ts'
+import { lutFileIdentity, ocioEffectTransformSpec, withoutLutFolders } from '../../../render/compositor/color/color-effects.ts'
+import { deleteTransform } from '../../../render/compositor/color/color-transforms.ts'
 import { LUT_FILE_EXTENSIONS } from '../../../render/effects/catalogue/lut-and-ocio.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { useEditor } from '../../kit/use-editor.ts'
@@ -42,7 +44,8 @@ async function readLut(file: File, effect: EffectInstance, paramId: string) {
     interpolateKeyframes(property, currentTime),
   ])
   const params = { ...Object.fromEntries(values), [paramId]: record.id }
-  ocioEffectTransformSpec(loaded, project.colorManagement, effect.effectId, params, [record])?.build()
+  const spec = ocioEffectTransformSpec(loaded, project.colorManagement, effect.effectId, params, [record])
+  if (spec) deleteTransform(spec.build())
   return record
 }
 
@@ -60,19 +63,19 @@ async function takeFile(file: File, layerId: string, fxId: string, paramId: stri
     setPropertyValue(layerId, `effects.${fxId}.${paramId}`, record.id, currentTime)
     setStatus(fxId, IDLE)
   } catch (error) {
-    fail(errorMessageOf(error, 'The file could not be read.'))
+    fail(withoutLutFolders(errorMessageOf(error, 'The file could not be read.')))
   }
 }
 
 interface LutFileBrowseProps {
   layerId: string
   fxId: string
-  paramId: string
+  param: EffectParamDefinition
   disabled: boolean
 }
 
 /** Lets the user choose the file of a colour table. */
-export function LutFileBrowse({ layerId, fxId, paramId, disabled }: LutFileBrowseProps) {
+export function LutFileBrowse({ layerId, fxId, param, disabled }: LutFileBrowseProps) {
   const { busy } = useLutPickStatus(fxId)
   function browse() {
     const input = document.createElement('input')
@@ -80,7 +83,7 @@ export function LutFileBrowse({ layerId, fxId, paramId, disabled }: LutFileBrows
     input.accept = LUT_FILE_EXTENSIONS.join()
     input.onchange = () => {
       const [file] = input.files ?? []
-      if (file) void takeFile(file, layerId, fxId, paramId)
+      if (file) void takeFile(file, layerId, fxId, param.id)
     }
     input.click()
   }
@@ -89,6 +92,7 @@ export function LutFileBrowse({ layerId, fxId, paramId, disabled }: LutFileBrows
       type="button"
       {...keepPointerEvents}
       className={styles.browse}
+      title={param.tooltip}
       disabled={disabled || busy}
       onClick={(event) => {
         event.stopPropagation()
@@ -101,7 +105,7 @@ export function LutFileBrowse({ layerId, fxId, paramId, disabled }: LutFileBrows
 }
 
 /** Which file the effect uses, and what was wrong with the last one. */
-export function LutFileStatus({ layerId, fxId, param, title }: ParameterProps) {
+export function LutFileStatus({ layerId, fxId, param, title = param.tooltip }: ParameterProps) {
   const { busy, error } = useLutPickStatus(fxId)
   const name = useEditor(({ project }) => {
     const effect = findActiveLayer(project, layerId)?.effects.find(({ id }) => id === fxId)

@@ -4,13 +4,14 @@ import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { panelTime } from '../../properties/rows/panel-time.ts'
 import { PropertySearchContext } from '../../properties/rows/property-search.ts'
+import { ColorCorrectionPanel } from '../color-correction/color-correction-panel.tsx'
 import { CornerPinTrackerMapping } from '../layer-kinds/corner-pin-mapping.tsx'
 import { CornerPinModeRow, useCornerPinMode } from './corner-pin-rows.tsx'
 import { EffectGroup } from './effect-group.tsx'
 import { FontAxisGroups } from './font-axis-groups.tsx'
 import { ParameterEditor } from './parameter-controls.tsx'
 import styles from './parameter-controls.module.css'
-import { planParameters, type ParameterPlan, type ShownParameter } from './parameter-plan.ts'
+import { planParameters, searchLabelsOf, type ParameterPlan, type ShownParameter } from './parameter-plan.ts'
 
 interface AreaProps {
   layerId: string
@@ -33,6 +34,9 @@ export function ParameterArea({ layerId, fxId, locked }: AreaProps) {
   )
   const cornerPinMode = useCornerPinMode(layerId, fxId)
   if (!plan) return null
+  if (plan.definition.id === 'color-correction') {
+    return <ColorCorrectionPanel layerId={layerId} fxId={fxId} definition={plan.definition} disabled={locked} />
+  }
   const area = { layerId, fxId, locked }
   if (cornerPinMode) {
     return (
@@ -103,7 +107,7 @@ function GroupedParameters(props: AreaProps & { plan: ParameterPlan }) {
     const key = shown[0]!.param.id
     if (!group) return <div key={key}>{rows}</div>
     const isOpenAtFirst = !plan.definition.paramGroups?.find(({ title }) => title === group)?.collapsed
-    const labels = shown.map(({ param }) => param.name)
+    const labels = shown.flatMap(({ param }) => searchLabelsOf(param, plan.definition))
     return (
       <EffectGroup key={key} {...props} part={`group:${group}`} title={group} {...{ labels, isOpenAtFirst }}>
         {rows}

@@ -2,10 +2,9 @@ import type { ComponentType, KeyboardEvent } from 'react'
 import { isSameValue } from '../../../base/same-value.ts'
 import type { EffectParamType } from '../../../document/effects/effect-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { isShapeLike } from '../../../document/records/value-predicates.ts'
+import { isShapeLike, isVec2 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
-import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import type { SelectOption } from '../../kit/select-menu/select-options.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
@@ -13,23 +12,29 @@ import { editorStore } from '../../state/editor-store.ts'
 import { setLayerRefOnSelection, setPropertyOnSelection } from '../../state/multi-edit/property-edits.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
+import { FrequencyBandControl } from '../../properties/frequency-band/frequency-band-control.tsx'
 import { useLayerChoices } from '../../properties/rows/layer-choices.tsx'
 import { panelTime } from '../../properties/rows/panel-time.ts'
 import { RowLine } from '../../properties/rows/row-line.tsx'
+import { CurveRow } from './curve-row.tsx'
+import { EdgeCollisionToggles } from './edge-collision-toggles.tsx'
 import { GradientStopsRow } from './gradient-stops-row.tsx'
+import { LayerSlotList } from './layer-slot-list.tsx'
 import { LutFileStatus } from './lut-file.tsx'
-import { ParameterRow, paramPath, type ParameterProps } from './parameter-row.tsx'
+import { OcioParameter } from './ocio-select.tsx'
+import { ParameterRow, paramPath, writeHere, type ParameterProps } from './parameter-row.tsx'
 import styles from './parameter-controls.module.css'
 
 type ParameterControl = ComponentType<ParameterProps>
 
-/**
- * The controls of parameters that are more than property rows: by effect and parameter, and else by type. Those marked
- * as plain do the least that works, until something better takes their place here.
- */
+/** The controls of parameters that are more than property rows: by effect and parameter, and else by type. */
 const CONTROLS_BY_PARAM: Readonly<Partial<Record<string, ParameterControl>>> = {
   'lens-blur.mode': LensBlurModeRow,
   'sand.shape': SandShapeRow,
+  'sand.instanceLayer': LayerSlotList,
+  'particle-emitter.instanceLayer': LayerSlotList,
+  'particle-emitter.collisionLayer': LayerSlotList,
+  'particle-emitter.collideLeft': EdgeCollisionToggles,
   'lut.file': LutFileStatus,
   'ocio-file.file': LutFileStatus,
 }
@@ -39,22 +44,16 @@ const CONTROLS_BY_TYPE: Readonly<Partial<Record<EffectParamType, ParameterContro
   mask: MaskParameter,
   text: TextParameter,
   gradient: GradientStopsRow,
-  // Plain:
-  curve: CurveSize,
-  freqBand: FrequencyBand,
+  curve: CurveRow,
+  freqBand: BandParameter,
 }
 
 /** The control that a parameter gets in an effect's card. */
 export function ParameterEditor(props: ParameterProps) {
   const { definition, param } = props
-  const Control = CONTROLS_BY_PARAM[`${definition.id}.${param.id}`] ?? CONTROLS_BY_TYPE[param.type] ?? ParameterRow
+  const byType = param.ocio ? OcioParameter : CONTROLS_BY_TYPE[param.type]
+  const Control = CONTROLS_BY_PARAM[`${definition.id}.${param.id}`] ?? byType ?? ParameterRow
   return <Control {...props} />
-}
-
-/** Writes to this layer alone. */
-function writeHere({ layerId, ...props }: ParameterProps, value: PropertyValue) {
-  const { setPropertyValue, currentTime } = editorStore.getState()
-  setPropertyValue(layerId, paramPath(props), value, currentTime)
 }
 
 function SandShapeRow(props: ParameterProps) {
@@ -117,17 +116,17 @@ function TextParameter(props: ParameterProps) {
 }
 
 /** The id that the parameter names; empty for none. */
-function useNamedId(props: ParameterProps): string {
+function useNamedId(layerId: string, path: string): string {
   return useStoreWhenOnScreen(({ project }) => {
-    const layer = findActiveLayer(project, props.layerId)
-    const value = layer && getPropertyAtPath(layer, paramPath(props))?.value
+    const layer = findActiveLayer(project, layerId)
+    const value = layer && getPropertyAtPath(layer, path)?.value
     return typeof value === 'string' ? value : ''
   })
 }
 
 function LayerParameter(props: ParameterProps) {
   const { layerId, param, disabled } = props
-  const value = useNamedId(props)
+  const value = useNamedId(layerId, paramPath(props))
   const options = useLayerChoices(({ layers }) =>
     layers.filter((layer) => {
       if (layer.id === layerId || (param.layerFilter === 'path' && !isShapeLike(layer))) return false
@@ -144,7 +143,7 @@ function LayerParameter(props: ParameterProps) {
 
 function MaskParameter(props: ParameterProps) {
   const { layerId, param, disabled } = props
-  const value = useNamedId(props)
+  const value = useNamedId(layerId, paramPath(props))
   const masks = useStoreWhenOnScreen(({ project }) => masksOf(findActiveLayer(project, layerId)), false, isSameValue)
   const options = [{ value: '', label: 'None' }, ...masks]
   return <MenuRow {...{ param, disabled, value, options }} choose={(id) => writeHere(props, id)} />
@@ -176,38 +175,21 @@ function MenuRow({ param, disabled, value, options, choose }: MenuRowProps) {
   )
 }
 
-function CurveSize(props: ParameterProps) {
-  const size = (value: PropertyValue) => {
-    const count = (value as { vertices?: unknown[] }).vertices?.length ?? 0
-    return <span className={styles.value}>{count} pts</span>
-  }
-  return <ParameterRow {...props} more={{ renderControl: size }} />
-}
+const DEFAULT_BAND: Vec2 = { x: 20, y: 2000 }
 
-const HEARING = { min: 20, max: 20_000 }
-
-function FrequencyBand(props: ParameterProps) {
-  const { param } = props
-  const fields = (value: PropertyValue) => {
-    const { x, y } = value as Vec2
-    const [low, high] = [Math.min(x, y), Math.max(x, y)]
-    const field = (label: string, shown: number, write: (next: number) => Vec2) => (
-      <ScrubField
-        label={`${param.name} ${label}`}
-        value={shown}
-        {...HEARING}
-        perPixel={10}
-        integer
-        unit="Hz"
-        onChange={(next) => writeHere(props, write(next))}
+function BandParameter(props: ParameterProps) {
+  const sourceLayerId = useNamedId(props.layerId, `effects.${props.fxId}.audioLayer`)
+  const band = (value: PropertyValue) => {
+    const { x, y } = isVec2(value) ? value : DEFAULT_BAND
+    return (
+      <FrequencyBandControl
+        low={x}
+        high={y}
+        sourceLayerId={sourceLayerId}
+        disabled={props.disabled}
+        onCommit={({ low, high }) => writeHere(props, { x: low, y: high })}
       />
     )
-    return (
-      <>
-        {field('low', low, (next) => ({ x: Math.min(next, high), y: high }))}
-        {field('high', high, (next) => ({ x: low, y: Math.max(next, low) }))}
-      </>
-    )
   }
-  return <ParameterRow {...props} more={{ renderControl: fields }} />
+  return <ParameterRow {...props} more={{ renderControl: () => null, below: band }} />
 }

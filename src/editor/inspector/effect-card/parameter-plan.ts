@@ -4,6 +4,7 @@ import { effectiveParamMin, isParamVisible } from '../../../document/effects/par
 import { isMeshWarpEdited, isMeshWarpParamId, parseMeshRect } from '../../../document/paths/mesh-warp-grid.ts'
 import { heldValueAt } from '../../../document/records/discrete-properties.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
+import { SECTION_LABELS } from '../color-correction/correction-layout.ts'
 
 // Which parameters of an effect its card shows, as plain data: the card is only redrawn when this changes.
 
@@ -45,9 +46,23 @@ function pinParam(id: string): EffectParamDefinition {
 }
 
 /** Everything that a card can show, whatever the present settings hide. */
-export function cardParams(effect: EffectInstance, definition: EffectDefinition): readonly EffectParamDefinition[] {
+function cardParams(effect: EffectInstance, definition: EffectDefinition): readonly EffectParamDefinition[] {
   const params = definition.params.filter(({ id }) => id !== 'meshData')
   return effect.effectId === 'puppet' ? [...params, ...puppetPinIds(effect).map(pinParam)] : params
+}
+
+const EDGES_IN_ONE_ROW = /^collide(Top|Right|Bottom)$/
+
+/** What a search finds a parameter's row by. The row of the left edge holds all four. */
+export function searchLabelsOf(param: EffectParamDefinition, { params }: EffectDefinition): string[] {
+  if (param.id !== 'collideLeft') return [param.name]
+  return ['Edges', param.name, ...params.filter(({ id }) => EDGES_IN_ONE_ROW.test(id)).map(({ name }) => name)]
+}
+
+/** What a search finds a card by. */
+export function cardSearchLabels(effect: EffectInstance, definition: EffectDefinition): string[] {
+  if (effect.effectId === 'color-correction') return Object.values(SECTION_LABELS).flat()
+  return cardParams(effect, definition).flatMap((param) => searchLabelsOf(param, definition))
 }
 
 /** Whether there is anything to open a card for. */
@@ -73,7 +88,7 @@ const LAYER_PARTICLE = 6
 const SHOWN_BY_EFFECT: ReadonlyMap<string, (param: EffectParamDefinition, settings: Settings) => boolean> = new Map([
   // The button between the fields of the scale does this one.
   ['transform-fx', ({ id }) => id !== 'uniformScale'],
-  ['particle-emitter', ({ group }, { heldAt }) => group !== 'Color' || heldAt('shape') !== LAYER_PARTICLE],
+  ['particle-emitter', ({ id, group }, { heldAt }) => !EDGES_IN_ONE_ROW.test(id) && (group !== 'Color' || heldAt('shape') !== LAYER_PARTICLE)],
   // These are edited on the canvas.
   ['fill', ({ id }) => id !== 'stops' && id !== 'start' && id !== 'end'],
   ['lens-blur', ({ id, type }) => type !== 'vec2' && id !== 'innerScale'],
@@ -120,7 +135,7 @@ export function planParameters(effect: EffectInstance, time: number, query: stri
   const isMeshFrozen = effect.effectId === 'mesh-warp' && isMeshEdited(effect)
   const visible = cardParams(effect, definition).filter(
     (param) =>
-      param.name.toLowerCase().includes(query) &&
+      (query === '' || searchLabelsOf(param, definition).some((label) => label.toLowerCase().includes(query))) &&
       param.auxOf === undefined &&
       isShown(param, settings) &&
       isParamVisible(param, effect, params, time),

@@ -1,6 +1,8 @@
 import type { EffectDefinition, EffectParamDefinition } from '../../../document/effects/effect-types.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { PropertyRow } from '../../properties/rows/property-row.tsx'
 import type { PropertyRowProps } from '../../properties/rows/row-types.ts'
+import { editorStore } from '../../state/editor-store.ts'
 
 /** What a control in an effect's card is told. */
 export interface ParameterProps {
@@ -16,6 +18,12 @@ export interface ParameterProps {
 }
 
 export const paramPath = ({ fxId, param }: Pick<ParameterProps, 'fxId' | 'param'>) => `effects.${fxId}.${param.id}`
+
+/** Writes to this layer alone. */
+export function writeHere({ layerId, ...props }: ParameterProps, value: PropertyValue): void {
+  const { setPropertyValue, currentTime } = editorStore.getState()
+  setPropertyValue(layerId, paramPath(props), value, currentTime)
+}
 
 const ANGLE_NAME = /rotation|roll|pitch|yaw|angle|direction|phase|evolution/i
 

@@ -1,6 +1,6 @@
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 
-export interface EffectGroup {
+interface EffectGroup {
   name: string
   effects: readonly EffectDefinition[]
 }

@@ -1,17 +1,21 @@
-import { ChevronDown, ChevronRight } from 'lucide-react'
-import { createElement, useMemo, useState, type DragEvent } from 'react'
+import { createElement, useEffect, useMemo, useState, type DragEvent } from 'react'
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import { SearchField } from '../../kit/controls/search-field.tsx'
 import { AUDIO_EFFECT_DRAG_TYPE, EFFECT_DRAG_TYPE } from '../../kit/drag-data.ts'
 import { effectCategoryIcon } from '../../kit/panel/effect-category-icon.ts'
+import { useStore } from '../../kit/use-store.ts'
+import { EffectPresetLibrary, followPresetFolder } from '../../services/presets/preset-library.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isEffectApplicable } from '../../state/layers/effect-order.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
-import { groupEffects, type EffectGroup } from './effect-groups.ts'
+import { BrowserGroup, BrowserRow } from './browser-rows.tsx'
+import { groupEffects } from './effect-groups.ts'
 import styles from './effects-browser.module.css'
+import { findPresets } from './preset-tree.ts'
+import { PresetsBranch } from './presets-branch.tsx'
 
 /** Adds the effect to every selected layer that can take it. */
 export function applyEffectToSelection(definition: EffectDefinition): void {
@@ -26,38 +30,26 @@ export function applyEffectToSelection(definition: EffectDefinition): void {
   })
 }
 
-/** All effects by category; a double click applies one, and it can be dragged onto a layer. */
+/** All effects by category, and the saved presets. A double click applies one; effects can be dragged onto a layer. */
 export function EffectsBrowser() {
   const [search, setSearch] = useState('')
   const groups = useMemo(() => groupEffects(EffectRegistry.values(), search), [search])
+  const entries = useStore(EffectPresetLibrary, (library) => library.entries)
+  const presets = findPresets(entries, search)
+  useEffect(followPresetFolder, [])
   const isSearching = search.trim() !== ''
   return (
     <div className={styles.browser}>
       <SearchField placeholder="Search effects…" ariaLabel="Search effects" value={search} onChange={setSearch} />
-      {groups.length === 0 && <p className={styles.note}>No effects match your search.</p>}
-      {groups.map((group) => (
-        <EffectCategoryGroup key={group.name} {...group} onApply={applyEffectToSelection} forceOpen={isSearching} />
+      {groups.length + presets.length === 0 && <p className={styles.note}>No effects match your search.</p>}
+      {groups.map(({ name, effects }) => (
+        <BrowserGroup key={name} title={name} forceOpen={isSearching}>
+          {effects.map((effect) => (
+            <EffectRow key={effect.id} effect={effect} />
+          ))}
+        </BrowserGroup>
       ))}
-    </div>
-  )
-}
-
-interface GroupProps extends EffectGroup {
-  onApply: (effect: EffectDefinition) => void
-  forceOpen: boolean
-}
-
-function EffectCategoryGroup({ name, effects, onApply, forceOpen }: GroupProps) {
-  const [wasOpened, setWasOpened] = useState(false)
-  const isOpen = forceOpen || wasOpened
-  const Chevron = isOpen ? ChevronDown : ChevronRight
-  return (
-    <div>
-      <button type="button" className={styles.group} aria-expanded={isOpen} onClick={() => setWasOpened(!wasOpened)}>
-        <Chevron aria-hidden />
-        {name}
-      </button>
-      {isOpen && effects.map((effect) => <EffectRow key={effect.id} effect={effect} onApply={onApply} />)}
+      <PresetsBranch found={presets} isSearching={isSearching} />
     </div>
   )
 }
@@ -68,25 +60,18 @@ function startEffectDrag({ dataTransfer }: DragEvent, { id, audioOnly }: EffectD
   dataTransfer.effectAllowed = 'copy'
 }
 
-function EffectRow({ effect, onApply }: { effect: EffectDefinition; onApply: GroupProps['onApply'] }) {
+function EffectRow({ effect }: { effect: EffectDefinition }) {
   const limit = effect.textOnly ? ' (text layers only)' : effect.audioOnly ? ' (layers with audio only)' : ''
   return (
-    <button
-      type="button"
+    <BrowserRow
       draggable
-      className={styles.effect}
       aria-label={`Apply ${effect.name} effect`}
       title={`${effect.name}${limit}`}
-      onDoubleClick={() => onApply(effect)}
-      onKeyDown={(event) => {
-        if (event.key !== 'Enter') return
-        event.preventDefault()
-        onApply(effect)
-      }}
+      onApply={() => applyEffectToSelection(effect)}
       onDragStart={(event) => startEffectDrag(event, effect)}
     >
       {createElement(effectCategoryIcon(effect), { 'aria-hidden': true })}
       {effect.name}
-    </button>
+    </BrowserRow>
   )
 }

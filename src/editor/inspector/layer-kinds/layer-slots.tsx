@@ -21,6 +21,8 @@ interface LayerSlotsProps {
   onCancelPick: () => void
   onChange: (slots: string[]) => void
   disabled?: boolean
+  /** An effect always keeps one slot, and words its list a little differently. */
+  isOfEffect?: boolean
 }
 
 /** An ordered list of layers, each in a slot that can be dragged to another place. */
@@ -59,6 +61,7 @@ export function LayerSlots(props: LayerSlotsProps) {
       const step = { ArrowUp: -1, ArrowDown: 1 }[event.key]
       if (!step) return
       event.preventDefault()
+      event.stopPropagation()
       move(index, index + step)
     },
   })
@@ -86,8 +89,8 @@ export function LayerSlots(props: LayerSlotsProps) {
           <button
             type="button"
             className={styles.grip}
-            aria-label={`Drag to reorder ${props.noun} ${index + 1}`}
-            title="Drag to reorder"
+            aria-label={`${props.isOfEffect ? 'Reorder' : 'Drag to reorder'} ${props.noun} ${index + 1}`}
+            title="Drag to reorder, or use Up and Down arrow keys"
             {...gripOf(index)}
           >
             <GripVertical aria-hidden />
@@ -122,9 +125,9 @@ function SlotControls(props: LayerSlotsProps & { index: number; id: string }) {
       <SelectMenu
         value={id}
         options={[...(isMissing ? [{ value: id, label: '(missing)' }] : []), ...candidates]}
-        ariaLabel={name}
+        ariaLabel={props.isOfEffect ? name[0]!.toUpperCase() + name.slice(1) : name}
         buttonLabel={id === '' ? '' : undefined}
-        disabled={disabled}
+        disabled={disabled || candidates.length === 0}
         className={styles.layer}
         onChange={(chosen) => onChange(slots.with(index, chosen))}
       />
@@ -141,7 +144,7 @@ function SlotControls(props: LayerSlotsProps & { index: number; id: string }) {
         className={ICON_BUTTON_CLASS}
         aria-label={`Remove ${name}`}
         title={`Remove ${name}`}
-        disabled={disabled}
+        disabled={disabled || (props.isOfEffect && slots.length === 1 && id === '')}
         onClick={() => onChange(slots.toSpliced(index, 1))}
       >
         <X aria-hidden />

@@ -1,5 +1,6 @@
 import { SECTION_TAG_RED } from '../../kit/panel/sections.tsx'
 import { useSectionSwitches } from '../layer-kinds/section-switches.tsx'
+import { StrokePositionRow } from '../layer-kinds/stroke-position-row.tsx'
 import { OnScreenArea } from '../../properties/rows/on-screen-area.tsx'
 import { PropertyRow } from '../../properties/rows/property-row.tsx'
 import { sectionKey, useExpansion } from './expansion.ts'
@@ -61,5 +62,8 @@ function PlannedGroup({ layerId, plan }: { layerId: string; plan: GroupPlan }) {
 }
 
 function Rows({ layerId, rows }: { layerId: string; rows: readonly RowPlan[] }) {
-  return rows.map((row) => <PropertyRow key={row.path} layerId={layerId} {...row} />)
+  return rows.map((row) => {
+    const Row = row.path === 'props.shape.strokePosition' ? StrokePositionRow : PropertyRow
+    return <Row key={row.path} layerId={layerId} {...row} />
+  })
 }

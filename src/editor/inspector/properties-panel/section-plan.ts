@@ -128,7 +128,7 @@ function sourceSections(layer: Layer): SectionPlan[] {
 
 function shapeRows({ type }: Layer, { kind, strokePaint }: ShapeProps): RowPlan[] {
   const rows: RowPlan[] = []
-  if (kind !== 'path' && type === 'shape') rows.push(shapeRow('size', 'Size', { ratioLock: true }))
+  if (kind !== 'path' && type === 'shape') rows.push(shapeRow('size', 'Size', { min: 0, ratioLock: true }))
   if (kind === 'path' && type === 'shape') rows.push(shapeRow('path', 'Path'))
   rows.push(
     shapeRow('fill', 'Fill'),

@@ -6,7 +6,7 @@ import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { paintColorOf, setLayerPaintColor, shownPaint, type TextSlot } from '../../properties/color/layer-paint.ts'
-import { ColorSwatch } from '../../properties/rows/color-swatch.tsx'
+import { PaintSwatchButton } from '../../properties/rows/paint-swatch-button.tsx'
 import { panelTime } from '../../properties/rows/panel-time.ts'
 import { useSearchMatch } from '../../properties/rows/property-search.ts'
 import { RowLine } from '../../properties/rows/row-line.tsx'
@@ -33,18 +33,9 @@ export function TextPaintRow({ layerId, slot, label }: TextPaintRowProps) {
   const strokeWidth = useShownTextStyle(layerId, (style) => style.strokeWidth) ?? 0
   if (!useSearchMatch(`${label} color`) || !shown) return null
   const isNone = slot === 'textStroke' && strokeWidth <= 0
-  const paste = (color: Color) =>
-    setLayerPaintColor({ layerId, prop: slot, color, time: panelTime(), forceSolid: true })
   return (
     <RowLine label={label}>
-      <ColorSwatch
-        color={shown.color}
-        paint={isNone ? { type: 'none' } : shown.paint}
-        label={`${label} color`}
-        title={`Edit ${label}`}
-        onOpen={() => editorStore.getState().openColorEditor(layerId, slot)}
-        onPaste={paste}
-      />
+      <PaintSwatchButton layerId={layerId} prop={slot} label={label} color={shown.color} paint={isNone ? { type: 'none' } : shown.paint} />
     </RowLine>
   )
 }

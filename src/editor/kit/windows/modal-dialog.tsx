@@ -16,20 +16,23 @@ interface ModalDialogProps {
   className?: string
   /** Escape and a press beside the card. */
   onClose: () => void
+  /** For a card with work in it that a stray press would throw away. */
+  ignoresBackdrop?: boolean
   /** Enter, unless the control with the focus takes it. */
   onEnter?: () => void
   children: ReactNode
 }
 
 /** A card in the middle of the dimmed editor, for windows whose changes need no confirming. */
-export function ModalDialog({ label, className, onClose, onEnter = () => {}, children }: ModalDialogProps) {
+export function ModalDialog(props: ModalDialogProps) {
+  const { label, className, onClose, ignoresBackdrop, onEnter = () => {}, children } = props
   const cardRef = useRef<HTMLDivElement>(null)
   useModalWindow()
   useFocusReturn(cardRef)
   useWindowKeys(true, { Escape: onClose, Enter: onEnter })
   useEffect(() => cardRef.current!.focus(), [])
   return (
-    <ModalBackdrop onCancel={onClose}>
+    <ModalBackdrop onCancel={ignoresBackdrop ? () => {} : onClose}>
       <div
         ref={cardRef}
         role="dialog"

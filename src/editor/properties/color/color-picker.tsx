@@ -32,7 +32,10 @@ function usePickedHsb(value: Color, onChange: (color: Color) => void) {
   const [seenKey, setSeenKey] = useState(key)
   if (key !== seenKey) {
     setSeenKey(key)
-    if (key !== ownKey) setHsb(rgbToHsb(value.r, value.g, value.b))
+    if (key !== ownKey) {
+      setHsb(rgbToHsb(value.r, value.g, value.b))
+      setOwnKey(key)
+    }
   }
   function emit(next: Hsb, rgb: Rgb, a: number) {
     setHsb(next)

@@ -131,8 +131,8 @@ function StopHandle(props: StopHandleProps) {
     onChange(changeStop(stops, index, { color: { ...color, a: stop.color.a } }), index),
   )
 
-  function remove() {
-    const left = removeStop(stops, index, selectedIndex)
+  function remove(selected: number) {
+    const left = removeStop(stops, index, selected)
     if (left) onChange(left.stops, left.selected)
   }
   function mark(element: HTMLElement, isMarked: boolean) {
@@ -149,7 +149,7 @@ function StopHandle(props: StopHandleProps) {
     onChange(moveStop(stops, index, positionAt(event.clientX)), index)
   }
   function end(event: PointerEvent<HTMLElement>, isReleased: boolean) {
-    if (isReleased && isRemoving.current) remove()
+    if (isReleased && isRemoving.current) remove(selectedIndex)
     mark(event.currentTarget, false)
     gesture.close()
   }
@@ -157,8 +157,8 @@ function StopHandle(props: StopHandleProps) {
     const step = event.shiftKey ? 0.1 : 0.01
     const move = (pos: number) => onChange(moveStop(stops, index, pos), index)
     const actions: Record<string, () => void> = {
-      Delete: remove,
-      Backspace: remove,
+      Delete: () => remove(index - 1),
+      Backspace: () => remove(index - 1),
       ArrowLeft: () => move(stop.pos - step),
       ArrowRight: () => move(stop.pos + step),
       Home: () => move(0),

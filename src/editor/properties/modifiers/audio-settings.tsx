@@ -1,61 +1,29 @@
-import { Pipette } from 'lucide-react'
 import type { AudioModifier } from '../../../document/records/property-types.ts'
-import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { FrequencyBandControl } from '../frequency-band/frequency-band-control.tsx'
 import { CheckmarkBox } from '../rows/checkmark-box.tsx'
 import { useLayerChoices } from '../rows/layer-choices.tsx'
+import { PickButton } from '../rows/pick-button.tsx'
 import { RowLine } from '../rows/row-line.tsx'
-import styles from './modifier-card.module.css'
 import { AxisRow, ChoiceRow, FactorRow, SettingRow, updateAll, type ModifierProps } from './modifier-rows.tsx'
 
 const ADDITIVE_HELP = 'Add the audio-driven amount to the existing property value instead of replacing it.'
-const HEARING = { min: 20, max: 20_000 }
 
 function AudioPickButton({ layerId, path, modifier }: ModifierProps) {
   const isPicking = useStoreWhenOnScreen(({ audioPickTarget }) => audioPickTarget?.modifierId === modifier.id)
-  function toggle() {
-    const { startAudioPick, cancelAudioPick } = editorStore.getState()
-    if (isPicking) cancelAudioPick()
-    else startAudioPick(layerId, path, modifier.id)
-  }
+  const { startAudioPick, cancelAudioPick } = editorStore.getState()
   const name = isPicking
     ? 'Cancel picking the audio source'
     : 'Pick the audio source by clicking a layer in the timeline'
   return (
-    <button
-      type="button"
-      className={styles.pick}
-      data-pick-trigger=""
-      aria-pressed={isPicking}
-      aria-label={name}
+    <PickButton
+      isPicking={isPicking}
+      label={name}
       title={isPicking ? 'Click a layer with audio, Esc to cancel' : 'Pick audio source from layer list'}
-      onClick={toggle}
-    >
-      <Pipette aria-hidden />
-    </button>
-  )
-}
-
-/** Plain: the two ends of the band as numbers. */
-function BandRow(props: ModifierProps<AudioModifier>) {
-  const { freqLow, freqHigh } = props.modifier
-  const field = { ...HEARING, perPixel: 10, integer: true, unit: 'Hz' }
-  return (
-    <RowLine label="Frequencies">
-      <ScrubField
-        {...field}
-        label="Lowest frequency"
-        value={freqLow}
-        onChange={(value) => updateAll(props, { freqLow: Math.min(value, freqHigh) })}
-      />
-      <ScrubField
-        {...field}
-        label="Highest frequency"
-        value={freqHigh}
-        onChange={(value) => updateAll(props, { freqHigh: Math.max(value, freqLow) })}
-      />
-    </RowLine>
+      onStart={() => startAudioPick(layerId, path, modifier.id)}
+      onCancel={cancelAudioPick}
+    />
   )
 }
 
@@ -86,7 +54,12 @@ export function AudioSettings(props: ModifierProps<AudioModifier>) {
         onChange={(id) => updateAll(props, { layerId: id || null })}
         before={<AudioPickButton {...props} />}
       />
-      <BandRow {...props} />
+      <FrequencyBandControl
+        low={modifier.freqLow}
+        high={modifier.freqHigh}
+        sourceLayerId={modifier.layerId}
+        onCommit={({ low, high }) => updateAll(props, { freqLow: low, freqHigh: high })}
+      />
       {components > 1 && <AxisRow {...props} label="Audio drive axis" />}
       <FactorRow
         {...props}

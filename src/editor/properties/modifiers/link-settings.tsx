@@ -1,15 +1,16 @@
-import { Pipette, X } from 'lucide-react'
+import { X } from 'lucide-react'
 import { isSameValue } from '../../../base/same-value.ts'
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { linkAxisMode } from '../../../document/evaluation/modifiers/property-link.ts'
 import { isTrackPointPath } from '../../../document/records/property-paths.ts'
 import type { ParentModifier, PropertySource } from '../../../document/records/property-types.ts'
 import { isNumericType, isVectorType, valueTypeOf, type ValueKind } from '../../../document/records/value-kinds.ts'
-import { classNames } from '../../kit/class-names.ts'
+import { ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore, type EditorState } from '../../state/editor-store.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
+import { PickButton } from '../rows/pick-button.tsx'
 import { RowLine } from '../rows/row-line.tsx'
 import { AxisToggleGroup } from './axis-controls.tsx'
 import { linkSourceLabel } from './link-source-label.ts'
@@ -43,7 +44,7 @@ function SourceButton(props: ModifierProps<ParentModifier>) {
     return (
       <button
         type="button"
-        className={styles.pick}
+        className={ICON_BUTTON_CLASS}
         aria-label="Clear the source property"
         title={`Clear source, the Link stops driving this property${hint}`}
         onClick={() => updateAll(props, { source: null })}
@@ -52,11 +53,7 @@ function SourceButton(props: ModifierProps<ParentModifier>) {
       </button>
     )
   }
-  function toggle() {
-    const { startPropPick, cancelPropPick } = editorStore.getState()
-    if (isPicking) cancelPropPick()
-    else startPropPick(layerId, path, modifier.id)
-  }
+  const { startPropPick, cancelPropPick } = editorStore.getState()
   const name = isPicking
     ? 'Cancel picking the source property'
     : 'Pick the source property by clicking one in the timeline or this panel'
@@ -64,17 +61,13 @@ function SourceButton(props: ModifierProps<ParentModifier>) {
     ? 'Click a property name in the timeline or this panel, Esc to cancel'
     : 'Pick source property from the timeline or this panel'
   return (
-    <button
-      type="button"
-      className={classNames(styles.pick)}
-      data-pick-trigger=""
-      aria-pressed={isPicking}
-      aria-label={name}
+    <PickButton
+      isPicking={isPicking}
+      label={name}
       title={title + hint}
-      onClick={toggle}
-    >
-      <Pipette aria-hidden />
-    </button>
+      onStart={() => startPropPick(layerId, path, modifier.id)}
+      onCancel={cancelPropPick}
+    />
   )
 }
 

@@ -16,7 +16,8 @@ function backgroundOf(color: Color, paint: SwatchPaint | null | undefined): stri
   if (paint?.type === 'none') return NO_PAINT
   if (!paint?.stops || paint.type === 'solid') return toCssRgba(color)
   const ramp = rampBackground(paint.stops)
-  return paint.type === 'radial' ? ramp.replace('linear-gradient(to right', 'radial-gradient(circle') : ramp
+  if (paint.type === 'linear') return ramp
+  return ramp.replace('linear-gradient(to right', paint.type === 'radial' ? 'radial-gradient(circle' : 'conic-gradient(from 0deg')
 }
 
 interface ColorSwatchProps {
@@ -25,13 +26,15 @@ interface ColorSwatchProps {
   label: string
   title: string
   disabled?: boolean
-  onOpen: () => void
+  /** Whether its editor shows. */
+  isOpen: boolean
+  onToggle: () => void
   /** Takes a pasted colour, with the alpha of the present one. */
   onPaste: (color: Color) => void
 }
 
-/** Shows a paint and opens its editor. Colours can be copied from it and pasted on it. */
-export function ColorSwatch({ color, paint, label, title, disabled, onOpen, onPaste }: ColorSwatchProps) {
+/** Shows a paint and opens or closes its editor. Colours can be copied from it and pasted on it. */
+export function ColorSwatch({ color, paint, label, title, disabled, isOpen, onToggle, onPaste }: ColorSwatchProps) {
   const ref = useColorClipboardTarget(color, (rgb) => onPaste({ ...rgb, a: color.a }), !disabled)
   return (
     <button
@@ -41,7 +44,8 @@ export function ColorSwatch({ color, paint, label, title, disabled, onOpen, onPa
       aria-label={label}
       title={title}
       disabled={disabled}
-      onClick={onOpen}
+      aria-pressed={isOpen}
+      onClick={onToggle}
     >
       <span className={styles.fill} style={{ background: backgroundOf(color, paint) }} />
     </button>

@@ -169,6 +169,7 @@ function RowTrack({ row, reading, commit }: RowPartProps & { commit: CommitValue
         label={label}
         disabled={disabled}
         onCommit={commit}
+        onReset={() => resetRow(row)}
       />
     </div>
   )

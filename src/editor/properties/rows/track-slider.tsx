@@ -1,4 +1,5 @@
 import type { KeyboardEvent, PointerEvent } from 'react'
+import { clamp } from '../../../base/clamp.ts'
 import { useHistoryGesture, useKeyHistoryGesture } from '../../kit/history-gesture.ts'
 import { usePressFocusGuard } from '../../kit/press-focus-guard.ts'
 import styles from './track-slider.module.css'
@@ -13,12 +14,13 @@ interface TrackSliderProps {
   label: string
   disabled?: boolean
   onCommit: (value: number, mode: 'drag' | 'typed') => void
+  /** A double click. */
+  onReset?: () => void
 }
 
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
-
 /** A slider on a coloured track. */
-export function TrackSlider({ track, value, min, max, step = 1, label, disabled, onCommit }: TrackSliderProps) {
+export function TrackSlider(props: TrackSliderProps) {
+  const { track, value, min, max, step = 1, label, disabled, onCommit, onReset } = props
   const guard = usePressFocusGuard()
   const gesture = useHistoryGesture()
   const stepGesture = useKeyHistoryGesture()
@@ -67,6 +69,7 @@ export function TrackSlider({ track, value, min, max, step = 1, label, disabled,
       onPointerMove={(event) => {
         if (gesture.isOpen() && event.buttons & 1) commitAt(event)
       }}
+      onDoubleClick={onReset}
       onPointerUp={release}
       onPointerCancel={release}
       onLostPointerCapture={release}

@@ -2,6 +2,7 @@ import type { ComponentType } from 'react'
 import { isSameValue } from '../../../base/same-value.ts'
 import type { DiscreteOptions } from '../../../document/effects/discrete-options.ts'
 import { groupBlendModeOptions, isBlendModeLabel } from '../../../document/effects/blend-mode-menus.ts'
+import { findEffectParam } from '../../../document/effects/parameter-rules.ts'
 import { countPathVertices } from '../../../document/paths/path-model.ts'
 import { isAnglePath, propertyUnit } from '../../../document/records/property-paths.ts'
 import { valueTypeOf, type ValueKind } from '../../../document/records/value-kinds.ts'
@@ -13,10 +14,11 @@ import type { PaintSlot } from '../../state/editor-store-types.ts'
 import { editorStore, type EditorState } from '../../state/editor-store.ts'
 import { multiEditTargets } from '../../state/multi-edit/multi-edit-targets.ts'
 import { PAINT_SLOT_PATHS } from '../../state/properties/matching-properties.ts'
-import { setLayerPaintColor, shownPaint } from '../color/layer-paint.ts'
+import { shownPaint } from '../color/layer-paint.ts'
 import { readEffectPaint } from '../color/paint-editor/effect-paint.ts'
 import { ColorSwatch, type SwatchPaint } from './color-swatch.tsx'
 import { EnumOrCheckboxControl } from './enum-or-checkbox-control.tsx'
+import { PaintSwatchButton } from './paint-swatch-button.tsx'
 import { panelTime } from './panel-time.ts'
 import type { PropertyRowProps, ValueEditorProps } from './row-types.ts'
 import { VectorFields } from './vector-fields.tsx'
@@ -78,6 +80,7 @@ const FINE_DRAG = 0.05
 function NumberEditor({ row, reading, commit }: ValueEditorProps) {
   const { label, min, max, perPixel, integer, timecodeFps, path } = row
   const { range } = reading
+  const trackStep = row.track ? row.step : undefined
   return (
     <ScrubField
       label={label}
@@ -91,7 +94,7 @@ function NumberEditor({ row, reading, commit }: ValueEditorProps) {
       unit={row.unit ?? propertyUnit(path)}
       rotation={row.rotation ?? isAnglePath(path)}
       timecodeFps={timecodeFps}
-      step={timecodeFps === undefined ? undefined : 1 / timecodeFps}
+      step={timecodeFps === undefined ? trackStep : 1 / timecodeFps}
       graphHighlight={row.curveColors?.['v']}
       animated={reading.isKeyed}
       hasModifiers={reading.hasModifiers}
@@ -117,28 +120,38 @@ function readPaint(state: EditorState, { layerId, path }: PropertyRowProps): Swa
   return paint && { type: paint.kind, stops: paint.stops }
 }
 
-function ColorEditor({ row, reading, commit }: ValueEditorProps) {
+function ColorEditor(props: ValueEditorProps) {
+  const { layerId, path, label, disabled } = props.row
+  const paint = useStoreWhenOnScreen((state) => readPaint(state, props.row), false, isSameValue)
+  const color = props.reading.displayedValue as Color
+  const prop = slotOfPath(path)
+  if (!prop) return <ParameterSwatch {...props} paint={paint} />
+  return <PaintSwatchButton {...{ layerId, prop, label, color, paint, disabled }} />
+}
+
+function isFillEffectColor({ project }: EditorState, { layerId, path }: PropertyRowProps): boolean {
+  const layer = findActiveLayer(project, layerId)
+  return !!layer && findEffectParam(layer, path)?.instance.effectId === 'fill'
+}
+
+function ParameterSwatch({ row, reading, commit, paint }: ValueEditorProps & { paint: SwatchPaint | null }) {
   const { layerId, path, label, disabled } = row
-  const paint = useStoreWhenOnScreen((state) => readPaint(state, row), false, isSameValue)
-  const slot = slotOfPath(path)
-  function open() {
-    const { openColorEditor, openEffectColorEditor } = editorStore.getState()
-    if (slot) openColorEditor(layerId, slot)
-    else openEffectColorEditor(layerId, path, label)
-  }
-  function paste(color: Color) {
-    if (slot) setLayerPaintColor({ layerId, prop: slot, color, time: panelTime(), forceSolid: true })
-    else commit(color)
-  }
+  const isOpen = useStoreWhenOnScreen(
+    ({ colorEditor: target }) =>
+      !!target && 'effectPath' in target && target.layerId === layerId && target.effectPath === path,
+  )
+  const isFill = useStoreWhenOnScreen((state) => isFillEffectColor(state, row))
+  const { openEffectColorEditor, closeColorEditor } = editorStore.getState()
   return (
     <ColorSwatch
       color={reading.displayedValue as Color}
       paint={paint}
-      label={`${label} color`}
+      label={isFill ? 'Edit fill color' : `Edit ${label}`}
       title={`Edit ${label}`}
       disabled={disabled}
-      onOpen={open}
-      onPaste={paste}
+      isOpen={isOpen}
+      onToggle={() => (isOpen ? closeColorEditor() : openEffectColorEditor(layerId, path, label))}
+      onPaste={(color) => commit(color)}
     />
   )
 }

@@ -12,6 +12,8 @@ import { ParentToTrackersDialogHost } from '../../tracking/parent-to-trackers-di
 import { TrackingWindowHost } from '../../tracking/tracking-window-host.tsx'
 import { CompositionSettingsHost } from '../../project/comp-settings/composition-settings-host.tsx'
 import { PrecomposeDialogHost } from '../../project/precompose/precompose-dialog.tsx'
+import { SaveEffectsPresetHost } from '../../inspector/presets/save-preset-dialog.tsx'
+import { PseudoEffectEditorHost } from '../../inspector/pseudo-effects/editor-window.tsx'
 import { ExportWindow } from '../../export/export-window.tsx'
 import { RigidBodyWindowHost } from '../../rigid-bodies/rigid-body-window-host.tsx'
 
@@ -28,6 +30,8 @@ export function EditorWindows() {
       <RigidBodyWindowHost />
       <CompositionSettingsHost />
       <PrecomposeDialogHost />
+      <SaveEffectsPresetHost />
+      <PseudoEffectEditorHost />
       <ParentToTrackersDialogHost />
       <TrackingWindowHost />
       <PreferencesWindow />

@@ -53,16 +53,3 @@ export function configOptions(builtin: BuiltinConfigs | undefined, current: Colo
     }))
   return [...custom, ...options]
 }
-
-/** The configuration's colour spaces in its own order, with a line between families. */
-export function colorSpaceOptions(
-  { info }: LoadedColorConfig,
-  isTaken: (encoding: string, family: string) => boolean,
-): SelectOption[] {
-  const spaces = info.colorSpaces.filter(({ encoding, family }) => isTaken(encoding, family))
-  return spaces.map(({ name, family }, index) => ({
-    value: name,
-    label: name,
-    separatorBefore: index > 0 && family !== spaces[index - 1]!.family,
-  }))
-}

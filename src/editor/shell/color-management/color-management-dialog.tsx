@@ -22,7 +22,8 @@ import { adaptColorSettings, configOptions, CUSTOM_CONFIG } from './color-choice
 import styles from './color-management.module.css'
 import { PipelineSections } from './pipeline-sections.tsx'
 import { readOcioConfigFolder } from './read-ocio-config-folder.ts'
-import { failureText, useBuiltinConfigs, useColorConfig } from './use-color-config.ts'
+import { useBuiltinConfigs } from './use-builtin-configs.ts'
+import { failureText, useColorConfig } from '../../services/color-config.ts'
 
 /** The project's colour management. Every change goes into the project at once, and can be undone. */
 export function ColorManagementDialog() {

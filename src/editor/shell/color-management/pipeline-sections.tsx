@@ -3,7 +3,8 @@ import type { LoadedColorConfig } from '../../../render/compositor/color/color-c
 import { SelectMenu, type SelectMenuProps } from '../../kit/select-menu/select-menu.tsx'
 import { SettingsRow, SettingsSection } from '../../kit/settings/settings-form.tsx'
 import { editorStore } from '../../state/editor-store.ts'
-import { colorSpaceOptions, viewOnDisplay } from './color-choices.ts'
+import { colorSpaceOptions } from '../../services/color-config.ts'
+import { viewOnDisplay } from './color-choices.ts'
 import styles from './color-management.module.css'
 
 const AUTO = '__auto__'

@@ -2,6 +2,7 @@ import { interpolateKeyframesForPath } from '../../../document/evaluation/keyfra
 import { canLinkProperty } from '../../../document/evaluation/modifier-offers.ts'
 import { isVector } from '../../../document/geometry/vectors.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { clampValueToRange, propertyRange } from '../../../document/records/property-ranges.ts'
 import type { AxisName, Modifier, ModifierKind, PropertySource } from '../../../document/records/property-types.ts'
 import { isColor, isVec3 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
@@ -66,7 +67,8 @@ export function setPropertyOnSelection(
       if (axis === 'z' && isVector(own) && !isVec3(own)) return null
       const [from, to] = [matchDimension(before, own), matchDimension(value, own)]
       const next = isRelative ? (followDrag(own, from, to, axis) ?? to) : withEditedAxis(own, to, axis)
-      return () => writes.push({ id: target.id, path: mapped, value: next })
+      const limited = isRelative ? clampValueToRange(next, propertyRange(target, mapped, time)) : next
+      return () => writes.push({ id: target.id, path: mapped, value: limited })
     })
     setPropertyValues(writes, time, options)
   })

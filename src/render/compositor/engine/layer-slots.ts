@@ -56,16 +56,13 @@ export function eligibleSlotLayers(
   base = INSTANCE_LAYER_PARAM,
 ): Layer[] {
   const taken = new Set(layerSlotValues(effect, base).filter((_id, index) => index !== slotIndex))
-  const fits = base === COLLISION_LAYER_PARAM ? canCollide : canBeInstance
-  return comp.layers.filter((other) => other.id !== layer.id && !taken.has(other.id) && fits(other))
+  return comp.layers.filter((other) => other.id !== layer.id && !taken.has(other.id) && canFillSlot(other, base))
 }
 
-function canCollide(layer: Layer): boolean {
+/** Whether such slots take this kind of layer. */
+export function canFillSlot(layer: Layer, base: LayerSlotBase): boolean {
+  if (base === INSTANCE_LAYER_PARAM) return layer.props.type !== 'audio'
   return !layer.adjustment && (isShapeLike(layer) || isMediaSizedLayer(layer))
-}
-
-function canBeInstance(layer: Layer): boolean {
-  return layer.props.type !== 'audio'
 }
 
 /** Replaces all slots. Changes the instance in place, which must be a working copy. */

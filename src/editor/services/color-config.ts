@@ -1,13 +1,8 @@
 import { useEffect, useState } from 'react'
-import type { ColorConfigRef } from '../../../document/records/document-types.ts'
-import {
-  listBuiltinOcioConfigs,
-  loadColorConfig,
-  ocioConfigKey,
-  type LoadedColorConfig,
-} from '../../../render/compositor/color/color-configs.ts'
-import { errorMessageOf } from '../../services/feedback/error-dialog-store.ts'
-import type { BuiltinConfigs } from './color-choices.ts'
+import type { ColorConfigRef } from '../../document/records/document-types.ts'
+import { loadColorConfig, ocioConfigKey, type LoadedColorConfig } from '../../render/compositor/color/color-configs.ts'
+import type { SelectOption } from '../kit/select-menu/select-options.ts'
+import { errorMessageOf } from './feedback/error-dialog-store.ts'
 
 export const failureText = (error: unknown): string => errorMessageOf(error, String(error))
 
@@ -33,9 +28,15 @@ export function useColorConfig(config: ColorConfigRef): ConfigLoad {
   return isSettled ? load : {}
 }
 
-export function useBuiltinConfigs(): BuiltinConfigs | undefined {
-  const [configs, setConfigs] = useState<BuiltinConfigs>()
-  // When the library can't start, loading the configuration fails too, and says why.
-  useEffect(() => void listBuiltinOcioConfigs().then(setConfigs, () => setConfigs([])), [])
-  return configs
+/** The configuration's colour spaces in its own order, with a line between families. */
+export function colorSpaceOptions(
+  { info }: LoadedColorConfig,
+  isTaken: (encoding: string, family: string) => boolean,
+): SelectOption[] {
+  const spaces = info.colorSpaces.filter(({ encoding, family }) => isTaken(encoding, family))
+  return spaces.map(({ name, family }, index) => ({
+    value: name,
+    label: name,
+    separatorBefore: index > 0 && family !== spaces[index - 1]!.family,
+  }))
 }

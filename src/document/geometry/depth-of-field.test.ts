@@ -26,6 +26,8 @@ it('a camera focuses at its distance, or on the anchor point of a layer', () => 
   const [first, second] = [near, far].map((comp) => resolveFocusDistance(comp, following, 0))
   expect(first!.fromObject).toBe(true)
   expect(second!.distance - first!.distance).toBeCloseTo(300)
+  const flat = camera({ projection: 'orthographic', focusLayerId: 'target' })
+  expect(resolveFocusDistance({ ...empty, layers: [flat, target(0)] }, flat, 0).distance).toBeCloseTo(first!.distance)
   // Behind the camera, and on itself, there is nothing to focus on.
   expect(resolveFocusDistance({ ...empty, layers: [following, target(-1e5)] }, following, 0).distance).toBe(1)
   expect(cameraFocusLayer(near, { ...following, id: 'target' })).toBeNull()

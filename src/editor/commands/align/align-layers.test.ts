@@ -50,3 +50,11 @@ it('moves the anchor within the box and not the layer', () => {
   expect(layerNamed('a').transform.anchor.value as Vec2).toMatchObject({ x: -50, y: 50 })
   for (const [side, value] of Object.entries(boundsOf('a'))) expect(value).toBeCloseTo(before[side as 'minX'])
 })
+
+it('leaves a connector alone', () => {
+  openTestComp([testLayer('connector', 'line')])
+  actions.selectLayers(['line'])
+  const before = layerNamed('line')
+  alignLayers('left', 'composition')
+  expect(layerNamed('line')).toBe(before)
+})

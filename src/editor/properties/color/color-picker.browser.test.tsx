@@ -80,3 +80,12 @@ it('picks what the editor shows under the pointer, where the system has no eyedr
   await vi.waitFor(() => expect(current).toEqual({ r: 1, g: 0, b: 0, a: 0.5 }))
   vi.unstubAllGlobals()
 })
+
+it('follows colours from outside, also back to one that it had before', () => {
+  const red = { r: 1, g: 0, b: 0, a: 1 }
+  const hues = [red, { ...red, r: 0, b: 1 }, red].map((value) => {
+    mount(<ColorPicker value={value} onChange={() => {}} />)
+    return named('Hue').getAttribute('aria-valuenow')
+  })
+  expect(hues).toEqual(['0', '240', '0'])
+})

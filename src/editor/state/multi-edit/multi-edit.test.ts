@@ -179,3 +179,11 @@ describe('paints and texts', () => {
     ])
   })
 })
+
+it('keeps the other layers within range while one is dragged', () => {
+  openTestComp([testLayer('solid', 'a'), testLayer('solid', 'b')])
+  actions.setPropertyValue('a', 'transform.opacity', 50)
+  actions.selectLayers(['a', 'b'])
+  setPropertyOnSelection('a', 'transform.opacity', 80, 0, true)
+  expect(layerNamed('b').transform.opacity.value).toBe(100)
+})

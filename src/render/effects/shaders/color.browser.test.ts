@@ -7,6 +7,7 @@ import { createEngineContext } from '../../compositor/engine/create-engine-conte
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
 import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'
 import { passBench, picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
+import { curvePath, sampleCurve } from '../catalogue/curve-values.ts'
 import { limitRampStops } from './color-ramp-shader.ts'
 import { COLOUR_PASSES } from './color.ts'
 import { COLOUR_CORRECTION_PASSES } from './color-correction.ts'
@@ -58,6 +59,15 @@ describe('colour effects', () => {
     'keep what float colours have beyond white and black: %s',
     (id) => expect(drawPixel(id, {}, BEYOND, 'rgba32f', true)).toEqual(near(BEYOND, 1e-6)),
   )
+
+  it('render a tone curve as its editor draws it', () => {
+    const points = [[0.1, 0.2], [0.3, 0.9], [0.35, 0.4], [0.6, 0.5], [0.9, 0.95]].map(([x, y]) => ({ x: x!, y: y! }))
+    const levels = picture(52, 1, (x) => [x / 51, 0, 0, 1])
+    const drawn = drawEffect('curves', levels, { redCurve: curvePath(...points) })
+    for (let x = 0; x <= 51; x++) {
+      expect(pixelAt(drawn, x, 0)[0]).toBeCloseTo(sampleCurve(points, x / 51), 2)
+    }
+  })
 
   it('map light beyond white by the slope of the ramp, and expose it without an overflow', () => {
     expect(drawPixel('color-ramp', {}, [3, 3, 3, 1], 'rgba32f')).toEqual(near([3, 3, 3, 1], 1e-5))

@@ -1,0 +1,122 @@
+import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { EffectInstance } from '../../../document/records/layer-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { layerSlotValues } from '../../../render/compositor/engine/layer-slots.ts'
+import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
+import { curvePath, toneCurvePoints } from '../../../render/effects/catalogue/curve-values.ts'
+import { mount, mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
+import { PropertySearchContext } from '../../properties/rows/property-search.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { StrokePositionRow } from '../layer-kinds/stroke-position-row.tsx'
+import { ParameterArea } from './parameter-area.tsx'
+
+beforeAll(installEffectCatalogue)
+afterEach(unmount)
+
+function show(effectId: string, params: EffectInstance['params'] = {}, search = '') {
+  const all = { ...defaultEffectParams(EffectRegistry.get(effectId)!), ...params }
+  const owner = testLayer('solid', 'a', { effects: [{ id: 'fx', effectId, enabled: true, params: all }] })
+  openTestComp([owner, testLayer('shape', 'b'), testLayer('shape', 'c')])
+  mount(
+    <PropertySearchContext value={search}>
+      <div style={{ width: 300 }}>
+        <ParameterArea layerId="a" fxId="fx" locked={false} />
+      </div>
+    </PropertySearchContext>,
+  )
+}
+
+const named = (name: string) => document.querySelector<HTMLButtonElement>(`[aria-label="${name}"]`)!
+const effect = () => layerNamed('a').effects[0]!
+const valueOf = (paramId: string) => effect().params[paramId]!.value
+
+async function doubleClick(element: Element) {
+  await mouse.click(element)
+  await mouse.press('left', 2)
+  await mouse.release(2)
+}
+
+async function dragBy(element: Element, x: number, y: number) {
+  await mouse.moveTo(element)
+  await mouse.press()
+  await mouse.moveBy(x, y)
+  await mouse.release()
+}
+
+it('keeps the points of a curve in order, and at least two of them', async () => {
+  show('curves')
+  const points = () => toneCurvePoints(valueOf('rgbCurve'))
+  const point = (index: number) => document.querySelectorAll('circle[role="slider"]')[index]!
+  await dragBy(document.querySelector('svg[role="img"]')!, 300, 0)
+  expect(points()[1]!.x).toBeCloseTo(0.996, 5)
+  await userEvent.keyboard('{Shift>}{ArrowLeft}{/Shift}')
+  expect(points()[1]!.x).toBeCloseTo(0.946, 5)
+  await doubleClick(point(1))
+  expect(points()).toHaveLength(2)
+  await userEvent.keyboard('{Delete}{ArrowUp}')
+  expect(valueOf('rgbCurve')).toEqual(curvePath({ x: 0, y: 0.01 }, { x: 1, y: 1 }))
+})
+
+it('holds a wheel within its disc, and centres it at a double click', async () => {
+  show('color-correction', { midWheel: staticProperty({ x: 0.9, y: 0 }) }, 'luminance')
+  await dragBy(named('Midtones color wheel'), 90, -30)
+  const { x, y } = valueOf('midWheel') as Vec2
+  expect([Math.hypot(x, y), y]).toEqual([expect.closeTo(1), expect.closeTo(0.08, 1)])
+  await vi.waitUntil(() => !document.pointerLockElement)
+  await doubleClick(named('Midtones color wheel'))
+  expect(valueOf('midWheel')).toEqual({ x: 0, y: 0 })
+})
+
+it.each([
+  ['sat', ['Saturation slider']],
+  ['reds', ['Reds slider', 'Reds slider', 'Reds slider']],
+  ['midtones', ['Midtones luminance', 'Midtones color wheel']],
+])('searches Color Correction for %s', (search, expected) => {
+  show('color-correction', {}, search)
+  const sliders = [...document.querySelectorAll('div[role="slider"]')]
+  expect(sliders.map(({ ariaLabel }) => ariaLabel)).toEqual(expected)
+})
+
+it('reorders, removes and adds the layers that particles collide with', async () => {
+  show('particle-emitter', { collisionLayer: staticProperty('gone'), collisionLayer_1: staticProperty('b') }, 'collision la')
+  const slots = () => layerSlotValues(effect(), 'collisionLayer')
+  expect(named('Collision layer 1').textContent).toBe('(missing)')
+  await dragBy(named('Reorder collision layer 2'), 0, -36)
+  expect(slots()).toEqual(['b', 'gone'])
+  await mouse.click(named('Remove collision layer 2'))
+  await mouse.click([...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Add layer')!)
+  expect(slots()).toEqual(['b', ''])
+})
+
+it('commits a band at the release, with its low end below the high one', async () => {
+  show('audio-spectrum', { frequency: staticProperty({ x: 5000, y: 500 }) }, 'freq')
+  await mouse.moveTo(named('Sampled frequency range'))
+  await mouse.press()
+  await mouse.moveBy(200, 0)
+  expect(valueOf('frequency')).toEqual({ x: 5000, y: 500 })
+  await mouse.release()
+  expect(valueOf('frequency')).toEqual({ x: 4717, y: 5000 })
+})
+
+it('shows a colour space that the configuration lacks, and stores nothing for the automatic one', async () => {
+  show('ocio-colorspace', { inputSpace: staticProperty('Moon') })
+  const menu = () => document.querySelector('[role="combobox"]')!
+  await vi.waitFor(() => expect(menu().textContent).toBe('Moon (missing)'), 30_000)
+  await mouse.click(menu())
+  await mouse.click(document.querySelector('[role="option"]')!)
+  expect(valueOf('inputSpace')).toBe('')
+})
+
+it('offers the position of a stroke only while its path is closed', async () => {
+  openTestComp([testLayer('shape', 'a', {}, { shapeKind: 'path' })])
+  mount(<StrokePositionRow layerId="a" path="props.shape.strokePosition" label="Stroke Position" />)
+  for (const closed of [false, true]) {
+    actions.setPropertyValue('a', 'props.shape.path', { ...curvePath({ x: 0, y: 0 }, { x: 9, y: 0 }, { x: 0, y: 9 }), closed })
+    await redrawn()
+    expect(named('Stroke Position').disabled).toBe(!closed)
+  }
+})

@@ -1,0 +1,125 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { createMemorySettings, replaceSettingsStorage } from '../../../base/settings-storage.ts'
+import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
+import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { createPseudoControl, PSEUDO_CONTROL_TYPES } from '../../../document/effects/pseudo-effects.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { EffectInstance, PseudoControl } from '../../../document/records/layer-types.ts'
+import { MODIFIER_KINDS } from '../../../document/records/value-kinds.ts'
+import { setPresetsDir } from '../../../preview/performance-settings.ts'
+import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
+import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { parsePresetEntry, presetFileText, presetPlace, snapshotEffectsForPreset } from './preset-file.ts'
+import { EffectPresetLibrary } from './preset-library.ts'
+import { saveEffectsPreset } from './save-preset.ts'
+
+const ALL = { includeKeyframes: true, includeModifiers: true }
+
+beforeAll(installEffectCatalogue)
+beforeEach(() => replaceSettingsStorage(createMemorySettings()))
+afterEach(() => vi.unstubAllGlobals())
+
+function effect(effectId: string, params: EffectInstance['params'] = {}): EffectInstance {
+  const defaults = defaultEffectParams(EffectRegistry.get(effectId)!)
+  return { id: `fx-${effectId}`, effectId, enabled: true, params: { ...defaults, ...params } }
+}
+
+const fileOf = (effects: unknown) => JSON.stringify({ format: 'quorvel-preset', name: '', effects })
+const throughFile = (effects: readonly EffectInstance[], contents = ALL) =>
+  parsePresetEntry({
+    relPath: 'a.qvelfx',
+    contents: presetFileText('a', snapshotEffectsForPreset(effects, contents), contents),
+  })
+
+it('reads back every effect of the catalogue but masks and puppets', () => {
+  const lost = [...EffectRegistry.keys()].filter((id) => throughFile([effect(id)])?.effects.length !== 1)
+  expect(lost.toSorted()).toEqual(['mask', 'puppet'])
+})
+
+it('brings a pseudo effect with its name, keyframes and modifiers into another project', () => {
+  openTestComp([testLayer('solid', 'from', { effects: [effect('pseudo-effect')] })])
+  const controls: PseudoControl[] = []
+  for (const { type } of PSEUDO_CONTROL_TYPES) controls.push(createPseudoControl(type, controls))
+  actions.setPseudoParams('from', 'fx-pseudo-effect', controls, 'Rig')
+  for (const id of ['p1', 'p6']) actions.toggleStopwatch('from', `effects.fx-pseudo-effect.${id}`, 1)
+  for (const kind of MODIFIER_KINDS.filter((each) => each !== 'audio' && each !== 'parent')) {
+    actions.addModifier('from', 'effects.fx-pseudo-effect.p1', kind)
+  }
+  const [source] = layerNamed('from').effects
+  expect(source!.params['p1']!.modifiers!.length).toBeGreaterThan(3)
+  const bare = throughFile([source!], { includeKeyframes: false, includeModifiers: false })
+  expect(bare!.effects[0]!.params['p1']).toEqual(staticProperty(0))
+
+  const { effects } = throughFile([source!])!
+  openTestComp([testLayer('shape', 'to')])
+  actions.applyEffectPreset(['to'], effects)
+  actions.applyEffectPreset(['to'], effects)
+  expect(layerNamed('to').effects).toEqual([
+    { ...source, id: expect.any(String) },
+    { ...source, id: expect.any(String), name: 'Rig 2' },
+  ])
+})
+
+it('leaves behind what names other layers', () => {
+  const slots = { instanceLayer: staticProperty('a'), instanceLayer_1: staticProperty('b'), collisionLayer_2: staticProperty('c') }
+  openTestComp([testLayer('solid', 'from', { effects: [effect('particle-emitter', slots)] })])
+  actions.addModifier('from', 'effects.fx-particle-emitter.bounce', 'audio')
+  const { params } = throughFile(layerNamed('from').effects)!.effects[0]!
+  expect(Object.keys(slots).map((id) => params[id]!.value)).toEqual(['', '', ''])
+  expect(params['bounce']).toEqual(staticProperty(60))
+})
+
+it.each([
+  ['Glows / Neon Sign', 'Neon Sign', 'Glows/Neon Sign'],
+  ['Glows/', 'Preset', 'Glows'],
+  ['../..\\up', 'up', 'up'],
+  ['.hidden', '.hidden', 'hidden'],
+  ['<?>', '<?>', 'Preset'],
+])('files the name %s', (typed, name, stem) => expect(presetPlace(typed)).toEqual({ name, stem }))
+
+it('lists the sound files of the folder and leaves out the damaged ones', async () => {
+  const curves = effect('curves')
+  const withParam = (id: string, property: unknown) => fileOf([{ ...curves, params: { [id]: property } }])
+  const damaged = [
+    '{',
+    fileOf([null]),
+    fileOf([{ id: 'a', effectId: 'curves' }]),
+    fileOf([{ ...effect('pseudo-effect'), pseudoParams: [{ id: 'p1', type: 'number' }] }]),
+    withParam('blend', { value: 0 }),
+    withParam('blend', { value: 0, keyframes: [{ id: 'k', time: 'soon', value: 1, easing: 'hold' }] }),
+    withParam('blend', { value: 0, keyframes: [], modifiers: [{ id: 'm', type: 'wiggle' }] }),
+    withParam('rgbCurve', staticProperty(5)),
+  ]
+  const files = damaged.map((contents, index) => ({ relPath: `${index}.qvelfx`, contents }))
+  files.push({ relPath: 'Looks/Warm.QVELFX', contents: withParam('blend', staticProperty(5)) })
+  vi.stubGlobal('quorvel', createFakeDesktopBridge({ listPresets: async () => files }).bridge)
+  setPresetsDir('/presets')
+  await EffectPresetLibrary.refresh()
+  const { entries } = EffectPresetLibrary.get()
+  expect(entries).toMatchObject([{ name: 'Warm', folder: ['Looks'], includesKeyframes: true }])
+  openTestComp([testLayer('solid', 'to')])
+  actions.applyEffectPreset(['to'], entries[0]!.effects)
+  expect(layerNamed('to').effects[0]!.params).toEqual({ ...curves.params, blend: staticProperty(5) })
+})
+
+it('numbers a name that is taken, and tells a failure from a cancelled choice', async () => {
+  const save = () => saveEffectsPreset([effect('curves')], { name: 'Looks/Warm', ...ALL })
+  const savePreset = vi.fn(async (folder: string, relPath: string): Promise<string | null> => `${folder}/${relPath}`)
+  const fileExists = async (folder: string, name: string) => `${folder}/${name}` === '/presets/Looks/Warm.qvelfx'
+  vi.stubGlobal('quorvel', createFakeDesktopBridge({ savePreset, fileExists }).bridge)
+  expect(await save()).toEqual({ ok: false, reason: 'cancelled' })
+  setPresetsDir('/presets')
+  expect(await save()).toEqual({ ok: true, path: '/presets/Looks/Warm 2.qvelfx' })
+  savePreset.mockResolvedValue(null)
+  expect(await save()).toEqual({ ok: false, reason: 'failed' })
+})
+
+it('without a host, and with no way to download, succeeds only when the page keeps the preset', async () => {
+  const save = () => saveEffectsPreset([effect('curves')], { name: 'Warm', ...ALL })
+  await save()
+  await save()
+  expect(EffectPresetLibrary.get().entries.map(({ name }) => name).toSorted()).toEqual(['Warm', 'Warm 2'])
+  replaceSettingsStorage({ ...createMemorySettings(), set: () => false })
+  expect(await save()).toEqual({ ok: false, reason: 'failed' })
+})

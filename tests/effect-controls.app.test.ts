@@ -51,6 +51,8 @@ async function removeEffect(name: string) {
 beforeAll(async () => {
   page = await bench.start()
   await page.setViewportSize({ width: 1500, height: 1300 })
+  // A driven mouse reports wrong movements while the pointer is locked.
+  await page.evaluate(() => void (Element.prototype.requestPointerLock = () => Promise.reject(new Error('refused'))))
   for (const left of [0.1, 0.4]) {
     // Drawn on a selected layer, a shape would be a mask.
     await page.keyboard.press('v')
@@ -89,6 +91,16 @@ async function open(group: string) {
 
 const CONTROLS: readonly Control[] = [
   { effect: 'Gaussian Blur', label: 'Repeat Edge Pixels', work: press, read: (box) => box.isChecked() },
+  {
+    effect: 'Fill',
+    label: 'Edit fill color',
+    async work(swatch) {
+      await swatch.click()
+      await drag(exactly('Saturation and brightness'), [0.5, 0.5], [20, 20])
+      await page.keyboard.press('Escape')
+    },
+    read: (swatch) => swatch.locator('span').getAttribute('style'),
+  },
   { effect: 'Curves', label: 'Channel', work: (menu) => choose(menu, 'Red'), read: text },
   {
     effect: 'Curves',
@@ -106,7 +118,12 @@ const CONTROLS: readonly Control[] = [
     read: valueNow,
   },
   { effect: 'Color Correction', label: 'Shadows luminance', work: push(0, -30), read: valueNow },
-  { effect: 'Color Ramp', label: 'Gradient ramp', work: press, read: () => page.locator('[aria-label^="Gradient stop"]').count() },
+  {
+    effect: 'Color Ramp',
+    label: 'Gradient ramp',
+    work: press,
+    read: () => page.locator('[aria-label^="Gradient stop"]').count(),
+  },
   { effect: 'Audio Spectrum', label: 'Sampled frequency range', work: push(40, 0), read: attribute('aria-valuetext') },
   {
     effect: 'Particle Emitter',
@@ -149,7 +166,9 @@ it('builds a pseudo effect, saves it as a preset, and finds it beside a damaged 
   for (const type of ['Number', 'Color', 'Subpanel', 'Popup']) await exactly(`Add ${type}`).click()
   const row = exactly('Property list').getByRole('button', { name: 'Number' })
   await drag(row, [0.5, 0.5], [0, 3 * 28 + 8])
-  await expect.poll(() => exactly('SUBPANEL properties').getByRole('button').allTextContents()).toEqual(['Popup', 'Number'])
+  await expect
+    .poll(() => exactly('SUBPANEL properties').getByRole('button').allTextContents())
+    .toEqual(['Popup', 'Number'])
   await exactly('Name').fill('Speed')
   await page.keyboard.press('Control+Enter')
   await named('Enable animation for Speed').click()

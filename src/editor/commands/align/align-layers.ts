@@ -29,7 +29,9 @@ function activeScene(): { comp: Composition; time: number } | null {
 /** The selected layers that can be moved, the topmost first. Connectors and hulls lie where their sources are. */
 function movableLayers(comp: Composition): Layer[] {
   const { selectedLayerIds } = editorStore.getState()
-  return comp.layers.filter((layer) => selectedLayerIds.includes(layer.id) && !isLayerLockedInComp(layer, comp) && !isConnectorOrHull(layer))
+  return comp.layers.filter(
+    (layer) => selectedLayerIds.includes(layer.id) && !isLayerLockedInComp(layer, comp) && !isConnectorOrHull(layer),
+  )
 }
 
 function selectedBounds({ comp, time }: { comp: Composition; time: number }): LayerBounds[] {

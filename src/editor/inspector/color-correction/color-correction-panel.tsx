@@ -62,7 +62,13 @@ function CorrectionSliders({ sliders, ...panel }: PanelProps & { sliders: readon
     const isFine = (param.step ?? 1) < 1
     const more = { label, track, rotation: false, min: param.min, max: param.max, integer: !isFine }
     return (
-      <ParameterRow key={paramId} {...panel} param={param} min={param.min} more={{ ...more, perPixel: isFine ? 0.02 : 0.5 }} />
+      <ParameterRow
+        key={paramId}
+        {...panel}
+        param={param}
+        min={param.min}
+        more={{ ...more, perPixel: isFine ? 0.02 : 0.5 }}
+      />
     )
   })
 }

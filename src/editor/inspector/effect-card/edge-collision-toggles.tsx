@@ -18,7 +18,12 @@ export function EdgeCollisionToggles(props: ParameterProps) {
     <RowLine label="Edges" disabled={props.disabled}>
       <span role="group" aria-label="Collide with composition edges" className={styles.edges}>
         {EDGES.map(({ paramId, ...edge }) => (
-          <EdgeToggle key={paramId} {...props} {...edge} param={props.definition.params.find(({ id }) => id === paramId)!} />
+          <EdgeToggle
+            key={paramId}
+            {...props}
+            {...edge}
+            param={props.definition.params.find(({ id }) => id === paramId)!}
+          />
         ))}
       </span>
     </RowLine>

@@ -4,7 +4,11 @@ import type { EffectParamDefinition } from '../../../document/effects/effect-typ
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { colorManagementConfig, loadColorConfig } from '../../../render/compositor/color/color-configs.ts'
-import { lutFileIdentity, ocioEffectTransformSpec, withoutLutFolders } from '../../../render/compositor/color/color-effects.ts'
+import {
+  lutFileIdentity,
+  ocioEffectTransformSpec,
+  withoutLutFolders,
+} from '../../../render/compositor/color/color-effects.ts'
 import { deleteTransform } from '../../../render/compositor/color/color-transforms.ts'
 import { LUT_FILE_EXTENSIONS } from '../../../render/effects/catalogue/lut-and-ocio.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'

@@ -88,7 +88,11 @@ const LAYER_PARTICLE = 6
 const SHOWN_BY_EFFECT: ReadonlyMap<string, (param: EffectParamDefinition, settings: Settings) => boolean> = new Map([
   // The button between the fields of the scale does this one.
   ['transform-fx', ({ id }) => id !== 'uniformScale'],
-  ['particle-emitter', ({ id, group }, { heldAt }) => !EDGES_IN_ONE_ROW.test(id) && (group !== 'Color' || heldAt('shape') !== LAYER_PARTICLE)],
+  [
+    'particle-emitter',
+    ({ id, group }, { heldAt }) =>
+      !EDGES_IN_ONE_ROW.test(id) && (group !== 'Color' || heldAt('shape') !== LAYER_PARTICLE),
+  ],
   // These are edited on the canvas.
   ['fill', ({ id }) => id !== 'stops' && id !== 'start' && id !== 'end'],
   ['lens-blur', ({ id, type }) => type !== 'vec2' && id !== 'innerScale'],

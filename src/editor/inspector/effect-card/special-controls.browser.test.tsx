@@ -8,7 +8,10 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { layerSlotValues } from '../../../render/compositor/engine/layer-slots.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { curvePath, toneCurvePoints } from '../../../render/effects/catalogue/curve-values.ts'
+import { wavUrl } from '../../../render/testing/wav-url.ts'
 import { mount, mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
+import { FrequencyBandControl } from '../../properties/frequency-band/frequency-band-control.tsx'
+import { frequencyAt } from '../../properties/frequency-band/band-scale.ts'
 import { PropertySearchContext } from '../../properties/rows/property-search.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { StrokePositionRow } from '../layer-kinds/stroke-position-row.tsx'
@@ -62,11 +65,12 @@ it('keeps the points of a curve in order, and at least two of them', async () =>
 })
 
 it('holds a wheel within its disc, and centres it at a double click', async () => {
+  // A driven mouse reports wrong movements while the pointer is locked.
+  vi.spyOn(Element.prototype, 'requestPointerLock').mockRejectedValue(new Error('refused'))
   show('color-correction', { midWheel: staticProperty({ x: 0.9, y: 0 }) }, 'luminance')
   await dragBy(named('Midtones color wheel'), 90, -30)
   const { x, y } = valueOf('midWheel') as Vec2
   expect([Math.hypot(x, y), y]).toEqual([expect.closeTo(1), expect.closeTo(0.08, 1)])
-  await vi.waitUntil(() => !document.pointerLockElement)
   await doubleClick(named('Midtones color wheel'))
   expect(valueOf('midWheel')).toEqual({ x: 0, y: 0 })
 })
@@ -82,7 +86,11 @@ it.each([
 })
 
 it('reorders, removes and adds the layers that particles collide with', async () => {
-  show('particle-emitter', { collisionLayer: staticProperty('gone'), collisionLayer_1: staticProperty('b') }, 'collision la')
+  show(
+    'particle-emitter',
+    { collisionLayer: staticProperty('gone'), collisionLayer_1: staticProperty('b') },
+    'collision la',
+  )
   const slots = () => layerSlotValues(effect(), 'collisionLayer')
   expect(named('Collision layer 1').textContent).toBe('(missing)')
   await dragBy(named('Reorder collision layer 2'), 0, -36)
@@ -102,6 +110,32 @@ it('commits a band at the release, with its low end below the high one', async (
   expect(valueOf('frequency')).toEqual({ x: 4717, y: 5000 })
 })
 
+it('draws a tone at its frequency while the playhead is on its layer', async () => {
+  openTestComp([testLayer('audio', 'tone', { outPoint: 1 }, { assetId: 'wav', assetDuration: 1 })])
+  const tone = Array.from({ length: 8000 }, (_, index) => 0.5 * Math.sin((2 * Math.PI * index) / 8))
+  actions.addAsset({ id: 'wav', name: 'tone', type: 'audio', duration: 1, objectUrl: wavUrl(tone, tone) })
+  actions.setTime(0.5)
+  mount(<FrequencyBandControl low={50} high={100} sourceLayerId="tone" onCommit={() => {}} />)
+  const canvas = document.querySelector('canvas')!
+  function loudFrequencies() {
+    const { data, width } = canvas.getContext('2d')!.getImageData(0, canvas.height / 2, canvas.width, 1)
+    const columns = [...Array(width).keys()].filter((x) => data[4 * x + 3]! > 0)
+    return columns.map((x) => frequencyAt(x / width)).filter((hertz) => hertz > 110)
+  }
+  await vi.waitUntil(() => loudFrequencies().length > 0, 15_000)
+  for (const hertz of loudFrequencies()) expect(Math.abs(hertz - 1000)).toBeLessThan(150)
+  actions.setTime(2)
+  await vi.waitFor(() => expect(loudFrequencies()).toEqual([]))
+})
+
+it('opens and closes the paint editor with the same swatch', async () => {
+  show('fill')
+  for (const isOpen of ['true', 'false']) {
+    await mouse.click(named('Edit fill color'))
+    expect(named('Edit fill color').ariaPressed).toBe(isOpen)
+  }
+})
+
 it('shows a colour space that the configuration lacks, and stores nothing for the automatic one', async () => {
   show('ocio-colorspace', { inputSpace: staticProperty('Moon') })
   const menu = () => document.querySelector('[role="combobox"]')!
@@ -115,7 +149,10 @@ it('offers the position of a stroke only while its path is closed', async () => 
   openTestComp([testLayer('shape', 'a', {}, { shapeKind: 'path' })])
   mount(<StrokePositionRow layerId="a" path="props.shape.strokePosition" label="Stroke Position" />)
   for (const closed of [false, true]) {
-    actions.setPropertyValue('a', 'props.shape.path', { ...curvePath({ x: 0, y: 0 }, { x: 9, y: 0 }, { x: 0, y: 9 }), closed })
+    actions.setPropertyValue('a', 'props.shape.path', {
+      ...curvePath({ x: 0, y: 0 }, { x: 9, y: 0 }, { x: 0, y: 9 }),
+      closed,
+    })
     await redrawn()
     expect(named('Stroke Position').disabled).toBe(!closed)
   }

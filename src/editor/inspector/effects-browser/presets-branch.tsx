@@ -27,7 +27,15 @@ export function PresetsBranch({ found, isSearching }: { found: readonly EffectPr
   )
 }
 
-function PresetFolderContents({ folder, level, forceOpen }: { folder: PresetFolder; level: number; forceOpen: boolean }) {
+function PresetFolderContents({
+  folder,
+  level,
+  forceOpen,
+}: {
+  folder: PresetFolder
+  level: number
+  forceOpen: boolean
+}) {
   return (
     <>
       {folder.folders.map((inner) => (
@@ -55,7 +63,12 @@ function PresetEntryRow({ entry, level }: { entry: EffectPresetEntry; level: num
     applyEffectPreset(selectedLayerIds, effects)
   }
   return (
-    <BrowserRow level={level} aria-label={`Apply preset ${name}`} title={facts.filter(Boolean).join(', ')} onApply={apply}>
+    <BrowserRow
+      level={level}
+      aria-label={`Apply preset ${name}`}
+      title={facts.filter(Boolean).join(', ')}
+      onApply={apply}
+    >
       <Sparkles aria-hidden />
       <span>{name}</span>
     </BrowserRow>

@@ -100,7 +100,13 @@ function SaveEffectsPresetDialog({ layerId, onClose }: { layerId: string; onClos
   )
 }
 
-function ContentChoices({ contents, onChange }: { contents: PresetContents; onChange: (next: PresetContents) => void }) {
+function ContentChoices({
+  contents,
+  onChange,
+}: {
+  contents: PresetContents
+  onChange: (next: PresetContents) => void
+}) {
   return (
     <div className={styles.choices}>
       <CheckboxLabel

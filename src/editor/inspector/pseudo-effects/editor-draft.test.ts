@@ -16,11 +16,18 @@ import {
 import { pseudoControlsFromItems, stepMoveTarget, type PseudoItemRef } from './editor-items.ts'
 import { validatePseudoItems } from './editor-validation.ts'
 
-const control = (id: string, more: Partial<PseudoControl> = {}): PseudoControl => ({ id, name: id, type: 'number', ...more })
+const control = (id: string, more: Partial<PseudoControl> = {}): PseudoControl => ({
+  id,
+  name: id,
+  type: 'number',
+  ...more,
+})
 const ref = (id: string): PseudoItemRef => ({ kind: id.startsWith('subpanel') ? 'group' : 'param', id })
 const outline = ({ items }: PseudoDraft) =>
   items
-    .map((item) => (item.kind === 'param' ? item.param.name : `${item.name}(${item.params.map(({ name }) => name).join()})`))
+    .map((item) =>
+      item.kind === 'param' ? item.param.name : `${item.name}(${item.params.map(({ name }) => name).join()})`,
+    )
     .join(' ')
 
 const START = openDraft([control('a'), control('b', { group: 'g' }), control('c', { group: 'g' }), control('d')])
@@ -61,7 +68,9 @@ it.each<[string | undefined, Partial<PseudoControl>]>([
 })
 
 it('keeps the keyframes of controls that stay, and gives those of a deleted one to no other', () => {
-  openTestComp([testLayer('solid', 'a', { effects: [{ id: 'fx', effectId: 'pseudo-effect', enabled: true, params: {} }] })])
+  openTestComp([
+    testLayer('solid', 'a', { effects: [{ id: 'fx', effectId: 'pseudo-effect', enabled: true, params: {} }] }),
+  ])
   const stored = [control('p1'), control('p2')]
   actions.setPseudoParams('a', 'fx', stored)
   for (const { id } of stored) actions.toggleStopwatch('a', `effects.fx.${id}`, 0)

@@ -117,7 +117,9 @@ export function deleteSelection(draft: PseudoDraft): PseudoDraft {
   const left =
     selection.kind === 'param'
       ? removePseudoControl(items, selection.id)
-      : items.flatMap((item) => (item.kind === 'group' && item.id === selection.id ? item.params.map(controlItem) : item))
+      : items.flatMap((item) =>
+          item.kind === 'group' && item.id === selection.id ? item.params.map(controlItem) : item,
+        )
   return { ...selectItem(draft, order[at + 1] ?? order[at - 1] ?? null), items: left }
 }
 

@@ -19,7 +19,9 @@ const status = () => document.querySelector('[role="status"]')!.textContent
 
 beforeEach(async () => {
   await page.viewport(1280, 720)
-  openTestComp([testLayer('solid', 'a', { effects: [{ id: 'fx', effectId: 'pseudo-effect', enabled: true, params: {} }] })])
+  openTestComp([
+    testLayer('solid', 'a', { effects: [{ id: 'fx', effectId: 'pseudo-effect', enabled: true, params: {} }] }),
+  ])
   actions.setPseudoParams('a', 'fx', CONTROLS)
   mount(<PseudoEffectEditorHost />)
   await vi.waitUntil(() => isPageEventHeard('quorvel:open-pseudo-effect'))

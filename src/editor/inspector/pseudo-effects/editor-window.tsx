@@ -42,7 +42,9 @@ export function PseudoEffectEditorHost() {
   if (request && !effect) setRequest(null)
   if (!request || !effect) return null
   const { layerId, fxId } = request
-  return <PseudoEffectEditor key={`${layerId} ${fxId}`} layerId={layerId} effect={effect} onClose={() => setRequest(null)} />
+  return (
+    <PseudoEffectEditor key={`${layerId} ${fxId}`} layerId={layerId} effect={effect} onClose={() => setRequest(null)} />
+  )
 }
 
 interface EditorProps {

@@ -99,7 +99,11 @@ export function ItemList(props: ItemListProps) {
           data-drop={dropMark(drag, null, index, draft.items.length)}
           data-dragged={isSameRef(drag?.item ?? null, refOfItem(item)) || undefined}
         >
-          {item.kind === 'param' ? <ControlRow list={list} control={item.param} /> : <Subpanel list={list} subpanel={item} />}
+          {item.kind === 'param' ? (
+            <ControlRow list={list} control={item.param} />
+          ) : (
+            <Subpanel list={list} subpanel={item} />
+          )}
         </div>
       ))}
     </div>

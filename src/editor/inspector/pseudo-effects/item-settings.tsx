@@ -89,7 +89,10 @@ function PseudoParamInspector(props: SettingsProps & { control: PseudoControl })
 function CommonRows(props: SettingsProps & { control: PseudoControl; change: (patch: ControlPatch) => void }) {
   const { draft, edit, issues, control, change } = props
   const issue = issues.get(control.id)
-  const subpanels = pseudoSubpanels(draft.items).map(({ id, name }) => ({ value: id, label: name.trim() || 'UNTITLED' }))
+  const subpanels = pseudoSubpanels(draft.items).map(({ id, name }) => ({
+    value: id,
+    label: name.trim() || 'UNTITLED',
+  }))
   return (
     <>
       <PseudoFieldRow label="Name" issue={issue}>

@@ -308,7 +308,9 @@ function PopupItem({ control, change, index }: TypeSettingsProps & { index: numb
 const LAYER_TYPES = PSEUDO_LAYER_TYPES.map(({ type, label }) => ({ value: type, label }))
 
 function LayerSettings({ control: { layerTypes }, change }: TypeSettingsProps) {
-  const chosen = LAYER_TYPES.map(({ value }) => value).filter((type) => !layerTypes?.length || layerTypes.includes(type))
+  const chosen = LAYER_TYPES.map(({ value }) => value).filter(
+    (type) => !layerTypes?.length || layerTypes.includes(type),
+  )
   const allowAll = (
     <button
       type="button"

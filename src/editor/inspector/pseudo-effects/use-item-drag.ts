@@ -36,7 +36,8 @@ function dropPositionAt(list: HTMLElement, draft: PseudoDraft, dragged: PseudoIt
   const item = draft.items[index]
   const part = under.closest<HTMLElement>('[data-part]')
   const beside = (element: Element, at: number) => (heightWithin(element, y) < 0.5 ? at : at + 1)
-  if (dragged.kind === 'group' || item?.kind !== 'group' || !part) return { container: null, index: beside(entry, index) }
+  if (dragged.kind === 'group' || item?.kind !== 'group' || !part)
+    return { container: null, index: beside(entry, index) }
   if (part.dataset['part'] === 'header') {
     return dropOnHeader(item, index, draft.collapsed.has(item.id), heightWithin(part, y))
   }

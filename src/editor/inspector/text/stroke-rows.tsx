@@ -35,7 +35,13 @@ export function TextPaintRow({ layerId, slot, label }: TextPaintRowProps) {
   const isNone = slot === 'textStroke' && strokeWidth <= 0
   return (
     <RowLine label={label}>
-      <PaintSwatchButton layerId={layerId} prop={slot} label={label} color={shown.color} paint={isNone ? { type: 'none' } : shown.paint} />
+      <PaintSwatchButton
+        layerId={layerId}
+        prop={slot}
+        label={label}
+        color={shown.color}
+        paint={isNone ? { type: 'none' } : shown.paint}
+      />
     </RowLine>
   )
 }

@@ -19,6 +19,13 @@ export function CheckmarkBox({ checked, label, title, disabled, onChange }: Chec
         disabled={disabled}
         aria-label={label}
         onChange={() => onChange(!checked)}
+        // Space belongs to playback.
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return
+          event.preventDefault()
+          event.stopPropagation()
+          onChange(!checked)
+        }}
       />
       <CheckMark checked={checked} />
     </span>

@@ -17,7 +17,10 @@ function backgroundOf(color: Color, paint: SwatchPaint | null | undefined): stri
   if (!paint?.stops || paint.type === 'solid') return toCssRgba(color)
   const ramp = rampBackground(paint.stops)
   if (paint.type === 'linear') return ramp
-  return ramp.replace('linear-gradient(to right', paint.type === 'radial' ? 'radial-gradient(circle' : 'conic-gradient(from 0deg')
+  return ramp.replace(
+    'linear-gradient(to right',
+    paint.type === 'radial' ? 'radial-gradient(circle' : 'conic-gradient(from 0deg',
+  )
 }
 
 interface ColorSwatchProps {

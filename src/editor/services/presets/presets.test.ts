@@ -62,7 +62,11 @@ it('brings a pseudo effect with its name, keyframes and modifiers into another p
 })
 
 it('leaves behind what names other layers', () => {
-  const slots = { instanceLayer: staticProperty('a'), instanceLayer_1: staticProperty('b'), collisionLayer_2: staticProperty('c') }
+  const slots = {
+    instanceLayer: staticProperty('a'),
+    instanceLayer_1: staticProperty('b'),
+    collisionLayer_2: staticProperty('c'),
+  }
   openTestComp([testLayer('solid', 'from', { effects: [effect('particle-emitter', slots)] })])
   actions.addModifier('from', 'effects.fx-particle-emitter.bounce', 'audio')
   const { params } = throughFile(layerNamed('from').effects)!.effects[0]!
@@ -119,7 +123,11 @@ it('without a host, and with no way to download, succeeds only when the page kee
   const save = () => saveEffectsPreset([effect('curves')], { name: 'Warm', ...ALL })
   await save()
   await save()
-  expect(EffectPresetLibrary.get().entries.map(({ name }) => name).toSorted()).toEqual(['Warm', 'Warm 2'])
+  expect(
+    EffectPresetLibrary.get()
+      .entries.map(({ name }) => name)
+      .toSorted(),
+  ).toEqual(['Warm', 'Warm 2'])
   replaceSettingsStorage({ ...createMemorySettings(), set: () => false })
   expect(await save()).toEqual({ ok: false, reason: 'failed' })
 })

@@ -48,7 +48,12 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
         noPointControl: true,
         group: 'Transform',
       }),
-      number('rotation', 'Rotation', 0.8, [0, 720, 0.1], { perPixel: 0.05, unit: '°', rotation: false, group: 'Transform' }),
+      number('rotation', 'Rotation', 0.8, [0, 720, 0.1], {
+        perPixel: 0.05,
+        unit: '°',
+        rotation: false,
+        group: 'Transform',
+      }),
       number('blur', 'Blur', 4, [0, 1000, 0.5], { perPixel: 0.25, group: 'Blur' }),
       choice('blurMode', 'Blur Style', 0, ['Gaussian', 'Directional'], { group: 'Blur' }),
       number('blurAngle', 'Blur Angle', 0, [-360, 360, 1], {

@@ -61,7 +61,13 @@ describe('colour effects', () => {
   )
 
   it('render a tone curve as its editor draws it', () => {
-    const points = [[0.1, 0.2], [0.3, 0.9], [0.35, 0.4], [0.6, 0.5], [0.9, 0.95]].map(([x, y]) => ({ x: x!, y: y! }))
+    const points = [
+      [0.1, 0.2],
+      [0.3, 0.9],
+      [0.35, 0.4],
+      [0.6, 0.5],
+      [0.9, 0.95],
+    ].map(([x, y]) => ({ x: x!, y: y! }))
     const levels = picture(52, 1, (x) => [x / 51, 0, 0, 1])
     const drawn = drawEffect('curves', levels, { redCurve: curvePath(...points) })
     for (let x = 0; x <= 51; x++) {

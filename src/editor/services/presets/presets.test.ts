@@ -109,7 +109,9 @@ it('lists the sound files of the folder and leaves out the damaged ones', async 
 
 it('numbers a name that is taken, and tells a failure from a cancelled choice', async () => {
   const save = () => saveEffectsPreset([effect('curves')], { name: 'Looks/Warm', ...ALL })
-  const savePreset = vi.fn(async (folder: string, relPath: string): Promise<string | null> => `${folder}/${relPath}`)
+  const savePreset = vi.fn<(folder: string, relPath: string) => Promise<string | null>>(
+    async (folder, relPath) => `${folder}/${relPath}`,
+  )
   const fileExists = async (folder: string, name: string) => `${folder}/${name}` === '/presets/Looks/Warm.qvelfx'
   vi.stubGlobal('quorvel', createFakeDesktopBridge({ savePreset, fileExists }).bridge)
   expect(await save()).toEqual({ ok: false, reason: 'cancelled' })

@@ -52,6 +52,7 @@ export function PropertyValues({ layerId, path, label, isLocked }: PropertyValue
     label,
     disabled: isLocked,
     ratioLock: isScaleLinkPath(path),
+    ...(path === 'props.shape.size' && { min: 0 }),
     menuAppearance: 'text',
     curveColors: colors,
     ...(path.endsWith('.timeRemap') && { timecodeFps: fps, min: 0, perPixel: 1 / fps }),

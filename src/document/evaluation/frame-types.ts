@@ -31,6 +31,8 @@ export interface LayerRenderState {
   effects: EvaluatedEffect[]
   values: LayerValues
   textState?: TextStyleSnapshot | null
+  /** Of a layer whose composition holds its source: the time in there. */
+  sourceTime?: number
   /** Hidden, and evaluated only as another layer's matte. */
   isMatteSource: boolean
 }

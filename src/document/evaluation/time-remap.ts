@@ -1,6 +1,7 @@
 import type { Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import { evaluateProperty } from './evaluate-property.ts'
+import type { EvaluationContext } from './evaluation-context.ts'
 
 export function timeRemapPropertyOf(layer: Layer): AnimatedProperty<number> | undefined {
   const { props } = layer
@@ -10,14 +11,14 @@ export function timeRemapPropertyOf(layer: Layer): AnimatedProperty<number> | un
 }
 
 /** Null when the layer plays at its own pace. */
-export function remappedSourceTime(layer: Layer, t: number): number | null {
+export function remappedSourceTime(layer: Layer, t: number, context?: EvaluationContext): number | null {
   const remap = timeRemapPropertyOf(layer)
-  return remap ? Math.max(0, evaluateProperty(remap, t)) : null
+  return remap ? Math.max(0, evaluateProperty(remap, t, context)) : null
 }
 
 /** The time within the layer's medium; `offset` is where in it the layer begins. */
-export function layerSourceTime(layer: Layer, offset: number, t: number): number {
-  return remappedSourceTime(layer, t) ?? t - layer.inPoint + offset
+export function layerSourceTime(layer: Layer, offset: number, t: number, context?: EvaluationContext): number {
+  return remappedSourceTime(layer, t, context) ?? t - layer.inPoint + offset
 }
 
 export function videoSourceTime(layer: Layer, t: number): number {
@@ -33,8 +34,9 @@ export function snapTimeToRates(time: number, rateA: number, rateB: number): num
 const SPEED_STEP = 1 / 120
 
 /** Seconds of the medium per second of the composition; negative when it plays backwards. */
-export function timeRemapSpeed(layer: Layer, t: number): number | null {
+export function timeRemapSpeed(layer: Layer, t: number, context?: EvaluationContext): number | null {
   const remap = timeRemapPropertyOf(layer)
   if (!remap) return null
-  return (evaluateProperty(remap, t + SPEED_STEP) - evaluateProperty(remap, t - SPEED_STEP)) / (2 * SPEED_STEP)
+  const at = (time: number) => evaluateProperty(remap, time, context)
+  return (at(t + SPEED_STEP) - at(t - SPEED_STEP)) / (2 * SPEED_STEP)
 }

@@ -1,7 +1,8 @@
-import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
+import { defaultEvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { strokeStyleAt } from '../evaluation/stroke-style.ts'
+import { layerSourceTime } from '../evaluation/time-remap.ts'
 import { linkedOutline } from '../paths/layer-outlines.ts'
 import { type PathBounds, strokedPathBounds } from '../paths/path-bounds.ts'
 import { intrinsicMediaSize } from '../paths/path-guides.ts'
@@ -10,6 +11,7 @@ import type { Asset, Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps } from '../records/layer-types.ts'
 import type { PathValue, Vec2 } from '../records/value-types.ts'
 import { measureTextWidth } from '../text/text-width.ts'
+import { heldSourceOf } from './held-source.ts'
 import type { CenteredRect } from './layer-planes.ts'
 
 /** Where layers find their media and nested compositions: the project, or as much of it as is known. */
@@ -22,6 +24,8 @@ const ORIGIN: Readonly<Vec2> = { x: 0, y: 0 }
 
 /** The box round what a layer shows, with its strokes, in the layer's own pixels. */
 export function layerContentBox(layer: Layer, comp: Composition, project: MediaSources, t: number): CenteredRect {
+  const held = heldSourceBox(layer, project, t)
+  if (held) return held
   const { props } = layer
   switch (props.type) {
     case 'shape':
@@ -49,8 +53,17 @@ export function layerContentSize(layer: Layer, comp: Composition, project: Media
 export function layerContentCenter(layer: Layer, t: number, comp?: Composition): Vec2 {
   const { props } = layer
   if (props.type === 'shape') return shapeBox(props.shape, t).center
+  if (props.type === 'precomp') return heldSourceBox(layer, defaultEvaluationContext, t)?.center ?? ORIGIN
   if (props.type !== 'connector' && props.type !== 'convexHull') return ORIGIN
   return comp ? linkedOutlineBox(comp, layer, props.shape, t).center : ORIGIN
+}
+
+function heldSourceBox(layer: Layer, project: MediaSources, t: number): CenteredRect | null {
+  const { props } = layer
+  if (props.type !== 'precomp' || !props.precomp.holdsSource) return null
+  const child = project.compositions?.find(({ id }) => id === props.precomp.compId)
+  const source = heldSourceOf(layer, child)
+  return source && layerContentBox(source, child!, project, layerSourceTime(layer, props.precomp.timeOffset, t))
 }
 
 function centered(size: Vec2): CenteredRect {

@@ -20,6 +20,7 @@ export function isLayerDrawn(layer: Layer, comp?: Composition): boolean {
 /** Whether the composition inside this layer may be drawn as part of the composition around it. */
 export function isContinuousRasterPrecomp(layer: Layer, comp?: Composition): boolean {
   if (layer.props.type !== 'precomp' || !layer.continuousRaster || layer.adjustment) return false
+  if (layer.props.precomp.holdsSource) return false
   if (!comp) return true
   return !comp.layers.some(
     (other) =>

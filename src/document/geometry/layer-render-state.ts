@@ -20,6 +20,7 @@ import { affine2DToMat4, multiplyMat4 } from './matrix-math.ts'
 import { MatrixMemory, withMatrixMemory } from './matrix-memory.ts'
 import { isLayer3D } from './three-d-switch.ts'
 import { stabilizationMatrix } from './tracker-matrices.ts'
+import { layerSourceTime } from '../evaluation/time-remap.ts'
 
 /**
  * The layers that a composition shows at one time, one a step. The caller has set the assets and compositions of the
@@ -104,6 +105,9 @@ function renderState(
   if (layer.props.type === 'text') {
     const { text } = layer.props
     state.textState = styleSnapshotAt(text, propertyKeyTime(text.content, t))
+  }
+  if (layer.props.type === 'precomp' && layer.props.precomp.holdsSource) {
+    state.sourceTime = layerSourceTime(layer, layer.props.precomp.timeOffset, t)
   }
   if (stabilizeSample) state.stabilizeSample = stabilizeSample
   return state

@@ -236,6 +236,11 @@ export interface PrecompProps extends MediaAudioProps {
   compId: string
   timeOffset: number
   timeRemap?: AnimatedProperty<number>
+  /**
+   * The composition was made of the layer's own shape or text, and stands for it: the layer is never collapsed, so that
+   * its masks and effects work also while it is rasterised continuously.
+   */
+  holdsSource?: true
 }
 
 export interface AudioProps extends MediaAudioProps {

@@ -1,5 +1,6 @@
 import { isAudioOnlyEffect } from '../../document/effects/effect-definitions.ts'
 import { evaluateProperty } from '../../document/evaluation/evaluate-property.ts'
+import type { EvaluationContext } from '../../document/evaluation/evaluation-context.ts'
 import { layerSourceTime, timeRemapSpeed } from '../../document/evaluation/time-remap.ts'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer, MediaAudioProps } from '../../document/records/layer-types.ts'
@@ -9,6 +10,8 @@ import { anySolo } from '../../document/records/solo-and-lock.ts'
 export interface AudioStage {
   effects: readonly EffectInstance[]
   time: number
+  /** The layer and its composition, in which links and formulas look for what they name. */
+  context: EvaluationContext
 }
 
 interface Levels {
@@ -50,27 +53,28 @@ export function collectAudioVoices(
     const hasSolo = anySolo(inside.layers)
     for (const layer of inside.layers) {
       if (layer.audio === false || (hasSolo && !layer.solo) || t < layer.inPoint || t >= layer.outPoint) continue
-      addLayer(layer, t, prefix, inherited)
+      addLayer(layer, inside, t, prefix, inherited)
     }
     open.delete(inside.id)
   }
 
-  function addLayer(layer: Layer, t: number, prefix: string, inherited: Levels) {
+  function addLayer(layer: Layer, inside: Composition, t: number, prefix: string, inherited: Levels) {
     const { props } = layer
+    const context = { comp: inside, compositions, assets, targetLayer: layer }
     if (props.type === 'precomp') {
       const child = nested.get(props.precomp.compId)
-      const levels = levelsOf(layer, props.precomp, t, inherited)
-      if (child) collect(child, layerSourceTime(layer, props.precomp.timeOffset, t), `${prefix}${layer.id}/`, levels)
+      const levels = levelsOf(layer, props.precomp, t, context, inherited)
+      if (child) collect(child, layerSourceTime(layer, props.precomp.timeOffset, t, context), `${prefix}${layer.id}/`, levels)
       return
     }
     const source = props.type === 'audio' ? props.audio : props.type === 'video' ? props.video : null
     const asset = source && media.get(source.assetId)
     if (!asset?.objectUrl || (props.type === 'video' && asset.hasAudio === false)) return
     voices.push({
-      ...levelsOf(layer, source!, t, inherited),
+      ...levelsOf(layer, source!, t, context, inherited),
       key: prefix + layer.id,
       url: asset.objectUrl,
-      mediaTime: layerSourceTime(layer, source!.startTime, t),
+      mediaTime: layerSourceTime(layer, source!.startTime, t, context),
     })
   }
 
@@ -78,14 +82,16 @@ export function collectAudioVoices(
   return voices
 }
 
-function levelsOf(layer: Layer, { volume, bass, treble }: MediaAudioProps, t: number, inherited: Levels): Levels {
+function levelsOf(layer: Layer, source: MediaAudioProps, t: number, context: EvaluationContext, inherited: Levels): Levels {
   const effects = enabledAudioEffects(layer.effects)
+  const read = (name: 'volume' | 'bass' | 'treble') =>
+    evaluateProperty(source[name], t, { ...context, targetPath: `props.${layer.props.type}.${name}` })
   return {
-    volumeDb: inherited.volumeDb + evaluateProperty(volume, t),
-    bassDb: inherited.bassDb + evaluateProperty(bass, t),
-    trebleDb: inherited.trebleDb + evaluateProperty(treble, t),
-    speed: inherited.speed * (timeRemapSpeed(layer, t) ?? 1),
-    audioStages: effects.length > 0 ? [{ effects, time: t }, ...inherited.audioStages] : inherited.audioStages,
+    volumeDb: inherited.volumeDb + read('volume'),
+    bassDb: inherited.bassDb + read('bass'),
+    trebleDb: inherited.trebleDb + read('treble'),
+    speed: inherited.speed * (timeRemapSpeed(layer, t, context) ?? 1),
+    audioStages: effects.length > 0 ? [{ effects, time: t, context }, ...inherited.audioStages] : inherited.audioStages,
   }
 }
 

@@ -1,39 +1,46 @@
 import { audioChainSignature, buildAudioEffectChain, type AudioEffectChain } from './effect-chain.ts'
 import type { AudioStage, AudioVoice } from './audio-voices.ts'
 import { connectInOrder, createShelf } from './effect-units.ts'
+import { presentMoment } from './graph-changes.ts'
 import { dbToGain, smoothParamWriter, type ParamWriter } from './param-writers.ts'
 
 export const GLIDE_SECONDS = 0.03
 
 /** Where voices meet. */
-export interface VoiceGraph {
-  graph: AudioContext
+export interface VoiceGraph<Graph extends BaseAudioContext = AudioContext> {
+  graph: Graph
   limiter: AudioNode
 }
 
 /** Shelves, volume and effects of one voice, whatever plays it. */
 export class VoiceStrip {
-  readonly #host: VoiceGraph
-  readonly #write: ParamWriter
+  readonly #host: VoiceGraph<BaseAudioContext>
+  #write: ParamWriter
   readonly #bass: BiquadFilterNode
   readonly #treble: BiquadFilterNode
   readonly #gain: GainNode
   #effects: AudioEffectChain | null = null
 
-  constructor(host: VoiceGraph, source: AudioNode) {
+  constructor(host: VoiceGraph<BaseAudioContext>, source: AudioNode) {
     this.#host = host
     this.#write = smoothParamWriter(host.graph, GLIDE_SECONDS)
     this.#bass = createShelf(host.graph, 'lowshelf')
     this.#treble = createShelf(host.graph, 'highshelf')
-    this.#gain = host.graph.createGain()
+    // Silent until it is told how loud it is.
+    this.#gain = new GainNode(host.graph, { gain: 0 })
     connectInOrder(source, this.#bass, this.#treble, this.#gain, host.limiter)
   }
 
   update({ volumeDb, bassDb, trebleDb, audioStages }: AudioVoice): void {
-    this.#write(this.#gain.gain, dbToGain(volumeDb))
     this.#write(this.#bass.gain, bassDb)
     this.#write(this.#treble.gain, trebleDb)
     this.#updateEffects(audioStages)
+    this.#write(this.#gain.gain, dbToGain(volumeDb))
+  }
+
+  /** After a pause: the next values are set at once, and don't glide from those of another time. */
+  restart(): void {
+    this.#write = smoothParamWriter(this.#host.graph, GLIDE_SECONDS)
   }
 
   dispose(): void {
@@ -55,7 +62,7 @@ export class VoiceStrip {
         this.#reconnect(this.#effects.input)
       }
     }
-    this.#effects?.update(stages, this.#write)
+    this.#effects?.update(stages, this.#write, presentMoment(graph))
   }
 
   #reconnect(next: AudioNode) {

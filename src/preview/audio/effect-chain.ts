@@ -4,6 +4,7 @@ import type { EffectInstance } from '../../document/records/layer-types.ts'
 import { hasAudioProcessors } from './audio-processors.ts'
 import type { AudioStage } from './audio-voices.ts'
 import { AUDIO_EFFECT_UNITS, type AudioEffectUnit, type EffectValues } from './effect-units.ts'
+import type { GraphMoment } from './graph-changes.ts'
 import type { ParamWriter } from './param-writers.ts'
 
 /** The effects that a voice runs through. */
@@ -12,21 +13,27 @@ export interface AudioEffectChain {
   output: AudioNode
   /** Another one needs another chain. */
   signature: string
-  update: (stages: readonly AudioStage[], write: ParamWriter) => void
+  update: (stages: readonly AudioStage[], write: ParamWriter, moment: GraphMoment) => void
   dispose: () => void
 }
 
-function flattenAudioStages(stages: readonly AudioStage[]): { effect: EffectInstance; time: number }[] {
-  return stages.flatMap(({ effects, time }) => effects.map((effect) => ({ effect, time })))
+interface StagedEffect {
+  effect: EffectInstance
+  stage: AudioStage
 }
 
-/** The effect's parameters at a time, as numbers. */
-export function evaluateEffectParams(effect: EffectInstance, time: number): EffectValues {
+function flattenAudioStages(stages: readonly AudioStage[]): StagedEffect[] {
+  return stages.flatMap((stage) => stage.effects.map((effect) => ({ effect, stage })))
+}
+
+/** The effect's parameters at the time of its stage, as numbers. */
+function evaluateEffectParams(effect: EffectInstance, { time, context }: AudioStage): EffectValues {
   const params = getEffectDefinition(effect)?.params ?? []
   return Object.fromEntries(
     params.map(({ id, default: initial }) => {
       const param = Object.hasOwn(effect.params, id) ? effect.params[id] : undefined
-      const value = Number(param ? evaluateProperty(param, time) : initial)
+      const targetPath = `effects.${effect.id}.${id}`
+      const value = Number(param ? evaluateProperty(param, time, { ...context, targetPath }) : initial)
       return [id, Number.isFinite(value) ? value : 0]
     }),
   )
@@ -35,9 +42,9 @@ export function evaluateEffectParams(effect: EffectInstance, time: number): Effe
 /** Differs when a chain has other nodes. */
 export function audioChainKey(stages: readonly AudioStage[]): string {
   return flattenAudioStages(stages)
-    .map(({ effect, time }) => {
+    .map(({ effect, stage }) => {
       if (effect.effectId !== 'audio-pitch') return effect.effectId
-      return `${effect.effectId}${(evaluateEffectParams(effect, time)['highQuality'] ?? 0) >= 0.5 ? ':hq' : ':lq'}`
+      return `${effect.effectId}${(evaluateEffectParams(effect, stage)['highQuality'] ?? 0) >= 0.5 ? ':hq' : ':lq'}`
     })
     .join('|')
 }
@@ -49,10 +56,10 @@ export function audioChainSignature(stages: readonly AudioStage[], graph: BaseAu
 /** Null when there is nothing to run through. */
 export function buildAudioEffectChain(graph: BaseAudioContext, stages: readonly AudioStage[]): AudioEffectChain | null {
   const units: { effectId: string; unit: AudioEffectUnit }[] = []
-  for (const { effect, time } of flattenAudioStages(stages)) {
+  for (const { effect, stage } of flattenAudioStages(stages)) {
     const create = AUDIO_EFFECT_UNITS.get(effect.effectId)
     if (create) {
-      units.push({ effectId: effect.effectId, unit: create(graph, evaluateEffectParams(effect, time)) })
+      units.push({ effectId: effect.effectId, unit: create(graph, evaluateEffectParams(effect, stage)) })
     }
   }
   const [first, last] = [units[0], units.at(-1)]
@@ -62,12 +69,12 @@ export function buildAudioEffectChain(graph: BaseAudioContext, stages: readonly 
     input: first.unit.input,
     output: last.unit.output,
     signature: audioChainSignature(stages, graph),
-    update(now, write) {
+    update(now, write, moment) {
       const effects = flattenAudioStages(now).filter(({ effect }) => AUDIO_EFFECT_UNITS.has(effect.effectId))
       if (effects.length !== units.length) return
-      for (const [index, { effect, time }] of effects.entries()) {
+      for (const [index, { effect, stage }] of effects.entries()) {
         if (effect.effectId !== units[index]!.effectId) return
-        units[index]!.unit.update(evaluateEffectParams(effect, time), write)
+        units[index]!.unit.update(evaluateEffectParams(effect, stage), write, moment)
       }
     },
     dispose() {

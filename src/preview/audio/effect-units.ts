@@ -1,6 +1,8 @@
 import { clamp } from '../../base/clamp.ts'
 import { BITCRUSHER_PROCESSOR, hasAudioProcessors, PITCH_PROCESSOR } from './audio-processors.ts'
+import type { GraphMoment } from './graph-changes.ts'
 import { dbToGain, type ParamWriter } from './param-writers.ts'
+import { ReverbRoom } from './reverb-room.ts'
 
 export type EffectValues = Readonly<Record<string, number>>
 
@@ -8,7 +10,7 @@ export type EffectValues = Readonly<Record<string, number>>
 export interface AudioEffectUnit {
   input: AudioNode
   output: AudioNode
-  update: (values: EffectValues, write: ParamWriter) => void
+  update: (values: EffectValues, write: ParamWriter, moment: GraphMoment) => void
   dispose: () => void
 }
 
@@ -59,39 +61,22 @@ function createStereoGain(graph: BaseAudioContext): GainNode {
 function createReverb(graph: BaseAudioContext): AudioEffectUnit {
   const { input, output, dry, wet, setMix } = createDryWet(graph)
   const preDelay = graph.createDelay(0.5)
-  const convolver = graph.createConvolver()
-  connectInOrder(input, preDelay, convolver, wet)
-  let builtFor = ''
+  input.connect(preDelay)
+  const room = new ReverbRoom(preDelay, wet)
   return {
     input,
     output,
-    update(values, write) {
-      const [roomSize, decay, damping] = ['roomSize', 'decay', 'damping'].map((name) => values[name] ?? 0)
-      const key = `${Math.round(roomSize!)}|${Math.round(100 * decay!)}|${Math.round(damping!)}`
-      if (key !== builtFor) convolver.buffer = createImpulse(graph, roomSize!, decay!, damping!)
-      builtFor = key
+    update(values, write, moment) {
+      const { roomSize = 0, decay = 0, damping = 0 } = values
+      room.update({ roomSize, decay, damping }, moment)
       write(preDelay.delayTime, read(values, 'preDelay', 0, 500) / 1000)
       setMix(values['mix'] ?? 0, write)
     },
-    dispose: disposer(input, dry, preDelay, convolver, wet, output),
+    dispose() {
+      room.dispose()
+      disposer(input, dry, preDelay, wet, output)()
+    },
   }
-}
-
-/** Noise that dies away, the darker the more it is damped. */
-function createImpulse(graph: BaseAudioContext, roomSize: number, decay: number, damping: number): AudioBuffer {
-  const seconds = clamp(decay * (0.4 + (roomSize / 100) * 1.6), 0.02, 12)
-  const length = Math.max(1, Math.floor(graph.sampleRate * seconds))
-  const impulse = graph.createBuffer(2, length, graph.sampleRate)
-  const dark = clamp(damping / 100, 0, 1)
-  const openness = 1 - 0.995 * dark ** 0.35
-  for (let channel = 0; channel < 2; channel++) {
-    const samples = impulse.getChannelData(channel)
-    for (let i = 0, value = 0; i < length; i++) {
-      value += openness * (Math.random() * 2 - 1 - value)
-      samples[i] = value * (1 - i / length) ** (2 + 2 * (1 - dark))
-    }
-  }
-  return impulse
 }
 
 function createEcho(graph: BaseAudioContext): AudioEffectUnit {
@@ -189,9 +174,9 @@ function createDistortion(graph: BaseAudioContext): AudioEffectUnit {
   return {
     input,
     output,
-    update(values, write) {
+    update(values, write, moment) {
       const drive = read(values, 'drive', 0, 100)
-      if (Math.round(2 * drive) !== builtFor) shaper.curve = distortionCurve(drive)
+      if (Math.round(2 * drive) !== builtFor) moment.run(() => (shaper.curve = distortionCurve(drive)))
       builtFor = Math.round(2 * drive)
       write(tone.frequency, 300 * 60 ** (read(values, 'tone', 0, 100) / 100))
       write(gain.gain, dbToGain(read(values, 'outputGain', -24, 24)))

@@ -29,6 +29,7 @@ export class ElementVoices {
       element.playbackRate = rate
     }
     playing.strip ??= host && connectElement(host, element)
+    if (element.paused) playing.strip?.restart()
     if (playing.strip) playing.strip.update(voice)
     else element.volume = Math.min(1, Math.max(0, dbToGain(voice.volumeDb)))
     if (element.paused) startElement(element, voice.mediaTime, rate)

@@ -4,6 +4,8 @@ const RATIO = 20
 const MAKE_UP_DB = -0.6 * THRESHOLD_DB * (1 - 1 / RATIO)
 /** Compressors look ahead, so that sound leaves them later than it came; in seconds. */
 export const LIMITER_DELAY = 0.006
+/** A new compressor holds sound down, and has let go after so many seconds. */
+export const LIMITER_OPENING = 0.25
 
 /** Keeps the sum of all voices from clipping, and leaves the rest as loud as it is. Answers where voices connect. */
 export function createLimiter(graph: BaseAudioContext, destination: AudioNode): AudioNode {

@@ -5,7 +5,8 @@ import { ensureAudioProcessors } from './audio-processors.ts'
 import { decodeAudioUrl, reverseAudioBuffer } from './audio-buffers.ts'
 import { collectAudioVoices, type AudioStage, type AudioVoice } from './audio-voices.ts'
 import { connectInOrder, createShelf } from './effect-units.ts'
-import { createLimiter, LIMITER_DELAY } from './limiter.ts'
+import { presentMoment, TimedChanges } from './graph-changes.ts'
+import { createLimiter, LIMITER_DELAY, LIMITER_OPENING } from './limiter.ts'
 import { dbToGain, scheduledParamWriter } from './param-writers.ts'
 
 /** Slower sound isn't heard. */
@@ -51,12 +52,15 @@ export async function mixdownCompositionAudio(
   const segments = findSegments(voices, 1 / comp.fps, (url) => buffers.get(url)?.duration ?? 0)
   if (segments.length === 0) return { buffer: null, missingSources }
   const length = Math.max(1, Math.ceil(duration * sampleRate))
-  const delay = Math.round(LIMITER_DELAY * sampleRate)
+  const leadIn = Math.round(LIMITER_OPENING * sampleRate)
+  const delay = leadIn + Math.round(LIMITER_DELAY * sampleRate)
   const graph = new OfflineAudioContext(2, length + delay, sampleRate)
   if (segments.some(({ chainKey }) => chainKey !== '')) await ensureAudioProcessors(graph)
   const limiter = createLimiter(graph, graph.destination)
-  for (const segment of segments) scheduleSegment(graph, segment, buffers, 1 / comp.fps, limiter)
-  const mix = withoutStart(await graph.startRendering(), delay)
+  const changes = new TimedChanges(graph)
+  const schedule = { graph, limiter, changes, firstFrameTime: leadIn / sampleRate, frameDuration: 1 / comp.fps }
+  for (const segment of segments) scheduleSegment(schedule, segment, buffers)
+  const mix = withoutStart(await changes.render(), delay)
   return { buffer: isSilent(mix) ? null : mix, missingSources }
 }
 
@@ -109,13 +113,17 @@ function findSegments(
   return segments
 }
 
-function scheduleSegment(
-  graph: OfflineAudioContext,
-  segment: MixdownSegment,
-  buffers: Map<string, AudioBuffer>,
-  frameDuration: number,
-  limiter: AudioNode,
-) {
+/** Where and when segments play; times are those of the graph. */
+interface MixSchedule {
+  graph: OfflineAudioContext
+  limiter: AudioNode
+  changes: TimedChanges
+  firstFrameTime: number
+  frameDuration: number
+}
+
+function scheduleSegment(schedule: MixSchedule, segment: MixdownSegment, buffers: Map<string, AudioBuffer>) {
+  const { graph, limiter, changes, firstFrameTime, frameDuration } = schedule
   const { url, direction, startFrame, startMediaTime, frames } = segment
   const forward = buffers.get(url)!
   const offset = direction === 1 ? startMediaTime : forward.duration - startMediaTime
@@ -130,10 +138,12 @@ function scheduleSegment(
     gain.connect(chain.input)
     chain.output.connect(limiter)
   } else gain.connect(limiter)
-  const begin = startFrame * frameDuration
+  const begin = firstFrameTime + startFrame * frameDuration
   for (const [index, { speed, volumeDb, bassDb, trebleDb, stages }] of frames.entries()) {
-    const write = scheduledParamWriter(begin + index * frameDuration, index === 0)
-    chain?.update(stages, write)
+    const time = begin + index * frameDuration
+    const write = scheduledParamWriter(time, index === 0)
+    // Nothing is heard of a chain before its first frame, so the graph needn't stop for that.
+    chain?.update(stages, write, index === 0 ? { ...presentMoment(graph), time } : changes.momentAt(time))
     write(source.playbackRate, speed)
     write(gain.gain, dbToGain(volumeDb))
     write(bass.gain, bassDb)

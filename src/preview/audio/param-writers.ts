@@ -17,10 +17,15 @@ export const scheduledParamWriter =
   (param, value) =>
     write(value, () => (isJump ? param.setValueAtTime(value, time) : param.linearRampToValueAtTime(value, time)))
 
-/** Glides toward the value from now on. */
-export const smoothParamWriter =
-  (graph: BaseAudioContext, timeConstant: number): ParamWriter =>
-  (param, value) =>
-    write(value, () => param.setTargetAtTime(value, graph.currentTime, timeConstant))
+/** Sets the first value of each parameter at once, and glides toward later ones from now on. */
+export function smoothParamWriter(graph: BaseAudioContext, timeConstant: number): ParamWriter {
+  const written = new WeakSet<AudioParam>()
+  return (param, value) =>
+    write(value, () => {
+      if (written.has(param)) param.setTargetAtTime(value, graph.currentTime, timeConstant)
+      else param.value = value
+      written.add(param)
+    })
+}
 
 export const dbToGain = (db: number): number => 10 ** (db / 20)

@@ -20,6 +20,7 @@ import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
 import { uniqueName } from '../names.ts'
 import { getState } from '../store-state.ts'
+import { keyedProperty } from '../properties/sampled-property.ts'
 
 export type CameraSceneResult = { ok: true; warning?: string } | { ok: false; error: string }
 
@@ -42,24 +43,14 @@ function sceneSamples(comp: Composition, layer: Layer, solveFps: number): Camera
   })
 }
 
-function keyed<T extends PropertyValue>(
-  keys: readonly CameraSceneKey[],
-  read: (key: CameraSceneKey) => T,
-): AnimatedProperty<T> {
-  return {
-    value: read(keys[0]!),
-    keyframes: keys.map((key) => ({ id: generateId('kf'), time: key.time, value: read(key), easing: 'linear' })),
-  }
-}
-
 function sceneCamera(comp: Composition, { keys, origin }: CameraTrackScene, name: string): Layer {
   const camera = createLayer('camera', comp, { name })
-  camera.transform.position = keyed(keys, ({ position }) => position)
-  camera.transform.orientation = keyed(keys, ({ orientation }) => orientation)
+  camera.transform.position = keyedProperty(keys, ({ position }) => position)
+  camera.transform.orientation = keyedProperty(keys, ({ orientation }) => orientation)
   if (camera.props.type !== 'camera') return camera
   const zooms = keys.map(({ zoom }) => zoom)
   const isSteady = Math.max(...zooms) - Math.min(...zooms) < 0.001
-  camera.props.camera.zoom = isSteady ? staticProperty(zooms[0]!) : keyed(keys, ({ zoom }) => zoom)
+  camera.props.camera.zoom = isSteady ? staticProperty(zooms[0]!) : keyedProperty(keys, ({ zoom }) => zoom)
   camera.props.camera.focusDistance = staticProperty(vectorLength(subtractVectors(origin, keys[0]!.position)))
   return camera
 }

@@ -60,8 +60,10 @@ function sourceChange(layer: Layer, { kind, id }: LayerSource, project: Project)
 }
 
 function writeSource({ props }: Layer, id: string) {
-  if (props.type === 'precomp') props.precomp.compId = id
-  else if (props.type === 'image') props.image.assetId = id
+  if (props.type === 'precomp') {
+    props.precomp.compId = id
+    delete props.precomp.holdsSource
+  } else if (props.type === 'image') props.image.assetId = id
   else if (props.type === 'video') props.video.assetId = id
   else if (props.type === 'audio') props.audio.assetId = id
 }

@@ -2,15 +2,17 @@ import { generateId } from '../../../base/ids.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { createComposition, createLayer } from '../../../document/records/layer-factory.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
+import type { PropertySource } from '../../../document/records/property-types.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { forgetRemovedLayers, mapLayerReferences } from '../layers/layer-references.ts'
 import { deselectLayers, takeOutLayers } from '../layers/layer-removal.ts'
 import { changeParentKeepingLook, isPlainlyParented, unparentKeepingLook } from '../layers/parenting.ts'
-import { hasOwnSource, TRANSPARENT, wrapLayerSource } from '../layers/source-comp.ts'
+import { bakeLostLinks, redirectLinks } from '../layers/property-links.ts'
+import { goesWithSource, hasOwnSource, pathOnPrecomp, TRANSPARENT, wrapLayerSource } from '../layers/source-comp.ts'
 import { deselectKeyframes } from '../properties/keyframe-refs.ts'
-import { shiftLayerTime } from '../properties/property-access.ts'
+import { getPropertyAtPath, shiftLayerTime } from '../properties/property-access.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
 export interface PrecomposeOptions {
@@ -122,16 +124,28 @@ function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonl
 /** The layer keeps its id and all that was done to it, and shows a composition with its source. */
 function leaveOnLayer(draft: EditorStoreState, comp: Composition, source: Layer, name: string): string {
   const before = plainRecord(comp)
-  const { comp: inner, changes } = wrapLayerSource(source, before, plainRecord(draft.project), name)
+  const isInside = ({ layerId, path }: PropertySource) => layerId === source.id && goesWithSource(source, path)
+  // No link reaches from one composition into another.
+  for (const layer of comp.layers) {
+    bakeLostLinks(before, layer, (from, path) => isInside(from) !== isInside({ layerId: layer.id, path }))
+  }
+  const layer = findLayer(comp, source.id)!
+  const { comp: inner, changes } = wrapLayerSource(plainRecord(layer), before, plainRecord(draft.project), name)
   for (const child of comp.layers) {
     // The trackers went inside with the picture.
     if (child.parentId === source.id && !isPlainlyParented(child)) {
       changeParentKeepingLook(before, child, { parentId: source.id }, draft.currentTime)
     }
   }
-  Object.assign(findLayer(comp, source.id)!, changes)
+  Object.assign(layer, copyRecord(changes))
+  for (const other of comp.layers) {
+    redirectLinks(other, (from) => {
+      if (isInside(from)) return null
+      return from.layerId === source.id && from.path.startsWith('props.') ? { ...from, path: pathOnPrecomp(from.path) } : from
+    })
+  }
   draft.project.compositions.push(inner)
-  deselectKeyframes(draft, ({ layerId, path }) => layerId === source.id && path.startsWith('props.'))
+  deselectKeyframes(draft, ({ layerId, path }) => layerId === source.id && !getPropertyAtPath(layer, path))
   draft.selectedLayerIds = [source.id]
   return inner.id
 }

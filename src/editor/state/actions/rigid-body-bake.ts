@@ -23,6 +23,7 @@ import { getState } from '../store-state.ts'
 import { roundToFrame } from '../time-functions.ts'
 import { copyRecord } from '../working-copy.ts'
 import { insertAndShowComp } from './comp-items.ts'
+import { keyedProperty } from '../properties/sampled-property.ts'
 
 type FieldGroup = 'wind' | 'vortex' | 'turbulence' | 'magnet'
 export type ForceFieldPatch = Partial<Omit<ForceFieldSettings, FieldGroup>> & {
@@ -75,24 +76,11 @@ function posesWithin(poses: readonly BakedPose[], { fps }: Composition, part: Co
   })
 }
 
-function keyed<T extends PropertyValue>(
-  poses: readonly PlacedPose[],
-  read: (pose: PlacedPose) => T,
-): AnimatedProperty<T> {
-  const keyframes = poses.map((pose) => ({
-    id: generateId('kf'),
-    time: pose.time,
-    value: read(pose),
-    easing: 'linear' as const,
-  }))
-  return { value: keyframes[0]!.value, keyframes }
-}
-
 /** The layer's scale with that of its parents, whom the copy no longer follows. */
 function bakedScale(comp: Composition, layer: Layer, poses: readonly PlacedPose[]): Layer['transform']['scale'] {
   const { scale } = layer.transform
   const context = makeEvaluationContext(comp, layer, 'transform.scale')
-  const baked = keyed(poses, ({ sourceTime }) => {
+  const baked = keyedProperty(poses, ({ sourceTime }) => {
     const own = evaluateProperty(scale, sourceTime, context)
     const parents = parentMatrix2D(comp, layer, sourceTime)
     const { sx, sy } = parents ? decomposeMatrix2D(parents) : { sx: 1, sy: 1 }
@@ -108,8 +96,8 @@ function bakedScale(comp: Composition, layer: Layer, poses: readonly PlacedPose[
 /** Writes the poses of a layer into its copy; false when none of them fall into the part. */
 function bakeLayer(comp: Composition, source: Layer, copy: Layer, poses: readonly PlacedPose[]): boolean {
   if (poses.length === 0 || isLayer3D(copy)) return false
-  copy.transform.position = keyed(poses, ({ position }) => ({ x: position.x, y: position.y }))
-  copy.transform.rotation = keyed(poses, ({ rotation }) => rotation)
+  copy.transform.position = keyedProperty(poses, ({ position }) => ({ x: position.x, y: position.y }))
+  copy.transform.rotation = keyedProperty(poses, ({ rotation }) => rotation)
   if (source.parentId) copy.transform.scale = bakedScale(comp, source, poses)
   setParenting(copy, {})
   return true

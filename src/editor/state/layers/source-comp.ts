@@ -9,15 +9,22 @@ import {
 } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer, LayerProps, PrecompProps } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { PARTICLE_EMITTER_EFFECT_ID } from '../../../render/effects/catalogue/particle-emitter.ts'
 import { listLayerKeyframeTimes } from '../properties/property-access.ts'
 import { copyRecord } from '../working-copy.ts'
 import { mapLayerReferences } from './layer-references.ts'
+import { redirectLinks } from './property-links.ts'
 import { layerSourceDuration, layerSourceOffset } from './source-range.ts'
+import { copyTextGuide } from './text-guide-copy.ts'
 
 export const TRANSPARENT = { r: 0, g: 0, b: 0, a: 0 }
 
-/** Whether a layer has a picture or a sound of its own, which can move into a composition. */
-export function hasOwnSource({ type, isNull }: Layer): boolean {
+/**
+ * Whether a layer has a picture or a sound of its own, which can move into a composition. Particles fly through the
+ * composition from wherever their shape is at the time, so that shape can't be parted from its transform.
+ */
+export function hasOwnSource({ type, isNull, effects }: Layer): boolean {
+  if (effects.some(({ effectId }) => effectId === PARTICLE_EMITTER_EFFECT_ID)) return false
   return type !== 'camera' && type !== 'connector' && type !== 'convexHull' && !isNull
 }
 
@@ -26,6 +33,17 @@ function belongsToSource({ effectId }: EffectInstance): boolean {
   const definition = EffectRegistry.get(effectId)
   return definition?.pathOnly === true || definition?.textOnly === true
 }
+
+const MEDIUM_SETTING = /^props\.(?:video|audio|precomp)\.(?=volume|bass|treble|timeRemap)/
+
+/** Whether a property of the layer moves into the composition, where it keeps its path. */
+export function goesWithSource({ effects }: Layer, path: string): boolean {
+  if (path.startsWith('props.')) return !MEDIUM_SETTING.test(path)
+  return effects.some((effect) => path.startsWith(`effects.${effect.id}.`) && belongsToSource(effect))
+}
+
+/** The path of a property that stays on the layer, once that shows a composition. */
+export const pathOnPrecomp = (path: string): string => path.replace(MEDIUM_SETTING, 'props.precomp.')
 
 const GROWING_TYPES: ReadonlySet<Layer['type']> = new Set(['shape', 'text'])
 
@@ -100,18 +118,25 @@ export function wrapLayerSource(layer: Layer, outer: Composition, project: Proje
   inner.transform = defaultTransform({ x: size.x / 2, y: size.y / 2 })
   inner.props = bareSource(layer)
   if (layer.continuousRaster) inner.continuousRaster = true
+  inner.motionBlur = layer.motionBlur
   inner.effects = copyRecord(layer.effects.filter(belongsToSource))
+  const guides = inner.effects.flatMap((effect) => copyTextGuide(effect, layer, outer, comp) ?? [])
+  redirectLinks(inner, (source) =>
+    source.layerId === layer.id && goesWithSource(layer, source.path) ? { ...source, layerId: inner.id } : source,
+  )
   const outerIds = new Set(outer.layers.map(({ id }) => id))
   mapLayerReferences(inner, (id, target) => (target === 'layer' && outerIds.has(id) ? null : id))
-  comp.layers = [inner]
+  comp.layers = [inner, ...guides]
+  const precomp = precompProps(layer, layerSourceOffset(layer), comp.id)
+  const isOutline = GROWING_TYPES.has(layer.type)
   return {
     comp,
     changes: {
       type: 'precomp',
-      props: { type: 'precomp', precomp: precompProps(layer, layerSourceOffset(layer), comp.id) },
+      props: { type: 'precomp', precomp: isOutline ? { ...precomp, holdsSource: true } : precomp },
       effects: layer.effects.filter((effect) => !belongsToSource(effect)),
       // Outlines and letters stay sharp when the layer is scaled up.
-      ...(GROWING_TYPES.has(layer.type) && { continuousRaster: true }),
+      ...(isOutline && { continuousRaster: true }),
     },
   }
 }

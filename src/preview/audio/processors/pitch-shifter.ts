@@ -16,16 +16,22 @@ export class PitchShifter {
 
   /** One block. All channels keep the same phase, so that the stereo image stays. */
   process(input: readonly Float32Array[], output: readonly Float32Array[], ratio: number): void {
-    if (ratio === 1) {
-      output.forEach((channel, index) => input[index] && channel.set(input[index]))
-      return
-    }
     const start = { index: this.#writeIndex, phase: this.#phase }
     for (let channel = 0; channel < Math.min(input.length, output.length); channel++) {
       this.#writeIndex = start.index
       this.#phase = start.phase
       const buffer = (this.#buffers[channel] ??= new Float32Array(BUFFER_SIZE))
-      this.#shift(buffer, input[channel]!, output[channel]!, ratio)
+      if (ratio === 1) this.#pass(buffer, input[channel]!, output[channel]!)
+      else this.#shift(buffer, input[channel]!, output[channel]!, ratio)
+    }
+  }
+
+  /** The grains of a shift that begins later are read from what passes now. */
+  #pass(buffer: Float32Array, input: Float32Array, output: Float32Array) {
+    output.set(input)
+    for (const sample of input) {
+      buffer[this.#writeIndex] = sample
+      this.#writeIndex = (this.#writeIndex + 1) & MASK
     }
   }
 

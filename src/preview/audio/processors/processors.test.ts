@@ -23,6 +23,13 @@ describe('a shifted pitch', () => {
     new PitchShifter().process([input], [output], 1)
     expect(output).toEqual(input)
   })
+
+  it('goes on without a gap when it leaves nothing', () => {
+    const [shifter, output] = [new PitchShifter(), new Float32Array(128)]
+    shifter.process([new Float32Array(4096).fill(0.5)], [new Float32Array(4096)], 1)
+    shifter.process([new Float32Array(128).fill(0.5)], [output], 1.01)
+    expect(Math.min(...output)).toBeCloseTo(0.5)
+  })
 })
 
 it('crushes to few bits and holds samples, and gives mono sound to both sides', () => {

@@ -1,4 +1,7 @@
+import { defaultEvaluationContext, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import { invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
+import { heldSourceOf } from '../../../document/geometry/held-source.ts'
+import { evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
 import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
 import { strokedPathBounds } from '../../../document/paths/path-bounds.ts'
 import { pathVertices } from '../../../document/paths/path-model.ts'
@@ -29,6 +32,8 @@ export function localContentRect(engine: EngineContext, state: LayerState, comp:
 
 function findContentRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
   const owner = state.spliced?.comp ?? comp
+  const source = heldSourceState(engine, state)
+  if (source) return findContentRect(engine, source, owner)
   if (isShapeLike(state.layer)) {
     const bounds = outlinedBounds(readShapeLook(state, owner))
     if (bounds) return centeredRect(bounds)
@@ -36,9 +41,23 @@ function findContentRect(engine: EngineContext, state: LayerState, comp: Composi
   return { center: ORIGIN, size: localContentSize(engine, state, comp) }
 }
 
+/** Effects go on measuring a shape or text that has moved into the layer's composition. */
+function heldSourceState({ frame }: EngineContext, { layer, values, sourceTime }: LayerState): LayerState | null {
+  if (sourceTime === undefined) return null
+  const child = frame.compositions.get(String(values['compId']))
+  const source = heldSourceOf(layer, child)
+  if (!source) return null
+  const { comp } = defaultEvaluationContext
+  const state = evaluateLayerRenderState(child!, source, sourceTime)
+  setEvaluationComp(comp)
+  return state
+}
+
 /** The content's size as passes know it that count from the layer's origin. */
 export function localContentSize(engine: EngineContext, state: LayerState, comp: Composition): Vec2 {
   const owner = state.spliced?.comp ?? comp
+  const source = heldSourceState(engine, state)
+  if (source) return localContentSize(engine, source, owner)
   const { assets, compositions } = engine.frame
   const { type } = state.layer
   if (type === 'shape') return shapeSize(readShapeLook(state, owner)) ?? sizeOf(owner)

@@ -18,7 +18,10 @@ export function leavingHandle(key: Keyframe, channel?: ChannelName): Readonly<Ea
 /** The handle that shapes the end of the segment arriving at a key. */
 export function arrivingHandle(key: Keyframe, channel?: ChannelName): Readonly<EaseHandle> {
   const own = channel && key.channelHandles?.[channel]?.inHandle
-  return own ?? (key.easing === 'bezier' ? (key.inHandle ?? DEFAULT_IN_HANDLE) : LINEAR_IN_HANDLE)
+  if (own) return own
+  if (key.easing === 'bezier') return key.inHandle ?? DEFAULT_IN_HANDLE
+  // A key that holds has a handle when the curve that leads to it was cut in two.
+  return (key.easing === 'hold' && key.customEase && key.inHandle) || LINEAR_IN_HANDLE
 }
 
 /**

@@ -80,22 +80,45 @@ function isNearPolyline(curves: readonly Cubic[], line: readonly Vec2[], distanc
   )
 }
 
+/** An edge of a polygon that runs along a reference. */
+interface EdgeOnCurve {
+  from: Projection
+  to: Projection
+}
+
+/** For the edge from each point to the next; null where it follows no reference. */
+function edgesOnCurves(points: readonly Vec2[], curves: ReferenceCurves): (EdgeOnCurve | null)[] {
+  const projections = points.map((point) => curves.project(point))
+  const along = (from?: Projection | null, to?: Projection | null) =>
+    from && to && wayForward(from, to) !== null ? { from, to } : null
+  return points.map((point, index) => {
+    const next = (index + 1) % points.length
+    const [from, to] = [projections[index], projections[next]]
+    return (
+      along(from, to) ??
+      along(from, from && curves.projectBeside(points[next]!, from)) ??
+      along(to && curves.projectBeside(point, to), to)
+    )
+  })
+}
+
 /** The longest stretch of edges from `start` that one run of reference curves can stand for. */
 function fitSpan(
   points: readonly Vec2[],
-  projections: readonly (Projection | null)[],
+  onCurves: readonly (EdgeOnCurve | null)[],
   start: number,
   longest: number,
   tolerance: number,
 ): { curves: Cubic[]; edges: number } | null {
   const count = points.length
-  const at = (edges: number) => projections[(start + edges) % count]
-  let run = 0
-  while (run < longest && wayForward(at(run), at(run + 1)) !== null) run++
+  const first = onCurves[start]
+  if (!first) return null
+  let run = 1
+  while (run < longest && onCurves[start + run]?.from === onCurves[start + run - 1]!.to) run++
   for (let edges = run; edges > 0; edges--) {
-    const way = wayForward(at(0), at(edges))
+    const way = wayForward(first.from, onCurves[start + edges - 1]!.to)
     if (way === null) continue
-    const curves = curvesBetween(at(0)!, way)
+    const curves = curvesBetween(first.from, way)
     const line = Array.from({ length: edges + 1 }, (_, i) => points[(start + i) % count]!)
     if (curves.length > 0 && isNearPolyline(curves, line, 2 * tolerance)) return { curves, edges }
   }
@@ -141,12 +164,12 @@ export function fitSmoothPath(
       ? references
       : new ReferenceCurves(references, tolerance, options.epsilon ?? Math.max(1e-5, 1e-7 * size))
   if (curves.isEmpty) return corners
-  const projections = points.map((point) => curves.project(point))
+  const onCurves = edgesOnCurves(points, curves)
 
   const edgeCount = closed ? points.length : points.length - 1
   const cubics: Cubic[] = []
   for (let i = 0; i < edgeCount;) {
-    const span = fitSpan(points, projections, i, Math.min(edgeCount - i, closed ? edgeCount - 1 : edgeCount), tolerance)
+    const span = fitSpan(points, onCurves, i, Math.min(edgeCount - i, closed ? edgeCount - 1 : edgeCount), tolerance)
     if (span) cubics.push(...span.curves.map(straightened))
     else cubics.push(straightCubic(points[i]!, points[(i + 1) % points.length]!))
     i += span?.edges ?? 1

@@ -8,6 +8,7 @@ import { distinctPoints, flattenPathContours } from './flatten.ts'
 import { pathHasArea } from './path-bounds.ts'
 import { thickenPolylines } from './polygon-operations.ts'
 import { clipRegionByRegion, fillRegions, type PathFlattener, subtractRegions, unionRegions } from './regions.ts'
+import type { Composition } from '../records/document-types.ts'
 
 export const MASK_EFFECT_ID = 'mask'
 const SUBTRACT = 1
@@ -22,28 +23,30 @@ interface MaskEntry {
 }
 
 export interface MaskRegionOptions {
+  /** Where links of the masks find their sources; without it, the composition that is being evaluated. */
+  comp?: Composition
   includeExpansion?: boolean
   /** Masks at opacity 0 count too. */
   countTransparent?: boolean
   flatten?: PathFlattener
 }
 
-function readParam(layer: Layer, effect: EffectInstance, id: string, time: number): PropertyValue | undefined {
+function readParam(layer: Layer, effect: EffectInstance, id: string, time: number, comp = defaultEvaluationContext.comp): PropertyValue | undefined {
   const property = effect.params[id]
   if (!property) return undefined
-  const context = makeEvaluationContext(defaultEvaluationContext.comp, layer, `effects.${effect.id}.${id}`)
+  const context = makeEvaluationContext(comp, layer, `effects.${effect.id}.${id}`)
   return evaluateProperty(property, time, context)
 }
 
 function maskEntry(layer: Layer, effect: EffectInstance, time: number, options: MaskRegionOptions): MaskEntry | null {
   if (!effect.enabled || effect.effectId !== MASK_EFFECT_ID) return null
   const number = (id: string, fallback: number) => {
-    const value = readParam(layer, effect, id, time)
+    const value = readParam(layer, effect, id, time, options.comp)
     return typeof value === 'number' ? value : fallback
   }
   const mode = Math.round(number('mode', 0))
   if (mode === NONE || (!options.countTransparent && !(number('opacity', 100) > 0.01))) return null
-  const path = readParam(layer, effect, 'path', time)
+  const path = readParam(layer, effect, 'path', time, options.comp)
   if (!isPathValue(path) || !pathHasArea(path)) return null
   return {
     path,
@@ -119,6 +122,6 @@ function expandedFill(path: PathValue, expansion: number, flatten?: PathFlattene
 }
 
 /** The outlines of the masks that count, in the layer's pixels. */
-export function activeMaskPaths(layer: Layer, time: number): PathValue[] {
-  return layer.effects.flatMap((effect) => maskEntry(layer, effect, time, { countTransparent: true })?.path ?? [])
+export function activeMaskPaths(comp: Composition, layer: Layer, time: number): PathValue[] {
+  return layer.effects.flatMap((effect) => maskEntry(layer, effect, time, { comp, countTransparent: true })?.path ?? [])
 }

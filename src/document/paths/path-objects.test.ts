@@ -33,8 +33,13 @@ describe('splitting a path', () => {
     const [joined, ...others] = splitPathIntoObjects(compound(circle(0), circle(60), circle(300)))
     expect(others).toHaveLength(1)
     expect(listContours(joined!)).toHaveLength(1)
-    expect(joined!.vertices.length).toBeLessThan(16)
-    expect(joined!.vertices.some(({ out }) => Math.hypot(out.x, out.y) > 10)).toBe(true)
+  })
+
+  it.each([37, 60, 71.3, 88])('lets the curves of circles %f apart run to their crossings', (distance) => {
+    const [{ vertices }] = splitPathIntoObjects(compound(circle(0), circle(distance))) as [PathValue]
+    expect(vertices).toHaveLength(8)
+    expect(vertices.filter(({ p }) => Math.abs(p.x - distance / 2) < 0.2)).toHaveLength(2)
+    expect(vertices.every(({ out }) => Math.hypot(out.x, out.y) > 1)).toBe(true)
   })
 })
 

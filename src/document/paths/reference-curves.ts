@@ -80,8 +80,15 @@ export class ReferenceCurves {
   /** Where a point lies on any of the curves, if within the tolerance. */
   project(point: Vec2): Projection | null {
     const sample = this.#samples[this.#index.nearest(point)]
-    if (!sample) return null
-    const { reference, segment } = sample
+    return sample ? this.#projectNear(point, sample.reference, sample.segment) : null
+  }
+
+  /** Where a point lies on the curve of a point beside it, if it does: a crossing lies on two curves. */
+  projectBeside(point: Vec2, { reference, position }: Projection): Projection | null {
+    return this.#projectNear(point, reference, Math.min(Math.floor(position), reference.cubics.length - 1))
+  }
+
+  #projectNear(point: Vec2, reference: Reference, segment: number): Projection | null {
     const count = reference.cubics.length
     let best: Projection | null = null
     let bestDistance = Infinity

@@ -108,11 +108,17 @@ export function storedSettings(form: ExportForm, { comp }: ExportSubject): Rende
 
 export function outputSize(form: ExportForm, comp: Composition): { width: number; height: number } {
   if (form.resIdx === CUSTOM_RESOLUTION) return { width: form.customWidth, height: form.customHeight }
-  return presetSize(comp, form.resIdx)
+  return presetSize(comp, form.resIdx, form.format)
+}
+
+/** The fields hold six decimals, which few frames' times have. */
+function onFrame(time: number, { fps, duration }: Composition): number {
+  const nearest = [duration, Math.round(time * fps) / fps].find((exact) => Math.abs(exact - time) <= 1e-6)
+  return nearest ?? time
 }
 
 export function effectiveRange(form: ExportForm, { comp, workArea }: ExportSubject): WorkArea {
-  if (form.rangeMode === 'custom') return { start: form.rangeStart, end: form.rangeEnd }
+  if (form.rangeMode === 'custom') return { start: onFrame(form.rangeStart, comp), end: onFrame(form.rangeEnd, comp) }
   return form.rangeMode === 'work-area' && workArea ? workArea : { start: 0, end: comp.duration }
 }
 

@@ -173,7 +173,7 @@ const plainNumber = (value: number) => String(Number(value.toFixed(3)))
 function NumberRow({ label, isInvalid = false, ...field }: NumberRowProps) {
   return (
     <SettingsRow label={label}>
-      <div role="group" aria-label={label} className={styles.number} {...invalidMarks(isInvalid)}>
+      <div role="group" aria-label={label} data-app-tooltip={label} className={styles.number} {...invalidMarks(isInvalid)}>
         <ScrubField label={label} formatValue={plainNumber} {...field} />
       </div>
     </SettingsRow>
@@ -197,11 +197,12 @@ function QualityRow({ form, change }: FormProps) {
 
 function ResolutionRows({ form, subject: { comp }, change }: FormProps) {
   const presets = RESOLUTION_PRESETS.map(({ label }, value) => {
-    const { width, height } = presetSize(comp, value)
+    const { width, height } = presetSize(comp, value, form.format)
     return { value, label: `${label} · ${width} × ${height}` }
   })
   const LinkIcon = form.aspectLocked ? Link : Unlink
   const side = (name: 'width' | 'height', value: number) => (
+<div className={styles.number} data-app-tooltip={`Output ${name}`}>
     <ScrubField
       integer
       label={`Output ${name}`}
@@ -211,7 +212,7 @@ function ResolutionRows({ form, subject: { comp }, change }: FormProps) {
       perPixel={1}
       unit="px"
       onChange={(next) => change(withSide(form, comp, name, next))}
-    />
+    /></div>
   )
   return (
     <>

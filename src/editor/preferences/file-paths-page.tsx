@@ -20,6 +20,7 @@ import {
 } from '../kit/settings/settings-form.tsx'
 import { desktopChooseDirectory } from '../services/desktop/choose-directory.ts'
 import styles from './pages.module.css'
+import { pickPageFolder } from '../services/desktop/page-folder-picker.ts'
 
 export function FilePathsPage() {
   return (
@@ -63,13 +64,10 @@ function changeSnapshotDir(text: string) {
   setSnapshotDir(text)
 }
 
-type DirectoryPicker = (options: { mode: 'readwrite' }) => Promise<FileSystemDirectoryHandle>
-
 /** Without the host a folder has no path: it is held for this run, and shown by its name. */
 async function browseForSnapshots(): Promise<string | null> {
   if (globalThis.quorvel) return desktopChooseDirectory('snapshot-dir')
-  const page = globalThis as { showDirectoryPicker?: DirectoryPicker }
-  const folder = await page.showDirectoryPicker?.({ mode: 'readwrite' }).catch(() => null)
+  const folder = await pickPageFolder('quorvel-snapshots')
   if (folder) setSnapshotDirHandle(folder)
   return folder?.name ?? null
 }

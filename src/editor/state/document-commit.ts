@@ -1,3 +1,4 @@
+import { isSameValue } from '../../base/same-value.ts'
 import { normalizeCompCamera } from '../../document/geometry/comp-camera.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
@@ -29,13 +30,19 @@ function commit(before: EditorStoreState, changed: EditorStoreState, isUndoable:
   setState(commitDocChange(before, changed))
 }
 
+/** An edit that wrote only what was there is none. Records that are the same object aren't looked into. */
+function withoutEqualCopies(before: EditorStoreState, changed: EditorStoreState): EditorStoreState {
+  if (changed.project === before.project || !isSameValue(changed.project, before.project)) return changed
+  return { ...changed, project: before.project }
+}
+
 function applyAndCommit<Result>(updater: (draft: EditorStoreState) => Result, isUndoable: boolean): Result {
   const before = getState()
   let result: Result | undefined
   const changed = applyUpdater(before, (draft) => {
     result = updater(draft)
   })
-  commit(before, changed, isUndoable)
+  commit(before, isUndoable ? withoutEqualCopies(before, changed) : changed, isUndoable)
   return result as Result
 }
 

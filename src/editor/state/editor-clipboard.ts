@@ -1,4 +1,4 @@
-import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
+import type { EffectInstance, Layer, TextProps } from '../../document/records/layer-types.ts'
 import type { Keyframe, Modifier } from '../../document/records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../document/records/value-types.ts'
@@ -6,7 +6,7 @@ import { findActiveLayer, getActiveComp } from './document-lookups.ts'
 import type { KeyframeRef } from './editor-store-types.ts'
 import { groupByProperty } from './properties/keyframe-refs.ts'
 import { copyPinnedGroup, type PinnedGroupSnapshot, pinnedGroupOf } from './properties/pinned-groups.ts'
-import { getPropertyAtPath } from './properties/property-access.ts'
+import { getPropertyAtPath, keyedTextOf } from './properties/property-access.ts'
 import { modifierParamPath, parseEffectPath, parseModifierPath } from './properties/property-paths.ts'
 import { getState } from './store-state.ts'
 
@@ -20,6 +20,8 @@ export interface CopiedLayers {
   kind: 'layers'
   /** In stack order. */
   layers: readonly Layer[]
+  /** All layers of their composition, which they may name. */
+  neighborIds: readonly string[]
   expansion: CopiedExpansion
 }
 
@@ -34,6 +36,8 @@ export interface CopiedProperty {
   valueKind: CopiedValueKind
   /** By time, from 0 at the earliest keyframe of all that was copied. */
   keyframes: readonly Keyframe[]
+  /** Of a text's content, by the ids of its keyframes. */
+  styleStates?: TextProps['styleStates']
 }
 
 export interface CopiedKeyframes {
@@ -68,10 +72,11 @@ function expansionOf(ids: readonly string[]): CopiedExpansion {
 
 /** Answers false, and leaves what was copied before, when there is nothing to copy. So do the others. */
 export function copyLayers(layerIds: readonly string[]): boolean {
-  const layers = (getActiveComp(getState().project)?.layers ?? []).filter(({ id }) => layerIds.includes(id))
+  const all = getActiveComp(getState().project)?.layers ?? []
+  const layers = all.filter(({ id }) => layerIds.includes(id))
   if (layers.length === 0) return false
   const ids = layers.flatMap(({ id, effects }) => [id, ...effects.map((effect) => effect.id)])
-  clipboard = { kind: 'layers', layers, expansion: expansionOf(ids) }
+  clipboard = { kind: 'layers', layers, neighborIds: all.map(({ id }) => id), expansion: expansionOf(ids) }
   return true
 }
 
@@ -124,6 +129,7 @@ function copyProperty(layer: Layer, path: string, ids: ReadonlySet<string>): Cop
     ...(sourceModifier && { sourceModifier }),
     valueKind: valueKindOf(first.value),
     keyframes,
+    styleStates: keyedTextOf(layer, path)?.styleStates,
   }
 }
 

@@ -43,8 +43,6 @@ const EIGHT_COLORS = [
 const NINE_COLORS = [byName.Red, ...EIGHT_COLORS]
 
 export const SLATE_LABEL_COLOR = byName.Slate
-export const BROWN_LABEL_COLOR = byName.Brown
-export const BLUE_LABEL_COLOR = byName.Blue
 /** Of markers without a colour of their own. */
 export const DEFAULT_MARKER_COLOR = SLATE_LABEL_COLOR
 /** Of the path layers that other layers are converted into. No colour of the palette. */

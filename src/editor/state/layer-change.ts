@@ -1,5 +1,5 @@
 import type { Composition } from '../../document/records/document-types.ts'
-import type { Layer } from '../../document/records/layer-types.ts'
+import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
 import { changeDocument } from './document-commit.ts'
 import { findLayer, getActiveComp } from './document-lookups.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
@@ -9,9 +9,24 @@ export function changeLayer(
   layerId: string,
   change: (layer: Layer, comp: Composition, draft: EditorStoreState) => void,
 ): void {
+  changeActiveComp((comp, draft) => {
+    const layer = findLayer(comp, layerId)
+    if (layer) change(layer, comp, draft)
+  })
+}
+
+/** The same for the active composition itself. */
+export function changeActiveComp(change: (comp: Composition, draft: EditorStoreState) => void): void {
   changeDocument((draft) => {
     const comp = getActiveComp(draft.project)
-    const layer = findLayer(comp, layerId)
-    if (comp && layer) change(layer, comp, draft)
+    if (comp) change(comp, draft)
+  })
+}
+
+/** The same for an effect of a layer. */
+export function changeEffect(layerId: string, effectId: string, change: (effect: EffectInstance) => void): void {
+  changeLayer(layerId, (layer) => {
+    const effect = layer.effects.find(({ id }) => id === effectId)
+    if (effect) change(effect)
   })
 }

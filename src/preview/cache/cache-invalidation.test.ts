@@ -3,6 +3,7 @@ import { registerEffectDefinitions } from '../../document/effects/effect-registr
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { createComposition, createLayer, createProject } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
+import { effect } from '../../render/testing/layer-effects.ts'
 import { invalidateCacheForChange, keepsPictures } from './cache-invalidation.ts'
 
 const template = createComposition({ duration: 10, fps: 10 })
@@ -38,6 +39,7 @@ const named = (of: Layer, name: string): Layer => ({ ...of, name })
 const a = layer('a', 1, 2)
 const b = layer('b', 4, 5)
 const c = layer('c', 7, 8)
+const collapsed = { ...createLayer('precomp', template), inPoint: 0, outPoint: 9, continuousRaster: true }
 
 beforeAll(() => registerEffectDefinitions([{ id: 'echo', timeEffect: true } as never]))
 
@@ -51,6 +53,12 @@ it.each<[what: string, before: Layer[], after: Layer[], commands: unknown[]]>([
       ['main', 10, 20],
       ['main', 50, 60],
     ],
+  ],
+  [
+    'a nested composition that a stencil keeps from being collapsed',
+    [a, collapsed],
+    [{ ...a, effects: [effect('stencil', { stencilLayer: collapsed.id })] }, collapsed],
+    [['main', 0, 90]],
   ],
   ['nothing for markers', [a, b], [{ ...a, markers: [] }, b], []],
   ['the order of layers', [a, b], [b, a], ['main']],

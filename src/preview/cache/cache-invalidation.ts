@@ -1,4 +1,5 @@
 import { EffectRegistry } from '../../document/effects/effect-registry.ts'
+import { isContinuousRasterPrecomp } from '../../document/geometry/draw-rules.ts'
 import type { Asset, Composition, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { layerReferences } from './layer-references.ts'
@@ -79,6 +80,10 @@ function compChange(old: Composition, comp: Composition): CompChange | null {
     // A layer may have been shown only while it cut out another.
     if (was?.matteLayerId === is?.matteLayerId) continue
     for (const layer of [was, is]) if (layer?.matteLayerId) changed.add(layer.matteLayerId)
+  }
+  // Another layer may keep a nested composition from being collapsed, for the whole length of that.
+  for (const layer of changed.size > 0 ? comp.layers : []) {
+    if (isContinuousRasterPrecomp(layer, old) !== isContinuousRasterPrecomp(layer, comp)) changed.add(layer.id)
   }
   return changed.size > 0 ? changed : null
 }

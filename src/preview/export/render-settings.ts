@@ -128,9 +128,9 @@ export function offeredFrameRates(compositionFps: number): number[] {
   return OFFERED_FRAME_RATES.filter((rate) => rate < compositionFps)
 }
 
-export function presetSize({ width, height }: Pick<Composition, 'width' | 'height'>, presetIndex: number) {
+export function presetSize({ width, height }: Pick<Composition, 'width' | 'height'>, presetIndex: number, format: OutputFormat) {
   const { scale } = RESOLUTION_PRESETS[presetIndex] ?? RESOLUTION_PRESETS[0]
-  if (scale === 1) return { width, height }
+  if (scale === 1 && !isVideoFormat(format)) return { width, height }
   // Videos need even sides, and a sequence of the same size is no loss.
   const scaled = (side: number) => Math.max(2, Math.round((side * scale) / 2) * 2)
   return { width: scaled(width), height: scaled(height) }

@@ -11,6 +11,7 @@ import type { AnimatedProperty } from '../../../document/records/property-types.
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { writeProperties } from '../../state/write-properties.ts'
+import { layerWayConverter } from '../../../document/geometry/layer-ways.ts'
 
 /** Adds to the value and to every keyframe, which keep their times. */
 function shiftProperty(property: AnimatedProperty<Vector>, value: Vector, by: Vector) {
@@ -31,13 +32,7 @@ export function createAnchorMover(comp: Composition, layer: Layer, time: number)
   const read = (name: 'anchor' | 'position') => readTransform(comp, layer, layer.transform[name], name, time, false)
   const anchor = isInSpace ? withZ(read('anchor'), 0) : read('anchor')
   const position = isInSpace ? withZ(read('position'), 0) : read('position')
-  const turn = isInSpace ? layerRotationScaleMat4(comp, layer, time) : null
-  const flatTurn = scaleRotationMatrix2D(layer, time, true)
-
-  /** How far the position has to follow. */
-  function compensation({ x, y }: Vec2): Vector {
-    return turn ? transformVector3(turn, { x, y, z: 0 }) : applyAffineLinear2D(flatTurn, { x, y })
-  }
+  const compensation = layerWayConverter(comp, layer, time)
 
   function moveBy(by: Vec2) {
     const shift = compensation(by)

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { layerAlphaHook } from '../../../preview/client/layer-alpha-hook.ts'
@@ -50,6 +50,15 @@ it('gives a layer a mask for each object that it shows, without specks, as one u
   expect(message()).toBe('Auto Trace: 2 masks on "film"')
   actions.undo()
   expect(masksOf('film')).toEqual([])
+})
+
+it('keeps the masks of earlier layers when one fails', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  layerAlphaHook.set(async (id) => (id === 'film' ? snapshot([[100, 100, 500, 500]]) : Promise.reject(new Error('lost'))))
+  openTestComp([film(), film({ id: 'second' })])
+  await autoTraceLayers(['film', 'second'])
+  expect([masksOf('film').length, message()]).toEqual([1, expect.stringMatching(/failed/)])
+  log.mockRestore()
 })
 
 it('says why there is nothing to trace', async () => {

@@ -29,12 +29,17 @@ export async function autoTraceLayers(layerIds: readonly string[]): Promise<numb
   const name = layers.length === 1 ? `"${layers[0]!.name}"` : `${layers.length} layers`
   return runTrace('Auto Trace', name, async (reporter) => {
     const traced: { layer: Layer; paths: PathValue[] }[] = []
-    for (const [index, layer] of layers.entries()) {
-      const part = reporter.slice(index / layers.length, (index + 1) / layers.length)
-      await part.step(0, 'Auto Tracing')
-      traced.push({ layer, paths: await tracePicture(comp, layer, currentTime, part) })
+    let counts: number[]
+    try {
+      for (const [index, layer] of layers.entries()) {
+        const part = reporter.slice(index / layers.length, (index + 1) / layers.length)
+        await part.step(0, 'Auto Tracing')
+        traced.push({ layer, paths: await tracePicture(comp, layer, currentTime, part) })
+      }
+    } finally {
+      // When a layer fails, those before it keep their masks.
+      counts = runInUndoBatch(() => traced.map(({ layer, paths }) => addMasks(layer.id, paths)))
     }
-    const counts = runInUndoBatch(() => traced.map(({ layer, paths }) => addMasks(layer.id, paths)))
     tellResult(layers, counts)
     return counts.reduce((sum, count) => sum + count, 0)
   })

@@ -1,4 +1,3 @@
-import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import { strokeStyleAt } from '../../../document/evaluation/stroke-style.ts'
 import { invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { layerContentCenter, layerContentSize } from '../../../document/geometry/content-box.ts'
@@ -36,8 +35,7 @@ import { type ProgressReporter, runProgressTask, showCommandResult } from './pro
 
 export function hasMasksToConvert(layer: Layer, comp: Composition, time: number): boolean {
   if (layer.type === 'audio' || layer.isNull || isLayerLockedInComp(layer, comp)) return false
-  setEvaluationComp(comp)
-  return activeMaskPaths(layer, time).length > 0
+  return activeMaskPaths(comp, layer, time).length > 0
 }
 
 interface MaskResult {
@@ -106,12 +104,11 @@ async function maskedOutline(
   const toLayer = invertAffine2D(placement.matrix)
   if (!toLayer) return null
   const outline = operand && transformPath(operand.path, toLayer)
-  setEvaluationComp(comp)
-  const sources = [...activeMaskPaths(layer, time), ...(outline ? [outline] : [])]
+  const sources = [...activeMaskPaths(comp, layer, time), ...(outline ? [outline] : [])]
   const tolerance = pathSetTolerance(sources)
   const area = outline ? outlineArea(layer, time, outline, tolerance) : contentArea(comp, layer, time)
   const flatten = (path: PathValue) => flattenPathToPolylines(path, tolerance)
-  const masked = collectMaskRegions(layer, time, area, { includeExpansion: true, flatten })
+  const masked = collectMaskRegions(layer, time, area, { comp, includeExpansion: true, flatten })
   if (!masked || masked.region.length === 0 || area.length === 0) return null
   const visible = intersectPolygons([masked.region, area])
   const path = mergeIntoCompoundPath(polygonsToPaths(visible, sourceContours(sources), tolerance))

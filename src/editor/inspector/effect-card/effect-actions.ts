@@ -17,6 +17,7 @@ import { pasteEffectsHere } from '../properties-panel/pinned-section.ts'
 import { startCanvasEditing } from '../../properties/rows/row-edits.ts'
 import { effectMenuItems } from './effect-menu.ts'
 import { puppetPinIds } from './parameter-plan.ts'
+import { ONCE_PER_LAYER } from '../../state/layers/effect-order.ts'
 
 const effectsOf = (layerId: string): readonly EffectInstance[] =>
   findActiveLayer(editorStore.getState().project, layerId)?.effects ?? []
@@ -96,8 +97,6 @@ function pinItems(layerId: string, effect: EffectInstance): ContextMenuItem[] {
   ]
 }
 
-const SINGLE_EFFECTS = new Set(['puppet', 'particle-emitter'])
-
 export function openEffectMenu(event: MouseEvent, layerId: string, fxId: string, rename: () => void): void {
   const { selectedEffectIds, selectEffects, copyEffects } = editorStore.getState()
   if (!selectedEffectIds.includes(fxId)) selectEffects([fxId])
@@ -106,7 +105,7 @@ export function openEffectMenu(event: MouseEvent, layerId: string, fxId: string,
   if (!effect) return
   const subject = effectSubject(fxId)
   const operations = pinnedMenuOps(subject)
-  if (effects.some(({ id, effectId }) => subject.includes(id) && SINGLE_EFFECTS.has(effectId))) {
+  if (effects.some(({ id, effectId }) => subject.includes(id) && ONCE_PER_LAYER.has(effectId))) {
     operations.delete('duplicate')
   }
   const items = effectMenuItems({

@@ -2,8 +2,6 @@ import styles from './panel-classes.module.css'
 
 /** A framed card in a panel. */
 export const CARD_CLASS = `${styles.card}`
-/** The space around and between cards. */
-export const GUTTER_CLASS = `${styles.gutter}`
 /** The row of a panel's caption, 28 px high. */
 export const PANEL_HEADER_CLASS = `${styles.header}`
 /** A row of a list, 27 px high; add `rowHighlightClass`. */

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import { useFocusReturn } from '../../kit/focus-return.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { SETTINGS_INPUT_CLASS } from '../../kit/settings/settings-form.tsx'
@@ -9,8 +10,9 @@ import { DialogFooter, RadioOptionCard } from '../../kit/windows/dialog-pieces.t
 import { FloatingWindow } from '../../kit/windows/floating-window.tsx'
 import { ModalBackdrop } from '../../kit/windows/modal-backdrop.tsx'
 import type { PrecomposeOptions } from '../../state/actions/precompose.ts'
-import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
+import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { hasOwnSource } from '../../state/layers/source-comp.ts'
 import { clampName, MAX_NAME_LENGTH } from '../../state/names.ts'
 import styles from './precompose-dialog.module.css'
 
@@ -41,10 +43,10 @@ function defaultPrecompName(compositions: readonly Composition[]): string {
 
 function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
   const bodyRef = useRef<HTMLDivElement>(null)
-  const isSingle = layerIds.length === 1
+  const layer = useEditor(({ project }) => (layerIds.length === 1 ? findActiveLayer(project, layerIds[0]!) : null))
   const [name, setName] = useState('')
   const [duration, setDuration] = useState<Duration>('trim')
-  const [mode, setMode] = useState<Mode>(isSingle ? 'leave' : 'move')
+  const [mode, setMode] = useState<Mode>(layer && hasOwnSource(layer) ? 'leave' : 'move')
   const defaultName = useEditor(({ project }) => defaultPrecompName(project.compositions))
   useModalWindow()
   useFocusReturn(bodyRef)
@@ -79,7 +81,7 @@ function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
               onChange={(event) => setName(event.target.value)}
             />
           </PrecomposeField>
-          <PrecomposeModes mode={mode} layerId={isSingle ? layerIds[0]! : null} onChange={setMode} />
+          <PrecomposeModes mode={mode} layer={layer} onChange={setMode} />
           {mode === 'move' && (
             <PrecomposeField label="Duration">
               <SelectMenu
@@ -117,27 +119,26 @@ function PrecomposeField({ label, children }: { label: string; children: ReactNo
 interface ModesProps {
   mode: Mode
   /** The only layer; null when several are moved. */
-  layerId: string | null
+  layer: Layer | null
   onChange: (mode: Mode) => void
 }
 
-function PrecomposeModes({ mode, layerId, onChange }: ModesProps) {
-  const layerName = useEditor(({ project }) => {
-    const comp = getActiveComp(project)
-    return (comp && layerId !== null && findLayer(comp, layerId)?.name) || 'Layer'
-  })
+function leaveDescription(layer: Layer | null): string {
+  if (!layer) return 'Available only when a single layer is selected.'
+  const name = layer.name || 'Layer'
+  if (!hasOwnSource(layer)) return `What ‘${name}’ shows depends on this composition and can’t move by itself.`
+  return `Only the content of ‘${name}’ moves into the new composition, which becomes the layer’s source. Transform, effects, keyframes and timing stay on the layer, exactly as they are.`
+}
+
+function PrecomposeModes({ mode, layer, onChange }: ModesProps) {
   return (
     <div role="radiogroup" aria-label="Precompose behavior">
       <RadioOptionCard
         selected={mode === 'leave'}
-        disabled={layerId === null}
+        disabled={!layer || !hasOwnSource(layer)}
         onSelect={() => onChange('leave')}
         label="Keep everything on this layer"
-        description={
-          layerId === null
-            ? 'Available only when a single layer is selected.'
-            : `Only the content of ‘${layerName}’ moves into the new composition, which becomes the layer’s source. Transform, effects, keyframes and timing stay on the layer, exactly as they are.`
-        }
+        description={leaveDescription(layer)}
       />
       <RadioOptionCard
         selected={mode === 'move'}

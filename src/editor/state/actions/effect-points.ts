@@ -4,7 +4,7 @@ import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findActiveLayer } from '../document-lookups.ts'
-import { changeLayer } from '../layer-change.ts'
+import { changeEffect, changeLayer } from '../layer-change.ts'
 
 /** Pins and mesh points are parameters that an effect gets one by one, as they are placed or moved. */
 export interface EffectPointActions {
@@ -14,13 +14,6 @@ export interface EffectPointActions {
   ensureMeshWarpParams: (layerId: string, effectId: string, points: readonly { id: string; value: Vec2 }[]) => void
   /** All points, unless some are named. */
   resetMeshWarpPoints: (layerId: string, effectId: string, pointIds?: readonly string[]) => void
-}
-
-function changeEffect(layerId: string, effectId: string, change: (effect: EffectInstance) => void) {
-  changeLayer(layerId, (layer) => {
-    const effect = layer.effects.find(({ id }) => id === effectId)
-    if (effect) change(effect)
-  })
 }
 
 function removeParams(effect: EffectInstance, isRemoved: (id: string) => boolean) {

@@ -1,5 +1,7 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { initialParamState } from '../../../document/effects/pseudo-effects.ts'
+import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import { setLayer3D } from '../../../document/geometry/three-d-values.ts'
 import { isMeshWarpParamId } from '../../../document/paths/mesh-warp-grid.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { isVariableAxisParamId, TEXT_ANIMATOR_EFFECT_IDS } from '../../../document/records/font-axis-params.ts'
@@ -17,10 +19,17 @@ export interface EffectResetActions {
   resetEffects: (layerId: string, ids: readonly string[]) => void
 }
 
+/** In space when the layer is, so that depth has a first value too. */
+function newLayerLike(layer: Layer, comp: Composition): Layer {
+  const fresh = createLayer(layer.type, comp)
+  if (isLayer3D(layer) && !isLayer3D(fresh)) setLayer3D(fresh, true)
+  return fresh
+}
+
 function resetGroup(layer: Layer, comp: Composition, id: string) {
   const group = pinnedGroupOf(id)
   if (group === 'shape' && layer.type === 'shape') resetShapeProps(layer, comp)
-  else if (group) resetPinnedGroup(layer, createLayer(layer.type, comp), group)
+  else if (group) resetPinnedGroup(layer, newLayerLike(layer, comp), group)
 }
 
 /** What effects keep beside the parameters of their definition. */

@@ -1,12 +1,14 @@
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { createMaskEffect } from '../../../document/records/layer-factory.ts'
+import type { PropertySource } from '../../../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.ts'
-import { changeLayer } from '../layer-change.ts'
+import { changeEffect, changeLayer } from '../layer-change.ts'
 import { effectCategory, effectInsertIndex } from '../layers/effect-order.ts'
+import { redirectLinks } from '../layers/property-links.ts'
 import { clampName } from '../names.ts'
-import { leaveLostPath } from '../selection-cleanup.ts'
+import { keepOnly, leaveLostPath } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 
@@ -20,13 +22,6 @@ export interface EffectStackActions {
   reorderEffect: (layerId: string, effectId: string, index: number) => void
   setEffectLabelColor: (layerId: string, effectId: string, color: string) => void
   renameEffect: (layerId: string, effectId: string, name: string) => void
-}
-
-function changeEffect(layerId: string, effectId: string, change: (effect: EffectInstance) => void) {
-  changeLayer(layerId, (layer) => {
-    const effect = layer.effects.find(({ id }) => id === effectId)
-    if (effect) change(effect)
-  })
 }
 
 /** Sound, cameras and nulls have no picture to mask. */
@@ -44,6 +39,20 @@ function addMaskEffect(layerId: string): string {
     draft.selectedEffectIds = [mask.id]
   })
   return mask.id
+}
+
+function removeEffect(layerId: string, effectId: string) {
+  changeLayer(layerId, (layer, comp, draft) => {
+    const index = layer.effects.findIndex(({ id }) => id === effectId)
+    if (index < 0) return
+    layer.effects.splice(index, 1)
+    const isGone = (ref: PropertySource) => ref.layerId === layerId && ref.path.startsWith(`effects.${effectId}.`)
+    for (const other of comp.layers) redirectLinks(other, (source) => (isGone(source) ? null : source))
+    draft.selectedEffectIds = keepOnly(draft.selectedEffectIds, (id) => id !== effectId)
+    draft.selectedKeyframes = keepOnly(draft.selectedKeyframes, (ref) => !isGone(ref))
+    draft.selectedPropertyRows = keepOnly(draft.selectedPropertyRows, (ref) => !isGone(ref))
+    leaveLostPath(draft)
+  })
 }
 
 function reorderEffect(layerId: string, effectId: string, index: number) {
@@ -68,13 +77,7 @@ function setEffectLabelColor(layerId: string, effectId: string, color: string) {
 
 export const effectStackActions: EffectStackActions = {
   addMaskEffect,
-  removeEffect: (layerId, effectId) =>
-    changeLayer(layerId, (layer, _, draft) => {
-      const index = layer.effects.findIndex(({ id }) => id === effectId)
-      if (index < 0) return
-      layer.effects.splice(index, 1)
-      leaveLostPath(draft)
-    }),
+  removeEffect,
   toggleEffect: (layerId, effectId) =>
     changeEffect(layerId, effectId, (effect) => {
       effect.enabled = !effect.enabled

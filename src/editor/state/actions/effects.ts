@@ -20,6 +20,7 @@ import {
   effectCategory,
   EFFECT_CATEGORY_COUNT,
   effectInsertIndex,
+  ONCE_PER_LAYER,
   sortEffectsByCategory,
 } from '../layers/effect-order.ts'
 import { mapCopiedEffectReferences } from '../layers/layer-references.ts'
@@ -62,8 +63,6 @@ export function addEffect(layerId: string, effectId: string, params: Readonly<Re
     draft.selectedEffectIds = [effect.id]
   })
 }
-
-const ONCE_PER_LAYER = new Set(['puppet', 'particle-emitter'])
 
 function duplicateEffects(layerId: string, ids: readonly string[]) {
   changeLayer(layerId, (layer, _, draft) => {

@@ -51,7 +51,8 @@ function writeEntry(layer: Layer, path: string, entry: CopiedProperty, start: nu
   const before = plainRecord(property)
   const copies = entry.keyframes.map((key) => {
     const { source, copy } = copyKeyframe(key, Math.max(0, start + key.time))
-    return { source, copy: matchKeyDimension(copy, interpolateKeyframesForPath(before, copy.time, path)) }
+    const present = interpolateKeyframesForPath(before, copy.time, path)
+    return { source, copy: matchKeyDimension(copy, present), style: entry.styleStates?.[key.id] }
   })
   if (isHoldOnlyProperty(layer, path)) makeHoldOnly({ value: before.value, keyframes: copies.map(({ copy }) => copy) })
   addKeyframeCopies(layer, path, property, copies)

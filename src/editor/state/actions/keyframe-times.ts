@@ -9,12 +9,11 @@ import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.t
 import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
 import { limitCurve, limitedKeyframes } from '../properties/keyframe-limits.ts'
 import { deselectKeyframes, groupByProperty, itemsByProperty } from '../properties/keyframe-refs.ts'
-import { getPropertyAtPath, KEY_TIME_TOLERANCE, sortKeyframes } from '../properties/property-access.ts'
+import { getPropertyAtPath, KEY_TIME_TOLERANCE, sortKeyframes, keyedTextOf } from '../properties/property-access.ts'
 import { hasFiniteNumbers, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
 import { runInUndoBatch } from '../undo-history.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
-import { keyedTextOf } from './keyframes.ts'
 import { KeyframeSet } from '../properties/keyframe-set.ts'
 import { propertyRowKey } from '../selection-records.ts'
 

@@ -1,7 +1,7 @@
 import { generateId } from '../../../base/ids.ts'
 import { canKeyframePath } from '../../../document/effects/parameter-rules.ts'
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
-import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { applyStyleSnapshot, captureTextStyle, pruneStyleSnapshots } from '../../../document/text/style-snapshots.ts'
@@ -15,6 +15,7 @@ import {
   getEditableProperty,
   getPropertyAtPath,
   isHoldOnlyProperty,
+  keyedTextOf,
   keyframeAt,
 } from '../properties/property-access.ts'
 import { writeValue } from '../properties/value-edits.ts'
@@ -29,11 +30,6 @@ export interface KeyframeActions {
   addOrUpdateKeyframe: (layerId: string, path: string, time: number, value?: PropertyValue) => void
   removeKeyframe: (layerId: string, path: string, kfId: string) => void
   removeKeyframes: (refs: readonly KeyframeRef[]) => void
-}
-
-/** The text record when the path is its content, whose keyframes carry styles. */
-export function keyedTextOf(layer: Layer, path: string): TextProps | null {
-  return path === 'props.text.content' && layer.props.type === 'text' ? layer.props.text : null
 }
 
 /** Leaves a property without keyframes, at the value that it has at the time. */

@@ -10,6 +10,7 @@ import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { keyframeAt, shiftLayerTime } from '../properties/property-access.ts'
 import { lockedLayerIds } from '../selection-cleanup.ts'
 import { plainRecord } from '../working-copy.ts'
+import { changeActiveComp } from '../layer-change.ts'
 
 export interface LayerMoveActions {
   /** `index` is the place in the stack without the moved layers; 0 is on top. */
@@ -24,13 +25,6 @@ export interface LayerMoveActions {
   sequenceLayers: (layerIds: readonly string[], order: StaggerOrder) => void
   /** Moves positions by pixels of the composition. */
   nudgeLayers: (layerIds: readonly string[], dx: number, dy: number, time: number) => void
-}
-
-function changeActiveComp(change: (comp: Composition) => void) {
-  changeDocument(({ project }) => {
-    const comp = getActiveComp(project)
-    if (comp) change(comp)
-  })
 }
 
 function reorderLayers(layerIds: readonly string[], index: number) {

@@ -35,9 +35,9 @@ function pastableLayers(layers: readonly Layer[], comp: Composition, project: Pr
   })
 }
 
-/** A parent, matte or joined layer that is neither pasted nor in the composition is given up. */
-function forgetAbsentLayers(layer: Layer, presentIds: ReadonlySet<string>) {
-  const named = [layer.parentId, layer.matteLayerId, ...(shapePropsOf(layer)?.layerIds ?? [])]
+/** A layer that is named, but is neither pasted nor in the composition, is given up. */
+function forgetAbsentLayers(layer: Layer, presentIds: ReadonlySet<string>, formerIds: readonly string[]) {
+  const named = [layer.parentId, layer.matteLayerId, ...(shapePropsOf(layer)?.layerIds ?? []), ...formerIds]
   const absent = named.flatMap((id) => (id && !presentIds.has(id) ? [[id, null] as const] : []))
   if (absent.length > 0) mapLayerReferences(layer, mapIdsBy(new Map(absent)))
 }
@@ -55,7 +55,7 @@ function pasteLayers() {
     const presentIds = new Set([...before.layers, ...layers].map(({ id }) => id))
     const names = before.layers.map(({ name }) => name)
     for (const layer of layers) {
-      forgetAbsentLayers(layer, presentIds)
+      forgetAbsentLayers(layer, presentIds, copied.neighborIds)
       if (names.includes(layer.name)) layer.name = nextCopyName(layer.name, names)
       names.push(layer.name)
       clampLayerToSource(layer, project, 1 / before.fps)

@@ -15,6 +15,7 @@ import { copyPanelExpansion } from '../panel-expansion.ts'
 import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 import { layerMoveActions } from './layer-moves.ts'
+import { changeActiveComp } from '../layer-change.ts'
 
 export interface LayerStackActions {
   removeLayers: (layerIds: readonly string[]) => void
@@ -29,16 +30,9 @@ export interface LayerStackActions {
   setLayersMatte: (layerIds: readonly string[], matteId: string | null) => void
 }
 
-function changeComp(change: (comp: Composition, draft: EditorStoreState) => void) {
-  changeDocument((draft) => {
-    const comp = getActiveComp(draft.project)
-    if (comp) change(comp, draft)
-  })
-}
-
 export function removeLayers(layerIds: readonly string[]): void {
   const ids = new Set(layerIds)
-  changeComp((comp, draft) => {
+  changeActiveComp((comp, draft) => {
     deselectLayers(
       draft,
       removeLayersFrom(comp, ({ id }) => ids.has(id), draft.currentTime),
@@ -83,7 +77,7 @@ function findSources(comp: Composition, layerIds: readonly string[]): Layer[] {
 }
 
 export function duplicateLayers(layerIds: readonly string[]): void {
-  changeComp((comp, draft) => {
+  changeActiveComp((comp, draft) => {
     const sources = findSources(comp, layerIds)
     if (sources.length === 0) return
     insertCopies(draft, comp, sources, (copy, source, names) => {
@@ -103,7 +97,7 @@ function startAt(copy: Layer, time: number) {
 }
 
 export function splitLayers(layerIds: readonly string[], time: number): void {
-  changeComp((comp, draft) => {
+  changeActiveComp((comp, draft) => {
     const sources = findSources(comp, layerIds).filter(
       ({ inPoint, outPoint }) => time > inPoint + EDGE_TOLERANCE && time < outPoint - EDGE_TOLERANCE,
     )
@@ -135,7 +129,7 @@ function moveLayersInStack(layerIds: readonly string[], where: 'front' | 'back' 
 }
 
 function reverseLayerOrder(layerIds: readonly string[]) {
-  changeComp((comp) => {
+  changeActiveComp((comp) => {
     const layers = plainRecord(comp.layers)
     const ids = new Set(layerIds.filter((id) => layers.find((layer) => layer.id === id)?.type !== 'camera'))
     const first = layers.findIndex(({ id }) => ids.has(id))
@@ -146,7 +140,7 @@ function reverseLayerOrder(layerIds: readonly string[]) {
 }
 
 function setLayersMatte(layerIds: readonly string[], matteId: string | null) {
-  changeComp((comp) => {
+  changeActiveComp((comp) => {
     const before = plainRecord(comp)
     const matte = matteId ? findLayer(comp, matteId) : null
     if (matteId && !matte) return

@@ -65,6 +65,18 @@ it('keeps a layer in its place in space', () => {
   expect(rounded(worldOf('3d'))).toEqual(rounded(before))
 })
 
+it.each(['x', 'y', 'z'])('keeps a turned layer in its place under a parent that is mirrored in %s', (axis) => {
+  actions.updateLayer('3d', ({ transform: turns }) => {
+    Object.assign(turns, { xRotation: staticProperty(15), yRotation: staticProperty(25), rotation: staticProperty(35) })
+  })
+  actions.setPropertyValue('3d parent', 'transform.scale', { x: 100, y: 100, z: 100, [axis]: -100 })
+  const before = rounded(worldOf('3d'))
+  for (const parentId of ['3d parent', null]) {
+    actions.setLayerParent('3d', parentId)
+    expect(rounded(worldOf('3d'))).toEqual(before)
+  }
+})
+
 it('refuses circles, and changes nothing for the same parent or under one without extent', () => {
   actions.setLayerParent('child', 'parent')
   const { project } = editorStore.getState()

@@ -14,6 +14,7 @@ import { type LayerPaint, pathBounds, transformPath, translatePath } from '../la
 import { mapLayerReferences } from '../layers/layer-references.ts'
 import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
 import { isPlainlyParented, unparentChildrenOf, unparentKeepingLook } from '../layers/parenting.ts'
+import { redirectLinks } from '../layers/property-links.ts'
 import { uniqueName } from '../names.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
 import { writeValue } from '../properties/value-edits.ts'
@@ -82,12 +83,13 @@ function placeOf(layer: Layer): Partial<Layer> {
   return copyRecord(Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)))
 }
 
-/** What named the old layer names the new one; what named its effects names nothing any more. */
-function handOver(comp: Composition, old: Layer, heirId: string) {
+/** What named the old layer names the new one; what named its effects, or what else only it had, names nothing. */
+function handOver(comp: Composition, old: Layer, heir: Layer) {
   const oldEffects = new Set(old.effects.map(({ id }) => id))
   for (const layer of comp.layers) {
+    redirectLinks(layer, (source) => (source.layerId === old.id && !getPropertyAtPath(heir, source.path) ? null : source))
     mapLayerReferences(layer, (id, target) => {
-      if (target === 'layer' && id === old.id) return heirId
+      if (target === 'layer' && id === old.id) return heir.id
       return target === 'effect' && oldEffects.has(id) ? null : id
     })
   }
@@ -128,7 +130,7 @@ function convertLayerToPaths(
       }
     }
     comp.layers.splice(before.layers.indexOf(source), 0, ...layers.toReversed())
-    handOver(comp, source, layers[0]!.id)
+    handOver(comp, source, layers[0]!)
     deselectLayers(
       draft,
       removeLayersFrom(comp, ({ id }) => id === layerId, draft.currentTime),
@@ -173,12 +175,13 @@ function replaceWithStaticPaths(layerIds: readonly string[], items: readonly Sta
       items.map(({ name }) => name),
       namesWithout(before, ids),
     )
-    const layers = items.map((item, index) => staticPathLayer(before, source, item, names[index]!))
+    const visible = before.layers.some((layer) => ids.has(layer.id) && layer.visible)
+    const layers = items.map((item, index) => ({ ...staticPathLayer(before, source, item, names[index]!), visible }))
     comp.layers.splice(top, 0, ...layers)
     unparentChildrenOf(comp, ids, draft.currentTime)
     const [heir, ...others] = layers
     if (heir && others.length === 0) {
-      for (const layer of before.layers) if (ids.has(layer.id)) handOver(comp, layer, heir.id)
+      for (const layer of before.layers) if (ids.has(layer.id)) handOver(comp, layer, heir)
     }
     const removed = removeLayersFrom(comp, ({ id }) => ids.has(id), draft.currentTime)
     deselectLayers(draft, removed)

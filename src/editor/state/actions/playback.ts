@@ -38,6 +38,8 @@ export function showComp(draft: EditorStoreState, compId: string) {
   draft.project.activeCompId = compId
   if (draft.selectedLayerIds.length > 0) draft.selectedLayerIds = []
   if (draft.selectedKeyframes.length > 0) draft.selectedKeyframes = []
+  if (draft.selectedEffectIds.length > 0) draft.selectedEffectIds = []
+  if (draft.selectedPropertyRows.length > 0) draft.selectedPropertyRows = []
   draft.currentTime = restoredCompTime(draft, findComp(draft.project, compId))
 }
 

@@ -50,7 +50,7 @@ const guide = { ...shape({ kind: 'path', path: staticProperty(ellipse(0, 50, 30)
 function frames() {
   const { compositions } = editorStore.getState().project
   return renderStrip(
-    [0.2, 1.2].map((time) => ({ comp: activeComp(), time, compositions })),
+    [0.2, 1.2].map((time) => ({ comp: activeComp(), time, compositions, mode: 'export' })),
     size,
   )
 }

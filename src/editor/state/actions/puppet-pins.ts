@@ -2,6 +2,7 @@ import { generateId } from '../../../base/ids.ts'
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { normalizePuppetPins, type PuppetPin } from '../../../render/content/puppet/puppet-pins.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import { changeLayer } from '../layer-change.ts'
 import { applicableDefinition } from '../layers/effect-copies.ts'
@@ -23,13 +24,6 @@ export interface PinMove {
   pos: Vec2
 }
 
-/** Where a pin holds the undeformed picture, in the layer's pixels. */
-export interface PuppetPinRest {
-  id: string
-  restX: number
-  restY: number
-}
-
 const PIN_ID = /^pin_(\d+)$/
 
 function isPuppet({ effectId }: EffectInstance): boolean {
@@ -37,11 +31,9 @@ function isPuppet({ effectId }: EffectInstance): boolean {
 }
 
 /** The pins that the effect's mesh knows, and that have a parameter. */
-export function puppetPins(effect: EffectInstance): PuppetPinRest[] {
-  const mesh = plainRecord(effect).params['meshData']?.value as { pins?: PuppetPinRest[] } | undefined
-  return Array.isArray(mesh?.pins)
-    ? mesh.pins.filter(({ id }) => PIN_ID.test(id) && Object.hasOwn(effect.params, id))
-    : []
+export function puppetPins(effect: EffectInstance): PuppetPin[] {
+  const { params } = plainRecord(effect)
+  return normalizePuppetPins(params['meshData']?.value).pins.filter(({ id }) => PIN_ID.test(id) && Object.hasOwn(params, id))
 }
 
 /** Writes to the pin's keyframe at the time, adding one when it is animated. */
@@ -78,8 +70,7 @@ function addPuppetPin(layerId: string, rest: Vec2, time: number, posed = rest): 
   changeLayer(layerId, (layer) => {
     if (created) layer.effects.push(created)
     const effect = layer.effects.find(isPuppet)!
-    const pins = (effect.params['meshData']?.value as { pins?: PuppetPinRest[] } | undefined)?.pins
-    if (Array.isArray(pins)) pins.push({ id: pinId, restX: rest.x, restY: rest.y })
+    normalizePuppetPins(effect.params['meshData']?.value).pins.push({ id: pinId, restX: rest.x, restY: rest.y })
     effect.params[pinId] = {
       value: copyRecord(posed),
       keyframes: [{ id: generateId('kf'), time, value: copyRecord(posed), easing: 'linear' }],

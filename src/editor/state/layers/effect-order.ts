@@ -35,7 +35,8 @@ export function isPathLayer(layer: Layer): boolean {
   return isShapeLike(layer) && !layer.adjustment
 }
 
-const ONCE_PER_LAYER = new Set(['puppet', 'particle-emitter'])
+/** The effects of which a layer has one at most. */
+export const ONCE_PER_LAYER: ReadonlySet<string> = new Set(['puppet', 'particle-emitter'])
 
 /** Whether the layer may take a new instance of the effect. */
 export function isEffectApplicable(

@@ -39,8 +39,3 @@ export function connectorSourceCandidates(comp: Composition, connector: Layer, s
   return freeLayers(comp, slotsOf(connector, 'connector'), slotIndex, (layer) => canFeedConnector(layer, connector.id))
 }
 
-/** Whether a hull whose slots are all filled could take another layer. */
-export function hasHullCandidates(comp: Composition, hull: Layer): boolean {
-  const slots = slotsOf(hull, 'convexHull')
-  return slots !== null && slots.every(Boolean) && hullCandidates(comp, hull, slots.length).length > 0
-}

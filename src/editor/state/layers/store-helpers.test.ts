@@ -12,7 +12,7 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { parseEffectPath, retargetEffectPath } from '../properties/property-paths.ts'
 import { effectInsertIndex, isEffectApplicable, sortEffectsByCategory } from './effect-order.ts'
 import { addFolderAncestors, canMoveIntoFolder } from './folders.ts'
-import { hasHullCandidates, hullCandidates } from './hull-candidates.ts'
+import { hullCandidates } from './hull-candidates.ts'
 import { layerPathInComp, pathBounds } from './layer-paths.ts'
 import { clampLayerToSource, layerSourceRange } from './source-range.ts'
 
@@ -133,8 +133,6 @@ it('offers a hull the layers that stand in no other slot', () => {
   hull.props.shape.layerIds = [a.id, b.id]
   const layers = [hull, a, b, createLayer('text', comp)]
   expect(hullCandidates({ ...comp, layers }, hull, 1)).toEqual([b])
-  expect(hasHullCandidates({ ...comp, layers }, hull)).toBe(false)
-  expect(hasHullCandidates({ ...comp, layers: [...layers, createLayer('shape', comp)] }, hull)).toBe(true)
 })
 
 it('brings outlines into the composition, 3D ones with the plane they lie in', () => {

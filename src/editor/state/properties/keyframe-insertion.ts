@@ -77,8 +77,8 @@ function splitSegment(left: Keyframe, right: Keyframe, time: number, value: Prop
     split.key.outHandle = ease.newOut
     split.left.outHandle = ease.leftOut
     if (left.easing !== 'bezier') Object.assign(split.left, { easing: 'bezier', inHandle: { ...LINEAR_IN_HANDLE } })
-    // A key that holds keeps doing so, and its side of the curve is then straight.
-    if (right.easing !== 'hold') split.right.inHandle = ease.rightIn
+    split.right.inHandle = ease.rightIn
+    if (right.easing === 'hold') split.right.customEase = true
     if (right.easing === 'linear') {
       Object.assign(split.right, { easing: 'bezier', outHandle: { ...LINEAR_OUT_HANDLE } })
     }

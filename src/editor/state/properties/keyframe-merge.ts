@@ -1,9 +1,9 @@
 import { generateId } from '../../../base/ids.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
 import { pruneStyleSnapshots } from '../../../document/text/style-snapshots.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
-import { KEY_TIME_TOLERANCE } from './property-access.ts'
+import { KEY_TIME_TOLERANCE, keyedTextOf } from './property-access.ts'
 
 function withoutTwins(present: readonly Keyframe[], added: readonly Keyframe[]): Keyframe[] {
   let next = 0
@@ -16,6 +16,8 @@ function withoutTwins(present: readonly Keyframe[], added: readonly Keyframe[]):
 export interface KeyframeCopy {
   source: Keyframe
   copy: Keyframe
+  /** For a source that is no longer in the text that gets the copy. */
+  style?: NonNullable<TextProps['styleStates']>[string]
 }
 
 export function copyKeyframe(source: Keyframe, time: number): KeyframeCopy {
@@ -38,11 +40,11 @@ export function addKeyframeCopies(
   property.keyframes = [...(keepsTwins ? present : withoutTwins(present, added)), ...added].sort(
     (a, b) => a.time - b.time,
   )
-  const text = path === 'props.text.content' && layer.props.type === 'text' ? layer.props.text : null
+  const text = keyedTextOf(layer, path)
   if (!text) return
   const styles = plainRecord(text.styleStates) ?? {}
-  const copied = copies.flatMap(({ source, copy }) =>
-    Object.hasOwn(styles, source.id) ? [[copy.id, copyRecord(styles[source.id]!)] as const] : [],
+  const copied = copies.flatMap(({ source, copy, style = styles[source.id] }) =>
+    style ? [[copy.id, copyRecord(style)] as const] : [],
   )
   if (copied.length > 0) text.styleStates = { ...styles, ...Object.fromEntries(copied) }
   pruneStyleSnapshots(text)

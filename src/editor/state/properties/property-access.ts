@@ -6,7 +6,7 @@ import {
   makeHoldOnly,
   setDiscreteProperty,
 } from '../../../document/records/discrete-properties.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import type { KeyframeRef } from '../editor-store-types.ts'
@@ -31,6 +31,11 @@ export function getEditableProperty(layer: Layer, path: string): AnimatedPropert
   const property = getPropertyAtPath(layer, path)
   if (property && isHoldOnlyProperty(layer, path)) makeHoldOnly(property)
   return property
+}
+
+/** The text record when the path is its content, whose keyframes carry styles. */
+export function keyedTextOf(layer: Layer, path: string): TextProps | null {
+  return path === 'props.text.content' && layer.props.type === 'text' ? layer.props.text : null
 }
 
 const OPTICAL_FLOW_SWITCH = /^props\.video\.opticalFlow\.(enabled|engine|motionBlur|blurQuality)$/

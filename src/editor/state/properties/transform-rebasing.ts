@@ -77,6 +77,12 @@ function in3D(vector: Vector, missing = 0): Vec3 {
   return { x: vector.x, y: vector.y, z: 'z' in vector ? vector.z : missing }
 }
 
+/** A mirror in y that moves from outside a layer's turns into its scale reverses those about x and z. */
+function mirrorTurns({ orientation, xRotation, rotation }: Layer['transform']) {
+  if (orientation) changeValues(orientation, ({ x, y, z }) => ({ x: 0 - x, y, z: 0 - z }))
+  for (const turn of [xRotation, rotation]) if (turn) changeValues(turn, (angle) => 0 - angle)
+}
+
 export function rebaseTransform3D(layer: Layer, matrix: Mat4): void {
   if (isIdentity(matrix, IDENTITY_MAT4)) return
   const { rotation, scale } = decomposeRotationScale(matrix)
@@ -90,6 +96,7 @@ export function rebaseTransform3D(layer: Layer, matrix: Mat4): void {
     const { x, y, z } = in3D(value, 100)
     return { x: x * scale.x, y: y * scale.y, z: z * scale.z }
   })
+  if (scale.y < 0) mirrorTurns(transform)
   if (isIdentity(rotation, IDENTITY_MAT4)) return
   transform.orientation ??= staticProperty({ x: 0, y: 0, z: 0 })
   changeValues(transform.orientation, (angles) => {

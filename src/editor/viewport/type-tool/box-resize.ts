@@ -1,9 +1,9 @@
-import { applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { type LayerBox, layerBox } from '../../../document/geometry/layer-bounds.ts'
-import { scaleRotationMatrix2D } from '../../../document/geometry/layer-placement.ts'
+import { layerWayConverter } from '../../../document/geometry/layer-ways.ts'
 import { planarOverlayMapper } from '../../../document/geometry/overlay-mapper.ts'
-import { withXY } from '../../../document/geometry/vectors.ts'
+import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import { addVectors, matchVectorDimension, withZ } from '../../../document/geometry/vectors.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -41,16 +41,16 @@ export function createBoxResize({ comp, project, time }: DragScene, layer: Layer
   if (!boxSize) return null
   const { matrix, plane = planarOverlayMapper(matrix) }: LayerBox = layerBox(comp, project, layer, time)
   const start = interpolateKeyframes(boxSize, time)
-  const position = interpolateKeyframes(transform.position, time)
-  const turn = scaleRotationMatrix2D(layer, time, true)
+  const keyed = interpolateKeyframes(transform.position, time)
+  const position = isLayer3D(layer) ? withZ(keyed, 0) : keyed
+  const toPosition = layerWayConverter(comp, layer, time)
   return {
     threshold: 0,
     update({ point, shiftKey }) {
       const pulled = plane.toLocal(point)
       if (!pulled) return {}
       const { size, center } = pullBox(start, handle, pulled, shiftKey)
-      const way = applyAffineLinear2D(turn, center)
-      const moved = withXY(position, position.x + way.x, position.y + way.y)
+      const moved = matchVectorDimension(addVectors(position, toPosition(center)), position)
       const { setPropertyValue } = editorStore.getState()
       runInUndoBatch(() => {
         setPropertyValue(layer.id, 'props.text.boxSize', size, time, { interactive: true })

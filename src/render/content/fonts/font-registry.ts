@@ -54,10 +54,6 @@ export function familyRecord(family: string): FamilyRecord {
   return record
 }
 
-export function familyRevision(family: string): number {
-  return families.get(family)?.revision ?? 0
-}
-
 /** Tells the listeners, once per display frame however much changes. */
 export function bumpFamilyRevision(family: string, change: 'source' | 'face' = 'source'): void {
   const record = familyRecord(family)

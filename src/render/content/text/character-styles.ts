@@ -174,17 +174,6 @@ export class TextStyles {
   }
 }
 
-/** Cuts a piece of the content, which starts at `absStart` there, wherever the style changes. */
-export function styleSegments(
-  text: string,
-  absStart: number,
-  base: TextBaseStyle,
-  styleRuns: Runs,
-  axisDeltaAt?: AxisDeltaAt,
-): StyleSegment[] {
-  return new TextStyles(base, styleRuns).segments(text, absStart, axisDeltaAt)
-}
-
 /** Joins neighbours that differ in nothing that changes the size of glyphs. */
 export function mergeStyleSegments(segments: readonly StyleSegment[]): StyleSegment[] {
   const merged: StyleSegment[] = []

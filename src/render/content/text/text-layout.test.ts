@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { StyleRun, TextAlign } from '../../../document/records/layer-types.ts'
 import { fixedWidthCanvas } from '../../testing/fixed-width-canvas.ts'
-import { effectiveFontWeight, mergeStyleSegments, resolvedStyleAt, styleSegments } from './character-styles.ts'
+import { effectiveFontWeight, mergeStyleSegments, resolvedStyleAt, TextStyles } from './character-styles.ts'
 import { placeLine } from './line-placement.ts'
 import { alignTextVertically, layoutTextLines, wrapTextLines } from './line-wrapping.ts'
 import { createTextMeasurer } from './text-measuring.ts'
@@ -109,7 +109,7 @@ describe('the style of a letter', () => {
       { start: 1, end: 4, fill: red },
       { start: 6, end: 9, bold: true },
     ]
-    const segments = styleSegments('abcd👍🏽ef', 0, base, runs)
+    const segments = new TextStyles(base, runs).segments('abcd👍🏽ef', 0)
     expect(segments.map(({ text }) => text)).toEqual(['abcd', '👍🏽', 'e', 'f'])
     expect(mergeStyleSegments(segments).map(({ text }) => text)).toEqual(['abcd👍🏽', 'e', 'f'])
   })

@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest'
+import { createComposition } from '../../document/records/layer-factory.ts'
+import { outputFrameCount } from '../../preview/export/render-settings.ts'
+import { effectiveRange, openingForm, outputSize, settingsErrorOf } from './export-form.ts'
+
+const subject = { comp: createComposition({ width: 321, height: 181, fps: 30, duration: 50 / 30 }), workArea: null }
+const form = openingForm(subject, {}, '')
+
+it.each([
+  [0, 0.666667, 20],
+  [0.333333, 0.666667, 10],
+  [0, 1.666667, 50],
+  [0, 0.67, 21],
+])('renders from %f s to %f s as %i frames', (rangeStart, rangeEnd, count) => {
+  const custom = { ...form, rangeMode: 'custom' as const, rangeStart, rangeEnd }
+  expect([outputFrameCount(effectiveRange(custom, subject), 30), settingsErrorOf(custom, subject)]).toEqual([count, null])
+})
+
+it('gives the full size even sides for a video only', () => {
+  expect(outputSize(form, subject.comp)).toEqual({ width: 322, height: 182 })
+  expect(outputSize({ ...form, format: 'png' }, subject.comp)).toEqual({ width: 321, height: 181 })
+})

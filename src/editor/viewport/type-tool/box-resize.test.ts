@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import { layerWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
+import { transformPoint3 } from '../../../document/geometry/matrix-math.ts'
+import { setLayer3D } from '../../../document/geometry/three-d-values.ts'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { TextProps } from '../../../document/records/layer-types.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { createBoxResize } from './box-resize.ts'
+
+const textOf = ({ props }: { props: object }) => (props as { text: TextProps }).text
+
+function topLeftCorner() {
+  const layer = layerNamed('title')
+  const { x, y } = textOf(layer).boxSize!.value
+  return transformPoint3(layerWorldMatrix(activeComp(), layer, 0, null), { x: -x / 2, y: -y / 2, z: 0 })
+}
+
+it('leaves the opposite corner of a text in space where it is', () => {
+  const layer = testLayer('text', 'title')
+  textOf(layer).boxSize = staticProperty({ x: 400, y: 300 })
+  setLayer3D(layer, true)
+  layer.transform.yRotation = staticProperty(40)
+  openTestComp([layer])
+  const { x, y, z } = topLeftCorner()
+  const scene = { comp: activeComp(), project: editorStore.getState().project, time: 0 }
+  const drag = createBoxResize(scene as Parameters<typeof createBoxResize>[0], layerNamed('title'), { x: 1, y: 1 })!
+  drag.update({ point: { x: 760, y: 720 }, shiftKey: false } as Parameters<typeof drag.update>[0])
+  expect(textOf(layerNamed('title')).boxSize!.value.x).toBeGreaterThan(450)
+  expect(topLeftCorner()).toEqual({ x: expect.closeTo(x), y: expect.closeTo(y), z: expect.closeTo(z) })
+})

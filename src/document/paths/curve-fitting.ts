@@ -84,13 +84,16 @@ function isNearPolyline(curves: readonly Cubic[], line: readonly Vec2[], distanc
 interface EdgeOnCurve {
   from: Projection
   to: Projection
+  way: number
 }
 
 /** For the edge from each point to the next; null where it follows no reference. */
 function edgesOnCurves(points: readonly Vec2[], curves: ReferenceCurves): (EdgeOnCurve | null)[] {
   const projections = points.map((point) => curves.project(point))
-  const along = (from?: Projection | null, to?: Projection | null) =>
-    from && to && wayForward(from, to) !== null ? { from, to } : null
+  const along = (from?: Projection | null, to?: Projection | null) => {
+    const way = wayForward(from, to)
+    return from && to && way !== null ? { from, to, way } : null
+  }
   return points.map((point, index) => {
     const next = (index + 1) % points.length
     const [from, to] = [projections[index], projections[next]]
@@ -116,13 +119,19 @@ function fitSpan(
   let run = 1
   while (run < longest && onCurves[start + run]?.from === onCurves[start + run - 1]!.to) run++
   for (let edges = run; edges > 0; edges--) {
-    const way = wayForward(first.from, onCurves[start + edges - 1]!.to)
-    if (way === null) continue
+    const way = onCurves.slice(start, start + edges).reduce((sum, edge) => sum + edge!.way, 0)
     const curves = curvesBetween(first.from, way)
     const line = Array.from({ length: edges + 1 }, (_, i) => points[(start + i) % count]!)
     if (curves.length > 0 && isNearPolyline(curves, line, 2 * tolerance)) return { curves, edges }
   }
   return null
+}
+
+/** The ring from a point on that must be a vertex anyway, so that its start doesn't cut a curve in two. */
+export function startingAtCorner(points: readonly Vec2[], curves: ReferenceCurves): readonly Vec2[] {
+  const edges = edgesOnCurves(points, curves)
+  const corner = edges.findIndex((edge, index) => !edge || edge.from !== edges.at(index - 1)?.to)
+  return corner > 0 ? [...points.slice(corner), ...points.slice(0, corner)] : points
 }
 
 function straightened(cubic: Cubic): Cubic {

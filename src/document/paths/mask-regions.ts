@@ -31,7 +31,13 @@ export interface MaskRegionOptions {
   flatten?: PathFlattener
 }
 
-function readParam(layer: Layer, effect: EffectInstance, id: string, time: number, comp = defaultEvaluationContext.comp): PropertyValue | undefined {
+function readParam(
+  layer: Layer,
+  effect: EffectInstance,
+  id: string,
+  time: number,
+  comp = defaultEvaluationContext.comp,
+): PropertyValue | undefined {
   const property = effect.params[id]
   if (!property) return undefined
   const context = makeEvaluationContext(comp, layer, `effects.${effect.id}.${id}`)

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { createMemorySettings, replaceSettingsStorage, settingsStorage } from '../../base/settings-storage.ts'
 import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
 import { mount, unmount } from '../kit/testing/browser-input.ts'
+import { findTooltipTarget, resolveTooltipText } from '../kit/tooltips/element-tooltip.ts'
 import { openTestComp, testLayer } from '../state/testing/test-store.ts'
 import { RENDER_SETTINGS_KEY } from '../../preview/export/render-settings.ts'
 import { ExportDialog } from './export-dialog.tsx'
@@ -44,6 +45,15 @@ it('renders with what was chosen, and keeps that for the next time', async () =>
   await expect.element(page.getByText('Guides & Effects')).not.toBeInTheDocument()
   await userEvent.keyboard('{Escape}')
   expect(close).toHaveBeenCalledOnce()
+})
+
+it('explains its number fields', async () => {
+  mount(<ExportDialog onClose={() => {}} />)
+  await choose('Output resolution', 'Custom dimensions')
+  const tooltips = [/^Video bitrate:/, /^Output width:/].map((name) =>
+    resolveTooltipText(findTooltipTarget(page.getByLabelText(name).element())!),
+  )
+  expect(tooltips).toEqual([expect.stringContaining('how much data'), expect.stringContaining('in pixels')])
 })
 
 it('says why it can’t render', async () => {

@@ -13,7 +13,10 @@ it.each([
   [0, 0.67, 21],
 ])('renders from %f s to %f s as %i frames', (rangeStart, rangeEnd, count) => {
   const custom = { ...form, rangeMode: 'custom' as const, rangeStart, rangeEnd }
-  expect([outputFrameCount(effectiveRange(custom, subject), 30), settingsErrorOf(custom, subject)]).toEqual([count, null])
+  expect([outputFrameCount(effectiveRange(custom, subject), 30), settingsErrorOf(custom, subject)]).toEqual([
+    count,
+    null,
+  ])
 })
 
 it('gives the full size even sides for a video only', () => {

@@ -173,7 +173,13 @@ const plainNumber = (value: number) => String(Number(value.toFixed(3)))
 function NumberRow({ label, isInvalid = false, ...field }: NumberRowProps) {
   return (
     <SettingsRow label={label}>
-      <div role="group" aria-label={label} data-app-tooltip={label} className={styles.number} {...invalidMarks(isInvalid)}>
+      <div
+        role="group"
+        aria-label={label}
+        data-app-tooltip={label}
+        className={styles.number}
+        {...invalidMarks(isInvalid)}
+      >
         <ScrubField label={label} formatValue={plainNumber} {...field} />
       </div>
     </SettingsRow>
@@ -202,17 +208,18 @@ function ResolutionRows({ form, subject: { comp }, change }: FormProps) {
   })
   const LinkIcon = form.aspectLocked ? Link : Unlink
   const side = (name: 'width' | 'height', value: number) => (
-<div className={styles.number} data-app-tooltip={`Output ${name}`}>
-    <ScrubField
-      integer
-      label={`Output ${name}`}
-      value={value}
-      min={1}
-      max={MAX_OUTPUT_SIDE}
-      perPixel={1}
-      unit="px"
-      onChange={(next) => change(withSide(form, comp, name, next))}
-    /></div>
+    <div className={styles.number} data-app-tooltip={`Output ${name}`}>
+      <ScrubField
+        integer
+        label={`Output ${name}`}
+        value={value}
+        min={1}
+        max={MAX_OUTPUT_SIDE}
+        perPixel={1}
+        unit="px"
+        onChange={(next) => change(withSide(form, comp, name, next))}
+      />
+    </div>
   )
   return (
     <>

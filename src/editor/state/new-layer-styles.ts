@@ -13,7 +13,7 @@ import { copyRecord } from './working-copy.ts'
 export type PaintKind = 'shape' | 'text' | 'solid'
 export type PaintSide = 'fill' | 'stroke'
 
-export interface RememberedPaints {
+export interface RememberedLayerPaints {
   fillColor?: Color
   strokeColor?: Color
   fillPaint?: Paint
@@ -42,7 +42,7 @@ export const TEXT_BASE_STYLE_KEYS = [
 type BaseStyleKey = (typeof TEXT_BASE_STYLE_KEYS)[number]
 
 function nothingRemembered() {
-  const paints: Record<PaintKind, RememberedPaints> = { shape: {}, text: {}, solid: {} }
+  const paints: Record<PaintKind, RememberedLayerPaints> = { shape: {}, text: {}, solid: {} }
   const text: RememberedTextStyle = { base: {}, chars: {} }
   return { paints, text }
 }
@@ -53,7 +53,7 @@ export function forgetNewLayerStyles(): void {
   memory = nothingRemembered()
 }
 
-export function rememberedPaints(kind: PaintKind): RememberedPaints {
+export function rememberedPaints(kind: PaintKind): RememberedLayerPaints {
   return copyRecord(memory.paints[kind])
 }
 

@@ -64,7 +64,8 @@ export function collectAudioVoices(
     if (props.type === 'precomp') {
       const child = nested.get(props.precomp.compId)
       const levels = levelsOf(layer, props.precomp, t, context, inherited)
-      if (child) collect(child, layerSourceTime(layer, props.precomp.timeOffset, t, context), `${prefix}${layer.id}/`, levels)
+      if (child)
+        collect(child, layerSourceTime(layer, props.precomp.timeOffset, t, context), `${prefix}${layer.id}/`, levels)
       return
     }
     const source = props.type === 'audio' ? props.audio : props.type === 'video' ? props.video : null
@@ -82,7 +83,13 @@ export function collectAudioVoices(
   return voices
 }
 
-function levelsOf(layer: Layer, source: MediaAudioProps, t: number, context: EvaluationContext, inherited: Levels): Levels {
+function levelsOf(
+  layer: Layer,
+  source: MediaAudioProps,
+  t: number,
+  context: EvaluationContext,
+  inherited: Levels,
+): Levels {
   const effects = enabledAudioEffects(layer.effects)
   const read = (name: 'volume' | 'bass' | 'treble') =>
     evaluateProperty(source[name], t, { ...context, targetPath: `props.${layer.props.type}.${name}` })

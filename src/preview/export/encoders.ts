@@ -1,4 +1,4 @@
-import type { AudioCodec, OutputFormat as Container, VideoCodec } from 'mediabunny'
+import type { AudioCodec, MetadataTags, OutputFormat as Container, VideoCodec } from 'mediabunny'
 import type { OutputFormat } from './output-formats.ts'
 
 export type Packages = typeof import('mediabunny')
@@ -14,11 +14,14 @@ export async function loadEncoders(): Promise<Packages> {
   return media
 }
 
-export function createContainer(media: Packages, format: OutputFormat): Container {
+export function createContainer(media: Packages, format: OutputFormat, tags: MetadataTags = {}): Container {
   if (format === 'mp4') return new media.Mp4OutputFormat({ fastStart: false })
   if (format === 'mov') return new media.MovOutputFormat({ fastStart: false })
   if (format === 'webm') return new media.WebMOutputFormat()
-  return format === 'mkv' ? new media.MkvOutputFormat() : new media.WavOutputFormat()
+  if (format === 'mkv') return new media.MkvOutputFormat()
+  // The usual list of a WAV file, which most programs read, has no way to say how other letters are encoded.
+  const isPlain = Object.values(tags).every((value) => typeof value !== 'string' || /^\p{ASCII}*$/u.test(value))
+  return new media.WavOutputFormat({ metadataFormat: isPlain ? 'info' : 'id3' })
 }
 
 export interface VideoEncoding {

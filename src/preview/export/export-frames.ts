@@ -71,6 +71,7 @@ export class ExportFrames {
   readonly #target: GpuRenderTarget | null
   readonly #planes: VideoPlaneReader | null
   #canvas: OffscreenCanvas | null = null
+  #withGuides: GpuRenderTarget | null = null
   #upload: WebGLTexture | null = null
   #isFirst = true
   #drawnTime: number | null = null
@@ -96,8 +97,8 @@ export class ExportFrames {
     this.#compositions = disableEffects ? compositions.map(withoutEffects) : compositions
     this.#comp = this.#compositions.find(({ id }) => id === comp.id) ?? opaque
     this.#engine = new RenderEngine(gl)
-    const usesPlanes = forEncoder && !options.guides && VideoPlaneReader.fits(gl, height)
-    this.#target = usesPlanes ? createRenderTarget(gl, width, height) : null
+    const usesPlanes = forEncoder && VideoPlaneReader.fits(gl, height)
+    this.#target = usesPlanes && !options.guides ? createRenderTarget(gl, width, height) : null
     this.#planes = usesPlanes ? new VideoPlaneReader(gl, width, height) : null
   }
 
@@ -120,7 +121,7 @@ export class ExportFrames {
       isTaken = true
     }
     if (pixels) this.#present(pixels, target)
-    else await this.#render({ time, target, ...(this.#planes && { takePicture }) })
+    else await this.#render({ time, target, ...(this.#target && { takePicture }) })
     signal.throwIfAborted()
     this.#drawnTime = time
     if (!this.#target) await this.#drawOnCanvas(time)
@@ -141,17 +142,18 @@ export class ExportFrames {
   destroy(): void {
     this.#planes?.destroy()
     this.#target?.delete()
+    this.#withGuides?.delete()
     this.#engine.destroy()
     this.#gl.getExtension('WEBGL_lose_context')?.loseContext()
   }
 
   async #cachedPixels(time: number): Promise<Uint8Array<ArrayBuffer> | null> {
-    const { comp, width, height, disableEffects, cache, hasTransparency } = this.#options
+    const { comp, width, height, disableEffects, cache } = this.#options
     const reader = cache()
     const frame = Math.round(time * comp.fps)
     const isWhole = Math.abs(time - frame / comp.fps) < 1e-6
     const isOpaque = comp.bgColor.a === 1
-    if (!reader || disableEffects || !isWhole || (hasTransparency && !isOpaque) || !isOpaque) return null
+    if (!reader || disableEffects || !isWhole || !isOpaque) return null
     return reader.readFrame(comp.id, frame, width, height).catch(() => null)
   }
 
@@ -191,6 +193,16 @@ export class ExportFrames {
     if (hasTransparency) context.clearRect(0, 0, width, height)
     context.drawImage(this.#surface, 0, 0)
     if (guides) drawRenderGuides(context, guides, { comp, project, time, width, height })
+    if (this.#planes) this.#convertCanvas(this.#planes, this.#canvas)
+  }
+
+  /** Guides are drawn on a canvas, but their video is to have the same range and colour tags as any other. */
+  #convertCanvas(planes: VideoPlaneReader, canvas: OffscreenCanvas) {
+    const gl = this.#gl
+    const target = (this.#withGuides ??= createRenderTarget(gl, canvas.width, canvas.height))
+    gl.bindTexture(gl.TEXTURE_2D, target.texture)
+    gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, gl.RGBA, gl.UNSIGNED_BYTE, canvas)
+    planes.convert({ target, shown: allPixels(target), isPremultiplied: true }, this.#comp.bgColor)
   }
 }
 

@@ -50,14 +50,14 @@ async function render(change: Partial<ExportJob>): Promise<Blob> {
 }
 
 /** The colours on the left and on the right of each frame. */
-async function framesOf(film: Blob) {
+async function framesOf(film: Blob, row = 18) {
   const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
   const track = (await input.getPrimaryVideoTrack())!
   const context = new OffscreenCanvas(64, 36).getContext('2d')!
   const frames: { time: number; left: string; right: string }[] = []
   for await (const sample of new VideoSampleSink(track).samples()) {
     sample.draw(context, 0, 0)
-    const [left, right] = [10, 54].map((x) => nameOf(context.getImageData(x, 18, 1, 1).data))
+    const [left, right] = [10, 54].map((x) => nameOf(context.getImageData(x, row, 1, 1).data))
     frames.push({ time: Math.round(sample.timestamp * 1000), left: left!, right: right! })
     sample.close()
   }
@@ -84,6 +84,20 @@ describe('a film', () => {
     )
     expect(isRenderJobActive()).toBe(false)
     expect(report.progress).toHaveBeenLastCalledWith(1)
+  })
+
+  it('with guides is the same picture, upright and in the same range', async () => {
+    const corner = box(SIZE, { at: { x: -60, y: -60 }, size: { x: 92, y: 76 }, color: red })
+    const comp = { ...scene(64, 36, [corner], { bgColor: blue }), fps: 10, duration: 1 }
+    const guides = { boundingBoxes: true, motionPaths: false, colorOf: () => '#ffffff', size: 25 }
+    const films = []
+    for (const each of [null, guides]) {
+      const film = await render({ comp, format: 'mp4', guides: each, range: { start: 0, end: 0.1 } })
+      const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
+      films.push({ ...(await framesOf(film, 2)), space: await (await input.getPrimaryVideoTrack())!.getColorSpace() })
+    }
+    expect(films[1]).toEqual(films[0])
+    expect(films[1]).toMatchObject({ frames: [{ left: 'red' }], space: { fullRange: false, transfer: 'bt709' } })
   })
 
   it('has the composition’s sound, and says when some is missing', async () => {
@@ -141,6 +155,12 @@ it('writes a sequence as one file a frame', async () => {
 it('writes silence as sound', async () => {
   const sound = await render({ mode: 'audio', format: 'wav', range: { start: 0, end: 0.5 } })
   expect([sound.type, sound.size]).toEqual(['audio/wav', expect.closeTo(24_000 * 4, -3)])
+})
+
+it.each(['Miller', 'Müller 日本'])('keeps the artist %s in a sound file', async (artist) => {
+  const sound = await render({ mode: 'audio', format: 'wav', metadata: { artist } })
+  const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(sound) })
+  expect(await input.getMetadataTags()).toMatchObject({ artist })
 })
 
 it('captures a frame in the size asked for', async () => {

@@ -109,7 +109,7 @@ async function exportSound(run: Run): Promise<DeliveredOutput> {
   const length = Math.max(1, Math.ceil(MIX_SAMPLE_RATE * (range.end - range.start)))
   const sound = (await mix(run)) ?? new AudioBuffer({ numberOfChannels: 2, length, sampleRate: MIX_SAMPLE_RATE })
   const target = new media.BufferTarget()
-  const output = new media.Output({ format: createContainer(media, 'wav'), target })
+  const output = new media.Output({ format: createContainer(media, 'wav', metadata), target })
   const source = new media.AudioBufferSource(await resolveAudioEncoding(media, 'wav', audioBitrateKbps, sound))
   output.addAudioTrack(source)
   output.setMetadataTags(metadata)

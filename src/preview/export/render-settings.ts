@@ -128,7 +128,11 @@ export function offeredFrameRates(compositionFps: number): number[] {
   return OFFERED_FRAME_RATES.filter((rate) => rate < compositionFps)
 }
 
-export function presetSize({ width, height }: Pick<Composition, 'width' | 'height'>, presetIndex: number, format: OutputFormat) {
+export function presetSize(
+  { width, height }: Pick<Composition, 'width' | 'height'>,
+  presetIndex: number,
+  format: OutputFormat,
+) {
   const { scale } = RESOLUTION_PRESETS[presetIndex] ?? RESOLUTION_PRESETS[0]
   if (scale === 1 && !isVideoFormat(format)) return { width, height }
   // Videos need even sides, and a sequence of the same size is no loss.

@@ -54,7 +54,9 @@ it('gives a layer a mask for each object that it shows, without specks, as one u
 
 it('keeps the masks of earlier layers when one fails', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
-  layerAlphaHook.set(async (id) => (id === 'film' ? snapshot([[100, 100, 500, 500]]) : Promise.reject(new Error('lost'))))
+  layerAlphaHook.set(async (id) =>
+    id === 'film' ? snapshot([[100, 100, 500, 500]]) : Promise.reject(new Error('lost')),
+  )
   openTestComp([film(), film({ id: 'second' })])
   await autoTraceLayers(['film', 'second'])
   expect([masksOf('film').length, message()]).toEqual([1, expect.stringMatching(/failed/)])

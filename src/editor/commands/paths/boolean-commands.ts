@@ -6,7 +6,7 @@ import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { transformPath } from '../../state/layers/layer-paths.ts'
 import { type BooleanOperation, combinePaths } from './combine-paths.ts'
-import { type PathOperand, selectedPathLayers, toPathOperand } from './path-operands.ts'
+import { type BooleanOperand, selectedPathLayers, toBooleanOperand } from './path-operands.ts'
 import { type ProgressReporter, runProgressTask, showCommandFailure, showCommandResult } from './progress-task.ts'
 
 interface OperationInfo {
@@ -62,21 +62,21 @@ async function combineSelected({ id, label, leastOperands }: OperationInfo, repo
   return created
 }
 
-async function selectedOperands(reporter: ProgressReporter): Promise<PathOperand[]> {
+async function selectedOperands(reporter: ProgressReporter): Promise<BooleanOperand[]> {
   const state = editorStore.getState()
   const comp = getActiveComp(state.project)!
   const layers = selectedPathLayers(state)
-  const operands: PathOperand[] = []
+  const operands: BooleanOperand[] = []
   for (const [index, layer] of layers.entries()) {
     const part = reporter.slice(index / layers.length, (index + 1) / layers.length)
-    const operand = await toPathOperand(comp, layer, state.currentTime, part)
+    const operand = await toBooleanOperand(comp, layer, state.currentTime, part)
     if (operand) operands.push(operand)
     await part.step(1)
   }
   return operands
 }
 
-function pathInPlane({ path, plane }: PathOperand, workingPlane: Mat4 | undefined): PathValue {
+function pathInPlane({ path, plane }: BooleanOperand, workingPlane: Mat4 | undefined): PathValue {
   if (!plane && !workingPlane) return path
   if (!plane || !workingPlane) throw new Refusal("Booleans can't combine 2D and 3D layers")
   if (plane === workingPlane) return path
@@ -86,8 +86,8 @@ function pathInPlane({ path, plane }: PathOperand, workingPlane: Mat4 | undefine
 }
 
 function replaceOperands(
-  operands: readonly PathOperand[],
-  { name, paint, plane }: Pick<PathOperand, 'name' | 'paint' | 'plane'>,
+  operands: readonly BooleanOperand[],
+  { name, paint, plane }: Pick<BooleanOperand, 'name' | 'paint' | 'plane'>,
   paths: readonly PathValue[],
 ): number {
   const items = paths.map((path) => ({ name, path, paint, ...(plane && { plane }) }))
@@ -96,7 +96,7 @@ function replaceOperands(
 }
 
 /** Replaces the first of the selected layers by one for each separate object of its outline. */
-export async function splitIntoObjects(): Promise<number> {
+export async function splitLayerIntoObjects(): Promise<number> {
   const state = editorStore.getState()
   const comp = getActiveComp(state.project)
   const [layer] = selectedPathLayers(state)
@@ -105,7 +105,7 @@ export async function splitIntoObjects(): Promise<number> {
   return runProgressTask(`Split "${name}"`, (reporter) =>
     withFailures('Split failed', async () => {
       await reporter.step(0.05, 'Converting to a path')
-      const operand = await toPathOperand(comp, layer, state.currentTime, reporter.slice(0.05, 0.55))
+      const operand = await toBooleanOperand(comp, layer, state.currentTime, reporter.slice(0.05, 0.55))
       if (!operand) throw new Refusal(`"${name}" has nothing to split at the current frame`)
       await reporter.step(0.7, 'Separating objects')
       const objects = splitPathIntoObjects(operand.path)

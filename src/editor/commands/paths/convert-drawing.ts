@@ -17,7 +17,7 @@ export function drawingOf({ props }: Layer, assets: readonly Asset[]): Asset | u
 }
 
 /** Replaces a vector drawing by layers of its shapes, one for each look. Answers how many. */
-export async function convertDrawingToPaths(layerId: string): Promise<number> {
+export async function convertVectorToPaths(layerId: string): Promise<number> {
   const { project } = editorStore.getState()
   const layer = findActiveLayer(project, layerId)
   const asset = layer && drawingOf(layer, project.assets)

@@ -30,7 +30,7 @@ import {
 } from '../../state/layers/layer-paths.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { canConvertToPaths } from './convert-to-paths.ts'
-import { toPathOperand } from './path-operands.ts'
+import { toBooleanOperand } from './path-operands.ts'
 import { type ProgressReporter, runProgressTask, showCommandResult } from './progress-task.ts'
 
 export function hasMasksToConvert(layer: Layer, comp: Composition, time: number): boolean {
@@ -96,7 +96,7 @@ async function maskedOutline(
   time: number,
   reporter: ProgressReporter,
 ): Promise<StaticPathItem | null> {
-  const operand = canConvertToPaths(layer) ? await toPathOperand(comp, layer, time, reporter) : null
+  const operand = canConvertToPaths(layer) ? await toBooleanOperand(comp, layer, time, reporter) : null
   if (canConvertToPaths(layer) && !operand) return null
   const placement: LayerPlacement = isConnectorOrHull(layer)
     ? { matrix: [1, 0, 0, 1, 0, 0] }

@@ -8,7 +8,7 @@ import { getActiveComp } from '../../state/document-lookups.ts'
 import type { EditorState } from '../../state/editor-store.ts'
 import {
   defaultShapePaint,
-  type LayerPaint,
+  type StaticPathPaint,
   layerPaintSnapshot,
   layerPathInComp,
 } from '../../state/layers/layer-paths.ts'
@@ -17,12 +17,12 @@ import type { ProgressReporter } from './progress-task.ts'
 import { traceTextLayer } from './text-tracing.ts'
 
 /** A layer as an operation on paths takes it. */
-export interface PathOperand {
+export interface BooleanOperand {
   layerId: string
   name: string
   /** In pixels of the composition, or of the plane of a 3D layer. */
   path: PathValue
-  paint: LayerPaint
+  paint: StaticPathPaint
   plane?: Mat4
 }
 
@@ -36,12 +36,12 @@ export function selectedPathLayers({ project, selectedLayerIds }: EditorState): 
 }
 
 /** Null for layers without an outline at that time. */
-export async function toPathOperand(
+export async function toBooleanOperand(
   comp: Composition,
   layer: Layer,
   time: number,
   reporter: ProgressReporter,
-): Promise<PathOperand | null> {
+): Promise<BooleanOperand | null> {
   const { id: layerId, name } = layer
   if (isTextToTrace(layer)) {
     const traced = await traceTextLayer(comp, layer, time, reporter)

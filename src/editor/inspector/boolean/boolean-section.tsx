@@ -1,7 +1,11 @@
 import { SquaresExclude, SquaresIntersect, SquaresSubtract, SquaresUnite, Ungroup } from 'lucide-react'
 import { ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { useEditor } from '../../kit/use-editor.ts'
-import { BOOLEAN_OPERATIONS, runBooleanOperation, splitIntoObjects } from '../../commands/paths/boolean-commands.ts'
+import {
+  BOOLEAN_OPERATIONS,
+  runBooleanOperation,
+  splitLayerIntoObjects,
+} from '../../commands/paths/boolean-commands.ts'
 import styles from './boolean-section.module.css'
 import { selectedPathLayers } from '../../commands/paths/path-operands.ts'
 
@@ -35,7 +39,7 @@ export function BooleanSection() {
         title="Split into Objects"
         aria-label="Split into Objects"
         disabled={count !== 1}
-        onClick={() => void splitIntoObjects()}
+        onClick={() => void splitLayerIntoObjects()}
       >
         <Ungroup />
       </button>

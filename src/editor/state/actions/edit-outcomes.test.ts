@@ -15,14 +15,20 @@ import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-st
 installEffectCatalogue()
 
 const params = defaultEffectParams(EffectRegistry.get('gaussian-blur')!)
-const blurred = () => testLayer('shape', 'box', { effects: [{ id: 'blur', effectId: 'gaussian-blur', enabled: true, params }] })
-const outline = { name: 'Path', path: primitiveShapePath('ellipse', { x: 0, y: 0 }, { x: 9, y: 9 }), paint: defaultShapePaint() }
+const blurred = () =>
+  testLayer('shape', 'box', { effects: [{ id: 'blur', effectId: 'gaussian-blur', enabled: true, params }] })
+const outline = {
+  name: 'Path',
+  path: primitiveShapePath('ellipse', { x: 0, y: 0 }, { x: 9, y: 9 }),
+  paint: defaultShapePaint(),
+}
 
 it('resets the depth of a layer in space with the rest of its transform', () => {
   const layer = testLayer('shape', 'box')
   setLayer3D(layer, true)
   openTestComp([layer])
-  for (const name of ['anchor', 'position', 'scale']) actions.setPropertyValue('box', `transform.${name}`, { x: 1, y: 2, z: 30 })
+  for (const name of ['anchor', 'position', 'scale'])
+    actions.setPropertyValue('box', `transform.${name}`, { x: 1, y: 2, z: 30 })
   actions.resetEffects('box', ['pinned:transform'])
   expect(layerNamed('box').transform).toEqual(layer.transform)
 })
@@ -65,7 +71,10 @@ it.each<[string, () => void]>([
   ['a reset', () => actions.resetEffects('box', ['blur', 'pinned:transform', 'pinned:shape'])],
   ['a paste of the same values', () => actions.pasteEffects(['box'])],
   ['the same paint', () => actions.setLayerPaint('box', 'fill', { type: 'none' })],
-  ['a value beyond its limit', () => actions.setKeyframeValues([{ layerId: 'box', path: 'transform.opacity', kfId: 'k', value: 150 }])],
+  [
+    'a value beyond its limit',
+    () => actions.setKeyframeValues([{ layerId: 'box', path: 'transform.opacity', kfId: 'k', value: 150 }]),
+  ],
 ])('makes no undo step of %s that changes nothing', (_what, edit) => {
   const layer = blurred()
   layer.transform.opacity.keyframes = [{ id: 'k', time: 0, value: 50, easing: 'linear' }]
@@ -86,7 +95,11 @@ describe('what is gone', () => {
 
   it.each<[string, string, () => void]>([
     ['a removed effect', 'effects.blur.radius', () => actions.removeEffect('box', 'blur')],
-    ['the content of a converted layer', 'props.text.fontSize', () => actions.replaceWithStaticPaths(['title'], [outline])],
+    [
+      'the content of a converted layer',
+      'props.text.fontSize',
+      () => actions.replaceWithStaticPaths(['title'], [outline]),
+    ],
     ['a layer of another composition', 'transform.rotation', pasteElsewhere],
   ])('is linked to no more: %s', (_what, path, edit) => {
     const follower = testLayer('shape', 'follower')

@@ -5,7 +5,7 @@ import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
 import { addKeyframeCopies, copyKeyframe } from '../properties/keyframe-merge.ts'
 import { groupByProperty } from '../properties/keyframe-refs.ts'
-import { getEditableProperty } from '../properties/property-access.ts'
+import { editablePropertyAtPath } from '../properties/property-access.ts'
 import { lockedLayerIds } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
 import { roundToFrame } from '../time-functions.ts'
@@ -33,7 +33,7 @@ interface FoundKeyframes {
 function findKeyframes({ project }: EditorStoreState, refs: readonly KeyframeRef[]): FoundKeyframes[] {
   return groupByProperty(refs).flatMap(({ layerId, path, ids }) => {
     const layer = findActiveLayer(project, layerId)
-    const property = layer && getEditableProperty(layer, path)
+    const property = layer && editablePropertyAtPath(layer, path)
     const sources = plainRecord(property?.keyframes ?? []).filter(({ id }) => ids.has(id))
     return layer && property && sources.length > 0 ? { layer, path, property, sources } : []
   })

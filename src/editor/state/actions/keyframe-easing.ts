@@ -22,7 +22,7 @@ import {
 } from '../properties/easing-presets.ts'
 import { limitCurve } from '../properties/keyframe-limits.ts'
 import { groupByProperty } from '../properties/keyframe-refs.ts'
-import { getEditableProperty, isHoldOnlyProperty } from '../properties/property-access.ts'
+import { editablePropertyAtPath, isHoldOnlyProperty } from '../properties/property-access.ts'
 import { isScaleLinked } from '../scale-links.ts'
 import { plainRecord } from '../working-copy.ts'
 
@@ -96,7 +96,7 @@ export function setKeyframeEasing(
   const { channel, custom, limitToRange } = options
   changeLayer(layerId, (layer, _, draft) => {
     // Steps stay steps: that is all there is to do for a property that holds.
-    const property = getEditableProperty(layer, path)
+    const property = editablePropertyAtPath(layer, path)
     if (!property || isHoldOnlyProperty(layer, path)) return
     if (limitToRange && easing === 'bezier') {
       easeRuns(property, idSet, (key, sides) => applyEasingToKeyframe(key, sides, handles, custom))
@@ -114,7 +114,7 @@ export function setKeyframeEasing(
 }
 
 function presetProperty(layer: Layer, path: string, ids: ReadonlySet<string>, preset: EasingPreset) {
-  const property = getEditableProperty(layer, path)
+  const property = editablePropertyAtPath(layer, path)
   if (!property || isHoldOnlyProperty(layer, path)) return
   easeRuns(property, ids, (key, sides) => applyEasingPresetToKeyframe(key, preset, sides))
   limitCurve(layer, path, property)

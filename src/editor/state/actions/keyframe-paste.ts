@@ -20,7 +20,7 @@ import { applicableDefinition, copyEffectFor } from '../layers/effect-copies.ts'
 import { sortEffectsByCategory } from '../layers/effect-order.ts'
 import { mapCopiedEffectReferences } from '../layers/layer-references.ts'
 import { addKeyframeCopies, copyKeyframe } from '../properties/keyframe-merge.ts'
-import { getEditableProperty, getPropertyAtPath, isHoldOnlyProperty } from '../properties/property-access.ts'
+import { editablePropertyAtPath, getPropertyAtPath, isHoldOnlyProperty } from '../properties/property-access.ts'
 import {
   modifierParamPath,
   type ModifierPath,
@@ -46,7 +46,7 @@ function areCompatible(a: CopiedValueKind, b: CopiedValueKind): boolean {
 
 /** Writes copied keyframes into a property; vectors take what depth they lack from its curve. */
 function writeEntry(layer: Layer, path: string, entry: CopiedProperty, start: number): KeyframeRef[] {
-  const property = canKeyframePath(layer, path) ? getEditableProperty(layer, path) : null
+  const property = canKeyframePath(layer, path) ? editablePropertyAtPath(layer, path) : null
   if (!property || !areCompatible(valueKindOf(property.value), entry.valueKind)) return []
   const before = plainRecord(property)
   const copies = entry.keyframes.map((key) => {

@@ -12,7 +12,7 @@ import { changeLayer } from '../layer-change.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { deselectKeyframes, groupByProperty } from '../properties/keyframe-refs.ts'
 import {
-  getEditableProperty,
+  editablePropertyAtPath,
   getPropertyAtPath,
   isHoldOnlyProperty,
   keyedTextOf,
@@ -43,7 +43,7 @@ function freeze(layer: Layer, path: string, property: AnimatedProperty, time: nu
 
 export function toggleStopwatch(layerId: string, path: string, time: number) {
   changeLayer(layerId, (layer) => {
-    const property = canKeyframePath(layer, path) ? getEditableProperty(layer, path) : null
+    const property = canKeyframePath(layer, path) ? editablePropertyAtPath(layer, path) : null
     if (!property) return
     if (property.keyframes.length > 0) return freeze(layer, path, property, time)
     const id = generateId('kf')
@@ -56,7 +56,7 @@ export function toggleStopwatch(layerId: string, path: string, time: number) {
 
 export function addOrUpdateKeyframe(layerId: string, path: string, time: number, value?: PropertyValue) {
   changeLayer(layerId, (layer) => {
-    const property = canKeyframePath(layer, path) ? getEditableProperty(layer, path) : null
+    const property = canKeyframePath(layer, path) ? editablePropertyAtPath(layer, path) : null
     if (!property) return
     const write = () => {
       const key = keyframeAt(property, time)

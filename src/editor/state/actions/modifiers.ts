@@ -5,7 +5,7 @@ import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { AnimatedProperty, Modifier, ModifierKind } from '../../../document/records/property-types.ts'
 import { isExclusiveModifierKind, isVec3, moveFramedropLast } from '../../../document/records/value-predicates.ts'
 import { changeLayer } from '../layer-change.ts'
-import { getEditableProperty, getPropertyAtPath } from '../properties/property-access.ts'
+import { editablePropertyAtPath, getPropertyAtPath } from '../properties/property-access.ts'
 import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
@@ -105,7 +105,7 @@ function changeModifiers(
 ) {
   changeLayer(layerId, (layer) => {
     if (!offeredModifierKinds(plainRecord(layer), path).includes(kind)) return
-    const property = getEditableProperty(layer, path)
+    const property = editablePropertyAtPath(layer, path)
     if (property && canTakeModifier(property.modifiers ?? [], kind)) change(property)
   })
 }

@@ -10,7 +10,7 @@ import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import { PATH_LAYER_LABEL_COLOR } from '../label-colors.ts'
 import { changeLayer } from '../layer-change.ts'
-import { type LayerPaint, pathBounds, transformPath, translatePath } from '../layers/layer-paths.ts'
+import { type StaticPathPaint, pathBounds, transformPath, translatePath } from '../layers/layer-paths.ts'
 import { mapLayerReferences } from '../layers/layer-references.ts'
 import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
 import { isPlainlyParented, unparentChildrenOf, unparentKeepingLook } from '../layers/parenting.ts'
@@ -33,7 +33,7 @@ export interface ConvertedShape {
 export interface StaticPathItem {
   name: string
   path: PathValue
-  paint: LayerPaint
+  paint: StaticPathPaint
   /** Where the path lies in space, when its source is a 3D layer. */
   plane?: Mat4
 }
@@ -87,7 +87,9 @@ function placeOf(layer: Layer): Partial<Layer> {
 function handOver(comp: Composition, old: Layer, heir: Layer) {
   const oldEffects = new Set(old.effects.map(({ id }) => id))
   for (const layer of comp.layers) {
-    redirectLinks(layer, (source) => (source.layerId === old.id && !getPropertyAtPath(heir, source.path) ? null : source))
+    redirectLinks(layer, (source) =>
+      source.layerId === old.id && !getPropertyAtPath(heir, source.path) ? null : source,
+    )
     mapLayerReferences(layer, (id, target) => {
       if (target === 'layer' && id === old.id) return heir.id
       return target === 'effect' && oldEffects.has(id) ? null : id

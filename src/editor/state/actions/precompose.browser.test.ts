@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
@@ -6,6 +6,7 @@ import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer, ShapeProps } from '../../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { linkedTo } from '../../../document/testing/linked-property.ts'
+import { isCalculatingParticles } from '../../../render/content/particles/particle-statuses.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { effect } from '../../../render/testing/layer-effects.ts'
 import { largestDifference } from '../../../render/testing/pass-bench.ts'
@@ -47,12 +48,13 @@ const wipe = fx('linear-wipe', { completion: 45 })
 const mask = fx('mask', { path: ellipse(4, 20, 12) })
 const guide = { ...shape({ kind: 'path', path: staticProperty(ellipse(0, 50, 30)) }), id: 'guide', visible: false }
 
-function frames() {
+async function frames() {
   const { compositions } = editorStore.getState().project
-  return renderStrip(
-    [0.2, 1.2].map((time) => ({ comp: activeComp(), time, compositions, mode: 'export' })),
-    size,
-  )
+  const jobs = [0.2, 1.2].map((time) => ({ comp: activeComp(), time, compositions, mode: 'export' as const }))
+  // The first frames ask for particles.
+  await renderStrip(jobs, size)
+  await vi.waitUntil(() => !isCalculatingParticles(), 20_000)
+  return renderStrip(jobs, size)
 }
 
 function open(layers: readonly Layer[]) {
@@ -63,7 +65,10 @@ it.each<[string, Layer[]]>([
   ['a mask', [star(mask)]],
   ['copies', [star(fx('linear-array', { offset: { x: 10, y: 0 } }))]],
   ['a wipe over a shape that grows', [placed(shape({ size: ramp({ x: 10, y: 10 }, { x: 40, y: 30 }, 2) }), [wipe])]],
-  ['a wipe over a path beside its origin', [placed(shape({ kind: 'path', path: staticProperty(ellipse(9, 20, 20)) }), [wipe])]],
+  [
+    'a wipe over a path beside its origin',
+    [placed(shape({ kind: 'path', path: staticProperty(ellipse(9, 20, 20)) }), [wipe])],
+  ],
   ['a mask in space', [inSpace(star(mask), { yRotation: 35 })]],
   ['a text with a mask and a wipe', [text(mask, wipe)]],
   ['a text on a path', [text(fx('text-path', { pathLayer: 'guide', pathOffset: 3 })), guide]],
@@ -71,7 +76,10 @@ it.each<[string, Layer[]]>([
     'links from and to the source',
     [
       placed(shape({ points: ramp(4, 9, 2), strokeWidth: linkedTo('other', 'props.shape.strokeWidth') }), []),
-      transformed({ ...shape({ strokeWidth: ramp(0, 4, 2) }), id: 'other' }, { rotation: linkedTo('it', 'props.shape.points') }),
+      transformed(
+        { ...shape({ strokeWidth: ramp(0, 4, 2) }), id: 'other' },
+        { rotation: linkedTo('it', 'props.shape.points') },
+      ),
     ],
   ],
   ['particles, which go inside with their transform', [star(fx('particle-emitter'))]],

@@ -141,7 +141,9 @@ function leaveOnLayer(draft: EditorStoreState, comp: Composition, source: Layer,
   for (const other of comp.layers) {
     redirectLinks(other, (from) => {
       if (isInside(from)) return null
-      return from.layerId === source.id && from.path.startsWith('props.') ? { ...from, path: pathOnPrecomp(from.path) } : from
+      return from.layerId === source.id && from.path.startsWith('props.')
+        ? { ...from, path: pathOnPrecomp(from.path) }
+        : from
     })
   }
   draft.project.compositions.push(inner)

@@ -15,7 +15,7 @@ import {
   rememberTextBaseStyle,
 } from '../new-layer-styles.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
-import { getEditableProperty, keyframeAt } from '../properties/property-access.ts'
+import { editablePropertyAtPath, keyframeAt } from '../properties/property-access.ts'
 import { followDrag, hasFiniteNumbers, withEditedAxis, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
 import { isRecordingSuppressed } from '../undo-history.ts'
@@ -111,7 +111,7 @@ export function writeKeyedValue(
   time: number,
   { interactive = false, axis }: PropertyEditOptions = {},
 ): void {
-  const property = getEditableProperty(layer, path)
+  const property = editablePropertyAtPath(layer, path)
   const key = property && keyframeAt(property, time)
   if (!key) return void insertKeyframeKeepingCurve(layer, path, time, value)
   const from = plainRecord(key.value)
@@ -147,7 +147,7 @@ export function setPropertyValues(
     const layers = getActiveComp(draft.project)?.layers
     for (const { id, path, value } of valid) {
       const layer = layers?.[places.get(id)!]
-      const property = layer && getEditableProperty(layer, path)
+      const property = layer && editablePropertyAtPath(layer, path)
       if (!property) continue
       if (path === 'transform.anchor') layer.anchorManual = true
       editTextStyle(layer, path, editTime, () => {

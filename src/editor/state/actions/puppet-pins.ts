@@ -33,7 +33,9 @@ function isPuppet({ effectId }: EffectInstance): boolean {
 /** The pins that the effect's mesh knows, and that have a parameter. */
 export function puppetPins(effect: EffectInstance): PuppetPin[] {
   const { params } = plainRecord(effect)
-  return normalizePuppetPins(params['meshData']?.value).pins.filter(({ id }) => PIN_ID.test(id) && Object.hasOwn(params, id))
+  return normalizePuppetPins(params['meshData']?.value).pins.filter(
+    ({ id }) => PIN_ID.test(id) && Object.hasOwn(params, id),
+  )
 }
 
 /** Writes to the pin's keyframe at the time, adding one when it is animated. */

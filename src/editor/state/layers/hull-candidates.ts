@@ -38,4 +38,3 @@ export function hullCandidates(comp: Composition, hull: Layer, slotIndex: number
 export function connectorSourceCandidates(comp: Composition, connector: Layer, slotIndex: number): Layer[] {
   return freeLayers(comp, slotsOf(connector, 'connector'), slotIndex, (layer) => canFeedConnector(layer, connector.id))
 }
-

@@ -101,7 +101,7 @@ export function layerPathInComp(comp: Composition, layer: Layer, time: number): 
   return { path: transformPath(outline, matrix), strokeScale, ...(plane && { plane }) }
 }
 
-export interface LayerPaint {
+export interface StaticPathPaint {
   fill: Color
   stroke: Color
   strokeWidth: number
@@ -113,12 +113,12 @@ export interface LayerPaint {
   fillOverStroke?: true
 }
 
-export function defaultShapePaint(): LayerPaint {
+export function defaultShapePaint(): StaticPathPaint {
   return { fill: newDocumentLayerColor('shapeFill'), stroke: newDocumentLayerColor('shapeStroke'), strokeWidth: 0 }
 }
 
 /** How a shape, connector or hull is painted at a time. */
-export function layerPaintSnapshot(layer: Layer, time: number, strokeScale = 1): LayerPaint {
+export function layerPaintSnapshot(layer: Layer, time: number, strokeScale = 1): StaticPathPaint {
   const shape = shapePropsOf(layer)
   if (!shape) return defaultShapePaint()
   const { fillPaint, strokePaint } = shape

@@ -13,7 +13,12 @@ import { sampledProperty } from '../properties/sampled-property.ts'
  * For a text on a path that moves from `outer` to the middle of `inner`: a hidden layer with the path as the text saw it
  * on each frame, its offset included. The effect, which is a copy, then names that layer. Null for other effects.
  */
-export function copyTextGuide(effect: EffectInstance, text: Layer, outer: Composition, inner: Composition): Layer | null {
+export function copyTextGuide(
+  effect: EffectInstance,
+  text: Layer,
+  outer: Composition,
+  inner: Composition,
+): Layer | null {
   const { pathLayer, pathOffset = staticProperty(0) } = effect.params
   const original = effect.effectId === 'text-path' && findLayer(outer, String(pathLayer?.value))
   if (!original) return null

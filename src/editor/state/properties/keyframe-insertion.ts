@@ -18,7 +18,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import type { EaseHandle, Keyframe } from '../../../document/records/property-types.ts'
 import type { PropertyValue, Vector } from '../../../document/records/value-types.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
-import { getEditableProperty, isHoldOnlyProperty, KEY_TIME_TOLERANCE, sortKeyframes } from './property-access.ts'
+import { editablePropertyAtPath, isHoldOnlyProperty, KEY_TIME_TOLERANCE, sortKeyframes } from './property-access.ts'
 
 type KeyShape = Omit<Keyframe, 'id' | 'time'>
 
@@ -39,7 +39,7 @@ export function insertKeyframeKeepingCurve(
   time: number,
   value?: PropertyValue,
 ): Keyframe | null {
-  const property = getEditableProperty(layer, path)
+  const property = editablePropertyAtPath(layer, path)
   if (!property) return null
   const isHeld = property.holdOnly === true || isHoldOnlyProperty(layer, path)
   const keyframes = plainRecord(property.keyframes)

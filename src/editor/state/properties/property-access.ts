@@ -25,7 +25,7 @@ export function getPropertyAtPath(layer: Layer, path: string): AnimatedProperty 
  * The same on a working copy, to be changed in place: a discrete setting that is stored plain can then be keyed, and
  * a property that steps from key to key loses what earlier versions let its keys have.
  */
-export function getEditableProperty(layer: Layer, path: string): AnimatedProperty | null {
+export function editablePropertyAtPath(layer: Layer, path: string): AnimatedProperty | null {
   const discrete = setDiscreteProperty(layer, path)
   if (discrete) return discrete
   const property = getPropertyAtPath(layer, path)

@@ -30,7 +30,7 @@ import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { autoTraceAnimation, autoTraceLayers, canAutoTrace } from '../../commands/paths/auto-trace.ts'
-import { convertDrawingToPaths, drawingOf } from '../../commands/paths/convert-drawing.ts'
+import { convertVectorToPaths, drawingOf } from '../../commands/paths/convert-drawing.ts'
 import { canConvertToPaths, convertToPaths } from '../../commands/paths/convert-to-paths.ts'
 import { hasMasksToConvert, masksToPath } from '../../commands/paths/masks-to-path.ts'
 import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
@@ -99,7 +99,7 @@ function transformMenu({ layer, targets, targetIds, isLocked }: MenuContext): Co
 function conversionItems({ layer, isLocked }: MenuContext): ContextMenuItem[] {
   const isDrawing = drawingOf(layer, editorStore.getState().project.assets) !== undefined
   if (!isDrawing && !canConvertToPaths(layer)) return []
-  const onSelect = () => void (isDrawing ? convertDrawingToPaths(layer.id) : convertToPaths(layer.id))
+  const onSelect = () => void (isDrawing ? convertVectorToPaths(layer.id) : convertToPaths(layer.id))
   return [{ label: 'Convert to Paths', icon: <Spline />, disabled: isLocked, onSelect }]
 }
 

@@ -1,7 +1,3 @@
-import { applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
-import { layerRotationScaleMat4 } from '../../../document/geometry/gizmo-frame.ts'
-import { scaleRotationMatrix2D } from '../../../document/geometry/layer-placement.ts'
-import { transformVector3 } from '../../../document/geometry/matrix-math.ts'
 import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import { readTransform } from '../../../document/geometry/transform-values.ts'
 import { addVectors, matchVectorDimension, withZ } from '../../../document/geometry/vectors.ts'

@@ -1,4 +1,3 @@
-import { generateId } from '../../../base/ids.ts'
 import { videoSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.ts'
 import { setLayer3D } from '../../../document/geometry/three-d-values.ts'
@@ -6,11 +5,8 @@ import { subtractVectors, vectorLength } from '../../../document/geometry/vector
 import type { Composition } from '../../../document/records/document-types.ts'
 import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
-import type { PropertyValue } from '../../../document/records/value-types.ts'
 import {
-  type CameraSceneKey,
   type CameraSceneSample,
   type CameraTrackScene,
   computeCameraTrackScene,

@@ -4,7 +4,7 @@ import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findActiveLayer } from '../document-lookups.ts'
-import { changeEffect, changeLayer } from '../layer-change.ts'
+import { changeEffect } from '../layer-change.ts'
 
 /** Pins and mesh points are parameters that an effect gets one by one, as they are placed or moved. */
 export interface EffectPointActions {

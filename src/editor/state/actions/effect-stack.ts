@@ -1,4 +1,4 @@
-import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import { createMaskEffect } from '../../../document/records/layer-factory.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'

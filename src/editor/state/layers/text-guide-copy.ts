@@ -6,7 +6,6 @@ import { referencedLayerOutline } from '../../../document/paths/layer-outlines.t
 import type { Composition } from '../../../document/records/document-types.ts'
 import { createLayer, defaultTransform, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
-import { findLayer } from '../document-lookups.ts'
 import { sampledProperty } from '../properties/sampled-property.ts'
 
 /**
@@ -20,7 +19,7 @@ export function copyTextGuide(
   inner: Composition,
 ): Layer | null {
   const { pathLayer, pathOffset = staticProperty(0) } = effect.params
-  const original = effect.effectId === 'text-path' && findLayer(outer, String(pathLayer?.value))
+  const original = effect.effectId === 'text-path' && outer.layers.find(({ id }) => id === pathLayer?.value)
   if (!original) return null
   setEvaluationComp(outer)
   const context = makeEvaluationContext(outer, text, `effects.${effect.id}.pathOffset`)

@@ -85,6 +85,8 @@ export function paintedBounds(engine: EngineContext, job: LayerJob): Bounds | nu
     return hasParticles ? boundsWithParticles(engine, job, own) : own
   }
   if (layer.type === 'text' || (layer.type === 'precomp' && layer.continuousRaster)) return null
+  // Strokes and letters reach beyond the box of a source.
+  if (state.sourceTime !== undefined) return null
   const { x, y } = localContentSize(engine, state, comp)
   return boundsAround(ORIGIN, x, y)
 }

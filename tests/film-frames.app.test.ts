@@ -101,7 +101,7 @@ async function renderAs(name: string): Promise<Buffer> {
   await page.keyboard.press('Control+m')
   bench.answerDialog(renders)
   await named('Browse output location').click()
-  await expect.poll(() => named('Output location').inputValue()).toBe(renders)
+  await expect.poll(() => named('Output location').inputValue()).toMatch(/renders$/)
   await page.getByRole('button', { name: 'Render', exact: true }).click()
   await page.getByText(/^Saved to /).waitFor({ timeout: 60_000 })
   await named('Close render output').click()

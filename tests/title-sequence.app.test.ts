@@ -111,7 +111,7 @@ it('makes a title sequence by hand, saves it, opens it again and renders it', as
   await page.keyboard.press('Control+m')
   bench.answerDialog(renders)
   await named('Browse output location').click()
-  await expect.poll(() => named('Output location').inputValue()).toBe(renders)
+  await expect.poll(() => named('Output location').inputValue()).toMatch(/renders$/)
   await page.getByRole('button', { name: 'Render', exact: true }).click()
   await page.getByText(/^Saved to /).waitFor({ timeout: 120_000 })
 

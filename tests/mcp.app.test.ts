@@ -169,6 +169,13 @@ it('finds effects and commands in the FX console, and applies them by keys and p
   expect((await call('get_project')).selectedLayerIds).toHaveLength(3)
 
   await call('select_layers', { layerIds: [layerIds[0]] })
+  const effects = [{ id: 'fx', effectId: 'fill', enabled: true, params: {} }]
+  const contents = JSON.stringify({ format: 'quorvel-preset', name: 'House Look', effects })
+  const library = JSON.stringify([{ relPath: 'Brand/House Look.qvelfx', contents }])
+  await page.evaluate((text) => localStorage.setItem('quorvel:preset-library', text), library)
+  await search('house')
+  await panel.getByText('Preset · Brand').click()
+  expect(await effectCounts()).toEqual([0, 0, 1])
   await search('rename')
   await page.keyboard.press('Enter')
   await page.locator('input:focus').waitFor()

@@ -72,6 +72,12 @@ describe('dashes', () => {
   const dashes = (values: Partial<StrokeExtras>) =>
     dashPolyline(line, false, extras(values)).map(({ points }) => [points[0]!.x, points[points.length - 1]!.x])
 
+  it('grow where there would be millions, and keep their share of the line', () => {
+    const pieces = dashPolyline([line[0]!, { x: 1e7, y: 0 }], false, extras({ dash: 1, dashGap: 3 }))
+    expect(pieces.length).toBeLessThan(100_000)
+    expect(pieces.reduce((sum, { start, end }) => sum + end - start, 0)).toBeCloseTo(0.25)
+  })
+
   it('take a gap as long as the dash when there is none, and move forward with the offset', () => {
     expect(dashes({ dash: 30 })).toEqual([
       [0, 30],

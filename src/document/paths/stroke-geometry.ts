@@ -148,14 +148,18 @@ export function trimPolyline(points: readonly Vec2[], closed: boolean, extras: S
   return pieces
 }
 
+const MAX_DASHES = 20_000
+
 /** The dashes of a polyline. None crosses the closing point of a closed one. */
 export function dashPolyline(points: readonly Vec2[], closed: boolean, extras: StrokeExtras): PolylinePiece[] {
   const line = measurePolyline(points, closed)
   if (!line) return []
   if (!hasDash(extras)) return [{ points: [...line.points], start: 0, end: 1 }]
   const { total } = line
-  const dash = Math.max(0.01, extras.dash)
-  const period = dash + (extras.dashGap > 0.01 ? extras.dashGap : dash)
+  const wanted = extras.dash + (extras.dashGap > 0.01 ? extras.dashGap : extras.dash)
+  // More dashes than a picture can show would take minutes; the pattern is stretched instead.
+  const period = Math.max(wanted, total / MAX_DASHES)
+  const dash = extras.dash * (period / wanted)
   const phase = ((extras.dashOffset % period) + period) % period
   const pieces: PolylinePiece[] = []
   for (let k = Math.floor((-phase - dash) / period); k * period + phase < total; k++) {

@@ -25,6 +25,8 @@ export type HalfWidth = (length: number) => number
 
 /** Pixels of the canvas from one sample to the next. */
 const SAMPLE_SPACING = 3
+/** Of a whole contour. One that is far longer than any picture gets its samples further apart. */
+const MAX_SAMPLES = 50_000
 
 function centerPoints({ points, lengths }: MeasuredPolyline, spacing: number) {
   const samples: (Vec2 & { length: number })[] = []
@@ -44,15 +46,19 @@ function centerPoints({ points, lengths }: MeasuredPolyline, spacing: number) {
   return samples
 }
 
-/** The ribbon's samples. Mitred, its edges keep their distance at corners; else round joins are added to it. */
+/**
+ * The ribbon's samples. Mitred, its edges keep their distance at corners; else round joins are added to it. `share` is
+ * how much of its contour the line is.
+ */
 export function ribbonSamples(
   line: MeasuredPolyline,
   closed: boolean,
   halfWidthAt: HalfWidth,
   isMitred: boolean,
   scale = 1,
+  share = 1,
 ): RibbonSample[] {
-  const centers = centerPoints(line, SAMPLE_SPACING / Math.max(1, scale))
+  const centers = centerPoints(line, Math.max(SAMPLE_SPACING / Math.max(1, scale), line.total / share / MAX_SAMPLES))
   const last = centers.length - 1
   if (last < 1) return []
   const directions = centers.slice(1).map(({ x, y, length }, i) => {
@@ -119,6 +125,8 @@ export interface RibbonStroke {
   halfWidthAt: HalfWidth
   /** By the fraction of this line's length. */
   colorAt: StrokeColor
+  /** How much of its contour the line is; all of it unless given. */
+  share?: number
   cap: StrokeCap
   join: StrokeJoin
 }
@@ -129,7 +137,7 @@ export function paintRibbon(canvas: Canvas2D, stroke: RibbonStroke): void {
   const line = measurePolyline(stroke.points, closed)
   if (!line) return
   const scale = canvasScale(canvas)
-  const samples = ribbonSamples(line, closed, halfWidthAt, join !== 'round', scale)
+  const samples = ribbonSamples(line, closed, halfWidthAt, join !== 'round', scale, stroke.share)
   if (samples.length < 2) return
   const fill = (length: number, trace: () => void) => {
     const color = colorAt(length / line.total)

@@ -33,7 +33,15 @@ export function strokeGradientAlongPath(
   colorAt: StrokeColor,
 ): void {
   const colorOfPart = (fraction: number) => colorAt(start + fraction * (end - start))
-  paintRibbon(canvas, { points, closed, halfWidthAt: () => width / 2, colorAt: colorOfPart, cap, join })
+  paintRibbon(canvas, {
+    points,
+    closed,
+    halfWidthAt: () => width / 2,
+    colorAt: colorOfPart,
+    cap,
+    join,
+    share: end - start,
+  })
 }
 
 export function taperedHalfWidth(part: StrokePart, fraction: number, width: number, extras: StrokeExtras): number {
@@ -58,24 +66,24 @@ export function fillTaperedStroke(
   if (!line) return
   const halfWidthAt = (length: number) => taperedHalfWidth(part, length / line.total, width, extras)
   if (!colorAt) {
-    fillOutline(canvas, line, part.closed, halfWidthAt, cap, join)
+    fillOutline(canvas, line, part, halfWidthAt, cap, join)
     return
   }
   const { points, closed, start, end } = part
   const colorOfPart = (fraction: number) => colorAt(start + fraction * (end - start))
-  paintRibbon(canvas, { points, closed, halfWidthAt, colorAt: colorOfPart, cap, join })
+  paintRibbon(canvas, { points, closed, halfWidthAt, colorAt: colorOfPart, cap, join, share: end - start })
 }
 
 /** All edges and corners as one path, so that a translucent colour covers everything once. */
 function fillOutline(
   canvas: Canvas2D,
   line: MeasuredPolyline,
-  closed: boolean,
+  { closed, start: from, end: to }: StrokePart,
   halfWidthAt: HalfWidth,
   cap: StrokeCap,
   join: StrokeJoin,
 ): void {
-  const samples = ribbonSamples(line, closed, halfWidthAt, join !== 'round', canvasScale(canvas))
+  const samples = ribbonSamples(line, closed, halfWidthAt, join !== 'round', canvasScale(canvas), to - from)
   const first = samples[0]
   const last = samples[samples.length - 1]
   if (!first || !last || samples.length < 2) return

@@ -11,17 +11,25 @@ function firstStrongDirection(text: string, start: number, end: number): TextDir
   return null
 }
 
-/** A paragraph without letters is read like the one before it. */
-export function paragraphDirectionAt(content: string, index: number, fallback: TextDirection = 'ltr'): TextDirection {
-  let direction = firstStrongDirection(content, 0, content.length) ?? fallback
+/** Every line of a text asks, so the last text's answers are kept: 1 at each index that is read from the right. */
+let known = { content: '', isFromRight: new Uint8Array(1) }
+
+function paragraphDirections(content: string) {
+  const isFromRight = new Uint8Array(content.length + 1)
+  let direction = firstStrongDirection(content, 0, content.length)
   let start = 0
-  for (;;) {
-    const lineBreak = content.indexOf('\n', start)
-    const end = lineBreak < 0 ? content.length : lineBreak
-    direction = firstStrongDirection(content, start, end) ?? direction
-    if (index <= end || lineBreak < 0) return direction
-    start = end + 1
+  for (const { length } of content.split('\n')) {
+    direction = firstStrongDirection(content, start, start + length) ?? direction
+    if (direction === 'rtl') isFromRight.fill(1, start, start + length + 1)
+    start += length + 1
   }
+  return isFromRight
+}
+
+/** A paragraph without letters is read like the one before it. */
+export function paragraphDirectionAt(content: string, index: number): TextDirection {
+  if (known.content !== content) known = { content, isFromRight: paragraphDirections(content) }
+  return known.isFromRight[Math.min(index, content.length)] ? 'rtl' : 'ltr'
 }
 
 type CharacterClass = 'left' | 'right' | 'number' | 'neutral'

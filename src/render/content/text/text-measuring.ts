@@ -102,7 +102,7 @@ export function clusterGlyphs(
   { caps }: Pick<ResolvedTextStyle, 'caps'>,
 ): string {
   let glyphs = ''
-  for (const cluster of clusters) if (cluster.start >= start && cluster.start < end) glyphs += cluster.glyph
+  for (const cluster of reachingInto(clusters, start, end)) if (cluster.start >= start) glyphs += cluster.glyph
   return caps === 'all' ? glyphs.toUpperCase() : glyphs
 }
 
@@ -167,7 +167,6 @@ export function bidiRunMeasurer(lineText: string, lineStart: number, measure: Te
 
   function stretchWidth(stretch: ClusterStretch, a: number, b: number): number {
     const { start, end, isArabic, clusters: own } = stretch
-    if (start >= b || end <= a) return 0
     if (!isArabic) return plainWidth(Math.max(a, start), Math.min(b, end))
     stretch.widths ??= letterWidths(stretch)
     let width = 0
@@ -181,7 +180,9 @@ export function bidiRunMeasurer(lineText: string, lineStart: number, measure: Te
     const key = a * (lineText.length + 1) + b
     let width = known.get(key)
     if (width === undefined) {
-      width = stretches ? stretches.reduce((sum, stretch) => sum + stretchWidth(stretch, a, b), 0) : plainWidth(a, b)
+      width = stretches
+        ? reachingInto(stretches, a, b).reduce((sum, stretch) => sum + stretchWidth(stretch, a, b), 0)
+        : plainWidth(a, b)
       known.set(key, width)
     }
     return width
@@ -211,6 +212,23 @@ interface ClusterStretch {
   isBlank: boolean
   clusters: ArabicCluster[]
   widths?: number[]
+}
+
+/** Of spans in order, those that reach into a range. A long line has thousands, and as many ranges are measured. */
+function reachingInto<Span extends { start: number; end: number }>(
+  spans: readonly Span[],
+  a: number,
+  b: number,
+): Span[] {
+  let first = 0
+  for (let high = spans.length; first < high;) {
+    const middle = (first + high) >> 1
+    if (spans[middle]!.end <= a) first = middle + 1
+    else high = middle
+  }
+  let end = first
+  while (end < spans.length && spans[end]!.start < b) end++
+  return spans.slice(first, end)
 }
 
 function groupClusters(text: string, clusters: readonly ArabicCluster[]): ClusterStretch[] {

@@ -12,8 +12,8 @@ const lazyPackages = [
   'fflate',
   'idb-keyval',
   'mediabunny',
-  'parse-exr',
   'three',
+  'turbores',
   '@zip.js/zip.js',
 ]
 

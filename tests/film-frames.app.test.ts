@@ -3,10 +3,11 @@ import path from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
 import { BufferSource, EncodedPacketSink, Input, MP4 } from 'mediabunny'
 import type { Locator, Page } from 'playwright'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 import { ApplicationBench } from './application-bench.ts'
 
 const bench = new ApplicationBench()
+beforeAll(async () => void (page = await bench.start()), 120_000)
 afterAll(() => bench.close())
 
 const WIDTH = 64
@@ -131,11 +132,14 @@ interface EncodedFilm {
 async function decodeFilm({ config, packets, film }: EncodedFilm) {
   const context = new OffscreenCanvas(64, 32).getContext('2d', { willReadFrequently: true })!
   const frames: { time: number; greys: number[] }[] = []
+  /** Where each frame's middle row first gets bright. */
+  const edges: number[] = []
   const decoder = new VideoDecoder({
     output(frame) {
       context.drawImage(frame, 0, 0, 64, 32)
       const greys = [16, 48].map((x) => context.getImageData(x, 16, 1, 1).data[0]!)
       frames.push({ time: Math.round(frame.timestamp / 1000), greys })
+      edges.push(context.getImageData(0, 16, 64, 1).data.findIndex((value, at) => at % 4 === 0 && value > 50) / 4)
       frame.close()
     },
     error: (error) => {
@@ -148,15 +152,15 @@ async function decodeFilm({ config, packets, film }: EncodedFilm) {
   }
   await decoder.flush()
   const contents = Uint8Array.from(atob(film), (letter) => letter.charCodeAt(0))
-  const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(contents.buffer)
+  const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(contents.buffer).catch(() => null)
   const tones: number[] = []
   let lastLoud = -Infinity
-  sound.getChannelData(0).forEach((sample, index) => {
+  sound?.getChannelData(0).forEach((sample, index) => {
     if (Math.abs(sample) < 0.1) return
     if (index - lastLoud > 2400) tones.push(index / 48)
     lastLoud = index
   })
-  return { frames, tones }
+  return { frames, edges, tones }
 }
 
 async function expectNumberedFilm(film: Buffer) {
@@ -172,7 +176,6 @@ async function expectNumberedFilm(film: Buffer) {
 }
 
 it('a rendered film has every frame and its sound, and so has one that shows it as footage', async () => {
-  page = await bench.start()
   const errors: string[] = []
   page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
   page.on('pageerror', ({ message }) => errors.push(message))

@@ -1,4 +1,4 @@
-import { Clapperboard, Volume2 } from 'lucide-react'
+import { Clapperboard, ImageOff, Volume2 } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
@@ -7,6 +7,7 @@ import { useStore } from '../kit/use-store.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { readAssetMedia } from '../../media/asset-store/asset-media.ts'
 import { compThumbnail } from './comp-thumbnail.ts'
+import { FirstFrame } from './first-frame.tsx'
 import { HoverStore } from './hover-state.ts'
 import { assetFacts, compositionFacts, type AudioTags, type StoredMediaFacts } from './item-facts.ts'
 import styles from './hover-preview.module.css'
@@ -87,11 +88,12 @@ function AssetCard({ asset, ...place }: { asset: Asset } & Place) {
 }
 
 function AssetPicture({ asset, coverUrl }: { asset: Asset; coverUrl: string | null }) {
-  const { type, objectUrl, hdr, sequence } = asset
+  const { type, objectUrl, hdr } = asset
   if (coverUrl) return <img src={coverUrl} alt="Album artwork" />
   if (type === 'image' && objectUrl) return <img src={hdr?.thumbnail ?? objectUrl} alt="" />
-  if (type === 'video' && objectUrl && !sequence) return <video src={objectUrl} muted preload="metadata" />
-  return hdr?.thumbnail ? <img src={hdr.thumbnail} alt="" /> : <Volume2 aria-hidden />
+  if (hdr?.thumbnail) return <img src={hdr.thumbnail} alt="" />
+  if (type === 'audio') return <Volume2 aria-hidden />
+  return objectUrl ? <FirstFrame asset={asset} /> : <ImageOff aria-hidden />
 }
 
 interface MediaFacts {

@@ -17,6 +17,7 @@ export function registerOpticalFlowIpc({ channels, onQuit }: HostServices): void
     const known = processes.get(page.id)
     if (known) return known
     const created = new OpticalFlowProcess(root, {
+      ownProgram: path.join(import.meta.dirname, 'flow-helper-program.js'),
       onChange: (status) => page.send('optical-flow:changed', status),
     })
     processes.set(page.id, created)

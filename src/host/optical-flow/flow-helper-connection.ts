@@ -47,9 +47,9 @@ export class FlowHelperConnection {
   private lastId = 0
   private hasEnded = false
 
-  constructor({ executable, model, folder, environment }: FlowHelper, options: ConnectionOptions) {
+  constructor({ executable, firstArgument, folder, environment }: FlowHelper, options: ConnectionOptions) {
     this.options = options
-    this.child = spawn(executable, [model, ...(options.usesProcessor ? ['--cpu'] : [])], {
+    this.child = spawn(executable, [firstArgument, ...(options.usesProcessor ? ['--cpu'] : [])], {
       cwd: folder,
       env: environment,
       windowsHide: true,

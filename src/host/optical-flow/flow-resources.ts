@@ -3,8 +3,8 @@ import path from 'node:path'
 
 export interface FlowHelper {
   executable: string
-  /** What every start of it is given first. */
-  model: string
+  /** What every start of it is given: the folder of its model, or the script to run. */
+  firstArgument: string
   folder: string
   environment: NodeJS.ProcessEnv
 }
@@ -16,8 +16,8 @@ export function resourceRoot(buildFolder: string): string {
 
 const isFile = (filePath: string) => statSync(filePath, { throwIfNoEntry: false })?.isFile() ?? false
 
-/** Fails when a file of the helper is missing. */
-export function validateResources(root: string): FlowHelper {
+/** The native helper where all its files are installed, else the application's own program. Fails without either. */
+export function validateResources(root: string, ownProgram?: string): FlowHelper {
   const model = path.join(root, 'model')
   const executable = path.join(root, `quorvel-optical-flow${process.platform === 'win32' ? '.exe' : ''}`)
   const needed = [
@@ -27,8 +27,12 @@ export function validateResources(root: string): FlowHelper {
     path.join(root, 'provenance.json'),
   ]
   if (!needed.every(isFile)) {
+    if (ownProgram && isFile(ownProgram)) {
+      const folder = path.dirname(ownProgram)
+      return { executable: process.execPath, firstArgument: ownProgram, folder, environment: process.env }
+    }
     throw new Error('Optical Flow native resources are missing. Prepare or reinstall the desktop build.')
   }
   const libraries = process.platform === 'linux' ? { LD_LIBRARY_PATH: path.join(root, 'lib') } : {}
-  return { executable, model, folder: root, environment: { ...process.env, ...libraries } }
+  return { executable, firstArgument: model, folder: root, environment: { ...process.env, ...libraries } }
 }

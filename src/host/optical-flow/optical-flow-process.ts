@@ -35,6 +35,8 @@ export function validateInput({ key, width, height, time, left, right }: Optical
 }
 
 interface ProcessOptions {
+  /** The script that stands in when the native helper isn't installed. */
+  ownProgram?: string
   timeout?: number
   onChange?: (status: OpticalFlowStatus) => void
 }
@@ -45,6 +47,7 @@ interface ProcessOptions {
  */
 export class OpticalFlowProcess {
   private readonly root: string
+  private readonly ownProgram: string | undefined
   private readonly timeout: number
   private readonly onChange: (status: OpticalFlowStatus) => void
   private helper: FlowHelperConnection | null = null
@@ -59,8 +62,9 @@ export class OpticalFlowProcess {
   private queued = 0
   private queuedBytes = 0
 
-  constructor(root: string, { timeout = 120_000, onChange = () => {} }: ProcessOptions = {}) {
+  constructor(root: string, { ownProgram, timeout = 120_000, onChange = () => {} }: ProcessOptions = {}) {
     this.root = root
+    this.ownProgram = ownProgram
     this.timeout = timeout
     this.onChange = onChange
   }
@@ -132,7 +136,7 @@ export class OpticalFlowProcess {
     if (this.failures >= MAX_FAILURES) {
       throw new Error('Optical Flow repeatedly failed. Restart the desktop application.')
     }
-    const helper = new FlowHelperConnection(validateResources(this.root), {
+    const helper = new FlowHelperConnection(validateResources(this.root, this.ownProgram), {
       usesProcessor: this.failures > 0,
       timeout: this.timeout,
       onEnd: (error, isFault) => this.helperEnded(error, isFault),

@@ -1,5 +1,5 @@
 import type { Rect } from '../../document/records/value-types.ts'
-import type { ExrPrimaries } from './exr-types.ts'
+import type { ExrChannel, ExrPrimaries } from './exr-types.ts'
 
 export const EXR_MIME = 'image/x-exr'
 
@@ -14,6 +14,11 @@ export const EXR_PRIMARIES: Record<ExrPrimaries, readonly number[]> = {
   ap1: [0.713, 0.293, 0.165, 0.83, 0.128, 0.044, 0.32168, 0.33767],
 }
 
+/** Both by their numbers in a file. */
+export const CHANNEL_TYPES = ['uint', 'half', 'float'] as const
+const COMPRESSIONS = ['none', 'rle', 'zips', 'zip', 'piz', 'pxr24', 'b44', 'b44a', 'dwaa', 'dwab'] as const
+export type ExrCompression = (typeof COMPRESSIONS)[number]
+
 export interface ExrHeader {
   /** Of the frame. */
   width: number
@@ -22,13 +27,18 @@ export interface ExrHeader {
   primaries: ExrPrimaries
   /** The stored pixels, which may cover more or less than the frame; x and y from its top left corner. */
   stored: Rect
+  channels: readonly ExrChannel[]
+  compression: ExrCompression
+  /** Null for a file of scan lines. */
+  tile: { w: number; h: number } | null
+  /** Where the table of chunks begins. */
+  tableAt: number
 }
 
 const MAGIC = 20000630
 /** Deep data and several parts. */
 const UNSUPPORTED_VERSION_BITS = 0x1800
-const HALF = 1
-const FLOAT = 2
+const TILED_BIT = 0x200
 const MAX_SIDE = 16384
 const MAX_PIXELS = 16_777_216
 
@@ -42,36 +52,49 @@ export function parseExrHeader(bytes: Uint8Array): ExrHeader {
   if ((version & 0xff) !== 2 || (version & UNSUPPORTED_VERSION_BITS) !== 0) {
     throw new Error('Deep and multipart EXR files are not supported. Export a single-part RGB/RGBA EXR.')
   }
-  const windows = new Map<string, Rect>()
-  let channels = new Map<string, number>()
-  let primaries: ExrPrimaries = 'rec709'
-  for (const { name, type, value } of attributes(bytes, view)) {
-    if (type === 'box2i' && value.byteLength === 16) windows.set(name, windowOf(value))
-    else if (name === 'channels' && type === 'chlist') channels = colorChannels(value)
-    else if (name === 'chromaticities' && type === 'chromaticities' && value.byteLength === 32) {
-      primaries = primariesOf(value)
-    }
-  }
-  const types = new Set(channels.values())
-  if (!['R', 'G', 'B'].every((name) => channels.has(name)) || types.size !== 1) {
+  const { attribute, end } = readAttributes(bytes, view)
+  const channels = readChannels(attribute('channels', 'chlist', 1))
+  const primaries = primariesOf(attribute('chromaticities', 'chromaticities', 32))
+  const colors = channels.filter(({ place }) => place >= 0)
+  const types = new Set(colors.map(({ type }) => type))
+  if (![0, 1, 2].every((wanted) => colors.some(({ place }) => place === wanted)) || types.size !== 1) {
     throw new Error('Import a single RGB/RGBA EXR with matching HALF or FLOAT color channels (not layered AOVs).')
   }
-  const data = windows.get('dataWindow')
-  const frame = windows.get('displayWindow') ?? data
+  const data = windowOf(attribute('dataWindow', 'box2i', 16))
+  const frame = windowOf(attribute('displayWindow', 'box2i', 16)) ?? data
   if (!data || !frame || ![data, frame].every(isUsableSize)) {
     throw new Error('EXR dimensions are invalid or exceed the 16-megapixel decode limit.')
   }
   return {
     width: frame.w,
     height: frame.h,
-    bitDepth: types.has(HALF) ? 16 : 32,
+    bitDepth: types.has('half') ? 16 : 32,
     primaries,
     stored: { ...data, x: data.x - frame.x, y: data.y - frame.y },
+    channels,
+    compression: compressionOf(attribute('compression', 'compression', 1), colors),
+    tile: version & TILED_BIT ? tileOf(attribute('tiles', 'tiledesc', 9)) : null,
+    tableAt: end,
   }
 }
 
+function compressionOf(value: DataView | undefined, colors: readonly ExrChannel[]): ExrCompression {
+  const compression = COMPRESSIONS[value?.getUint8(0) ?? 0]
+  if (compression && !(compression.startsWith('b44') && colors.some(({ isPerceptual }) => isPerceptual))) {
+    return compression
+  }
+  throw new Error('This EXR uses a compression that is not supported. Save it with ZIP, PIZ or DWA.')
+}
+
+function tileOf(value: DataView | undefined) {
+  const [w, h] = [value?.getUint32(0, true), value?.getUint32(4, true)]
+  if (!w || !h) throw new Error('Invalid OpenEXR file.')
+  return { w, h }
+}
+
 /** Its corners belong to it. */
-function windowOf(value: DataView): Rect {
+function windowOf(value: DataView | undefined): Rect | undefined {
+  if (!value) return undefined
   const [left, top, right, bottom] = [0, 4, 8, 12].map((at) => value.getInt32(at, true)) as [
     number,
     number,
@@ -90,42 +113,49 @@ function readName(bytes: Uint8Array, start: number): string {
   return String.fromCharCode(...bytes.subarray(start, end))
 }
 
-function* attributes(bytes: Uint8Array, view: DataView): Generator<{ name: string; type: string; value: DataView }> {
+/** `attribute` finds the value of one that has the right type and at least so many bytes. */
+function readAttributes(bytes: Uint8Array, view: DataView) {
+  const values = new Map<string, DataView>()
   let at = 8
-  while (true) {
-    const name = readName(bytes, at)
-    if (name === '') return
+  for (let name = readName(bytes, at); name !== ''; name = readName(bytes, at)) {
     const type = readName(bytes, at + name.length + 1)
-    const sizeAt = at + name.length + type.length + 2
-    const start = sizeAt + 4
+    const start = at + name.length + type.length + 6
     if (start > bytes.length) throw new Error(TRUNCATED)
-    at = start + view.getUint32(sizeAt, true)
+    at = start + view.getUint32(start - 4, true)
     if (at > bytes.length) throw new Error(TRUNCATED)
-    yield { name, type, value: new DataView(bytes.buffer, bytes.byteOffset + start, at - start) }
+    values.set(`${name} ${type}`, new DataView(bytes.buffer, bytes.byteOffset + start, at - start))
   }
+  function attribute(name: string, type: string, size: number) {
+    const value = values.get(`${name} ${type}`)
+    return value && value.byteLength >= size ? value : undefined
+  }
+  return { attribute, end: at + 1 }
 }
 
-/** The pixel types of R, G, B and A. */
-function colorChannels(value: DataView): Map<string, number> {
+function readChannels(value: DataView | undefined): ExrChannel[] {
+  if (!value) return []
   const bytes = new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
-  const channels = new Map<string, number>()
+  const channels: ExrChannel[] = []
   let at = 0
   for (let name = readName(bytes, at); name !== ''; name = readName(bytes, at)) {
     const start = at + name.length + 1
     at = start + 16
-    if (at > bytes.length) throw new Error('Invalid EXR channels.')
-    if (!['R', 'G', 'B', 'A'].includes(name)) continue
-    const type = value.getUint32(start, true)
+    const type = at <= bytes.length && CHANNEL_TYPES[value.getUint32(start, true)]
+    if (!type) throw new Error('Invalid EXR channels.')
+    const place = ['R', 'G', 'B', 'A'].indexOf(name)
     const isFull = value.getUint32(start + 8, true) === 1 && value.getUint32(start + 12, true) === 1
-    if ((type !== HALF && type !== FLOAT) || !isFull) {
+    if (place >= 0 && (type === 'uint' || !isFull)) {
       throw new Error('EXR color channels must be full-resolution HALF or FLOAT.')
     }
-    channels.set(name, type)
+    if (!isFull)
+      throw new Error(`EXR channels of reduced resolution (${name}) are not supported. Export an RGB/RGBA EXR.`)
+    channels.push({ name, type, bytes: type === 'half' ? 2 : 4, place, isPerceptual: bytes[start + 4] === 1 })
   }
   return channels
 }
 
-function primariesOf(value: DataView): ExrPrimaries {
+function primariesOf(value: DataView | undefined): ExrPrimaries {
+  if (!value) return 'rec709'
   const known = Object.entries(EXR_PRIMARIES).find(([, numbers]) =>
     numbers.every((number, index) => Math.abs(value.getFloat32(index * 4, true) - number) <= 0.001),
   )

@@ -7,6 +7,7 @@ interface Job {
   blob: Blob
   /** Once sent. */
   worker: Worker | null
+  timer?: ReturnType<typeof setTimeout>
   resolve: (image: ExrImage) => void
   reject: (reason: unknown) => void
 }
@@ -14,6 +15,8 @@ interface Job {
 class ExrPoolUnavailable extends Error {}
 
 const IDLE_MS = 30_000
+/** Many times what the largest picture takes. */
+const JOB_MS = 60_000
 
 export const EXR_DECODE_WORKER_COUNT = Math.max(1, Math.min(4, (navigator.hardwareConcurrency || 2) - 1))
 
@@ -59,6 +62,7 @@ class ExrDecodePool {
         if (!worker) return
         const job = this.#queue.shift()!
         job.worker = worker
+        job.timer = setTimeout(() => this.#giveUp(job, worker), JOB_MS)
         this.#busy.set(worker, true)
         worker.postMessage({ id: job.id, blob: job.blob } satisfies ExrWorkerRequest)
       }
@@ -81,12 +85,23 @@ class ExrDecodePool {
   #settle(worker: Worker, reply: ExrWorkerReply) {
     const job = this.#jobs.get(reply.id)
     if (job?.worker !== worker) return
+    clearTimeout(job.timer)
     this.#jobs.delete(job.id)
     this.#busy.set(worker, false)
     if ('image' in reply) job.resolve(reply.image)
     else job.reject(new Error(reply.error || 'Failed to decode EXR.'))
     this.#dispatch()
     this.#endWhenIdle()
+  }
+
+  /** One file must not keep those behind it waiting for ever. */
+  #giveUp(job: Job, worker: Worker) {
+    if (!this.#jobs.has(job.id)) return
+    worker.terminate()
+    this.#busy.delete(worker)
+    job.reject(new Error('Decoding this EXR took too long and was stopped.'))
+    this.#forget(job)
+    this.#dispatch()
   }
 
   #endWhenIdle() {

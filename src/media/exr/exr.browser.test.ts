@@ -1,9 +1,10 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { parseExrHeader } from './exr-header.ts'
 import { decodeExrInPool } from './exr-pool.ts'
 import { discardStashedExrImage, stashDecodedExrImage, takeDecodedExrImage } from './exr-handoff.ts'
 import { ExrFrameCache } from './exr-frame-cache.ts'
 import type { ExrImage } from './exr-types.ts'
+import { footageFile } from '../testing/footage-files.ts'
 import { createExr, type ExrRecipe } from '../testing/test-exr.ts'
 
 describe('an EXR file', () => {
@@ -13,6 +14,27 @@ describe('an EXR file', () => {
     expect(header).toEqual({ width: 2, height: 3, bitDepth: 32, primaries: 'rec709' })
     expect([...data].filter((_, at) => at % 4 === 0)).toEqual([0, 1, 10, 11, 20, 21])
     expect([...data.subarray(0, 4)]).toEqual([0, -1, -1, 1])
+  })
+
+  it.each([
+    ...['rle', 'zip', 'piz', 'pxr24', 'b44a', 'dwaa'].map((kind) => `passes-${kind}.exr`),
+    ...['piz', 'pxr24', 'dwab'].map((kind) => `tiled-float-${kind}.exr`),
+  ])('has its colors whatever else it holds: %s', async (name) => {
+    const { data } = await decodeExrInPool(await footageFile(name))
+    const errors = data.map((value, at) => {
+      const [across, down] = [((at >> 2) % 37) / 36, Math.floor(at / 4 / 37) / 34]
+      return Math.abs(value - [2 * across, down, 0.25, 0.5 + down / 2][at & 3]!)
+    })
+    expect([data.length, Math.max(...errors)]).toEqual([37 * 35 * 4, expect.closeTo(0, /dwa|b44/.test(name) ? 1 : 2.5)])
+  })
+
+  it('that takes too long is given up, and the next one is decoded', async () => {
+    const file = new Blob([createExr({ width: 1, height: 1 })])
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const slow = decodeExrInPool(file)
+    vi.advanceTimersByTime(60_000).useRealTimers()
+    await expect(slow).rejects.toThrow('took too long')
+    expect((await decodeExrInPool(file)).width).toBe(1)
   })
 
   it('fills the frame that it was rendered for, whatever part of it was stored', async () => {

@@ -1,5 +1,7 @@
 import type { Input, InputVideoTrack, VideoSample, VideoSampleSink } from 'mediabunny'
-import { lastIndexAtOrBefore } from '../optical-flow/frame-brackets.ts'
+import { mediaStartOf, openContainer } from '../../render/containers/media-container.ts'
+import { lastIndexAtOrBefore, sampleIndexAt } from './frame-grid.ts'
+import { readFrameIndex, type FrameIndex } from './frame-index.ts'
 import { sizeOfUrl } from './sample-bytes.ts'
 
 /** Larger files are left to the browser's own player, unless frames have to be exact. */
@@ -11,8 +13,11 @@ const TIMEOUT_STEP_MS = 250
 
 export interface ProbedVideo {
   reader: DemuxedFrameReader | null
-  /** When each frame begins, ascending; null when the file can't be read. */
-  frameTimes: Float64Array | null
+  /** Null when the file can't be read, or is too large. */
+  index: FrameIndex | null
+  /** The file's own time at which media time is 0. */
+  start: number
+  isTooLarge: boolean
 }
 
 type Acceleration = 'prefer-hardware' | 'no-preference'
@@ -24,7 +29,7 @@ type Acceleration = 'prefer-hardware' | 'no-preference'
 export class DemuxedFrameReader {
   readonly #input: Input
   readonly #track: InputVideoTrack
-  readonly #times: Float64Array
+  readonly #index: FrameIndex
   #acceleration: Acceleration
   #stream: AsyncGenerator<VideoSample, void, unknown> | null = null
   /** Which frame is shown, and beyond which one the film has none; -1 for none. */
@@ -37,32 +42,32 @@ export class DemuxedFrameReader {
   #frameStamp = 0
   #hasFailed = false
 
-  private constructor(input: Input, track: InputVideoTrack, times: Float64Array, acceleration: Acceleration) {
+  private constructor(input: Input, track: InputVideoTrack, index: FrameIndex, acceleration: Acceleration) {
     this.#input = input
     this.#track = track
-    this.#times = times
+    this.#index = index
     this.#acceleration = acceleration
   }
 
-  /** Reads the file's index. Neither answer is given for a file that is too large or unreadable. */
+  /** Reads the file's index. */
   static async probe(url: string, isAnySize = false): Promise<ProbedVideo> {
-    const nothing = { reader: null, frameTimes: null }
-    const { ALL_FORMATS, Input, UrlSource } = await import('mediabunny')
-    const input = new Input({ formats: ALL_FORMATS, source: new UrlSource(url) })
+    const probed: ProbedVideo = { reader: null, index: null, start: 0, isTooLarge: false }
+    const input = await openContainer(url)
     try {
-      if (!isAnySize && (await sizeOfUrl(url)) > MAX_BYTES) return nothing
       const track = await input.getPrimaryVideoTrack()
-      if (!track) return nothing
-      const frameTimes = await readFrameTimes(track)
-      if (frameTimes.length === 0) return nothing
-      const reader = (await track.canDecode())
-        ? new DemuxedFrameReader(input, track, frameTimes, await supportedAcceleration(track))
-        : null
-      if (!reader) input.dispose()
-      return { reader, frameTimes }
+      probed.start = await mediaStartOf(input)
+      probed.isTooLarge = !isAnySize && (await sizeOfUrl(url)) > MAX_BYTES
+      const index = track && !probed.isTooLarge ? await readFrameIndex(input, track) : null
+      if (!track || !index?.times.length) return probed
+      probed.index = index
+      if (await track.canDecode()) {
+        probed.reader = new DemuxedFrameReader(input, track, index, await supportedAcceleration(track))
+      }
+      return probed
     } catch {
-      input.dispose()
-      return nothing
+      return probed
+    } finally {
+      if (!probed.reader) input.dispose()
     }
   }
 
@@ -81,7 +86,7 @@ export class DemuxedFrameReader {
     return this.#hasFailed
   }
 
-  /** True when `frame` now covers the time, or is the film's last. Requests run in order. */
+  /** True when `frame` now covers the media time, or is the film's last. Requests run in order. */
   frameAt(time: number): Promise<boolean> {
     const request = this.#last.then(() => this.#decodeWithFallback(time))
     this.#last = request
@@ -115,10 +120,11 @@ export class DemuxedFrameReader {
 
   async #decodeToward(time: number): Promise<boolean> {
     if (this.#hasFailed || this.#isDestroyed) return false
-    const target = lastIndexAtOrBefore(this.#times, Math.max(0, time))
+    const { stored, times, rounding } = this.#index
+    const target = sampleIndexAt(times, Math.max(0, time), rounding)
     if (target === this.#shown || (this.#end >= 0 && target >= this.#end && this.#shown >= this.#end)) return true
-    const start = this.#times[target]!
-    const isNear = this.#shown >= 0 && target > this.#shown && start - this.#times[this.#shown]! < FORWARD_SECONDS
+    const start = stored[target]!
+    const isNear = this.#shown >= 0 && target > this.#shown && start - stored[this.#shown]! < FORWARD_SECONDS
     let stream = (isNear && this.#stream) || (await this.#restart(start))
     let hasStalled = false
     while (true) {
@@ -143,7 +149,7 @@ export class DemuxedFrameReader {
   }
 
   #indexOf(sample: VideoSample): number {
-    return lastIndexAtOrBefore(this.#times, sample.timestamp + 5e-7)
+    return lastIndexAtOrBefore(this.#index.stored, sample.timestamp + 5e-7)
   }
 
   async #restart(time: number) {
@@ -164,7 +170,7 @@ export class DemuxedFrameReader {
   #latch(sample: VideoSample) {
     this.#releaseFrame()
     this.#sample = sample
-    this.#frame = sample.rotation === 0 && !sample.flip ? sample.toVideoFrame() : drawUpright(sample)
+    this.#frame = isStoredAsSeen(sample) ? sample.toVideoFrame() : drawUpright(sample)
     this.#shown = this.#indexOf(sample)
     this.#frameStamp++
   }
@@ -183,15 +189,6 @@ export class DemuxedFrameReader {
   }
 }
 
-/** Without decoding anything. */
-async function readFrameTimes(track: InputVideoTrack): Promise<Float64Array> {
-  const { EncodedPacketSink } = await import('mediabunny')
-  const times: number[] = []
-  const packets = new EncodedPacketSink(track).packets(undefined, undefined, { metadataOnly: true })
-  for await (const { timestamp } of packets) times.push(timestamp)
-  return Float64Array.from(times).sort()
-}
-
 async function supportedAcceleration(track: InputVideoTrack): Promise<Acceleration> {
   const config = await track.getDecoderConfig()
   if (!config) return 'no-preference'
@@ -199,7 +196,11 @@ async function supportedAcceleration(track: InputVideoTrack): Promise<Accelerati
   return supported ? 'prefer-hardware' : 'no-preference'
 }
 
-/** Phones store their pictures lying. */
+/** Phones store their pictures lying, and anamorphic films squeezed. */
+function isStoredAsSeen({ rotation, flip, visibleRect, displayWidth, displayHeight }: VideoSample): boolean {
+  return rotation === 0 && !flip && visibleRect.width === displayWidth && visibleRect.height === displayHeight
+}
+
 function drawUpright(sample: VideoSample): OffscreenCanvas {
   const canvas = new OffscreenCanvas(sample.displayWidth, sample.displayHeight)
   sample.draw(canvas.getContext('2d')!, 0, 0)

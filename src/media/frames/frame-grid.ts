@@ -1,33 +1,30 @@
 import { frameTimeEpsilon } from '../../document/evaluation/frame-index.ts'
-import { lastIndexAtOrBefore } from '../optical-flow/frame-brackets.ts'
-import type { MediaSample } from './quicktime-table.ts'
 
-/**
- * The middle of the frame that covers a time. Seeking there always gives that frame; a time a hair before a frame's
- * start counts as that frame.
- */
-export function conformToFrameGrid(frameTimes: ArrayLike<number> | null, time: number): number {
-  if (!frameTimes || frameTimes.length === 0) return time
-  const last = frameTimes.length - 1
-  const mean = last > 0 ? (frameTimes[last]! - frameTimes[0]!) / last : 1 / 30
-  const endOf = (index: number) => frameTimes[index + 1] ?? frameTimes[index]! + mean
-  let frame = lastIndexAtOrBefore(frameTimes, time)
-  if (frame < last && endOf(frame) - time < frameTimeEpsilon(mean)) frame++
-  return (frameTimes[frame]! + endOf(frame)) / 2
-}
-
-export function sampleIndexAt(samples: readonly MediaSample[], duration: number, time: number): number {
-  const last = samples.length - 1
-  const frameDuration = last > 0 ? (samples[last]!.time - samples[0]!.time) / last : duration
-  const limit = time + frameTimeEpsilon(frameDuration)
+/** Of ascending times; 0 when all are later. */
+export function lastIndexAtOrBefore(times: ArrayLike<number>, time: number): number {
   let low = 0
-  let high = last
+  let high = times.length - 1
   while (low < high) {
     const middle = (low + high + 1) >> 1
-    if (samples[middle]!.time <= limit) low = middle
+    if (times[middle]! <= time) low = middle
     else high = middle - 1
   }
-  return Math.max(0, low)
+  return low
+}
+
+function meanFrameDuration(times: readonly number[]): number {
+  return times.length > 1 ? (times.at(-1)! - times[0]!) / (times.length - 1) : 1 / 30
+}
+
+/** The frame that covers a time. One that begins a hair or its file's `rounding` later counts as begun. */
+export function sampleIndexAt(times: readonly number[], time: number, rounding = 0): number {
+  return lastIndexAtOrBefore(times, time + rounding + frameTimeEpsilon(meanFrameDuration(times)))
+}
+
+/** A player that seeks there always shows that frame. */
+export function middleOfFrame(times: readonly number[], index: number): number {
+  const start = times[index]!
+  return (start + (times[index + 1] ?? start + meanFrameDuration(times))) / 2
 }
 
 /** Ascending, without times that are the same but for rounding. */

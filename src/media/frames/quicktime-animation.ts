@@ -18,7 +18,6 @@ export class QuickTimeRleDecoder {
   readonly #syncSamples: readonly number[] | null
   readonly #format: PackedPicture
   readonly #cache: ByteBudgetCache<number, Pixels>
-  readonly #cached = new Set<number>()
   #cursor: { index: number; pixels: Pixels } | null = null
   #last: Promise<unknown> = Promise.resolve()
 
@@ -62,7 +61,6 @@ export class QuickTimeRleDecoder {
     }
     const pixels = cursor.pixels.slice()
     this.#cache.set(index, pixels, pixels.length)
-    this.#cached.add(index)
     return pixels
   }
 
@@ -70,11 +68,7 @@ export class QuickTimeRleDecoder {
   #startFor(index: number) {
     const key = this.#keyframeOf(index)
     const cursorIndex = this.#cursor && this.#cursor.index <= index ? this.#cursor.index : -1
-    let cachedIndex = -1
-    for (const known of this.#cached) {
-      if (known <= index && known > cachedIndex && this.#cache.get(known)) cachedIndex = known
-    }
-    const nearest = Math.max(cursorIndex, cachedIndex)
+    const nearest = Math.max(cursorIndex, ...this.#cache.keys().filter((known) => known <= index))
     if (nearest >= key && nearest === cursorIndex) return this.#cursor!
     const { width, height, depth } = this.#format
     const pixels = this.#cursor?.pixels ?? new Uint8ClampedArray(width * height * 4)

@@ -1,5 +1,13 @@
 import { findBox, listBoxes, readMovieBox, type Box, type ByteRanges } from './boxes.ts'
-import { isPackedDepth, PRORES_FOURCCS, PRORES_MIME_PREFIX, rleMime, uncompressedMime } from './sample-mimes.ts'
+import { frameIndexOf } from './frame-index.ts'
+import {
+  isPackedDepth,
+  isProResCode,
+  proResMime,
+  rleMime,
+  uncompressedMime,
+  type PackedPicture,
+} from './sample-mimes.ts'
 
 export interface MediaSample {
   /** In bytes. */
@@ -21,6 +29,10 @@ export interface QuickTimeSampleTable {
   mime: string
   /** Which samples stand alone, ascending; absent when all do. */
   syncSamples?: readonly number[]
+  /** Clockwise, until the pictures stand upright. */
+  quarterTurns?: number
+  /** How much later than meant a sample may begin, because the file rounds its times. */
+  rounding?: number
 }
 
 type Coding = Pick<QuickTimeSampleTable, 'codec' | 'mime'>
@@ -48,20 +60,51 @@ function readTrack(view: DataView, track: Box, fileSize: number): QuickTimeSampl
   const description = findBox(view, table, 'stsd')
   const format = description && readFormat(view, description)
   if (!format) return null
-  const samples = readSamples(view, table, timescale, fileSize)
-  if (samples.length === 0) return null
-  const last = samples.at(-1)!.time
+  const stored = readSamples(view, table, timescale, fileSize)
+  if (stored.length === 0) return null
+  const storedTimes = stored.map(({ time }) => time)
+  const { times, rounding, fps } = frameIndexOf(storedTimes, trimmedTicks(view, track) / timescale, 1 / timescale)
+  const samples = stored.map((sample, index) => ({ ...sample, time: times[index]! }))
   const syncBox = findBox(view, table, 'stss')
   return {
     ...format,
-    duration: last + (samples.length > 1 ? last / (samples.length - 1) : 1 / 30),
+    duration: times.at(-1)! + 1 / (fps || 30),
     samples,
+    rounding,
+    quarterTurns: quarterTurnsOf(view, track),
     ...(syncBox && {
       syncSamples: readNumbers(view, syncBox, 4, 8)
         .map((number) => number - 1)
         .sort((a, b) => a - b),
     }),
   }
+}
+
+/** Where in its samples a track begins to play: a film that was trimmed without being coded again still has them all. */
+function trimmedTicks(view: DataView, track: Box): number {
+  const edits = findBox(view, track, 'edts')
+  const list = edits && findBox(view, edits, 'elst')
+  if (!list || list.end - list.start < 8) return 0
+  const wordsOfField = view.getUint8(list.start) === 1 ? 2 : 1
+  const wordsOfEdit = 2 * wordsOfField + 1
+  const words = readNumbers(view, list, 4, 8, wordsOfEdit)
+  // An edit that starts at -1 is a pause.
+  const starts = words.filter((_, at) => at % wordsOfEdit === 2 * wordsOfField - 1)
+  return starts.find((start) => start !== 0xffffffff) ?? 0
+}
+
+function quarterTurnsOf(view: DataView, track: Box): number {
+  const header = findBox(view, track, 'tkhd')
+  if (!header || header.end - header.start < 84) return 0
+  // The matrix of nine numbers and the size end the box.
+  const matrix = header.end - 44
+  return Math.round(Math.atan2(view.getInt32(matrix + 4), view.getInt32(matrix)) / (Math.PI / 2)) & 3
+}
+
+/** Of the boxes that follow the 86 bytes of a sample description. */
+function readColor(view: DataView, entry: number, end: number): number[] {
+  const color = listBoxes(view, entry + 86, end).find(({ type }) => type === 'colr')
+  return color && color.end - color.start >= 10 ? [4, 6, 8].map((at) => view.getUint16(color.start + at)) : []
 }
 
 /** 0 when the track isn't video. */
@@ -80,14 +123,14 @@ function readFormat(view: DataView, { start, end }: Box): (Coding & { width: num
   const width = view.getUint16(entry + 32)
   const height = view.getUint16(entry + 34)
   const depth = entry + 84 <= end ? view.getUint16(entry + 82) : 0
-  const coding = codingOf(code, { width, height, depth })
+  const coding = codingOf(code, { width, height, depth }, readColor(view, entry, end))
   return coding && { ...coding, width, height }
 }
 
-function codingOf(code: string, picture: { width: number; height: number; depth: number }): Coding | null {
+function codingOf(code: string, picture: PackedPicture, color: readonly number[]): Coding | null {
   if (code === 'png ') return { codec: 'png', mime: 'image/png' }
   if (code === 'jpeg' || code === 'mjpg') return { codec: 'jpeg', mime: 'image/jpeg' }
-  if (PRORES_FOURCCS.includes(code)) return { codec: 'prores', mime: PRORES_MIME_PREFIX + code }
+  if (isProResCode(code)) return { codec: 'prores', mime: proResMime({ code, color }) }
   if (picture.width === 0 || picture.height === 0) return null
   const isPacked = isPackedDepth(picture.depth)
   if (code === 'raw ' && isPacked) return { codec: 'raw', mime: uncompressedMime('raw', picture) }

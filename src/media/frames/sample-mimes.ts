@@ -1,7 +1,7 @@
 // How the coding of one sample is written as a MIME text.
 
-export const PRORES_MIME_PREFIX = 'video/prores;codecs='
-export const PRORES_FOURCCS: readonly string[] = ['ap4x', 'ap4h', 'apch', 'apcn', 'apcs', 'apco']
+const PRORES_MIME = 'video/prores'
+const PRORES_FOURCCS = ['ap4x', 'ap4h', 'apch', 'apcn', 'apcs', 'apco'] as const
 export const QT_UNCOMPRESSED_MIME = 'video/x-qt-uncompressed'
 export const QT_RLE_MIME = 'video/x-qt-rle'
 
@@ -57,4 +57,21 @@ export function parseRleMime(mime: string): PackedPicture | null {
   const parameters = parseParameters(mime, QT_RLE_MIME)
   const picture = parameters && pictureOf(parameters)
   return picture && isPackedDepth(picture.depth) ? picture : null
+}
+
+export interface ProResCoding {
+  code: (typeof PRORES_FOURCCS)[number]
+  /** Primaries, transfer and matrix as the file names them, by their numbers in ITU-T H.273; empty when it doesn't. */
+  color: readonly number[]
+}
+
+export const isProResCode = (code: unknown): code is ProResCoding['code'] => PRORES_FOURCCS.some((own) => own === code)
+
+export const proResMime = ({ code, color }: ProResCoding): string =>
+  `${PRORES_MIME};codecs=${code};color=${color.join()}`
+
+export function parseProResMime(mime: string): ProResCoding | null {
+  const parameters = parseParameters(mime, PRORES_MIME)
+  const code = parameters?.get('codecs')
+  return isProResCode(code) ? { code, color: parameters?.get('color')?.split(',').map(Number) ?? [] } : null
 }

@@ -47,6 +47,7 @@ export class SequenceEntry {
   #current = -1
   #decoding: { index: number; done: Promise<void> } | null = null
   #queued = -1
+  #times: number[] | null = null
   #flowTimes: number[] | null = null
   frameStamp = 0
   hdrFrame: ExrImage | null = null
@@ -71,7 +72,11 @@ export class SequenceEntry {
   }
 
   get flowTimes(): readonly number[] {
-    return (this.#flowTimes ??= uniqueSortedTimes(this.#table.samples.map(({ time }) => time)))
+    return (this.#flowTimes ??= uniqueSortedTimes(this.#sampleTimes))
+  }
+
+  get #sampleTimes(): readonly number[] {
+    return (this.#times ??= this.#table.samples.map(({ time }) => time))
   }
 
   get mime(): string {
@@ -83,14 +88,13 @@ export class SequenceEntry {
     if (this.#fps === undefined || this.#fps === sequence.fps) return
     this.#table = sequenceSampleTable(sequence, this.#canvas.width, this.#canvas.height)
     this.#fps = sequence.fps
-    this.#flowTimes = null
+    this.#times = this.#flowTimes = null
     this.frameStamp++
   }
 
   /** The frame at a time, or null when it can't be decoded. */
   async frameAt(time: number): Promise<OffscreenCanvas | null> {
-    const { samples, duration } = this.#table
-    const index = sampleIndexAt(samples, duration, Math.min(Math.max(0, time), duration - 0.001))
+    const index = sampleIndexAt(this.#sampleTimes, Math.max(0, time), this.#table.rounding)
     while (!this.#controller.signal.aborted && !this.#failed.has(index)) {
       this.#request(index)
       if (this.#current === index) return this.#canvas
@@ -146,7 +150,8 @@ export class SequenceEntry {
   }
 
   #show(index: number, frame: ImageBitmap | ExrImage) {
-    const { width, height } = frame
+    const { quarterTurns = 0 } = this.#table
+    const [width, height] = quarterTurns % 2 ? [frame.height, frame.width] : [frame.width, frame.height]
     if (this.#canvas.width !== width || this.#canvas.height !== height) {
       this.#canvas.width = width
       this.#canvas.height = height
@@ -158,7 +163,10 @@ export class SequenceEntry {
       this.#host.exrFrames.set(this.#source, this.#table.samples[index]!.offset, frame)
     } else {
       this.#context.clearRect(0, 0, width, height)
-      this.#context.drawImage(frame, 0, 0)
+      this.#context.translate(width / 2, height / 2)
+      this.#context.rotate((quarterTurns * Math.PI) / 2)
+      this.#context.drawImage(frame, -frame.width / 2, -frame.height / 2)
+      this.#context.resetTransform()
       frame.close()
       this.hdrFrame = null
     }

@@ -1,9 +1,10 @@
 import { isExrFile } from '../exr/exr-header.ts'
 import { decodeExrInPool } from '../exr/exr-pool.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
+import { decodeProResFrame } from './prores-frame.ts'
 import type { MediaSample } from './quicktime-table.ts'
 import { readSampleBytes, type SampleSource } from './sample-bytes.ts'
-import { parseUncompressedMime, PRORES_MIME_PREFIX } from './sample-mimes.ts'
+import { parseProResMime, parseUncompressedMime } from './sample-mimes.ts'
 import { readUncompressedFrame } from './uncompressed-frame.ts'
 
 const TIMEOUT_MS = 30_000
@@ -40,7 +41,8 @@ async function decode(source: SampleSource, sample: MediaSample, mime: string, s
   const bytes = await readSampleBytes(source, sample, signal, mime)
   const uncompressed = parseUncompressedMime(mime)
   if (uncompressed) return createImageBitmap(readUncompressedFrame(await bytes.arrayBuffer(), uncompressed))
-  if (mime.startsWith(PRORES_MIME_PREFIX)) throw new Error('ProRes footage cannot be decoded.')
+  const proRes = parseProResMime(mime)
+  if (proRes) return decodeProResFrame(new Uint8Array(await bytes.arrayBuffer()), proRes)
   if (isExrFile({ name: '', type: mime })) return decodeExrInPool(bytes, signal)
   return createImageBitmap(bytes)
 }

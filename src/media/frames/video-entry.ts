@@ -1,10 +1,12 @@
 import type { DrawableSource } from '../../render/compositor/engine/video-source-types.ts'
-import { DemuxedFrameReader } from './demuxed-frame-reader.ts'
-import { conformToFrameGrid } from './frame-grid.ts'
+import { DemuxedFrameReader, type ProbedVideo } from './demuxed-frame-reader.ts'
+import { middleOfFrame, sampleIndexAt } from './frame-grid.ts'
 
 const FIRST_DATA_MS = 3000
 const SEEK_MS = 1500
 const SAME_POSITION = 1 / 240
+/** Without an index the player is sent this far into a frame, past what its file may have rounded. */
+const INTO_FRAME = 0.002
 /** Keeps the stamps of the two ways to get a frame apart. */
 const READER_STAMPS = 2 ** 30
 
@@ -17,10 +19,10 @@ export class VideoEntry {
   #reader: DemuxedFrameReader | null = null
   #isReaderActive = false
   #probe: Promise<void> | null = null
-  #isProbed = false
-  frameTimes: ArrayLike<number> | null = null
+  #probed: ProbedVideo | null = null
+  #isUnplayable = false
 
-  /** `onUnplayable` is called once when the browser can't show the film. */
+  /** `onUnplayable` is called when the browser can't show the film. */
   constructor(url: string, onUnplayable: () => void) {
     this.#url = url
     const video = this.#video
@@ -28,13 +30,18 @@ export class VideoEntry {
     video.playsInline = true
     video.crossOrigin = 'anonymous'
     video.preload = 'auto'
+    const giveUp = () => {
+      this.#isUnplayable = true
+      onUnplayable()
+    }
     const loaded = () => {
-      if (video.videoWidth === 0) onUnplayable()
+      // The player goes on with the sound of a film whose pictures it can't decode.
+      if (video.videoWidth === 0) giveUp()
       this.#isReady = true
       this.#countFrame()
     }
     video.addEventListener('loadeddata', loaded, { once: true })
-    video.addEventListener('error', onUnplayable, { once: true })
+    video.addEventListener('error', giveUp, { once: true })
     if ('requestVideoFrameCallback' in video) {
       this.#elementStamp = 0
       const presented = () => {
@@ -51,7 +58,7 @@ export class VideoEntry {
     const frame = this.#isReaderActive ? this.#reader?.frame : null
     if (frame) return frame
     const hasPicture = this.#video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA || this.#video.seeking
-    return this.#isReady && hasPicture ? this.#video : null
+    return this.#isReady && !this.#isUnplayable && hasPicture ? this.#video : null
   }
 
   /** Null when the browser doesn't tell when it shows another frame. */
@@ -62,23 +69,20 @@ export class VideoEntry {
 
   /** Whether another try can give a frame, or a better one: until the index was read, the player only seeks nearby. */
   get isLoading(): boolean {
-    return !this.#isProbed || (!this.drawable && !this.#video.error)
+    if (!this.#probed) return true
+    return !this.#isReaderActive && !this.#isUnplayable && (!this.drawable || this.#video.seeking)
   }
 
   /** The frame that covers a time; null when there is none yet. An exact one may take longer. */
   async frameAt(time: number, isExact = false): Promise<DrawableSource | null> {
-    this.#probe ??= DemuxedFrameReader.probe(this.#url, isExact).then(({ reader, frameTimes }) => {
-      this.#reader = reader
-      this.frameTimes ??= frameTimes
-      this.#isProbed = true
-    })
+    this.#probe ??= this.#readIndex(isExact)
     if (isExact) await this.#probe
-    const target = conformToFrameGrid(this.frameTimes, time)
-    const frame = (await this.#readFrame(target)) ?? (await this.#seekElement(target))
+    if (isExact && this.#probed?.isTooLarge) await (this.#probe = this.#readIndex(true))
+    const frame = (await this.#readFrame(time)) ?? (await this.#seekElement(this.#playerTime(time)))
     if (frame) return frame
     // Some films that the player refuses can be decoded, once their index was read.
     await this.#probe
-    return this.#readFrame(target)
+    return this.#readFrame(time)
   }
 
   pause(): void {
@@ -91,6 +95,17 @@ export class VideoEntry {
     this.#dropReader()
     // One that is still being made is dropped when it comes.
     this.#probe?.then(() => this.#dropReader()).catch(() => {})
+  }
+
+  async #readIndex(isAnySize: boolean) {
+    this.#probed = await DemuxedFrameReader.probe(this.#url, isAnySize)
+    this.#reader = this.#probed.reader
+  }
+
+  #playerTime(time: number): number {
+    const { index, start = 0 } = this.#probed ?? {}
+    if (!index) return start + time + INTO_FRAME
+    return middleOfFrame(index.stored, sampleIndexAt(index.times, time, index.rounding))
   }
 
   async #readFrame(time: number): Promise<DrawableSource | null> {
@@ -112,13 +127,13 @@ export class VideoEntry {
 
   async #seekElement(time: number): Promise<DrawableSource | null> {
     const video = this.#video
-    if (video.error) return null
+    if (this.#isUnplayable) return null
     if (!this.#isReady) {
       if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) {
         await eventOrTimeout(video, 'loadeddata', FIRST_DATA_MS)
       }
       this.#isReady = video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA
-      if (!this.#isReady) return null
+      if (!this.#isReady || this.#isUnplayable) return null
     }
     this.pause()
     const end = Number.isFinite(video.duration) ? video.duration : time
@@ -127,7 +142,7 @@ export class VideoEntry {
     video.currentTime = target
     await eventOrTimeout(video, 'seeked', SEEK_MS)
     this.#countFrame()
-    return video
+    return this.#isUnplayable ? null : video
   }
 
   #countFrame() {

@@ -27,8 +27,8 @@ const closeTo = (index: number) => expect.closeTo(greyOfFrame(index), -0.8)
 
 describe('a film', () => {
   it('gives exactly the frame of a time, forwards, backwards and past its end', async () => {
-    const { reader, frameTimes } = await DemuxedFrameReader.probe(urlOf(await createTestFilm({ frames: 30 })))
-    expect(frameTimes).toHaveLength(30)
+    const { reader, index: frames } = await DemuxedFrameReader.probe(urlOf(await createTestFilm({ frames: 30 })))
+    expect(frames!.times).toHaveLength(30)
     for (const [time, index] of [
       [0, 0],
       [0.5, 12],

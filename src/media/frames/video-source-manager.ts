@@ -4,11 +4,12 @@ import type {
   FrameFlowOptions,
   VideoSourceManager as VideoFrameSource,
 } from '../../render/compositor/engine/video-source-types.ts'
+import { readContainer } from '../../render/containers/media-container.ts'
 import { ExrFrameCache } from '../exr/exr-frame-cache.ts'
 import { isExrFile } from '../exr/exr-header.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
 import { OpticalFlowSampler, type FlowSampleAnswer } from '../optical-flow/flow-sampler.ts'
-import { uniqueSortedTimes } from './frame-grid.ts'
+import { readFrameIndex } from './frame-index.ts'
 import { readQuickTimeSampleTable } from './quicktime-table.ts'
 import { rangesOfUrl } from './sample-bytes.ts'
 import { EXR_CACHE_BYTES, SequenceEntry, sequenceSampleTable, type SequenceHost } from './sequence-entry.ts'
@@ -100,7 +101,8 @@ export class VideoSourceManager implements VideoFrameSource {
 
   hdrFrameOf(key: string): ExrImage | null {
     const entry = this.#entries.get(key)
-    return entry instanceof SequenceEntry ? entry.hdrFrame : null
+    const hasFailed = this.#presented.get(key)?.source === null
+    return entry instanceof SequenceEntry && !hasFailed ? entry.hdrFrame : null
   }
 
   isFrameIncomplete(key: string): boolean {
@@ -164,7 +166,11 @@ export class VideoSourceManager implements VideoFrameSource {
     const source = await this.#seekOriginal(seek, seek.time)
     const stamp = this.originalStampOf(seek.key) ?? `?${++this.#nextStamp}`
     const entry = this.#entries.get(seek.key)
-    return { source, signature: `original:${stamp}`, incomplete: entry instanceof VideoEntry && entry.isLoading }
+    return {
+      source,
+      signature: source ? `original:${stamp}` : 'none',
+      incomplete: entry instanceof VideoEntry && entry.isLoading,
+    }
   }
 
   #interpolated(seek: Seek, flow: FrameFlowOptions): Promise<FlowSampleAnswer> {
@@ -185,13 +191,13 @@ export class VideoSourceManager implements VideoFrameSource {
     if (entry instanceof SequenceEntry) return entry.flowTimes
     let times = this.#flowTimes.get(key)
     if (!times) this.#flowTimes.set(key, (times = buildFlowTimingIndex(url)))
-    entry.frameTimes = await times
     return times
   }
 
   async #seekOriginal({ key, url, sequence, flow }: Seek, time: number): Promise<DrawableSource | null> {
     const entry = this.#ensure(key, url, sequence)
-    const frame = await entry.frameAt(time, flow?.mode === 'export')
+    // Optical flow keeps the frames that it was given, so they have to be the right ones.
+    const frame = await entry.frameAt(time, flow?.mode === 'export' || flow?.enabled)
     // The film may have turned out to be one that is decoded frame by frame.
     const replacement = frame ? null : await this.#replacements.get(entry)
     return replacement ? replacement.frameAt(time) : frame
@@ -230,22 +236,14 @@ export class VideoSourceManager implements VideoFrameSource {
 }
 
 /** When each frame begins, from the packets alone. Fails for films that can't be interpolated. */
-async function buildFlowTimingIndex(url: string): Promise<readonly number[]> {
-  const { ALL_FORMATS, EncodedPacketSink, Input, UrlSource } = await import('mediabunny')
-  const input = new Input({ formats: ALL_FORMATS, source: new UrlSource(url) })
-  try {
+function buildFlowTimingIndex(url: string): Promise<readonly number[]> {
+  return readContainer(url, async (input) => {
     const track = await input.getPrimaryVideoTrack()
     if (!track) throw new Error('No video timing track')
     if (await track.hasHighDynamicRange()) throw new Error('HDR footage is not supported by Optical Flow')
     if (await track.canBeTransparent()) throw new Error('Transparent footage is not supported by Optical Flow')
-    const times: number[] = []
-    const packets = new EncodedPacketSink(track).packets(undefined, undefined, { metadataOnly: true })
-    for await (const { timestamp } of packets) {
-      if (times.length >= MAX_FLOW_TIMES) throw new Error('Source exceeds the bounded Optical Flow timestamp index')
-      times.push(timestamp)
-    }
-    return uniqueSortedTimes(times)
-  } finally {
-    input.dispose()
-  }
+    const { times } = await readFrameIndex(input, track, MAX_FLOW_TIMES + 1)
+    if (times.length > MAX_FLOW_TIMES) throw new Error('Source exceeds the bounded Optical Flow timestamp index')
+    return times
+  })
 }

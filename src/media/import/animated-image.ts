@@ -14,6 +14,7 @@ const DEFAULT_FRAME_MICROSECONDS = 100_000
 
 function animatedType({ name, type }: File): string | null {
   if (type === 'image/gif' || /\.gif$/i.test(name)) return 'image/gif'
+  if (type === 'image/png' || /\.png$/i.test(name)) return 'image/png'
   return type === 'image/webp' || /\.webp$/i.test(name) ? 'image/webp' : null
 }
 
@@ -44,17 +45,25 @@ async function convertFrames(decoder: ImageDecoder, count: number, task: TaskHan
   const context = canvas.getContext('2d')
   if (!context) throw new Error('No 2D context')
   const frames: Blob[] = []
-  let microseconds = 0
+  const durations: number[] = []
   for (let frameIndex = 0; frameIndex < count; frameIndex++) {
     const { image } = await decoder.decode({ frameIndex })
     canvas.width = image.displayWidth
     canvas.height = image.displayHeight
     context.drawImage(image, 0, 0)
-    microseconds += image.duration && image.duration > 0 ? image.duration : DEFAULT_FRAME_MICROSECONDS
+    durations.push(image.duration && image.duration > 0 ? image.duration : DEFAULT_FRAME_MICROSECONDS)
     image.close()
     frames.push(await canvas.convertToBlob({ type: 'image/png' }))
     task.update((frameIndex + 1) / count)
   }
-  const fps = Math.min(60, Math.round((count * 1e6) / microseconds) || 12)
-  return { frames, fps, width: canvas.width, height: canvas.height }
+  return { ...atOneRate(frames, durations), width: canvas.width, height: canvas.height }
+}
+
+/** A frame that is held for longer than the others is repeated; the rate is that of the others. */
+function atOneRate(frames: readonly Blob[], microseconds: readonly number[]) {
+  const usual = microseconds.toSorted((a, b) => a - b)[(microseconds.length - 1) >> 1]!
+  const repeats = microseconds.map((duration) => Math.max(1, Math.round(duration / usual)))
+  const repeated = frames.flatMap((frame, index) => Array<Blob>(repeats[index]!).fill(frame))
+  const total = microseconds.reduce((sum, duration) => sum + duration)
+  return { frames: repeated, fps: Math.min(60, Math.round((repeated.length * 1e6) / total) || 12) }
 }

@@ -4,9 +4,9 @@ import { isExrFile } from '../exr/exr-header.ts'
 export type MediaKind = 'image' | 'video' | 'audio'
 
 const KINDS_BY_NAME: readonly (readonly [RegExp, MediaKind])[] = [
-  [/\.(mov|mp4|m4v|webm|ogv|avi|mkv)$/i, 'video'],
+  [/\.(mov|mp4|m4v|webm|ogv|avi|mkv|mts|m2ts)$/i, 'video'],
   [/\.(png|jpe?g|gif|webp|avif|bmp|svg)$/i, 'image'],
-  [/\.(mp3|wav|ogg|m4a|aac|flac)$/i, 'audio'],
+  [/\.(mp3|wav|ogg|m4a|aac|flac|aiff?)$/i, 'audio'],
 ]
 
 /** Whether the importer takes a file of this name. */

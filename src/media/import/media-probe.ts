@@ -1,16 +1,17 @@
-import type { Input } from 'mediabunny'
-import { isPositiveFinite } from '../../document/evaluation/frame-index.ts'
 import type { AssetHdrInfo } from '../../document/records/document-types.ts'
 import { createGpuContext, requireFloatTargets } from '../../render/compositor/gpu/gpu-context.ts'
 import { isExrFile } from '../exr/exr-header.ts'
 import { decodeExrInPool } from '../exr/exr-pool.ts'
 import { exrThumbnail } from '../exr/exr-preview.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
-import { readQuickTimeSampleTable } from '../frames/quicktime-table.ts'
-import { probeFrameRate } from '../shared/frame-rate-probe.ts'
+import { probeFilm, probeWithPlayer } from './film-probe.ts'
 import type { MediaKind } from './media-kind.ts'
+import { MediaRefusal, unreadableFileRefusal } from './refusals.ts'
+import { isSvgFile } from './svg-size.ts'
 
 export interface MediaProbe {
+  /** What the file turned out to be, where that may differ from what its name says. */
+  type?: MediaKind
   width: number
   height: number
   duration?: number
@@ -23,11 +24,14 @@ export interface MediaProbe {
 
 /** Reads what an asset has to know of its file. Fails with a sentence when the file can't be used. */
 export async function probeMediaFile(file: File, kind: MediaKind): Promise<MediaProbe> {
+  if (file.size === 0) throw await unreadableFileRefusal(file, kind)
   if (kind === 'image' && isExrFile(file)) return probeExr(file)
   const url = URL.createObjectURL(file)
   try {
-    if (kind === 'image') return await probeImage(url)
-    return kind === 'audio' ? await probeAudio(url) : await probeVideo(url, file)
+    if (kind === 'image') return await (isSvgFile(file) ? probeDrawing(url) : probeStill(file))
+    return await (kind === 'audio' ? probeWithPlayer(url, kind) : probeFilm(url, file))
+  } catch (error) {
+    throw error instanceof MediaRefusal ? error : await unreadableFileRefusal(file, kind)
   } finally {
     URL.revokeObjectURL(url)
   }
@@ -50,73 +54,20 @@ async function probeExr(file: File): Promise<MediaProbe> {
   }
 }
 
-function probeImage(url: string): Promise<MediaProbe> {
-  return new Promise((resolve, reject) => {
-    const image = new Image()
-    image.crossOrigin = 'anonymous'
-    image.onload = () => resolve({ width: image.naturalWidth, height: image.naturalHeight })
-    image.onerror = () => reject(new Error('Failed to decode image'))
+/** Decoded as the compositor does it: an image element also takes a file of which only the beginning is there. */
+async function probeStill(file: File): Promise<MediaProbe> {
+  const picture = await createImageBitmap(file)
+  const { width, height } = picture
+  picture.close()
+  return { width, height }
+}
+
+async function probeDrawing(url: string): Promise<MediaProbe> {
+  const image = new Image()
+  await new Promise((resolve, reject) => {
+    image.onload = resolve
+    image.onerror = reject
     image.src = url
   })
-}
-
-function loadMetadata(element: HTMLMediaElement, url: string, message: string): Promise<void> {
-  return new Promise((resolve, reject) => {
-    element.preload = 'metadata'
-    element.onloadedmetadata = () => resolve()
-    element.onerror = () => reject(new Error(message))
-    element.src = url
-  })
-}
-
-async function probeAudio(url: string): Promise<MediaProbe> {
-  const audio = new Audio()
-  await loadMetadata(audio, url, 'Failed to read audio metadata')
-  return { width: 0, height: 0, duration: await durationOf(audio, url), hasAudio: true }
-}
-
-async function probeVideo(url: string, file: File): Promise<MediaProbe> {
-  const video = document.createElement('video')
-  video.muted = true
-  const failure = await loadMetadata(video, url, 'Failed to read video metadata').then(
-    () => null,
-    (error: unknown) => error,
-  )
-  if (failure || video.videoWidth === 0) {
-    const table = await readQuickTimeSampleTable(file)
-    if (table) {
-      const { width, height, duration } = table
-      return { width, height, duration, hasAudio: !failure && (await hasAudioTrack(url)) }
-    }
-    if (failure) throw failure
-  }
-  const { videoWidth: width, videoHeight: height } = video
-  const duration = await durationOf(video, url)
-  video.removeAttribute('src')
-  const fps = await probeFrameRate(url).catch(() => undefined)
-  return { width, height, duration, hasAudio: await hasAudioTrack(url), ...(isPositiveFinite(fps) && { fps }) }
-}
-
-/** Sound counts as present when the file doesn't tell. */
-const hasAudioTrack = (url: string): Promise<boolean> =>
-  readContainer(url, async (input) => (await input.getPrimaryAudioTrack()) !== null).catch(() => true)
-
-/** Recorders often leave out how long a recording is; then its last packets tell. */
-async function durationOf({ duration }: HTMLMediaElement, url: string): Promise<number> {
-  return Number.isFinite(duration) ? duration : readContainer(url, (input) => input.computeDuration())
-}
-
-/** When the last picture of a film ends, which may be before its sound does. */
-export function probePictureDuration(url: string): Promise<number> {
-  return readContainer(url, async (input) => ((await input.getPrimaryVideoTrack()) ?? input).computeDuration())
-}
-
-async function readContainer<Result>(url: string, read: (input: Input) => Promise<Result>): Promise<Result> {
-  const { ALL_FORMATS, Input, UrlSource } = await import('mediabunny')
-  const input = new Input({ formats: ALL_FORMATS, source: new UrlSource(url) })
-  try {
-    return await read(input)
-  } finally {
-    input.dispose()
-  }
+  return { width: image.naturalWidth, height: image.naturalHeight }
 }

@@ -3,7 +3,7 @@ import {
   renderFastFlowFrame,
   type FlowBlur,
   type PreparedFlowPair,
-} from '../../render/optical-flow/fast-flow.ts'
+} from '../../base/optical-flow/fast-flow.ts'
 import { ByteBudgetCache } from '../shared/byte-budget-cache.ts'
 import type { FastFlowReply, FastFlowRequest } from './fast-flow-messages.ts'
 

@@ -1,4 +1,4 @@
-import type { FlowBlur } from '../../render/optical-flow/fast-flow.ts'
+import type { FlowBlur } from '../../base/optical-flow/fast-flow.ts'
 
 export interface FastFlowRequest {
   id: number

@@ -1,5 +1,5 @@
 import { ByteBudgetCache } from '../shared/byte-budget-cache.ts'
-import { prepareFastFlowPair, renderFastFlowFrame, type PreparedFlowPair } from '../../render/optical-flow/fast-flow.ts'
+import { prepareFastFlowPair, renderFastFlowFrame, type PreparedFlowPair } from '../../base/optical-flow/fast-flow.ts'
 import type { FastFlowReply, FastFlowRequest } from './fast-flow-messages.ts'
 
 const pairs = new ByteBudgetCache<string, PreparedFlowPair>(64 * 1024 * 1024)

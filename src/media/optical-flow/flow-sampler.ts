@@ -1,5 +1,10 @@
 import type { OpticalFlowFrame } from '../../bridge/desktop-bridge.ts'
-import type { DrawableSource, FrameFlowOptions } from '../../render/compositor/engine/video-source-types.ts'
+import { isPositiveFinite } from '../../document/evaluation/frame-index.ts'
+import type {
+  DrawableSource,
+  FlowMotionBlur,
+  FrameFlowOptions,
+} from '../../render/compositor/engine/video-source-types.ts'
 import { releaseCanvas } from '../frames/drawable.ts'
 import { ByteBudgetCache } from '../shared/byte-budget-cache.ts'
 import { FastFlowClient } from './fast-flow-client.ts'
@@ -34,6 +39,8 @@ interface FlowJob {
   time: number
   settings: FrameFlowOptions
   resolution: number
+  /** Null where it doesn't apply. */
+  blur: FlowMotionBlur | null
   epoch: number
 }
 
@@ -57,7 +64,9 @@ export class OpticalFlowSampler {
   /** Only exports fail; otherwise the plain frame is shown in place of one that can't be made. */
   async sample(source: FlowSource, time: number, settings: FrameFlowOptions): Promise<FlowSampleAnswer> {
     const resolution = settings.resolution ?? 1
-    const job: FlowJob = { source, time, settings, resolution, epoch: this.#epoch }
+    const { engine, motionBlur } = settings
+    const blur = engine === 'fast' && motionBlur && motionBlur.shutterAngle !== 0 ? motionBlur : null
+    const job: FlowJob = { source, time, settings, resolution, blur, epoch: this.#epoch }
     try {
       return await this.#interpolate(job)
     } catch (error) {
@@ -82,15 +91,16 @@ export class OpticalFlowSampler {
   }
 
   async #interpolate(job: FlowJob): Promise<FlowSampleAnswer> {
-    const { source, time, settings, resolution } = job
+    const { source, time, settings, resolution, blur } = job
     if (settings.unsupported) throw new Error(settings.unsupported)
+    if (blur && !isValidBlur(blur)) throw new Error('Invalid Fast Optical Flow blur settings')
     if (!(resolution > 0 && resolution <= 1)) throw new Error('Invalid Optical Flow processing resolution')
     const isCachedOnly = Boolean(settings.cacheOnly) && settings.mode !== 'export'
     const cached = settings.engine !== 'rife' || isCachedOnly ? this.#cachedResult(job) : null
     if (cached) return cached
     if (isCachedOnly) return this.#plainFrame(job, time, `uncached:${source.key}:${time}`, true)
 
-    const bracket = bracketFrameTimes(await source.frameTimes(), time, false)
+    const bracket = bracketFrameTimes(await source.frameTimes(), time, blur !== null)
     if (!bracket) throw new Error('Reliable source presentation timestamps are unavailable')
     if (bracket.left === bracket.right) return this.#plainFrame(job, time, `original:${bracket.left}`, false)
     if (settings.engine === 'rife') {
@@ -120,7 +130,7 @@ export class OpticalFlowSampler {
     const pairKey = [job.source.key, bracket.left, bracket.right, job.resolution].join(':')
     const frames = { key: pairKey, left: left.rgb, right: right.rgb, width: left.width, height: left.height }
     if (engine === 'rife') return this.#interpolateNatively(job, frames, left, bracket.fraction)
-    const rgb = await this.#fast.render(frames, bracket.fraction)
+    const rgb = await this.#fast.render(frames, bracket.fraction, job.blur ? blurBetween(job.blur, bracket) : undefined)
     this.#checkFresh(job)
     return this.#store(job, drawFlowResult(rgb, left), 'Optical Flow')
   }
@@ -188,9 +198,10 @@ export class OpticalFlowSampler {
     return endpoint
   }
 
-  #resultKey({ source, time, settings: { engine }, resolution }: FlowJob): string {
+  #resultKey({ source, time, settings: { engine }, resolution, blur }: FlowJob): string {
     const helper = engine === 'rife' ? this.#generation : 'builtin'
-    return [engine, source.key, resolution, time, 'sharp', helper].join(':')
+    const sharpness = blur ? [blur.shutterAngle, blur.quality, blur.fps] : ['sharp']
+    return [engine, source.key, resolution, time, ...sharpness, helper].join(':')
   }
 
   #cachedResult(job: FlowJob): FlowSampleAnswer | null {
@@ -216,6 +227,14 @@ export class OpticalFlowSampler {
     if (epoch !== this.#epoch) throw new Error('Stale Optical Flow source generation')
   }
 }
+
+const isValidBlur = ({ shutterAngle, quality, fps }: FlowMotionBlur) =>
+  shutterAngle >= 0 && shutterAngle <= 3600 && isPositiveFinite(fps) && [2, 4, 8, 16, 32].includes(quality)
+
+const blurBetween = ({ shutterAngle, quality, fps }: FlowMotionBlur, { left, right }: FrameBracket) => ({
+  shutterFraction: Math.min(10, shutterAngle / 360 / fps / (right - left)),
+  samples: quality,
+})
 
 const isFrameOf = (frame: OpticalFlowFrame, width: number, height: number) =>
   frame.width === width && frame.height === height && frame.pixels.length === width * height * 3

@@ -1,3 +1,5 @@
+import { lastIndexAtOrBefore } from '../frames/frame-grid.ts'
+
 /** Times closer than this are the same frame. */
 const EPSILON = 1e-6
 
@@ -29,18 +31,6 @@ export function bracketFrameTimes(times: readonly number[], t: number, hasBlur: 
   const right = times[next]
   if (right === undefined) return held
   return { left: near, right, fraction: Math.min(1, Math.max(0, (t - near) / (right - near))) }
-}
-
-/** 0 when all are later. */
-export function lastIndexAtOrBefore(times: ArrayLike<number>, t: number): number {
-  let low = 0
-  let high = times.length - 1
-  while (low < high) {
-    const middle = (low + high + 1) >> 1
-    if (times[middle]! <= t) low = middle
-    else high = middle - 1
-  }
-  return low
 }
 
 /** Whether the film cuts between two frames (packed red, green and blue): nothing may be interpolated there. */

@@ -21,6 +21,15 @@ export class ByteBudgetCache<Key, Value> {
     return this.#bytes
   }
 
+  /** The longest unused first. Neither this nor `has` counts as a use. */
+  keys(): Key[] {
+    return [...this.#entries.keys()]
+  }
+
+  has(key: Key): boolean {
+    return this.#entries.has(key)
+  }
+
   get(key: Key): Value | undefined {
     const entry = this.#entries.get(key)
     if (!entry) return undefined
@@ -51,6 +60,6 @@ export class ByteBudgetCache<Key, Value> {
   }
 
   clear(): void {
-    for (const key of [...this.#entries.keys()]) this.delete(key)
+    for (const key of this.keys()) this.delete(key)
   }
 }

@@ -1,3 +1,8 @@
+import type { Input } from 'mediabunny'
+import { sizeOfUrl } from '../../media/frames/sample-bytes.ts'
+import { mediaStartOf, readContainer } from '../../render/containers/media-container.ts'
+import { withAllChannelsHeard } from './downmix.ts'
+
 /** Files above this are read part by part. */
 const WHOLE_FILE_BYTES = 64 * 1024 * 1024
 
@@ -9,14 +14,12 @@ export const audioBufferBytes = ({ length, numberOfChannels }: AudioBuffer): num
  * is read.
  */
 export async function decodeAudioUrl(url: string, isVideo = false): Promise<AudioBuffer | null> {
-  const response = await fetch(url, { headers: { Range: 'bytes=0-0' } }).catch(() => null)
-  await response?.body?.cancel()
-  const size = Number(response?.headers.get('Content-Range')?.split('/')[1] ?? 0)
+  const size = await sizeOfUrl(url).catch(() => 0)
   const ways = [decodeWholeFile, decodeWithDemuxer]
   if (isVideo || size > WHOLE_FILE_BYTES) ways.reverse()
   for (const decode of ways) {
     const buffer = await decode(url).catch(() => null)
-    if (buffer) return buffer
+    if (buffer) return withAllChannelsHeard(buffer)
   }
   return null
 }
@@ -26,31 +29,29 @@ async function decodeWholeFile(url: string): Promise<AudioBuffer | null> {
   return new OfflineAudioContext(1, 1, 48_000).decodeAudioData(bytes)
 }
 
-async function decodeWithDemuxer(url: string): Promise<AudioBuffer | null> {
-  const { ALL_FORMATS, AudioBufferSink, Input, UrlSource } = await import('mediabunny')
-  const input = new Input({ formats: ALL_FORMATS, source: new UrlSource(url) })
-  try {
-    const track = await input.getPrimaryAudioTrack()
-    if (!track) return null
-    const blocks = []
-    for await (const block of new AudioBufferSink(track).buffers()) blocks.push(block)
-    const [first, last] = [blocks[0], blocks.at(-1)]
-    if (!first || !last) return null
-    const { sampleRate, numberOfChannels } = first.buffer
-    const length = Math.max(1, Math.ceil((last.timestamp + last.duration) * sampleRate))
-    const whole = new AudioBuffer({ length, sampleRate, numberOfChannels })
-    for (const { buffer, timestamp } of blocks) {
-      const start = Math.round(timestamp * sampleRate)
-      for (let channel = 0; channel < numberOfChannels; channel++) {
-        const samples = buffer.getChannelData(Math.min(channel, buffer.numberOfChannels - 1))
-        // What lies before the start of the medium is never heard.
-        whole.copyToChannel(samples.subarray(Math.max(0, -start)), channel, Math.max(0, start))
-      }
+const decodeWithDemuxer = (url: string) => readContainer(url, decodeSoundTrack)
+
+async function decodeSoundTrack(input: Input): Promise<AudioBuffer | null> {
+  const { AudioBufferSink } = await import('mediabunny')
+  const track = await input.getPrimaryAudioTrack()
+  if (!track) return null
+  const blocks = []
+  for await (const block of new AudioBufferSink(track).buffers()) blocks.push(block)
+  const [first, last] = [blocks[0], blocks.at(-1)]
+  if (!first || !last) return null
+  const mediaStart = await mediaStartOf(input)
+  const { sampleRate, numberOfChannels } = first.buffer
+  const length = Math.max(1, Math.ceil((last.timestamp + last.duration - mediaStart) * sampleRate))
+  const whole = new AudioBuffer({ length, sampleRate, numberOfChannels })
+  for (const { buffer, timestamp } of blocks) {
+    const start = Math.round((timestamp - mediaStart) * sampleRate)
+    for (let channel = 0; channel < numberOfChannels; channel++) {
+      const samples = buffer.getChannelData(Math.min(channel, buffer.numberOfChannels - 1))
+      // What lies before the start of the medium is never heard.
+      whole.copyToChannel(samples.subarray(Math.max(0, -start)), channel, Math.max(0, start))
     }
-    return whole
-  } finally {
-    input.dispose()
   }
+  return whole
 }
 
 export function reverseAudioBuffer(buffer: AudioBuffer): AudioBuffer {

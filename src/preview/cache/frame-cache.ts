@@ -42,6 +42,8 @@ export class FrameCache implements FrameCacheReader {
   readonly #gl: WebGL2RenderingContext
   readonly #isCurrent: () => boolean
   readonly #frames = new Map<string, GpuFrame>()
+  /** Frames drawn without some of their media. They are shown, but a render draws them itself, to say what they lack. */
+  readonly #lacking = new Set<string>()
   readonly #disk: DiskFrames
   readonly #loads = new Map<string, Promise<WebGLTexture | null>>()
   readonly #allowed = new Map<string, FrameRange>()
@@ -137,6 +139,7 @@ export class FrameCache implements FrameCacheReader {
   async readFrame(compId: string, frame: number, width: number, height: number): Promise<Pixels | null> {
     if (!this.#isCurrent() || this.#gl.isContextLost()) return null
     const key = keyOf(compId, frame)
+    if (this.#lacking.has(key)) return null
     const { generation } = this
     const onDisk = this.#disk.get(key)
     const held = this.#touch(key)?.target
@@ -155,7 +158,9 @@ export class FrameCache implements FrameCacheReader {
   }
 
   /** Takes the target over. */
-  put(compId: string, frame: number, target: GpuRenderTarget): void {
+  put(compId: string, frame: number, target: GpuRenderTarget, lacksMedia = false): void {
+    if (lacksMedia) this.#lacking.add(keyOf(compId, frame))
+    else this.#lacking.delete(keyOf(compId, frame))
     const allowed = this.#allowed.get(compId)
     if (allowed && (frame < allowed[0] || frame > allowed[1])) return this.discard(target)
     const key = keyOf(compId, frame)

@@ -77,6 +77,9 @@ export class ExportFrames {
   #drawnTime: number | null = null
   /** Frames that were written with something missing. */
   incompleteFrames = 0
+  /** The names of what they lack, where it is known. */
+  readonly lackingMedia = new Set<string>()
+  #isDrawnWhole = true
 
   constructor(options: ExportFrameOptions, forEncoder: boolean) {
     const { width, height, comp, project, disableEffects } = options
@@ -108,7 +111,12 @@ export class ExportFrames {
   }
 
   async draw(time: number): Promise<void> {
-    if (time === this.#drawnTime) return
+    if (time !== this.#drawnTime) await this.#drawAnew(time)
+    if (!this.#isDrawnWhole) this.incompleteFrames++
+  }
+
+  async #drawAnew(time: number) {
+    this.#isDrawnWhole = true
     const { signal, width, height } = this.#options
     const pixels = await this.#cachedPixels(time)
     signal.throwIfAborted()
@@ -169,7 +177,9 @@ export class ExportFrames {
     const timeout = this.#isFirst ? FIRST_FRAME_MS : NEXT_FRAME_MS
     const isComplete = await renderUntilComplete(this.#engine, job, timeout, isCalculatingParticles)
     this.#isFirst = false
-    if (!isComplete) this.incompleteFrames++
+    const { lackingMedia } = this.#engine
+    for (const name of lackingMedia) this.lackingMedia.add(name)
+    this.#isDrawnWhole = isComplete && lackingMedia.length === 0
   }
 
   #present(pixels: Uint8Array, target: OutsideTarget) {

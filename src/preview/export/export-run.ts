@@ -134,13 +134,18 @@ async function exportPictures(run: Run): Promise<DeliveredOutput> {
   const frames = new ExportFrames({ ...job, hasTransparency: job.format === 'png', signal }, !isSequence)
   try {
     const output = await (isSequence ? exportSequence(run, frames) : exportVideo(run, frames))
-    if (frames.incompleteFrames > 0) missing.push(`${frames.incompleteFrames} frame(s) lack media that did not load`)
+    if (frames.incompleteFrames > 0) missing.push(lackingMediaText(frames))
     const ungraded = job.disableEffects ? [] : await layersWithFailedColorEffects(job.project, job.comp)
     if (ungraded.length > 0) missing.push(`Without a color effect that could not be built, on ${ungraded.join(', ')}`)
     return output
   } finally {
     frames.destroy()
   }
+}
+
+function lackingMediaText({ incompleteFrames, lackingMedia }: ExportFrames): string {
+  const names = lackingMedia.size > 0 ? `: ${[...lackingMedia].join(', ')}` : ''
+  return `${incompleteFrames} frame(s) lack media that did not load${names}`
 }
 
 interface OutputFrame {

@@ -42,7 +42,7 @@ export async function withDrawnFrame<Result>(
     const job = { comp, compositions, assets, time: Math.min(time, lastFrame), target, mode: 'export' as const, signal }
     const isComplete = await renderUntilComplete(engine, job, CAPTURE_MS)
     await waitForGpu(gl, undefined, true)
-    return await read(surface, isComplete)
+    return await read(surface, isComplete && engine.lackingMedia.length === 0)
   } finally {
     engine.destroy()
     gl.getExtension('WEBGL_lose_context')?.loseContext()

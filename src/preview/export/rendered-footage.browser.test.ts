@@ -1,5 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { createProject } from '../../document/records/layer-factory.ts'
+import type { Asset } from '../../document/records/document-types.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
+import { footageFile } from '../../media/testing/footage-files.ts'
+import { decodeAudioUrl } from '../audio/audio-buffers.ts'
+import { createLayer, createProject } from '../../document/records/layer-factory.ts'
 import { createTestFilm, greyOfFrame, readTestFilm } from '../../media/testing/test-film.ts'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
 import { setVideoSourceLoader } from '../../render/compositor/engine/lazy-video-sources.ts'
@@ -20,12 +24,17 @@ interface Placed {
 }
 
 async function renderFootage(footage: Blob, { fps, inPoint, startTime }: Placed) {
-  setVideoSourceLoader(async () => (options) => new VideoSourceManager(options))
-  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
   const objectUrl = URL.createObjectURL(footage)
   const layer = film(SIZE, 'clip', { inPoint, outPoint: 1.5, video: { startTime } })
-  const comp = scene(SIZE.width, SIZE.height, [layer], { bgColor: black, fps, duration: 2 })
-  const assets = [filmAsset('clip', { ...SIZE, objectUrl, duration: 2 })]
+  const { download } = await render([layer], [filmAsset('clip', { ...SIZE, objectUrl, duration: 2 })], fps)
+  URL.revokeObjectURL(objectUrl)
+  return readTestFilm(download!)
+}
+
+function render(layers: Layer[], assets: Asset[], fps: number) {
+  setVideoSourceLoader(async () => (options) => new VideoSourceManager(options))
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+  const comp = scene(SIZE.width, SIZE.height, layers, { bgColor: black, fps, duration: 2 })
   const job: ExportJob = {
     ...{ comp, fps, ...SIZE, mode: 'video-audio', format: 'mp4', baseName: 'film', metadata: {}, guides: null },
     project: { ...createProject(), compositions: [comp], assets },
@@ -37,9 +46,7 @@ async function renderFootage(footage: Blob, { fps, inPoint, startTime }: Placed)
     ...{ videoBitrateMbps: 8, audioBitrateKbps: 192, jpegQuality: 92 },
   }
   const report = { progress: () => {}, status: () => {}, showFrame: () => {} }
-  const { download } = await runExport(job, report, new AbortController().signal)
-  URL.revokeObjectURL(objectUrl)
-  return readTestFilm(download!)
+  return runExport(job, report, new AbortController().signal)
 }
 
 it.each<Placed>([
@@ -58,3 +65,38 @@ it.each<Placed>([
   const shift = (inPoint - startTime) * 1000
   expect(tones).toEqual([200, 1000].map((time) => expect.closeTo(time + shift, -0.5)))
 })
+
+it('a render shows what can be read, and says how many frames lack which media', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const still = await footageFile('still.png')
+  const urlOf = (...parts: Blob[]) => URL.createObjectURL(new Blob(parts))
+  const sequence = { fps: 5, sizes: [still.size, 0, still.size], mime: 'image/png' }
+  const assets = [
+    filmAsset('good', { ...SIZE, objectUrl: urlOf(await createTestFilm({ frames: 10, fps: 5 })) }),
+    filmAsset('undecodable', { objectUrl: urlOf(await footageFile('mpeg2-sound.mov')) }),
+    filmAsset('offline', { objectUrl: undefined }),
+    filmAsset('frames', { objectUrl: urlOf(still, still), sequence }),
+    filmAsset('cut', { type: 'image', objectUrl: urlOf(still.slice(0, 60)) }),
+  ]
+  const frames = (first: number, end: number) => ({ inPoint: first / 5, outPoint: end / 5 })
+  const layers = [
+    film(SIZE, 'frames', frames(0, 3)),
+    film(SIZE, 'undecodable', frames(3, 5)),
+    film(SIZE, 'offline', frames(5, 6)),
+    { ...createLayer('image', scene(64, 32, []), { assetId: 'cut' }), ...frames(6, 9) },
+    film(SIZE, 'good'),
+  ]
+  const { message, download } = await render(layers, assets, 5)
+  expect(message).toContain('7 frame(s) lack media that did not load: frames, undecodable, offline, cut')
+  const greys = (await readTestFilm(download!)).frames.map(([, grey]) => grey)
+  expect(greys.slice(3)).toEqual([3, 4, 5, 6, 7, 8, 9].map((index) => expect.closeTo(greyOfFrame(index), -1)))
+})
+
+it.each(['h264-aac.mp4', 'h264-aac.mkv', 'vp9-opus.webm', 'animation-alpha-sound.mov', 'center-of-7.1.flac'])(
+  'the tone of %s is heard when its frame is shown',
+  async (name) => {
+    const sound = (await decodeAudioUrl(URL.createObjectURL(await footageFile(name)), !name.endsWith('flac')))!
+    const start = sound.getChannelData(0).findIndex((sample) => Math.abs(sample) > 0.1) / sound.sampleRate
+    expect(Math.abs(start - 0.2)).toBeLessThan(0.008)
+  },
+)

@@ -134,7 +134,7 @@ export class FrameRenderer {
     try {
       const rendered = await this.#draw(job, target, startedAt)
       isStored = !rendered.incomplete && generation === cache.generation
-      if (isStored) cache.put(comp.id, frame!, target)
+      if (isStored) cache.put(comp.id, frame!, target, this.#engine.lackingMedia.length > 0)
       return rendered
     } finally {
       if (!isStored) cache.discard(target)

@@ -1,4 +1,5 @@
 import type { AudioSample, InputAudioTrack } from 'mediabunny'
+import { mediaStartOf, readContainer } from '../containers/media-container.ts'
 
 /** All channels of a sound as one. */
 export interface DecodedSound {
@@ -7,31 +8,29 @@ export interface DecodedSound {
 }
 
 /** Decodes the sound of a medium part by part, so that a long film is never in memory as a whole. */
-export async function decodeSound(url: string, onProgress?: (progress: number) => void): Promise<DecodedSound> {
-  const { ALL_FORMATS, Input, UrlSource } = await import('mediabunny')
-  const input = new Input({ formats: ALL_FORMATS, source: new UrlSource(url) })
-  try {
+export function decodeSound(url: string, onProgress?: (progress: number) => void): Promise<DecodedSound> {
+  return readContainer(url, async (input) => {
     const track = await input.getPrimaryAudioTrack()
     if (!track) throw new Error('This file has no sound.')
     if (!(await track.canDecode())) throw new Error('The sound of this file cannot be decoded.')
-    return await decodeTrack(track, onProgress)
-  } finally {
-    input.dispose()
-  }
+    return decodeTrack(track, await mediaStartOf(input), onProgress)
+  })
 }
 
 async function decodeTrack(
   track: InputAudioTrack,
+  mediaStart: number,
   onProgress: ((progress: number) => void) | undefined,
 ): Promise<DecodedSound> {
   const { AudioSampleSink } = await import('mediabunny')
-  const duration = await track.computeDuration()
+  const duration = (await track.computeDuration()) - mediaStart
   let sound: MonoSound | null = null
   for await (const sample of new AudioSampleSink(track).samples()) {
     try {
       sound ??= new MonoSound(sample.sampleRate, duration)
-      sound.add(sample)
-      onProgress?.(duration > 0 ? sample.timestamp / duration : 0)
+      const time = sample.timestamp - mediaStart
+      sound.add(sample, time)
+      onProgress?.(duration > 0 ? time / duration : 0)
     } finally {
       sample.close()
     }
@@ -52,9 +51,9 @@ class MonoSound {
     this.#pcm = new Float32Array(Math.ceil(Math.max(0, duration) * sampleRate) + sampleRate)
   }
 
-  add(sample: AudioSample): void {
+  add(sample: AudioSample, time: number): void {
     const { numberOfFrames: frames, numberOfChannels: channels } = sample
-    const start = Math.round(sample.timestamp * this.sampleRate)
+    const start = Math.round(time * this.sampleRate)
     this.#reserve(start + frames)
     if (this.#channel.length < frames) this.#channel = new Float32Array(frames)
     // What lies before the start of the medium is never heard.

@@ -2,7 +2,7 @@ import { isPositiveFinite } from '../../document/evaluation/frame-index.ts'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
 import { drawableSize, releaseCanvas } from '../../media/frames/drawable.ts'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
-import { probePictureDuration } from '../../media/import/media-probe.ts'
+import { probePictureDuration } from '../../media/import/film-probe.ts'
 import type { DrawableSource, FrameFlowOptions } from '../../render/compositor/engine/video-source-types.ts'
 import type { PixelBox } from '../points/gray-patch.ts'
 

@@ -8,6 +8,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { revokeUnusedAssetUrls } from '../../../media/asset-store/asset-media.ts'
 import { importImageSequence, importMediaFile } from '../../../media/import/import-media.ts'
 import { createTestFilm, greyOf, greyOfFrame } from '../../../media/testing/test-film.ts'
+import { footageFile } from '../../../media/testing/footage-files.ts'
 import { FootageViewer } from './footage-viewer.tsx'
 
 let restoreStore: () => void
@@ -73,6 +74,15 @@ describe('the footage viewer', () => {
     observer.disconnect()
     await userEvent.keyboard('{Escape}')
     expect(close).toHaveBeenCalledOnce()
+  })
+
+  it.each(['prores-alpha.mov', 'animation-alpha-sound.mov'])('shows %s, which the browser can’t play', async (name) => {
+    await view(await importMediaFile(await footageFile(name)))
+    await expect.element(page.getByRole('img', { name: 'Preview of film' })).toBeVisible()
+    const lowestBit = () => document.querySelector('canvas')!.getContext('2d')!.getImageData(8, 8, 1, 1).data[0]! > 128
+    expect(lowestBit()).toBe(false)
+    await userEvent.keyboard('{PageDown}')
+    await expect.poll(lowestBit).toBe(true)
   })
 
   it('shows the frames of an image sequence', async () => {

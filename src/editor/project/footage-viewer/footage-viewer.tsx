@@ -16,7 +16,7 @@ import { FootagePlayer } from './footage-player.ts'
 import styles from './footage-viewer.module.css'
 import { TimeStrip } from './time-strip.tsx'
 import { takeViewerKey } from './viewer-keys.ts'
-import { elementMedium, sequenceMedium } from './viewer-media.ts'
+import { drawnMedium, elementMedium } from './viewer-media.ts'
 
 interface ViewerProps {
   assetId: string
@@ -116,7 +116,7 @@ function ViewerWindow({ asset, player, onClose, children }: ViewerWindowProps) {
 interface PictureProps {
   asset: Asset
   player: FootagePlayer
-  /** Null until the first frame of a sequence came. */
+  /** Null until the first frame came that is drawn by hand. */
   isDecoded: boolean | null
   onDecoded: (isDecoded: boolean) => void
 }
@@ -132,25 +132,32 @@ function pictureSize({ width = 0, height = 0 }: Asset) {
 function Picture({ asset, player, isDecoded, onDecoded }: PictureProps) {
   const elementRef = useRef<HTMLVideoElement>(null)
   const canvasRef = useRef<HTMLCanvasElement>(null)
-  const { objectUrl, sequence, type, name } = asset
+  const { objectUrl, sequence, type, name, hasAudio } = asset
+  const [isUnplayable, setIsUnplayable] = useState(false)
   useEffect(() => {
     if (!objectUrl) return
     const canvas = canvasRef.current
-    const medium =
-      sequence && canvas
-        ? sequenceMedium({ canvas, asset, sequence, onDecoded })
-        : elementMedium(elementRef.current!, player.fps)
-    return player.connect(medium)
+    const { fps } = player
+    const played = elementRef.current && elementMedium(elementRef.current, fps)
+    return player.connect(canvas ? drawnMedium({ canvas, asset, fps, sound: played, onDecoded }) : played!)
     // The viewer closes when the asset gets other media.
     // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, [player, objectUrl])
+  }, [player, objectUrl, isUnplayable])
   if (type === 'audio') return objectUrl && <audio ref={elementRef} src={objectUrl} preload="auto" />
   const size = pictureSize(asset)
   if (!objectUrl) return <div className={styles.picture}>Media unavailable, reimport the file</div>
-  if (!sequence) {
+  if (!sequence && !isUnplayable) {
     return (
       <div className={styles.picture}>
-        <video ref={elementRef} src={objectUrl} preload="auto" playsInline style={size} />
+        <video
+          ref={elementRef}
+          src={objectUrl}
+          preload="auto"
+          playsInline
+          style={size}
+          onError={() => setIsUnplayable(true)}
+          onLoadedMetadata={({ currentTarget }) => setIsUnplayable(currentTarget.videoWidth === 0)}
+        />
       </div>
     )
   }
@@ -159,12 +166,14 @@ function Picture({ asset, player, isDecoded, onDecoded }: PictureProps) {
       <canvas
         ref={canvasRef}
         role="img"
-        aria-label={`Preview of image sequence ${name}`}
+        aria-label={`Preview of ${sequence ? 'image sequence' : 'film'} ${name}`}
         {...size}
         hidden={!isDecoded}
       />
-      {isDecoded === null && 'Decoding sequence…'}
-      {isDecoded === false && 'Sequence unavailable, reimport the frames'}
+      {hasAudio && <audio ref={elementRef} src={objectUrl} preload="auto" />}
+      {isDecoded === null && (sequence ? 'Decoding sequence…' : 'Decoding film…')}
+      {isDecoded === false &&
+        (sequence ? 'Sequence unavailable, reimport the frames' : 'Media unavailable, reimport the file')}
     </div>
   )
 }

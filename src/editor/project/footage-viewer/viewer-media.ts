@@ -1,4 +1,5 @@
-import type { Asset, SequenceInfo } from '../../../document/records/document-types.ts'
+import type { Asset } from '../../../document/records/document-types.ts'
+import { mediaStartOf, readContainer } from '../../../render/containers/media-container.ts'
 import { roundToFrame } from '../../state/time-functions.ts'
 import { drawableSize } from '../../../media/frames/drawable.ts'
 import { VideoSourceManager } from '../../../media/frames/video-source-manager.ts'
@@ -17,28 +18,49 @@ export interface ViewerMedium {
 
 /** Films and sound play by themselves. */
 export function elementMedium(element: HTMLMediaElement, fps: number): ViewerMedium {
+  // The player counts in the file's own time.
+  let start = 0
+  const reading = readContainer(element.src, mediaStartOf).then(
+    (time) => (start = time),
+    () => {},
+  )
+  let isWanted = false
+  function pause() {
+    isWanted = false
+    element.pause()
+  }
   return {
     async show(time) {
+      await reading
       // Within the frame, or rounding would show the one before.
-      if (element.paused) element.currentTime = time + 0.25 / fps
+      if (element.paused) element.currentTime = start + time + 0.25 / fps
     },
-    play: () => element.play(),
-    pause: () => element.pause(),
-    advance: () => element.currentTime,
-    destroy: () => element.pause(),
+    async play() {
+      isWanted = true
+      await reading
+      if (isWanted) await element.play()
+    },
+    pause,
+    advance: () => Math.max(0, element.currentTime - start),
+    destroy: pause,
   }
 }
 
-export interface SequenceMediumOptions {
+interface DrawnMediumOptions {
   canvas: HTMLCanvasElement
   asset: Asset
-  sequence: SequenceInfo
+  fps: number
+  /** Plays beside the pictures, as far as it can. */
+  sound: ViewerMedium | null
   onDecoded: (isDecoded: boolean) => void
 }
 
-/** Frames of an image sequence, drawn by hand. While one is decoded, only the newest request waits. */
-export function sequenceMedium({ canvas, asset, sequence, onDecoded }: SequenceMediumOptions): ViewerMedium {
-  const { id, objectUrl = '' } = asset
+/**
+ * Frames drawn by hand: those of an image sequence, or of a film that the browser can't play. While one is decoded, only
+ * the newest request waits.
+ */
+export function drawnMedium({ canvas, asset, fps, sound, onDecoded }: DrawnMediumOptions): ViewerMedium {
+  const { id, objectUrl = '', sequence } = asset
   const sources = new VideoSourceManager()
   let isDestroyed = false
   let wanted = 0
@@ -46,7 +68,7 @@ export function sequenceMedium({ canvas, asset, sequence, onDecoded }: SequenceM
   let running: Promise<void> | null = null
 
   async function draw(time: number) {
-    const frame = await sources.seekExact(id, objectUrl, roundToFrame(time, sequence.fps), sequence)
+    const frame = await sources.seekExact(id, objectUrl, roundToFrame(time, fps), sequence)
     if (isDestroyed) return
     onDecoded(frame !== null)
     const { width, height } = frame ? drawableSize(frame) : { width: 0, height: 0 }
@@ -68,15 +90,17 @@ export function sequenceMedium({ canvas, asset, sequence, onDecoded }: SequenceM
   return {
     show(time) {
       wanted = time
+      void sound?.show(time)
       running ??= drawNewest()
       return running
     },
-    play: async () => {},
-    pause: () => {},
+    play: async () => sound?.play().catch(() => {}),
+    pause: () => sound?.pause(),
     // Slow decoding leaves out frames, and keeps the time.
     advance: (from, seconds) => from + seconds,
     destroy() {
       isDestroyed = true
+      sound?.destroy()
       sources.destroy()
     },
   }

@@ -43,6 +43,7 @@ export function createEngineContext(gl: WebGL2RenderingContext): EngineContext {
     },
     scope: NO_SCOPE,
     frameIncomplete: false,
+    lackingMedia: [],
     getTextSelection: null,
     onSourceReady: null,
     publishesMeshes: false,
@@ -70,6 +71,7 @@ export function setUpFrame(engine: EngineContext, { comp, document, width, mode,
   engine.targets.format = isFloat ? 'rgba32f' : 'rgba8'
   engine.frame = { mode, isColorManaged, isFloat, assets, compositions, sharedIds }
   engine.frameIncomplete = false
+  engine.lackingMedia = []
   const resScale = Math.min(1, Math.max(0.01, width / comp.width))
   engine.scope = { ...NO_SCOPE, ...scaledSize(comp, resScale), resScale, openCompositions: [comp.id] }
 }

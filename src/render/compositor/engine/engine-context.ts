@@ -72,6 +72,8 @@ export interface EngineContext {
   scope: DrawScope
   /** Set when drawing again later can add something. */
   frameIncomplete: boolean
+  /** Names of media that the frame should show, but that are missing or unreadable; each as often as it was asked for. */
+  lackingMedia: string[]
   getTextSelection: ((layerId: string) => TextSelection | null) | null
   onSourceReady: (() => void) | null
   /** The editor shows the deformed meshes of puppets and warps, which the frame gives away. */
@@ -99,10 +101,12 @@ export function* withCompleteness<Result>(
   steps: Steps<Result>,
 ): Steps<{ result: Result; isComplete: boolean }> {
   const wasIncomplete = engine.frameIncomplete
+  // Kept, a picture without its media would hide from later frames that they lack them too.
+  const lacking = engine.lackingMedia.length
   engine.frameIncomplete = false
   try {
     const result = yield* steps
-    return { result, isComplete: !engine.frameIncomplete }
+    return { result, isComplete: !engine.frameIncomplete && engine.lackingMedia.length === lacking }
   } finally {
     engine.frameIncomplete ||= wasIncomplete
   }

@@ -24,13 +24,15 @@ function needsGamma(engine: EngineContext, isLinear: boolean | undefined): boole
 export function imageOf(engine: EngineContext, state: LayerState): Loadable<ImageRaster> {
   const asset = assetOf(engine, state)
   if (!asset) return null
-  return engine.parts.images.get({
+  const image = engine.parts.images.get({
     assetId: asset.id,
     url: asset.objectUrl,
     isHighResolution: Boolean(asset.vector && state.layer.continuousRaster),
     isExr: asset.hdr?.format === 'exr',
     onReady: () => engine.onSourceReady?.(),
   })
+  if (!image) engine.lackingMedia.push(asset.name)
+  return image
 }
 
 export function imageLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {

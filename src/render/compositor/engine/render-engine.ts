@@ -74,6 +74,11 @@ export class RenderEngine {
     return this.#context.frameIncomplete
   }
 
+  /** The names of the media that the last frame lacks for good: missing files, and pictures that can't be decoded. */
+  get lackingMedia(): string[] {
+    return [...new Set(this.#context.lackingMedia)]
+  }
+
   /** Called when a picture that was still loading can be drawn. */
   set onSourceReady(listener: (() => void) | null) {
     this.#context.onSourceReady = listener

@@ -10,12 +10,22 @@ export interface FloatImage {
   data: Float32Array
 }
 
+export interface FlowMotionBlur {
+  shutterAngle: number
+  /** How many samples. */
+  quality: number
+  /** Of the composition, whose frames the shutter is open for. */
+  fps: number
+}
+
 export interface FrameFlowOptions {
   enabled: boolean
-  /** Longest side of the analysed frames, in pixels. */
+  /** The scale at which frames are analysed, up to 1. */
   resolution?: number
   engine: 'rife' | 'fast' | 'blend'
   mode: 'scrub' | 'export'
+  /** For the "fast" engine only; absent when it is switched off. */
+  motionBlur?: FlowMotionBlur
   /** Only results that were computed before. */
   cacheOnly?: boolean
   /** Why this source can't be interpolated. */

@@ -26,8 +26,8 @@ export function footageRequests(
   for (const use of uses) {
     const asset = frame.assets.get(use.assetId)
     if (!asset?.objectUrl) continue
-    const { isEnabled, engine } = use.flow
-    const flowKey = isEnabled ? `${engine} ${frame.mode} ${scope.resScale}` : ''
+    const { isEnabled, engine, motionBlur } = use.flow
+    const flowKey = isEnabled ? `${engine} ${frame.mode} ${scope.resScale} ${JSON.stringify(motionBlur)}` : ''
     const position = [asset.id, asset.objectUrl, asset.sequence?.fps ?? '', timeKey(use.mediaTime), flowKey].join(' ')
     const known = requests.get(position)
     if (known) known.uses.push(use)
@@ -36,6 +36,7 @@ export function footageRequests(
         enabled: isEnabled,
         resolution: scope.resScale,
         engine,
+        ...(motionBlur && { motionBlur }),
         mode: frame.mode,
         cacheOnly: frame.mode !== 'export' && flowCacheOnly,
         ...(asset.hdr && { unsupported: 'HDR/EXR footage is not supported by Optical Flow' }),

@@ -7,7 +7,7 @@ import { evaluatedIn } from '../engine/evaluation-steps.ts'
 import { LazyVideoSourceManager } from '../engine/lazy-video-sources.ts'
 import type { DrawableSource } from '../engine/video-source-types.ts'
 import type { Loadable, MediaTexture } from '../raster/raster-types.ts'
-import { planVideoSeeks } from './video-seeks.ts'
+import { planVideoSeeks, type VideoSeek } from './video-seeks.ts'
 import { type FootageRequest, footageRequests } from './footage-requests.ts'
 import { FootageTextures } from './footage-textures.ts'
 import { FrameConverter, type FramePixels } from './frame-pixels.ts'
@@ -44,6 +44,7 @@ class DecodedVideoFrames implements VideoFrames {
   ): Promise<void> {
     const shown = (this.#shown = new Map<string, ShownPicture[]>())
     const uses = await this.#plan(comp, time, signal)
+    this.#noteOfflineMedia(uses)
     const requests = footageRequests(this.#engine, uses, flowCacheOnly)
     const positions = [...requests.values()].flat().map(({ position }) => position)
     this.#textures.need(new Set(positions))
@@ -95,21 +96,38 @@ class DecodedVideoFrames implements VideoFrames {
     return uses
   }
 
+  #noteOfflineMedia(uses: readonly VideoSeek[]) {
+    for (const { assetId } of uses) {
+      const asset = this.#engine.frame.assets.get(assetId)
+      if (asset && !asset.objectUrl) this.#engine.lackingMedia.push(asset.name)
+    }
+  }
+
   /** One picture after the other, because decoders move forward. */
   async #seekAsset(requests: readonly FootageRequest[], isCurrent: () => boolean, signal?: AbortSignal) {
     for (const request of requests) {
-      const { asset, mediaTime, flow, position, uses } = request
-      let picture: Loadable<MediaTexture> = this.#textures.find(position)
-      if (!picture) {
-        const seek = this.#sources.seekExact(asset.id, asset.objectUrl, mediaTime, asset.sequence, flow)
-        const frame = await abortableWait(seek, signal)
-        const pixels = await this.#converter.convert(frame)
-        signal?.throwIfAborted()
-        if (!isCurrent()) return
-        picture = this.#upload(request, pixels ?? frame)
-        this.#converter.giveBack(pixels)
-      }
-      for (const { layerId, time } of uses) this.#show(layerId, { time, picture })
+      const picture = this.#textures.find(request.position) ?? (await this.#decode(request, isCurrent, signal))
+      if (!isCurrent()) return
+      if (!picture) this.#engine.lackingMedia.push(request.asset.name)
+      for (const { layerId, time } of request.uses) this.#show(layerId, { time, picture })
+    }
+  }
+
+  /** A film that fails is left out, and the rest of the frame is drawn. Only a render that needs optical flow ends. */
+  async #decode(request: FootageRequest, isCurrent: () => boolean, signal?: AbortSignal) {
+    const { asset, mediaTime, flow } = request
+    try {
+      const seek = this.#sources.seekExact(asset.id, asset.objectUrl, mediaTime, asset.sequence, flow)
+      const frame = await abortableWait(seek, signal)
+      const pixels = await this.#converter.convert(frame)
+      signal?.throwIfAborted()
+      const picture = isCurrent() ? this.#upload(request, pixels ?? frame) : null
+      this.#converter.giveBack(pixels)
+      return picture
+    } catch (error) {
+      if (signal?.aborted || (flow.enabled && flow.mode === 'export')) throw error
+      console.error('[engine] video frame failed', asset.name, error)
+      return null
     }
   }
 

@@ -7,9 +7,10 @@ import { isContinuousRasterPrecomp, isLayerActiveAt } from '../../../document/ge
 import { evaluateLayerEffects } from '../../../document/geometry/layer-effects.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import type { Layer, VideoProps } from '../../../document/records/layer-types.ts'
+import type { Layer, OpticalFlowProps, VideoProps } from '../../../document/records/layer-types.ts'
 import { MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime, timeEffectSampleTimes } from '../engine/sample-times.ts'
 import { childCompTime, MAX_NEST_DEPTH } from '../engine/spliced-layers.ts'
+import type { FlowMotionBlur } from '../engine/video-source-types.ts'
 import { compositionsWithFootage, servesOtherLayers, shownLayers } from './shown-footage.ts'
 
 /** The picture of its medium that a video layer shows at a time of its composition. */
@@ -18,7 +19,7 @@ export interface VideoSeek {
   time: number
   assetId: string
   mediaTime: number
-  flow: { isEnabled: boolean; engine: 'rife' | 'fast' | 'blend' }
+  flow: { isEnabled: boolean; engine: 'rife' | 'fast' | 'blend'; motionBlur?: FlowMotionBlur }
 }
 
 interface Plan {
@@ -123,20 +124,30 @@ function contentTimes(group: Group, layer: Layer, moments: Moments): number[] {
 }
 
 function planVideo(plan: Plan, group: Group, layer: Layer, video: VideoProps, moments: Moments) {
-  const { enabled, engine } = video.opticalFlow ?? {}
   for (const time of contentTimes(group, layer, moments)) {
     const key = `${layer.id}@${timeKey(time)}`
     if (plan.uses.has(key)) continue
-    const isEnabled = enabled !== undefined && evaluateProperty(enabled, time) >= 0.5
-    const engineCode = engine && isEnabled ? Math.round(evaluateProperty(engine, time)) : 1
     plan.uses.set(key, {
       layerId: layer.id,
       time,
       assetId: video.assetId,
       mediaTime: layerSourceTime(layer, video.startTime, time),
-      flow: { isEnabled, engine: engineCode === 2 ? 'blend' : engineCode === 1 ? 'fast' : 'rife' },
+      flow: flowAt(video, time, group.owner.fps),
     })
   }
+}
+
+function flowAt({ opticalFlow }: VideoProps, time: number, fps: number): VideoSeek['flow'] {
+  const valueOf = (name: Exclude<keyof OpticalFlowProps, 'locked'>, unset: number) =>
+    opticalFlow?.[name] ? evaluateProperty(opticalFlow[name], time) : unset
+  const isEnabled = valueOf('enabled', 0) >= 0.5
+  const code = isEnabled ? Math.round(valueOf('engine', 1)) : 1
+  const engine = code === 2 ? 'blend' : code === 1 ? 'fast' : 'rife'
+  if (!isEnabled || engine !== 'fast' || valueOf('motionBlur', 0) < 0.5) return { isEnabled, engine }
+  // Formulas and overshooting keyframes can give any number.
+  const shutterAngle = Math.min(3600, Math.max(0, valueOf('shutterAngle', 180) || 0))
+  const quality = 2 ** Math.round(Math.log2(Math.min(32, Math.max(2, valueOf('blurQuality', 4) || 4))))
+  return { isEnabled, engine, motionBlur: { shutterAngle, quality, fps } }
 }
 
 function* planPrecomp(plan: Plan, group: Group, layer: Layer, moments: Moments): Steps<void> {

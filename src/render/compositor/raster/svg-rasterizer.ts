@@ -1,3 +1,5 @@
+import { bytesToBase64 } from '../../../base/base64.ts'
+
 export interface SvgRaster {
   /** Belongs to the caller, who closes an image bitmap after use. */
   canvas: OffscreenCanvas | ImageBitmap
@@ -11,7 +13,6 @@ export type SvgRasterizer = (blob: Blob, isHighResolution: boolean) => Promise<S
 /** What is needed of the page's image element, which workers lack. */
 interface ImageElement {
   src: string
-  crossOrigin: string | null
   width: number
   height: number
   readonly naturalWidth: number
@@ -19,29 +20,26 @@ interface ImageElement {
   decode(): Promise<void>
 }
 
+/** Up to here drawings are enlarged, and beyond twice as much they are reduced. */
 const MAX_SIDE = 4096
 
 async function rasterizeInPage(blob: Blob, isHighResolution: boolean): Promise<SvgRaster> {
   const { Image } = globalThis as unknown as { Image?: new () => ImageElement }
   if (!Image) throw new Error('SVG images can only be drawn with the help of the page.')
-  const url = URL.createObjectURL(blob)
-  try {
-    // An image element never runs scripts and loads nothing else.
-    const image = new Image()
-    image.crossOrigin = 'anonymous'
-    image.src = url
-    await image.decode()
-    const width = image.naturalWidth || image.width
-    const height = image.naturalHeight || image.height
-    const scale = Math.max(1, Math.min(isHighResolution ? 16 : 4, MAX_SIDE / Math.max(1, width, height)))
-    const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)))
-    const context = canvas.getContext('2d')
-    if (!context) throw new Error('Failed to create 2d context for SVG rasterization')
-    context.drawImage(image as unknown as ImageBitmap, 0, 0, canvas.width, canvas.height)
-    return { canvas, width: Math.max(1, width), height: Math.max(1, height) }
-  } finally {
-    URL.revokeObjectURL(url)
-  }
+  // An image element never runs scripts and loads nothing else.
+  const image = new Image()
+  // From an object URL, a drawing with a foreignObject would count as foreign, and its pixels could not be read.
+  image.src = `data:image/svg+xml;base64,${bytesToBase64(new Uint8Array(await blob.arrayBuffer()))}`
+  await image.decode()
+  const width = image.naturalWidth || image.width
+  const height = image.naturalHeight || image.height
+  const fitting = MAX_SIDE / Math.max(1, width, height)
+  const scale = Math.max(Math.min(1, 2 * fitting), Math.min(isHighResolution ? 16 : 4, fitting))
+  const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)))
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('Failed to create 2d context for SVG rasterization')
+  context.drawImage(image as unknown as ImageBitmap, 0, 0, canvas.width, canvas.height)
+  return { canvas, width: Math.max(1, width), height: Math.max(1, height) }
 }
 
 let rasterize: SvgRasterizer = rasterizeInPage

@@ -1,5 +1,5 @@
-import { fastFlowVelocity, prepareFastFlowPairRgba } from '../../optical-flow/fast-flow.ts'
-import type { FlowGrid } from '../../optical-flow/flow-grid.ts'
+import { fastFlowVelocity, prepareFastFlowPairRgba } from '../../../base/optical-flow/fast-flow.ts'
+import type { FlowGrid } from '../../../base/optical-flow/flow-grid.ts'
 
 /** Small copies of a layer at three times, as bytes of red, green, blue and alpha. */
 export interface MotionPictures {

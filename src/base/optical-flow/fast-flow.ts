@@ -50,11 +50,12 @@ export function prepareFastFlowPair(
   right: Uint8Array,
   width: number,
   height: number,
+  maxSide = FAST_FLOW_MAX_SIDE,
 ): PreparedFlowPair {
   if (!isPicture(left, width, height, 3) || !isPicture(right, width, height, 3)) {
     throw new Error('Invalid Fast Optical Flow input')
   }
-  const motion = estimateMotion(lumaImage(left, width, height), lumaImage(right, width, height), FAST_FLOW_MAX_SIDE)
+  const motion = estimateMotion(lumaImage(left, width, height), lumaImage(right, width, height), maxSide)
   const cells = motion.forward.vx.length + motion.backward.vx.length
   return { ...motion, left, right, width, height, bytes: left.length + right.length + cells * 12 }
 }

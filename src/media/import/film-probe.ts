@@ -1,0 +1,91 @@
+import type { Input, InputVideoTrack } from 'mediabunny'
+import { mediaStartOf, readContainer } from '../../render/containers/media-container.ts'
+import { readQuickTimeSampleTable } from '../frames/quicktime-table.ts'
+import { frameRateOf } from '../shared/frame-rate-probe.ts'
+import { codecRefusal, MediaRefusal } from './refusals.ts'
+
+export interface FilmFacts {
+  /** A film's file may hold nothing but sound. */
+  type: 'video' | 'audio'
+  width: number
+  height: number
+  duration: number
+  hasAudio: boolean
+  fps?: number
+}
+
+type Size = Pick<FilmFacts, 'width' | 'height'>
+
+/** Sound is stored in blocks, so it lasts a little longer than the pictures that it belongs to. */
+const SOUND_PADDING = 0.1
+/** Seconds by which a whole file may be shorter than it says. */
+const DURATION_SLACK = 0.5
+/** What a file's rounding can add to a whole number of frames, in seconds. */
+const END_ROUNDING = 0.002
+
+/** What the browser's player makes of a file; it knows a few formats more than the container reader. */
+export async function probeWithPlayer(url: string, type: FilmFacts['type']): Promise<FilmFacts> {
+  const player = document.createElement('video')
+  try {
+    await new Promise((resolve, reject) => {
+      player.muted = true
+      player.preload = 'metadata'
+      player.onloadedmetadata = resolve
+      player.onerror = () => reject(new Error(player.error?.message))
+      player.src = url
+    })
+    const { videoWidth: width, videoHeight: height } = player
+    if (type === 'video' && width === 0) throw new Error('The player shows no picture.')
+    // Recorders often leave out how long a recording is; then its last packets tell.
+    const duration = Number.isFinite(player.duration)
+      ? player.duration
+      : await readContainer(url, (input) => input.computeDuration())
+    return { type, ...(type === 'video' ? { width, height } : { width: 0, height: 0 }), duration, hasAudio: true }
+  } finally {
+    player.removeAttribute('src')
+    player.load()
+  }
+}
+
+export async function probeFilm(url: string, file: Blob): Promise<FilmFacts> {
+  try {
+    return await readContainer(url, (input) => readFilm(input, url, file))
+  } catch (error) {
+    if (error instanceof MediaRefusal) throw error
+    return probeWithPlayer(url, 'video')
+  }
+}
+
+/** When the last picture of a film ends, which may be before its sound does. */
+export function probePictureDuration(url: string): Promise<number> {
+  return readContainer(url, async (input) => {
+    const end = await ((await input.getPrimaryVideoTrack()) ?? input).computeDuration()
+    return end - (await mediaStartOf(input))
+  })
+}
+
+async function readFilm(input: Input, url: string, file: Blob): Promise<FilmFacts> {
+  const [pictures, sound] = await Promise.all([input.getPrimaryVideoTrack(), input.getPrimaryAudioTrack()])
+  if (!pictures) return probeWithPlayer(url, 'audio')
+  const size = await pictureSize(pictures, url, file)
+  const [pictureEnd, soundEnd = 0] = await Promise.all([pictures.computeDuration(), sound?.computeDuration()])
+  const promised = await pictures.getDurationFromMetadata()
+  if (Math.max(pictureEnd, soundEnd) < (promised ?? 0) - DURATION_SLACK || pictureEnd <= 0) {
+    throw new MediaRefusal('This film is cut off: the file ends before its last frames. Copy or export it again.')
+  }
+  const fps = await frameRateOf(input).catch(() => undefined)
+  const end = (soundEnd > pictureEnd + SOUND_PADDING ? soundEnd : pictureEnd) - (await mediaStartOf(input))
+  const whole = fps ? Math.round(end * fps) / fps : end
+  const duration = Math.abs(whole - end) < END_ROUNDING ? whole : end
+  return { type: 'video', ...size, duration, hasAudio: sound !== null, ...(fps && { fps }) }
+}
+
+/** Fails when none of the ways to get a frame can decode the pictures. */
+async function pictureSize(track: InputVideoTrack, url: string, file: Blob): Promise<Size> {
+  if ((await track.canDecode()) || (await readQuickTimeSampleTable(file))) {
+    return { width: await track.getDisplayWidth(), height: await track.getDisplayHeight() }
+  }
+  const played = await probeWithPlayer(url, 'video').catch(() => null)
+  if (!played) throw await codecRefusal(track)
+  return { width: played.width, height: played.height }
+}

@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
+import type { DrawableSource, FrameFlowOptions } from '../../render/compositor/engine/video-source-types.ts'
+import { revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
+import { drawableSize } from '../frames/drawable.ts'
+import { VideoSourceManager } from '../frames/video-source-manager.ts'
+import { footageFile } from '../testing/footage-files.ts'
+import { importMediaFile } from './import-media.ts'
+
+const EXACT: FrameFlowOptions = { enabled: false, engine: 'fast', mode: 'export' }
+let restoreStore: () => void
+let sources: VideoSourceManager
+beforeEach(() => {
+  restoreStore = replaceKeyValueStore(createMemoryKeyValueStore())
+  sources = new VideoSourceManager()
+})
+afterEach(() => {
+  sources.destroy()
+  restoreStore()
+  revokeUnusedAssetUrls(new Set())
+})
+
+function pixelsOf(frame: DrawableSource) {
+  const { width, height } = drawableSize(frame)
+  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!
+  context.drawImage(frame, 0, 0)
+  return (x: number, y: number) => [...context.getImageData(x, y, 1, 1).data]
+}
+
+it.each([
+  'h264-aac.mp4',
+  'h264-aac.mkv',
+  'h264-no-edit-list.mp4',
+  'vp9-opus.webm',
+  'prores-alpha.mov',
+  'prores-601-turned.mov',
+  'animation-alpha-sound.mov',
+])('%s shows each of its frames at its time, upright and in its colors', async (name) => {
+  const asset = (await importMediaFile(await footageFile(name)))!
+  expect(asset).toMatchObject({ type: 'video', width: 64, height: 32, fps: 30, duration: expect.closeTo(0.4, 5) })
+  const near = (values: number[]) => values.map((value) => expect.closeTo(value, -1.2))
+  for (const index of [...Array(12).keys(), 2, 11, 5, 0, 8]) {
+    const pixelAt = pixelsOf((await sources.seekExact('a', asset.objectUrl!, index / 30, undefined, EXACT))!)
+    const number = [0, 1, 2, 3].reduce((sum, bit) => sum + (pixelAt(8 + 16 * bit, 8)[0]! > 128 ? 1 << bit : 0), 0)
+    expect([number, pixelAt(16, 24), pixelAt(48, 24), sources.isFrameIncomplete('a')]).toEqual([
+      index,
+      near([200, 30, 30, 255]),
+      near([30, 200, 30, name.includes('alpha') ? 128 : 255]),
+      false,
+    ])
+  }
+})
+
+it.each([
+  ['mpeg2-sound.mov', 1, 'coded in M2V1'],
+  ['mpeg4.avi', 1, 'AVI files are not supported'],
+  ['still.tif', 1, 'TIFF files are not supported'],
+  ['still.png', 0.7, 'damaged or cut off'],
+  ['h264-aac.mp4', 0.5, 'damaged or cut off'],
+  ['passes-piz.exr', 0.8, 'damaged or cut off'],
+  ['vp9-opus.webm', 0, 'is empty'],
+])('%s, or %d of it, is refused with the reason', async (name, part, reason) => {
+  const whole = await footageFile(name)
+  const file = new File([whole.slice(0, whole.size * part)], name, { type: name.endsWith('tif') ? 'image/tiff' : '' })
+  await expect(importMediaFile(file)).rejects.toThrow(reason)
+})
+
+it('a film’s file that holds only sound becomes sound', async () => {
+  expect(await importMediaFile(await footageFile('sound-only.mp4'))).toMatchObject({ type: 'audio', hasAudio: true })
+})
+
+it('a film whose pictures can’t be decoded has no frames, though its sound plays', async () => {
+  const url = URL.createObjectURL(await footageFile('mpeg2-sound.mov'))
+  expect(await sources.seekExact('a', url, 0.1, undefined, EXACT)).toBeNull()
+  expect([sources.get('a'), sources.isFrameIncomplete('a')]).toEqual([null, false])
+})
+
+it('fast flow smears what moves by as much as the shutter is open', async () => {
+  const url = URL.createObjectURL(await footageFile('moving-square.mov'))
+  async function widthOfSquare(shutterAngle: number) {
+    const flow = { ...EXACT, enabled: true, motionBlur: { shutterAngle, quality: 16, fps: 10 } }
+    const pixelAt = pixelsOf((await sources.seekExact('a', url, 0.1, undefined, flow))!)
+    return [...Array(64).keys()].filter((x) => pixelAt(x, 16)[0]! > 8).length
+  }
+  expect(await widthOfSquare(0)).toBe(24)
+  expect(await widthOfSquare(360)).toBeGreaterThanOrEqual(24 + 4)
+})

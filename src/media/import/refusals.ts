@@ -1,0 +1,51 @@
+import type { InputVideoTrack } from 'mediabunny'
+import type { MediaKind } from './media-kind.ts'
+
+/** A file that can't be imported, for a reason that is known. */
+export class MediaRefusal extends Error {}
+
+const FAILURES: Record<MediaKind, string> = {
+  image: 'Failed to decode image',
+  audio: 'Failed to read audio metadata',
+  video: 'Failed to read video metadata',
+}
+
+const ADVICE: Record<MediaKind, string> = {
+  image: 'Convert it to PNG, JPEG or EXR.',
+  audio: 'Convert it to WAV, FLAC or AAC.',
+  video: 'Convert it to ProRes, H.264 or VP9.',
+}
+
+/** By what their first bytes say. Any other kind of file is not supported at all. */
+const SUPPORTED_FORMATS = new Set(
+  'png apng jpg gif webp avif bmp ico xml mp4 m4v m4a mov webm mkv mts ogv ogg oga opus mp3 wav aac flac'.split(' '),
+)
+const FORMAT_NAMES = new Map([
+  ['tif', 'TIFF'],
+  ['aif', 'AIFF'],
+])
+
+const CODEC_NAMES = new Map([
+  ['hevc', 'HEVC (H.265)'],
+  ['avc', 'H.264'],
+  ['AVdh', 'DNxHR'],
+  ['AVdn', 'DNxHD'],
+  ['mp4v', 'MPEG-4 Visual'],
+  ['CFHD', 'CineForm'],
+])
+
+/** Why the browser could not open a file. */
+export async function unreadableFileRefusal(file: File, kind: MediaKind): Promise<MediaRefusal> {
+  const refusal = (reason: string) => new MediaRefusal(`${FAILURES[kind]}: ${reason}`)
+  if (file.size === 0) return refusal(`“${file.name}” is empty.`)
+  const { fileTypeFromBlob } = await import('file-type')
+  const format = (await fileTypeFromBlob(file).catch(() => undefined))?.ext
+  if (!format || SUPPORTED_FORMATS.has(format)) return refusal(`“${file.name}” is damaged or cut off.`)
+  return refusal(`${FORMAT_NAMES.get(format) ?? format.toUpperCase()} files are not supported. ${ADVICE[kind]}`)
+}
+
+export async function codecRefusal(track: InputVideoTrack): Promise<MediaRefusal> {
+  const codec = (await track.getCodec()) ?? String(await track.getInternalCodecId()).trim()
+  const name = CODEC_NAMES.get(codec) ?? codec.toUpperCase()
+  return new MediaRefusal(`This film’s pictures are coded in ${name}, which can’t be decoded here. ${ADVICE.video}`)
+}

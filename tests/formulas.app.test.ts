@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
 import type { Locator, Page } from 'playwright'
 import { afterAll, expect, it } from 'vitest'
 import { ApplicationBench } from './application-bench.ts'
@@ -7,6 +9,14 @@ afterAll(() => bench.close())
 
 let page: Page
 const named = (label: string): Locator => page.locator(`[aria-label^="${label}"]`).first()
+const editor = () => named('Formula expression')
+
+/** Takes the suggestion with the keys. A list that has only just opened ignores them, lest it swallow a line break. */
+async function complete(name: string) {
+  await page.getByRole('option', { name, selected: true }).waitFor()
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)))
+  await page.keyboard.press('Enter')
+}
 
 /** A place in the picture, as fractions of the composition. */
 async function placeOf(x: number, y: number) {
@@ -41,8 +51,39 @@ it('moves a layer by a formula that is typed into its modifier', async () => {
   await named('Enable animation for Position').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Add Modifier' }).click()
   await page.getByRole('menuitem', { name: 'Formula', exact: true }).click()
-  await named('Formula').fill('value + [0, thisComp.height / 3]')
-  await named('Formula').blur()
+  await editor().click()
+  await page.keyboard.type(' + [0, thisC')
+  await complete('thisComp')
+  await page.keyboard.type('.hei')
+  await complete('height')
+  await page.keyboard.type(' / 3')
+  expect(await editor().textContent()).toBe('value + [0, thisComp.height / 3]')
   await expect.poll(() => isPurpleAt(0.45, 0.783)).toBe(true)
   expect(await isPurpleAt(0.45, 0.45)).toBe(false)
+  // The editor's style sheet has passed the content policy.
+  expect(await page.locator('.cm-scroller').evaluate((element) => getComputedStyle(element).lineHeight)).toBe('18px')
 }, 120_000)
+
+it('inserts a picked property at the caret, and undoes typing in the editor before the document', async () => {
+  await page.keyboard.type(' - 2 * ')
+  await named('Insert a property reference').click()
+  await page.getByRole('radio', { name: 'Y', exact: true }).click()
+  await page.locator('[data-property-source-path="transform.scale"] [data-property-label]').first().click()
+  const picked = 'value + [0, thisComp.height / 3 - 2 * transform.scale.y]'
+  await expect.poll(() => editor().textContent()).toBe(picked)
+  await expect.poll(() => isPurpleAt(0.45, 0.55)).toBe(true)
+  await page.keyboard.type('*9')
+  await page.keyboard.press('Control+z')
+  expect(await editor().textContent()).toBe(picked)
+  await editor().getByText('height').hover()
+  await page.getByText('Height in px.').waitFor()
+})
+
+it('exports the skill into a folder', async () => {
+  bench.answerDialog(bench.folder)
+  await named('Export AI skill').click()
+  await page.getByRole('menuitem', { name: 'Save skill folder…' }).click()
+  await page.getByText('AI skill exported').waitFor()
+  const properties = readFileSync(path.join(bench.folder, 'quorvel-formulas/references/properties.json'), 'utf8')
+  expect(JSON.parse(properties).layers[0].name).toBe('Rectangle')
+})

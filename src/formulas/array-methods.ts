@@ -1,4 +1,4 @@
-import { checkArrayLength, checkTextLength } from './formula-budget.ts'
+import { checkArrayLength, checkTextLength, spendWalk } from './formula-budget.ts'
 import type { FormulaRunner } from './formula-runner.ts'
 import {
   checkFormulaValue,
@@ -41,6 +41,7 @@ function findIndex(array: FormulaArray, callback: FormulaValue, run: FormulaRunn
 }
 
 function indexOf(array: FormulaArray, value: FormulaValue): number {
+  spendWalk(array.length)
   return array.findIndex((item) => formulaEquals(item, value))
 }
 

@@ -1,4 +1,4 @@
-import { getEffectDefinition } from '../document/effects/effect-definitions.ts'
+import { effectDisplayName, getEffectDefinition } from '../document/effects/effect-definitions.ts'
 import type { EffectInstance, Layer } from '../document/records/layer-types.ts'
 import type { FormulaSite } from './formula-site.ts'
 import {
@@ -13,10 +13,6 @@ import {
 import { FormulaError } from './formula-vocabulary.ts'
 import { propertyObjectAt } from './property-objects.ts'
 
-function displayName(effect: EffectInstance): string {
-  return effect.name || getEffectDefinition(effect)?.name || effect.effectId
-}
-
 function findEffect(layer: Layer, wanted: FormulaValue): EffectInstance {
   const { effects } = layer
   const name = toFormulaText(wanted)
@@ -24,8 +20,8 @@ function findEffect(layer: Layer, wanted: FormulaValue): EffectInstance {
   const found =
     typeof wanted === 'number'
       ? effects[Math.trunc(wanted) - 1]
-      : (effects.find((effect) => displayName(effect) === name) ??
-        effects.find((effect) => displayName(effect).toLowerCase() === lowerCaseName))
+      : (effects.find((effect) => effectDisplayName(effect) === name) ??
+        effects.find((effect) => effectDisplayName(effect).toLowerCase() === lowerCaseName))
   if (!found) throw new FormulaError(`Effect "${name}" was not found on layer "${layer.name}"`)
   return found
 }
@@ -42,7 +38,7 @@ function findParamId(effect: EffectInstance, wanted: FormulaValue): string {
         params.find((param) => isMeant(param.name) || param.aliases?.some(isMeant)))
   if (found) return found.id
   if (typeof wanted === 'string' && Object.hasOwn(effect.params, wanted)) return wanted
-  throw new FormulaError(`"${name}" is not a parameter of "${displayName(effect)}"`)
+  throw new FormulaError(`"${name}" is not a parameter of "${effectDisplayName(effect)}"`)
 }
 
 function effectObject(site: FormulaSite, layer: Layer, effect: EffectInstance): HostObject {
@@ -53,7 +49,7 @@ function effectObject(site: FormulaSite, layer: Layer, effect: EffectInstance): 
       case 'param':
         return makeHostFunction(param)
       case 'name':
-        return displayName(effect)
+        return effectDisplayName(effect)
       case 'active':
       case 'enabled':
         return effect.enabled

@@ -2,6 +2,7 @@ import { FORMULA_LIMITS, FormulaError } from './formula-vocabulary.ts'
 
 /** How deep arrays and objects may lie in each other. */
 export const MAX_VALUE_NESTING = 32
+const ITEMS_PER_STEP = 16
 const MAX_ALLOCATED = 2 * FORMULA_LIMITS.steps
 
 /**
@@ -35,6 +36,16 @@ export function checkStepsLeft(): void {
 
 export function spendStep(): void {
   if (--budget.steps < 0) throw new FormulaError('Formula execution limit exceeded')
+}
+
+/** For work on values, which also serves results after their run has ended. */
+export function spendStepsInRun(count: number): void {
+  if (budget.runs > 0 && (budget.steps -= count) < 0) throw new FormulaError('Formula execution limit exceeded')
+}
+
+/** For going through an array without running any of the formula, which is far quicker than a step for each item. */
+export function spendWalk(items: number): void {
+  spendStepsInRun(1 + Math.floor(items / ITEMS_PER_STEP))
 }
 
 export function enterCall(): void {

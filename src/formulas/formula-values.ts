@@ -1,4 +1,11 @@
-import { checkArrayLength, checkTextLength, checkValueNesting, spendStep } from './formula-budget.ts'
+import {
+  checkArrayLength,
+  checkTextLength,
+  checkValueNesting,
+  spendStep,
+  spendStepsInRun,
+  spendWalk,
+} from './formula-budget.ts'
 import { FORMULA_LIMITS, FormulaError } from './formula-vocabulary.ts'
 
 /** Written in a formula, or offered by the system. */
@@ -69,6 +76,7 @@ export function unwrapHostValue(value: FormulaValue): UnwrappedValue {
   let result = value
   while (isHostObject(result)) {
     if (!result.toValue) throw new FormulaError('This object has no value')
+    spendStepsInRun(1)
     result = result.toValue()
   }
   return result
@@ -102,6 +110,7 @@ export function toFormulaInteger(value: FormulaValue, what?: string): number {
 }
 
 function arrayToText(array: FormulaArray, depth: number): string {
+  spendWalk(array.length)
   let text = ''
   for (const [index, item] of array.entries()) {
     const itemText = toFormulaText(item, depth + 1)
@@ -131,7 +140,9 @@ export function formulaEquals(a: FormulaValue, b: FormulaValue): boolean {
   const left = unwrapHostValue(a)
   const right = unwrapHostValue(b)
   if (!isFormulaArray(left) || !isFormulaArray(right)) return left === right
-  return left.length === right.length && left.every((item, index) => formulaEquals(item, right[index]))
+  if (left.length !== right.length) return false
+  spendWalk(left.length)
+  return left.every((item, index) => formulaEquals(item, right[index]))
 }
 
 function checkRecordSize(size: number): void {

@@ -109,10 +109,19 @@ describe('a formula', () => {
   })
 })
 
+/** Filled from the outside in, so that no single check meets its million arrays. */
+const NESTED = 'let t = [], a = t; for (let i = 0; i < 6; i++) { let n = []; a.push(n,n,n,n,n,n,n,n,n,n); a = n }'
+
 describe('the limits of a formula', () => {
   it.each(
     table(
       ['for (;;) {}', 'Formula execution limit exceeded'],
+      [`${NESTED} t == t`, 'Formula execution limit exceeded'],
+      [`${NESTED} t.includes(t[0])`, 'Formula execution limit exceeded'],
+      [
+        'const a = "a".repeat(2000).split(""); for (let i = 0; i < 200; i++) a.indexOf(1)',
+        'Formula execution limit exceeded',
+      ],
       ['function f(n) { return n ? f(n - 1) : 0 } f(31)', 0],
       ['function f(n) { return n ? f(n - 1) : 0 } f(32)', 'Formula call depth limit exceeded'],
       ['function f() { return [[[[f()]]]] } f()', 'Formula expression depth limit exceeded'],

@@ -4,6 +4,8 @@ import type { EachNode, ForNode, FormulaStatement, FunctionNode, WhileNode } fro
 import { FormulaScope } from './formula-scope.ts'
 import {
   checkFormulaValue,
+  type FormulaArray,
+  isHostObject,
   type FormulaFunction,
   type FormulaValue,
   isFormulaArray,
@@ -15,6 +17,15 @@ import { FormulaError } from './formula-vocabulary.ts'
 
 /** How a statement ended. The value of a return waits in the run. */
 type Completion = 'done' | 'break' | 'continue' | 'return'
+
+/** References in a result are read while the limits hold; afterwards each of them would get limits of its own. */
+function readItems(array: FormulaArray): FormulaArray {
+  if (array.every((item) => typeof item !== 'object')) return array
+  return array.map((item) => {
+    if (isFormulaArray(item)) return readItems(item)
+    return isHostObject(item) && item.toValue ? unwrapHostValue(item) : item
+  })
+}
 
 class FormulaRun extends ExpressionEvaluator {
   #returned: FormulaValue
@@ -29,7 +40,7 @@ class FormulaRun extends ExpressionEvaluator {
     }
     const value = isReturned ? this.#returned : this.#lastValue
     checkFormulaValue(value)
-    return value
+    return isFormulaArray(value) ? readItems(value) : value
   }
 
   #statements(body: readonly FormulaStatement[]): Completion {

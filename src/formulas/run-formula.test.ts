@@ -337,3 +337,43 @@ describe('places', () => {
     )
   })
 })
+
+describe('formulas that set off others', () => {
+  const [opacity, rotation] = ['transform.opacity', 'transform.rotation']
+  const pair = { ...base, layers: [layer('A', {}, { opacity: staticProperty(30) }), layer('B')] }
+
+  it('pay for each property that they read', () => {
+    const many = 'let a = [rotation]; for (let i = 0; i < 8; i++) a = a.concat(a);'
+    expect(outcome(pair, 'A', opacity, `${many} for (let i = 0; i < 100; i++) a * 2; 1`)).toBe(
+      'Formula execution limit exceeded',
+    )
+  })
+
+  it('end in a circle also when their results are bare references', () => {
+    const circle = withFormula(pair, 'B', opacity, 'thisComp.layer("A").opacity')
+    expect(outcome(circle, 'A', opacity, 'thisComp.layer("B").opacity')).toBe(30)
+    expect(outcome(pair, 'A', 'transform.scale', '[scale, scale]')).toEqual({ x: 100, y: 100 })
+  })
+
+  function chain(length: number, isParented: boolean, expression: string): Composition {
+    const follower = (index: number) =>
+      layer(
+        `L${index}`,
+        { parentId: isParented ? `L${index + 1}` : null },
+        { rotation: { ...staticProperty(0), modifiers: [formula(expression)] } },
+      )
+    const leader = layer(`L${length}`, {}, { rotation: keyed([0, 0], [10, 100]) })
+    return { ...base, layers: [...Array.from({ length }, (_, index) => follower(index)), leader] }
+  }
+
+  it('follow each other in chains of any length', () => {
+    expect(evaluate(chain(40, false, 'thisComp.layer(index + 1).rotation'), 'L0', rotation, 5)).toBeCloseTo(50)
+  })
+
+  it('follow their parents late without the work doubling for each', () => {
+    const late = 'thisLayer.parent.rotation.valueAtTime(time - 0.1)'
+    // Each lags a degree behind its parent.
+    expect(outcome(chain(6, true, late), 'L0', rotation, late, 5)).toBeCloseTo(-1)
+    expect(outcome(chain(30, true, late), 'L0', rotation, late, 5)).toEqual(expect.any(Number))
+  })
+})

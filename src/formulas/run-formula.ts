@@ -16,8 +16,9 @@ import { checkStepsLeft } from './formula-budget.ts'
 import { resolveFormulaGlobal } from './formula-globals.ts'
 import type { FormulaStatement } from './formula-nodes.ts'
 import type { FormulaSite } from './formula-site.ts'
-import type { FormulaValue } from './formula-values.ts'
+import { type FormulaValue, unwrapHostValue } from './formula-values.ts'
 import { FormulaError } from './formula-vocabulary.ts'
+import { withNestedResults } from './nested-results.ts'
 import { runFormulaBody } from './run-formula-body.ts'
 
 const DEFAULT_FPS = 30
@@ -81,16 +82,20 @@ function whileConverted(property: AnimatedProperty, convert: () => PropertyValue
 
 function runAt(site: FormulaSite, body: readonly FormulaStatement[]): FormulaValue {
   const { property } = site
-  const { properties } = runningFormulas
+  const { properties, depth } = runningFormulas
   const isRunning = properties.has(property)
   properties.add(property)
   runningFormulas.depth++
   const outerMemory = openFormulaMemory()
   try {
-    return runFormulaBody(body, { globals: (name) => resolveFormulaGlobal(site, name) })
+    const result = runFormulaBody(body, { globals: (name) => resolveFormulaGlobal(site, name) })
+    if (posterizedTime(site) !== null) return result
+    // A bare reference doesn't count as nesting, so layers may follow each other in long chains; circles must end.
+    runningFormulas.depth = depth
+    return unwrapHostValue(result)
   } finally {
     closeFormulaMemory(outerMemory)
-    runningFormulas.depth--
+    runningFormulas.depth = depth
     if (!isRunning) properties.delete(property)
   }
 }
@@ -110,7 +115,8 @@ function storedResult(site: FormulaSite, result: FormulaValue): PropertyValue {
 }
 
 /** The start of the frame at another frame rate; null where that is the time itself. */
-function posterizedTime(t: number, rate: number): number | null {
+function posterizedTime({ t, posterizeRate: rate }: FormulaSite): number | null {
+  if (rate === null) return null
   const time = Math.floor(t * rate + 1e-6) / rate
   return Number.isFinite(time) && Math.abs(time - t) > 1e-9 ? time : null
 }
@@ -149,12 +155,14 @@ export function runFormula(
       isRepeat,
     }
     const result = runAt(site, body)
-    const time = site.posterizeRate === null ? null : posterizedTime(t, site.posterizeRate)
+    const time = posterizedTime(site)
     if (time === null) return storedResult(site, result)
     const valueThen = interpolateKeyframesForPath(property, time, path ?? undefined)
     return runFormula(valueThen, time, property, modifier, context, true)
   }
 
-  if (!layer?.parentId || !key) return run(value)
-  return withMatrixMemory(() => run(whileConverted(property, () => bakeToCompSpace(context, layer, key, value, t))))
+  return withNestedResults(modifier, { layer, t, value, isRepeat }, () => {
+    if (!layer?.parentId || !key) return run(value)
+    return withMatrixMemory(() => run(whileConverted(property, () => bakeToCompSpace(context, layer, key, value, t))))
+  })
 }

@@ -37,6 +37,11 @@ export function getEffectDefinition(
     : EffectRegistry.get(instance.effectId)
 }
 
+/** What the effect is called wherever it is shown, and by which formulas find it. */
+export function effectDisplayName(effect: EffectInstance): string {
+  return effect.name || getEffectDefinition(effect)?.name || effect.effectId
+}
+
 export function defaultEffectParams(definition: EffectDefinition): Record<string, AnimatedProperty> {
   return Object.fromEntries(definition.params.map((param) => [param.id, initialParamState(param)]))
 }

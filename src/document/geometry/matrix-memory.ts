@@ -85,7 +85,7 @@ export function closeFormulaMemory(outer: FormulaMemory): void {
 
 /** Null when nothing may be remembered. */
 export function currentMoment(comp: Composition, t: number, throughEvaluation: boolean): Moment | null {
-  if (!throughEvaluation || runningFormulas.depth === 0) return current && current.momentOf(comp, t)
+  if (!throughEvaluation || runningFormulas.properties.size === 0) return current && current.momentOf(comp, t)
   if (ofFormula === 'empty') ofFormula = new MatrixMemory()
   return ofFormula && ofFormula.momentOf(comp, t)
 }

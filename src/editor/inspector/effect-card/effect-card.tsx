@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight, Eye, Lock } from 'lucide-react'
 import { useContext, useState, type PointerEvent } from 'react'
 import { isSameValue } from '../../../base/same-value.ts'
-import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { PSEUDO_EFFECT_ID } from '../../../document/effects/pseudo-effects.ts'
 import { OCIO_EFFECT_IDS } from '../../../render/effects/catalogue/lut-and-ocio.ts'
@@ -50,7 +50,7 @@ function readCard(state: EditorState, layerId: string, fxId: string, query: stri
   if (!effect || !definition) return null
   return {
     effectId: effect.effectId,
-    name: effect.name || definition.name,
+    name: effectDisplayName(effect),
     enabled: effect.enabled,
     locked: effect.locked === true,
     color: effectLabelColor(fxId, effect),

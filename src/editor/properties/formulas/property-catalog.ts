@@ -1,4 +1,4 @@
-import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { isAnimatableParam } from '../../../document/effects/parameter-rules.ts'
 import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import {
@@ -221,7 +221,7 @@ function* effectSections(layer: Layer): Iterable<PropertySection> {
     if (!definition) continue
     const params = definition.params.filter(isAnimatableParam).map(({ id, name }) => [id, name] as const)
     const items = itemsAt(root, [...params, ...ownParams(layer, effect)])
-    yield makePropertySection(effect.id, effect.name || definition.name, 'effect', items, true)
+    yield makePropertySection(effect.id, effectDisplayName(effect), 'effect', items, true)
   }
 }
 

@@ -1,5 +1,5 @@
 import { createStore } from '../../../base/observable-store.ts'
-import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { canLinkProperty } from '../../../document/evaluation/modifier-offers.ts'
 import { resolvePropertyPath } from '../../../document/evaluation/resolve-property.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
@@ -7,17 +7,20 @@ import type { EffectInstance, Layer } from '../../../document/records/layer-type
 import { isTrackPointPath } from '../../../document/records/property-paths.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
 import { isVectorType, valueTypeOf, type ValueKind } from '../../../document/records/value-kinds.ts'
-import { getActiveComp, findActiveLayer, findLayer } from '../../state/document-lookups.ts'
+import { quoteFormulaText } from '../../../formulas/quote-formula-text.ts'
+import { formulaInsertRange } from '../../../formulas/reference/insert-building-block.ts'
+import { getActiveComp, findLayer } from '../../state/document-lookups.ts'
 import type { PropertyPickTarget } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { setParentModifierSourceOnSelection, updateModifierOnSelection } from '../../state/multi-edit/property-edits.ts'
+import { findFormula } from './find-formula.ts'
 
 const READABLE_KINDS: readonly ValueKind[] = ['number', 'vec2', 'vec3', 'color', 'string', 'boolean']
 
 /** Where the formula editor of a modifier puts the caret when it next shows the changed text. */
 export const pendingFormulaCaret = createStore<{ caret: { modifierId: string; pos: number } | null }>({ caret: null })
 
-function valueKindAt(layer: Layer, path: string): ValueKind {
+export function valueKindAt(layer: Layer, path: string): ValueKind {
   const property = resolvePropertyPath(layer, path)
   return property ? valueTypeOf(property.keyframes[0]?.value ?? property.value) : 'unsupported'
 }
@@ -31,14 +34,19 @@ function canReadEffectParam(layer: Layer, path: string): boolean {
   return type !== 'layer' && type !== 'mask'
 }
 
+/** Whether the property is there, and has a value that a formula can work with. */
+export function canFormulaRead(layer: Layer, path: string): boolean {
+  if (path.includes('.mod.') || isTrackPointPath(path)) return false
+  return READABLE_KINDS.includes(valueKindAt(layer, path)) && canReadEffectParam(layer, path)
+}
+
 /** Whether a property, or a tracked point, may complete the pick that runs. */
 export function canPickProperty(layers: readonly Layer[], pick: PropertyPickTarget, picked: PropertySource): boolean {
   if (pick.kind !== 'formula') return canLinkProperty(layers, pick, picked)
   const { layerId, path } = picked
-  if (path.includes('.mod.') || isTrackPointPath(path)) return false
   if (layerId === pick.layerId && path === pick.path) return false
   const layer = layers.find(({ id }) => id === layerId)
-  return !!layer && READABLE_KINDS.includes(valueKindAt(layer, path)) && canReadEffectParam(layer, path)
+  return !!layer && canFormulaRead(layer, path)
 }
 
 /** How a formula on the owner layer, or of the whole composition without one, names a layer. */
@@ -46,7 +54,7 @@ export function formulaLayerReference(comp: Composition, ownerLayerId: string | 
   if (layer.id === ownerLayerId) return 'thisLayer'
   const isOnlyOne = comp.layers.every(({ id, name }) => id === layer.id || name !== layer.name)
   const position = comp.layers.findIndex(({ id }) => id === layer.id) + 1
-  return `thisComp.layer(${isOnlyOne ? JSON.stringify(layer.name) : position})`
+  return `thisComp.layer(${isOnlyOne ? quoteFormulaText(layer.name) : position})`
 }
 
 const TRANSFORM_FORMULA_NAMES: ReadonlyMap<string, string> = new Map([
@@ -61,14 +69,13 @@ function effectReference(effects: readonly EffectInstance[], path: string): stri
   const [root, instanceId, paramId, ...rest] = path.split('.')
   const instance = effects.find(({ id }) => id === instanceId)
   if (root !== 'effects' || !instance || !paramId || rest.length) return null
-  const nameOf = (effect: EffectInstance) => effect.name || getEffectDefinition(effect)?.name || effect.effectId
-  const name = nameOf(instance)
-  const isOnlyOne = effects.every((effect) => effect === instance || nameOf(effect) !== name)
+  const name = effectDisplayName(instance)
+  const isOnlyOne = effects.every((effect) => effect === instance || effectDisplayName(effect) !== name)
   const params = getEffectDefinition(instance)?.params ?? []
   const paramName = params.find(({ id }) => id === paramId)?.name
   const isOnlyParam = params.filter((param) => param.name === paramName).length === 1
   const param = paramName !== undefined && isOnlyParam ? paramName : paramId
-  return `effect(${isOnlyOne ? JSON.stringify(name) : effects.indexOf(instance) + 1})(${JSON.stringify(param)})`
+  return `effect(${isOnlyOne ? quoteFormulaText(name) : effects.indexOf(instance) + 1})(${quoteFormulaText(param)})`
 }
 
 /** The text that reads a property from a formula on the owner layer; empty when its layer isn't there. */
@@ -79,21 +86,16 @@ export function formulaReferenceFor(comp: Composition, ownerLayerId: string | nu
   const reader = formulaLayerReference(comp, ownerLayerId, layer)
   const member = TRANSFORM_FORMULA_NAMES.get(picked.path) ?? effectReference(layer.effects, picked.path)
   if (member) return isOwn ? member : `${reader}.${member}`
-  return `${reader}.prop(${JSON.stringify(picked.path)})`
+  return `${reader}.prop(${quoteFormulaText(picked.path)})`
 }
 
 /** Puts the text where the caret was when the pick began, and ends the pick. */
 export function applyFormulaPick(pick: PropertyPickTarget, text: string): void {
   const { project, cancelPropPick } = editorStore.getState()
-  const layer = findActiveLayer(project, pick.layerId)
-  const property = layer && resolvePropertyPath(layer, pick.path)
-  const modifier = property?.modifiers?.find(({ id }) => id === pick.modifierId)
-  if (modifier?.type === 'formula') {
+  const modifier = findFormula(project, pick)?.modifier
+  if (modifier) {
     const { expression } = modifier
-    const range = pick.insertAt ?? { start: expression.length, end: expression.length }
-    const { start: from, end: to } = expression.trim() === 'value' ? { start: 0, end: expression.length } : range
-    const start = Math.min(Math.max(0, from), expression.length)
-    const end = Math.min(Math.max(start, to), expression.length)
+    const { start, end } = formulaInsertRange(expression, pick.insertAt)
     pendingFormulaCaret.set({ caret: { modifierId: modifier.id, pos: start + text.length } })
     updateModifierOnSelection(pick.layerId, pick.path, pick.modifierId, {
       expression: expression.slice(0, start) + text + expression.slice(end),

@@ -1,4 +1,4 @@
-import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import {
   isLayerTrackPointPath,
@@ -30,7 +30,7 @@ function effectLabel(layer: Layer, path: string): string | null {
   const definition = effect && getEffectDefinition(effect)
   const param = definition?.params.find(({ id }) => id === parsed.paramId)
   const setting = parsed.modifier ? ` → ${toWords(parsed.modifier.param)}` : ''
-  return `${effect?.name || definition?.name || 'Effect'} → ${param?.name ?? toWords(parsed.paramId)}${setting}`
+  return `${effect ? effectDisplayName(effect) : 'Effect'} → ${param?.name ?? toWords(parsed.paramId)}${setting}`
 }
 
 /** What a link follows, in words. */

@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react'
+import { type ComponentType, lazy, Suspense } from 'react'
 import type { FormulaModifier, LoopModifier, Modifier, ModifierKind } from '../../../document/records/property-types.ts'
 import { AudioSettings } from './audio-settings.tsx'
 import { LinkSettings } from './link-settings.tsx'
@@ -109,20 +109,12 @@ function FramedropSettings(props: ModifierProps) {
   return <SettingRow {...props} field="frameRate" label="Frame Rate" min={0} perPixel={0.1} unit="fps" />
 }
 
-/** Plain: the text alone. */
-function FormulaSettings(props: ModifierProps<FormulaModifier>) {
-  const { expression } = props.modifier
+const FormulaEditor = lazy(async () => ({ default: (await import('../formulas/formula-editor.tsx')).FormulaEditor }))
+
+function FormulaSettings({ layerId, path, modifier: { id } }: ModifierProps<FormulaModifier>) {
   return (
-    <textarea
-      key={expression}
-      className={styles.formula}
-      defaultValue={expression}
-      aria-label="Formula"
-      spellCheck={false}
-      rows={2}
-      onBlur={({ target }) => {
-        if (target.value !== expression) updateAll(props, { expression: target.value })
-      }}
-    />
+    <Suspense fallback={<div className={styles.formulaPlace} />}>
+      <FormulaEditor key={`${layerId} ${path} ${id}`} layerId={layerId} path={path} modifierId={id} />
+    </Suspense>
   )
 }

@@ -1,6 +1,7 @@
 import type { Project } from '../../../document/records/document-types.ts'
 import { baseNameOfPath, folderOfPath, shortenHomePath } from '../../../media/asset-store/desktop-paths.ts'
 import { downloadFile, openHostStream, type FileSink } from '../../../preview/export/output-destinations.ts'
+import { pickPageFile } from '../desktop/page-pickers.ts'
 import { collectPackageEntries } from './package-entries.ts'
 import { packageBaseName } from './package-names.ts'
 import { writeArchive } from './write-archive.ts'
@@ -50,19 +51,10 @@ async function chooseOnHost(fileName: string): Promise<ArchiveTarget | null> {
   return { name, open }
 }
 
-type SavePicker = (options: object) => Promise<FileSystemFileHandle>
-
 async function chooseInBrowser(fileName: string): Promise<ArchiveTarget | null> {
-  const page = globalThis as { showSaveFilePicker?: SavePicker }
-  const types = [{ description: 'ZIP archive', accept: { [ZIP_MIME]: ['.zip'] } }]
-  try {
-    const handle = await page.showSaveFilePicker?.({ suggestedName: fileName, types })
-    if (handle) return { name: handle.name, open: () => openPickedFile(handle) }
-  } catch (error) {
-    const reason = error instanceof DOMException ? error.name : ''
-    if (reason === 'AbortError') return null
-    if (!['SecurityError', 'NotAllowedError', 'NotSupportedError'].includes(reason)) throw error
-  }
+  const handle = await pickPageFile(fileName, { description: 'ZIP archive', accept: { [ZIP_MIME]: ['.zip'] } })
+  if (handle === null) return null
+  if (handle) return { name: handle.name, open: () => openPickedFile(handle) }
   return { name: fileName, open: async () => openDownload(fileName) }
 }
 

@@ -1,5 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
-import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { initialParamState, migratePseudoControls, PSEUDO_EFFECT_ID } from '../../../document/effects/pseudo-effects.ts'
 import { syncPseudoVector3DParams } from '../../../document/geometry/pseudo-points-3d.ts'
@@ -154,10 +154,7 @@ function restorePseudoNames(layer: Layer, sources: readonly EffectInstance[], ne
     const copy = layer.effects.find((effect) => effect.id === newIds.get(id))
     if (!copy || !name || effectId !== PSEUDO_EFFECT_ID) continue
     const others = layer.effects.filter((effect) => effect.id !== copy.id)
-    copy.name = uniqueName(
-      name,
-      others.map((effect) => effect.name ?? EffectRegistry.get(effect.effectId)?.name ?? ''),
-    )
+    copy.name = uniqueName(name, others.map(effectDisplayName))
   }
 }
 

@@ -1,5 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
-import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import type { Project } from '../../../document/records/document-types.ts'
@@ -10,7 +10,7 @@ import { isEffectApplicable } from './effect-order.ts'
 /** Undefined, as the definition's name, for the first effect of its kind; then "Glow 2" and so on. */
 function numberedEffectName(effects: readonly EffectInstance[], effectId: string): string | undefined {
   const name = EffectRegistry.get(effectId)?.name
-  const taken = new Set(effects.map((effect) => effect.name ?? getEffectDefinition(effect)?.name))
+  const taken = new Set(effects.map(effectDisplayName))
   if (name === undefined || !taken.has(name)) return undefined
   let number = 2
   while (taken.has(`${name} ${number}`)) number++

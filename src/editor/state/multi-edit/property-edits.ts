@@ -100,7 +100,7 @@ export function pasteModifierOnSelection(layerId: string, path: string): void {
 }
 
 /** Calls `edit` with the modifier on the edited layer, and with the first of its kind on each other one. */
-function editMatchingModifiers(
+export function editMatchingModifiers(
   layerId: string,
   path: string,
   modifierId: string,

@@ -1,0 +1,91 @@
+import { EditorView } from '@codemirror/view'
+
+const shade = (percent: number, color = '--foreground') => `color-mix(in srgb, var(${color}) ${percent}%, transparent)`
+
+export const formulaEditorTheme = EditorView.theme(
+  {
+    '&': { color: 'var(--foreground)', fontSize: '12px' },
+    '&.cm-focused': { outline: 'none' },
+    '.cm-scroller': {
+      fontFamily: 'var(--font-code)',
+      fontVariantLigatures: 'none',
+      lineHeight: '18px',
+      overflow: 'auto',
+    },
+    '.cm-content': { padding: '4px 0' },
+    '.cm-line': { padding: '0 6px 0 4px' },
+    '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'transparent' },
+    '.cm-line:nth-child(even)': { backgroundColor: shade(2.5) },
+    '&.cm-focused .cm-activeLine': { backgroundColor: shade(5) },
+    '&.cm-focused .cm-activeLineGutter': { color: 'var(--foreground)' },
+    '.cm-cursor, .cm-dropCursor': { borderLeft: '1.5px solid var(--primary)' },
+    '.cm-selectionBackground, &.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground': {
+      background: shade(35, '--primary'),
+    },
+    '.cm-selectionMatch, &.cm-focused .cm-matchingBracket': { backgroundColor: shade(14) },
+    '&.cm-focused .cm-nonmatchingBracket': { backgroundColor: shade(8) },
+    '.cm-placeholder': { color: 'var(--muted-foreground)' },
+    '.cm-gutters': { color: shade(70, '--muted-foreground'), backgroundColor: 'transparent', border: 'none' },
+    '.cm-lineNumbers .cm-gutterElement': { minWidth: '24px', padding: '0', fontSize: '10px', textAlign: 'center' },
+    '.cm-foldGutter': { position: 'absolute', left: '1px', width: '6px', overflow: 'visible' },
+    '.cm-foldGutter span': { padding: '0', fontSize: '10px', opacity: '0.5' },
+    '.cm-foldGutter span:hover': { opacity: '1' },
+    '.cm-foldPlaceholder': { padding: '0 4px', color: 'inherit', background: shade(12), border: 'none' },
+    '.cm-lintRange.cm-lintRange': { padding: '0', background: 'none' },
+    '.cm-panels': {
+      color: 'var(--popover-foreground)',
+      backgroundColor: 'var(--popover)',
+      font: '11px/16px var(--font)',
+    },
+    '.cm-tooltip': {
+      color: 'var(--popover-foreground)',
+      font: '11px/16px var(--font)',
+      backgroundColor: 'var(--popover)',
+      border: 'none',
+      borderRadius: 'var(--radius)',
+      boxShadow: 'var(--shadow-popover)',
+    },
+    '.cm-tooltip-section:not(:first-child)': { borderTop: '1px solid var(--border)' },
+    '.cm-tooltip.cm-tooltip-autocomplete > ul': {
+      maxHeight: '200px',
+      minWidth: '180px',
+      padding: '4px',
+      fontFamily: 'var(--font-code)',
+    },
+    '.cm-tooltip.cm-tooltip-autocomplete > ul > li': {
+      padding: '0 6px',
+      lineHeight: '20px',
+      borderRadius: 'var(--radius-small)',
+    },
+    '.cm-tooltip-autocomplete ul li[aria-selected]': {
+      color: 'var(--primary-foreground)',
+      background: 'var(--primary)',
+    },
+    '.cm-completionMatchedText': { fontWeight: '700', textDecoration: 'none' },
+    '.cm-completionDetail': { fontStyle: 'normal', opacity: '0.6' },
+    // The component's own signs are missing from many fonts.
+    '.cm-completionIcon-variable::after': { content: '"x"' },
+    '.cm-completionIcon-constant::after': { content: '"π"' },
+    '.cm-completionIcon-keyword::after': { content: '"#"' },
+    '.cm-tooltip.cm-completionInfo': { maxWidth: '260px !important', padding: '6px 8px' },
+    '.cm-diagnostic': { maxWidth: '280px', padding: '6px 8px' },
+    '.cm-diagnostic-error': { color: 'var(--danger)', border: 'none' },
+    '.cm-help': { maxWidth: '280px', padding: '6px 8px', whiteSpace: 'pre-line', overflowWrap: 'anywhere' },
+    '.cm-help-head': {
+      display: 'flex',
+      alignItems: 'baseline',
+      justifyContent: 'space-between',
+      gap: '16px',
+      marginBottom: '2px',
+    },
+    '.cm-help-title': { fontFamily: 'var(--font-code)' },
+    '.cm-help-kind': {
+      flex: 'none',
+      color: 'var(--muted-foreground)',
+      fontSize: '9px',
+      letterSpacing: '0.05em',
+      textTransform: 'uppercase',
+    },
+  },
+  { dark: true },
+)

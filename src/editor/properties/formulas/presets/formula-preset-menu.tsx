@@ -1,0 +1,194 @@
+import { autoUpdate, flip, offset, shift, useFloating } from '@floating-ui/react'
+import { Bookmark, Check, Plus, Trash2 } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import { createPortal } from 'react-dom'
+import { ICON_BUTTON_CLASS } from '../../../kit/button-classes.ts'
+import { classNames } from '../../../kit/class-names.ts'
+import menuStyles from '../../../kit/context-menu/context-menu.module.css'
+import { isComposingKey } from '../../../kit/key-events.ts'
+import styles from './formula-preset-menu.module.css'
+import {
+  type FormulaPreset,
+  isSavableFormula,
+  MAX_PRESET_NAME_LENGTH,
+  readFormulaPresets,
+  removeFormulaPreset,
+  saveFormulaPreset,
+  subscribeFormulaPresets,
+} from './formula-presets.ts'
+
+interface FormulaPresetMenuProps {
+  /** What a new preset would hold. */
+  expression: string
+  onApply: (expression: string) => void
+}
+
+/** The button for the user's saved formulas, with its menu. */
+export function FormulaPresetMenu(props: FormulaPresetMenuProps) {
+  /** The button, while its menu is open. */
+  const [opener, setOpener] = useState<HTMLElement | null>(null)
+  return (
+    <>
+      <button
+        type="button"
+        className={ICON_BUTTON_CLASS}
+        aria-label="Formula presets"
+        title="View, add, or remove formula presets"
+        aria-haspopup="menu"
+        aria-expanded={opener !== null}
+        onClick={({ currentTarget }) => setOpener(opener ? null : currentTarget)}
+      >
+        <Bookmark aria-hidden />
+      </button>
+      {opener && createPortal(<OpenMenu {...props} opener={opener} onClose={() => setOpener(null)} />, document.body)}
+    </>
+  )
+}
+
+const enabledButtons = (menu: HTMLElement | null) => [...(menu?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
+
+function moveFocus(event: KeyboardEvent<HTMLElement>) {
+  const buttons = enabledButtons(event.currentTarget)
+  const index = buttons.findIndex((button) => button === document.activeElement)
+  const next = { Home: 0, End: -1, ArrowDown: (index + 1) % buttons.length, ArrowUp: Math.max(0, index) - 1 }[event.key]
+  if (next === undefined) return
+  event.preventDefault()
+  buttons.at(next)?.focus()
+}
+
+/** Unlike other popups it leaves Escape to its content, where it may only close the form. */
+function useClosingOutside(menu: HTMLElement | null, opener: HTMLElement, onClose: () => void) {
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    const watchers = new AbortController()
+    const { signal } = watchers
+    const closeOnPress = ({ target }: Event) => {
+      if (target instanceof Node && !menu?.contains(target) && !opener.contains(target)) close()
+    }
+    window.addEventListener('pointerdown', closeOnPress, { signal, capture: true })
+    window.addEventListener('resize', () => close(), { signal })
+    return () => watchers.abort()
+  }, [menu, opener])
+}
+
+function OpenMenu({
+  expression,
+  onApply,
+  opener,
+  onClose,
+}: FormulaPresetMenuProps & { opener: HTMLElement; onClose: () => void }) {
+  const presets = useSyncExternalStore(subscribeFormulaPresets, readFormulaPresets)
+  const [isNaming, setNaming] = useState(false)
+  const [menu, setMenu] = useState<HTMLElement | null>(null)
+  const { floatingStyles } = useFloating({
+    elements: { reference: opener, floating: menu },
+    strategy: 'fixed',
+    placement: 'bottom-start',
+    middleware: [offset(4), flip({ flipAlignment: false, crossAxis: false }), shift({ padding: 8, crossAxis: true })],
+    whileElementsMounted: autoUpdate,
+  })
+  useClosingOutside(menu, opener, onClose)
+  // At first, and whenever what had the focus may be gone.
+  useEffect(() => {
+    if (!isNaming) (enabledButtons(menu)[0] ?? menu)?.focus({ preventScroll: true })
+  }, [menu, isNaming, presets])
+
+  function takeKey(event: KeyboardEvent<HTMLElement>) {
+    event.stopPropagation()
+    if (isComposingKey(event.nativeEvent)) return
+    if (event.key === 'Escape' && isNaming) return setNaming(false)
+    if (event.target instanceof HTMLInputElement) return
+    if (event.key !== 'Escape' && event.key !== 'Tab') return moveFocus(event)
+    opener.focus()
+    onClose()
+  }
+  function apply(preset: FormulaPreset) {
+    onClose()
+    onApply(preset.expression)
+  }
+
+  return (
+    <div
+      ref={setMenu}
+      role="menu"
+      tabIndex={-1}
+      aria-label="Formula presets"
+      className={classNames(menuStyles.panel, menuStyles.menu, styles.menu)}
+      style={floatingStyles}
+      data-takes-escape=""
+      onKeyDown={takeKey}
+      onContextMenu={(event) => event.stopPropagation()}
+    >
+      <div className={menuStyles.header}>Formula presets</div>
+      {presets.map((preset) => (
+        <PresetRow key={preset.id} preset={preset} onApply={() => apply(preset)} />
+      ))}
+      {presets.length === 0 && <div className={styles.empty}>No saved presets</div>}
+      <div role="separator" className={menuStyles.separator} />
+      {isNaming ? (
+        <NamingForm expression={expression} onSaved={() => setNaming(false)} />
+      ) : (
+        <button
+          type="button"
+          role="menuitem"
+          className={classNames(menuStyles.row, styles.add)}
+          disabled={!isSavableFormula(expression)}
+          onClick={() => setNaming(true)}
+        >
+          <Plus aria-hidden />
+          New Preset…
+        </button>
+      )}
+    </div>
+  )
+}
+
+function PresetRow({ preset, onApply }: { preset: FormulaPreset; onApply: () => void }) {
+  return (
+    <div className={styles.preset}>
+      <button type="button" role="menuitem" className={menuStyles.row} title={preset.expression} onClick={onApply}>
+        <span className={menuStyles.label}>{preset.name}</span>
+      </button>
+      <button
+        type="button"
+        className={classNames(ICON_BUTTON_CLASS, styles.remove)}
+        aria-label={`Delete preset ${preset.name}`}
+        title="Delete preset"
+        onClick={() => removeFormulaPreset(preset)}
+      >
+        <Trash2 aria-hidden />
+      </button>
+    </div>
+  )
+}
+
+function NamingForm({ expression, onSaved }: { expression: string; onSaved: () => void }) {
+  const [name, setName] = useState('')
+  return (
+    <form
+      className={styles.form}
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (saveFormulaPreset(name, expression)) onSaved()
+      }}
+    >
+      <input
+        autoFocus
+        aria-label="Preset name"
+        placeholder="Preset name"
+        maxLength={MAX_PRESET_NAME_LENGTH}
+        spellCheck={false}
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+      />
+      <button
+        type="submit"
+        className={ICON_BUTTON_CLASS}
+        aria-label="Save preset"
+        disabled={name.trim() === '' || !isSavableFormula(expression)}
+      >
+        <Check aria-hidden />
+      </button>
+    </form>
+  )
+}

@@ -49,7 +49,7 @@ it('moves a layer by a formula that is typed into its modifier', async () => {
   await expect.poll(() => isPurpleAt(0.45, 0.45)).toBe(true)
 
   await named('Enable animation for Position').click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Add Modifier' }).click()
+  await page.getByRole('menuitem', { name: 'Add Modifier' }).hover()
   await page.getByRole('menuitem', { name: 'Formula', exact: true }).click()
   await editor().click()
   await page.keyboard.type(' + [0, thisC')
@@ -71,7 +71,7 @@ it('inserts a picked property at the caret, and undoes typing in the editor befo
   await page.locator('[data-property-source-path="transform.scale"] [data-property-label]').first().click()
   const picked = 'value + [0, thisComp.height / 3 - 2 * transform.scale.y]'
   await expect.poll(() => editor().textContent()).toBe(picked)
-  await expect.poll(() => isPurpleAt(0.45, 0.55)).toBe(true)
+  await expect.poll(() => isPurpleAt(0.45, 0.68)).toBe(true)
   await page.keyboard.type('*9')
   await page.keyboard.press('Control+z')
   expect(await editor().textContent()).toBe(picked)

@@ -90,11 +90,21 @@ it('cuts and pastes whole lines, by menu and by keys alike', async () => {
 it('wraps the selection in a building block and keeps it selected', async () => {
   await userEvent.keyboard(' + 25{Shift>}{ArrowLeft}{ArrowLeft}{/Shift}')
   await labelled('Insert expression building block').click()
-  await item('Interpolation').click()
+  await item('Interpolation').hover()
   await item('Clamp').click()
   expect(stored()[0]).toBe('value + clamp((25), 0, 1)')
   await userEvent.keyboard('7')
   expect(stored()[0]).toBe('value + clamp((7), 0, 1)')
+})
+
+it('is resized by its handle, or fits its text', async () => {
+  const handle = labelled('Resize formula editor')
+  const height = () => field().closest<HTMLElement>('.cm-editor')!.offsetHeight
+  await userEvent.dragAndDrop(handle, field())
+  expect(height()).toBe(40)
+  await handle.dblClick()
+  store('a', '1;\n'.repeat(30))
+  await expect.poll(height).toBe(220)
 })
 
 it('saves, applies and deletes presets, and keeps a copy of stored ones that it cannot read', async () => {

@@ -40,6 +40,12 @@ export function FormulaEditor(place: FormulaPlace) {
   useLayoutEffect(() => session.mount(areaRef.current!, panelRef.current!), [session])
   const pick = { place, session, component }
 
+  function resize(delta: number) {
+    // The hand trembles in the double click that is to end the fitting.
+    if (height === null && Math.abs(delta) < 3) return
+    setHeight(clamp(Math.round(heightAtPress.current + delta), HEIGHTS.least, HEIGHTS.most))
+  }
+
   return (
     <div ref={panelRef} className={styles.panel} data-picking={isPicking || undefined} onKeyDown={keepKey}>
       <div
@@ -47,7 +53,7 @@ export function FormulaEditor(place: FormulaPlace) {
         className={styles.area}
         data-fits={height === null || undefined}
         style={{ height: height ?? undefined }}
-        onContextMenu={(event) => openContextMenu(event, editMenuItems(session.view))}
+        onContextMenu={(event) => openContextMenu(event, editMenuItems(session.shownView()))}
       />
       <div onPointerDownCapture={() => (heightAtPress.current = areaRef.current!.offsetHeight)}>
         <ResizeSeparator
@@ -56,8 +62,8 @@ export function FormulaEditor(place: FormulaPlace) {
           aria-label="Resize formula editor"
           title="Drag to resize · double-click to fit content"
           value={height ?? HEIGHTS.initial}
-          onResize={(delta) => setHeight(clamp(Math.round(heightAtPress.current + delta), HEIGHTS.least, HEIGHTS.most))}
-          onResizeEnd={() => session.view.requestMeasure()}
+          onResize={resize}
+          onResizeEnd={() => session.shownView().requestMeasure()}
           onDoubleClick={() => setHeight(height === null ? HEIGHTS.initial : null)}
         />
       </div>

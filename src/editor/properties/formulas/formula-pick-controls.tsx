@@ -68,7 +68,7 @@ export function PickHint({ onChange, ...pick }: PickProps & { onChange: (compone
     <>
       <span className={styles.pickHint}>Click a property</span>
       <span className={styles.axes} data-pick-option="">
-        Read
+        <span className={styles.axesLabel}>Read</span>
         <SegmentedControl ariaLabel="Read" value={pick.component} options={options} onChange={choose} />
       </span>
     </>

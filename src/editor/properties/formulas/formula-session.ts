@@ -56,6 +56,12 @@ function cursorStatus({ doc, selection: { main, ranges } }: EditorState): Formul
   return { line: line.number, column: main.head - line.from + 1, selected, ranges: ranges.length }
 }
 
+/** A list that is only being looked up would swallow an Escape that is meant to revert. */
+function dropUnseenCompletion(view: EditorView): false {
+  if (!document.querySelector('.cm-tooltip-autocomplete')) closeCompletion(view)
+  return false
+}
+
 export const formulaStatusId = (modifierId: string) => `formula-error-${modifierId}`
 
 /** Keeps a code editor and the formula of one modifier in step. */
@@ -76,14 +82,15 @@ export class FormulaSession {
     this.state = createStore<SessionState>({ text: this.#readStored() ?? '', cursor: null })
   }
 
-  get view(): EditorView {
+  /** A method, as components may read the members that their handlers use while they are drawn. */
+  shownView(): EditorView {
     if (!this.#view) throw new Error('The formula editor is not shown.')
     return this.#view
   }
 
   /** Null until the user has been in the editor. */
   get selection(): TextRange | null {
-    const { from, to } = this.view.state.selection.main
+    const { from, to } = this.shownView().state.selection.main
     return this.#hasHadFocus ? { start: from, end: to } : null
   }
 
@@ -139,7 +146,7 @@ export class FormulaSession {
   }
 
   get #text(): string {
-    return this.view.state.doc.toString()
+    return this.shownView().state.doc.toString()
   }
 
   #readStored(): string | undefined {
@@ -148,9 +155,14 @@ export class FormulaSession {
 
   #extensions(): Extension {
     return [
-      formulaExtensions(),
       this.#layerSlot.of([]),
-      Prec.highest(keymap.of([{ key: 'Mod-Enter', run: () => this.#leave() }])),
+      Prec.highest(
+        keymap.of([
+          { key: 'Mod-Enter', run: () => this.#leave() },
+          { key: 'Escape', run: dropUnseenCompletion },
+        ]),
+      ),
+      formulaExtensions(),
       Prec.low(keymap.of([{ key: 'Escape', run: () => this.#revert() }])),
       EditorView.contentAttributes.of({
         'aria-label': 'Formula expression',
@@ -161,22 +173,25 @@ export class FormulaSession {
   }
 
   #replaceText(text: string, more: TransactionSpec): void {
-    this.view.dispatch({ changes: textChangeBetween(this.#text, this.view.state.toText(text).toString()), ...more })
+    this.shownView().dispatch({
+      changes: textChangeBetween(this.#text, this.shownView().state.toText(text).toString()),
+      ...more,
+    })
   }
 
   #select({ start, end }: TextRange): void {
-    const { length } = this.view.state.doc
-    this.view.dispatch({
+    const { length } = this.shownView().state.doc
+    this.shownView().dispatch({
       selection: { anchor: Math.min(start, length), head: Math.min(end, length) },
       scrollIntoView: true,
     })
   }
 
   #insert(text: string, selection: TextRange, userEvent: string): void {
-    this.view.focus()
+    this.shownView().focus()
     this.#replaceText(text, { userEvent })
     this.#select(selection)
-    closeCompletion(this.view)
+    closeCompletion(this.shownView())
     this.commit()
   }
 
@@ -184,7 +199,7 @@ export class FormulaSession {
     this.#span ??= { isEdited: false, restorers: new Map() }
     this.#hasHadFocus = true
     this.#gesture.open()
-    this.state.set({ cursor: cursorStatus(this.view.state) })
+    this.state.set({ cursor: cursorStatus(this.shownView().state) })
   }
 
   #endSpan(): void {
@@ -195,7 +210,9 @@ export class FormulaSession {
   }
 
   #leave(): true {
-    this.view.contentDOM.blur()
+    // A list that is still being looked up would open afterwards, and stay.
+    closeCompletion(this.shownView())
+    this.shownView().contentDOM.blur()
     // Otherwise the browser goes on typing at the caret that it has left there.
     getSelection()?.removeAllRanges()
     return true
@@ -213,9 +230,14 @@ export class FormulaSession {
 
   /** Controls that are dragged take no focus; what they change must not become part of the typing's undo step. */
   #leaveOnPress({ target }: Event, panel: HTMLElement): void {
-    if (!this.#span || !(target instanceof Element) || this.view.dom.contains(target) || target.closest('.cm-tooltip'))
+    if (
+      !this.#span ||
+      !(target instanceof Element) ||
+      this.shownView().dom.contains(target) ||
+      target.closest('.cm-tooltip')
+    )
       return
-    closeCompletion(this.view)
+    closeCompletion(this.shownView())
     if (!panel.contains(target) && !target.closest('[role="menu"]')) this.#leave()
   }
 
@@ -247,7 +269,7 @@ export class FormulaSession {
     this.#replaceText(stored, UNRECORDED)
     if (!picked) return
     pendingFormulaCaret.set({ caret: null })
-    this.view.focus()
+    this.shownView().focus()
     this.#select({ start: picked.pos, end: picked.pos })
   }
 
@@ -256,8 +278,8 @@ export class FormulaSession {
     if (stack === this.#layers && !isForced) return
     this.#layers = stack
     const layers = stack.map((layer) => ({ id: layer.id, name: layer.name, color: layerLabelColor(layer) }))
-    if (isSameValue(layers, this.view.state.facet(formulaLayers).layers)) return
-    this.view.dispatch({
+    if (isSameValue(layers, this.shownView().state.facet(formulaLayers).layers)) return
+    this.shownView().dispatch({
       effects: this.#layerSlot.reconfigure(formulaLayers.of({ layers, ownLayerId: this.#place.layerId })),
     })
   }

@@ -68,7 +68,7 @@ export function FormulaStatus({ place, session, message }: FormulaStatusProps) {
   const project = useStoreWhenOnScreen((state) => state.project)
   const time = useStoreWhenOnScreen(panelTime)
   const { issue, isPending } = checkFormula(project, place, text, time)
-  useEffect(() => session.view.contentDOM.setAttribute('aria-invalid', String(issue !== null)), [session, issue])
+  useEffect(() => session.shownView().contentDOM.setAttribute('aria-invalid', String(issue !== null)), [session, issue])
   return (
     <>
       {issue === null ? (

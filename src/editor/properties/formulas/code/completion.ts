@@ -123,11 +123,13 @@ function completeMember({ pos }: CompletionContext, before: string): CompletionR
 function completeWord({ state, pos, explicit }: CompletionContext, before: string): CompletionResult | null {
   const typed = /[\w$]*$/.exec(before)![0]
   if (typed === '' ? !explicit : /^\d/.test(typed)) return null
-  const declared = declaredFormulaNames(state.doc.toString()).filter((name) => name !== typed)
-  // Asked anew for each letter: a name that is being declared must not be offered to itself.
+  const declared = declaredFormulaNames(state.doc.toString())
+  const locals = declared.filter((name) => name !== typed).map((label) => ({ label, type: 'variable', boost: 3 }))
   return {
     from: pos - typed.length,
-    options: [...declared.map((label) => ({ label, type: 'variable', boost: 3 })), ...GLOBAL_COMPLETIONS],
+    options: [...locals, ...GLOBAL_COMPLETIONS],
+    // A name is left out only for as long as it is typed in full.
+    validFor: (text) => NAME_CHARACTERS.test(text) && !declared.includes(text) && !declared.includes(typed),
   }
 }
 

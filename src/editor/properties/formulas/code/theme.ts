@@ -65,6 +65,8 @@ export const formulaEditorTheme = EditorView.theme(
     '.cm-completionDetail': { fontStyle: 'normal', opacity: '0.6' },
     // The component's own signs are missing from many fonts.
     '.cm-completionIcon-variable::after': { content: '"x"' },
+    '.cm-completionIcon-property::after': { content: '"•"' },
+    '.cm-completionIcon-namespace::after': { content: '"{}"' },
     '.cm-completionIcon-constant::after': { content: '"π"' },
     '.cm-completionIcon-keyword::after': { content: '"#"' },
     '.cm-tooltip.cm-completionInfo': { maxWidth: '260px !important', padding: '6px 8px' },

@@ -37,7 +37,9 @@ const instanceOf = (definition: EffectDefinition) => ({
 
 const empty = createComposition()
 const logo = createLayer('shape', empty, { name: 'Logo' })
-logo.effects = [instanceOf(BUILTIN_EFFECTS.find(({ name }) => name === 'Blur')!)]
+// The examples speak of a "Blur" with a radius.
+const blur = BUILTIN_EFFECTS.find(({ params }) => params.some(({ name }) => name === 'Radius'))!
+logo.effects = [{ ...instanceOf(blur), name: 'Blur' }]
 logo.transform.rotation.keyframes = [0, 1].map((time) => ({ id: `k${time}`, time, value: 0.5, easing: 'linear' }))
 const camera = createLayer('camera', empty)
 const comp = { ...empty, layers: [logo, camera] }
@@ -121,7 +123,7 @@ describe('the exported skill', () => {
     )
     expect(references.length).toBeGreaterThan(500)
     expect(
-      references.map((code) => [code, issueOf(`String(${code}); 0`, 'number', within)]).filter(([, issue]) => issue),
+      references.map((code) => [code, issueOf(`String(${code}); 0`, 'vec3', within)]).filter(([, issue]) => issue),
     ).toEqual([])
   })
 

@@ -3,7 +3,7 @@ import { desktopChooseDirectory } from '../services/desktop/choose-directory.ts'
 import { isSequenceFormat } from '../../preview/export/output-formats.ts'
 import { getRenderDir } from '../../preview/performance-settings.ts'
 import { shownOutputName, type ExportForm } from './export-form.ts'
-import { canPickPageFolder, pickPageFolder } from '../services/desktop/page-pickers.ts'
+import { canPickPageFolder, pickPageFolder } from '../services/desktop/page-folder-picker.ts'
 
 type LocationChange = Pick<ExportForm, 'location' | 'locationLabel'>
 

@@ -1,7 +1,7 @@
 import type { Project } from '../../../document/records/document-types.ts'
 import { baseNameOfPath, folderOfPath, shortenHomePath } from '../../../media/asset-store/desktop-paths.ts'
 import { downloadFile, openHostStream, type FileSink } from '../../../preview/export/output-destinations.ts'
-import { pickPageFile } from '../desktop/page-pickers.ts'
+import { pickPageFile } from '../desktop/page-folder-picker.ts'
 import { collectPackageEntries } from './package-entries.ts'
 import { packageBaseName } from './package-names.ts'
 import { writeArchive } from './write-archive.ts'

@@ -11,7 +11,7 @@ import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { frameFileName, uniquePngName } from './file-names.ts'
-import { pickPageFolder } from '../../services/desktop/page-pickers.ts'
+import { pickPageFolder } from '../../services/desktop/page-folder-picker.ts'
 
 /** Somewhere to put files, with no overwriting. */
 interface Folder {

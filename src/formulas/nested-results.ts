@@ -13,7 +13,7 @@ interface Request {
 }
 
 /** By modifier and time. The depth counts too, as deep formulas see less. */
-const known = new Map<FormulaModifier, Map<number, (Request & { depth: number; result: PropertyValue })[]>>()
+const known = new Map<FormulaModifier, Map<number, (Request & { depth: number; replay: () => PropertyValue })[]>>()
 let isInOutermost = false
 
 /**
@@ -36,10 +36,22 @@ export function withNestedResults(
       (each) =>
         each.layer === layer && each.depth === depth && each.isRepeat === isRepeat && isSameValue(each.value, value),
     )
-  if (found) return found.result
-  const result = run()
-  byTime.set(t, [...(byTime.get(t) ?? []), { ...request, depth, result }])
-  return result
+  if (found) return found.replay()
+  const replay = outcomeOf(run)
+  byTime.set(t, [...(byTime.get(t) ?? []), { ...request, depth, replay }])
+  return replay()
+}
+
+/** Failures are kept too: below a parent that is scaled to zero, a whole chain fails. */
+function outcomeOf(run: () => PropertyValue): () => PropertyValue {
+  try {
+    const result = run()
+    return () => result
+  } catch (error) {
+    return () => {
+      throw error
+    }
+  }
 }
 
 function runOutermost(run: () => PropertyValue): PropertyValue {

@@ -370,6 +370,13 @@ describe('formulas that set off others', () => {
     expect(evaluate(chain(40, false, 'thisComp.layer(index + 1).rotation'), 'L0', rotation, 5)).toBeCloseTo(50)
   })
 
+  it('fail one by one below a collapsed parent', () => {
+    const follow = 'thisLayer.parent.rotation'
+    const collapsed = chain(40, true, follow)
+    collapsed.layers.at(-1)!.transform.scale = staticProperty({ x: 0, y: 0 })
+    expect(outcome(collapsed, 'L0', rotation, follow)).toContain('Cannot bake the parenting')
+  })
+
   it('follow their parents late without the work doubling for each', () => {
     const late = 'thisLayer.parent.rotation.valueAtTime(time - 0.1)'
     // Each lags a degree behind its parent.

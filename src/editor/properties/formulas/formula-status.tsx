@@ -86,11 +86,10 @@ export function FormulaStatus({ place, session, message }: FormulaStatusProps) {
 
 function FormulaIssuesBadge({ issue }: { issue: string }) {
   const [isOpen, setOpen] = useState(false)
-  const {
-    refs: { setReference, setFloating },
-    floatingStyles,
-    context,
-  } = useFloating({
+  const [reference, setReference] = useState<HTMLElement | null>(null)
+  const [floating, setFloating] = useState<HTMLElement | null>(null)
+  const { floatingStyles, context } = useFloating({
+    elements: { reference, floating },
     open: isOpen,
     onOpenChange: setOpen,
     strategy: 'fixed',

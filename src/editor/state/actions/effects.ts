@@ -1,6 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
 import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
-import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { initialParamState, migratePseudoControls, PSEUDO_EFFECT_ID } from '../../../document/effects/pseudo-effects.ts'
 import { syncPseudoVector3DParams } from '../../../document/geometry/pseudo-points-3d.ts'
 import { remapPointParamsBetweenLayers } from '../../../document/geometry/point-spaces.ts'

@@ -1,4 +1,3 @@
-import { rmSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright'
 import { afterAll, expect, it } from 'vitest'
@@ -49,10 +48,12 @@ it('shows one file dialog at a time, and takes no input meanwhile', async () => 
   await expect.poll(() => bench.dialogs).toHaveLength(1)
   expect(await page.evaluate(() => quorvel!.openProjectInNewInstance())).toBe(false)
   await page.keyboard.press('Delete')
+  // A press puts the editor in front of the dialog, which must come back.
+  await page.mouse.click(300, 300)
+  await expect.poll(() => bench.dialogs).toHaveLength(2)
   release()
   await page.getByText('Saved scene.qvel').waitFor()
-  expect([bench.dialogs.length, await inTimeline('Last word').count()]).toEqual([1, 1])
-  rmSync(file)
+  expect([bench.dialogs.length, await inTimeline('Last word').count()]).toEqual([2, 1])
 })
 
 it('offers to end a page that hangs, and keeps its last edit', async () => {

@@ -16,6 +16,7 @@ export class PageLink {
   window: DesktopWindow | null = null
   onPageStarted: () => void = () => {}
   onResized: () => void = () => {}
+  onVeilPressed: () => void = () => {}
   private page: LoadedPage | null = null
   private lastNotification = 0
   private readonly notifications = new Map<number, () => void>()
@@ -50,6 +51,7 @@ export class PageLink {
     } else if (message.kind === 'find-scratch') {
       this.settle(page, message.id, () => this.transfers.scratch.find(message.names))
     } else if (message.kind === 'resized') this.onResized()
+    else if (message.kind === 'veil-pressed') this.onVeilPressed()
     else if (message.kind === 'zoom') void this.window?.setZoom(message.factor).catch(() => {})
     else if (message.kind === 'notification-clicked') this.notifications.get(message.id)?.()
   }

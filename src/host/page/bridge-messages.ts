@@ -22,6 +22,8 @@ export type PageMessage = { readonly page: string } & (
   /** Wants to hand over byte arrays in files that begin with these texts. */
   | { readonly kind: 'find-scratch'; readonly id: number; readonly names: readonly string[] }
   | { readonly kind: 'resized' }
+  /** The user has pressed the page while a dialog of the system is open. */
+  | { readonly kind: 'veil-pressed' }
   /** Wants the page at this size; 1 is the system's. */
   | { readonly kind: 'zoom'; readonly factor: number }
   | { readonly kind: 'notification-clicked'; readonly id: number }
@@ -32,7 +34,7 @@ export type HostMessage =
   | ({ readonly kind: 'answer'; readonly id: number } & PackedValue<string>)
   | { readonly kind: 'failure'; readonly id: number; readonly message: string }
   | ({ readonly kind: 'event'; readonly channel: string } & PackedValue<string>)
-  | { readonly kind: 'dim'; readonly isDimmed: boolean }
+  | { readonly kind: 'veil'; readonly isShown: boolean }
   | { readonly kind: 'title'; readonly title: string }
   | { readonly kind: 'notify'; readonly id: number; readonly title: string; readonly body: string }
 

@@ -3,6 +3,7 @@ import { FACTS_GLOBAL, type HostMessage, type PageFacts, SEND_BINDING } from './
 import { createDesktopBridge } from './create-desktop-bridge.ts'
 import { HostConnection } from './host-connection.ts'
 import { createZoomBridge } from './page-zoom.ts'
+import { createVeil } from './page-veil.ts'
 import { PageFiles } from './page-files.ts'
 import { keepKeysFromBrowser } from './browser-keys.ts'
 
@@ -17,7 +18,8 @@ if (window === window.top && location.protocol === 'http:') install()
 function install() {
   const connection = new HostConnection(sendText)
   const files = new PageFiles(connection)
-  hide(facts.receiver, (text: string) => receive(connection, JSON.parse(text) as HostMessage))
+  const showVeil = createVeil(() => connection.send({ kind: 'veil-pressed' }))
+  hide(facts.receiver, (text: string) => receive(connection, showVeil, JSON.parse(text) as HostMessage))
   hide(`${facts.receiver}Files`, files)
   if (location.pathname === facts.splashPath) {
     const onStatus = (callback: (status: SplashStatus) => void) =>
@@ -49,23 +51,14 @@ function installEditorBridge(connection: HostConnection, files: PageFiles) {
   }
 }
 
-function receive(connection: HostConnection, message: HostMessage) {
+function receive(connection: HostConnection, showVeil: (isShown: boolean) => void, message: HostMessage) {
   if (message.kind === 'title') document.title = message.title
-  else if (message.kind === 'dim') dim(message.isDimmed)
+  else if (message.kind === 'veil') showVeil(message.isShown)
   else if (message.kind === 'notify') {
     const { id, title, body } = message
     const notification = new Notification(title, { body, icon: '/quorvel-mark.svg' })
     notification.addEventListener('click', () => connection.send({ kind: 'notification-clicked', id }))
   } else connection.receive(message)
-}
-
-function dim(isDimmed: boolean) {
-  const id = 'host-veil'
-  document.getElementById(id)?.remove()
-  if (!isDimmed) return
-  const veil = Object.assign(document.createElement('div'), { id })
-  Object.assign(veil.style, { position: 'fixed', inset: '0', zIndex: '2147483647', background: 'rgb(0 0 0 / 0.3)' })
-  document.documentElement.append(veil)
 }
 
 function hide(name: string, value: unknown) {

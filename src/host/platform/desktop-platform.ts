@@ -79,6 +79,8 @@ export interface DesktopPlatform {
   chooseFile(dialog: FileDialog): Promise<string | null>
   chooseSavePath(dialog: FileDialog): Promise<string | null>
   chooseFolder(dialog: FileDialog): Promise<string | null>
+  /** Brings the open file dialog back, where it can get behind the window. */
+  raiseDialog(): void
   showError(title: string, message: string): Promise<void>
   /** True when the user agrees. The signal takes the question back. */
   ask(question: Question, signal: AbortSignal): Promise<boolean>

@@ -61,6 +61,7 @@ export class EditorSession implements WindowListener {
     this.services = services
     services.link.onPageStarted = () => void (this.page = { ...freshPage })
     services.link.onResized = () => this.resized()
+    services.link.onVeilPressed = () => services.platform.raiseDialog()
   }
 
   get isSoftwareRendering() {

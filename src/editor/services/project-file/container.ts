@@ -1,4 +1,3 @@
-import { nextTask } from '../../../base/cooperative-tasks.ts'
 import { deriveProjectKey } from './project-key.ts'
 
 type Bytes = Uint8Array<ArrayBuffer>
@@ -10,37 +9,18 @@ const PROJECT_HEADER_LENGTH = 22
 const IV_START = 10
 const FORMAT = 1
 const GZIP_FLAG = 1
-/** Compressing runs on the caller's thread; this much takes it a few milliseconds. */
-const SLICE_BYTES = 2 ** 17
 
 async function pipe(bytes: Bytes, transform: ReadableWritablePair<Uint8Array, BufferSource>): Promise<Bytes> {
   return new Uint8Array(await new Response(new Blob([bytes]).stream().pipeThrough(transform)).arrayBuffer())
 }
 
-function* slicesOf(pieces: Iterable<string>): Generator<Bytes> {
-  let text = ''
-  for (const piece of pieces) {
-    text += piece
-    if (text.length < SLICE_BYTES) continue
-    const bytes = new TextEncoder().encode(text)
-    text = ''
-    for (let at = 0; at < bytes.length; at += SLICE_BYTES) yield bytes.subarray(at, at + SLICE_BYTES)
+/** Null where it can't be done: files may be uncompressed. */
+async function compress(bytes: Bytes): Promise<Bytes | null> {
+  try {
+    return await pipe(bytes, new CompressionStream('gzip'))
+  } catch {
+    return null
   }
-  yield new TextEncoder().encode(text)
-}
-
-/** One slice a task, so that the editor can be used while a large project is saved. */
-async function pack(pieces: Iterable<string>, isCompressed: boolean): Promise<ArrayBuffer> {
-  const slices = slicesOf(pieces)
-  const plain = new ReadableStream<Bytes>({
-    async pull(stream) {
-      await nextTask()
-      const slice = slices.next()
-      if (slice.done) stream.close()
-      else stream.enqueue(slice.value)
-    },
-  })
-  return new Response(isCompressed ? plain.pipeThrough(new CompressionStream('gzip')) : plain).arrayBuffer()
 }
 
 const cipher = (header: Bytes) => ({
@@ -50,16 +30,16 @@ const cipher = (header: Bytes) => ({
   tagLength: 128,
 })
 
-/** A project's text, whole or in pieces that are made when they are needed, as the bytes of its file. */
-export async function encryptProjectText(text: string | Generator<string>): Promise<Bytes> {
+/** A project's text as the bytes of its file. */
+export async function encryptProjectText(text: string): Promise<Bytes> {
   const key = await deriveProjectKey()
-  const isCompressed = typeof CompressionStream === 'function'
-  const packed = await pack(typeof text === 'string' ? [text] : text, isCompressed)
+  const plain = new TextEncoder().encode(text)
+  const compressed = await compress(plain)
   const header = new Uint8Array(PROJECT_HEADER_LENGTH)
   header.set(PROJECT_MAGIC)
-  header.set([FORMAT, isCompressed ? GZIP_FLAG : 0], PROJECT_MAGIC.length)
+  header.set([FORMAT, compressed ? GZIP_FLAG : 0], PROJECT_MAGIC.length)
   crypto.getRandomValues(header.subarray(IV_START))
-  const body = new Uint8Array(await crypto.subtle.encrypt(cipher(header), key, packed))
+  const body = new Uint8Array(await crypto.subtle.encrypt(cipher(header), key, compressed ?? plain))
   const file = new Uint8Array(header.length + body.length)
   file.set(header)
   file.set(body, header.length)

@@ -47,6 +47,17 @@ describe('saving and opening', () => {
     expect(await textOf('embedded')).toBe('picture')
   })
 
+  it('makes a large file in a worker, or without one that can’t be started', async () => {
+    const project = { ...createProject(), lutFiles: [{ id: 'lut', name: '🎬.cube', data: 'A'.repeat(1_000_000) }] }
+    const encrypt = vi.spyOn(crypto.subtle, 'encrypt')
+    expect(await decodeProjectFile(await encodeProjectFile(project))).toEqual(project)
+    expect(encrypt).not.toHaveBeenCalled()
+    vi.spyOn(Worker.prototype, 'postMessage').mockImplementation(function (this: Worker) {
+      this.dispatchEvent(new Event('error'))
+    })
+    expect(await decodeProjectFile(await encodeProjectFile(project))).toEqual(project)
+  })
+
   it('leaves media on disk that have a place there, also relative to the file', async () => {
     const files = new Map([
       ['/films/clip.mp4', 'film'],

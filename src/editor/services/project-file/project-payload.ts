@@ -11,9 +11,9 @@ import { getFilePath, openDesktopFile, resolveProjectPath } from '../../../media
 import { readSequenceFromDisk, sequenceSourceOf } from '../../../media/asset-store/disk-sequence.ts'
 import { effectiveFileVersion } from './app-versions.ts'
 import { completeProject } from './complete-project.ts'
-import { decryptProjectText, encryptProjectText } from './container.ts'
+import { decryptProjectText } from './container.ts'
 import { EMBED_MEDIA_BUDGET, embedAssetMedia, restoreEmbeddedMedia, type EmbeddedMedia } from './embedded-media.ts'
-import { jsonPieces } from './json-pieces.ts'
+import { encryptRecord } from './encrypt-record.ts'
 import { migrateProject } from './migrate-project.ts'
 import { confirmNewerVersion, ProjectLoadCancelled, type LoadMode } from './version-gate.ts'
 
@@ -44,8 +44,6 @@ export interface EncodeOptions {
 
 /** What files with 3D layers need at least. */
 const MIN_READER_VERSION = '1.2.0'
-/** Project, its compositions, one of them, its layers. */
-const LAYER_DEPTH = 4
 const DAMAGED = 'The project file appears to be damaged and could not be loaded.'
 
 /** The bytes of a project's file. Fails with a sentence when a medium doesn't fit in, or can no longer be read. */
@@ -82,7 +80,7 @@ export async function encodeProjectFile(
     media,
     ...(Object.keys(mediaPaths).length > 0 && { mediaPaths }),
   }
-  return encryptProjectText(jsonPieces(payload, LAYER_DEPTH))
+  return encryptRecord(payload)
 }
 
 async function embedOrFail(media: Blob | null, assetName: string, budget: number): Promise<EmbeddedMedia> {

@@ -1,7 +1,7 @@
 import type { DesktopPlatform, FileDialog, Question, WindowOptions } from '../desktop-platform.ts'
 import { launchBrowser } from './browser-process.ts'
 import { ChromiumWindow } from './chromium-window.ts'
-import { hasDialogProgram } from './dialog-programs.ts'
+import { canFallBehind, hasDialogProgram } from './dialog-programs.ts'
 import { type DialogKind, showFileDialog } from './file-dialogs.ts'
 import { showErrorBox, showQuestion } from './message-boxes.ts'
 import { freeProfile } from './profile-lock.ts'
@@ -18,7 +18,8 @@ export interface ChromiumOptions {
 export class ChromiumPlatform implements DesktopPlatform {
   private gpuInfo: Promise<unknown> = Promise.resolve(null)
   private window: ChromiumWindow | null = null
-  private isChoosing = false
+  /** Takes the open file dialog away, to be shown anew. */
+  private shownDialog: AbortController | null = null
 
   private readonly options: ChromiumOptions
 
@@ -56,16 +57,26 @@ export class ChromiumPlatform implements DesktopPlatform {
   readonly openInBrowser = openInBrowser
   readonly gpuReport = () => this.gpuInfo
 
+  /** No other program's window can be raised from here, but a new one opens in front. */
+  raiseDialog() {
+    if (canFallBehind()) this.shownDialog?.abort()
+  }
+
   private async choose(kind: DialogKind, dialog: FileDialog): Promise<string | null> {
-    if (this.isChoosing) return null
+    if (this.shownDialog) return null
     const { window } = this
-    this.isChoosing = true
+    window?.ignoreInput(true)
     try {
-      await window?.ignoreInput(true)
-      return await showFileDialog(kind, dialog, (await window?.asDialogOwner()) ?? {})
+      for (;;) {
+        const { signal: raised } = (this.shownDialog = new AbortController())
+        const owner = await window?.asDialogOwner()
+        const signal = AbortSignal.any(owner?.signal ? [raised, owner.signal] : [raised])
+        const chosen = await showFileDialog(kind, dialog, { ...owner, signal })
+        if (chosen !== null || !raised.aborted) return chosen
+      }
     } finally {
-      this.isChoosing = false
-      await window?.ignoreInput(false)
+      this.shownDialog = null
+      window?.ignoreInput(false)
     }
   }
 }

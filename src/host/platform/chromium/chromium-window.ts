@@ -174,10 +174,9 @@ export class ChromiumWindow implements DesktopWindow {
     await this.send('Runtime.terminateExecution').catch(() => {})
   }
 
-  /** The page is dimmed meanwhile, so that nobody takes it for hung. */
-  async ignoreInput(ignore: boolean) {
-    await this.send('Input.setIgnoreInputEvents', { ignore }).catch(() => {})
-    this.post(JSON.stringify({ kind: 'dim', isDimmed: ignore } satisfies HostMessage))
+  /** Left to the page: a browser that is told to ignore input also misses that its window has the focus again. */
+  ignoreInput(isIgnored: boolean) {
+    this.post(JSON.stringify({ kind: 'veil', isShown: isIgnored } satisfies HostMessage))
   }
 
   /** Its dialogs stay in front of it, and end with it. */

@@ -39,6 +39,11 @@ export function hasDialogProgram(): boolean {
   return Boolean(process.env['QUORVEL_DIALOG_SCRIPT'] || findProgram('zenity') || findProgram('kdialog'))
 }
 
+/** zenity attaches its messages to a window, but not its file dialogs; those of macOS belong to another program. */
+export function canFallBehind(): boolean {
+  return process.platform === 'darwin' || Boolean(process.env['QUORVEL_DIALOG_SCRIPT'] || findProgram('zenity'))
+}
+
 /** What the program printed; null when it ended with a refusal, or was stopped. */
 export function runForOutput([program, ...args]: DialogCommand, signal?: AbortSignal): Promise<string | null> {
   return new Promise((resolve, reject) => {

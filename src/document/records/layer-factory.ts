@@ -340,8 +340,10 @@ export function createComposition(settings: NewCompositionSettings = {}): Compos
   }
 }
 
+export const DEFAULT_PROJECT_NAME = 'Untitled Project'
+
 export function createProject(): Project {
   const comp = createComposition(DEFAULT_NEW_COMPOSITION)
   const assets: Asset[] = []
-  return { id: generateId('proj'), name: 'Untitled Project', compositions: [comp], assets, activeCompId: comp.id }
+  return { id: generateId('proj'), name: DEFAULT_PROJECT_NAME, compositions: [comp], assets, activeCompId: comp.id }
 }

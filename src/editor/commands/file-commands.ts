@@ -1,3 +1,4 @@
+import { pickFiles } from '../kit/pick-files.ts'
 import { runAsTask } from '../../base/task-list.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { beginBlockingLoad, endBlockingLoad } from '../services/session/boot-screen.ts'
@@ -78,14 +79,7 @@ function open() {
     openProjectFromDisk().catch(reportFailedOpening)
     return
   }
-  const input = document.createElement('input')
-  input.type = 'file'
-  input.accept = '.qvel'
-  input.onchange = () => {
-    const file = input.files?.[0]
-    if (file) void openPickedFile(file)
-  }
-  input.click()
+  pickFiles('.qvel', false, ([file]) => void openPickedFile(file))
 }
 
 function reportFailedOpening(error: unknown) {

@@ -3,6 +3,7 @@ import { getActiveComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
 import { closeTitleBarPopup } from '../services/title-bar-popup-store.ts'
+import { exportCameraDataFile, openCameraDataPicker } from './camera-data.ts'
 import { invokeCommand, registerCommandHandler } from './command-handlers.ts'
 import type { ShortcutCommandId } from './shortcut-commands.ts'
 import { matchesShortcut } from './shortcuts.ts'
@@ -48,6 +49,8 @@ export function installFileKeys(): () => void {
   const removers = [
     registerCommandHandler('file.newComp', () => firePageEvent('quorvel:open-new-comp', undefined)),
     registerCommandHandler('file.compSettings', openCompSettings),
+    registerCommandHandler('file.importCameraData', openCameraDataPicker),
+    registerCommandHandler('file.exportCameraData', () => void exportCameraDataFile()),
   ]
   return () => {
     watchers.abort()

@@ -5,6 +5,7 @@ import { HoverPreview } from './hover-preview.tsx'
 import { endHover } from './hover-state.ts'
 import { RelinkWindow } from './relink-window.tsx'
 import { SequenceImportDialog } from './sequence-import-dialog.tsx'
+import { SvgImportDialogHost } from './import-mode-dialogs.tsx'
 import { ImageSequenceSettingsDialog } from './image-sequence-settings-dialog.tsx'
 
 const FootageViewer = lazy(async () => ({
@@ -34,6 +35,7 @@ export function ProjectPanelWindows() {
     <>
       <HoverPreview />
       <SequenceImportDialog />
+      <SvgImportDialogHost />
       <RelinkWindow />
       {sequenceId && (
         <ImageSequenceSettingsDialog

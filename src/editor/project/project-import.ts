@@ -1,13 +1,19 @@
 import { createStore, type ReadableStore } from '../../base/observable-store.ts'
 import { startTask } from '../../base/task-list.ts'
 import type { Asset } from '../../document/records/document-types.ts'
+import { keepImport, type ImportedItem } from '../commands/imports/imported-item.ts'
+import { importFileAsItem } from '../commands/imports/import-file.ts'
+import { askAboutPsdFiles } from '../commands/imports/import-psd.ts'
+import { importLayeredSvg, SvgQuestions } from '../commands/imports/import-svg.ts'
+import { pickFiles } from '../kit/pick-files.ts'
 import { isInteractionLocked } from '../services/interaction-lock.ts'
 import { errorMessageOf, showErrorDialog } from '../services/feedback/error-dialog-store.ts'
 import { readProjectFile } from '../services/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { copyLayersAsNew } from '../state/layers/layer-copies.ts'
-import { clampName } from '../state/names.ts'
+import { isAssetInUse } from '../state/layers/source-range.ts'
+import { runInUndoBatch } from '../state/undo-history.ts'
 import { getFilePath } from '../../media/asset-store/desktop-paths.ts'
 import {
   dedupeDroppedFiles,
@@ -20,13 +26,14 @@ import { groupImageSequences, pickReimportFrames, type ImageSequenceGroup } from
 import {
   DEFAULT_SEQUENCE_FPS,
   importImageSequence,
-  importMediaFile,
   replaceAssetMedia,
   replaceAssetWithSequence,
   type AssetMediaChange,
 } from '../../media/import/import-media.ts'
 import { reidentifyProject } from '../../media/import/import-project.ts'
 import { isPsdFile } from '../../media/psd/psd-file.ts'
+import { splitLayeredSvg, type LayeredSvg } from '../../media/svg/svg-layers.ts'
+import { isSvgFile, normalizeSvgFile } from '../../media/svg/svg-size.ts'
 import { revealProjectItems, setImporting } from './panel-state.ts'
 import { offerRelinkSiblings } from './relink-siblings.ts'
 
@@ -50,6 +57,14 @@ export interface SequenceChoice {
   fps: number
 }
 
+/** What the files of one run share. */
+interface ImportBatch {
+  /** Of what was imported or found; selected at the end. */
+  ids: string[]
+  /** Of the drawings that the user is asked about. */
+  askedKeys: Set<string>
+}
+
 const questions = createStore<{ pending: readonly PendingSequenceChoice[] }>({ pending: [] })
 /** The first is being asked. */
 export const SequenceQuestions: ReadableStore<{ pending: readonly PendingSequenceChoice[] }> = questions
@@ -57,17 +72,6 @@ export const SequenceQuestions: ReadableStore<{ pending: readonly PendingSequenc
 let lastQuestion = 0
 let lastPickerAt = -Infinity
 let lastRun: Promise<void> = Promise.resolve()
-
-function pickFiles(accept: string, multiple: boolean, take: (files: File[]) => void) {
-  const input = document.createElement('input')
-  input.type = 'file'
-  input.accept = accept
-  input.multiple = multiple
-  input.onchange = () => {
-    if (input.files?.length) take([...input.files])
-  }
-  input.click()
-}
 
 export function openImportPicker(projectOnly = false): void {
   const now = performance.now()
@@ -104,15 +108,21 @@ export async function answerSequenceChoice(choice: SequenceChoice | null): Promi
 }
 
 /** One after the other, so that the same file is never imported twice. */
-function startRun(sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number): Promise<void> {
-  lastRun = lastRun.then(() => runImport(sequences, files, fps).catch(reportFailedImport))
+function afterOtherRuns(run: () => Promise<void>): Promise<void> {
+  lastRun = lastRun.then(() => run().catch(reportFailedImport))
   return lastRun
+}
+
+function startRun(sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number): Promise<void> {
+  askAboutPsdFiles(files)
+  return afterOtherRuns(() => runImport(sequences, files, fps))
 }
 
 async function runImport(sequences: readonly ImageSequenceGroup[], files: readonly File[], fps: number) {
   const count = sequences.length + files.length
   const task = startTask(count === 1 ? 'Importing media' : `Importing ${count} files`, count === 1 ? null : 0)
   const ids: string[] = []
+  const batch: ImportBatch = { ids, askedKeys: new Set() }
   const failures: string[] = []
   const missing = new Set(editorStore.getState().project.assets.flatMap(({ id, objectUrl }) => (objectUrl ? [] : id)))
   let found: { id: string; file: File } | null = null
@@ -130,7 +140,7 @@ async function runImport(sequences: readonly ImageSequenceGroup[], files: readon
   try {
     for (const sequence of sequences) await run(sequence.name, importSequence(sequence, fps))
     for (const file of files) {
-      const id = await run(file.name, importFile(file))
+      const id = await run(file.name, importFile(file, batch))
       if (id && missing.has(id)) found = { id, file }
     }
   } finally {
@@ -159,9 +169,11 @@ async function existingItem(key: string, byteSize: number, media: () => Promise<
   return asset?.id ?? null
 }
 
-function addAsset(asset: Asset | null): string | null {
-  if (asset) editorStore.getState().addAsset({ ...asset, name: clampName(asset.name) })
-  return asset?.id ?? null
+/** Puts the item into the project and opens it when it is a composition. Answers its id. */
+function addItem(item: ImportedItem | null): string | null {
+  if (item) keepImport(item)
+  if (item?.type === 'precomp') editorStore.getState().openComp(item.id)
+  return item?.id ?? null
 }
 
 function applyReplacement(assetId: string, change: AssetMediaChange | null) {
@@ -178,32 +190,59 @@ async function importSequence({ name, files }: ImageSequenceGroup, fps: number):
     const asset = assets.find(({ importKey }) => importKey === key)
     return asset ? replaceAssetWithSequence(asset, files, asset.sequence?.fps ?? fps) : null
   })
-  return known ?? addAsset(await importImageSequence(files, name, fps, key))
+  return known ?? addItem(await importImageSequence(files, name, fps, key))
 }
 
-async function importFile(file: File): Promise<string | null> {
-  const key = (await importKeyOfFile(file)) + (isPsdFile(file) ? '#flattened' : '')
-  const known = await existingItem(key, file.size, async () => {
+function existingItemOfFile(file: File, key: string): Promise<string | null> {
+  return existingItem(key, file.size, async () => {
     const { assets } = editorStore.getState().project
     const asset = assets.find(({ importKey }) => importKey === key)
     return asset ? replaceAssetMedia(asset, file) : null
   })
-  if (known) return known
-  if (/\.qvel$/i.test(file.name)) return importProject(file, key)
-  if (isPsdFile(file)) return importPsd(file, key)
-  const asset = await importMediaFile(file, key)
-  const isVector = file.type === 'image/svg+xml' || /\.svg$/i.test(file.name)
-  return addAsset(asset && isVector ? { ...asset, vector: true } : asset)
 }
 
-/** As one picture. One that can't be read doesn't keep others from being imported. */
-async function importPsd(file: File, key: string): Promise<string | null> {
-  try {
-    return addAsset(await importMediaFile(file, key))
-  } catch (error) {
-    const reason = errorMessageOf(error, 'The Photoshop document could not be read.')
-    showErrorDialog('Could not import PSD', `${file.name}: ${reason}`)
+async function importFile(file: File, batch: ImportBatch): Promise<string | null> {
+  // Which earlier import counts depends on the mode that the user is yet to choose.
+  if (isPsdFile(file)) return addItem(await importFileAsItem(file))
+  const key = await importKeyOfFile(file)
+  const known = await existingItemOfFile(file, key)
+  if (known || batch.askedKeys.has(key)) return known
+  if (/\.qvel$/i.test(file.name)) return importProject(file, key)
+  return isSvgFile(file) ? importSvg(file, key, batch) : addItem(await importFileAsItem(file))
+}
+
+/** A drawing with layers waits for the user's answer and holds up no other file. */
+async function importSvg(file: File, key: string, batch: ImportBatch): Promise<string | null> {
+  // Drawings imported before there were keys are stored as they were rewritten.
+  const rewritten = await normalizeSvgFile(file)
+  const keyless = editorStore.getState().project.assets.filter(({ vector, importKey }) => vector && !importKey)
+  const earlier = rewritten && (await findAssetByImportKey(keyless, await importKeyOfFile(rewritten), rewritten.size))
+  if (earlier) return earlier.id
+  const drawing = await splitLayeredSvg(await file.text(), file.name).catch((error: unknown) => {
+    console.error('Layered SVG parse failed, importing flat:', error)
     return null
+  })
+  if (!drawing) return addItem(await importFileAsItem(file))
+  batch.askedKeys.add(key)
+  void SvgQuestions.ask({ fileName: file.name, layerCount: drawing.layers.length }).then(async (mode) => {
+    if (mode) await afterOtherRuns(() => importAnsweredSvg(file, mode === 'layered' ? drawing : null, batch))
+  })
+  return null
+}
+
+async function importAnsweredSvg(file: File, drawing: LayeredSvg | null, { ids }: ImportBatch) {
+  setImporting(true)
+  try {
+    const key = await importKeyOfFile(file)
+    const id =
+      (await existingItemOfFile(file, key)) ??
+      addItem(await (drawing ? importLayeredSvg(drawing, key) : importFileAsItem(file)))
+    if (id) ids.push(id)
+    revealProjectItems(ids)
+  } catch (error) {
+    reportFailures([`${file.name}: ${errorMessageOf(error, UNREADABLE)}`])
+  } finally {
+    setImporting(false)
   }
 }
 
@@ -211,10 +250,15 @@ async function importProject(file: File, key: string): Promise<string | null> {
   try {
     const options = { fileName: file.name, mode: 'import', filePath: await getFilePath(file) } as const
     const { project, media } = await readProjectFile(new Uint8Array(await file.arrayBuffer()), options)
-    const { name, compositions, assets, folders } = await reidentifyProject(project, media)
+    const { name, compositions, assets, folders } = await reidentifyProject(project, media, file.name)
     // Another copy of the same project may be open or nested beside it: its layers must be told apart.
     const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
-    return editorStore.getState().mergeProjectAsFolder(name, comps, assets, key, folders)
+    const { addLutFile, mergeProjectAsFolder } = editorStore.getState()
+    return runInUndoBatch(() => {
+      // Their ids come from their contents, so the effects find them as they are.
+      for (const lutFile of project.lutFiles ?? []) addLutFile(lutFile)
+      return mergeProjectAsFolder(name, comps, assets, key, folders)
+    })
   } catch (error) {
     if (isProjectLoadCancelled(error)) return null
     console.error('Project import failed:', error)
@@ -230,12 +274,13 @@ export function openReimportPicker(assetId: string): void {
   pickFiles(REIMPORT_ACCEPT, isSequence, (files) => void reimport(assetId, files))
 }
 
-async function reimport(assetId: string, files: readonly File[]): Promise<void> {
+export async function reimport(assetId: string, files: readonly File[]): Promise<void> {
   const asset = findAsset(assetId)
-  if (!asset || asset.vector) return
+  if (!asset) return
+  const isInUse = isAssetInUse(editorStore.getState().project, assetId)
   setImporting(true)
   try {
-    const change = files.length > 1 ? await reimportFrames(asset, files) : await replaceAssetMedia(asset, files[0]!)
+    const change = files.length > 1 ? await reimportFrames(asset, files) : await replaceAssetMedia(asset, files[0]!, isInUse)
     if (!change) throw new Error('Unsupported file type')
     applyReplacement(assetId, change)
     if (files.length === 1) await offerRelinkSiblings(assetId, files[0]!)

@@ -73,7 +73,7 @@ function compositionItems(item: ProjectItem): ContextMenuItem[] {
 }
 
 function assetItems({ id, record }: Extract<ProjectItem, { kind: 'asset' }>): ContextMenuItem[] {
-  const { type, name, duration, vector, sequence } = record
+  const { type, name, duration, sequence } = record
   const add: ContextMenuItem = {
     label: 'Add to Current Comp',
     onSelect: () => void store().addLayer(type, { assetId: id, name, assetDuration: duration }),
@@ -83,7 +83,7 @@ function assetItems({ id, record }: Extract<ProjectItem, { kind: 'asset' }>): Co
     onSelect: () => openReimportPicker(id),
   }
   const settings: ContextMenuItem = { label: 'Sequence Settings…', onSelect: () => openSequenceSettings(id) }
-  return [add, ...(vector ? [] : [reimport]), ...(sequence ? [settings] : [])]
+  return [add, reimport, ...(sequence ? [settings] : [])]
 }
 
 function sharedItems(items: readonly ProjectItem[]): ContextMenuItem[] {

@@ -13,7 +13,7 @@ import { refreshChangedMedia } from './media-refresh.ts'
 import { keepMediaWithUndo } from './media-undo.ts'
 import { selectItems } from './panel-state.ts'
 import { openSequenceSettings } from './panel-windows.tsx'
-import { answerSequenceChoice, importFiles, SequenceQuestions } from './project-import.ts'
+import { answerSequenceChoice, importFiles, reimport, SequenceQuestions } from './project-import.ts'
 import { ProjectPanel } from './project-panel.tsx'
 import { offerRelinkSiblings } from './relink-siblings.ts'
 
@@ -59,6 +59,34 @@ describe('the project panel', () => {
     await importFiles([new File(['no picture'], 'broken.png', { type: 'image/png' }), await png('logo.png', 3)])
     expect(store().project.assets.map(({ name }) => name)).toEqual(['logo'])
     expect(ErrorDialogStore.get().error?.message).toMatch(/^broken\.png: /)
+    ErrorDialogStore.dismiss()
+  })
+
+  it('names the folder of an unnamed project after its file, and brings its colour tables in the same step', async () => {
+    const lutFiles = [{ id: 'warm', name: 'warm.cube', data: 'AAAA' }]
+    const before = store().project
+    await importFiles([new File([await encodeProjectFile({ ...before, lutFiles })], 'Opener.QVEL')])
+    expect(store().project).toMatchObject({ folders: [{ name: 'Opener' }], lutFiles })
+    store().undo()
+    expect([store().project.lutFiles, store().project.compositions]).toEqual([undefined, before.compositions])
+  })
+
+  it('reimports a drawing, but takes no file of another kind for an asset that layers use', async () => {
+    const drawing = (side: number) =>
+      new File([`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${side} 9"/>`], 'logo.svg')
+    const frames = [await png('a1.png', 3), await png('a2.png', 3)]
+    await importFiles([drawing(8)])
+    const asset = () => store().project.assets[0]!
+    await reimport(asset().id, [drawing(16)])
+    expect(asset()).toMatchObject({ vector: true, width: 16 })
+    await reimport(asset().id, frames)
+    expect([asset().type, asset().vector]).toEqual(['video', undefined])
+    store().addLayer('video', { assetId: asset().id })
+    const film = asset()
+    await reimport(film.id, [drawing(8)])
+    expect(ErrorDialogStore.get().error?.message).toMatch(/^"logo.svg" is a still image, but layers use "logo" as a video/)
+    expect(asset()).toBe(film)
+    expect((await readAssetMedia(film.id))!.size).toBe(frames[0]!.size * 2)
     ErrorDialogStore.dismiss()
   })
 

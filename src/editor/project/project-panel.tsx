@@ -45,7 +45,9 @@ export function ProjectPanel() {
   const [takesFiles, setTakesFiles] = useState(false)
   useEffect(() => {
     const endKeys = installProjectPanelKeys()
-    const endImport = onPageEvent('quorvel:open-import', ({ projectOnly }) => openImportPicker(projectOnly))
+    const endImport = onPageEvent('quorvel:open-import', ({ projectOnly }) => {
+ if (!ProjectPanelStore.get().isImporting) openImportPicker(projectOnly)
+})
     return () => {
       endKeys()
       endImport()

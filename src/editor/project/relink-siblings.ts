@@ -2,6 +2,7 @@ import { createStore, type ReadableStore } from '../../base/observable-store.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import { showErrorDialog } from '../services/feedback/error-dialog-store.ts'
 import { editorStore } from '../state/editor-store.ts'
+import { isAssetInUse } from '../state/layers/source-range.ts'
 import { runInUndoBatch } from '../state/undo-history.ts'
 import { findRelinkCandidates, type RelinkCandidate } from '../../media/asset-store/asset-media.ts'
 import { folderOfPath, getFilePath, joinPath, openDesktopFile } from '../../media/asset-store/desktop-paths.ts'
@@ -66,6 +67,6 @@ export async function acceptRelinkOffer(): Promise<void> {
 async function relink(asset: Asset, folder: string, fileName: string): Promise<AssetMediaChange | null> {
   const filePath = joinPath(folder, fileName)
   const file = await openDesktopFile(filePath)
-  const change = file && (await replaceAssetMedia(asset, file))
+  const change = file && (await replaceAssetMedia(asset, file, isAssetInUse(editorStore.getState().project, asset.id)))
   return change && { ...change, filePath }
 }

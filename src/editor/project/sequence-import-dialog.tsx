@@ -31,12 +31,12 @@ function ImportImageSequenceDialog({ question }: { question: PendingSequenceChoi
   useModalWindow()
   const { sequences } = question
   const [isSequence, setIsSequence] = useState(true)
-  const [left, setLeft] = useState<readonly string[]>([])
+  const [left, setLeft] = useState<readonly number[]>([])
   const [fps, setFps] = useState(DEFAULT_SEQUENCE_FPS)
   const hasMany = sequences.length > 1
   const cancel = () => void answerSequenceChoice(null)
   function confirm() {
-    const chosen = sequences.filter(({ name }) => isSequence && !left.includes(name))
+    const chosen = sequences.filter((_, index) => isSequence && !left.includes(index))
     const separate = sequences.filter((sequence) => !chosen.includes(sequence)).flatMap(({ files }) => files)
     void answerSequenceChoice({ sequences: chosen, separate, fps })
   }
@@ -74,14 +74,18 @@ function ImportImageSequenceDialog({ question }: { question: PendingSequenceChoi
         {isSequence && hasMany && (
           <fieldset className={styles.sets}>
             <legend>Sequences to import</legend>
-            {sequences.map(({ name, files }) => (
+            {sequences.map(({ name, files }, index) => (
               <CheckboxLabel
-                key={name}
+                key={index}
                 label={name}
-                checked={!left.includes(name)}
-                onChange={(isChosen) => setLeft(isChosen ? left.filter((other) => other !== name) : [...left, name])}
+                checked={!left.includes(index)}
+                onChange={(isChosen) => setLeft(isChosen ? left.filter((other) => other !== index) : [...left, index])}
               >
-                {name} <span className={styles.count}>{files.length} frames</span>
+                {name}{' '}
+                <span className={styles.count}>
+                  {files.length} frames
+                  {sequences.some((other, at) => at !== index && other.name === name) && `, from ${files[0]!.name}`}
+                </span>
               </CheckboxLabel>
             ))}
             <p className={styles.count}>Unchecked sets import as separate files.</p>

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi, vi } from 'vitest'
 import { editorStore } from './editor-store.ts'
 import { forgetNewLayerStyles, rememberedPaints } from './new-layer-styles.ts'
 import {
@@ -64,11 +64,11 @@ it('shows settings of a composition from the saved ones each time, and holds und
   previewCompSettings((comp) => {
     comp.duration = 2
     comp.layers[0]!.name = 'Changed'
-  })
+  }, vi.fn())
   expect(editorStore.getState().currentTime).toBeCloseTo(1.96)
   previewCompSettings((comp) => {
     comp.width = 10
-  })
+  }, vi.fn())
   expect(activeComp()).toMatchObject({ width: 10, duration: 10 })
   expect(activeComp().layers).toBe(before.layers)
   actions.undo()

@@ -1,19 +1,31 @@
-import type { Composition } from '../../document/records/document-types.ts'
+import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { Layer, TextProps } from '../../document/records/layer-types.ts'
 import { clampTimeToComp } from './comp-times.ts'
 import { changeDocumentWithoutUndo, replaceDocument } from './document-commit.ts'
 import { findActiveLayer, findComp } from './document-lookups.ts'
-import { getState } from './store-state.ts'
-import { withoutRecording } from './undo-history.ts'
+import { applyUpdater, getState } from './store-state.ts'
+import { markHistory, withoutRecording } from './undo-history.ts'
 
 // A choice that is shown before it is made, such as a font under the pointer. The document really holds it meanwhile;
 // what stood there before is kept by reference and comes back as the same records.
 
 type LayerStyle = Pick<Layer, 'blendMode' | 'effects'>
 
+type CompChange = (comp: Composition) => void
+
+interface CompAtTime {
+  comp: Composition
+  currentTime: number
+}
+
+/** The composition and the time without the preview. */
+interface CompSettingsPreview extends CompAtTime {
+  shown?: CompAtTime & { takeBack: CompChange; rewriteSteps: ReturnType<typeof markHistory> }
+}
+
 let textStyles: Map<string, TextProps> | null = null
 let layerStyles: Map<string, LayerStyle> | null = null
-let compSettings: { comp: Composition; currentTime: number } | null = null
+let compSettings: CompSettingsPreview | null = null
 
 export function isPreviewActive(): boolean {
   return textStyles !== null || layerStyles !== null || compSettings !== null
@@ -107,14 +119,40 @@ function replaceComp(comp: Composition, currentTime: number, change?: (comp: Com
   )
 }
 
-/** Shows the composition as it was when the preview began, with `change` applied to it. */
-export function previewCompSettings(change: (comp: Composition) => void): void {
-  if (compSettings) replaceComp(compSettings.comp, compSettings.currentTime, change)
+/**
+ * The user may go on working while settings are shown. Such edits are kept: the preview is taken out of the composition
+ * that has them, and out of their undo steps.
+ */
+function withEditsMadeMeanwhile({ shown, ...saved }: CompSettingsPreview): CompAtTime {
+  const { project, currentTime } = getState()
+  const compId = saved.comp.id
+  if (!shown) return { comp: findComp(project, compId) ?? saved.comp, currentTime }
+  const without = (comp: Composition) => (comp === shown.comp ? saved.comp : applyUpdater(comp, shown.takeBack))
+  shown.rewriteSteps(
+    (step): Project => ({
+      ...step,
+      compositions: step.compositions.map((comp) => (comp.id === compId ? without(comp) : comp)),
+    }),
+  )
+  return {
+    comp: without(findComp(project, compId) ?? shown.comp),
+    currentTime: currentTime === shown.currentTime ? saved.currentTime : currentTime,
+  }
+}
+
+/** Shows the composition with `change` in place of an earlier preview. `takeBack` does the opposite of `change`. */
+export function previewCompSettings(change: CompChange, takeBack: CompChange): void {
+  if (!compSettings) return
+  const saved = withEditsMadeMeanwhile(compSettings)
+  replaceComp(saved.comp, saved.currentTime, change)
+  const { project, currentTime } = getState()
+  const comp = findComp(project, saved.comp.id) ?? saved.comp
+  compSettings = { ...saved, shown: { comp, currentTime, takeBack, rewriteSteps: markHistory() } }
 }
 
 export function revertCompSettingsPreview(): void {
-  const saved = compSettings
-  if (!saved) return
+  if (!compSettings) return
+  const saved = withEditsMadeMeanwhile(compSettings)
   compSettings = null
   replaceComp(saved.comp, saved.currentTime)
 }

@@ -1,4 +1,5 @@
 import { batchChanges } from '../../base/observable-store.ts'
+import type { Project } from '../../document/records/document-types.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
 
 /** The document before a step: references to its records, which never change, so a step costs nothing. */
@@ -62,6 +63,14 @@ export function jumpInHistory(
   from.length = index
   push(to, present)
   isBatchRecorded = false
+}
+
+/** Answers what rewrites the undo steps that are added from now on. */
+export function markHistory(): (rewrite: (project: Project) => Project) => void {
+  const earlier = new WeakSet(undoStack)
+  return (rewrite) => {
+    for (const step of undoStack) if (!earlier.has(step)) step.project = rewrite(step.project)
+  }
 }
 
 export function clearHistory(): void {

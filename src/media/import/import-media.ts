@@ -7,12 +7,13 @@ import { refreshLinkedMedia, replaceStoredMedia } from '../asset-store/replaced-
 import { stashDecodedExrImage } from '../exr/exr-handoff.ts'
 import { EXR_MIME, isExrFile } from '../exr/exr-header.ts'
 import { flattenPsd, isPsdFile } from '../psd/psd-file.ts'
+import { isSvgFile, normalizeSvgFile } from '../svg/svg-size.ts'
 import { convertAnimatedImage } from './animated-image.ts'
 import { mediaKindOfFile } from './media-kind.ts'
 import { probeMediaFile, type MediaProbe } from './media-probe.ts'
-import { isSvgFile, normalizeSvgFile } from './svg-size.ts'
 
 export const DEFAULT_SEQUENCE_FPS = 30
+const KIND_NAMES = { image: 'a still image', video: 'a video', audio: 'a sound' }
 
 /** What `replaceAsset` changes; members that the new media don't have are undefined. */
 export type AssetMediaChange = Partial<Omit<Asset, 'id'>>
@@ -24,7 +25,7 @@ interface ReadMedia {
   probe?: MediaProbe
 }
 
-const nameWithoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
+export const nameWithoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
 
 /** Null for files that are no medium. Fails, with nothing stored, when the file can't be used. */
 export async function importMediaFile(file: File, importKey?: string): Promise<Asset | null> {
@@ -44,9 +45,17 @@ export async function importImageSequence(
   return media && storeAsset(media, name, importKey ?? (await importKeyOfSequence(frames)))
 }
 
-/** Puts another file in place of an asset's media. Answers what changes in its record. */
-export async function replaceAssetMedia(asset: Asset, file: File): Promise<AssetMediaChange | null> {
+/**
+ * Puts another file in place of an asset's media. Answers what changes in its record. While the asset `isInUse`, a file
+ * of another kind is refused: its layers could not show it.
+ */
+export async function replaceAssetMedia(asset: Asset, file: File, isInUse = false): Promise<AssetMediaChange | null> {
   const media = await readMediaFile(file)
+  if (media && isInUse && media.record.type !== asset.type) {
+    throw new Error(
+      `"${file.name}" is ${KIND_NAMES[media.record.type]}, but layers use "${asset.name}" as ${KIND_NAMES[asset.type]}. Choose a file of the same kind, or import this one on its own.`,
+    )
+  }
   return media && replaceMedia(asset, media, await importKeyOfFile(file))
 }
 
@@ -95,7 +104,7 @@ async function replaceMedia(asset: Asset, { blob, record }: ReadMedia, importKey
   await replaceStoredMedia(asset, blob, importKey, isOnDisk(record))
   const objectUrl = (await getAssetObjectUrl(asset.id)) ?? undefined
   const cleared = { fps: undefined, hdr: undefined, sequence: undefined, filePath: undefined, duration: undefined }
-  return { ...cleared, ...record, importKey, objectUrl }
+  return { ...cleared, vector: undefined, ...record, importKey, objectUrl }
 }
 
 /** Then the project remembers the place, and the media need not be copied. */
@@ -125,7 +134,7 @@ async function readMediaFile(given: File): Promise<ReadMedia | null> {
   const filePath = (await getFilePath(file)) ?? undefined
   return {
     blob: isExrFile(file) ? file.slice(0, file.size, EXR_MIME) : file,
-    record: { type: kind, ...facts, filePath },
+    record: { type: kind, ...facts, filePath, ...(isSvgFile(file) && { vector: true }) },
     probe,
   }
 }

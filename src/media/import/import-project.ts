@@ -1,5 +1,6 @@
 import { generateId } from '../../base/ids.ts'
 import type { Asset, Composition, Folder, Project } from '../../document/records/document-types.ts'
+import { DEFAULT_PROJECT_NAME } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { getAssetObjectUrl, keepFoundMedia, readAssetMedia, type FoundMedia } from '../asset-store/asset-media.ts'
 
@@ -17,6 +18,7 @@ export interface ProjectImportResult {
 export async function reidentifyProject(
   project: Project,
   media: ReadonlyMap<string, FoundMedia>,
+  fileName: string,
 ): Promise<ProjectImportResult> {
   const ids = new Map<string, string>()
   const { compositions, assets, folders = [] } = project
@@ -28,7 +30,7 @@ export async function reidentifyProject(
   const newFolder = (id: string | null | undefined, own = '') =>
     id && id !== own && folderIds.has(id) ? newId(id) : null
   return {
-    name: project.name || 'Imported Project',
+    name: (project.name === DEFAULT_PROJECT_NAME ? fileName.replace(/\.qvel$/i, '') : project.name) || 'Imported Project',
     folders: folders.map(({ importKey: _key, ...folder }) => ({
       ...folder,
       id: newId(folder.id),

@@ -1,24 +1,42 @@
-import type { FlattenedPsd } from './flatten-psd.worker.ts'
+import { checkPsdFileSize } from './psd-limits.ts'
+import type { PsdImportDocument, PsdImportMode, PsdImportRequest, PsdWorkerMessage } from './psd-types.ts'
 
-const MAX_BYTES = 512 * 1024 * 1024
 const TYPES = ['image/vnd.adobe.photoshop', 'image/x-photoshop', 'application/x-photoshop']
 
 export const isPsdFile = ({ name, type }: { name: string; type: string }): boolean =>
-  /\.psd$/i.test(name) || TYPES.includes(type)
+  /\.psd$/i.test(name) || TYPES.includes(type.toLowerCase())
 
-/** The whole document as one picture, as it was saved. Fails with a sentence for the user. */
-export async function flattenPsd(file: File): Promise<File> {
-  if (file.size > MAX_BYTES) throw new Error('PSD import supports files up to 512 MB.')
-  const worker = new Worker(new URL('./flatten-psd.worker.ts', import.meta.url), { type: 'module' })
+/** Reads the document in a worker of its own. Fails with a sentence for the user. */
+export async function runPsdWorker(
+  file: File,
+  mode: PsdImportMode,
+  onProgress?: (progress: number) => void,
+): Promise<PsdImportDocument> {
+  checkPsdFileSize(file.size)
+  const bytes = await file.arrayBuffer()
+  const worker = new Worker(new URL('./psd.worker.ts', import.meta.url), { type: 'module' })
   try {
-    const answer = await new Promise<FlattenedPsd>((resolve, reject) => {
-      worker.onmessage = ({ data }: MessageEvent<FlattenedPsd>) => resolve(data)
-      worker.onerror = () => reject(new Error('The Photoshop import worker could not start.'))
-      worker.postMessage(file)
+    return await new Promise((resolve, reject) => {
+      worker.onmessage = ({ data }: MessageEvent<PsdWorkerMessage>) => {
+        if ('progress' in data) onProgress?.(data.progress)
+        else if ('document' in data) resolve(data.document)
+        else reject(new Error(data.error || 'The Photoshop document could not be decoded.'))
+      }
+      worker.onerror = (event) => {
+        event.preventDefault()
+        reject(new Error(event.message || 'The Photoshop import worker could not start.'))
+      }
+      worker.onmessageerror = () => reject(new Error('The Photoshop import worker returned unreadable data.'))
+      worker.postMessage({ bytes, name: file.name, mode } satisfies PsdImportRequest, [bytes])
     })
-    if ('error' in answer) throw new Error(answer.error)
-    return new File([answer.picture], file.name.replace(/\.psd$/i, '.png'), { type: 'image/png' })
   } finally {
     worker.terminate()
   }
+}
+
+/** The whole document as one picture, as it was saved. */
+export async function flattenPsd(file: File, onProgress?: (progress: number) => void): Promise<File> {
+  const { name, composite } = await runPsdWorker(file, 'flattened', onProgress)
+  if (!composite) throw new Error('This PSD has no saved composite image to flatten.')
+  return new File([composite.blob], `${name}.png`, { type: 'image/png' })
 }

@@ -3,7 +3,8 @@ import type { ProjectItemRef } from '../../kit/drag-data.ts'
 import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
-import { importDroppedFiles, type DroppedImport } from './import-dropped-files.ts'
+import { keepImport } from '../imports/imported-item.ts'
+import { importDroppedFiles } from './import-dropped-files.ts'
 
 /** Puts the layers into the stack in the order of the items, with the first at `index`, and selects them. */
 function addLayersAt<Item>(items: readonly Item[], index: number, add: (item: Item) => string | null) {
@@ -44,11 +45,6 @@ export function addProjectItemsAt(items: readonly ProjectItemRef[], index: numbe
   runInUndoBatch(() => addLayersAt(items, index, addProjectItem))
 }
 
-function keepAsset(item: DroppedImport) {
-  const { project, addAsset } = editorStore.getState()
-  if (item.type !== 'precomp' && !project.assets.some(({ id }) => id === item.id)) addAsset(item)
-}
-
 /** Files take a while to read. If the user has gone to another composition meanwhile, only the project gets them. */
 export async function addDroppedFilesAt(files: Promise<readonly File[]>, index: number): Promise<void> {
   const { id: projectId, activeCompId } = editorStore.getState().project
@@ -56,14 +52,14 @@ export async function addDroppedFilesAt(files: Promise<readonly File[]>, index: 
   const { project } = editorStore.getState()
   if (items.length === 0) return
   if (project.id !== projectId || project.activeCompId !== activeCompId) {
-    runInUndoBatch(() => items.forEach(keepAsset))
+    runInUndoBatch(() => items.forEach(keepImport))
     showStatusMessage('Imported into the project. Another composition is open now, so no layers were added.')
     return
   }
   runInUndoBatch(() =>
     addLayersAt(items, index, (item) => {
-      keepAsset(item)
-      return item.type === 'precomp' ? addCompLayer(item.id) : addAssetLayer(item)
+      keepImport(item)
+      return addProjectItem({ kind: item.type === 'precomp' ? 'comp' : 'asset', id: item.id })
     }),
   )
 }

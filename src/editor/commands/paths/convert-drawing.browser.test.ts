@@ -10,6 +10,7 @@ const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="100
   <circle cx="300" cy="100" r="50" fill="#0f0"/>
   <path class="line" d="M0 0L400 200"/>
   <rect width="5" height="5" visibility="hidden"/>
+  <g style="display:none"><g><rect width="400" height="200"/><use href="#a"/></g></g>
   <text>Words</text>
   <image href="x:" onerror="parent.hasRun = true"/>
 </svg>`

@@ -1,6 +1,9 @@
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { applyAffine2D, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
 import type { Contour, Vec2 } from '../../../document/records/value-types.ts'
+import { parseSvg, SVG_NAMESPACE } from '../../../media/svg/svg-document.ts'
+import { layOutSvg } from '../../../media/svg/svg-layout.ts'
+import { svgPixelSize } from '../../../media/svg/svg-size.ts'
 import { parseSvgPathData, svgShapeToPathData } from './svg-path-data.ts'
 
 /** Shapes of one drawing that look alike, in the drawing's own pixels. */
@@ -19,7 +22,6 @@ export interface SvgDrawing {
   skipped: string[]
 }
 
-const SVG_NAMESPACE = 'http://www.w3.org/2000/svg'
 const SKIPPED_ELEMENTS: ReadonlyMap<string, string> = new Map([
   ['text', 'text'],
   ['tspan', 'text'],
@@ -38,62 +40,18 @@ const INVISIBLE = 0.001
 
 /** Null when the text is no SVG drawing, or has no size. */
 export async function readSvgDrawing(text: string): Promise<SvgDrawing | null> {
-  const parsed = new DOMParser().parseFromString(text, 'image/svg+xml')
-  const root = parsed.documentElement
-  const size = root.localName === 'svg' && !parsed.querySelector('parsererror') ? readSize(root) : null
+  const root = parseSvg(text)
+  const size = root && svgPixelSize(root)
   if (!size) return null
-  root.setAttribute('width', String(size.x))
-  root.setAttribute('height', String(size.y))
-  return layOutAside(new XMLSerializer().serializeToString(root), size, (drawing) => ({
-    size,
-    ...convertElements(drawing),
-  }))
+  return layOutSvg(root, size, (drawing) => ({ size: { x: size.width, y: size.height }, ...convertElements(drawing) }))
 }
 
-function readSize(root: Element): Vec2 | null {
-  const [x, y] = ['width', 'height'].map((name) => Number.parseFloat(root.getAttribute(name) ?? '')) as [number, number]
-  const isRelative = ['width', 'height'].some((name) => root.getAttribute(name)?.includes('%'))
-  if (x > 0 && y > 0 && Number.isFinite(x + y) && !isRelative) return { x, y }
-  const box = (root.getAttribute('viewBox') ?? '')
-    .split(/[\s,]+/)
-    .filter(Boolean)
-    .map(Number)
-  const isBox = box.length === 4 && box.every(Number.isFinite) && box[2]! > 0 && box[3]! > 0
-  return isBox ? { x: box[2]!, y: box[3]! } : null
-}
-
-/**
- * Lets the browser work out styles and places. Nothing of the file may run, load anything or change the editor's own
- * look: it lies in a page of its own that has no rights.
- */
-async function layOutAside<Result>(svg: string, size: Vec2, read: (drawing: SVGSVGElement) => Result): Promise<Result> {
-  const frame = document.createElement('iframe')
-  frame.setAttribute('sandbox', 'allow-same-origin')
-  Object.assign(frame.style, { position: 'fixed', left: '-100000px', top: '0', border: '0', pointerEvents: 'none' })
-  Object.assign(frame.style, { width: `${size.x}px`, height: `${size.y}px` })
-  const policy = "default-src 'none'; style-src-attr 'unsafe-inline'"
-  frame.srcdoc = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${policy}"><body style="margin:0">`
-  const loaded = new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }))
-  document.body.append(frame)
-  try {
-    await loaded
-    const page = frame.contentDocument!
-    const parsed = new DOMParser().parseFromString(svg, 'image/svg+xml')
-    const drawing = page.importNode(parsed.documentElement, true) as unknown as SVGSVGElement
-    drawing.style.display = 'block'
-    page.body.append(drawing)
-    page.adoptedStyleSheets = [styleSheetOf(drawing, page)]
-    return read(drawing)
-  } finally {
-    frame.remove()
+/** Children don't inherit `display`, yet nothing in a hidden group is drawn. */
+function isInHiddenGroup(element: Element, view: Window): boolean {
+  for (let each: Element | null = element; each; each = each.parentElement) {
+    if (view.getComputedStyle(each).display === 'none') return true
   }
-}
-
-/** The editor's policy forbids the style elements of files, also in this page. */
-function styleSheetOf(drawing: Element, page: Document): CSSStyleSheet {
-  const sheet = new (page.defaultView as Window & typeof globalThis).CSSStyleSheet()
-  sheet.replaceSync(Array.from(drawing.querySelectorAll('style'), ({ textContent }) => textContent).join('\n'))
-  return sheet
+  return false
 }
 
 function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 'skipped'> {
@@ -102,11 +60,12 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
   const view = drawing.ownerDocument.defaultView!
   for (const element of drawing.querySelectorAll('*')) {
     if (element.namespaceURI !== SVG_NAMESPACE || element.closest(DEFINITIONS)) continue
+    if (isInHiddenGroup(element, view)) continue
     const phrase = SKIPPED_ELEMENTS.get(element.localName)
     if (phrase) skipped.add(phrase)
     const data = phrase ? null : svgShapeToPathData(element)
     const style = view.getComputedStyle(element)
-    if (!data || style.display === 'none' || style.visibility === 'hidden') continue
+    if (!data || style.visibility === 'hidden') continue
     const matrix = matrixOf(element as SVGGraphicsElement, drawing)
     const contours = parseSvgPathData(data).map((contour) => mapContour(contour, matrix))
     if (contours.length === 0) continue

@@ -2,6 +2,7 @@ import type { Composition, MotionBlurSettings } from '../../../document/records/
 import { defaultBackgroundColor } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Color, Rect } from '../../../document/records/value-types.ts'
+import { clampName } from '../../state/names.ts'
 
 /** A change of the dialog that isn't made yet. */
 export interface CompSettingsForm {
@@ -79,27 +80,64 @@ function movePosition(position: Layer['transform']['position'], dx: number, dy: 
   }
 }
 
-/** Gives the composition the form's settings. What it shows stays in the middle, or in the place that the crop gives it. */
-export function applyCompSettings(comp: Composition, form: CompSettingsForm, name: string): void {
-  const { width: oldWidth, height: oldHeight } = comp
-  const { crop } = form
-  const width = atLeastOnePixel(form.width)
-  const height = atLeastOnePixel(form.height)
-  if (width !== oldWidth || height !== oldHeight || crop) {
-    const kept = crop ?? { x: 0, y: 0, w: oldWidth, h: oldHeight }
-    const dx = (width - kept.w) / 2 - kept.x
-    const dy = (height - kept.h) / 2 - kept.y
-    for (const { parentId, transform, props } of comp.layers) {
-      if (!parentId && (dx !== 0 || dy !== 0)) movePosition(transform.position, dx, dy)
-      // A solid that fills the frame keeps its extent.
-      if (props.type === 'solid') props.solid.size ??= { x: oldWidth, y: oldHeight }
-    }
-  }
-  Object.assign(comp, {
-    ...{ name, width, height, fps: form.fps, duration: form.duration },
+function settingsOfForm(form: CompSettingsForm, opened: Composition) {
+  return {
+    name: clampName(form.name) || opened.name,
+    width: atLeastOnePixel(form.width),
+    height: atLeastOnePixel(form.height),
+    fps: form.fps,
+    duration: form.duration,
     bgColor: backgroundOfForm(form),
     motionBlur: { ...form.motionBlur },
-  })
+  }
+}
+
+/** Only these are written, so that what was set elsewhere while the dialog is open stays. */
+function changedSettings(form: CompSettingsForm, opened: Composition) {
+  const [wanted, first] = [settingsOfForm(form, opened), settingsOfForm(formOfComp(opened), opened)]
+  const names = (Object.keys(wanted) as (keyof typeof wanted)[]).filter(
+    (name) => JSON.stringify(wanted[name]) !== JSON.stringify(first[name]),
+  )
+  return { wanted, names }
+}
+
+/** Answers whether the frame is another one. `direction` -1 moves the layers back. */
+function moveIntoFrame(comp: Composition, form: CompSettingsForm, opened: Composition, direction: 1 | -1): boolean {
+  const { width, height } = settingsOfForm(form, opened)
+  const kept = form.crop ?? { x: 0, y: 0, w: opened.width, h: opened.height }
+  const dx = direction * ((width - kept.w) / 2 - kept.x)
+  const dy = direction * ((height - kept.h) / 2 - kept.y)
+  if (dx !== 0 || dy !== 0) {
+    for (const { parentId, transform } of comp.layers) if (!parentId) movePosition(transform.position, dx, dy)
+  }
+  return width !== opened.width || height !== opened.height || form.crop !== null
+}
+
+/**
+ * Gives the composition the form's settings. What it shows stays in the middle, or in the place that the crop gives it.
+ * `opened` is the composition as it was when the dialog opened.
+ */
+export function applyCompSettings(comp: Composition, form: CompSettingsForm, opened: Composition): void {
+  if (moveIntoFrame(comp, form, opened, 1)) {
+    // A solid that fills the frame keeps its extent.
+    for (const { props } of comp.layers) {
+      if (props.type === 'solid') props.solid.size ??= { x: opened.width, y: opened.height }
+    }
+  }
+  const { wanted, names } = changedSettings(form, opened)
+  for (const name of names) Object.assign(comp, { [name]: wanted[name] })
+}
+
+/** The opposite of `applyCompSettings`, for a composition that was edited since. */
+export function takeBackCompSettings(comp: Composition, form: CompSettingsForm, opened: Composition): void {
+  if (moveIntoFrame(comp, form, opened, -1)) {
+    const sized = new Set(opened.layers.flatMap(({ id, props }) => (props.type === 'solid' && props.solid.size ? id : [])))
+    for (const { id, props } of comp.layers) {
+      if (props.type !== 'solid' || sized.has(id)) continue
+      if (props.solid.size?.x === opened.width && props.solid.size.y === opened.height) delete props.solid.size
+    }
+  }
+  for (const name of changedSettings(form, opened).names) Object.assign(comp, { [name]: opened[name] })
 }
 
 /**

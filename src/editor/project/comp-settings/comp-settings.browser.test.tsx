@@ -56,6 +56,30 @@ it('shows every change at once, keeps the content in the middle, and makes one u
   expect(comp()).toMatchObject({ name: 'Comp 1', fps: 30 })
 })
 
+it.each([
+  ['OK', 1280],
+  ['Cancel', 1920],
+])('keeps what was edited while it was open, also after %s', async (answer, width) => {
+  const layer = store().addLayer('solid', { name: 'Box' })!
+  const transform = () => comp().layers.find(({ id }) => id === layer)!.transform
+  const before = comp()
+  await openSettings()
+  await type('Composition width (pixels)', '1000')
+  store().setPropertyValue(layer, 'transform.opacity', 33, 0)
+  await type('Composition width (pixels)', '1280')
+  store().setPropertyValue(layer, 'transform.position', { x: 650, y: 10 }, 0)
+  await mouse.click(button(answer))
+  await vi.waitFor(() => expect(named('Composition name')).toBeNull())
+  expect([comp().width, transform().opacity.value]).toEqual([width, 33])
+  expect(transform().position.value).toMatchObject({ x: width / 2 + 10, y: 10 })
+  // No step leads back to a size that was only tried.
+  for (const _step of answer === 'OK' ? [1, 2, 3] : [1, 2]) {
+    store().undo()
+    expect(comp().width).toBe(1920)
+  }
+  expect(comp()).toEqual(before)
+})
+
 it('crops to what is seen, also after the size was changed', async () => {
   const layer = store().addLayer('shape', { name: 'Box' })!
   const position = () => comp().layers.find(({ id }) => id === layer)!.transform.position.value

@@ -18,6 +18,7 @@ import {
   backgroundOfForm,
   formOfComp,
   formOfNewComp,
+  takeBackCompSettings,
   type CompSettingsForm,
 } from './comp-settings-form.ts'
 import { CompSettingsFields } from './comp-settings-fields.tsx'
@@ -32,12 +33,11 @@ interface DialogProps {
 }
 
 const store = () => editorStore.getState()
-const nameFor = (form: CompSettingsForm, comp: Composition | null) => clampName(form.name) || comp?.name || 'Comp'
 
 function createFromForm(form: CompSettingsForm) {
   const { width, height, fps, duration, motionBlur } = form
   store().createComp({
-    name: nameFor(form, null),
+    name: clampName(form.name) || 'Comp',
     width: Math.round(width),
     height: Math.round(height),
     ...{ fps, duration, bgColor: backgroundOfForm(form), motionBlur: { ...motionBlur } },
@@ -47,7 +47,7 @@ function createFromForm(form: CompSettingsForm) {
 function commitToComp(compId: string, form: CompSettingsForm, opened: Composition) {
   store().revertCompSettingsPreview()
   runInUndoBatch(() => {
-    store().updateCompById(compId, (comp) => applyCompSettings(comp, form, nameFor(form, opened)))
+    store().updateCompById(compId, (comp) => applyCompSettings(comp, form, opened))
     store().clampLayersToSources()
   })
 }
@@ -131,7 +131,7 @@ function SettingsWindow({ isEdit, isCropping, children, ...actions }: SettingsWi
   )
 }
 
-/** The editor shows what the form says, always worked out from the composition as it was. */
+/** The editor shows what the form says, always worked out from the composition without it. */
 function useLivePreview(compId: string | null, form: CompSettingsForm, opened: Composition | null) {
   const begun = useRef(false)
   useLayoutEffect(() => {
@@ -143,7 +143,11 @@ function useLivePreview(compId: string | null, form: CompSettingsForm, opened: C
     }
   }, [compId])
   useLayoutEffect(() => {
-    if (begun.current) store().previewCompSettings((comp) => applyCompSettings(comp, form, nameFor(form, opened)))
+    if (!begun.current || !opened) return
+    store().previewCompSettings(
+      (comp) => applyCompSettings(comp, form, opened),
+      (comp) => takeBackCompSettings(comp, form, opened),
+    )
   }, [form, opened, compId])
 }
 

@@ -14,6 +14,7 @@ import { CompositionSettingsHost } from '../../project/comp-settings/composition
 import { PrecomposeDialogHost } from '../../project/precompose/precompose-dialog.tsx'
 import { SaveEffectsPresetHost } from '../../inspector/presets/save-preset-dialog.tsx'
 import { PseudoEffectEditorHost } from '../../inspector/pseudo-effects/editor-window.tsx'
+import { PsdImportDialogHost } from '../../project/import-mode-dialogs.tsx'
 import { ExportWindow } from '../../export/export-window.tsx'
 import { RigidBodyWindowHost } from '../../rigid-bodies/rigid-body-window-host.tsx'
 
@@ -32,6 +33,7 @@ export function EditorWindows() {
       <PrecomposeDialogHost />
       <SaveEffectsPresetHost />
       <PseudoEffectEditorHost />
+      <PsdImportDialogHost />
       <ParentToTrackersDialogHost />
       <TrackingWindowHost />
       <PreferencesWindow />

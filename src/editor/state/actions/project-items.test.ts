@@ -69,11 +69,11 @@ it('deletes a folder with everything in it as one step, and never the last compo
   expect(project()).toBe(before)
 })
 
-it('leaves layers whose media went with their folder', () => {
+it('removes the layers whose media went with their folder', () => {
   const folder = actions.createFolder('Footage')
   actions.moveItemsToFolder(['clip'], folder)
   actions.deleteFolder(folder)
-  expect([project().assets, layerNames()]).toEqual([[], ['video', 'child', 'matte']])
+  expect([project().assets, layerNames()]).toEqual([[], ['child', 'matte']])
 })
 
 it('moves folders with what they hold, but not into themselves or too deep', () => {

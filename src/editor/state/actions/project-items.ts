@@ -21,7 +21,7 @@ export interface ProjectItemActions {
   removeUnusedAssets: () => number
   /** Files what lies at the top into folders by kind; answers how many items. */
   autosortProjectItems: () => number
-  /** With all that is in it. Layers that use its media stay, and can get others. */
+  /** With all that is in it, and with the layers that use any of that. */
   deleteFolder: (folderId: string) => void
   moveItemsToFolder: (itemIds: readonly string[], folderId: string | null) => void
   /** Takes over the items of an import, whose ids are new; answers the id of their folder. */
@@ -120,9 +120,8 @@ function deleteFolder(folderId: string) {
   runInUndoBatch(() => {
     if (deletedComps.length === compositions.length) createComp()
     for (const { id } of deletedComps) deleteComp(id)
-    const deletedAssets = new Set(assets.flatMap(({ id, folderId: place }) => (isInside(place) ? id : [])))
+    removeAssets(new Set(assets.flatMap(({ id, folderId: place }) => (isInside(place) ? id : []))))
     changeDocument(({ project }) => {
-      project.assets = project.assets.filter(({ id }) => !deletedAssets.has(id))
       project.folders = (project.folders ?? []).filter(({ id }) => !isInside(id))
     })
   })

@@ -65,3 +65,7 @@ export function clampProjectLayersToSources(project: Project): boolean {
   }
   return hasChanged
 }
+
+export function isAssetInUse({ compositions }: Project, assetId: string): boolean {
+  return compositions.some(({ layers }) => layers.some((layer) => layerAssetId(layer) === assetId))
+}

@@ -4,7 +4,7 @@ import { BLEND_MODE_CODES, type BlendMode } from '../../../document/records/laye
 import { optionCodeLookup } from './param-values.ts'
 
 /** The order is stored: an effect keeps its blend mode as an index into this list. */
-const EFFECT_BLEND_MODES: readonly BlendMode[] = [
+export const EFFECT_BLEND_MODES: readonly BlendMode[] = [
   'normal',
   'add',
   'screen',

@@ -1,0 +1,287 @@
+import { writePsd, type Layer as PsdLayer, type Psd } from 'ag-psd'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createMemoryKeyValueStore, keyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
+import type { Composition } from '../../document/records/document-types.ts'
+import { revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
+import type { PsdImportMode } from '../../media/psd/psd-types.ts'
+import greyUrl from '../../media/psd/testing/grey-16-bit.psd?url'
+import layersUrl from '../../media/psd/testing/layers.psd?url'
+import { centered, renderScene, scene } from '../../render/testing/scene-bench.ts'
+import { addDroppedFilesAt } from '../commands/drops/dropped-layers.ts'
+import { PsdImportQueue } from '../commands/imports/import-psd.ts'
+import { SvgQuestions } from '../commands/imports/import-svg.ts'
+import { ErrorDialogStore } from '../services/feedback/error-dialog-store.ts'
+import { getActiveComp } from '../state/document-lookups.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { importFiles } from './project-import.ts'
+
+type Paint = (context: OffscreenCanvasRenderingContext2D) => void
+
+const SIZE = { width: 48, height: 32 }
+const store = () => editorStore.getState()
+const comp = () => getActiveComp(store().project)!
+const shown = () => ErrorDialogStore.get().error
+let memory = createMemoryKeyValueStore()
+let restoreStore: () => void
+
+beforeEach(() => {
+  memory = createMemoryKeyValueStore()
+  restoreStore = replaceKeyValueStore(memory)
+  store().newProject()
+})
+afterEach(() => {
+  ErrorDialogStore.dismiss()
+  restoreStore()
+  revokeUnusedAssetUrls(new Set())
+})
+
+async function importPsd(file: File, mode: PsdImportMode | null, start = () => importFiles([file])) {
+  const run = start()
+  await vi.waitFor(() => expect(PsdImportQueue.get().pending).toHaveLength(1))
+  PsdImportQueue.answer(mode)
+  await run
+}
+
+async function importSvg(text: string, mode: 'layered' | 'flat') {
+  await importFiles([new File([text], 'Poster.svg', { type: 'image/svg+xml' })])
+  expect(SvgQuestions.get().pending).toHaveLength(1)
+  SvgQuestions.answer(mode)
+  await vi.waitFor(() => expect(shown() ?? store().project.assets[0]).toBeDefined())
+}
+
+async function draw(drawn: Composition) {
+  const { compositions, assets } = store().project
+  return (await renderScene(drawn, { compositions, assets })).data
+}
+
+/** The newest asset, which is the flat picture. */
+function drawFlat() {
+  const { id, width = 0, height = 0 } = store().project.assets.at(-1)!
+  return draw(scene(width, height, [centered('image', { width, height }, { assetId: id })]))
+}
+
+/** Of 255. */
+const largestDifference = (a: ArrayLike<number>, b: ArrayLike<number>) =>
+  Array.from(a).reduce((most, value, index) => Math.max(most, 255 * Math.abs(value - b[index]!)), 0)
+
+function pixels(paint: Paint, { width, height } = SIZE): ImageData {
+  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!
+  paint(context)
+  return context.getImageData(0, 0, width, height)
+}
+
+type Box = readonly [x: number, y: number, width: number, height: number]
+
+const fill =
+  (color: string, box: Box, operation: GlobalCompositeOperation = 'source-over'): Paint =>
+  (context) => {
+    Object.assign(context, { fillStyle: color, globalCompositeOperation: operation })
+    context.fillRect(...box)
+  }
+
+function patch(color: string, [left, top, width, height]: Box) {
+  return { left, top, imageData: pixels(fill(color, [0, 0, width, height]), { width, height }) }
+}
+
+const psdFile = (psd: Partial<Psd>) => new File([writePsd({ ...SIZE, ...psd })], 'Cover.psd')
+const fetchFile = async (url: string) => new File([await (await fetch(url)).blob()], 'Scene.psd')
+const WHOLE: Box = [0, 0, 48, 32]
+const BOX: Box = [8, 6, 21, 15]
+const BACK = '#4080c0'
+const hole = { ...patch('black', [12, 8, 6, 5]), defaultColor: 255 }
+const pixelsOf = (value: number) => ({ units: 'Pixels', value }) as const
+const shadow = { enabled: true, color: { r: 0, g: 0, b: 0 }, opacity: 1, blendMode: 'normal', angle: 180 } as const
+
+function outline([x, y, w, h]: Box) {
+  const corners = [[x, y], [x + w, y], [x + w, y + h], [x, y + h]]
+  const knots = corners.map((corner) => ({ linked: false, points: [...corner, ...corner, ...corner] }))
+  return { open: false, fillRule: 'even-odd' as const, knots }
+}
+
+/** Layers above a plain ground, and what a canvas paints on that ground to look the same. */
+const DOCUMENTS: Record<string, [PsdLayer[], Paint[]]> = {
+  'opacity, fill and a hidden layer': [
+    [
+      { ...patch('red', BOX), opacity: 0.8, fillOpacity: 0.5 },
+      { ...patch('lime', WHOLE), hidden: true },
+    ],
+    [fill('#ff000066', BOX)],
+  ],
+  'a raster mask': [[{ ...patch('red', BOX), mask: hole }], [fill('red', BOX), fill(BACK, [12, 8, 6, 5])]],
+  'a vector mask with a hole': [
+    [{ ...patch('red', WHOLE), vectorMask: { paths: [{ ...outline(BOX), operation: 'combine' }, outline([12, 8, 6, 5])] } }],
+    [fill('red', BOX), fill(BACK, [12, 8, 6, 5])],
+  ],
+  'a clipped layer': [
+    [patch('red', BOX), { ...patch('lime', [20, 2, 25, 10]), clipping: true }],
+    [fill('red', BOX), fill('lime', [20, 6, 9, 6])],
+  ],
+  'a clipped adjustment': [
+    [patch('red', BOX), { adjustment: { type: 'invert' }, clipping: true }],
+    [fill('cyan', BOX)],
+  ],
+  'a layer clipped to a masked group': [
+    [{ mask: hole, children: [patch('red', BOX)] }, { ...patch('lime', WHOLE), clipping: true }],
+    [fill('lime', BOX), fill(BACK, [12, 8, 6, 5])],
+  ],
+  'a pass-through group': [
+    [{ blendMode: 'pass through', children: [{ ...patch('#ff8000', BOX), blendMode: 'multiply' }] }],
+    [fill('#ff8000', BOX, 'multiply')],
+  ],
+  'an adjustment in a pass-through group': [
+    [{ blendMode: 'pass through', children: [{ adjustment: { type: 'invert' } }] }],
+    [fill('white', WHOLE, 'difference')],
+  ],
+  'an isolated group': [
+    [{ blendMode: 'normal', children: [{ ...patch('#ff8000', BOX), blendMode: 'multiply' }] }],
+    [fill('#ff8000', BOX)],
+  ],
+  'a masked adjustment': [
+    [{ adjustment: { type: 'invert' }, mask: { ...patch('white', BOX), defaultColor: 0 } }],
+    [fill('white', BOX, 'difference')],
+  ],
+  'levels of one channel': [
+    [{ adjustment: { type: 'levels', channels: [255, 0].map((highlightOutput) => ({ shadowInput: 0, highlightInput: 255, shadowOutput: 0, highlightOutput, midtoneInput: 1 })) } }],
+    [fill('#0080c0', WHOLE)],
+  ],
+  'a curve': [
+    [{ adjustment: { type: 'curves', channels: [[255, 0].map((input) => ({ input, output: 255 - input }))] } }],
+    [fill('white', WHOLE, 'difference')],
+  ],
+  'a half colour overlay': [
+    [{ ...patch('red', BOX), effects: { solidFill: [{ enabled: true, color: { r: 0, g: 0, b: 255 }, opacity: 0.5 }] } }],
+    [fill('#800080', BOX)],
+  ],
+  'shadows': [
+    [{ ...patch('red', BOX), effects: { dropShadow: [{ ...shadow, distance: pixelsOf(5) }], innerShadow: [{ ...shadow, color: { r: 0, g: 0, b: 255 }, blendMode: 'screen', distance: pixelsOf(3) }] } }],
+    [fill('black', [13, 6, 21, 15]), fill('red', BOX), fill('magenta', [8, 6, 3, 15])],
+  ],
+}
+
+describe('a Photoshop document', () => {
+  it.each(Object.entries(DOCUMENTS))('with %s looks as it did', async (_name, [layers, paints]) => {
+    const imageData = pixels((context) => [fill(BACK, WHOLE), ...paints].forEach((paint) => paint(context)))
+    const file = psdFile({ imageData, children: [patch(BACK, WHOLE), ...layers] })
+    await importPsd(file, 'full')
+    const layered = await draw(comp())
+    await importPsd(file, 'flattened')
+    expect(largestDifference(layered, await drawFlat())).toBeLessThan(2.5)
+  })
+
+  it('that another program wrote looks like its saved picture, and is one undo step', async () => {
+    const before = store().project
+    const file = await fetchFile(layersUrl)
+    await importPsd(file, 'full')
+    expect(comp().layers).toMatchObject([
+      { name: 'Photoshop Reference', visible: false, locked: true },
+      { name: 'Tint', blendMode: 'multiply' },
+      { name: 'Sun' },
+      { name: 'Sky' },
+    ])
+    const layered = await draw(comp())
+    await importPsd(file, 'full')
+    store().undo()
+    expect(store().project).toMatchObject({ compositions: before.compositions, assets: [] })
+    await importPsd(file, 'flattened')
+    expect(largestDifference(layered, await drawFlat())).toBeLessThan(2.5)
+  })
+
+  it('in 16-bit grey comes in with a note', async () => {
+    const file = await fetchFile(greyUrl)
+    await importPsd(file, 'full')
+    expect(shown()?.message).toContain('16-bit channels were converted')
+    const layered = await draw(comp())
+    await importPsd(file, 'flattened')
+    expect(largestDifference(layered, await drawFlat())).toBeLessThan(2.5)
+  })
+
+  it('says what basic layers leave out', async () => {
+    const children = Object.values(DOCUMENTS).flatMap(([layers]) => layers)
+    await importPsd(psdFile({ children }), 'basic')
+    expect(shown()?.message).toContain('skipped 2 layer styles, 5 adjustment layers, 3 masks, 2 clipping relationships.')
+    expect(comp().layers.flatMap(({ effects }) => effects)).toEqual([])
+  })
+
+  it('dropped on the timeline becomes a layer of the open composition, in one undo step', async () => {
+    const before = store().project
+    const file = await fetchFile(layersUrl)
+    await importPsd(file, 'full', () => addDroppedFilesAt(Promise.resolve([file]), 0))
+    expect(comp()).toMatchObject({ id: before.activeCompId, layers: [{ type: 'precomp', name: 'Scene' }] })
+    store().undo()
+    expect(store().project).toBe(before)
+  })
+
+  const withByte = (at: number, value: number) => (bytes: Uint8Array<ArrayBuffer>) => bytes.with(at, value)
+  it.each([
+    ['not a valid Photoshop PSD', 'full', (bytes: Uint8Array<ArrayBuffer>) => bytes.slice(0, 20)],
+    ['PSB large documents', 'full', withByte(5, 2)],
+    ['The Photoshop canvas is too large', 'basic', withByte(20, 0x41)],
+    ['8-, 16-, or 32-bit', 'full', withByte(23, 1)],
+    ['color mode is not supported', 'flattened', withByte(25, 4)],
+    ['damaged or cut off', 'full', (bytes: Uint8Array<ArrayBuffer>) => bytes.slice(0, 600)],
+    ['damaged or cut off', 'flattened', (bytes: Uint8Array<ArrayBuffer>) => bytes.slice(0, -200)],
+  ] as const)('is refused: %s (%s)', async (message, mode, spoil) => {
+    const before = store().project
+    await importPsd(new File([spoil(await (await fetchFile(layersUrl)).bytes())], 'Bad.psd'), mode)
+    expect(shown()).toMatchObject({ title: 'Could not import PSD', message: expect.stringContaining(message) })
+    expect(store().project).toBe(before)
+  })
+})
+
+const svg = (attributes: string, body: string) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" ${attributes}>${body}</svg>`
+const SHAPES = '<rect width="40" height="30" fill="#28c"/><rect x="20" y="10" width="40" height="30" fill="#fa0"/>'
+
+const DRAWINGS = {
+  'classes and a reference into another layer': svg(
+    'x="5px" viewBox="0 0 96 64"',
+    `<style><![CDATA[ .a { opacity: .5; mix-blend-mode: multiply; fill: url(#g) } g > .b { fill: #0c0 } ]]></style>
+    <g><linearGradient id="g"><stop stop-color="red"/><stop offset="1" stop-color="blue"/></linearGradient>
+      <rect id="r" class="b" width="50%" height="50%"/></g>
+    <g><rect class="a" x="30" y="20" width="50" height="30" style="opacity: 1"/></g>
+    <rect class="a" x="4" y="20" width="20" height="40"/><use xlink:href="#r" x="70" y="40"/>`,
+  ),
+  'thick strokes, a shadow and what the root passes on': svg(
+    'width="96" height="64" fill="none" style="background: #eee"',
+    `<g transform="translate(4 2)"><path d="M10 20H60" stroke="red" stroke-width="16"/>
+      <rect x="50" y="30" width="16" height="10" fill="blue" filter="url(#f)"/><rect width="30" height="60" stroke="green" stroke-width="4"/></g>
+    <filter id="f" x="-1" y="-1" width="4" height="4"><feDropShadow dx="12" dy="8" stdDeviation="2"/></filter>`,
+  ),
+  'a view box of other proportions': svg('width="1in" height="64" viewBox="-10 -12 128 128"', SHAPES),
+}
+
+describe('a drawing', () => {
+  it.each(Object.entries(DRAWINGS))('with %s looks as it does flat, and is one undo step', async (_name, text) => {
+    await importSvg(text, 'layered')
+    const layered = await draw(comp())
+    store().undo()
+    expect(store().project).toMatchObject({ compositions: [{ name: 'Comp 1' }], assets: [] })
+    await importSvg(text, 'flat')
+    expect(largestDifference(layered, await drawFlat())).toBeLessThan(6)
+  })
+
+  it('keeps the names, order and places of the layers that show, and runs nothing', async () => {
+    const body = `<g id="Layer_x5F_1"><rect x="10" y="20" width="8" height="6"/></g><rect x="900" width="5" height="5"/>
+      <g display="none">${SHAPES}</g><image href="x:" onerror="top.hasRun = true" width="4" height="4" opacity="0"/>`
+    await importSvg(svg('viewBox="0 0 96 64" onload="top.hasRun = true"', body), 'layered')
+    expect(comp().layers).toMatchObject([
+      { name: 'Layer 4', transform: { opacity: { value: 0 } } },
+      { name: 'Layer 1', transform: { position: { value: { x: 14, y: 23 } } } },
+    ])
+    expect(store().project).toMatchObject({ folders: [{ name: 'Poster Layers' }], assets: [{ width: 12 }, { vector: true }] })
+    expect('hasRun' in window).toBe(false)
+  })
+})
+
+it.each([
+  ['document', async () => importPsd(await fetchFile(layersUrl), 'full')],
+  ['drawing', () => importSvg(svg('viewBox="0 0 96 64"', SHAPES), 'layered')],
+])('leaves nothing of a %s behind when the disk runs full', async (_name, run) => {
+  const before = store().project
+  const set = memory.set.bind(memory)
+  vi.spyOn(memory, 'set').mockImplementationOnce(set).mockRejectedValue(new Error('The disk is full.'))
+  await run()
+  expect(shown()?.message).toMatch(/: The disk is full\.$/)
+  expect(store().project).toBe(before)
+  expect(await keyValueStore.keys()).toEqual([])
+})

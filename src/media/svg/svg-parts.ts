@@ -1,0 +1,100 @@
+import type { Rect } from '../../document/records/value-types.ts'
+import { serializeSvg, SVG_MIME, SVG_NAMESPACE } from './svg-document.ts'
+import { boxWithMargin, isSvgLayerElement, type LayeredSvg, type SvgLayer } from './svg-layers.ts'
+import { setSvgSize, type SvgSize } from './svg-size.ts'
+
+/** Never part of what is drawn. */
+const LEFT_OUT = new Set(['metadata', 'title', 'desc', 'script'])
+const REFERENCE = /(?:href="|url\(\s*(?:["']|&quot;)?)#([^"'&)\s]+)/g
+const MEASURED_SIDE = 1024
+
+/** A drawing of its own that shows one layer, without the layer's opacity and blend mode, and where it lies. */
+export async function cutSvgPart(drawing: LayeredSvg, layer: SvgLayer): Promise<{ blob: Blob; box: Rect }> {
+  const whole = { x: 0, y: 0, w: drawing.width, h: drawing.height }
+  const frame = isolateLayer(drawing, layer)
+  const box = layer.box ?? (await paintedBox(showBox(frame, whole), drawing).catch(() => null)) ?? whole
+  return { blob: showBox(frame, box), box }
+}
+
+function showBox(frame: Element, { x, y, w, h }: Rect): Blob {
+  frame.setAttribute('viewBox', `${x} ${y} ${w} ${h}`)
+  setSvgSize(frame, { width: w, height: h })
+  return new Blob([serializeSvg(frame)], { type: SVG_MIME })
+}
+
+function addStyle(element: Element, declarations: string) {
+  element.setAttribute('style', `${element.getAttribute('style') ?? ''};${declarations}`)
+}
+
+/**
+ * The file's root stays what it is inside a new one that chooses the part to show: so percentages, the fit of the view
+ * box and all that is inherited from the root mean what they meant.
+ */
+function isolateLayer({ shells, background, ...size }: LayeredSvg, { element }: SvgLayer): Element {
+  const source = shells[0]!.ownerDocument
+  const frame = source.createElementNS(SVG_NAMESPACE, 'svg')
+  frame.setAttribute('style', `background:${element ? 'none' : background}!important`)
+  if (!element) return frame
+  let parent: Element = frame
+  for (const shell of shells) {
+    parent = parent.appendChild(shell.cloneNode() as Element)
+    parent.append(...[...shell.children].filter(isShared).map((shared) => shared.cloneNode(true)))
+  }
+  addStyle(parent.appendChild(element.cloneNode(true) as Element), 'opacity:1!important;mix-blend-mode:normal!important')
+  const root = frame.firstElementChild!
+  for (const name of ['x', 'y']) root.removeAttribute(name)
+  setSvgSize(root, size)
+  addReferencedElements(root, source)
+  return frame
+}
+
+const isShared = (element: Element) =>
+  element.namespaceURI === SVG_NAMESPACE && !isSvgLayerElement(element) && !LEFT_OUT.has(element.localName)
+
+/** Gradients, clip paths and cloned shapes may lie inside any other layer. */
+function addReferencedElements(root: Element, source: Document) {
+  const definitions = source.createElementNS(SVG_NAMESPACE, 'defs')
+  const known = new Set<string>()
+  const pending = [root]
+  for (const element of pending) {
+    for (const { id } of [element, ...element.querySelectorAll('[id]')]) known.add(id)
+    for (const [, id] of serializeSvg(element).matchAll(REFERENCE)) {
+      const wanted = known.has(id!) ? null : source.getElementById(id!)
+      known.add(id!)
+      if (wanted) pending.push(definitions.appendChild(wanted.cloneNode(true) as Element))
+    }
+  }
+  if (definitions.hasChildNodes()) root.append(definitions)
+}
+
+/** Around all pixels that are not transparent; null without any. */
+async function paintedBox(drawing: Blob, size: SvgSize): Promise<Rect | null> {
+  const scale = Math.min(1, MEASURED_SIDE / Math.max(size.width, size.height))
+  const { data, width } = await drawPixels(drawing, size, scale)
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
+  for (let pixel = 0; pixel < data.length / 4; pixel++) {
+    if (data[pixel * 4 + 3] === 0) continue
+    const x = pixel % width
+    const y = (pixel - x) / width
+    left = Math.min(left, x)
+    right = Math.max(right, x + 1)
+    top = Math.min(top, y)
+    bottom = y + 1
+  }
+  return boxWithMargin({ left: left / scale, top: top / scale, right: right / scale, bottom: bottom / scale }, size)
+}
+
+/** An image element never runs scripts and loads nothing else. */
+async function drawPixels(drawing: Blob, size: SvgSize, scale: number): Promise<ImageData> {
+  const image = new Image()
+  image.src = URL.createObjectURL(drawing)
+  try {
+    await image.decode()
+    const canvas = new OffscreenCanvas(Math.ceil(size.width * scale), Math.ceil(size.height * scale))
+    const context = canvas.getContext('2d', { willReadFrequently: true })!
+    context.drawImage(image, 0, 0, size.width * scale, size.height * scale)
+    return context.getImageData(0, 0, canvas.width, canvas.height)
+  } finally {
+    URL.revokeObjectURL(image.src)
+  }
+}

@@ -6,7 +6,9 @@ import { revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
 import type { PsdImportMode } from '../../media/psd/psd-types.ts'
 import greyUrl from '../../media/psd/testing/grey-16-bit.psd?url'
 import layersUrl from '../../media/psd/testing/layers.psd?url'
-import { centered, renderScene, scene } from '../../render/testing/scene-bench.ts'
+import { renderUntilComplete } from '../../preview/export/export-frames.ts'
+import { passBench } from '../../render/testing/pass-bench.ts'
+import { centered, scene, sharedEngine } from '../../render/testing/scene-bench.ts'
 import { addDroppedFilesAt } from '../commands/drops/dropped-layers.ts'
 import { PsdImportQueue } from '../commands/imports/import-psd.ts'
 import { SvgQuestions } from '../commands/imports/import-svg.ts'
@@ -51,7 +53,15 @@ async function importSvg(text: string, mode: 'layered' | 'flat') {
 
 async function draw(drawn: Composition) {
   const { compositions, assets } = store().project
-  return (await renderScene(drawn, { compositions, assets })).data
+  const { width, height } = drawn
+  const surface = passBench().target(width, height)
+  const job = { comp: drawn, compositions, assets, time: 0, target: { fbo: surface.fbo, width, height } }
+  await renderUntilComplete(sharedEngine(passBench().gl), { ...job, signal: new AbortController().signal }, 30_000)
+  const { data } = passBench().read(surface)
+  surface.delete()
+  // Two empty pictures are alike too.
+  expect(Math.max(...data)).toBe(1)
+  return data
 }
 
 /** The newest asset, which is the flat picture. */
@@ -90,7 +100,7 @@ const BOX: Box = [8, 6, 21, 15]
 const BACK = '#4080c0'
 const hole = { ...patch('black', [12, 8, 6, 5]), defaultColor: 255 }
 const pixelsOf = (value: number) => ({ units: 'Pixels', value }) as const
-const shadow = { enabled: true, color: { r: 0, g: 0, b: 0 }, opacity: 1, blendMode: 'normal', angle: 180 } as const
+const shadow = { enabled: true, color: { r: 0, g: 0, b: 0 }, opacity: 1, blendMode: 'normal', angle: 180, useGlobalLight: false } as const
 
 function outline([x, y, w, h]: Box) {
   const corners = [[x, y], [x + w, y], [x + w, y + h], [x, y + h]]
@@ -152,9 +162,13 @@ const DOCUMENTS: Record<string, [PsdLayer[], Paint[]]> = {
     [{ ...patch('red', BOX), effects: { solidFill: [{ enabled: true, color: { r: 0, g: 0, b: 255 }, opacity: 0.5 }] } }],
     [fill('#800080', BOX)],
   ],
+  'an opaque colour overlay': [
+    [{ ...patch('red', BOX), effects: { solidFill: [{ enabled: true, color: { r: 0, g: 0, b: 255 }, opacity: 1 }] } }],
+    [fill('blue', BOX)],
+  ],
   'shadows': [
-    [{ ...patch('red', BOX), effects: { dropShadow: [{ ...shadow, distance: pixelsOf(5) }], innerShadow: [{ ...shadow, color: { r: 0, g: 0, b: 255 }, blendMode: 'screen', distance: pixelsOf(3) }] } }],
-    [fill('black', [13, 6, 21, 15]), fill('red', BOX), fill('magenta', [8, 6, 3, 15])],
+    [{ ...patch('red', BOX), effects: { dropShadow: [{ ...shadow, angle: 90, distance: pixelsOf(5) }], innerShadow: [{ ...shadow, color: { r: 0, g: 0, b: 255 }, blendMode: 'screen', distance: pixelsOf(3) }] } }],
+    [fill('black', [8, 11, 21, 15]), fill('red', BOX), fill('magenta', [8, 6, 3, 15])],
   ],
 }
 
@@ -168,13 +182,14 @@ describe('a Photoshop document', () => {
     expect(largestDifference(layered, await drawFlat())).toBeLessThan(2.5)
   })
 
+  // Both files are from ImageMagick.
   it('that another program wrote looks like its saved picture, and is one undo step', async () => {
     const before = store().project
     const file = await fetchFile(layersUrl)
     await importPsd(file, 'full')
     expect(comp().layers).toMatchObject([
       { name: 'Photoshop Reference', visible: false, locked: true },
-      { name: 'Tint', blendMode: 'multiply' },
+      { name: 'Tint' },
       { name: 'Sun' },
       { name: 'Sky' },
     ])
@@ -198,7 +213,7 @@ describe('a Photoshop document', () => {
   it('says what basic layers leave out', async () => {
     const children = Object.values(DOCUMENTS).flatMap(([layers]) => layers)
     await importPsd(psdFile({ children }), 'basic')
-    expect(shown()?.message).toContain('skipped 2 layer styles, 5 adjustment layers, 3 masks, 2 clipping relationships.')
+    expect(shown()?.message).toContain('skipped 3 layer styles, 5 adjustment layers, 3 masks, 2 clipping relationships.')
     expect(comp().layers.flatMap(({ effects }) => effects)).toEqual([])
   })
 
@@ -257,7 +272,8 @@ describe('a drawing', () => {
     store().undo()
     expect(store().project).toMatchObject({ compositions: [{ name: 'Comp 1' }], assets: [] })
     await importSvg(text, 'flat')
-    expect(largestDifference(layered, await drawFlat())).toBeLessThan(6)
+    // Edges and blurs are drawn on another grid.
+    expect(largestDifference(layered, await drawFlat())).toBeLessThan(10)
   })
 
   it('keeps the names, order and places of the layers that show, and runs nothing', async () => {

@@ -255,9 +255,10 @@ async function importProject(file: File, key: string): Promise<string | null> {
     const comps = compositions.map((comp) => ({ ...comp, layers: copyLayersAsNew(comp.layers).layers }))
     const { addLutFile, mergeProjectAsFolder } = editorStore.getState()
     return runInUndoBatch(() => {
+      const folderId = mergeProjectAsFolder(name, comps, assets, key, folders)
       // Their ids come from their contents, so the effects find them as they are.
       for (const lutFile of project.lutFiles ?? []) addLutFile(lutFile)
-      return mergeProjectAsFolder(name, comps, assets, key, folders)
+      return folderId
     })
   } catch (error) {
     if (isProjectLoadCancelled(error)) return null

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { editorStore } from './editor-store.ts'
 import { forgetNewLayerStyles, rememberedPaints } from './new-layer-styles.ts'
 import {

@@ -7,6 +7,7 @@ import type { PsdBitmap, PsdImportDocument, PsdImportRequest } from './psd-types
 type Progress = (progress: number) => void
 type Contents = Pick<PsdImportDocument, 'layers' | 'composite' | 'warnings'>
 
+const UNPACKED = 0
 const READER_MEMORY_BYTES = 512 * 1024 * 1024
 
 /** Fails with a sentence for the user; with a `PsdFormatError` when no other mode would do better. */
@@ -54,10 +55,17 @@ async function decodeComposite(psd: Psd): Promise<PsdBitmap | undefined> {
   return picture && encodePngBitmap(placePixels(picture))
 }
 
-/** The reader notices that in packed pictures, but fills the others up with black. */
+/** The reader would fill in what is missing without a word. */
 function isCompositeCutOff({ rawCompositeData: data, width, height, channels = 1, bitsPerChannel = 8 }: Psd): boolean {
-  const isPacked = data?.[1] !== 0
-  return !isPacked && data.length < 2 + (width * height * channels * bitsPerChannel) / 8
+  if (!data) return false
+  const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
+  const rows = height * channels
+  if (view.getUint16(0) === UNPACKED) return data.length < 2 + (rows * width * bitsPerChannel) / 8
+  // The lengths of all packed rows come first.
+  const rowsStart = 2 + 2 * rows
+  let length = rowsStart
+  for (let at = 2; at < rowsStart && length <= data.length; at += 2) length += view.getUint16(at)
+  return data.length < length
 }
 
 async function flatContents(psd: Psd, onProgress: Progress): Promise<Contents> {

@@ -68,7 +68,16 @@ function mapColorOverlay(overlay: LayerEffectSolidFill, note: Note): ImportedEff
     return null
   }
   if (blendMode !== 'normal') note(`Color Overlay blend mode “${blendMode}” is approximated with Normal.`)
-  return { effectId: 'fill', params: { fillType: 0, color: { ...color, a: clamp(opacity, 0, 1) } } }
+  return opacity >= 1 ? { effectId: 'fill', params: { fillType: 0, color } } : mixWith(color, clamp(opacity, 0, 1))
+}
+
+/** A fill that is not opaque would let the ground through in place of the layer's own colours. */
+function mixWith({ r, g, b }: Color, share: number): ImportedEffect {
+  const ranges = Object.entries({ red: r, green: g, blue: b }).flatMap(([channel, value]): [string, number][] => [
+    [`${channel}OutputBlack`, value * share],
+    [`${channel}OutputWhite`, value * share + 1 - share],
+  ])
+  return { effectId: 'levels-rgba', params: Object.fromEntries(ranges) }
 }
 
 function shadowParams(shadow: LayerEffectShadow, angle = DEFAULT_LIGHT_ANGLE, scale: number) {
@@ -77,7 +86,8 @@ function shadowParams(shadow: LayerEffectShadow, angle = DEFAULT_LIGHT_ANGLE, sc
     shadowColor && {
       shadowColor,
       opacity: (shadow.opacity ?? 1) * 100,
-      direction: 180 - angle,
+      // The angle is that of the light, anticlockwise from the right; the direction is the shadow's, clockwise from up.
+      direction: (630 - angle) % 360,
       distance: (shadow.distance?.value ?? 0) * scale,
       softness: (shadow.size?.value ?? 0) * scale,
       blend: mapPsdBlendMode(shadow.blendMode) ?? 'multiply',

@@ -112,7 +112,7 @@ export function lensCamera(comp: Pick<Composition, 'width' | 'height'>, changes:
 let shared: { gl: WebGL2RenderingContext; engine: RenderEngine } | undefined
 
 /** The engine of this thread. Another context, after the first one was lost, needs another engine. */
-function sharedEngine(gl: WebGL2RenderingContext): RenderEngine {
+export function sharedEngine(gl: WebGL2RenderingContext): RenderEngine {
   if (shared?.gl !== gl) shared = { gl, engine: new RenderEngine(gl) }
   return shared.engine
 }

@@ -97,7 +97,10 @@ function clipTo(base: Layer | null, layer: Layer, notes: Set<string>) {
     notes.add(`${layer.name}: no clipping base was found; the orphaned clipping layer was disabled.`)
     return
   }
-  addEffect(layer, { effectId: 'stencil', params: { stencilLayer: base.id, channel: ALPHA_CHANNEL } }, 'unshift', notes)
+  // A stencil sees its layer without the matte.
+  for (const stencilLayer of base.matteLayerId ? [base.matteLayerId, base.id] : [base.id]) {
+    addEffect(layer, { effectId: 'stencil', params: { stencilLayer, channel: ALPHA_CHANNEL } }, 'unshift', notes)
+  }
   delete layer.continuousRaster
   if (base.transform.opacity.value !== 100 || base.effects.length > 0) {
     notes.add(`${layer.name}: clipping against a partially opaque or styled base may differ from Photoshop.`)

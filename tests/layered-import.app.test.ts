@@ -1,0 +1,37 @@
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { ApplicationBench } from './application-bench.ts'
+
+const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 320 180">
+  <style>.ground { fill: #246 } .ring { fill: none; stroke: gold; stroke-width: 20 }</style>
+  <rect id="Ground" class="ground" width="100%" height="100%"/><circle id="Ring" class="ring" cx="160" cy="90" r="50"/>
+</svg>`
+
+const bench = new ApplicationBench()
+afterAll(() => bench.close())
+
+it('asks about picked files with layers and opens them, with nothing against the content policy', async () => {
+  const page = await bench.start()
+  const errors: string[] = []
+  page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
+  const drawing = path.join(bench.folder, 'Badge.svg')
+  writeFileSync(drawing, DRAWING)
+  const picker = page.waitForEvent('filechooser')
+  await page.locator('[data-dock-panel="project"]').getByRole('button', { name: /Import/ }).first().click()
+  await (await picker).setFiles([drawing, 'src/media/psd/testing/layers.psd'])
+  const timeline = page.locator('[data-dock-panel="timeline"]')
+  await page.getByText('How should layers.psd be imported?').waitFor()
+  await page.screenshot({ path: '/tmp/layered-1.png' }) //SHOT
+  await page.getByRole('button', { name: 'Confirm' }).click()
+  await timeline.getByText('Photoshop Reference').first().waitFor()
+  await page.getByText('How should Badge.svg be imported? The file contains 2 layers.').waitFor()
+  await page.waitForTimeout(3000); await page.screenshot({ path: '/tmp/layered-2.png' }) //SHOT
+  await page.keyboard.press('Enter')
+  await timeline.getByText('Ring').first().waitFor()
+  await page.waitForTimeout(3000); await page.screenshot({ path: '/tmp/layered-3.png' }) //SHOT
+  await page.keyboard.press('Control+z')
+  await timeline.getByText('Photoshop Reference').first().waitFor()
+  expect(await page.getByText('Badge Layers').count()).toBe(0)
+  expect(errors).toEqual([])
+}, 120_000)

@@ -18,18 +18,19 @@ it('asks about picked files with layers and opens them, with nothing against the
   const drawing = path.join(bench.folder, 'Badge.svg')
   writeFileSync(drawing, DRAWING)
   const picker = page.waitForEvent('filechooser')
-  await page.locator('[data-dock-panel="project"]').getByRole('button', { name: /Import/ }).first().click()
+  await page
+    .locator('[data-dock-panel="project"]')
+    .getByRole('button', { name: /Import/ })
+    .first()
+    .click()
   await (await picker).setFiles([drawing, 'src/media/psd/testing/layers.psd'])
   const timeline = page.locator('[data-dock-panel="timeline"]')
   await page.getByText('How should layers.psd be imported?').waitFor()
-  await page.screenshot({ path: '/tmp/layered-1.png' }) //SHOT
   await page.getByRole('button', { name: 'Confirm' }).click()
   await timeline.getByText('Photoshop Reference').first().waitFor()
   await page.getByText('How should Badge.svg be imported? The file contains 2 layers.').waitFor()
-  await page.waitForTimeout(3000); await page.screenshot({ path: '/tmp/layered-2.png' }) //SHOT
   await page.keyboard.press('Enter')
   await timeline.getByText('Ring').first().waitFor()
-  await page.waitForTimeout(3000); await page.screenshot({ path: '/tmp/layered-3.png' }) //SHOT
   await page.keyboard.press('Control+z')
   await timeline.getByText('Photoshop Reference').first().waitFor()
   expect(await page.getByText('Badge Layers').count()).toBe(0)

@@ -27,7 +27,8 @@ const PSD_IMPORT_MODES = [
   {
     mode: 'flattened',
     label: 'Flattened Image',
-    description: 'The whole document as one still image, exactly as Photoshop saved it. Requires Maximize Compatibility.',
+    description:
+      'The whole document as one still image, exactly as Photoshop saved it. Requires Maximize Compatibility.',
   },
 ] as const
 
@@ -98,7 +99,13 @@ interface ImportModeDialogProps<Mode> {
   onAnswer: (mode: Mode | null) => void
 }
 
-function ImportModeDialog<Mode extends string>({ title, text, groupLabel, modes, onAnswer }: ImportModeDialogProps<Mode>) {
+function ImportModeDialog<Mode extends string>({
+  title,
+  text,
+  groupLabel,
+  modes,
+  onAnswer,
+}: ImportModeDialogProps<Mode>) {
   useModalWindow()
   const [chosen, setChosen] = useState(modes[0]!.mode)
   const cancel = () => onAnswer(null)

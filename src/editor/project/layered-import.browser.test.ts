@@ -100,10 +100,22 @@ const BOX: Box = [8, 6, 21, 15]
 const BACK = '#4080c0'
 const hole = { ...patch('black', [12, 8, 6, 5]), defaultColor: 255 }
 const pixelsOf = (value: number) => ({ units: 'Pixels', value }) as const
-const shadow = { enabled: true, color: { r: 0, g: 0, b: 0 }, opacity: 1, blendMode: 'normal', angle: 180, useGlobalLight: false } as const
+const shadow = {
+  enabled: true,
+  color: { r: 0, g: 0, b: 0 },
+  opacity: 1,
+  blendMode: 'normal',
+  angle: 180,
+  useGlobalLight: false,
+} as const
 
 function outline([x, y, w, h]: Box) {
-  const corners = [[x, y], [x + w, y], [x + w, y + h], [x, y + h]]
+  const corners = [
+    [x, y],
+    [x + w, y],
+    [x + w, y + h],
+    [x, y + h],
+  ]
   const knots = corners.map((corner) => ({ linked: false, points: [...corner, ...corner, ...corner] }))
   return { open: false, fillRule: 'even-odd' as const, knots }
 }
@@ -119,7 +131,12 @@ const DOCUMENTS: Record<string, [PsdLayer[], Paint[]]> = {
   ],
   'a raster mask': [[{ ...patch('red', BOX), mask: hole }], [fill('red', BOX), fill(BACK, [12, 8, 6, 5])]],
   'a vector mask with a hole': [
-    [{ ...patch('red', WHOLE), vectorMask: { paths: [{ ...outline(BOX), operation: 'combine' }, outline([12, 8, 6, 5])] } }],
+    [
+      {
+        ...patch('red', WHOLE),
+        vectorMask: { paths: [{ ...outline(BOX), operation: 'combine' }, outline([12, 8, 6, 5])] },
+      },
+    ],
     [fill('red', BOX), fill(BACK, [12, 8, 6, 5])],
   ],
   'a clipped layer': [
@@ -131,7 +148,10 @@ const DOCUMENTS: Record<string, [PsdLayer[], Paint[]]> = {
     [fill('cyan', BOX)],
   ],
   'a layer clipped to a masked group': [
-    [{ mask: hole, children: [patch('red', BOX)] }, { ...patch('lime', WHOLE), clipping: true }],
+    [
+      { mask: hole, children: [patch('red', BOX)] },
+      { ...patch('lime', WHOLE), clipping: true },
+    ],
     [fill('lime', BOX), fill(BACK, [12, 8, 6, 5])],
   ],
   'a pass-through group': [
@@ -151,7 +171,20 @@ const DOCUMENTS: Record<string, [PsdLayer[], Paint[]]> = {
     [fill('white', BOX, 'difference')],
   ],
   'levels of one channel': [
-    [{ adjustment: { type: 'levels', channels: [255, 0].map((highlightOutput) => ({ shadowInput: 0, highlightInput: 255, shadowOutput: 0, highlightOutput, midtoneInput: 1 })) } }],
+    [
+      {
+        adjustment: {
+          type: 'levels',
+          channels: [255, 0].map((highlightOutput) => ({
+            shadowInput: 0,
+            highlightInput: 255,
+            shadowOutput: 0,
+            highlightOutput,
+            midtoneInput: 1,
+          })),
+        },
+      },
+    ],
     [fill('#0080c0', WHOLE)],
   ],
   'a curve': [
@@ -159,15 +192,28 @@ const DOCUMENTS: Record<string, [PsdLayer[], Paint[]]> = {
     [fill('white', WHOLE, 'difference')],
   ],
   'a half colour overlay': [
-    [{ ...patch('red', BOX), effects: { solidFill: [{ enabled: true, color: { r: 0, g: 0, b: 255 }, opacity: 0.5 }] } }],
+    [
+      {
+        ...patch('red', BOX),
+        effects: { solidFill: [{ enabled: true, color: { r: 0, g: 0, b: 255 }, opacity: 0.5 }] },
+      },
+    ],
     [fill('#800080', BOX)],
   ],
   'an opaque colour overlay': [
     [{ ...patch('red', BOX), effects: { solidFill: [{ enabled: true, color: { r: 0, g: 0, b: 255 }, opacity: 1 }] } }],
     [fill('blue', BOX)],
   ],
-  'shadows': [
-    [{ ...patch('red', BOX), effects: { dropShadow: [{ ...shadow, angle: 90, distance: pixelsOf(5) }], innerShadow: [{ ...shadow, color: { r: 0, g: 0, b: 255 }, blendMode: 'screen', distance: pixelsOf(3) }] } }],
+  shadows: [
+    [
+      {
+        ...patch('red', BOX),
+        effects: {
+          dropShadow: [{ ...shadow, angle: 90, distance: pixelsOf(5) }],
+          innerShadow: [{ ...shadow, color: { r: 0, g: 0, b: 255 }, blendMode: 'screen', distance: pixelsOf(3) }],
+        },
+      },
+    ],
     [fill('black', [8, 11, 21, 15]), fill('red', BOX), fill('magenta', [8, 6, 3, 15])],
   ],
 }
@@ -213,7 +259,9 @@ describe('a Photoshop document', () => {
   it('says what basic layers leave out', async () => {
     const children = Object.values(DOCUMENTS).flatMap(([layers]) => layers)
     await importPsd(psdFile({ children }), 'basic')
-    expect(shown()?.message).toContain('skipped 3 layer styles, 5 adjustment layers, 3 masks, 2 clipping relationships.')
+    expect(shown()?.message).toContain(
+      'skipped 3 layer styles, 5 adjustment layers, 3 masks, 2 clipping relationships.',
+    )
     expect(comp().layers.flatMap(({ effects }) => effects)).toEqual([])
   })
 
@@ -284,7 +332,10 @@ describe('a drawing', () => {
       { name: 'Layer 4', transform: { opacity: { value: 0 } } },
       { name: 'Layer 1', transform: { position: { value: { x: 14, y: 23 } } } },
     ])
-    expect(store().project).toMatchObject({ folders: [{ name: 'Poster Layers' }], assets: [{ width: 12 }, { vector: true }] })
+    expect(store().project).toMatchObject({
+      folders: [{ name: 'Poster Layers' }],
+      assets: [{ width: 12 }, { vector: true }],
+    })
     expect('hasRun' in window).toBe(false)
   })
 })

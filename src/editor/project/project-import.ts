@@ -281,7 +281,8 @@ export async function reimport(assetId: string, files: readonly File[]): Promise
   const isInUse = isAssetInUse(editorStore.getState().project, assetId)
   setImporting(true)
   try {
-    const change = files.length > 1 ? await reimportFrames(asset, files) : await replaceAssetMedia(asset, files[0]!, isInUse)
+    const change =
+      files.length > 1 ? await reimportFrames(asset, files) : await replaceAssetMedia(asset, files[0]!, isInUse)
     if (!change) throw new Error('Unsupported file type')
     applyReplacement(assetId, change)
     if (files.length === 1) await offerRelinkSiblings(assetId, files[0]!)

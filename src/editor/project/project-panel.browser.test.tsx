@@ -84,7 +84,9 @@ describe('the project panel', () => {
     store().addLayer('video', { assetId: asset().id })
     const film = asset()
     await reimport(film.id, [drawing(8)])
-    expect(ErrorDialogStore.get().error?.message).toMatch(/^"logo.svg" is a still image, but layers use "logo" as a video/)
+    expect(ErrorDialogStore.get().error?.message).toMatch(
+      /^"logo.svg" is a still image, but layers use "logo" as a video/,
+    )
     expect(asset()).toBe(film)
     expect((await readAssetMedia(film.id))!.size).toBe(frames[0]!.size * 2)
     ErrorDialogStore.dismiss()

@@ -46,8 +46,8 @@ export function ProjectPanel() {
   useEffect(() => {
     const endKeys = installProjectPanelKeys()
     const endImport = onPageEvent('quorvel:open-import', ({ projectOnly }) => {
- if (!ProjectPanelStore.get().isImporting) openImportPicker(projectOnly)
-})
+      if (!ProjectPanelStore.get().isImporting) openImportPicker(projectOnly)
+    })
     return () => {
       endKeys()
       endImport()

@@ -128,12 +128,10 @@ function withEditsMadeMeanwhile({ shown, ...saved }: CompSettingsPreview): CompA
   const compId = saved.comp.id
   if (!shown) return { comp: findComp(project, compId) ?? saved.comp, currentTime }
   const without = (comp: Composition) => (comp === shown.comp ? saved.comp : applyUpdater(comp, shown.takeBack))
-  shown.rewriteSteps(
-    (step): Project => ({
-      ...step,
-      compositions: step.compositions.map((comp) => (comp.id === compId ? without(comp) : comp)),
-    }),
-  )
+  shown.rewriteSteps((step): Project => ({
+    ...step,
+    compositions: step.compositions.map((comp) => (comp.id === compId ? without(comp) : comp)),
+  }))
   return {
     comp: without(findComp(project, compId) ?? shown.comp),
     currentTime: currentTime === shown.currentTime ? saved.currentTime : currentTime,

@@ -161,14 +161,16 @@ export interface RelinkCandidate {
 
 /** Other assets without media that a folder with the right file names could bring back. */
 export function findRelinkCandidates(assets: readonly Asset[], excludedAssetId: string): RelinkCandidate[] {
-  return assets
-    .filter((asset) => asset.id !== excludedAssetId && !asset.objectUrl && !asset.sequence)
-    // The parts of a layered drawing never were files.
-    .filter(({ vector, filePath }) => !vector || filePath)
-    .map((asset) => ({
-      assetId: asset.id,
-      assetName: asset.name,
-      fileName: (asset.filePath && baseNameOfPath(asset.filePath)) || asset.name,
-    }))
-    .filter(({ fileName }) => fileName !== '')
+  return (
+    assets
+      .filter((asset) => asset.id !== excludedAssetId && !asset.objectUrl && !asset.sequence)
+      // The parts of a layered drawing never were files.
+      .filter(({ vector, filePath }) => !vector || filePath)
+      .map((asset) => ({
+        assetId: asset.id,
+        assetName: asset.name,
+        fileName: (asset.filePath && baseNameOfPath(asset.filePath)) || asset.name,
+      }))
+      .filter(({ fileName }) => fileName !== '')
+  )
 }

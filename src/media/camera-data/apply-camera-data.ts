@@ -8,7 +8,14 @@ import { createLayer, staticProperty } from '../../document/records/layer-factor
 import type { CameraProps, Layer, Transform } from '../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../document/records/property-types.ts'
 import type { Vec3 } from '../../document/records/value-types.ts'
-import { roundTo, type CameraData, type CameraSample, type CameraTrack, type MatrixSample, type NullTrack } from './camera-file.ts'
+import {
+  roundTo,
+  type CameraData,
+  type CameraSample,
+  type CameraTrack,
+  type MatrixSample,
+  type NullTrack,
+} from './camera-file.ts'
 
 const SAME_WITHIN = 1e-6
 
@@ -39,12 +46,16 @@ function moveCamera(layer: Layer, track: CameraTrack, focusLayerId: string | nul
   delete layer.parentTrackerId
   delete layer.parentTrackerId2
   delete layer.parentTrackerMode
-  if (layer.props.type === 'camera') Object.assign(layer.props.camera, lensOf(track, layer.props.camera), { focusLayerId })
+  if (layer.props.type === 'camera')
+    Object.assign(layer.props.camera, lensOf(track, layer.props.camera), { focusLayerId })
 }
 
 function lensOf({ frames, projection, depthOfField }: CameraTrack, current: CameraProps): Partial<CameraProps> {
   const keyed = (read: (frame: CameraSample) => number, isHeld = false) =>
-    keyframesFromSamples(frames.map((frame) => ({ time: frame.time, value: read(frame) })), isHeld)
+    keyframesFromSamples(
+      frames.map((frame) => ({ time: frame.time, value: read(frame) })),
+      isHeld,
+    )
   return {
     projection,
     depthOfField,
@@ -94,10 +105,14 @@ function keyframesFromSamples<Value extends number | Vec3>(
 ): AnimatedProperty<Value> {
   const first = samples[0]!.value
   const isStill = samples.every(({ value }) => isSameSample(value, first))
-  const kept = samples.filter(({ value }, index) => !isHeld || index === 0 || !isSameSample(value, samples[index - 1]!.value))
+  const kept = samples.filter(
+    ({ value }, index) => !isHeld || index === 0 || !isSameSample(value, samples[index - 1]!.value),
+  )
   return {
     value: first,
-    keyframes: isStill ? [] : kept.map((sample) => ({ id: generateId('kf'), ...sample, easing: isHeld ? 'hold' : 'linear' })),
+    keyframes: isStill
+      ? []
+      : kept.map((sample) => ({ id: generateId('kf'), ...sample, easing: isHeld ? 'hold' : 'linear' })),
     ...(isHeld && { holdOnly: true }),
   }
 }

@@ -22,7 +22,10 @@ const ramp = <Value extends PropertyValue>(from: Value, to: Value) => ({
 function orbit(projection: CameraProps['projection']): Composition {
   const comp = emptyComp()
   const camera = createLayer('camera', comp)
-  const [rig, mark] = ['Rig', 'Mark'].map((name) => createLayer('shape', comp, { name, nullLayer: true })) as [Layer, Layer]
+  const [rig, mark] = ['Rig', 'Mark'].map((name) => createLayer('shape', comp, { name, nullLayer: true })) as [
+    Layer,
+    Layer,
+  ]
   setLayer3D(rig, true)
   rig.transform.yRotation = ramp(0, 250)
   Object.assign(mark.transform, { anchor: staticProperty({ x: 20, y: 5 }), scale: staticProperty({ x: -50, y: 200 }) })
@@ -32,27 +35,30 @@ function orbit(projection: CameraProps['projection']): Composition {
   return { ...comp, layers: [camera, rig, mark] }
 }
 
-it.each(['perspective', 'orthographic'] as const)('brings a %s camera and its nulls back as they were', (projection) => {
-  const [source, target] = [orbit(projection), emptyComp()]
-  const written = readCameraData(bake(source))
-  expect(written.camera!.frames).toHaveLength(60)
-  // The place of the anchor, whatever the anchor is.
-  expect(written.nulls[1]!.frames[0]!.matrix.slice(12)).toEqual([320, 180, 0, 1])
-  applyCameraData(target, written)
-  const [camera, , mark] = target.layers as [Layer, Layer, Layer]
-  expect(target.layers.map(({ name }) => name)).toEqual(['Camera', 'Rig', 'Mark'])
-  expect([lensOf(camera).focusLayerId, mark.transform.position.keyframes]).toEqual([mark.id, []])
-  const near = (numbers: readonly number[]) => numbers.map((value) => expect.closeTo(value, 1) as number)
-  const again = readCameraData(bake(target))
-  for (const frame of [0, 21, 22, 44, 59]) {
-    const [wanted, found] = [source, target].map((comp) => cameraLayerView(comp, comp.layers[0]!, frame / 30))
-    expect(found!.view).toEqual(near(wanted!.view))
-    expect(again.camera!.frames[frame]!.zoom).toBeCloseTo(500 + (400 * frame) / 60, 2)
-    expect(again.nulls.map(({ frames }) => frames[frame]!.matrix)).toEqual(
-      written.nulls.map(({ frames }) => near(frames[frame]!.matrix)),
-    )
-  }
-})
+it.each(['perspective', 'orthographic'] as const)(
+  'brings a %s camera and its nulls back as they were',
+  (projection) => {
+    const [source, target] = [orbit(projection), emptyComp()]
+    const written = readCameraData(bake(source))
+    expect(written.camera!.frames).toHaveLength(60)
+    // The place of the anchor, whatever the anchor is.
+    expect(written.nulls[1]!.frames[0]!.matrix.slice(12)).toEqual([320, 180, 0, 1])
+    applyCameraData(target, written)
+    const [camera, , mark] = target.layers as [Layer, Layer, Layer]
+    expect(target.layers.map(({ name }) => name)).toEqual(['Camera', 'Rig', 'Mark'])
+    expect([lensOf(camera).focusLayerId, mark.transform.position.keyframes]).toEqual([mark.id, []])
+    const near = (numbers: readonly number[]) => numbers.map((value) => expect.closeTo(value, 1) as number)
+    const again = readCameraData(bake(target))
+    for (const frame of [0, 21, 22, 44, 59]) {
+      const [wanted, found] = [source, target].map((comp) => cameraLayerView(comp, comp.layers[0]!, frame / 30))
+      expect(found!.view).toEqual(near(wanted!.view))
+      expect(again.camera!.frames[frame]!.zoom).toBeCloseTo(500 + (400 * frame) / 60, 2)
+      expect(again.nulls.map(({ frames }) => frames[frame]!.matrix)).toEqual(
+        written.nulls.map(({ frames }) => near(frames[frame]!.matrix)),
+      )
+    }
+  },
+)
 
 const matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 7, 8, 9, 1]
 const file = (fields: object) =>
@@ -65,7 +71,11 @@ it('takes a sparse file into the camera that is there', () => {
   const frames = [5, 0, 10].map((frame) => ({ frame, matrix, zoom: 700, blades: frame < 10 ? 5.2 : 8 }))
   applyCameraData(comp, readCameraData(file({ camera: { frames }, nulls: [{ inPoint: 1, outPoint: 1, frames }] })))
   expect(comp.layers.slice(0, 2)).toMatchObject([
-    { id: camera.id, parentId: null, transform: { opacity: { value: 40 }, position: { value: { z: 9 }, keyframes: [] } } },
+    {
+      id: camera.id,
+      parentId: null,
+      transform: { opacity: { value: 40 }, position: { value: { z: 9 }, keyframes: [] } },
+    },
     { name: 'Null', threeD: true, inPoint: 1, outPoint: 2 },
   ])
   expect(lensOf(camera)).toMatchObject({ focusLayerId: null, fStop: { value: 2.8 } })

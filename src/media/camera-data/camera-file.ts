@@ -9,7 +9,14 @@ export interface MatrixSample {
   matrix: Mat4
 }
 
-export const LENS_VALUES = ['orthoScale', 'focusDistance', 'fStop', 'blades', 'apertureRotation', 'apertureRatio'] as const
+export const LENS_VALUES = [
+  'orthoScale',
+  'focusDistance',
+  'fStop',
+  'blades',
+  'apertureRotation',
+  'apertureRatio',
+] as const
 
 export type CameraSample = MatrixSample & { zoom: number } & Partial<Record<(typeof LENS_VALUES)[number], number>>
 

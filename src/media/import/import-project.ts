@@ -30,7 +30,8 @@ export async function reidentifyProject(
   const newFolder = (id: string | null | undefined, own = '') =>
     id && id !== own && folderIds.has(id) ? newId(id) : null
   return {
-    name: (project.name === DEFAULT_PROJECT_NAME ? fileName.replace(/\.qvel$/i, '') : project.name) || 'Imported Project',
+    name:
+      (project.name === DEFAULT_PROJECT_NAME ? fileName.replace(/\.qvel$/i, '') : project.name) || 'Imported Project',
     folders: folders.map(({ importKey: _key, ...folder }) => ({
       ...folder,
       id: newId(folder.id),

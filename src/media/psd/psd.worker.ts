@@ -11,7 +11,8 @@ initializeCanvas(
 )
 
 const post = (message: PsdWorkerMessage) => self.postMessage(message)
-const textOf = (error: unknown) => (error instanceof Error ? error.message : 'The Photoshop document could not be read.')
+const textOf = (error: unknown) =>
+  error instanceof Error ? error.message : 'The Photoshop document could not be read.'
 let reached = 0
 
 /** A second try doesn't take the bar back. */

@@ -106,7 +106,9 @@ function measure(element: Element, size: SvgSize): Rect | null | 'empty' {
 /** The browser's boxes leave out strokes, markers and what filters add. */
 function maySpill(element: Element): boolean {
   const style = styleOf(element)
-  return SPILLING_ELEMENTS.has(element.localName) || SPILLING_STYLES.some((name) => style.getPropertyValue(name) !== 'none')
+  return (
+    SPILLING_ELEMENTS.has(element.localName) || SPILLING_STYLES.some((name) => style.getPropertyValue(name) !== 'none')
+  )
 }
 
 /** In whole pixels, cut to the drawing. Null when nothing is left. */

@@ -40,7 +40,10 @@ function isolateLayer({ shells, background, ...size }: LayeredSvg, { element }: 
     parent = parent.appendChild(shell.cloneNode() as Element)
     parent.append(...[...shell.children].filter(isShared).map((shared) => shared.cloneNode(true)))
   }
-  addStyle(parent.appendChild(element.cloneNode(true) as Element), 'opacity:1!important;mix-blend-mode:normal!important')
+  addStyle(
+    parent.appendChild(element.cloneNode(true) as Element),
+    'opacity:1!important;mix-blend-mode:normal!important',
+  )
   const root = frame.firstElementChild!
   for (const name of ['x', 'y']) root.removeAttribute(name)
   setSvgSize(root, size)

@@ -35,7 +35,9 @@ export interface SvgSize {
 
 /** In whole pixels: as the drawing states it, else that of its view box. Null when it has neither. */
 export function svgPixelSize(root: Element): SvgSize | null {
-  const [width, height] = (statedSize(root) ?? readViewBox(root)?.slice(2) ?? []).map((side) => Math.max(1, Math.round(side)))
+  const [width, height] = (statedSize(root) ?? readViewBox(root)?.slice(2) ?? []).map((side) =>
+    Math.max(1, Math.round(side)),
+  )
   return width && height ? { width, height } : null
 }
 

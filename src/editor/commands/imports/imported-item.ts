@@ -48,7 +48,14 @@ export class LayeredImport {
 
   /** Answers a layer that shows the picture in `box`. It is not put into any composition. */
   addPicture(name: string, blob: Blob, { x, y, w, h }: Rect, facts: Pick<Asset, 'vector'> = {}): Layer {
-    const asset: Asset = { id: generateId('asset'), name: clampName(name), type: 'image', width: w, height: h, ...facts }
+    const asset: Asset = {
+      id: generateId('asset'),
+      name: clampName(name),
+      type: 'image',
+      width: w,
+      height: h,
+      ...facts,
+    }
     this.#pictures.push({ asset, blob })
     const layer = createLayer('image', this.root, { name, assetId: asset.id })
     layer.transform.position = staticProperty({ x: x + w / 2, y: y + h / 2 })

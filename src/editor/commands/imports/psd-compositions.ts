@@ -121,7 +121,12 @@ function importedEffectToInstance({ effectId, params: imported }: ImportedEffect
   const params = defaultEffectParams(definition)
   for (const [id, value] of Object.entries(imported)) {
     const isBlendName = id === 'blend' && typeof value === 'string'
-    const stored = isBlendName ? Math.max(0, EFFECT_BLEND_MODES.findIndex((mode) => mode === value)) : value
+    const stored = isBlendName
+      ? Math.max(
+          0,
+          EFFECT_BLEND_MODES.findIndex((mode) => mode === value),
+        )
+      : value
     params[id] = { ...params[id], ...staticProperty(stored) }
   }
   return { id: generateId('fx'), effectId, enabled: true, params }

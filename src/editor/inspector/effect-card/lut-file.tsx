@@ -18,6 +18,7 @@ import { errorMessageOf } from '../../services/feedback/error-dialog-store.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { RowLine } from '../../properties/rows/row-line.tsx'
+import { pickFiles } from '../../kit/pick-files.ts'
 import styles from './lut-file.module.css'
 import type { ParameterProps } from './parameter-row.tsx'
 
@@ -81,16 +82,8 @@ interface LutFileBrowseProps {
 /** Lets the user choose the file of a colour table. */
 export function LutFileBrowse({ layerId, fxId, param, disabled }: LutFileBrowseProps) {
   const { busy } = useLutPickStatus(fxId)
-  function browse() {
-    const input = document.createElement('input')
-    input.type = 'file'
-    input.accept = LUT_FILE_EXTENSIONS.join()
-    input.onchange = () => {
-      const [file] = input.files ?? []
-      if (file) void takeFile(file, layerId, fxId, param.id)
-    }
-    input.click()
-  }
+  const browse = () =>
+    pickFiles(LUT_FILE_EXTENSIONS.join(), false, ([file]) => void takeFile(file, layerId, fxId, paramId))
   return (
     <button
       type="button"

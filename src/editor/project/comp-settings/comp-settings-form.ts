@@ -131,7 +131,9 @@ export function applyCompSettings(comp: Composition, form: CompSettingsForm, ope
 /** The opposite of `applyCompSettings`, for a composition that was edited since. */
 export function takeBackCompSettings(comp: Composition, form: CompSettingsForm, opened: Composition): void {
   if (moveIntoFrame(comp, form, opened, -1)) {
-    const sized = new Set(opened.layers.flatMap(({ id, props }) => (props.type === 'solid' && props.solid.size ? id : [])))
+    const sized = new Set(
+      opened.layers.flatMap(({ id, props }) => (props.type === 'solid' && props.solid.size ? id : [])),
+    )
     for (const { id, props } of comp.layers) {
       if (props.type !== 'solid' || sized.has(id)) continue
       if (props.solid.size?.x === opened.width && props.solid.size.y === opened.height) delete props.solid.size

@@ -7,7 +7,7 @@ import type { ExrImage } from '../exr/exr-types.ts'
 import { probeFilm, probeWithPlayer } from './film-probe.ts'
 import type { MediaKind } from './media-kind.ts'
 import { MediaRefusal, unreadableFileRefusal } from './refusals.ts'
-import { isSvgFile } from './svg-size.ts'
+import { isSvgFile } from '../svg/svg-size.ts'
 
 export interface MediaProbe {
   /** What the file turned out to be, where that may differ from what its name says. */

@@ -6,7 +6,7 @@ import type { EffectInstance, Layer } from '../../../document/records/layer-type
 import type { ImportedEffect, PsdBitmap, PsdImportDocument, PsdLayerRecord } from '../../../media/psd/psd-types.ts'
 import { EFFECT_BLEND_MODES } from '../../../render/effects/catalogue/effect-blend-modes.ts'
 import { errorMessageOf } from '../../services/feedback/error-dialog-store.ts'
-import { BROWN_LABEL_COLOR, LABEL_COLOR_BY_NAME, SLATE_LABEL_COLOR } from '../../state/label-colors.ts'
+import { LABEL_COLOR_BY_NAME, SLATE_LABEL_COLOR } from '../../state/label-colors.ts'
 import { LayeredImport } from './imported-item.ts'
 
 interface Building {
@@ -32,7 +32,7 @@ export function buildPsdCompositions(psd: PsdImportDocument, importKey: string) 
   const layers = buildLayers(psd.layers, { items, notes })
   if (psd.composite) {
     const reference = pictureLayer(items, 'Photoshop Reference', psd.composite)
-    layers.unshift({ ...reference, locked: true, labelColor: BROWN_LABEL_COLOR, visible: layers.length === 0 })
+    layers.unshift({ ...reference, locked: true, labelColor: LABEL_COLOR_BY_NAME.Brown, visible: layers.length === 0 })
   }
   items.root.layers = layers
   return { items, notes: [...notes] }

@@ -83,7 +83,7 @@ interface LutFileBrowseProps {
 export function LutFileBrowse({ layerId, fxId, param, disabled }: LutFileBrowseProps) {
   const { busy } = useLutPickStatus(fxId)
   const browse = () =>
-    pickFiles(LUT_FILE_EXTENSIONS.join(), false, ([file]) => void takeFile(file, layerId, fxId, paramId))
+    pickFiles(LUT_FILE_EXTENSIONS.join(), false, ([file]) => void takeFile(file, layerId, fxId, param.id))
   return (
     <button
       type="button"

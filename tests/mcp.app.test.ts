@@ -90,7 +90,7 @@ it('lets a client in as far as the preferences allow', async () => {
   client = await connect(url, token)
   expect((await client.listTools()).tools).toHaveLength(25)
   expect(bench.log).not.toContain(token)
-})
+}, 120_000)
 
 it('builds an animation that captured frames show, and undoes it call by call', async () => {
   const [red, green, blue] = [

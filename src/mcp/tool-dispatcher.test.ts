@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { dropBootScreen } from '../editor/services/session/boot-screen.ts'
 import { editorStore } from '../editor/state/editor-store.ts'
+import { enterModalWindow } from '../editor/state/modal-gate.ts'
 import { getPropertyAtPath } from '../editor/state/properties/property-access.ts'
 import { actions, layerNamed, layerNames, openTestComp, testLayer } from '../editor/state/testing/test-store.ts'
 import { beginUndoBatch, endUndoBatch } from '../editor/state/undo-history.ts'
@@ -176,7 +177,7 @@ it('runs commands on the selection, and says where a layer went or that nothing 
   expect((await call('list_commands')).commands).toHaveLength(25)
 })
 
-it('waits for a preview or a drag of the user to end, and refuses when it does not', async () => {
+it('waits for a preview, drag or tool window of the user to end, and refuses when it does not', async () => {
   vi.useFakeTimers()
   actions.previewLayerStyle(['Star'], () => actions.setLayerBlendMode('Star', 'screen'))
   const waiting = addEffect('color-ramp')
@@ -186,10 +187,21 @@ it('waits for a preview or a drag of the user to end, and refuses when it does n
   await waiting
   expect(layerNamed('Star').effects).toHaveLength(1)
 
-  beginUndoBatch()
-  const refused = answer('remove_layers', { layerIds: ['Star'] })
-  await vi.advanceTimersByTimeAsync(20_000)
-  endUndoBatch()
-  expect(await refused).toEqual({ isError: true, text: expect.stringContaining('Nothing was changed') })
+  const startDrag = () => (beginUndoBatch(), endUndoBatch)
+  for (const begin of [startDrag, () => enterModalWindow({ ownsPlayback: true })]) {
+    const end = begin()
+    const refused = answer('remove_layers', { layerIds: ['Star'] })
+    await vi.advanceTimersByTimeAsync(20_000)
+    end()
+    expect(await refused).toEqual({ isError: true, text: expect.stringContaining('Nothing was changed') })
+  }
   expect(layerNames()).toContain('Star')
+})
+
+it('edits behind a dialog, but starts no playback that the user could not stop', async () => {
+  const close = enterModalWindow()
+  expect(await call('set_time', { time: 1 })).toMatchObject({ currentTime: 1 })
+  await expect(call('set_time', { playing: true })).rejects.toThrow('a dialog is open')
+  close()
+  expect(await call('set_time', { playing: true })).toMatchObject({ isPlaying: true })
 })

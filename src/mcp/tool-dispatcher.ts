@@ -2,6 +2,7 @@ import { errorMessage } from '../base/error-message.ts'
 import { TaskList } from '../base/task-list.ts'
 import { showStatusMessage } from '../editor/services/feedback/status-message.ts'
 import { useBootScreen } from '../editor/services/session/boot-screen.ts'
+import { ModalGate } from '../editor/state/modal-gate.ts'
 import { isPreviewActive } from '../editor/state/previews.ts'
 import { isUndoBatchOpen, runInUndoBatch } from '../editor/state/undo-history.ts'
 import { checkToolArguments } from './check-tool-arguments.ts'
@@ -16,6 +17,9 @@ const LOOK_AGAIN_MS = 50
 function whatBlocksEdits(): string | null {
   if (isPreviewActive()) return 'The user is previewing a setting in an open menu or dialog.'
   if (isUndoBatchOpen()) return 'The user is in the middle of a drag or of typing a value.'
+  // These windows work on the active composition for minutes, and write their results into it.
+  const { openModalCount, foreignModalCount } = ModalGate.get()
+  if (openModalCount > foreignModalCount) return 'The user is working in the Track Motion or Rigid Body window.'
   const isWorking = useBootScreen.get().active || TaskList.get().tasks.some(({ blocking }) => blocking)
   return isWorking ? 'The editor is loading or converting something.' : null
 }

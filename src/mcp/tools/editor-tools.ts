@@ -1,5 +1,6 @@
 import { buildCommandCatalog } from '../../editor/commands/command-catalog.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
+import { isModalOpen } from '../../editor/state/modal-gate.ts'
 import { isSameDocument } from '../../editor/state/undo-history.ts'
 import { optionalBooleanArg, optionalNumberArg, requireEnumArg, requireStringArg } from '../argument-readers.ts'
 import { type McpTool, McpToolError } from '../mcp-tool.ts'
@@ -57,6 +58,7 @@ export const setTime: McpTool = {
   run(args) {
     const time = optionalNumberArg(args, 'time')
     const playing = optionalBooleanArg(args, 'playing')
+    if (playing && isModalOpen()) throw new McpToolError('Playback cannot start while a dialog is open in the editor.')
     const { duration, fps } = requireComp()
     if (time !== undefined) editorStore.getState().setTime(time)
     if (playing !== undefined) editorStore.getState().setPlaying(playing)

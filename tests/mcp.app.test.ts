@@ -73,7 +73,10 @@ it('lets a client in as far as the preferences allow', async () => {
   expect(await page.content()).not.toContain(oldToken)
   const url = await named('MCP endpoint URL').inputValue()
   client = await connect(url, oldToken)
-  expect((await client.listTools()).tools).toHaveLength(7)
+  expect((await client.listTools()).tools).toHaveLength(8)
+  expect((await contentOf('get_formula_reference', {}))[0]!.text).toContain('wiggle(')
+  const { effects } = await call('list_effects', { query: 'gb', category: 'blur & sharpen', limit: 1 })
+  expect(await call('describe_effect', { effectId: effects[0].id })).toMatchObject({ name: 'Gaussian Blur' })
   await expect(call('add_layer', { type: 'solid' })).rejects.toThrow('Read-only access is enabled')
 
   await named('Allow project edits').click()
@@ -88,7 +91,7 @@ it('lets a client in as far as the preferences allow', async () => {
   await bench.stop()
   page = await bench.start()
   client = await connect(url, token)
-  expect((await client.listTools()).tools).toHaveLength(25)
+  expect((await client.listTools()).tools).toHaveLength(26)
   expect(bench.log).not.toContain(token)
 }, 120_000)
 

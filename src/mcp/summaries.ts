@@ -1,4 +1,4 @@
-import { getEffectDefinition } from '../document/effects/effect-definitions.ts'
+import { effectDisplayName } from '../document/effects/effect-definitions.ts'
 import type { EffectParamDefinition } from '../document/effects/effect-types.ts'
 import { interpolateKeyframes } from '../document/evaluation/keyframe-interpolation.ts'
 import { isLayer3D } from '../document/geometry/three-d-switch.ts'
@@ -43,7 +43,7 @@ export function summarizeLayer(layer: Layer, comp: Composition) {
     effects: layer.effects.map((effect) => ({
       id: effect.id,
       effectId: effect.effectId,
-      name: effect.name || getEffectDefinition(effect)?.name || effect.effectId,
+      name: effectDisplayName(effect),
       enabled: effect.enabled,
     })),
   }

@@ -177,6 +177,25 @@ it('runs commands on the selection, and says where a layer went or that nothing 
   expect((await call('list_commands')).commands).toHaveLength(25)
 })
 
+it('adds each kind of layer to the composition that is open, and adopts no selected layer', async () => {
+  const { id: compId } = await call('create_composition')
+  expect(await call('update_composition', { fps: 50, name: ' Second ' })).toMatchObject({ fps: 50, name: 'Second' })
+  const types = ['text', 'null', 'adjustment', 'camera', 'camera']
+  for (const type of types) await call('add_layer', { type, name: type, ...(type === 'text' && { text: 'Hi' }) })
+  await call('open_composition', { compId: 'comp' })
+  const { layers } = await call('get_composition', { compId })
+  const kinds = ['camera', 'adjustment', 'null', 'text']
+  expect(layers).toMatchObject(kinds.map((kind) => ({ kind, name: kind, parentId: null })))
+  await call('open_composition', { compId })
+  const layerId = layers[3].id
+  const { instanceId } = await call('add_effect', { layerId, effectId: 'fill' })
+  const listed = async () => (await answer('get_layer', { layerId })).text
+  expect(await listed()).toMatch(new RegExp(`"value": "Hi"[^]*effects.${instanceId}`))
+  expect(await call('remove_effect', { layerId, instanceId })).toEqual({ removed: true })
+  expect(await listed()).not.toContain(instanceId)
+  expect(await call('remove_layers', { layerIds: [layerId] })).toEqual({ removed: [layerId] })
+})
+
 it('waits for a preview, drag or tool window of the user to end, and refuses when it does not', async () => {
   vi.useFakeTimers()
   actions.previewLayerStyle(['Star'], () => actions.setLayerBlendMode('Star', 'screen'))

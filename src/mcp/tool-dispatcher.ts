@@ -17,9 +17,10 @@ const LOOK_AGAIN_MS = 50
 function whatBlocksEdits(): string | null {
   if (isPreviewActive()) return 'The user is previewing a setting in an open menu or dialog.'
   if (isUndoBatchOpen()) return 'The user is in the middle of a drag or of typing a value.'
-  // These windows work on the active composition for minutes, and write their results into it.
+  // Such a window may work on the active composition for minutes, and then write its results into it.
   const { openModalCount, foreignModalCount } = ModalGate.get()
-  if (openModalCount > foreignModalCount) return 'The user is working in the Track Motion or Rigid Body window.'
+  if (openModalCount > foreignModalCount)
+    return 'The user is working in the Track Motion, Rigid Body or footage window.'
   const isWorking = useBootScreen.get().active || TaskList.get().tasks.some(({ blocking }) => blocking)
   return isWorking ? 'The editor is loading or converting something.' : null
 }

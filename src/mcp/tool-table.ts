@@ -24,6 +24,7 @@ const McpToolTable: readonly McpTool[] = [
   properties.removeKeyframes,
   properties.setKeyframeEasing,
   formulas.setFormula,
+  formulas.getFormulaReference,
   effects.listEffects,
   effects.describeEffect,
   effects.addEffect,

@@ -1,10 +1,12 @@
 import { validateFormula } from '../../document/evaluation/evaluate-property.ts'
 import { offeredModifierKinds } from '../../document/evaluation/modifier-offers.ts'
 import { compileFormula } from '../../formulas/compile-formula.ts'
+import { FormulaSkillExport } from '../../editor/properties/formulas/skill/skill-files.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { optionalStringArg } from '../argument-readers.ts'
-import { type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'
+import { McpRawResult, type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'
 import { formulaOf } from '../summaries.ts'
+import { requireComp } from '../tool-targets.ts'
 import { editableProperty, propertyAfterChange } from './property-target.ts'
 import { LAYER_ID_ARG, PROPERTY_PATH_ARG } from './shared-arguments.ts'
 
@@ -56,5 +58,18 @@ export const setFormula: McpTool = {
     if (expression !== undefined) updateModifier(layer.id, path, ensureFormulaId(args), { expression })
     else if (present) removeModifier(layer.id, path, present.id)
     return { ...propertyAfterChange(args), formulaError: formulaErrorOf(args) }
+  },
+}
+
+export const getFormulaReference: McpTool = {
+  name: 'get_formula_reference',
+  title: 'Get Formula Reference',
+  description:
+    'The guide to the formula language and its API reference. Read it before writing expressions for set_formula: the language looks like JavaScript but is not. Where the guide points to its JSON files, use get_layer and describe_effect.',
+  readOnly: true,
+  run() {
+    const files = FormulaSkillExport(requireComp())
+    const text = ['SKILL.md', 'references/api.md'].map((path) => files.get(path)).join('\n\n')
+    return new McpRawResult({ content: [{ type: 'text', text }] })
   },
 }

@@ -100,7 +100,7 @@ it('wraps the selection in a building block and keeps it selected', async () => 
 it('is resized by its handle, or fits its text', async () => {
   const handle = labelled('Resize formula editor')
   const height = () => field().closest<HTMLElement>('.cm-editor')!.offsetHeight
-  await userEvent.dragAndDrop(handle, field())
+  await userEvent.dragAndDrop(handle, field(), { targetPosition: { x: 20, y: 5 } })
   expect(height()).toBe(40)
   await handle.dblClick()
   store('a', '1;\n'.repeat(30))

@@ -1,17 +1,11 @@
 import { APP_VERSION } from '../../bridge/app-config.ts'
 import { MAX_FORMULA_DEPTH } from '../../document/evaluation/evaluation-context.ts'
 import { FORMULA_FORBIDDEN_MEMBERS, FORMULA_LIMITS, FORMULA_RESERVED_WORDS } from '../formula-vocabulary.ts'
-import { formulaApiReference } from './api-reference.ts'
 import { SKILL_EXAMPLES } from './skill-examples.ts'
 
 export const SKILL_FOLDER_NAME = 'quorvel-formulas'
 
 const FENCE = '```'
-
-/** The guide and the API in one text, for an AI client. Throws while a built-in function isn't documented. */
-export function formulaReferenceText(): string {
-  return `${formulaGuide()}\n\n${formulaApiReference()}`
-}
 
 /** How an AI assistant writes formulas, in Markdown. Whatever stands in backticks is a formula that runs. */
 export function formulaGuide(): string {

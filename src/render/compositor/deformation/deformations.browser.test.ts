@@ -211,3 +211,30 @@ describe('a layer with a mesh warp', () => {
     expect(visible(image).filter(([, , , a]) => a! > 0.1 && a! < 0.9).length).toBeGreaterThan(20)
   })
 })
+
+it.each([
+  [0, 0.7],
+  [3, 1.2],
+  [8, 1.8],
+])('bends a limb without lumps at an expansion of %i', (expansion, mostPixels) => {
+  const pins = puppet([
+    [-80, 0, -80, 25],
+    [0, 0, 0, -5],
+    [80, 0, 63, 50],
+  ])
+  pins.params['expansion'] = { value: expansion, keyframes: [] }
+  const frame = { width: 260, height: 160 }
+  const limb = box(frame, { at: { x: 20, y: 20 }, size: { x: 220, y: 40 }, color: orange, effects: [pins] })
+  const image = drawFrame(engine, scene(frame.width, frame.height, [limb]))
+  const topAt = (x: number) => {
+    let [y, top] = [0, 0]
+    for (; pixelAt(image, x, y)[3]! < 0.99; y++) top += 1 - pixelAt(image, x, y)[3]!
+    return top
+  }
+  // How the curvature of the upper edge changes, in steps of 6 pixels.
+  const bumps = Array.from({ length: 100 }, (_unused, index) => {
+    const x = 70 + index
+    return Math.abs(topAt(x + 18) - 3 * topAt(x + 12) + 3 * topAt(x + 6) - topAt(x))
+  })
+  expect(Math.max(...bumps)).toBeLessThan(mostPixels)
+})

@@ -3,7 +3,7 @@ import type { PuppetMesh } from './puppet-types.ts'
 import { writeRotation } from './rigid-maps.ts'
 
 /**
- * Moves the vertices outside of the shape like the part of it that they are bound to. Where that part has an area,
+ * Moves the vertices of the band round the shape like the part of it that they are bound to. Where that part has an area,
  * their places follow from its vertices' places by fixed weights; elsewhere they turn with it.
  */
 export class LooseVertices {
@@ -23,10 +23,13 @@ export class LooseVertices {
     this.#cosines = new Float64Array(vertexCount)
     this.#sines = new Float64Array(vertexCount)
     if (!blend) return
+    // Those that carry the picture stay where the solver put them: moved one by one, they would give it lumps.
+    const isCore = mesh.support.slice()
+    for (const vertex of mesh.tris.subarray(0, mesh.coreIndexCount)) isCore[vertex] = 1
     for (let vertex = 0; vertex < vertexCount; vertex++) {
-      if (snap[vertex]! >= 0 || blend.start[vertex] === blend.start[vertex + 1]) continue
+      if (isCore[vertex] || snap[vertex]! >= 0 || blend.start[vertex] === blend.start[vertex + 1]) continue
       if (this.#setFactors(vertex)) this.#affine.push(vertex)
-      else if (!mesh.support[vertex]) this.#rigid.push(vertex)
+      else this.#rigid.push(vertex)
     }
   }
 

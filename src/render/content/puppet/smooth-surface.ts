@@ -1,3 +1,4 @@
+import { edgeKey } from './delaunay.ts'
 import type { PuppetMesh } from './puppet-types.ts'
 
 /** How often triangles are cut into four. */
@@ -6,7 +7,6 @@ const LEVELS = 2
 const MOST_BULGE = 0.2
 
 /** Edges by their two vertices, the lower first. */
-const edgeKey = (a: number, b: number) => (a < b ? a * 2097152 + b : b * 2097152 + a)
 
 /** New vertices in the middle of edges: two ends each, and whether the edge curves. */
 interface MiddleVertices {

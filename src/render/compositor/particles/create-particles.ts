@@ -1,6 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
+import { framePosition } from '../../content/particles/emission-plan.ts'
 import { particleReach } from '../../content/particles/particle-instances.ts'
 import { ParticleRenderer } from '../../content/particles/particle-renderer.ts'
 import { particleExtent } from '../../content/particles/particle-states.ts'
@@ -36,7 +37,7 @@ export function createParticles(engine: EngineContext): Particles {
 
   function emitterBounds(effect: EvaluatedEffect, job: LayerJob): Bounds | null {
     const { simulation, time } = simulationOf(effect, job)
-    const extent = simulation && particleExtent(simulation, time * simulation.fps)
+    const extent = simulation && particleExtent(simulation, framePosition(time, simulation.fps))
     const reach = particleReach(effect.params)
     return extent && mapBounds(groupMatrix(job), growBounds(extent, reach, reach))
   }

@@ -46,7 +46,7 @@ export function collideParticle(
     findFirstHit(colliders, step, used, dt)
     if (hit.time > 1) break
     const { startX, startY, x, y } = step
-    respondToCollision(step, hit.normalX, hit.normalY, hit, surface)
+    collisionResponse(step, hit.normalX, hit.normalY, hit, surface)
     step.startX = startX + (x - startX) * hit.time + GAP * hit.normalX
     step.startY = startY + (y - startY) * hit.time + GAP * hit.normalY
     used += (1 - used) * hit.time
@@ -57,7 +57,7 @@ export function collideParticle(
 }
 
 /** What is left of a velocity after a collision with something that moves itself. The normal faces the particle. */
-export function respondToCollision(
+export function collisionResponse(
   velocity: { vx: number; vy: number },
   normalX: number,
   normalY: number,
@@ -176,7 +176,7 @@ function pushOut(swept: SweptCollider, step: ParticleStep, surface: Surface, dt:
   pushed.vy = motion(1)
   step.x = nearest.x + GAP * normalX
   step.y = nearest.y + GAP * normalY
-  respondToCollision(step, normalX, normalY, pushed, surface)
+  collisionResponse(step, normalX, normalY, pushed, surface)
 }
 
 function approachSegment(points: Float64Array, segment: number, px: number, py: number) {

@@ -1,5 +1,6 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { frameTimeEpsilon } from '../../../document/evaluation/frame-index.ts'
 import { PARTICLE_BUDGET_LIMIT, PARTICLE_RATE_LIMIT, particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import type { ParticleSimulationRequest } from './particle-types.ts'
 
@@ -19,13 +20,20 @@ export interface ParticleTimeline {
   last: number
 }
 
+/** A time in frames; whole at the time of a frame, which the plain product misses by a rounding error. */
+export function framePosition(time: number, fps: number): number {
+  const position = time * fps
+  const nearest = Math.round(position)
+  return Math.abs(position - nearest) < frameTimeEpsilon(1 / fps) * fps ? nearest : position
+}
+
 type Timing = Pick<ParticleSimulationRequest, 'fps' | 'duration' | 'inPoint' | 'outPoint'>
 
-export function particleTimeline({ fps: asked, duration, inPoint, outPoint }: Timing): ParticleTimeline {
+function particleTimeline({ fps: asked, duration, inPoint, outPoint }: Timing): ParticleTimeline {
   const fps = Math.max(1, asked)
-  const frames = Math.max(1, Math.min(MAX_FRAMES, Math.ceil(duration * fps) + 1))
-  const first = Math.max(0, Math.ceil(inPoint * fps))
-  return { fps, frames, first, last: Math.min(frames - 1, Math.ceil(outPoint * fps) - 1) }
+  const frames = Math.max(1, Math.min(MAX_FRAMES, Math.ceil(framePosition(duration, fps)) + 1))
+  const first = Math.max(0, Math.ceil(framePosition(inPoint, fps)))
+  return { fps, frames, first, last: Math.min(frames - 1, Math.ceil(framePosition(outPoint, fps)) - 1) }
 }
 
 /** What the longest possible lives take. */
@@ -45,21 +53,21 @@ export interface ParticleLives {
   longest: number
 }
 
-export function particleLives(params: ParticleSimulationRequest['params']): ParticleLives {
+function particleLives(params: ParticleSimulationRequest['params']): ParticleLives {
   const lifetime = clamp(particleParam(params, 'lifetime'), 1, 3000)
   const variation = clamp(particleParam(params, 'lifeVariation') / 100, 0, 1)
   return { lifetime, variation, longest: Math.ceil(lifetime * (1 + variation)) }
 }
 
-export function burstOf(params: ParticleSimulationRequest['params']): number {
+function burstOf(params: ParticleSimulationRequest['params']): number {
   return clamp(Math.round(particleParam(params, 'burst')), 0, PARTICLE_BUDGET_LIMIT)
 }
 
-export function particleBudget(params: ParticleSimulationRequest['params']): number {
+function particleBudget(params: ParticleSimulationRequest['params']): number {
   return Math.min(PARTICLE_BUDGET_LIMIT, Math.round(particleParam(params, 'maxParticles')))
 }
 
-export function emissionRate(params: ParticleSimulationRequest['params']): number {
+function emissionRate(params: ParticleSimulationRequest['params']): number {
   return clamp(particleParam(params, 'rate'), 0, PARTICLE_RATE_LIMIT)
 }
 
@@ -75,14 +83,19 @@ export interface EmissionPlan extends ParticleTimeline {
   emittedBy: (frame: number) => number
 }
 
+/** The most that the simulation of a plan takes. */
+export function plannedBytes({ frames, total, lives }: EmissionPlan): number {
+  return timelineBytes(frames) + total * particleBytes(frames, lives.longest)
+}
+
 export function* planEmission(request: ParticleSimulationRequest): Steps<EmissionPlan> {
-  const { params, duration, memoryBudget = SIMULATION_BYTES } = request
+  const { params, duration } = request
   const timeline = particleTimeline(request)
   const { fps, frames, first, last } = timeline
   const expected = yield* expectedEmission(request, timeline)
   const lives = particleLives(params)
   const asked = last < first ? 0 : burstOf(params) + Math.floor(expected.at(-1)!)
-  const fitting = Math.floor((memoryBudget - timelineBytes(frames)) / particleBytes(frames, lives.longest))
+  const fitting = Math.floor((SIMULATION_BYTES - timelineBytes(frames)) / particleBytes(frames, lives.longest))
   const cap = Math.max(0, Math.min(particleBudget(params), fitting))
   const scale = asked > cap ? cap / asked : 1
   const burst = Math.floor(burstOf(params) * scale)

@@ -85,3 +85,15 @@ it('each particle keeps its layer, until the seed changes', () => {
   const [, , halfWidth, halfHeight, , , , alpha] = instancesOf({ ...picture({ shape: 6 }), sprites: [sprite] })[0]![0]!
   expect([halfWidth, halfHeight, alpha]).toEqual([5, 2.5, 0.5])
 })
+
+it.each([
+  [25, 29],
+  [25, 57],
+  [30, 123],
+])('shows the particles that are born at %d fps on frame %d', (fps, born) => {
+  const { simulation, ...view } = picture()
+  const empty = { indices: new Uint32Array(0), states: new Float32Array(0) }
+  const frames = [...Array(born).fill(empty), ...simulation.frames]
+  const late = { ...simulation, fps, frames, births: Uint32Array.of(born) }
+  expect(instancesOf({ ...view, simulation: late, time: born / fps }).flat()).toHaveLength(1)
+})

@@ -5,6 +5,7 @@ import { asColor } from '../../effects/catalogue/param-values.ts'
 import { PARTICLE_SHAPE_LAYER, particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import { touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
 import { RAMP_STEPS, rampTable } from './paint-colors.ts'
+import { framePosition } from './emission-plan.ts'
 import { type ParticleState, visitParticles } from './particle-states.ts'
 import type { ParticleSimulationResult } from './particle-types.ts'
 import { particleRandom, particleSpriteIndex } from './seeded-random.ts'
@@ -70,7 +71,7 @@ export class ParticleInstances {
 
   fill(picture: ParticlePicture): void {
     const { simulation, time, params } = picture
-    const position = Math.max(0, time * simulation.fps)
+    const position = Math.max(0, framePosition(time, simulation.fps))
     const indices = simulation.frames[Math.floor(position)]?.indices ?? new Uint32Array(0)
     const needed = FLOATS_PER_PARTICLE * indices.length
     if (needed > this.data.length) {

@@ -1,5 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { Surface } from './collisions.ts'
+import type { Surface, Walls } from './collisions.ts'
 import type { ParticleFrame } from './particle-types.ts'
 
 /** Pairs that are compared, and particles that are placed, before others get a turn. */
@@ -8,13 +8,15 @@ const PARTICLES_PER_STEP = 256
 
 /**
  * Pushes apart the particles of a frame where they overlap, and lets them bounce off each other. Those with a negative
- * radius are left out. Cells of the given size must be as large as the largest particle.
+ * radius are left out. Cells of the given size must be as large as the largest particle. None is pushed through
+ * a wall.
  */
 export function* resolveParticleOverlaps(
   { indices, states }: ParticleFrame,
   radii: Float32Array,
   cellSize: number,
   surface: Surface,
+  walls: Walls | null = null,
 ): Steps<void> {
   const count = indices.length
   const grid = new ParticleGrid(count)
@@ -26,7 +28,7 @@ export function* resolveParticleOverlaps(
     for (let y = row - 1; y <= row + 1; y++) {
       for (let x = column - 1; x <= column + 1; x++) {
         for (let other = grid.first(x, y); other >= 0; other = grid.next(other, x, y)) {
-          separate(states, i, other, radii[i]! + radii[other]!, indices, surface)
+          separate(states, i, other, radii[i]! + radii[other]!, indices, surface, walls)
           pairs++
         }
       }
@@ -45,6 +47,7 @@ function separate(
   reach: number,
   indices: Uint32Array,
   { bounce, grip }: Surface,
+  walls: Walls | null,
 ) {
   const i = 4 * a
   const k = 4 * b
@@ -63,10 +66,8 @@ function separate(
     ny = Math.sin(angle)
   }
   const push = (reach - distance) / 2
-  states[i]! -= nx * push
-  states[i + 1]! -= ny * push
-  states[k]! += nx * push
-  states[k + 1]! += ny * push
+  shift(states, i, -nx * push, -ny * push, walls)
+  shift(states, k, nx * push, ny * push, walls)
   const vx = states[k + 2]! - states[i + 2]!
   const vy = states[k + 3]! - states[i + 3]!
   const apart = vx * nx + vy * ny
@@ -79,6 +80,20 @@ function separate(
   states[i + 3]! -= y
   states[k + 2]! += x
   states[k + 3]! += y
+}
+
+/** Moves the particle whose state starts at `at`, as far as the walls that it is within let it. */
+function shift(states: Float32Array, at: number, dx: number, dy: number, walls: Walls | null) {
+  const oldX = states[at]!
+  const oldY = states[at + 1]!
+  let x = oldX + dx
+  let y = oldY + dy
+  if (walls?.left && oldX >= 0) x = Math.max(x, 0)
+  if (walls?.right && oldX <= walls.width) x = Math.min(x, walls.width)
+  if (walls?.top && oldY >= 0) y = Math.max(y, 0)
+  if (walls?.bottom && oldY <= walls.height) y = Math.min(y, walls.height)
+  states[at] = x
+  states[at + 1] = y
 }
 
 /** Particles by the cell they were put in, in the order in which they were. Cells with one hash share a chain. */

@@ -58,8 +58,6 @@ export interface ParticleSimulationRequest {
   /** Only the parameters are needed when `withOutline` is false. Throws ParticleWaitError. */
   sample: (time: number, withOutline: boolean) => EmitterSource
   colliders?: ((time: number) => readonly ParticleCollider[]) | undefined
-  /** Bytes that this simulation may use. */
-  memoryBudget?: number
 }
 
 /** Thrown by sources that need audio which is still being analysed: the simulation has to start again later. */

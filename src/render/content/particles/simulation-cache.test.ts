@@ -86,6 +86,8 @@ describe('the particles of an emitter', () => {
     for (const key of emitters) cache.get(key, 'one', long, asking)
     await settled(() => expect(asking.onSettled).toHaveBeenCalledTimes(27))
     const another = () => cache.get('another', 'one', long, asking)
+    another()
+    await settled(() => expect(asking.onSettled).toHaveBeenCalledTimes(28))
     expect(another).toThrow('Particle cache memory limit reached. Reduce particle budgets or lifetimes.')
     expect(particleStatus('another')).toMatchObject({ state: 'error', limited: true })
     now = 9_000
@@ -93,6 +95,17 @@ describe('the particles of an emitter', () => {
     now = 11_000
     expect(another()).toBeNull()
     expect([particleStatus('long0')?.state, particleStatus('long1')]).toEqual(['ready', undefined])
+    cache.release(asking)
+  })
+
+  it('are as many for each of several equal emitters with a keyed rate', async () => {
+    const cache = new ParticleSimulationCache()
+    const asking = user()
+    const keyed = request({ duration: 10, params: { rate: 300, lifetime: 90 }, hasAnimatedRate: true })
+    const emitters = ['f', 'g', 'h', 'i', 'j']
+    for (const key of emitters) cache.get(key, 'one', keyed, asking)
+    await settled(() => expect(asking.onSettled).toHaveBeenCalledTimes(5))
+    expect(emitters.map((key) => cache.get(key, 'one', keyed, asking)?.count)).toEqual([300, 300, 300, 300, 300])
     cache.release(asking)
   })
 

@@ -1,14 +1,5 @@
 import { abortableWait, nextTask, runSteps } from '../../../base/cooperative-tasks.ts'
-import {
-  burstOf,
-  emissionRate,
-  particleBudget,
-  particleBytes,
-  particleLives,
-  particleTimeline,
-  SIMULATION_BYTES,
-  timelineBytes,
-} from './emission-plan.ts'
+import { plannedBytes, planEmission, SIMULATION_BYTES } from './emission-plan.ts'
 import { type ParticleStatus, publishParticleStatus } from './particle-statuses.ts'
 import { type ParticleSimulationRequest, type ParticleSimulationResult, ParticleWaitError } from './particle-types.ts'
 import { simulateParticles } from './simulation.ts'
@@ -34,6 +25,8 @@ interface Entry {
   result: ParticleSimulationResult | null
   running: AbortController | null
   usedAt: number
+  /** Bytes that its emission plan asks for; 0 until that is made. */
+  needed: number
   /** Bytes that nobody else may use. */
   reserved: number
   users: Set<SimulationUser>
@@ -59,7 +52,7 @@ export class ParticleSimulationCache {
     request: ParticleSimulationRequest,
     user: SimulationUser,
   ): ParticleSimulationResult | null {
-    const entry = this.#find(key, signature, request) ?? this.#start(key, signature, request)
+    const entry = this.#find(key, signature) ?? this.#start(key, signature, request)
     entry.users.add(user)
     entry.usedAt = this.#now()
     this.#entries.delete(key)
@@ -75,51 +68,61 @@ export class ParticleSimulationCache {
     }
   }
 
-  #find(key: string, signature: string, request: ParticleSimulationRequest): Entry | null {
+  #find(key: string, signature: string): Entry | null {
     const entry = this.#entries.get(key)
     if (entry?.signature !== signature) return null
-    const mayFitNow = entry.status.error === OUT_OF_MEMORY && this.#room(request).isEnough
+    const mayFitNow = entry.status.error === OUT_OF_MEMORY && this.#makeRoom(entry.needed)
     return mayFitNow ? null : entry
   }
 
   #start(key: string, signature: string, request: ParticleSimulationRequest): Entry {
     const earlier = this.#entries.get(key)
     earlier?.running?.abort()
-    this.#entries.delete(key)
-    const { isEnough, bytes } = this.#room(request)
-    const status = isEnough
-      ? CALCULATING
-      : { ...CALCULATING, state: 'error' as const, limited: true, error: OUT_OF_MEMORY }
+    const running = new AbortController()
     const entry: Entry = {
       key,
       signature,
-      status,
+      status: CALCULATING,
       result: null,
-      running: isEnough ? new AbortController() : null,
+      running,
       usedAt: this.#now(),
-      reserved: isEnough ? bytes : 0,
+      needed: 0,
+      reserved: 0,
       users: new Set(earlier?.users),
     }
     this.#entries.set(key, entry)
-    publishParticleStatus(key, status)
-    if (entry.running) void this.#run(entry, { ...request, memoryBudget: bytes }, entry.running.signal)
+    publishParticleStatus(key, CALCULATING)
+    void this.#run(entry, request, running.signal)
     return entry
   }
 
-  /** Makes room for a simulation, and tells how much of what it may need there is. */
-  #room(request: ParticleSimulationRequest): { isEnough: boolean; bytes: number } {
-    const { least, most } = estimateBytes(request)
+  /** Drops simulations that nobody looks at until so many bytes are free, and tells whether they are. */
+  #makeRoom(bytes: number): boolean {
     const idleSince = this.#now() - KEPT_MS
     let free = TOTAL_BYTES
     for (const { reserved } of this.#entries.values()) free -= reserved
     for (const entry of this.#entries.values()) {
-      if (free >= most) break
+      if (free >= bytes) break
       if (entry.running || entry.usedAt > idleSince) continue
       free += entry.reserved
       this.#drop(entry)
     }
-    const bytes = Math.min(most, free)
-    return { isEnough: bytes >= least, bytes }
+    return free >= bytes
+  }
+
+  /**
+   * All that the entry needs, or nothing: an emitter's particles never depend on what else is calculated. Running
+   * simulations are waited for, as they give back what they didn't use.
+   */
+  async #reserve(entry: Entry, signal: AbortSignal) {
+    entry.reserved = 0
+    while (!this.#makeRoom(entry.needed)) {
+      const mayGetRoom = [...this.#entries.values()].some(({ running, reserved }) => running && reserved > 0)
+      if (!mayGetRoom) throw new Error(OUT_OF_MEMORY)
+      await pause(signal)
+      signal.throwIfAborted()
+    }
+    entry.reserved = entry.needed
   }
 
   #drop(entry: Entry) {
@@ -139,21 +142,31 @@ export class ParticleSimulationCache {
     await nextTask()
     while (!signal.aborted) {
       try {
-        const result = await runSteps(simulateParticles(request), signal, undefined, { sliceMs: SLICE_MS, onProgress })
+        const plan = await runSteps(planEmission(request), signal, undefined, { sliceMs: SLICE_MS })
+        entry.needed = plannedBytes(plan)
+        await this.#reserve(entry, signal)
+        const result = await runSteps(simulateParticles(request, plan), signal, undefined, {
+          sliceMs: SLICE_MS,
+          onProgress,
+        })
         return settle(entry, result)
       } catch (error) {
         if (signal.aborted) return
         if (!(error instanceof ParticleWaitError)) return fail(entry, error)
         publish(entry, { ...entry.status, state: 'waiting', progress: 0 })
       }
-      const pause = new Promise((resolve) => setTimeout(resolve, RETRY_MS))
-      await abortableWait(pause, signal).catch(() => {})
+      await pause(signal)
     }
   }
 }
 
 /** The particles of this thread. */
 export const particleSimulations = new ParticleSimulationCache()
+
+/** Ends early when the work is given up. */
+async function pause(signal: AbortSignal) {
+  await abortableWait(new Promise((resolve) => setTimeout(resolve, RETRY_MS)), signal).catch(() => {})
+}
 
 function publish(entry: Entry, status: ParticleStatus) {
   entry.status = status
@@ -172,19 +185,6 @@ function fail(entry: Entry, reason: unknown) {
   entry.running = null
   entry.reserved = 0
   const error = (reason instanceof Error && reason.message) || 'Particle precalculation failed'
-  publish(entry, { ...CALCULATING, state: 'error', error })
+  publish(entry, { ...CALCULATING, state: 'error', limited: error === OUT_OF_MEMORY, error })
   for (const user of entry.users) user.onSettled()
-}
-
-/** What a simulation can't do without, and what it may use at most. */
-function estimateBytes(request: ParticleSimulationRequest): { least: number; most: number } {
-  const { params, hasAnimatedRate = true } = request
-  const { fps, frames, first, last } = particleTimeline(request)
-  const budget = particleBudget(params)
-  const emitted = last < first ? 0 : burstOf(params) + Math.floor((emissionRate(params) * (last - first + 1)) / fps)
-  // The rate at one time says nothing about the others.
-  const count = hasAnimatedRate && last >= first ? budget : Math.min(emitted, budget)
-  const table = timelineBytes(frames)
-  const each = particleBytes(frames, particleLives(params).longest)
-  return { least: table + (count > 0 ? each : 0), most: Math.min(SIMULATION_BYTES, table + count * each) }
 }

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { planEmission, plannedBytes } from './emission-plan.ts'
 import { type ParticleState, visitParticles } from './particle-states.ts'
 import type { EmitterSource, ParticleSimulationRequest, ParticleSimulationResult } from './particle-types.ts'
 import { simulateParticles } from './simulation.ts'
@@ -95,8 +96,9 @@ describe('particles', () => {
     const half = simulate({ rate: 1000, lifetime: 1, maxParticles: 500 })
     expect([all.count, all.limited, half.count, half.limited]).toEqual([1000, false, 500, true])
     expect(aliveAt(half).slice(0, 10)).toEqual(Array(10).fill(50))
-    const budget = 192 * 11 + 5 * (32 * 3 + 256)
-    expect(simulate({ rate: 1000, lifetime: 1 }, { memoryBudget: budget })).toMatchObject({ count: 5, limited: true })
+    // Of particles that live 3000 frames, fewer than 3000 fit the memory of one simulation.
+    const longLived = runStepsSync(planEmission(request({ rate: 5000, lifetime: 3000 }, { duration: 400 })))
+    expect([longLived.limited, Math.round(plannedBytes(longLived) / 2 ** 20)]).toEqual([true, 256])
     expect(simulate({}, { duration: 10_000, outPoint: 0.5 })).toMatchObject({ count: 5, limited: true })
   })
 
@@ -122,6 +124,19 @@ describe('particles', () => {
     const [first, second] = statesAt(simulate({ ...crowd, selfCollision: 1 }), 0)
     expect(Math.hypot(first!.x - second!.x, first!.y - second!.y)).toBeCloseTo(10, 4)
     expect(statesAt(simulate(crowd), 0).map(({ x }) => x)).toEqual([0, 0])
+  })
+
+  it('pile up on the floor without pushing each other through it', () => {
+    const pile = { selfCollision: 1, collideBottom: 1, collideLeft: 1, collideRight: 1, bounce: 0, size: 10 }
+    const falling = { rate: 100, lifetime: 40, speed: 0, gravity: { x: 0, y: 400 } }
+    const states = statesAt(simulate({ ...pile, ...falling }, { duration: 3, at: () => ({ x: 50, y: 20 }) }), 29)
+    expect(states).toHaveLength(100)
+    expect(states.filter(({ x, y }) => y > 100 || x < 0 || x > 100)).toEqual([])
+  })
+
+  it('start on the frame of their in point, whatever its time rounds to', () => {
+    // 7 / 25 * 25 is a little more than 7.
+    expect(simulate({ rate: 25 }, { fps: 25, inPoint: 7 / 25 }).births[0]).toBe(7)
   })
 
   it('can be stopped between any two steps', () => {

@@ -21,10 +21,13 @@ const NO_PARTICLES: ParticleFrame = { indices: new Uint32Array(0), states: new F
 
 /**
  * Calculates an emitter's whole life, frame after frame. Yields its progress; may be stopped at any time. Nothing
- * outside is changed.
+ * outside is changed. `planned` is the request's plan, when that is made already.
  */
-export function* simulateParticles(request: ParticleSimulationRequest): Steps<ParticleSimulationResult> {
-  const plan = yield* planEmission(request)
+export function* simulateParticles(
+  request: ParticleSimulationRequest,
+  planned?: EmissionPlan,
+): Steps<ParticleSimulationResult> {
+  const plan = planned ?? (yield* planEmission(request))
   const emission = new ParticleEmission(plan, particleParam(request.params, 'seed'))
   const frames: ParticleFrame[] = []
   if (plan.total > 0) {
@@ -142,7 +145,7 @@ class Simulation {
       return 0.5 * size * (1 + variations[index]! * variation) * (1 + (endSize - 1) * age)
     })
     const cellSize = Math.max(0.1, size * (1 + variation) * Math.max(1, endSize))
-    return resolveParticleOverlaps(this.current, radii, cellSize, readForces(params))
+    return resolveParticleOverlaps(this.current, radii, cellSize, readForces(params), this.#walls)
   }
 }
 

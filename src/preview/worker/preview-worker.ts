@@ -7,6 +7,7 @@ import {
 import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { type AnyCanvas, createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
 import { GpuMemoryError, isGpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
+import { loadFontFamilyBytes } from '../../render/content/fonts/font-bytes.ts'
 import { loadFontFace, removeFontFace } from '../../render/content/fonts/font-platform.ts'
 import {
   FONT_LOADER_PRIORITY,
@@ -219,7 +220,9 @@ export class PreviewWorker {
     this.#faces.set(family, face)
     setFamilyAxes(family, axes)
     const priority = continuous ? FONT_LOADER_PRIORITY.variableFile : FONT_LOADER_PRIORITY.instanced
-    registerFontLoader(family, async () => buffer, { priority, continuous })
+    // The page has chosen the file: when it finds a better one, the preview follows as the export does.
+    registerFontLoader(family, async () => buffer, { priority, continuous, isReplacement: earlier !== undefined })
+    await loadFontFamilyBytes(family)
     this.#invalidate()
   }
 

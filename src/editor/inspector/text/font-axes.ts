@@ -4,7 +4,7 @@ import { type FontAxis, type ParsedFont, parseFontFile } from '../../../render/c
 import {
   familyAxes,
   familyAxisLookup,
-  FONT_LOADER_PRIORITY,
+  fontFilePriority,
   registerFontLoader,
   registerParsedFont,
   setFamilyAxes,
@@ -75,11 +75,11 @@ async function readRecords(records: readonly LocalFont[], family: string) {
     register(font, family)
     axes = mergeAxes(axes, font.parsed.axes)
     if (!best || isBetter(font.parsed, best.parsed)) best = font
-    if (font.parsed.continuous) break
+    if (font.parsed.continuous && !font.parsed.isItalic) break
   }
   if (best) {
     const { parsed, bytes } = best
-    registerFontLoader(family, async () => bytes, { priority: priorityOf(parsed), continuous: parsed.continuous })
+    registerFontLoader(family, async () => bytes, { priority: fontFilePriority(parsed), continuous: parsed.continuous })
   }
   return { axes, hasRead: sizes.size > 0 }
 }
@@ -95,15 +95,12 @@ async function parseBlob(blob: Blob): Promise<ReadFont | null> {
   }
 }
 
-const priorityOf = ({ continuous }: ParsedFont) =>
-  continuous ? FONT_LOADER_PRIORITY.variableFile : FONT_LOADER_PRIORITY.instanced
-
 const isBetter = (font: ParsedFont, than: ParsedFont) =>
-  font.continuous === than.continuous ? font.axes.length > than.axes.length : font.continuous
+  (fontFilePriority(font) - fontFilePriority(than) || font.axes.length - than.axes.length) > 0
 
 function register({ parsed, bytes }: ReadFont, family: string) {
   setFamilyContinuity(family, parsed.continuous)
-  registerParsedFont(parsed, async () => bytes, priorityOf(parsed), family)
+  registerParsedFont(parsed, async () => bytes, family)
   for (const name of parsed.familyNames) void loadVariableFontFamily(name)
 }
 

@@ -2,7 +2,6 @@ import type { FontAxis } from './font-file-parser.ts'
 import { findBridgeVariableFont, findLocalVariableFont } from './font-discovery.ts'
 import {
   bumpFamilyRevision,
-  FONT_LOADER_PRIORITY,
   familyAxes,
   familyRecord,
   type FontBytesLoader,
@@ -38,9 +37,8 @@ async function findFamilyBytes(family: string): Promise<ArrayBuffer | null> {
   const found = (await findBridgeVariableFont(family)) ?? (await findLocalVariableFont(family))
   if (found) {
     const { buffer, info } = found
-    const priority = info.continuous ? FONT_LOADER_PRIORITY.variableFile : FONT_LOADER_PRIORITY.instanced
     setFamilyContinuity(family, info.continuous)
-    registerParsedFont(info, async () => buffer, priority, family)
+    registerParsedFont(info, async () => buffer, family)
     if (info.continuous || !loader) return buffer
   }
   return loader ? bytesFrom(loader.load) : null

@@ -1,7 +1,7 @@
 import type { DesktopBridge, FontFileEntry } from '../../../bridge/desktop-bridge.ts'
 import { familyNamesMatch, normalizeFamilyName } from './family-names.ts'
-import { parseFontFile, type ParsedFont } from './font-file-parser.ts'
-import { FONT_LOADER_PRIORITY, registerParsedFont } from './font-registry.ts'
+import { ITALIC_NAME, parseFontFile, type ParsedFont } from './font-file-parser.ts'
+import { registerParsedFont } from './font-registry.ts'
 
 export interface FontCandidate {
   buffer: ArrayBuffer
@@ -82,7 +82,7 @@ function scoreFileName(stem: string, prefixes: readonly string[]): number {
   score -= 10 * position
   if (/\[.*\]/.test(stem)) score += 50
   if (/variable|-vf$/i.test(stem)) score += 40
-  if (/italic|oblique/i.test(stem)) score -= 5
+  if (ITALIC_NAME.test(stem)) score -= 5
   if (WEIGHT_ENDING.test(stem)) score -= 25
   return score
 }
@@ -99,7 +99,8 @@ function asCandidate(family: string, buffer: ArrayBuffer): FontCandidate | null 
   if (!info.axes.length) return null
   const quality = nameQuality(family, info)
   const size = Math.min(buffer.byteLength / 1024, 999)
-  const score = (info.continuous ? 1_000_000 : 0) + 150_000 * quality + 1000 * info.axes.length + size
+  const kind = (info.continuous ? 1_000_000 : 0) + (info.isItalic ? 0 : 100_000)
+  const score = kind + 150_000 * quality + 1000 * info.axes.length + size
   return { buffer, info, score, exact: quality === 2 }
 }
 
@@ -114,7 +115,7 @@ export async function findBridgeVariableFont(family: string): Promise<FontCandid
     if (!candidate) continue
     if (candidate.info.familyNames.length && nameQuality(family, candidate.info) === 0) continue
     if (!best || candidate.score > best.score) best = candidate
-    if (best.info.continuous && best.exact) break
+    if (best.info.continuous && best.exact && !best.info.isItalic) break
   }
   return best
 }
@@ -152,7 +153,7 @@ export async function findLocalVariableFont(family: string): Promise<FontCandida
     openedSizes.add(blob.size)
     const candidate = asCandidate(family, await blob.arrayBuffer())
     if (candidate && (!best || candidate.score > best.score)) best = candidate
-    if (best?.info.continuous || openedSizes.size === MAX_SEARCHED_FILES) break
+    if ((best?.info.continuous && !best.info.isItalic) || openedSizes.size === MAX_SEARCHED_FILES) break
   }
   return best
 }
@@ -173,12 +174,15 @@ export function scanSystemVariableFonts(): Promise<string[]> {
 
 async function scanBridgeFonts(bridge: FontBridge): Promise<string[]> {
   const files = (await listFiles(bridge)).filter(({ path }) => VARIABLE_NAME.test(fileStem(path)))
+  // Upright files first: nothing is then drawn in italic while the scan runs, nor when it ends early.
+  const italicRank = ({ path }: FontFileEntry) => Number(ITALIC_NAME.test(fileStem(path)))
+  files.sort((a, b) => italicRank(a) - italicRank(b))
   const names = new Set<string>()
   for (const { path } of files.slice(0, MAX_SCANNED_FILES)) {
     const buffer = await readFile(bridge, path)
     const parsed = buffer && parseFontFile(buffer)
     if (!parsed?.axes.length) continue
-    registerParsedFont(parsed, () => readFile(bridge, path), FONT_LOADER_PRIORITY.variableFile)
+    registerParsedFont(parsed, () => readFile(bridge, path))
     if (parsed.continuous) for (const name of parsed.familyNames) names.add(name)
   }
   return [...names].sort()
@@ -192,15 +196,16 @@ export async function scanLocalVariableFonts(): Promise<string[]> {
   const fonts = (await listLocalFonts()) ?? []
   const byFamily = new Map<string, LocalFont>()
   for (const font of fonts) {
-    if (OPTICAL_SIZE_NAME.test(font.family) && !byFamily.has(font.family)) byFamily.set(font.family, font)
+    const known = byFamily.get(font.family)
+    if (OPTICAL_SIZE_NAME.test(font.family) && (!known || ITALIC_NAME.test(known.style)))
+      byFamily.set(font.family, font)
   }
   const names = new Set<string>()
   for (const font of [...byFamily.values()].slice(0, MAX_SEARCHED_FILES)) {
     const buffer = await (await readLocalFont(font))?.arrayBuffer()
     const parsed = buffer && parseFontFile(buffer)
     if (!parsed?.axes.length) continue
-    const priority = parsed.continuous ? FONT_LOADER_PRIORITY.variableFile : FONT_LOADER_PRIORITY.instanced
-    registerParsedFont(parsed, async () => buffer, priority, font.family)
+    registerParsedFont(parsed, async () => buffer, font.family)
     if (parsed.continuous) for (const name of parsed.familyNames) if (name !== font.family) names.add(name)
   }
   return [...names].sort()

@@ -13,6 +13,8 @@ export interface ParsedFont {
   /** Every value of the axes can be drawn, not only a set of fixed instances. */
   continuous: boolean
   familyNames: string[]
+  /** The family's italic file, which has the same names as its upright one. */
+  isItalic: boolean
 }
 
 /** For fonts that give their axes no names. */
@@ -25,11 +27,17 @@ export const BUILTIN_AXIS_NAMES: ReadonlyMap<string, string> = new Map([
   ['GRAD', 'Grade'],
 ])
 
+/** In the names of styles and files. */
+export const ITALIC_NAME = /italic|oblique/i
+
+/** Of the table "head". */
+const STYLE_FIELD = 44
 const MAX_FACES = 64
 const MAX_AXES = 64
 const HEADER_BYTES = 12
 const TYPOGRAPHIC_FAMILY = 16
 const FAMILY = 1
+const SUBFAMILY = 2
 const WWS_FAMILY = 21
 const WINDOWS = 3
 const ENGLISH_US = 1033
@@ -42,7 +50,7 @@ interface FontTable {
 }
 
 function nothing(): ParsedFont {
-  return { axes: [], continuous: false, familyNames: [] }
+  return { axes: [], continuous: false, familyNames: [], isItalic: false }
 }
 
 /** Reads a TrueType or OpenType font or a collection of them. Damaged and compressed files give an empty result. */
@@ -63,7 +71,7 @@ export function readFontAxes(bytes: ArrayBuffer | Uint8Array): FontAxis[] {
   return parseFontFile(bytes).axes
 }
 
-/** The first face with continuous axes, else the first with any. */
+/** The first upright face with continuous axes, else the one that comes closest. */
 function parseCollection(view: DataView): ParsedFont {
   const count = Math.min(MAX_FACES, view.getUint32(8))
   let first: ParsedFont | undefined
@@ -72,8 +80,8 @@ function parseCollection(view: DataView): ParsedFont {
     if (field + 4 > view.byteLength) break
     const parsed = tryParse(view, view.getUint32(field))
     if (!parsed.axes.length) continue
-    if (parsed.continuous) return parsed
-    first ??= parsed
+    if (parsed.continuous && !parsed.isItalic) return parsed
+    if (!first || (parsed.continuous && !first.continuous)) first = parsed
   }
   return first ?? nothing()
 }
@@ -92,7 +100,12 @@ function parseSfntFont(view: DataView, offset: number): ParsedFont {
   const familyNames = [TYPOGRAPHIC_FAMILY, FAMILY, WWS_FAMILY].flatMap((id) => names.get(id) ?? [])
   const axes = readAxes(view, tables.get('fvar'), names)
   const continuous = axes.length > 0 && (tables.has('gvar') || tables.has('CFF2'))
-  return { axes, continuous, familyNames: [...new Set(familyNames)] }
+  const isItalic = hasItalicFlag(view, tables.get('head')) || ITALIC_NAME.test(names.get(SUBFAMILY) ?? '')
+  return { axes, continuous, familyNames: [...new Set(familyNames)], isItalic }
+}
+
+function hasItalicFlag(view: DataView, head: FontTable | undefined): boolean {
+  return head !== undefined && head.usable >= STYLE_FIELD + 2 && (view.getUint16(head.offset + STYLE_FIELD) & 2) !== 0
 }
 
 function readTables(view: DataView, offset: number): Map<string, FontTable> {

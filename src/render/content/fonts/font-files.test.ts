@@ -4,7 +4,7 @@ import { familyNamesMatch } from './family-names.ts'
 import { parseFontFile } from './font-file-parser.ts'
 
 const weight = { tag: 'wght', min: 100, initial: 400, max: 900 }
-const empty = { axes: [], continuous: false, familyNames: [] }
+const empty = { axes: [], continuous: false, familyNames: [], isItalic: false }
 
 describe('a font file', () => {
   it('tells its axes, with the names that it gives them, and whether all their values can be drawn', () => {
@@ -18,7 +18,12 @@ describe('a font file', () => {
       { tag: 'wdth', name: 'Breite', min: 62.5, default: 100, max: 100 },
     ]
     const font = { axes: [weight, width], names }
-    expect(parseFontFile(fontFile(font))).toEqual({ axes, continuous: false, familyNames: ['Acme Sans'] })
+    expect(parseFontFile(fontFile(font))).toEqual({
+      axes,
+      continuous: false,
+      familyNames: ['Acme Sans'],
+      isItalic: false,
+    })
     expect(parseFontFile(fontFile({ ...font, emptyTables: ['gvar'] })).continuous).toBe(true)
   })
 

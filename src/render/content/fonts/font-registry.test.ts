@@ -49,8 +49,8 @@ describe('the font registry', () => {
   })
 
   it('knows a file under its own names and the one that was asked for', () => {
-    const parsed = { axes: [weight], continuous: true, familyNames: ['Elan VF'] }
-    registerParsedFont(parsed, bytes(1), FONT_LOADER_PRIORITY.variableFile, 'Elan')
+    const parsed = { axes: [weight], continuous: true, familyNames: ['Elan VF'], isItalic: false }
+    registerParsedFont(parsed, bytes(1), 'Elan')
     expect([isContinuousFamily('Elan VF'), isContinuousFamily('Elan')]).toEqual([true, undefined])
     expect([familyAxes('Elan'), continuousFamilyFor('Elan')]).toEqual([[weight], 'Elan VF'])
   })

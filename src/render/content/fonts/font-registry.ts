@@ -4,6 +4,11 @@ import type { FontAxis, ParsedFont } from './font-file-parser.ts'
 /** Files of fixed instances give way to variable ones. */
 export const FONT_LOADER_PRIORITY = { instanced: 1, variableFile: 3 } as const
 
+/** An italic file stands for its family only while no upright one of its kind is known. */
+export function fontFilePriority({ continuous, isItalic }: ParsedFont): number {
+  return (continuous ? FONT_LOADER_PRIORITY.variableFile : FONT_LOADER_PRIORITY.instanced) - (isItalic ? 0.5 : 0)
+}
+
 export type FontBytesLoader = () => Promise<ArrayBuffer | null | undefined>
 
 interface FontLoader {
@@ -148,14 +153,14 @@ export function setFamilyContinuity(family: string, continuous: boolean): void {
   bumpFamilyRevision(family)
 }
 
-/** The loader with the highest priority gives the family's bytes; of equal ones the first. */
+/** The loader with the highest priority gives the family's bytes; of equal ones the first, unless one replaces it. */
 export function registerFontLoader(
   family: string,
   load: FontBytesLoader,
-  { priority = FONT_LOADER_PRIORITY.instanced as number, continuous = false } = {},
+  { priority = FONT_LOADER_PRIORITY.instanced as number, continuous = false, isReplacement = false } = {},
 ): void {
   const record = familyRecord(family)
-  if (record.loader && record.loader.priority >= priority) return
+  if (!isReplacement && record.loader && record.loader.priority >= priority) return
   record.loader = { load, priority, continuous }
   delete record.pendingBytes
   delete record.bytes
@@ -167,19 +172,14 @@ export function registerFontLoader(
  * Makes a file's axes and bytes known under all of its family names. `requestedFamily` is the name under which
  * somebody looked for it.
  */
-export function registerParsedFont(
-  parsed: ParsedFont,
-  load: FontBytesLoader,
-  priority: number,
-  requestedFamily?: string,
-): void {
+export function registerParsedFont(parsed: ParsedFont, load: FontBytesLoader, requestedFamily?: string): void {
   if (!parsed.axes.length) return
   const { continuous } = parsed
   for (const name of new Set([...parsed.familyNames, requestedFamily ?? ''])) {
     if (!name) continue
     setFamilyAxes(name, parsed.axes)
     if (name === requestedFamily) continue
-    registerFontLoader(name, load, { priority, continuous })
+    registerFontLoader(name, load, { priority: fontFilePriority(parsed), continuous })
     if (!continuous) continue
     continuousNames.add(name)
     if (requestedFamily && !continuousNameFor.has(requestedFamily)) continuousNameFor.set(requestedFamily, name)

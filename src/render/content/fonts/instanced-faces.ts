@@ -117,7 +117,7 @@ function markUsed(instance: FontInstance) {
 function requestInstance(family: string, values: FontAxes, settings: string): FontInstance {
   const key = JSON.stringify([family, axesKey(values)])
   const revision = familyRecord(family).sourceRevision
-  let instance = instances.get(key)
+  let instance = currentInstance(key)
   if (instance) {
     markUsed(instance)
     if (instance.state !== 'failed' || instance.revision >= revision) return instance
@@ -134,6 +134,15 @@ function requestInstance(family: string, values: FontAxes, settings: string): Fo
   queue.add(key)
   pumpQueue()
   return instance
+}
+
+/** A face that was made of another file than the family has now is dropped. */
+function currentInstance(key: string): FontInstance | undefined {
+  const instance = instances.get(key)
+  const file = instance?.state === 'ready' && cachedFontBytes(instance.family)
+  if (!file || file.byteLength === instance.bytes) return instance
+  removeInstance(instance)
+  return undefined
 }
 
 function standInFor(instance: FontInstance): FontInstance | undefined {

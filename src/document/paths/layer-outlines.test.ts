@@ -51,7 +51,7 @@ const box = (path: Parameters<typeof exactPathBounds>[0] | null) => {
 describe('shape outlines', () => {
   it('are rounded before path effects change them', () => {
     const grown = shapeAt('a', 0, 0, { cornerRadius: staticProperty(10) })
-    expect(shapeLayerPath(grown, 0)!.vertices).toHaveLength(8)
+    expect(shapeLayerPath(grown, 0)!.vertices).toHaveLength(9)
     grown.effects = [effect('offset-path', { amount: 5 }), { ...effect('inflate', { amount: 50 }), enabled: false }]
     expect(box(shapeLayerPath(grown, 0))).toEqual([-55, -55, 55, 55])
     expect(shapeLayerPath(layerAt('t', 'text', 0, 0), 0)).toBeNull()
@@ -185,4 +185,12 @@ describe('outlines as other layers see them', () => {
     expect(Math.max(...xs) - Math.min(...xs)).toBeGreaterThan(195)
     expect(Math.max(...xs) - Math.min(...xs)).toBeLessThan(210)
   })
+})
+
+it('passes the path effects of a connector on to what follows it', () => {
+  const connector = joining('line', 'connector', ['a', 'b'])
+  connector.effects = [effect('wave-path', { amount: 20, wavelength: 100 })]
+  const comp = { ...empty, layers: [connector, shapeAt('a', 100, 500), shapeAt('b', 500, 500)] }
+  const [, top, , bottom] = box(referencedLayerOutline(comp, 'line', 0, IDENTITY_AFFINE))!
+  expect(bottom! - top!).toBeCloseTo(40, 0)
 })

@@ -30,7 +30,13 @@ import {
   PLACEMENT_TABLE_COPIES,
 } from './path-guides.ts'
 import { cornerVertex, listContours } from './path-model.ts'
-import { mapPathAffine2D, maskedMediaOutline, shapeOutlinePoints, shapeLayerPath } from './shape-outlines.ts'
+import {
+  applyPathEffects,
+  mapPathAffine2D,
+  maskedMediaOutline,
+  shapeOutlinePoints,
+  shapeLayerPath,
+} from './shape-outlines.ts'
 
 // Hulls, the copies that array effects make, and the outline of one layer as another sees it need each other: a copy
 // may stand on the path of a hull that encloses copies.
@@ -211,8 +217,8 @@ export function referencedLayerOutline(
       return unprojectPathToLayerPlane(path, frame.world, frame.camera) ?? null
     }
     if (layer.props.type === 'connector' || layer.props.type === 'convexHull') {
-      const path = layer.props.type === 'connector' ? connectorPath(comp, layer, t) : convexHullPath(comp, layer, t)
-      return path && toTarget(grow(path))
+      const path = linkedOutline(comp, layer, t)
+      return path && toTarget(grow(applyPathEffects(layer, t, path)))
     }
     const outline = shapeLayerPath(layer, t)
     if (!outline) return null

@@ -1,4 +1,5 @@
 import type { PathVertex, Vec2 } from '../records/value-types.ts'
+import { startNear } from './contour-start.ts'
 import { fitToReferenceCurve } from './curve-fitting.ts'
 import { distanceToSegment, flattenContourAdaptive, flatteningTolerance, handleBox } from './flatten.ts'
 import { contourArea } from './hole-contours.ts'
@@ -64,11 +65,12 @@ export function cleanClosedOffset(
   }
   const { windingSide } = cleanUp
   const isTangled = touchesItself(points, shortest)
+  const fromStart = (contours: PathVertex[][]) => startNear(contours, [moved[0]!.p], 0)
   try {
     if (distance < 0 && windingSide && (isTangled || isTooNear(points, cleanUp, -distance))) {
-      return insetPolygons(cleanUp, distance, miterLimit)
+      return fromStart(insetPolygons(cleanUp, distance, miterLimit))
     }
-    if (isTangled) return untangle(points, cleanUp, windingSide ?? 'either')
+    if (isTangled) return fromStart(untangle(points, cleanUp, windingSide ?? 'either', distance))
   } catch {
     return [moved]
   }
@@ -93,6 +95,17 @@ function isTooNear(points: readonly Vec2[], { source, tolerance }: CleanUp, dist
   })
 }
 
+/** Whether a hole lies wholly within what the outline has grown over: loops that overlap leave such. */
+function isSweptOver(hole: readonly Vec2[], { source, tolerance }: CleanUp, distance: number): boolean {
+  const nearest = distance - (2 * tolerance + offsetTolerance(distance))
+  return hole.every(({ x, y }) =>
+    source.some((b, index) => {
+      const a = source.at(index - 1)!
+      return distanceToSegment(x, y, a.x, a.y, b.x, b.y) < nearest
+    }),
+  )
+}
+
 function insetPolygons(cleanUp: CleanUp, distance: number, miterLimit: number): PathVertex[][] {
   const { moved, source, tolerance, shortest, windingSide } = cleanUp
   const origin = source[0]!
@@ -107,14 +120,17 @@ function insetPolygons(cleanUp: CleanUp, distance: number, miterLimit: number): 
   })
 }
 
-function untangle(points: readonly Vec2[], cleanUp: CleanUp, side: WindingSide): PathVertex[][] {
+function untangle(points: readonly Vec2[], cleanUp: CleanUp, side: WindingSide, distance: number): PathVertex[][] {
   const { moved, size, tolerance, shortest } = cleanUp
   const grid: NumberGrid = { origin: points[0]!, scale: 1e7 / size }
   return resolveCrossings(points, side, grid).flatMap((rings) => {
     const cleaned = rings.map((ring) => cleanPolyline(ring, shortest))
     const isVisible = (ring: readonly Vec2[]) => ring.length >= 3 && !isSliverRing(ring, size)
     if (!isVisible(cleaned[0]!)) return []
-    return cleaned.filter(isVisible).map((ring) => {
+    const kept = cleaned.filter(
+      (ring, index) => isVisible(ring) && !(index > 0 && isSweptOver(ring, cleanUp, distance)),
+    )
+    return kept.map((ring) => {
       if (side === 'negative') ring.reverse()
       return fitToReferenceCurve(ring, moved, tolerance, shortest)
     })

@@ -1,4 +1,5 @@
-import type { Contour, PathValue, PathVertex } from '../records/value-types.ts'
+import type { Contour, PathValue, PathVertex, Vec2 } from '../records/value-types.ts'
+import { startNear } from './contour-start.ts'
 import { fitSmoothPath } from './curve-fitting.ts'
 import { flattenContourAdaptive, handleBox } from './flatten.ts'
 import { contourArea, holeContours, isClosedShape } from './hole-contours.ts'
@@ -82,16 +83,18 @@ function offsetMerged(path: PathValue, shapes: readonly Contour[], amount: numbe
   }
   if (polygons.length === 0) return []
   const fitTolerance = 2 * tolerance + offsetTolerance(amount)
-  const references = new ReferenceCurves(mergedReferences(path, shapes, amount, miterLimit), fitTolerance, shortest)
-  return polygons.flatMap((polygon) => {
+  const { contours, starts } = mergedReferences(path, shapes, amount, miterLimit)
+  const references = new ReferenceCurves(contours, fitTolerance, shortest)
+  const fitted = polygons.flatMap((polygon) => {
     const points = cleanPolyline(polygon, shortest)
     if (points.length < 3 || Math.abs(polygonArea(points)) <= shortest * shortest) return []
-    return [{ closed: true, vertices: fitSmoothPath(points, references, { tolerance: fitTolerance }) }]
+    return [fitSmoothPath(points, references, { tolerance: fitTolerance })]
   })
+  return startNear(fitted, starts, fitTolerance).map((vertices) => ({ closed: true, vertices }))
 }
 
-/** Each contour moved for itself, running the way in which the polygons run. */
-function mergedReferences(path: PathValue, shapes: readonly Contour[], amount: number, miterLimit: number): Contour[] {
+/** Each contour moved for itself, running the way in which the polygons run, and where each of them starts. */
+function mergedReferences(path: PathValue, shapes: readonly Contour[], amount: number, miterLimit: number) {
   const holes = holeContours(path)
   const contours = listContours(path)
   const holeShapes = new Set(
@@ -100,12 +103,15 @@ function mergedReferences(path: PathValue, shapes: readonly Contour[], amount: n
       return holes.has(index)
     }),
   )
-  return shapes.map((shape) => {
+  const starts: Vec2[] = []
+  const references = shapes.map((shape): Contour => {
     const isHole = holeShapes.has(shape)
     const distance = isHole ? -amount : amount
     const moved = offsetContour(shape.vertices, true, distance, miterLimit, outwardOrientation(shape))
+    if (moved[0]) starts.push(moved[0].p)
     return { closed: true, vertices: contourArea(shape) > 0 === isHole ? reversedVertices(moved) : moved }
   })
+  return { contours: references, starts }
 }
 
 function reversedVertices(vertices: readonly PathVertex[]): PathVertex[] {

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { Contour, PathValue, Vec2 } from '../records/value-types.ts'
 import { cubicArcLength, contourCubics } from './bezier.ts'
+import { flattenContour } from './flatten.ts'
 import { applyPathEffect } from './path-effects.ts'
 import { cornerVertex, listContours, pathVertices } from './path-model.ts'
 import { primitiveShapePath } from './primitive-shapes.ts'
@@ -114,4 +115,13 @@ describe('path effects', () => {
     const lengths = contourCubics({ closed: true, vertices }).map((cubic) => cubicArcLength(cubic))
     expect(Math.max(...lengths)).toBeLessThan(20)
   })
+})
+
+it('twists a line through the centre into a spiral, however many turns it has', () => {
+  const line = { closed: false, vertices: [cornerVertex(-200, 0), cornerVertex(200, 0)] }
+  for (const { x, y } of flattenContour(applyPathEffect(line, 'twist', { angle: 1440 }), 4)) {
+    const [radius, turn] = [Math.hypot(x, y), (Math.hypot(x, y) / 200) * 8 * Math.PI]
+    // Pixels beside either arm.
+    expect(Math.abs(y * Math.cos(turn) - x * Math.sin(turn))).toBeLessThan(0.5 + 0.1 * radius)
+  }
 })

@@ -4,6 +4,7 @@ import { numberParam } from '../evaluation/number-param.ts'
 import { isVec2, isVec3 } from '../records/value-predicates.ts'
 import type { Contour, PathValue, PathVertex, PropertyValue, Vec2 } from '../records/value-types.ts'
 import { contourCubics, cubicsToVertices, subCurve } from './bezier.ts'
+import { withWholeEdges } from './contour-start.ts'
 import { holeContours } from './hole-contours.ts'
 import { offsetPath } from './offset-path.ts'
 import { listContours, rebuildPath } from './path-model.ts'
@@ -17,7 +18,7 @@ type ParamReader = (id: string, fallback: number) => number
 type PathEffect = (path: PathValue, read: ParamReader, params: EvaluatedParams) => PathValue
 
 const PATH_EFFECTS: ReadonlyMap<string, PathEffect> = new Map<string, PathEffect>([
-  ['inflate', (path, read) => inflatePath(path, read('amount', 0))],
+  ['inflate', (path, read) => withWholeEdges(path, (whole) => inflatePath(whole, read('amount', 0)))],
   [
     'offset-path',
     (path, read) =>
@@ -53,7 +54,7 @@ const PATH_EFFECTS: ReadonlyMap<string, PathEffect> = new Map<string, PathEffect
       }),
   ],
   ['twist', (path, read, params) => twistPath(path, read('angle', 0), twistCenter(params['center']))],
-  ['round-corners', (path, read) => roundPathCorners(path, read('radius', 0))],
+  ['round-corners', (path, read) => withWholeEdges(path, (whole) => roundPathCorners(whole, read('radius', 0)))],
 ])
 
 /** Whether an effect changes the outline of a layer. */
@@ -152,11 +153,14 @@ function subdivideContour(contour: Contour, pieces: number): PathVertex[] {
   return cubicsToVertices(cubics, contour.closed)
 }
 
+/** Enough for ten turns, where the angle's control ends. */
+const MAX_TWIST_PIECES = 128
+
 /** Turns points about the centre, the more the farther they are; the farthest turn by the whole angle. */
 function twistPath(path: PathValue, angle: number, center: Vec2): PathValue {
   if (Math.abs(angle) < 1e-6) return path
   const turnPerPixel = (angle * Math.PI) / 180 / farthestHandle(path, center)
-  const pieces = Math.min(16, Math.max(4, Math.ceil(Math.abs(angle) / 30) + 3))
+  const pieces = Math.min(MAX_TWIST_PIECES, Math.max(4, Math.ceil(Math.abs(angle) / 30) + 3))
   const twistVertex = (vertex: PathVertex): PathVertex => {
     const x = vertex.p.x - center.x
     const y = vertex.p.y - center.y

@@ -80,3 +80,17 @@ describe('the natural size of media', () => {
     expect(intrinsicMediaSize(createLayer('text', comp), comp, [], [])).toBeUndefined()
   })
 })
+
+it('has the angle of the curve itself, in both directions, and jumps at corners', () => {
+  const circle = primitiveShapePath('ellipse', { x: 0, y: 0 }, { x: 800, y: 800 })
+  for (const flip of [false, true]) {
+    const guide = textPathGuide(circle, flip)!
+    for (let tick = 0; tick < 180; tick++) {
+      const { x, y, angle } = guide.at((tick / 180) * guide.length)
+      expect(((x * Math.sin(angle) - y * Math.cos(angle)) / Math.hypot(x, y)) * (flip ? -1 : 1)).toBeGreaterThan(
+        0.99999,
+      )
+    }
+  }
+  expect([99.99, 100.01].map((distance) => textPathGuide(square)!.at(distance).angle)).toEqual([0, Math.PI / 2])
+})

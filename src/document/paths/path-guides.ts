@@ -3,6 +3,7 @@ import { numberParam } from '../evaluation/number-param.ts'
 import type { Asset, Composition } from '../records/document-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { PathValue, PathVertex, Vec2 } from '../records/value-types.ts'
+import { contourCubics, type Cubic, tangentAt } from './bezier.ts'
 import { flattenContour } from './flatten.ts'
 
 export interface GuideSample extends Vec2 {
@@ -27,6 +28,7 @@ interface CachedGuide {
 
 const MAX_GUIDES = 16
 const MAX_POINTS = 32768
+const EDGES_PER_SEGMENT = 32
 const NUMBERS_PER_VERTEX = 6
 
 /** From the least to the most recently used. */
@@ -57,9 +59,12 @@ export function textPathGuide(path: PathValue | null | undefined, flip = false):
     if (i < cachedGuides.length - 1) cachedGuides.push(...cachedGuides.splice(i, 1))
     return cached.guide
   }
-  const points = flattenContour({ closed, vertices: path.vertices }, 32)
-  if (flip) points.reverse()
-  const guide = makeGuide(points, closed)
+  const contour = { closed, vertices: path.vertices }
+  const points = flattenContour(contour, EDGES_PER_SEGMENT)
+  const cubics = contourCubics(contour)
+  const guide = flip
+    ? makeGuide(points.toReversed(), cubics.map(([a, b, c, d]): Cubic => [d, c, b, a]).toReversed(), closed)
+    : makeGuide(points, cubics, closed)
   if (guide && points.length <= MAX_POINTS) {
     const vertices = Float64Array.from(path.vertices.flatMap(vertexNumbers))
     rememberGuide({ closed, flip, vertices, guide, pointCount: points.length })
@@ -76,7 +81,8 @@ function rememberGuide(guide: CachedGuide): void {
   cachedGuides.push(guide)
 }
 
-function makeGuide(points: readonly Vec2[], closed: boolean): PathGuide | null {
+/** Distances are measured on the points; angles are the curves' own, so that they only jump at corners. */
+function makeGuide(points: readonly Vec2[], cubics: readonly Cubic[], closed: boolean): PathGuide | null {
   const last = points.length - 1
   const lengths = new Float64Array(points.length)
   for (let i = 1; i <= last; i++) {
@@ -85,18 +91,16 @@ function makeGuide(points: readonly Vec2[], closed: boolean): PathGuide | null {
     lengths[i] = lengths[i - 1]! + Math.hypot(b.x - a.x, b.y - a.y)
   }
   const length = lengths[last]!
-  if (!(length > 0)) return null
+  if (!(length > 0 && Number.isFinite(length))) return null
 
-  const angles = new Float64Array(points.length).fill(NaN)
-  const angleAt = (index: number): number => {
-    const known = angles[index]!
-    if (!Number.isNaN(known)) return known
-    const point = points[index]!
-    let i = index - 1
-    while (i > 0 && points[i]!.x === point.x && points[i]!.y === point.y) i--
-    const from = points[Math.max(0, i)]!
-    return (angles[index] = Math.atan2(point.y - from.y, point.x - from.x))
+  const angleAt = (edge: number, share: number): number => {
+    const cubic = cubics[Math.floor(edge / EDGES_PER_SEGMENT)]!
+    const { x, y } = tangentAt(cubic, ((edge % EDGES_PER_SEGMENT) + share) / EDGES_PER_SEGMENT)
+    return Math.atan2(y, x)
   }
+  // Points that lie on each other at an end have no direction.
+  const startAngle = angleAt(lastIndexWithin(lengths, 1e-9 * length), 0)
+  const endAngle = angleAt(lastIndexWithin(lengths, (1 - 1e-9) * length), 1)
   const beyond = (index: number, angle: number, distance: number): GuideSample => {
     const { x, y } = points[index]!
     return { x: x + Math.cos(angle) * distance, y: y + Math.sin(angle) * distance, angle }
@@ -107,21 +111,16 @@ function makeGuide(points: readonly Vec2[], closed: boolean): PathGuide | null {
     closed,
     at(distance) {
       const d = closed ? ((distance % length) + length) % length : distance
-      if (d < 0) return beyond(0, angleAt(firstMoved(lengths)), d)
-      if (d > length) return beyond(last, angleAt(last), d - length)
+      if (d <= 0) return beyond(0, startAngle, d)
+      if (d > length) return beyond(last, endAngle, d - length)
       const index = lastIndexWithin(lengths, d)
-      if (index === last) return beyond(last, angleAt(last), 0)
+      if (index === last) return beyond(last, endAngle, 0)
       const from = points[index]!
       const to = points[index + 1]!
       const t = (d - lengths[index]!) / (lengths[index + 1]! - lengths[index]! || 1)
-      return { x: from.x + (to.x - from.x) * t, y: from.y + (to.y - from.y) * t, angle: angleAt(index + 1) }
+      return { x: from.x + (to.x - from.x) * t, y: from.y + (to.y - from.y) * t, angle: angleAt(index, t) }
     },
   }
-}
-
-/** The first point that lies elsewhere than the start. */
-function firstMoved(lengths: Float64Array): number {
-  return lengths.findIndex((length) => length > 0)
 }
 
 function lastIndexWithin(lengths: Float64Array, distance: number): number {

@@ -13,8 +13,8 @@ export interface PrimitiveShapeOptions {
 const QUARTER_ARC_HANDLE = 0.5522847498307936
 
 /**
- * The closed outline of a shape, clockwise on screen. Rectangles start at the top left corner, the others at the
- * top: trims and path effects begin there.
+ * The closed outline of a shape, clockwise on screen. A rectangle is its four corners, from the top left one; the
+ * others start at the top.
  */
 export function primitiveShapePath(
   kind: Exclude<ShapeKind, 'path'>,

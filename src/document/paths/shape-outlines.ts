@@ -8,6 +8,7 @@ import type { Composition } from '../records/document-types.ts'
 import type { Layer, ShapeKind } from '../records/layer-types.ts'
 import type { PathValue, PathVertex, Vec2 } from '../records/value-types.ts'
 import { contourCubics, cubicPoint, isStraightCubic } from './bezier.ts'
+import { startMidEdge } from './contour-start.ts'
 import { convexHullPoints } from './convex-hull.ts'
 import { clipRegionByMasks } from './mask-regions.ts'
 import { applyPathEffect, isPathEffect } from './path-effects.ts'
@@ -41,9 +42,15 @@ export function shapeOutline(shape: ShapeOutlineValues): PathValue | null {
   if (known && isSameValue(known.values, values)) return known.outline
   const options = { points: values.points, innerRatio: innerRadius, phaseDeg: phase }
   let outline = primitiveShapePath(kind, { x: 0, y: 0 }, values.size, options)
-  if (kind === 'rectangle' && cornerRadius > 0) outline = roundPathCorners(outline, cornerRadius)
+  if (kind === 'rectangle') outline = fromTopMiddle(outline, cornerRadius)
   primitiveOutlines.set(size, { values, outline })
   return outline
+}
+
+/** A rectangle with its corners rounded. Like all shapes it starts at the top, where trims and text begin. */
+function fromTopMiddle({ vertices }: PathValue, cornerRadius: number): PathValue {
+  const closedByTopEdge = { closed: true, vertices: [...vertices.slice(1), vertices[0]!] }
+  return { closed: true, vertices: startMidEdge(roundPathCorners(closedByTopEdge, cornerRadius).vertices) }
 }
 
 /** The path after the layer's path effects. */

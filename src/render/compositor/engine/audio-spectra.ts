@@ -1,21 +1,22 @@
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { numberParam } from '../../../document/evaluation/number-param.ts'
-import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import { distinctPoints, flattenContour } from '../../../document/paths/flatten.ts'
+import { mapPathAffine2D } from '../../../document/paths/shape-outlines.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
-import { isColor, isPathValue, isVec2 } from '../../../document/records/value-predicates.ts'
+import { isColor, isVec2 } from '../../../document/records/value-predicates.ts'
 import type { Color, PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { type BandLevels, spectrumBandsOf } from '../../audio-analysis/spectrum-bands.ts'
 import { unitePixels } from '../gpu/pixel-rect.ts'
+import { spectrumHeight, spectrumPath, spectrumThickness } from '../layer-effects/spectrum-extent.ts'
 import { runComposite } from '../passes/composite-pass.ts'
 import { runTextured } from '../passes/textured-passes.ts'
 import { AudioSpectrumRenderer, type SpectrumSpec } from '../raster/spectrum-painter.ts'
+import { averageAffineScale } from '../raster/raster-scale.ts'
 import type { ContentRaster } from '../raster/raster-types.ts'
 import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
 import { type EngineContext, withTargets } from './engine-context.ts'
 import type { AudioSpectra } from './engine-parts.ts'
 import type { RenderTarget } from './frame-types.ts'
-import type { LayerJob, LayerState } from './layer-job.ts'
+import type { LayerJob } from './layer-job.ts'
 import { rasterKey } from './layer-space.ts'
 
 const MAGENTA: Color = { r: 1, g: 0, b: 1, a: 1 }
@@ -29,13 +30,13 @@ export function createAudioSpectra(engine: EngineContext): AudioSpectra {
     releaseDocument: () => renderer.clear(),
     render: (input, { instanceId, params }, job) =>
       withTargets(engine, function* (own) {
-        const path = maskPath(job.state, params)
+        const path = spectrumPath(job.state.effects, params)
         if (!path) return null
         yield
         const { levels, isPending } = bandLevels(engine, job, params)
         if (isPending) engine.frameIncomplete = true
         const { width, height } = engine.scope
-        const spec = spectrumSpec(engine, job.state, path, params, levels)
+        const spec = spectrumSpec(engine, job, path, params, levels)
         const raster = renderer.get(`${rasterKey(engine, job.state)}:${instanceId}`, spec, width, height)
         const isOverLayer = numberParam(params, 'compositeOnOriginal', 0) >= 0.5
         // Alone, the spectrum takes the place of the layer, also when it is silent.
@@ -61,12 +62,6 @@ function drawInBuffer(engine: EngineContext, output: RenderTarget, raster: Conte
   runTextured(engine.pass, output, texture, uniforms, region)
 }
 
-function maskPath({ effects }: LayerState, params: EvaluatedParams): PathValue | null {
-  const mask = effects.find(({ effectId, instanceId }) => effectId === 'mask' && instanceId === params['path'])
-  const path = mask?.params['path']
-  return isPathValue(path) && path.vertices.length >= 2 ? path : null
-}
-
 function bandLevels({ frame }: EngineContext, { state, comp, time }: LayerJob, params: EvaluatedParams): BandLevels {
   const { spliced } = state
   const audioLayer = params['audioLayer']
@@ -83,23 +78,20 @@ function bandLevels({ frame }: EngineContext, { state, comp, time }: LayerJob, p
 
 function spectrumSpec(
   { scope }: EngineContext,
-  { matrix }: LayerState,
+  { state: { matrix, spliced }, time }: LayerJob,
   path: PathValue,
   params: EvaluatedParams,
   levels: Float32Array,
 ): SpectrumSpec {
-  const toBuffer = bufferMatrix(scope, matrix)
-  const { closed } = path
+  // Sizes are in the pixels of the layer's own composition, which may be scaled as part of another.
+  const scale = scope.resScale * (spliced ? averageAffineScale(spliced.groupAt(time)) : 1)
   const color = params['color']
   return {
-    baseline: distinctPoints({ points: flattenContour(path, 16), closed }).map((point) =>
-      applyAffine2D(toBuffer, point),
-    ),
-    isClosed: closed,
+    baseline: mapPathAffine2D(path, bufferMatrix(scope, matrix)),
     // Rounded, so that a steady sound needs no new picture.
     levels: Array.from(levels, (level) => Math.round(level * 1000) / 1000),
-    maxHeight: (numberParam(params, 'maximumHeight', 480) * scope.resScale) / 2,
-    thickness: Math.max(0.001, numberParam(params, 'thickness', 3) * scope.resScale),
+    maxHeight: spectrumHeight(params) * scale,
+    thickness: Math.max(0.001, spectrumThickness(params) * scale),
     color: isColor(color) ? color : MAGENTA,
     side: Math.round(numberParam(params, 'sideOptions', 0)),
     style: Math.round(numberParam(params, 'displayStyle', 0)),

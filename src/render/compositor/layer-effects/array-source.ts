@@ -13,7 +13,7 @@ const COLOR_EFFECTS = new Set(['exposure', 'brightness-contrast', 'hue-saturatio
 const MARGIN = 2
 
 /** The index of the effect whose input may be drawn at another place, or -1. */
-export function movableSourceIndex({ layer, effects }: LayerState): number {
+export function firstArrayEffectIndex({ layer, effects }: LayerState): number {
   const first = effects.findIndex(({ effectId }) => !COLOR_EFFECTS.has(effectId))
   if (first < 0 || !ARRAY_EFFECTS.has(effects[first]!.effectId) || actsAsAdjustmentLayer(layer)) return -1
   const readsOriginal = effects.some(({ effectId }) =>

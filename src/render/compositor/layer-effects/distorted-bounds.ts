@@ -1,4 +1,4 @@
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite, asPoint } from '../../effects/catalogue/param-values.ts'
 import {
@@ -30,6 +30,8 @@ export interface EffectSpace {
   readonly contentCenter?: Vec2
   /** As far as effects count that may draw anywhere; nothing without it. */
   readonly visible: Bounds | null
+  /** The layer's effects, for those that follow one of its masks. */
+  readonly effects?: readonly EvaluatedEffect[]
 }
 
 // Where a picture can show after effects that move its pixels within the layer.

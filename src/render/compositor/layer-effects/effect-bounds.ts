@@ -8,6 +8,7 @@ import { transformEffectMatrix } from '../../effects/shaders/transform-effect-ma
 import { type Bounds, growBounds, mapBounds, moveBounds, sizeOfBounds, uniteBounds } from './bounds.ts'
 import { DISTORTED_BOUNDS, type EffectSpace } from './distorted-bounds.ts'
 import { effectReach, shadowOffset, shadowSoftness } from './effect-reach.ts'
+import { spectrumBounds } from './spectrum-extent.ts'
 
 /**
  * How far a layer's effects carry its picture beyond the given content, with everything in between. The matrix leads
@@ -22,7 +23,7 @@ export function effectBoundsGrowth(
 ): Bounds {
   const inverse = invertLayerMatrix(matrix)
   const size = contentSize ?? sizeOfBounds(inverse ? mapBounds(inverse, content) : content)
-  const space = { matrix, scale: 1, content, contentSize: size, visible }
+  const space = { matrix, scale: 1, content, contentSize: size, visible, effects }
   let reached = content
   let all = content
   for (const effect of effects) {
@@ -102,6 +103,11 @@ const lit: GrowthRule = (before, _effect, space) => withVisible(before, space)
 const filled: GrowthRule = (before, { params }, space) =>
   asFinite(params['invert']) > 0.5 ? withVisible(before, space) : before
 
+const withSpectrum: GrowthRule = (before, { params }, space) => {
+  const spectrum = spectrumBounds(params, space)
+  return spectrum ? uniteBounds(before, spectrum) : withVisible(before, space)
+}
+
 const transformed: GrowthRule = (before, { params }, { matrix }) => {
   const inverse = invertLayerMatrix(matrix)
   if (!inverse) return before
@@ -128,6 +134,7 @@ const GROWTH: ReadonlyMap<string, GrowthRule> = new Map<string, GrowthRule>([
   ['long-shadow', shadowed],
   ['inner-shadow', shadowed],
   ['fill', filled],
+  ['audio-spectrum', withSpectrum],
   ['cc-light-rays', lit],
   ['minimax', grownWhile((params) => Math.round(asFinite(params['operation'])) === 0)],
   ['alpha-offset', grownWhile((params) => asFinite(params['choke']) < 0)],

@@ -47,7 +47,7 @@ export function neededArea(
       const part = overlap(shown && growBounds(shown, border, border), areas[index]!, space.visible)
       if (part) all = uniteBounds(all, part)
     }
-    shown = shown && boundsAfterEffect(shown, effect, { ...space, visible: areas[index + 1] ?? space.visible })
+    shown = shown && boundsAfterEffect(shown, effect, { ...space, effects, visible: areas[index + 1] ?? space.visible })
   }
   return all
 }

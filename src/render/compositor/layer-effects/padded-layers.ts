@@ -10,7 +10,7 @@ import { rasterize } from '../engine/layer-rasterizing.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { runCrop } from '../passes/copy-passes.ts'
-import { movableSourceIndex, recenterOffset } from './array-source.ts'
+import { firstArrayEffectIndex, recenterOffset } from './array-source.ts'
 import {
   type Bounds,
   boundsAround,
@@ -83,7 +83,7 @@ function planPadding(engine: EngineContext, job: LayerJob, maxSide: number): Pad
     ...effectSpaceOf(engine, job, footprint),
     visible: content ? halfBeyond(frame) : uniteBounds(halfBeyond(frame), footprint),
   }
-  const movable = movableSourceIndex(state)
+  const movable = firstArrayEffectIndex(state)
   let area = neededArea(content, state.effects, frame, space, movable + 1)
   const source = content ?? footprint
   // Wherever the buffer lies, the source must fit in.

@@ -5,7 +5,7 @@ import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { Color, GradientStop, PathValue } from '../../../document/records/value-types.ts'
 import { passBench } from '../../testing/pass-bench.ts'
 import { readRaster } from '../../testing/raster-pictures.ts'
-import { GradientShapeCache, primitiveOutlinePoints } from './gradient-shape-cache.ts'
+import { GradientShapeCache } from './gradient-shape-cache.ts'
 import type { GradientShapeSpec, ShapeRasterInput } from './raster-types.ts'
 import { ShapeRasterCache } from './shape-raster-cache.ts'
 
@@ -32,6 +32,23 @@ const stroked = (path: PathValue, more: Partial<ShapeRasterInput> = {}): ShapeRa
 const paint = (input: ShapeRasterInput) => readRaster(shapes.get('layer', input))
 const rowOf = (picture: ReturnType<typeof readRaster>, xs: number[], y = 0) =>
   xs.map((x) => (picture.alpha(x, y) > 127 ? '#' : '.')).join('')
+
+const gradient = (...colors: Color[]): GradientStop[] =>
+  colors.map((color, i) => ({ pos: i / (colors.length - 1), color }))
+
+const spec = (more: Partial<GradientShapeSpec>): GradientShapeSpec => ({
+  kind: 'rectangle',
+  w: 100,
+  h: 40,
+  cornerRadius: 0,
+  points: 5,
+  innerRadius: 0.5,
+  phase: 0,
+  fill: BLUE,
+  stroke: RED,
+  strokeWidth: 0,
+  ...more,
+})
 
 describe('painted paths', () => {
   it('lie where the path lies, with holes and strokes', () => {
@@ -80,9 +97,6 @@ describe('painted paths', () => {
     }
     expect([25, 50, 75].map(widthAt)).toEqual([10, 20, 30])
   })
-
-  const gradient = (...colors: Color[]): GradientStop[] =>
-    colors.map((color, i) => ({ pos: i / (colors.length - 1), color }))
 
   it('change their colour along the way, also round corners and without stripes where they fade', () => {
     const strokePaint = { type: 'path' as const, stops: gradient(RED, BLUE) }
@@ -136,20 +150,6 @@ describe('pictures of shapes', () => {
 })
 
 describe('primitive shapes with gradients', () => {
-  const spec = (more: Partial<GradientShapeSpec>): GradientShapeSpec => ({
-    kind: 'rectangle',
-    w: 100,
-    h: 40,
-    cornerRadius: 0,
-    points: 5,
-    innerRadius: 0.5,
-    phase: 0,
-    fill: BLUE,
-    stroke: RED,
-    strokeWidth: 0,
-    ...more,
-  })
-
   it('run from one end of the shape to the other', () => {
     const stops = [
       { pos: 0, color: RED },
@@ -172,15 +172,38 @@ describe('primitive shapes with gradients', () => {
   })
 
   it('begin at the top, where trims begin', () => {
+    const firstHalf = { fill: CLEAR, strokeWidth: 4, cap: 'butt' as const, extras: extras({ trimEnd: 50 }) }
     for (const kind of ['rectangle', 'ellipse', 'polygon', 'star'] as const) {
-      const [first, second] = primitiveOutlinePoints(spec({ kind }))
-      expect([first!.x, first!.y]).toEqual([expect.closeTo(0), expect.closeTo(-20)])
-      expect(second!.x).toBeGreaterThan(0)
+      const half = readRaster(gradients.get('h', spec({ ...firstHalf, kind })))
+      const isInked = (x: number) => [-20, -19, -18, -17, -16, -15, -14, -13].some((y) => half.alpha(x, y) > 127)
+      expect([kind, isInked(3), isInked(-5)]).toEqual([kind, true, false])
     }
-    const extrasOfHalf = extras({ trimEnd: 50 })
-    const half = readRaster(
-      gradients.get('h', spec({ fill: CLEAR, strokeWidth: 4, cap: 'butt', extras: extrasOfHalf })),
-    )
-    expect([half.alpha(49, 0), half.alpha(-49, 0)]).toEqual([255, 0])
+  })
+})
+
+describe('a large curve', () => {
+  const loop: PathValue = {
+    closed: false,
+    vertices: [
+      { p: { x: 0, y: 0 }, in: { x: 0, y: 0 }, out: { x: 700, y: -600 } },
+      { p: { x: 20, y: 0 }, in: { x: -700, y: -600 }, out: { x: 0, y: 0 } },
+    ],
+  }
+  const path = (more: Partial<ShapeRasterInput>) => paint(stroked(loop, more))
+  const round = { w: 900, h: 900, cornerRadius: 450, fill: CLEAR, strokeWidth: 10 }
+  const rectangle = (more: Partial<ShapeRasterInput>) => readRaster(gradients.get('r', spec({ ...round, ...more })))
+  const alongPath = { type: 'path' as const, stops: gradient(RED, BLUE) }
+
+  it.each([
+    ['trimmed', path, { extras: extras({ trimEnd: 99 }) }],
+    ['with a gradient along it', path, { strokePaint: alongPath }],
+    ['as the corner of a trimmed rectangle', rectangle, { extras: extras({ trimEnd: 99 }) }],
+  ])('keeps its shape %s', (_name, draw, changes) => {
+    const [whole, changed] = [draw({}), draw(changes)]
+    let worst = 0
+    for (let y = -454; y < -100; y++) {
+      for (let x = 30; x < 200; x++) worst = Math.max(worst, Math.abs(whole.alpha(x, y) - changed.alpha(x, y)))
+    }
+    expect(worst).toBeLessThan(160)
   })
 })

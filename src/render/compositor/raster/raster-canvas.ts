@@ -4,8 +4,11 @@ import { MIN_RASTER_SCALE } from './raster-scale.ts'
 /** Pixels of a painted raster on one side. */
 export const MAX_RASTER_SIZE = 4096
 
+/** The processor draws letters faster than the GPU, smooths edges in more levels, and does both alike everywhere. */
+export const SOFTWARE_CANVAS = { willReadFrequently: true }
+
 export function context2D(canvas: OffscreenCanvas): Canvas2D {
-  const context = canvas.getContext('2d')
+  const context = canvas.getContext('2d', SOFTWARE_CANVAS)
   if (!context) throw new Error('There is no canvas to paint shapes on.')
   return context
 }

@@ -7,10 +7,10 @@ import {
   type StrokeExtras,
   trimPolyline,
 } from '../../../document/paths/stroke-geometry.ts'
-import type { Polyline } from '../../../document/paths/flatten.ts'
+import { flattenPathToPolylines, type Polyline } from '../../../document/paths/flatten.ts'
 import type { StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
-import type { Color, Paint, Rect } from '../../../document/records/value-types.ts'
+import type { Color, Paint, PathValue, Rect } from '../../../document/records/value-types.ts'
 import { paintFillStyle } from './canvas-paint.ts'
 import { applyDashPattern, type Canvas2D, strokePolylines } from './canvas-paths.ts'
 import { type StrokeInk, strokeOneSidedRoundCaps } from './one-sided-caps.ts'
@@ -30,6 +30,14 @@ export interface PaintableOutline {
 }
 
 type ShapePaints = Omit<ShapeRasterInput, 'path'> | Omit<GradientShapeSpec, 'kind'>
+
+/** Raster pixels. So fine that the rim and the cut end of a wide stroke are smooth too. */
+const STROKE_TOLERANCE = 0.03
+
+/** The contours of a path for a raster of so many pixels per layer pixel. */
+export function strokeContours(path: PathValue, scale: number): Polyline[] {
+  return flattenPathToPolylines(path, STROKE_TOLERANCE / scale)
+}
 
 /** Paints the fill and the stroke of a shape in their order, the stroke on its side of the outline. */
 export function paintShape(canvas: Canvas2D, scratch: Canvas2D, outline: PaintableOutline, look: ShapePaints): void {

@@ -1,4 +1,3 @@
-import { distinctPoints, flattenPathContours } from '../../../document/paths/flatten.ts'
 import {
   effectiveStrokePosition,
   exactPathBounds,
@@ -13,7 +12,7 @@ import { context2D, fittingScale, prepareRaster } from './raster-canvas.ts'
 import { snapRasterScale } from './raster-scale.ts'
 import { RasterStore } from './raster-store.ts'
 import type { ContentRaster, ShapeRasterInput, ShapeRasters } from './raster-types.ts'
-import { paintShape } from './shape-painting.ts'
+import { paintShape, strokeContours } from './shape-painting.ts'
 
 /** The pictures of shapes that are drawn from a path, one for each key. */
 export class ShapeRasterCache implements ShapeRasters {
@@ -38,13 +37,13 @@ export class ShapeRasterCache implements ShapeRasters {
     const { path, strokeWidth, cap, join } = input
     const bounds = exactPathBounds(path)
     if (!bounds) return null
-    const contours = flattenPathContours(path).map((line) => ({ closed: line.closed, points: distinctPoints(line) }))
+    const { minX, minY, maxX, maxY } = bounds
+    const contours = strokeContours(path, fittingScale(source.scale, maxX - minX, maxY - minY))
     const miter = isMiterJoin(cap, join)
       ? Math.max(1, ...contours.map(({ points, closed }) => maxMiterRatio(points, closed)))
       : 1
     const position = effectiveStrokePosition(path, input.strokePosition)
     const margin = Math.ceil((strokeBoundsWidth(strokeWidth, position) / 2) * miter) + 2
-    const { minX, minY, maxX, maxY } = bounds
     const width = Math.max(2, Math.ceil(maxX - minX) + 2 * margin)
     const height = Math.max(2, Math.ceil(maxY - minY) + 2 * margin)
 

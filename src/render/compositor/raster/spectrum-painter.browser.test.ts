@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { cornerVertex } from '../../../document/paths/path-model.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import { passBench } from '../../testing/pass-bench.ts'
 import { readRaster } from '../../testing/raster-pictures.ts'
@@ -6,11 +7,7 @@ import { AudioSpectrumRenderer, SPECTRUM_SIDES, SPECTRUM_STYLES, type SpectrumSp
 
 const renderer = new AudioSpectrumRenderer(passBench().gl)
 const spec = (more: Partial<SpectrumSpec> = {}): SpectrumSpec => ({
-  baseline: [
-    { x: 20, y: 50 },
-    { x: 120, y: 50 },
-  ],
-  isClosed: false,
+  baseline: { closed: false, vertices: [cornerVertex(20, 50), cornerVertex(120, 50)] },
   levels: [1, 0.5, 0],
   maxHeight: 40,
   thickness: 4,
@@ -42,9 +39,20 @@ it('joins the bands into a wave, or outlines it', () => {
 })
 
 it('goes round closed lines without a doubled band', () => {
-  const square = primitiveShapePath('rectangle', { x: 70, y: 50 }, { x: 40, y: 40 }).vertices.map(({ p }) => p)
-  const picture = paint({ baseline: square, isClosed: true, levels: [0, 0, 0, 1], maxHeight: 10, thickness: 1 })
-  // The fourth band stands on the last corner.
-  expect(column(picture, 50, [62, 70, 78])).toBe('###')
-  expect(renderer.get('dot', spec({ baseline: [{ x: 5, y: 5 }] }), 10, 10)).toBeNull()
+  const square = primitiveShapePath('rectangle', { x: 70, y: 50 }, { x: 40, y: 40 })
+  const picture = paint({ baseline: square, levels: [0, 0, 0, 1], maxHeight: 10, thickness: 1 })
+  // The fourth band stands on the last corner, across the edge that starts there.
+  expect([42, 50, 58].map((x) => picture.alpha(x, 70) > 100)).toEqual([true, true, true])
+  expect(renderer.get('dot', spec({ baseline: { closed: false, vertices: [cornerVertex(5, 5)] } }), 10, 10)).toBeNull()
+})
+
+it('fans out evenly on a circle', () => {
+  const baseline = primitiveShapePath('ellipse', { x: 150, y: 150 }, { x: 60, y: 60 })
+  const fan = { baseline, levels: Array<number>(64).fill(1), maxHeight: 115, thickness: 2, side: SPECTRUM_SIDES.b }
+  const picture = readRaster(renderer.get('fan', spec(fan), 300, 300))
+  const missing = fan.levels.filter((_level, band) => {
+    const angle = (band * 2 * Math.PI) / 64
+    return picture.alpha(150 + 140 * Math.sin(angle), 150 - 140 * Math.cos(angle)) < 100
+  })
+  expect(missing).toHaveLength(0)
 })

@@ -1,6 +1,6 @@
 import { toCssRgba } from '../../../document/color/color-conversions.ts'
-import { measurePolyline } from '../../../document/paths/stroke-geometry.ts'
-import type { Color, Rect, Vec2 } from '../../../document/records/value-types.ts'
+import { textPathGuide } from '../../../document/paths/path-guides.ts'
+import type { Color, PathValue, Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { uploadImageTexture } from '../gpu/texture-uploads.ts'
 import { touchedPixels } from '../gpu/pixel-rect.ts'
 import { type Canvas2D, tracePoints } from './canvas-paths.ts'
@@ -13,8 +13,7 @@ export const SPECTRUM_SIDES = { both: 0, a: 1, b: 2 } as const
 
 /** A spectrum along a line, in pixels of the buffer. */
 export interface SpectrumSpec {
-  baseline: readonly Vec2[]
-  isClosed: boolean
+  baseline: PathValue
   /** Of each band, from 0 to 1. */
   levels: readonly number[]
   /** How far a full level reaches to one side. */
@@ -36,23 +35,15 @@ interface BandMark {
 }
 
 /** One mark per band, evenly spaced; on an open line from its start to its end. */
-function bandMarks({ baseline, isClosed, levels, maxHeight }: SpectrumSpec): BandMark[] {
-  const line = measurePolyline(baseline, isClosed)
-  if (!line) return []
-  const { points, lengths, total } = line
-  const spacing = total / Math.max(1, isClosed ? levels.length : levels.length - 1)
-  let edge = 1
+function bandMarks({ baseline, levels, maxHeight }: SpectrumSpec): BandMark[] {
+  const guide = textPathGuide(baseline)
+  if (!guide) return []
+  const spacing = guide.length / Math.max(1, guide.closed ? levels.length : levels.length - 1)
   return levels.map((level, band) => {
-    const length = Math.min(total, band * spacing)
-    while (edge < points.length - 1 && (lengths[edge]! < length || lengths[edge] === lengths[edge - 1])) edge++
-    const from = points[edge - 1]!
-    const to = points[edge]!
-    const size = Math.max(1e-12, lengths[edge]! - lengths[edge - 1]!)
-    const t = (length - lengths[edge - 1]!) / size
-    const foot = { x: from.x + (to.x - from.x) * t, y: from.y + (to.y - from.y) * t }
+    const foot = guide.at(band * spacing)
     const height = Math.min(1, Math.max(0, level)) * maxHeight
-    const x = (-(to.y - from.y) / size) * height
-    const y = ((to.x - from.x) / size) * height
+    const x = -Math.sin(foot.angle) * height
+    const y = Math.cos(foot.angle) * height
     return { foot, height, tipA: { x: foot.x + x, y: foot.y + y }, tipB: { x: foot.x - x, y: foot.y - y } }
   })
 }
@@ -83,11 +74,11 @@ function paintDots(canvas: Canvas2D, marks: readonly BandMark[], { side, thickne
   canvas.fill()
 }
 
-function traceWave(canvas: Canvas2D, marks: readonly BandMark[], { side, isClosed }: SpectrumSpec): void {
+function traceWave(canvas: Canvas2D, marks: readonly BandMark[], { side, baseline }: SpectrumSpec): void {
   const sideA = marks.map(({ foot, tipA }) => (side === SPECTRUM_SIDES.b ? foot : tipA))
   const sideB = marks.map(({ foot, tipB }) => (side === SPECTRUM_SIDES.a ? foot : tipB))
   canvas.beginPath()
-  if (isClosed) {
+  if (baseline.closed) {
     tracePoints(canvas, sideA, true)
     tracePoints(canvas, sideB, true)
   } else {

@@ -47,6 +47,8 @@ export function computeBidiRuns(
   const { length } = lineText
   if (!length) return [{ start: 0, end: 0, dir: baseDir, x: 0, w: 0 }]
   const classes = classify(lineText, directionAt)
+  extendNumbers(lineText, classes)
+  joinNumbersToLeftText(classes, baseDir)
   pairBrackets(lineText, classes, baseDir)
   if (baseDir === 'ltr' && !classes.includes('right')) {
     return [{ start: 0, end: length, dir: 'ltr', x: 0, w: mrX(0, length) }]
@@ -81,6 +83,34 @@ function classOf(code: number): CharacterClass {
 
 function ridesOnPrevious(code: number): boolean {
   return code === JOINER || (code >= 0x300 && isCombiningMark(String.fromCodePoint(code)))
+}
+
+/** Points, commas, colons, slashes, signs and the spaces that group digits, with their Arabic and typographic forms. */
+const SEPARATOR = /[.,:/+\-\u00a0\u060c\u066b\u066c\u202f\u2044\u2212]/
+/** Percent, per mille, degrees, currencies and the like. */
+const UNIT_SIGN = /[#%\u00b0\u00b1\u2030-\u2034\p{Sc}]/u
+
+/** One separator between digits, and unit signs beside them, are part of the number (Unicode's rules W4 and W5). */
+function extendNumbers(text: string, classes: CharacterClass[]): void {
+  const isNumber = (index: number) => classes[index] === 'number'
+  for (let index = 1; index < text.length - 1; index++) {
+    if (isNumber(index - 1) && isNumber(index + 1) && SEPARATOR.test(text[index]!)) classes[index] = 'number'
+  }
+  const isUnitSign = (index: number) => classes[index] === 'neutral' && UNIT_SIGN.test(text[index]!)
+  for (let index = 0; index < text.length; index++) {
+    if (!isNumber(index)) continue
+    for (let before = index - 1; isUnitSign(before); before--) classes[before] = 'number'
+    if (isUnitSign(index + 1)) classes[index + 1] = 'number'
+  }
+}
+
+/** Numbers after a word that is read from left to right go on with it (rule W7). */
+function joinNumbersToLeftText(classes: CharacterClass[], baseDir: TextDirection): void {
+  let isAfterLeft = baseDir === 'ltr'
+  for (const [index, own] of classes.entries()) {
+    if (own === 'number' && isAfterLeft) classes[index] = 'left'
+    else if (own === 'left' || own === 'right') isAfterLeft = own === 'left'
+  }
 }
 
 const BRACKETS: ReadonlyMap<string, string> = new Map([
@@ -128,21 +158,9 @@ function strongClass(own: CharacterClass): 'left' | 'right' | null {
 function resolveLevels(classes: CharacterClass[], baseDir: TextDirection): number[] {
   const baseLevel = baseDir === 'rtl' ? 1 : 0
   const leftLevel = baseDir === 'rtl' ? 2 : 0
-  const levels: (number | null)[] = []
-  let lastStrong: CharacterClass = baseDir === 'rtl' ? 'right' : 'left'
-  let lastLevel = baseLevel
-  const resolved = classes.map((own) => {
-    const isAfterLeft = own === 'number' && lastStrong === 'left'
-    const result = isAfterLeft ? 'left' : own
-    if (result === 'left' || result === 'right') lastStrong = result
-    return result
-  })
-  for (const own of resolved) {
-    if (own === 'neutral') levels.push(null)
-    else if (own === 'number') levels.push(lastLevel >= 1 ? 2 : lastLevel)
-    else levels.push((lastLevel = own === 'right' ? 1 : leftLevel))
-  }
-  return fillNeutrals(levels, resolved, baseLevel, leftLevel)
+  const levelOf = { left: leftLevel, right: 1, number: 2, neutral: null }
+  const levels = classes.map((own) => levelOf[own])
+  return fillNeutrals(levels, classes, baseLevel, leftLevel)
 }
 
 function fillNeutrals(

@@ -1,7 +1,7 @@
 import { isCombiningMark, JOINER } from './character-classes.ts'
 import type { BidiRun, RangeMeasure, TextDirection } from './text-types.ts'
 
-/** Whether a caret may stand before the index: never within an emoji or between a letter and its marks. */
+/** Whether a caret may stand before the index: never within an emoji or a conjunct, or between a letter and its marks. */
 export function isCaretBoundary(text: string, index: number): boolean {
   if (index <= 0 || index >= text.length) return true
   const unit = text.charCodeAt(index)
@@ -12,7 +12,7 @@ export function isCaretBoundary(text: string, index: number): boolean {
   const code = text.codePointAt(index)!
   if (isCombiningMark(String.fromCodePoint(code)) || continuesEmoji(code)) return false
   if (isRegionalIndicator(code)) return countRegionalIndicatorsBefore(text, index) % 2 === 0
-  return !isTrailingJamo(code)
+  return !isTrailingJamo(code) && !continuesConjunct(text, index)
 }
 
 /** The nearest place for a caret at or before the index. */
@@ -39,6 +39,13 @@ function isLowSurrogate(unit: number): boolean {
 /** Skin tones, and the tags that spell the flags of regions. */
 function continuesEmoji(code: number): boolean {
   return (code >= 0x1f3fb && code <= 0x1f3ff) || (code >= 0xe0020 && code <= 0xe007f)
+}
+
+/** The signs that tie two consonants into one shape. Those of Tamil and Sinhala leave them apart. */
+const CONJUNCT = /^[\u094d\u09cd\u0a4d\u0acd\u0b4d\u0c4d\u0ccd\u0d4d\u1039\u17d2](?=[\u0900-\u17ff])\p{L}/u
+
+function continuesConjunct(text: string, index: number): boolean {
+  return CONJUNCT.test(text.slice(index - 1, index + 1))
 }
 
 /** Two of them make the flag of a country. */

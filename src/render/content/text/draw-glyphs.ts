@@ -5,6 +5,7 @@ import { hasArabic } from './character-classes.ts'
 import { trackingPx } from './character-styles.ts'
 import { underlineExtent } from './ink-overhang.ts'
 import { drawableText } from './glyph-metrics.ts'
+import { strokeTextOutline } from './outline-stroke.ts'
 import type { TextGeometry } from './text-geometry.ts'
 import type { TextPaints } from './text-paints.ts'
 import type { ResolvedTextStyle, TextCanvas, TextDirection, TextRasterSink } from './text-types.ts'
@@ -61,7 +62,8 @@ function drawGlyphs(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pas
   canvas.restore()
 }
 
-function paintGlyphs({ geometry, paints }: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {
+function paintGlyphs(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {
+  const { geometry, paints } = drawing
   const { style, x, y } = run
   const text = drawableText(canvas, style, run.text)
   const fill = run.fill ?? paints.fillOf(style)
@@ -74,7 +76,7 @@ function paintGlyphs({ geometry, paints }: TextDrawing, canvas: TextCanvas, run:
     canvas.fillText(text, x, y)
   }
   const drawStroke = () => {
-    if (stroke) strokeGlyphs(canvas, text, run, stroke)
+    if (stroke) strokeGlyphs(drawing, canvas, { ...run, text }, stroke)
   }
   // A stroke within the letter needs its fill below it, and goes along with it.
   const strokesInFillPass = isInside && !strokeOverFill
@@ -86,15 +88,28 @@ function paintGlyphs({ geometry, paints }: TextDrawing, canvas: TextCanvas, run:
   if (style.underline && fill && pass !== 'stroke') fillUnderline(canvas, run, fill)
 }
 
-function strokeGlyphs(canvas: TextCanvas, text: string, { style, x, y }: GlyphRun, stroke: string | CanvasGradient) {
+function strokeGlyphs(
+  { geometry, paints, scale }: TextDrawing,
+  canvas: TextCanvas,
+  run: GlyphRun,
+  stroke: string | CanvasGradient,
+) {
+  const { text, style, x, y } = run
   const { strokePosition, strokeWidth } = style
   canvas.strokeStyle = stroke
   canvas.lineJoin = 'round'
   canvas.miterLimit = 2
   canvas.lineWidth = strokePosition === 'center' ? strokeWidth : 2 * strokeWidth
+  const isInside = strokePosition === 'inside'
+  const isFillOpaque = !run.fill && paints.isOpaque(style)
+  // An opaque fill on top hides the lines where the contours of a letter overlap.
+  const isCovered = isFillOpaque && canvas.globalAlpha === 1 && !isInside && !geometry.input.strokeOverFill
+  if (isCovered) return canvas.strokeText(text, x, y)
   const blending = canvas.globalCompositeOperation
-  if (strokePosition === 'inside') canvas.globalCompositeOperation = 'source-atop'
-  canvas.strokeText(text, x, y)
+  // Cut by the fill itself, the stroke leaves no fringe of it.
+  if (isInside && isFillOpaque) canvas.globalCompositeOperation = 'source-atop'
+  const size = { x: Math.ceil(geometry.width * scale), y: Math.ceil(geometry.height * scale) }
+  strokeTextOutline(canvas, size, run, isInside && !isFillOpaque)
   canvas.globalCompositeOperation = blending
 }
 

@@ -5,10 +5,13 @@ import type { TextBaseStyle, TextLayout, TextLine, TextMeasure } from './text-ty
 
 /** Characters measured at first when a word may be far longer than its line. */
 const FIRST_PROBE = 128
+/** Ends in a letter or a digit, but not of the scripts that break anywhere or never hyphenate. */
+const HYPHENATED =
+  /(?![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}\p{sc=Arabic}])[\p{L}\p{Nd}]\p{M}*$/u
 
 /**
  * Breaks the content into lines. The blanks at a break belong to neither line; a word that is wider than a line is
- * hyphenated.
+ * cut, with a hyphen where its script has them.
  */
 export function wrapTextLines(measure: TextMeasure, content: string, maxWidth?: number): TextLine[] {
   const lines: TextLine[] = []
@@ -45,9 +48,14 @@ function* wrapParagraph(measure: TextMeasure, text: string, start: number, maxWi
     }
     to = wordEnd
     while (to - from > 1 && isTooWide(from, to)) {
-      const head = headThatFits(text.slice(from, to), (part) => measure(`${part}-`, start + from) <= maxWidth)
+      const rest = text.slice(from, to)
+      const headWith = (ending: string) =>
+        headThatFits(rest, (part) => measure(part + ending, start + from) <= maxWidth)
+      const plain = headWith('')
+      const hyphen = HYPHENATED.test(rest.slice(0, plain))
+      const head = hyphen ? headWith('-') : plain
       if (head === to - from) break
-      yield { ...lineOf(from, from + head), hyphen: true }
+      yield { ...lineOf(from, from + head), hyphen }
       from += head
     }
   }

@@ -69,6 +69,12 @@ function draw(input: TextLayoutInput) {
     drawn.push(`stroke ${args[0]}`)
     strokeText(...args)
   }
+  // Strokes that have to be cleared of overlapping contours come as pictures.
+  const drawImage = ctx.drawImage.bind(ctx)
+  ctx.drawImage = (...args: unknown[]) => {
+    if (args.length === 3) drawn.push('outline')
+    Reflect.apply(drawImage, ctx, args)
+  }
   const resize = (to: OffscreenCanvas, width: number, height: number) => Object.assign(to, { width, height })
   const scratch = (width: number, height: number) => {
     const image = resize(new OffscreenCanvas(1, 1), width, height)
@@ -206,9 +212,9 @@ describe('drawn text', () => {
     const styleRuns = [run(0, 1, { strokeWidth: 4, fill: red }), run(1, 2, { strokeWidth: 4, fill: blue })]
     expect(draw(text('ab', { styleRuns })).drawn).toEqual(['stroke a', 'stroke b', 'fill a', 'fill b'])
     const over = { styleRuns, strokeOverFill: true }
-    expect(draw(text('ab', over)).drawn).toEqual(['fill a', 'fill b', 'stroke a', 'stroke b'])
+    expect(draw(text('ab', over)).drawn).toEqual(['fill a', 'fill b', 'outline', 'outline'])
     const inside = [run(0, 2, { strokeWidth: 4, strokePosition: 'inside' })]
-    expect(draw(text('ab', { styleRuns: inside })).drawn).toEqual(['fill ab', 'stroke ab'])
+    expect(draw(text('ab', { styleRuns: inside })).drawn).toEqual(['fill ab', 'outline'])
   })
 
   it('mixes the colours of letters, and leaves out those that are transparent', () => {
@@ -264,4 +270,27 @@ describe('the text texture cache', () => {
     expect(width).toBeGreaterThan(8000)
     expect(canvas.width).toBe(4096)
   })
+})
+
+it.each([
+  ['without a fill', 'center', { fill: { ...red, a: 0 } }],
+  ['over its fill', 'center', { strokeOverFill: true }],
+  ['inside', 'inside', {}],
+] as const)('strokes only the outline of a letter %s', (_name, strokePosition, changes) => {
+  const letters = { fontSize: 200, fontWeight: 900 }
+  const styleRuns = [run(0, 3, { strokeWidth: 2, strokeColor: blue, strokePosition })]
+  const { pixel, columns, rows } = draw(text('t4A', { ...letters, ...changes, styleRuns }))
+  const plain = draw(text('t4A', { ...letters, styleRuns: [{ ...styleRuns[0]!, strokeColor: red }] }))
+  const isFilled = (x: number, y: number) => plain.pixel(x, y)[0] === 255
+  const near = [-4, -3, -2, -1, 0, 1, 2, 3, 4]
+  const isDeep = (x: number, y: number) => near.every((dx) => near.every((dy) => isFilled(x + dx, y + dy)))
+  const stroked = rows.flatMap((y) => columns.filter((x) => pixel(x, y)[2]! > 127).map((x) => isDeep(x, y)))
+  expect(stroked.length).toBeGreaterThan(2000)
+  expect(stroked.filter(Boolean)).toHaveLength(0)
+})
+
+it('draws a conjunct in one piece, on a path and where a style ends within it', () => {
+  const textPath = { path: arc, offset: 0, flip: false, orient: true }
+  expect(draw(text('क्षत्रि', { textPath })).drawn).toEqual(['fill क्ष', 'fill त्रि'])
+  expect(draw(text('क्षत्रि', { styleRuns: [run(0, 2, { fontSize: 50 })] })).drawn).toEqual(['fill क्ष', 'fill त्रि'])
 })

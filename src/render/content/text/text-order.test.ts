@@ -29,6 +29,20 @@ describe('a line', () => {
     expect(seen(text, baseDir)).toEqual(runs)
   })
 
+  it.each(['3.14', '12:30', '1,250.75', '24/12/2025', '03-1234567', '50%', '$5', '20°', '٣٫١٤'])(
+    'keeps the number %s in one piece',
+    (number) => {
+      for (const word of ['שלום', 'سعر']) {
+        expect(seen(`${word} ${number}.`, 'rtl')).toEqual(['<.', `>${number}`, `<${word} `])
+      }
+    },
+  )
+
+  it('keeps a list of numbers apart, and a number in brackets with the Latin word before it', () => {
+    expect(seen('א 1, 2', 'rtl')).toEqual(['>2', '<, ', '>1', '<א '])
+    expect(seen('א Model (15) ב', 'rtl')).toEqual(['< ב', '>Model (15)', '<א '])
+  })
+
   it('reads letters in the direction that their style sets', () => {
     expect(seen('ab cd', 'ltr', (index) => (index > 2 ? 'rtl' : null))).toEqual(['>ab ', '<cd'])
   })
@@ -47,7 +61,7 @@ describe('a caret', () => {
   })
 
   it('never stands within what is read as one character', () => {
-    const parts = ['a', '👩‍👩‍👧', 'é', '👍🏽', '🇩🇪', '🇫🇷', '1️⃣', '🏴󠁧󠁢󠁳󠁣󠁴󠁿', 'ب', 'ك']
+    const parts = ['a', '👩‍👩‍👧', 'é', '👍🏽', '🇩🇪', '🇫🇷', '1️⃣', '🏴󠁧󠁢󠁳󠁣󠁴󠁿', 'ب', 'ك', 'क्षि', 'स्त्र', 'ক্ষ', 'க்', 'க']
     const text = parts.join('')
     const stops = Array.from({ length: text.length + 1 }, (_, index) => index).filter((i) => isCaretBoundary(text, i))
     expect(stops.slice(1).map((end, index) => text.slice(stops[index], end))).toEqual(parts)

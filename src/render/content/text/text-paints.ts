@@ -31,6 +31,14 @@ export class TextPaints {
     return usesLayerFill ? this.#layerFill : this.#make(null, fill)
   }
 
+  /** Whether nothing shows through the style's fill. */
+  isOpaque({ fill, fillPaint, usesLayerFill }: ResolvedTextStyle): boolean {
+    const own = !fillPaint && usesLayerFill ? this.#geometry.input : { fill, fillPaint }
+    const paint = own.fillPaint ?? undefined
+    if (isGradientPaint(paint)) return paint?.stops?.every(({ color }) => color.a >= 1) ?? false
+    return paint?.type !== 'none' && own.fill.a >= 1
+  }
+
   strokeOf({ strokeWidth, strokeColor, strokePaint }: ResolvedTextStyle): CanvasStyle {
     if (strokeWidth <= 0) return null
     if (strokePaint) return this.#styled(strokePaint, strokeColor)

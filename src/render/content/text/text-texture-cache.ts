@@ -1,5 +1,5 @@
 import { uploadImageTexture } from '../../compositor/gpu/texture-uploads.ts'
-import { fittingScale, resetCanvas } from '../../compositor/raster/raster-canvas.ts'
+import { fittingScale, resetCanvas, SOFTWARE_CANVAS } from '../../compositor/raster/raster-canvas.ts'
 import { snapRasterScale } from '../../compositor/raster/raster-scale.ts'
 import { RasterStore } from '../../compositor/raster/raster-store.ts'
 import { registerBuiltinFonts } from '../fonts/builtin-fonts.ts'
@@ -7,9 +7,6 @@ import { fontChanges } from '../fonts/font-registry.ts'
 import { pendingFaceAnswers } from '../fonts/instanced-faces.ts'
 import { drawTextLayout, textPictureSize } from './draw-text-layout.ts'
 import type { TextLayoutInput, TextRasterSink } from './text-types.ts'
-
-/** Letters are small and many: the processor draws them in a fraction of the time, and the same on every machine. */
-const SOFTWARE_CANVAS = { willReadFrequently: true }
 
 export interface TextTextureEntry {
   /** In premultiplied colour. */

@@ -36,3 +36,38 @@ it('asks about picked files with layers and opens them, with nothing against the
   expect(await page.getByText('Badge Layers').count()).toBe(0)
   expect(errors).toEqual([])
 }, 120_000)
+
+it('imports camera data from the File menu and exports them again', async () => {
+  const { page } = bench
+  const frames = [0, 30].map((frame) => ({
+    frame,
+    zoom: 800,
+    matrix: [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, frame, 0, -800, 1],
+  }))
+  const data = {
+    format: 'quorvel.camera-bake',
+    version: 1,
+    composition: { fps: 30 },
+    camera: { name: 'Dolly', frames },
+  }
+  const file = path.join(bench.folder, 'shot.qvelcam.json')
+  writeFileSync(file, JSON.stringify(data))
+  async function chooseCameraData(submenu: string) {
+    await page.locator('header').getByRole('button').first().click()
+    await page.getByRole('menuitem', { name: submenu, exact: true }).hover()
+    await page.getByRole('menuitem', { name: 'Camera Data' }).click()
+  }
+  const [picker] = await Promise.all([page.waitForEvent('filechooser'), chooseCameraData('Import')])
+  await picker.setFiles(file)
+  await page.locator('[data-dock-panel="timeline"]').getByText('Dolly').first().waitFor()
+  // Stands in for the browser's own dialog, which a test can't answer.
+  await page.evaluate(() => {
+    const write = async (blob: Blob) => Object.assign(window, { written: await blob.text() })
+    const handle = { name: 'out.json', createWritable: () => ({ write, close() {} }) }
+    Object.assign(window, { showSaveFilePicker: () => handle })
+  })
+  await chooseCameraData('Export')
+  const written = await page.waitForFunction(() => (window as { written?: string }).written)
+  const { camera } = JSON.parse((await written.jsonValue())!) as typeof data
+  expect(camera.frames[15]).toMatchObject({ zoom: 800, matrix: frames[0]!.matrix.with(12, 15) })
+})

@@ -256,6 +256,15 @@ describe('a Photoshop document', () => {
     expect(largestDifference(layered, await drawFlat())).toBeLessThan(2.5)
   })
 
+  const nest = (depth: number): PsdLayer[] => (depth > 0 ? [{ children: nest(depth - 1) }] : [])
+  it.each([
+    ['too many layers', Array.from({ length: 2001 }, () => ({}))],
+    ['too many nested groups', nest(65)],
+  ])('with %s is refused', async (message, children) => {
+    await importPsd(psdFile({ children }), 'full')
+    expect(shown()?.message).toContain(message)
+  })
+
   it('says what basic layers leave out', async () => {
     const children = Object.values(DOCUMENTS).flatMap(([layers]) => layers)
     await importPsd(psdFile({ children }), 'basic')
@@ -282,6 +291,7 @@ describe('a Photoshop document', () => {
     ['8-, 16-, or 32-bit', 'full', withByte(23, 1)],
     ['color mode is not supported', 'flattened', withByte(25, 4)],
     ['damaged or cut off', 'full', (bytes: Uint8Array<ArrayBuffer>) => bytes.slice(0, 600)],
+    ['damaged or cut off', 'basic', (bytes: Uint8Array<ArrayBuffer>) => bytes.slice(0, 1500)],
     ['damaged or cut off', 'flattened', (bytes: Uint8Array<ArrayBuffer>) => bytes.slice(0, -200)],
   ] as const)('is refused: %s (%s)', async (message, mode, spoil) => {
     const before = store().project

@@ -1,6 +1,6 @@
 import { getCompositeImageData, readPsd, type Psd } from 'ag-psd'
 import { PsdLayerConverter } from './psd-layers.ts'
-import { checkPsdHeader, checkPsdLayerBudget, PsdFormatError } from './psd-limits.ts'
+import { checkPsdHeader, checkPsdLayerBudget, PSD_HEADER_BYTES, PsdFormatError } from './psd-limits.ts'
 import { encodePngBitmap, placePixels } from './psd-pixels.ts'
 import type { PsdBitmap, PsdImportDocument, PsdImportRequest } from './psd-types.ts'
 
@@ -32,9 +32,18 @@ function damagedFile(cause: unknown): PsdFormatError {
   return new PsdFormatError(text, { cause })
 }
 
+/** Colour table, resources and layers each begin with their length. The reader would take what is missing for zeros. */
+function checkSectionsAreWhole(bytes: ArrayBuffer) {
+  const view = new DataView(bytes)
+  let end = PSD_HEADER_BYTES
+  for (let section = 0; section < 3; section++) end += 4 + view.getUint32(end)
+  if (end > bytes.byteLength) throw new Error('The layers are cut off.')
+}
+
 /** Pixels stay packed until they are asked for. */
 function readStructure({ bytes, mode }: PsdImportRequest): Psd {
   try {
+    checkSectionsAreWhole(bytes)
     return readPsd(bytes, {
       useRawData: true,
       skipThumbnail: true,

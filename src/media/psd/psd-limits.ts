@@ -1,7 +1,7 @@
 import type { Layer } from 'ag-psd'
 
 const PSD_MAX_FILE_BYTES = 512 * 1024 * 1024
-const HEADER_BYTES = 26
+export const PSD_HEADER_BYTES = 26
 const SIGNATURE = 0x38425053
 const GRAYSCALE = 1
 const RGB = 3
@@ -30,7 +30,7 @@ function checkPsdBitmapSize(width: number, height: number, what: string, leastSi
 export function checkPsdHeader(bytes: ArrayBuffer): { isGrayscale: boolean } {
   checkPsdFileSize(bytes.byteLength)
   const header = new DataView(bytes)
-  if (bytes.byteLength < HEADER_BYTES || header.getUint32(0) !== SIGNATURE) {
+  if (bytes.byteLength < PSD_HEADER_BYTES || header.getUint32(0) !== SIGNATURE) {
     throw new PsdFormatError('This is not a valid Photoshop PSD file.')
   }
   if (header.getUint16(4) !== 1) {

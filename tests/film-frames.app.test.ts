@@ -139,7 +139,7 @@ async function decodeFilm({ config, packets, film }: EncodedFilm) {
       context.drawImage(frame, 0, 0, 64, 32)
       const greys = [16, 48].map((x) => context.getImageData(x, 16, 1, 1).data[0]!)
       frames.push({ time: Math.round(frame.timestamp / 1000), greys })
-      edges.push(context.getImageData(0, 16, 64, 1).data.findIndex((value, at) => at % 4 === 0 && value > 50) / 4)
+      edges.push(context.getImageData(0, 16, 64, 1).data.findIndex((value, at) => at % 4 === 0 && value > 100) / 4)
       frame.close()
     },
     error: (error) => {
@@ -202,3 +202,23 @@ it('a rendered film has every frame and its sound, and so has one that shows it 
   await expectNumberedFilm(await renderAs('Footage'))
   expect(errors).toEqual([])
 }, 150_000)
+
+it.each(['Fast', 'Quality (RIFE)'])(
+  'optical flow puts what moves between two frames of slow footage: %s',
+  async (engine) => {
+    const name = engine.split(' ')[0]!
+    await createComposition(name)
+    await importFiles([path.resolve('src/media/testing/footage/moving-square.mov')])
+    await addToComposition('moving-square')
+    await page.getByRole('tab', { name: 'moving-square' }).click()
+    await named('Enable Optical Flow').click()
+    const choice = page.getByRole('combobox', { name: 'Engine' })
+    await choice.click()
+    await page.getByRole('option', { name: engine }).click()
+    await page.getByRole('tab', { name: 'Project' }).click()
+    const { edges } = await readFilm(await renderAs(name))
+    // The square moves 80 pixels a second, in ten steps.
+    const places = Array.from({ length: 8 }, (_, frame) => expect.closeTo(8 + (80 * frame) / FPS, -0.4))
+    expect(edges.slice(0, 8)).toEqual(places)
+  },
+)

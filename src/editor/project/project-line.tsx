@@ -8,6 +8,7 @@ import { editorStore } from '../state/editor-store.ts'
 import { LabelColorOverrides } from '../state/label-colors.ts'
 import { MAX_NAME_LENGTH } from '../state/names.ts'
 import { missingFileText } from '../../media/asset-store/desktop-paths.ts'
+import { whenUnplayable } from './unplayable-film.ts'
 import { endHover, startHover } from './hover-state.ts'
 import { renameItem, selectedItems, visibleItems } from './item-actions.ts'
 import { openFootageViewer } from './panel-windows.tsx'
@@ -175,7 +176,7 @@ function ItemIcon({ item, isPlain }: { item: ProjectItem; isPlain: boolean }) {
   if (isPlain || hasFailed || !objectUrl || type === 'audio' || item.record.sequence) {
     return <Icon className={styles.icon} aria-hidden />
   }
-  if (type === 'video') return <FilmPicture url={objectUrl} />
+  if (type === 'video') return <FilmPicture url={objectUrl} onFailed={() => setHasFailed(true)} />
   const source = hdr?.thumbnail ?? objectUrl
   return (
     <img
@@ -190,7 +191,7 @@ function ItemIcon({ item, isPlain }: { item: ProjectItem; isPlain: boolean }) {
 }
 
 /** Loaded when its line comes into view: projects have hundreds of films. */
-function FilmPicture({ url }: { url: string }) {
+function FilmPicture({ url, onFailed }: { url: string; onFailed: () => void }) {
   const ref = useRef<HTMLVideoElement>(null)
   const [isSeen, setIsSeen] = useState(false)
   useEffect(() => {
@@ -198,6 +199,7 @@ function FilmPicture({ url }: { url: string }) {
     observer.observe(ref.current!)
     return () => observer.disconnect()
   }, [])
+  useEffect(() => whenUnplayable(ref.current!, onFailed), [onFailed])
   return (
     <video ref={ref} className={styles.picture} src={isSeen ? url : undefined} muted preload="metadata" aria-hidden />
   )

@@ -2,7 +2,8 @@ import type { Input, InputVideoTrack } from 'mediabunny'
 import { mediaStartOf, readContainer } from '../../render/containers/media-container.ts'
 import { readQuickTimeSampleTable } from '../frames/quicktime-table.ts'
 import { frameRateOf } from '../shared/frame-rate-probe.ts'
-import { codecRefusal, MediaRefusal } from './refusals.ts'
+import { reportImportNotice } from './import-notices.ts'
+import { codecNameOf, codecRefusal, MediaRefusal } from './refusals.ts'
 
 export interface FilmFacts {
   /** A film's file may hold nothing but sound. */
@@ -47,7 +48,7 @@ export async function probeWithPlayer(url: string, type: FilmFacts['type']): Pro
   }
 }
 
-export async function probeFilm(url: string, file: Blob): Promise<FilmFacts> {
+export async function probeFilm(url: string, file: File): Promise<FilmFacts> {
   try {
     return await readContainer(url, (input) => readFilm(input, url, file))
   } catch (error) {
@@ -64,7 +65,7 @@ export function probePictureDuration(url: string): Promise<number> {
   })
 }
 
-async function readFilm(input: Input, url: string, file: Blob): Promise<FilmFacts> {
+async function readFilm(input: Input, url: string, file: File): Promise<FilmFacts> {
   const [pictures, sound] = await Promise.all([input.getPrimaryVideoTrack(), input.getPrimaryAudioTrack()])
   if (!pictures) return probeWithPlayer(url, 'audio')
   const size = await pictureSize(pictures, url, file)
@@ -72,6 +73,10 @@ async function readFilm(input: Input, url: string, file: Blob): Promise<FilmFact
   const promised = await pictures.getDurationFromMetadata()
   if (Math.max(pictureEnd, soundEnd) < (promised ?? 0) - DURATION_SLACK || pictureEnd <= 0) {
     throw new MediaRefusal('This film is cut off: the file ends before its last frames. Copy or export it again.')
+  }
+  if (sound && !(await sound.canDecode())) {
+    const codec = await codecNameOf(sound)
+    reportImportNotice(`“${file.name}” will be silent: its sound is coded in ${codec}, which can’t be decoded here.`)
   }
   const fps = await frameRateOf(input).catch(() => undefined)
   const end = (soundEnd > pictureEnd + SOUND_PADDING ? soundEnd : pictureEnd) - (await mediaStartOf(input))

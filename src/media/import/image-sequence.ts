@@ -1,5 +1,6 @@
 import { baseNameOfPath, getFilePath } from '../asset-store/desktop-paths.ts'
 import { isExrFile } from '../exr/exr-header.ts'
+import { reportImportNotice } from './import-notices.ts'
 import { mediaKindOfFile } from './media-kind.ts'
 
 /** Numbered frames that belong together. */
@@ -71,4 +72,13 @@ export async function pickReimportFrames(files: readonly File[]): Promise<File[]
   }
   const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
   return files.filter((file) => mediaKindOfFile(file) === 'image').toSorted((a, b) => byName.compare(a.name, b.name))
+}
+
+/** Says so when numbers are missing among frames, which then follow each other without a pause. */
+export function reportMissingFrames(frames: readonly File[]): void {
+  const numbers = frames.map(({ name }) => Number(IMAGE_SEQUENCE_FRAME_PATTERN.exec(name)?.[2]))
+  const before = numbers.findIndex((number, index) => numbers[index + 1]! > number + 1)
+  const missing = numbers.at(-1)! - numbers[0]! + 1 - new Set(numbers).size
+  if (before < 0 || !(missing > 0)) return
+  reportImportNotice(`The sequence lacks ${missing} frame(s), the first after “${frames[before]!.name}”.`)
 }

@@ -9,6 +9,7 @@ import { EXR_MIME, isExrFile } from '../exr/exr-header.ts'
 import { flattenPsd, isPsdFile } from '../psd/psd-file.ts'
 import { isSvgFile, normalizeSvgFile } from '../svg/svg-size.ts'
 import { convertAnimatedImage } from './animated-image.ts'
+import { reportMissingFrames } from './image-sequence.ts'
 import { mediaKindOfFile } from './media-kind.ts'
 import { probeMediaFile, type MediaProbe } from './media-probe.ts'
 
@@ -147,6 +148,7 @@ async function readImageSequence(frames: readonly File[], fps: number): Promise<
     throw new Error('An EXR sequence must contain only EXR frames.')
   }
   const { width, height, hdr } = await probeMediaFile(first, 'image')
+  reportMissingFrames(frames)
   const source = await commonFolderOfFiles(frames)
   const sequence = {
     fps,

@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
 import type { DrawableSource, FrameFlowOptions } from '../../render/compositor/engine/video-source-types.ts'
+import { rasterizeSvgImage } from '../../render/compositor/raster/svg-rasterizer.ts'
 import { revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
 import { drawableSize } from '../frames/drawable.ts'
 import { VideoSourceManager } from '../frames/video-source-manager.ts'
 import { footageFile } from '../testing/footage-files.ts'
-import { importMediaFile } from './import-media.ts'
+import { importImageSequence, importMediaFile } from './import-media.ts'
+import { importNotices } from './import-notices.ts'
 
 const EXACT: FrameFlowOptions = { enabled: false, engine: 'fast', mode: 'export' }
 let restoreStore: () => void
@@ -30,6 +32,7 @@ function pixelsOf(frame: DrawableSource) {
 it.each([
   'h264-aac.mp4',
   'h264-aac.mkv',
+  'h264-anamorphic.mp4',
   'h264-no-edit-list.mp4',
   'vp9-opus.webm',
   'prores-alpha.mov',
@@ -65,6 +68,30 @@ it.each([
   await expect(importMediaFile(file)).rejects.toThrow(reason)
 })
 
+it('says what a file lacks that is imported all the same', async () => {
+  const notices: unknown[] = []
+  const stop = importNotices.subscribe(({ notice }) => void notices.push(notice?.text))
+  const [still, tone] = [await footageFile('still.png'), await footageFile('tone.wav')]
+  for (const file of [tone, new File([tone.slice(0, tone.size / 2)], 'half.wav'), await footageFile('h264-ac3.mp4')]) {
+    await importMediaFile(file)
+  }
+  for (const numbers of [
+    ['08', '09', '10'],
+    ['08', '09', '12'],
+  ]) {
+    await importImageSequence(
+      numbers.map((number) => new File([still], `a${number}.png`)),
+      'a',
+    )
+  }
+  stop()
+  expect(notices).toEqual([
+    '“half.wav” is cut off: only its first 0.2 s are there.',
+    expect.stringContaining('will be silent: its sound is coded in AC3'),
+    'The sequence lacks 2 frame(s), the first after “a09.png”.',
+  ])
+})
+
 it('a film’s file that holds only sound becomes sound', async () => {
   expect(await importMediaFile(await footageFile('sound-only.mp4'))).toMatchObject({ type: 'audio', hasAudio: true })
 })
@@ -73,6 +100,13 @@ it('a film whose pictures can’t be decoded has no frames, though its sound pla
   const url = URL.createObjectURL(await footageFile('mpeg2-sound.mov'))
   expect(await sources.seekExact('a', url, 0.1, undefined, EXACT)).toBeNull()
   expect([sources.get('a'), sources.isFrameIncomplete('a')]).toEqual([null, false])
+})
+
+it('a drawing with HTML in it has pixels that can be read', async () => {
+  const html = '<foreignObject width="1" height="1"><p xmlns="http://www.w3.org/1999/xhtml"/></foreignObject>'
+  const text = `<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4"><rect width="4" height="4"/>${html}</svg>`
+  const { canvas } = await rasterizeSvgImage(new Blob([text], { type: 'image/svg+xml' }))
+  expect(pixelsOf(canvas)(8, 8)).toEqual([0, 0, 0, 255])
 })
 
 it('fast flow smears what moves by as much as the shutter is open', async () => {

@@ -1,4 +1,4 @@
-import type { InputVideoTrack } from 'mediabunny'
+import type { InputTrack } from 'mediabunny'
 import type { MediaKind } from './media-kind.ts'
 
 /** A file that can't be imported, for a reason that is known. */
@@ -44,8 +44,12 @@ export async function unreadableFileRefusal(file: File, kind: MediaKind): Promis
   return refusal(`${FORMAT_NAMES.get(format) ?? format.toUpperCase()} files are not supported. ${ADVICE[kind]}`)
 }
 
-export async function codecRefusal(track: InputVideoTrack): Promise<MediaRefusal> {
+export async function codecNameOf(track: InputTrack): Promise<string> {
   const codec = (await track.getCodec()) ?? String(await track.getInternalCodecId()).trim()
-  const name = CODEC_NAMES.get(codec) ?? codec.toUpperCase()
+  return CODEC_NAMES.get(codec) ?? codec.toUpperCase()
+}
+
+export async function codecRefusal(track: InputTrack): Promise<MediaRefusal> {
+  const name = await codecNameOf(track)
   return new MediaRefusal(`This film’s pictures are coded in ${name}, which can’t be decoded here. ${ADVICE.video}`)
 }

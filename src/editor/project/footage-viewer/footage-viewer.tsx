@@ -11,6 +11,7 @@ import { shortcutLabel, useShortcutOverrides } from '../../commands/shortcuts.ts
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { formatTimecode } from '../../state/time-functions.ts'
 import { useSourceFrameRate } from '../../services/use-source-frame-rate.ts'
+import { whenUnplayable } from '../unplayable-film.ts'
 import { addFootageToComposition } from './add-footage.ts'
 import { FootagePlayer } from './footage-player.ts'
 import styles from './footage-viewer.module.css'
@@ -143,21 +144,17 @@ function Picture({ asset, player, isDecoded, onDecoded }: PictureProps) {
     // The viewer closes when the asset gets other media.
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [player, objectUrl, isUnplayable])
+  useEffect(() => {
+    const video = elementRef.current
+    if (video instanceof HTMLVideoElement) return whenUnplayable(video, () => setIsUnplayable(true))
+  }, [objectUrl])
   if (type === 'audio') return objectUrl && <audio ref={elementRef} src={objectUrl} preload="auto" />
   const size = pictureSize(asset)
   if (!objectUrl) return <div className={styles.picture}>Media unavailable, reimport the file</div>
   if (!sequence && !isUnplayable) {
     return (
       <div className={styles.picture}>
-        <video
-          ref={elementRef}
-          src={objectUrl}
-          preload="auto"
-          playsInline
-          style={size}
-          onError={() => setIsUnplayable(true)}
-          onLoadedMetadata={({ currentTarget }) => setIsUnplayable(currentTarget.videoWidth === 0)}
-        />
+        <video ref={elementRef} src={objectUrl} preload="auto" playsInline style={size} />
       </div>
     )
   }

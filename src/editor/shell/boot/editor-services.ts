@@ -11,6 +11,7 @@ import { watchProjectChange } from '../../services/feedback/saved-file.ts'
 import { keepInspectorMultiple, keepLabelColors, keepSnapping } from '../../services/preferences/kept-preferences.ts'
 import { keepMediaFresh } from '../../project/media-refresh.ts'
 import { keepMediaWithUndo } from '../../project/media-undo.ts'
+import { showImportNotices } from '../../project/show-import-notices.ts'
 import { installInputRescue } from '../input-rescue/input-rescue.ts'
 import { installPageGuards } from './page-guards.ts'
 import { installSelectionScopes } from './selection-scopes.ts'
@@ -40,6 +41,7 @@ const SERVICES: readonly (() => () => void)[] = [
   watchViewportNeeds,
   watchProjectChange,
   keepMediaWithUndo,
+  showImportNotices,
   keepMediaFresh,
   installFileKeys,
   installCommandDispatcher,

@@ -15,6 +15,7 @@ H264=(-vf $TO709 "${TAGS[@]}" -c:v libx264 -crf 10 -bf 3 -g 8 -pix_fmt yuv420p)
 
 ff "${CARD[@]}" "${TONE[@]}" "${H264[@]}" -c:a aac h264-aac.mp4
 ff -i h264-aac.mp4 -c copy h264-aac.mkv
+ff "${CARD[@]}" "${H264[@]}" -vf scale=48:32:flags=neighbor,setsar=4/3,$TO709 h264-anamorphic.mp4
 ff "${CARD[@]}" "${H264[@]}" -use_editlist 0 h264-no-edit-list.mp4
 ff "${CARD[@]}" "${TONE[@]}" -vf $TO709 "${TAGS[@]}" -c:v libvpx-vp9 -crf 10 -pix_fmt yuv420p -c:a libopus vp9-opus.webm
 ff "${CARD[@]}" -vf $TO709 "${TAGS[@]}" -c:v prores_ks -profile:v 4 -pix_fmt yuva444p10le prores-alpha.mov
@@ -27,6 +28,8 @@ ff "${CARD[@]}" -frames:v 1 -c:v mpeg4 mpeg4.avi
 ff "${CARD[@]}" -frames:v 1 -compression_algo deflate still.tif
 ff "${CARD[@]}" -frames:v 1 still.png
 ff "${TONE[@]}" -c:a aac sound-only.mp4
+ff "${TONE[@]}" -ar 8000 -c:a pcm_u8 tone.wav
+ff -i h264-aac.mp4 -c:v copy -c:a ac3 -b:a 32k h264-ac3.mp4
 ff "${TONE[@]}" -af 'pan=7.1|FC=c0' center-of-7.1.flac
 rm lying.mov
 

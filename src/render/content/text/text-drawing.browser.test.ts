@@ -280,8 +280,8 @@ it.each([
   const letters = { fontSize: 200, fontWeight: 900 }
   const styleRuns = [run(0, 3, { strokeWidth: 2, strokeColor: blue, strokePosition })]
   const { pixel, columns, rows } = draw(text('t4A', { ...letters, ...changes, styleRuns }))
-  const plain = draw(text('t4A', { ...letters, styleRuns: [{ ...styleRuns[0]!, strokeColor: red }] }))
-  const isFilled = (x: number, y: number) => plain.pixel(x, y)[0] === 255
+  const plain = draw(text('t4A', { ...letters, styleRuns: [{ ...styleRuns[0]!, strokeColor: { ...red, a: 0 } }] }))
+  const isFilled = (x: number, y: number) => plain.pixel(x, y)[3] === 255
   const near = [-4, -3, -2, -1, 0, 1, 2, 3, 4]
   const isDeep = (x: number, y: number) => near.every((dx) => near.every((dy) => isFilled(x + dx, y + dy)))
   const stroked = rows.flatMap((y) => columns.filter((x) => pixel(x, y)[2]! > 127).map((x) => isDeep(x, y)))

@@ -88,6 +88,13 @@ export async function readAssetMedia(assetId: string): Promise<Blob | null> {
   return atHand() ?? stored
 }
 
+/** After the browser has emptied its database: stores the media again that aren't among its keys. */
+export async function storeLostMedia(storedKeys: ReadonlySet<string>): Promise<void> {
+  for (const [assetId, media] of heldMedia) {
+    if (!storedKeys.has(keyOf(assetId))) await keyValueStore.set(keyOf(assetId), media)
+  }
+}
+
 /** Where decoders and elements read the media; null when none are stored. */
 export async function getAssetObjectUrl(assetId: string): Promise<string | null> {
   touchedAssetIds.add(assetId)

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createMemoryKeyValueStore, keyValueStore, replaceKeyValueStore } from '../../../base/key-value-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
+import { readAssetMedia, revokeUnusedAssetUrls, storeAssetMedia } from '../../../media/asset-store/asset-media.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { beginUndoBatch, endUndoBatch } from '../../state/undo-history.ts'
@@ -14,6 +15,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   restoreStore()
+  revokeUnusedAssetUrls(new Set())
   vi.useRealTimers()
   vi.restoreAllMocks()
 })
@@ -77,7 +79,10 @@ it('writes only what changed, and holds a whole session whatever fails', async (
   set.mockRejectedValueOnce(new Error('full'))
   await expect(save()).rejects.toThrow('full')
   expect(await firstName()).toBe('Second')
+  await storeAssetMedia('logo', new Blob(['picture']))
   await keyValueStore.deleteMany(await keyValueStore.keys())
   await save()
+  revokeUnusedAssetUrls(new Set())
+  expect(await (await readAssetMedia('logo'))?.text()).toBe('picture')
   expect(await atNextStart()).toEqual({ ...open(), ...colors })
 })

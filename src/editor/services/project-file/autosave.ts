@@ -2,7 +2,7 @@ import { nextTask } from '../../../base/cooperative-tasks.ts'
 import { generateId } from '../../../base/ids.ts'
 import { keyValueStore } from '../../../base/key-value-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
-import { attachAssetObjectUrls, removeStaleAssetMedia } from '../../../media/asset-store/asset-media.ts'
+import { attachAssetObjectUrls, removeStaleAssetMedia, storeLostMedia } from '../../../media/asset-store/asset-media.ts'
 import { migrateProject } from './migrate-project.ts'
 import { assetsOf, joinSession, outlineOf, partKeysOf, type StoredSession } from './session-parts.ts'
 
@@ -93,6 +93,7 @@ export class SessionStore {
     // An editor in another tab may have taken an outline of this one for its last session.
     const lent = new Set(await this.readLentKeys())
     await keyValueStore.deleteMany([...stored].filter((key) => this.isOwn(key) && !parts.has(key) && !lent.has(key)))
+    await storeLostMedia(stored)
   }
 
   private async readLentKeys(): Promise<string[]> {

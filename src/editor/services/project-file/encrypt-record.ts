@@ -14,33 +14,35 @@ const WORKER_FROM_LENGTH = 2 ** 18
  * a worker. Where that fails, this thread does it.
  */
 export async function encryptRecord(record: object): Promise<Bytes> {
-  const pieces: string[] = []
-  await eachInSlices(jsonPieces(record, LAYER_DEPTH), (piece) => pieces.push(piece))
-  const isLong = pieces.reduce((length, piece) => length + piece.length, 0) >= WORKER_FROM_LENGTH
-  const file = isLong ? await encryptInWorker(pieces).catch(() => null) : null
-  return file ?? encryptProjectText(pieces.join(''))
+  const file = isLong(record) ? await encryptInWorker(record).catch(() => null) : null
+  return file ?? encryptProjectText(JSON.stringify(record))
 }
 
-async function encryptInWorker(pieces: readonly string[]): Promise<Bytes | null> {
+function isLong(record: object): boolean {
+  let length = 0
+  for (const piece of jsonPieces(record, LAYER_DEPTH)) if ((length += piece.length) >= WORKER_FROM_LENGTH) return true
+  return false
+}
+
+async function encryptInWorker(record: object): Promise<Bytes | null> {
   const worker = new Worker(new URL('./container.worker.ts', import.meta.url), { type: 'module' })
   try {
     const answer = new Promise<Bytes | null>((resolve) => {
       worker.addEventListener('message', ({ data }: MessageEvent<Bytes | null>) => resolve(data))
       worker.addEventListener('error', () => resolve(null))
     })
-    await eachInSlices([...pieces, null], (piece) => worker.postMessage(piece))
+    await runSteps(sendText(record, worker), new AbortController().signal)
     return await answer
   } finally {
     worker.terminate()
   }
 }
 
-function eachInSlices<Item>(items: Iterable<Item>, take: (item: Item) => void): Promise<void> {
-  function* steps(): Steps<void> {
-    for (const item of items) {
-      take(item)
-      yield
-    }
+/** Keeps no piece: collecting garbage among megabytes of young texts would hold the thread. */
+function* sendText(record: object, worker: Worker): Steps<void> {
+  for (const piece of jsonPieces(record, LAYER_DEPTH)) {
+    worker.postMessage(piece)
+    yield
   }
-  return runSteps(steps(), new AbortController().signal)
+  worker.postMessage(null)
 }

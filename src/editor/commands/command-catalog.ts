@@ -44,7 +44,7 @@ import { getEditorClipboard } from '../state/editor-clipboard.ts'
 import { editorStore, type EditorState } from '../state/editor-store.ts'
 import { alignLayers } from './align/align-layers.ts'
 import { fitLayersToComp, flipLayers } from './align/fit-layers.ts'
-import { invokeCommand, isCommandAvailable } from './command-handlers.ts'
+import { invokeCommand } from './command-handlers.ts'
 import { activeComp, selectedLayers, unlockedSelectedIds } from './command-targets.ts'
 import type { ShortcutCommandId } from './shortcut-commands.ts'
 
@@ -78,7 +78,7 @@ function group(category: CatalogCommand['category'], enabled: boolean) {
 
 function fileCommands(): CatalogCommand[] {
   const file = (id: ShortcutCommandId, name: string, icon: LucideIcon) =>
-    group('File', isCommandAvailable(id))(id, name, icon, () => invokeCommand(id), id)
+    group('File', true)(id, name, icon, () => invokeCommand(id), id)
   return [
     file('file.new', 'New Project', FilePlus2),
     file('file.open', 'Open', FolderOpen),

@@ -2,7 +2,7 @@ import { handleMacTextFieldShortcut } from '../kit/clipboard/text-field-keys.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
 import { installScopeTracker } from '../state/selection-scope.ts'
-import { invokeCommand, isCommandAvailable } from './command-handlers.ts'
+import { invokeCommand } from './command-handlers.ts'
 import { FxConsoleStore } from './fx-console-store.ts'
 import { KEY_COMMANDS } from './key-commands.ts'
 import type { ShortcutCommandId } from './shortcut-commands.ts'
@@ -46,7 +46,7 @@ function stayLast() {
 
 function dispatchKey(event: KeyboardEvent) {
   if (event.defaultPrevented || handleMacTextFieldShortcut(event) || isModalOpen()) return
-  if (matchesShortcut(event, 'view.fxConsole') && isCommandAvailable('view.fxConsole')) {
+  if (matchesShortcut(event, 'view.fxConsole')) {
     event.preventDefault()
     invokeCommand('view.fxConsole')
     return

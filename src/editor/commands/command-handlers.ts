@@ -9,10 +9,6 @@ export function registerCommandHandler(id: string, handler: () => void): () => v
   }
 }
 
-export function isCommandAvailable(id: string): boolean {
-  return handlers.has(id)
-}
-
 /** Does nothing while no part of the page offers the command. */
 export function invokeCommand(id: string): void {
   handlers.get(id)?.()

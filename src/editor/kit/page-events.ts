@@ -1,6 +1,3 @@
-import { createStore } from '../../base/observable-store.ts'
-import { useStore } from './use-store.ts'
-
 /** Requests between parts of the page that don't know each other, with what they carry. */
 interface PageEvents {
   'quorvel:open-about': void
@@ -19,7 +16,7 @@ interface PageEvents {
 export type PageEvent = keyof PageEvents
 
 /** How many listen to each. */
-const listeners = createStore<Partial<Record<PageEvent, number>>>({})
+const listeners = new Map<PageEvent, number>()
 /** Told to the first who listens. */
 let waiting: { name: PageEvent; detail: unknown; until: number } | null = null
 
@@ -31,22 +28,12 @@ export function firePageEvent<Name extends PageEvent>(name: Name, detail: PageEv
 
 /** For a panel that is being opened and may still load. */
 export function firePageEventWhenHeard<Name extends PageEvent>(name: Name, detail: PageEvents[Name]): void {
-  if (isPageEventHeard(name)) firePageEvent(name, detail)
+  if (listeners.get(name)) firePageEvent(name, detail)
   else waiting = { name, detail, until: performance.now() + PATIENCE_MS }
 }
 
-/** Whether anything answers the request: menus offer only what does. */
-export function isPageEventHeard(name: PageEvent): boolean {
-  return (listeners.get()[name] ?? 0) > 0
-}
-
-/** The same for components that stay on screen, which see it change. */
-export function usePageEventHeard(name: PageEvent): boolean {
-  return useStore(listeners, (counts) => (counts[name] ?? 0) > 0)
-}
-
 function countListener(name: PageEvent, by: 1 | -1) {
-  listeners.set((counts) => ({ [name]: (counts[name] ?? 0) + by }))
+  listeners.set(name, (listeners.get(name) ?? 0) + by)
 }
 
 /** Answers what ends the listening. */

@@ -1,5 +1,5 @@
 import { openContextMenu, type ContextMenuItem } from '../kit/context-menu/context-menu-store.ts'
-import { firePageEvent, isPageEventHeard } from '../kit/page-events.ts'
+import { firePageEvent } from '../kit/page-events.ts'
 import { modifierKeyPrefix } from '../kit/platform.ts'
 import { shortcutLabel } from '../commands/shortcuts.ts'
 import { editorStore } from '../state/editor-store.ts'
@@ -65,7 +65,7 @@ function compositionItems(item: ProjectItem): ContextMenuItem[] {
     onSelect: () => firePageEvent('quorvel:open-comp-settings', item.id),
   }
   return [
-    ...(isPageEventHeard('quorvel:open-comp-settings') ? [edit] : []),
+    edit,
     { label: 'Open Composition', onSelect: () => store().openComp(item.id) },
     { label: 'Add to Current Comp', disabled: isActive, onSelect: () => void store().addCompAsLayer(item.id) },
     duplicateItem([item]),
@@ -117,7 +117,7 @@ export function openProjectPanelMenu(event: MenuEvent): void {
   }
   openContextMenu(event, [
     { label: 'Import Files…', onSelect: () => openImportPicker() },
-    ...(isPageEventHeard('quorvel:open-new-comp') ? [newComposition] : []),
+    newComposition,
     {
       label: 'New Folder',
       disabled: !canCreateFolder(parentOfNewFolder(selectedItems())),

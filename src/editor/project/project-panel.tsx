@@ -11,7 +11,7 @@ import {
   PROJECT_ITEM_DRAG_TYPE,
   readProjectItemDrag,
 } from '../kit/drag-data.ts'
-import { firePageEvent, onPageEvent, usePageEventHeard } from '../kit/page-events.ts'
+import { firePageEvent, onPageEvent } from '../kit/page-events.ts'
 import { useEditor } from '../kit/use-editor.ts'
 import { useStore } from '../kit/use-store.ts'
 import { editorStore } from '../state/editor-store.ts'
@@ -219,18 +219,15 @@ function BottomBar({ items }: { items: readonly ProjectItem[] }) {
   const selected = useSelected(items)
   const isImporting = useStore(ProjectPanelStore, (state) => state.isImporting)
   const canMakeFolder = useEditor(() => canCreateFolder(parentOfNewFolder(selected)))
-  const canMakeComp = usePageEventHeard('quorvel:open-new-comp')
   const store = editorStore.getState()
   return (
     <div className={styles.bar}>
-      {canMakeComp && (
-        <BarButton
-          icon={FilePlus2}
-          label="Create new composition"
-          title="New composition"
-          onClick={() => firePageEvent('quorvel:open-new-comp', undefined)}
-        />
-      )}
+      <BarButton
+        icon={FilePlus2}
+        label="Create new composition"
+        title="New composition"
+        onClick={() => firePageEvent('quorvel:open-new-comp', undefined)}
+      />
       <BarButton
         icon={FolderPlus}
         label="Create new folder"

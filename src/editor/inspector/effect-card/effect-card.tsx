@@ -7,7 +7,7 @@ import { PSEUDO_EFFECT_ID } from '../../../document/effects/pseudo-effects.ts'
 import { OCIO_EFFECT_IDS } from '../../../render/effects/catalogue/lut-and-ocio.ts'
 import { LabelColorPopup } from '../../kit/label-color/label-color-popup.tsx'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
-import { firePageEvent, usePageEventHeard } from '../../kit/page-events.ts'
+import { firePageEvent } from '../../kit/page-events.ts'
 import { ToggleIconButton } from '../../kit/panel/toggle-icon-button.tsx'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
@@ -183,10 +183,9 @@ function LabelColorButton({ layerId, fxId, facts }: HeaderPartProps) {
 function HeaderControls({ layerId, fxId, facts }: HeaderPartProps) {
   const { name, effectId, enabled, locked } = facts
   const lutParam = EffectRegistry.get(effectId)?.params.find(({ ocio }) => ocio === 'lutFile')
-  const canEdit = usePageEventHeard('quorvel:open-pseudo-effect')
   return (
     <>
-      {effectId === PSEUDO_EFFECT_ID && canEdit && (
+      {effectId === PSEUDO_EFFECT_ID && (
         <button
           type="button"
           {...keepPointerEvents}

@@ -32,9 +32,7 @@ function useShownSections(order: readonly InspectorSectionId[]): InspectorSectio
   const hidden = useStore(InspectorHiddenStore, (state) => state.hidden)
   const layout = useStore(DockStore, (state) => state.layout)
   const docked = layoutPanelIds(layout)
-  return order.filter(
-    (id) => INSPECTOR_SECTION_TABLE[id] && !hidden.includes(id) && !docked.includes(inspectorSectionPanelId(id)),
-  )
+  return order.filter((id) => !hidden.includes(id) && !docked.includes(inspectorSectionPanelId(id)))
 }
 
 /** The tool sections, which the user orders, hides and docks elsewhere. */
@@ -62,7 +60,7 @@ export function InspectorPanel() {
       className={classNames(styles.panel, 'editor-scroll', drag && styles.reordering)}
     >
       {shown.map((id) => {
-        const Body = INSPECTOR_SECTION_TABLE[id]!
+        const Body = INSPECTOR_SECTION_TABLE[id]
         return (
           <InspectorSection
             key={id}
@@ -142,11 +140,9 @@ export function DockedInspectorSection({ id }: { id: InspectorSectionId }) {
       inert={isLocked}
       className={classNames(styles.docked, id !== 'audio' && 'editor-scroll', isDimmed(id) && styles.dimmed)}
     >
-      {Body && (
-        <Suspense>
-          <Body docked />
-        </Suspense>
-      )}
+      <Suspense>
+        <Body docked />
+      </Suspense>
     </div>
   )
 }

@@ -6,11 +6,8 @@ function section(load: () => Promise<ComponentType<SectionBodyProps>>): Componen
   return lazy(async () => ({ default: await load() }))
 }
 
-/**
- * What the sections hold: one line each. A section without a line doesn't appear. Names and order stand in
- * dock-panels.ts.
- */
-export const INSPECTOR_SECTION_TABLE: Readonly<Partial<Record<InspectorSectionId, ComponentType<SectionBodyProps>>>> = {
+/** What the sections hold: one line each. Names and order stand in dock-panels.ts. */
+export const INSPECTOR_SECTION_TABLE: Readonly<Record<InspectorSectionId, ComponentType<SectionBodyProps>>> = {
   color: section(async () => (await import('../color-section/color-section.tsx')).ColorSection),
   audio: section(async () => (await import('../audio-section/audio-level-meters.tsx')).AudioSection),
   easing: section(async () => (await import('../easing/easing-panel.tsx')).EasingPanel),

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { isSameValue } from '../../../base/same-value.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
-import { firePageEvent, usePageEventHeard } from '../../kit/page-events.ts'
+import { firePageEvent } from '../../kit/page-events.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore, type EditorState } from '../../state/editor-store.ts'
@@ -78,7 +78,6 @@ export function PropertiesToolsBar({ layerId }: { layerId: string | null }) {
     false,
     isSameValue,
   )
-  const canSavePresets = usePageEventHeard('quorvel:save-effects-preset')
   const disabled = layerId === null || isLocked
   const forEffects = disabled || !hasEffects
   const run = (action: (id: string) => void) => () => {
@@ -96,15 +95,14 @@ export function PropertiesToolsBar({ layerId }: { layerId: string | null }) {
       <Tool label="Copy all effects" disabled={forEffects} onClick={run(copyAll)}>
         <Copy aria-hidden />
       </Tool>
-      {canSavePresets && (
-        <Tool
-          label="Save effects as preset"
-          disabled={forEffects}
-          onClick={run((id) => firePageEvent('quorvel:save-effects-preset', id))}
-        >
-          <Save aria-hidden />
-        </Tool>
-      )}
+
+      <Tool
+        label="Save effects as preset"
+        disabled={forEffects}
+        onClick={run((id) => firePageEvent('quorvel:save-effects-preset', id))}
+      >
+        <Save aria-hidden />
+      </Tool>
       <Tool
         label={areAllOff ? 'Show all effects' : 'Hide all effects'}
         pressed={areAllOff}

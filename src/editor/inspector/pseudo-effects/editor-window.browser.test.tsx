@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { PseudoControl } from '../../../document/records/layer-types.ts'
-import { firePageEvent, isPageEventHeard } from '../../kit/page-events.ts'
+import { firePageEventWhenHeard } from '../../kit/page-events.ts'
 import { mount, mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { PseudoEffectEditorHost } from './editor-window.tsx'
@@ -24,8 +24,7 @@ beforeEach(async () => {
   ])
   actions.setPseudoParams('a', 'fx', CONTROLS)
   mount(<PseudoEffectEditorHost />)
-  await vi.waitUntil(() => isPageEventHeard('quorvel:open-pseudo-effect'))
-  firePageEvent('quorvel:open-pseudo-effect', { layerId: 'a', fxId: 'fx' })
+  firePageEventWhenHeard('quorvel:open-pseudo-effect', { layerId: 'a', fxId: 'fx' })
   await vi.waitUntil(() => named('Property list'))
 })
 afterEach(unmount)

@@ -50,10 +50,10 @@ const DockPanelContent = memo(function DockPanelContent({ panel }: { panel: Dock
 
 function MainContent({ panel }: { panel: Exclude<DockPanelId, `insp:${string}`> }) {
   const Content = PANEL_CONTENTS[panel]
-  return Content ? <Content /> : null
+  return <Content />
 }
 
 function SectionContent({ panel }: { panel: Extract<DockPanelId, `insp:${string}`> }) {
   const Content = PANEL_CONTENTS.inspectorSection
-  return Content ? <Content id={inspectorSectionOfPanel(panel)} /> : null
+  return <Content id={inspectorSectionOfPanel(panel)} />
 }

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo, useRef } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import { useStore } from '../../kit/use-store.ts'
 import { DOCK_GUTTER } from '../../state/dock/dock-layout.ts'
 import { DockStore, setTabHeaderPredicate } from '../../state/dock/dock-store.ts'
@@ -7,14 +7,12 @@ import { DockNodeView } from './dock-split-view.tsx'
 import { DockPanelPortals } from './dock-panel-portals.tsx'
 import styles from './dock.module.css'
 import { openParkingArea } from './panel-hosts.ts'
-import { shownLayout } from './shown-layout.ts'
 import { groupShowsTabBar } from './tab-bar-rule.ts'
 
 /** All panels, between title bar and status bar. */
 export function DockWorkspace() {
   const workspaceRef = useRef<HTMLElement>(null)
-  const layout = useStore(DockStore, (state) => state.layout)
-  const root = useMemo(() => shownLayout(layout), [layout])
+  const root = useStore(DockStore, (state) => state.layout)
   useLayoutEffect(() => {
     setTabHeaderPredicate(groupShowsTabBar)
     return reportSize(workspaceRef.current!)

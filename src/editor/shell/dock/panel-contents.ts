@@ -11,19 +11,17 @@ function panel<Properties>(load: () => Promise<ComponentType<Properties>>): Comp
 
 /**
  * What the panels of the dock show: one line a panel, like that of the viewport. The component takes no properties and
- * fills the box that it is given. A panel without a line doesn't appear. Labels and icons stand in panel-registry.ts,
- * sizes and places in dock-panels.ts.
+ * fills the box that it is given. Labels and icons stand in panel-registry.ts, sizes and places in dock-panels.ts.
  */
-export const PANEL_CONTENTS: Readonly<Partial<Record<DockPanelName, Content> & { inspectorSection: SectionContent }>> =
-  {
-    layer: panel(async () => (await import('../../inspector/properties-panel/properties-panel.tsx')).PropertiesPanel),
-    project: panel(async () => (await import('../../project/project-panel.tsx')).ProjectPanel),
-    viewport: panel(async () => (await import('../../viewport/viewport-panel.tsx')).ViewportPanel),
-    view3d: panel(async () => (await import('../../viewport/view-3d/view-3d-panel.tsx')).Viewport3D),
-    timeline: panel(async () => (await import('../../timeline/timeline-dock-panel.tsx')).TimelineDockPanel),
-    inspector: panel(async () => (await import('../../inspector/panel/inspector-panel.tsx')).InspectorPanel),
-    // Any section of the inspector in a panel of its own.
-    inspectorSection: panel(
-      async () => (await import('../../inspector/panel/inspector-panel.tsx')).DockedInspectorSection,
-    ),
-  }
+export const PANEL_CONTENTS: Readonly<Record<DockPanelName, Content> & { inspectorSection: SectionContent }> = {
+  layer: panel(async () => (await import('../../inspector/properties-panel/properties-panel.tsx')).PropertiesPanel),
+  project: panel(async () => (await import('../../project/project-panel.tsx')).ProjectPanel),
+  viewport: panel(async () => (await import('../../viewport/viewport-panel.tsx')).ViewportPanel),
+  view3d: panel(async () => (await import('../../viewport/view-3d/view-3d-panel.tsx')).Viewport3D),
+  timeline: panel(async () => (await import('../../timeline/timeline-dock-panel.tsx')).TimelineDockPanel),
+  inspector: panel(async () => (await import('../../inspector/panel/inspector-panel.tsx')).InspectorPanel),
+  // Any section of the inspector in a panel of its own.
+  inspectorSection: panel(
+    async () => (await import('../../inspector/panel/inspector-panel.tsx')).DockedInspectorSection,
+  ),
+}

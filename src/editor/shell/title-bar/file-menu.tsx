@@ -21,11 +21,10 @@ import {
 import { flushSync } from 'react-dom'
 import { APP_NAME } from '../../../bridge/app-config.ts'
 import { useStore } from '../../kit/use-store.ts'
-import { firePageEvent, firePageEventWhenHeard, isPageEventHeard } from '../../kit/page-events.ts'
+import { firePageEvent, firePageEventWhenHeard } from '../../kit/page-events.ts'
 import { DockStore } from '../../state/dock/dock-store.ts'
-import { invokeCommand, isCommandAvailable } from '../../commands/command-handlers.ts'
+import { invokeCommand } from '../../commands/command-handlers.ts'
 import type { ShortcutCommandId } from '../../commands/shortcut-commands.ts'
-import { PANEL_CONTENTS } from '../dock/panel-contents.ts'
 import { SavedFileStore } from '../../services/feedback/saved-file.ts'
 import { useRestorableSession } from '../../services/session/open-project.ts'
 import { CacheMeters } from './cache-meters.tsx'
@@ -78,15 +77,12 @@ function Entry({
   return <MenuEntry label={label} icon={<Icon />} command={command} disabled={disabled} onChoose={choose} />
 }
 
-/** Absent while nothing in the page offers the command. */
 function Command({ id, hasKeys = true, ...entry }: EntryProps & { id: string; hasKeys?: boolean }) {
-  if (!isCommandAvailable(id)) return null
   return <Entry {...entry} command={hasKeys ? (id as ShortcutCommandId) : undefined} run={() => invokeCommand(id)} />
 }
 
-/** Absent while no window answers the request. */
 function OpenWindow({ event, ...entry }: EntryProps & { event: WindowEvent }) {
-  return isPageEventHeard(event) ? <Entry {...entry} run={() => firePageEvent(event, undefined)} /> : null
+  return <Entry {...entry} run={() => firePageEvent(event, undefined)} />
 }
 
 type WindowEvent = 'quorvel:open-preferences' | 'quorvel:open-color-management' | 'quorvel:open-about'
@@ -119,25 +115,23 @@ function FileMenu() {
         <Command id="file.saveAs" label="Save As" icon={SavePen} />
         <Command id="file.saveIncrement" label="Save Increment" icon={SavePlus} disabled={!hasFile} />
         <MenuSeparator />
-        {PANEL_CONTENTS.project && (
-          <FileSubmenu label="Import" icon={<ArrowDownToLine />}>
-            <Entry label="Media" icon={Clapperboard} run={() => importInto(false)} />
-            <Entry label="Qvel Project" icon={FileInput} run={() => importInto(true)} />
-            <Command id="file.importCameraData" hasKeys={false} label="Camera Data" icon={Video} />
-          </FileSubmenu>
-        )}
+
+        <FileSubmenu label="Import" icon={<ArrowDownToLine />}>
+          <Entry label="Media" icon={Clapperboard} run={() => importInto(false)} />
+          <Entry label="Qvel Project" icon={FileInput} run={() => importInto(true)} />
+          <Command id="file.importCameraData" hasKeys={false} label="Camera Data" icon={Video} />
+        </FileSubmenu>
         <FileSubmenu label="Export" icon={<ArrowUpFromLine />}>
           <Command id="file.export" label="Render" icon={Film} />
           <Command id="file.packProject" hasKeys={false} label="Pack Project" icon={Package} />
           <Command id="file.exportCameraData" hasKeys={false} label="Camera Data" icon={Video} />
         </FileSubmenu>
         <WindowSubmenu />
-        {isPageEventHeard('quorvel:open-preferences') && (
-          <FileSubmenu label="Settings" icon={<Settings />}>
-            <OpenWindow event="quorvel:open-preferences" label="Preferences" icon={SlidersHorizontal} />
-            <OpenWindow event="quorvel:open-color-management" label="Color Management" icon={Palette} />
-          </FileSubmenu>
-        )}
+
+        <FileSubmenu label="Settings" icon={<Settings />}>
+          <OpenWindow event="quorvel:open-preferences" label="Preferences" icon={SlidersHorizontal} />
+          <OpenWindow event="quorvel:open-color-management" label="Color Management" icon={Palette} />
+        </FileSubmenu>
         <OpenWindow event="quorvel:open-about" label={`About ${APP_NAME}`} icon={Info} />
         <MenuSeparator />
         <CacheMeters />

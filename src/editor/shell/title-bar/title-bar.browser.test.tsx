@@ -121,11 +121,11 @@ describe('the File menu', () => {
     await soon(() => expect(entry('Window')).toBeDefined())
   }
 
-  it('runs the commands that the page offers, and hides others', async () => {
+  it('shows the keys of commands, and runs them', async () => {
     const save = vi.fn<() => void>()
     const remove = registerCommandHandler('file.save', save)
     await open()
-    expect([entry('Save As'), entry('Save').textContent]).toEqual([undefined, expect.stringContaining('Ctrl + S')])
+    expect(entry('Save').textContent).toContain('Ctrl + S')
     entry('Save').click()
     await soon(() => expect(entry('Save')).toBeUndefined())
     expect(save).toHaveBeenCalledTimes(1)
@@ -138,6 +138,8 @@ describe('the File menu', () => {
     await soon(() => expect(entry('Window')).toBeDefined())
     const focused = () => document.activeElement!.textContent
     await userEvent.keyboard('{End}{ArrowDown}{ArrowUp}')
+    expect(focused()).toBe('About Quorvel')
+    await userEvent.keyboard('{ArrowUp}{ArrowUp}')
     expect(focused()).toBe('Window')
     await userEvent.keyboard('{ArrowRight}')
     expect(focused()).toBe('Default')

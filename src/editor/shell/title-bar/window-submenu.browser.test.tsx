@@ -3,14 +3,11 @@ import { createMemorySettings, replaceSettingsStorage, settingsStorage } from '.
 import { mount, unmount } from '../../kit/testing/browser-input.ts'
 import { layoutPanelIds } from '../../state/dock/dock-layout.ts'
 import { DockStore } from '../../state/dock/dock-store.ts'
-import { replacePanelContents } from '../testing/panel-contents.ts'
 import { SubmenuProvider } from './file-submenu.tsx'
 import { WindowSubmenu } from './window-submenu.tsx'
 
-const restoreContents = replacePanelContents({ view3d: () => null, inspector: () => null })
 const restoreSettings = replaceSettingsStorage(createMemorySettings())
 afterAll(() => {
-  restoreContents()
   DockStore.applyDefault()
   restoreSettings()
 })

@@ -2,7 +2,6 @@ import { AppWindow, Plus, X } from 'lucide-react'
 import { useState, type FormEvent, type KeyboardEvent } from 'react'
 import { BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
-import { INSPECTOR_SECTION_TABLE } from '../../inspector/panel/section-table.tsx'
 import { useStore } from '../../kit/use-store.ts'
 import { activeDockTabs, layoutPanelIds } from '../../state/dock/dock-layout.ts'
 import {
@@ -16,20 +15,18 @@ import {
 } from '../../state/dock/dock-panels.ts'
 import { InspectorHiddenStore } from '../../state/dock/inspector-hidden-store.ts'
 import { DEFAULT_WORKSPACE_ID, DockStore, type SavedWorkspace } from '../../state/dock/dock-store.ts'
-import { PANEL_CONTENTS } from '../dock/panel-contents.ts'
 import { PanelRegistry } from '../dock/panel-registry.ts'
 import { FileSubmenu } from './file-submenu.tsx'
 import { MenuEntry, MenuHeading, MenuSeparator } from './menu-entry.tsx'
 import { closeTitleBarPopup } from '../../services/title-bar-popup-store.ts'
 import styles from './title-bar.module.css'
 
-const SECTIONS = INSPECTOR_SECTIONS.filter((section) => INSPECTOR_SECTION_TABLE[section])
+const OPTIONAL_PANELS = DOCK_PANELS.filter(isClosablePanel)
 
 /** Arrangements of panels, and which panels there are. */
 export function WindowSubmenu() {
   const [isNaming, setNaming] = useState(false)
   const [name, setName] = useState('')
-  const optionalPanels = DOCK_PANELS.filter((panel) => isClosablePanel(panel) && PANEL_CONTENTS[panel])
   return (
     <FileSubmenu label="Window" icon={<AppWindow />} className={styles.windowMenu} onClose={() => setNaming(false)}>
       <MenuHeading>Workspace</MenuHeading>
@@ -46,16 +43,14 @@ export function WindowSubmenu() {
       ) : (
         <MenuEntry label="New Workspace…" icon={<Plus />} onChoose={() => setNaming(true)} />
       )}
-      {optionalPanels.length > 0 && (
-        <>
-          <MenuSeparator />
-          <MenuHeading>Panels</MenuHeading>
-          {optionalPanels.map((panel) => (
-            <PanelEntry key={panel} panel={panel} />
-          ))}
-        </>
-      )}
-      {PANEL_CONTENTS.inspector && <InspectorSections />}
+
+      <MenuSeparator />
+      <MenuHeading>Panels</MenuHeading>
+      {OPTIONAL_PANELS.map((panel) => (
+        <PanelEntry key={panel} panel={panel} />
+      ))}
+
+      <InspectorSections />
     </FileSubmenu>
   )
 }
@@ -160,7 +155,7 @@ function InspectorSections() {
     <>
       <MenuSeparator />
       <MenuHeading>Inspector Panels</MenuHeading>
-      {SECTIONS.map((section) => (
+      {INSPECTOR_SECTIONS.map((section) => (
         <MenuEntry
           key={section}
           role="menuitemcheckbox"

@@ -55,6 +55,19 @@ describe('the face of a variable font', () => {
     expect(resolveInstancedFace(family, { wght: 901 }).family).toBe(resolveInstancedFace(family, { wght: 900 }).family)
   })
 
+  it("is made anew when the family's file is replaced", async () => {
+    const family = variableFamily('Hasel')
+    resolveInstancedFace(family, { wght: 300 })
+    await settled()
+    const earlier = resolveInstancedFace(family, { wght: 300 }).family
+    const replacement = { priority: FONT_LOADER_PRIORITY.variableFile, continuous: true, isReplacement: true }
+    registerFontLoader(family, () => Promise.resolve(new ArrayBuffer(6)), replacement)
+    await loadFontFamilyBytes(family)
+    expect(resolveInstancedFace(family, { wght: 300 }).isPending).toBe(true)
+    await settled()
+    expect([...faces].map((face) => face.family)).not.toContain(earlier)
+  })
+
   it('is left alone when it can be loaded by no means', async () => {
     const family = variableFamily('Isar')
     await loadFontFamilyBytes(family)

@@ -7,12 +7,12 @@ import { drawBackdropForEffects } from './backdrops.ts'
 import { type EngineContext, type FrameTargets, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-job.ts'
 import type { RenderTarget } from './frame-types.ts'
-import type { LayerJob, LayerState } from './layer-job.ts'
+import { type LayerJob, type LayerState, withEffects } from './layer-job.ts'
 import { layerBlur, routeInFrame } from './layer-routes.ts'
 import { rasterize, uprightDrawing } from './layer-rasterizing.ts'
 import { hasAnimatedEffects } from './static-content.ts'
 import { applyMatte, penMaskAlpha } from './track-mattes.ts'
-import { hasEffect } from './effect-lists.ts'
+import { hasEffect, shapesContent } from './effect-lists.ts'
 
 /**
  * Applies an adjustment layer to the picture of everything below it, where the layer covers it. Returns what takes
@@ -46,7 +46,7 @@ interface Coverage {
   picture: RenderTarget | null
 }
 
-/** The layer's own content, cut by its masks, stencils and matte. */
+/** The layer's own content, as its path effects and text animators shape it, cut by its masks, stencils and matte. */
 function* findCoverage(
   engine: EngineContext,
   own: FrameTargets,
@@ -55,11 +55,8 @@ function* findCoverage(
   needed: Rect,
 ): Steps<Coverage> {
   const { motionBlur, effects } = engine.parts
-  const withOnly = (id: string): LayerJob => ({
-    ...job,
-    state: { ...job.state, effects: job.state.effects.filter(({ effectId }) => effectId === id) },
-  })
-  const [masked, stencilled] = [withOnly('mask'), withOnly('stencil')]
+  const masked = withEffects(job, (effect) => effect.effectId === 'mask' || shapesContent(effect))
+  const stencilled = withEffects(job, ({ effectId }) => effectId === 'stencil')
   const blur = layerBlur(engine, job)
   const route = job.state.world && routeInFrame(engine, masked, frameJob.camera)
   let picture: RenderTarget | null

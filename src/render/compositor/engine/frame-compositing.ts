@@ -1,4 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { defaultEvaluationContext, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import { depthSortedStates } from '../../../document/geometry/draw-order-3d.ts'
 import type { CameraView } from '../../../document/geometry/geometry-types.ts'
 import { applyAdjustment } from './adjustment-layers.ts'
@@ -41,6 +42,7 @@ function* composite(
   isStraight: boolean,
 ): Steps<CompositePicture> {
   const { depth, openCompositions: open, width, height, padOffset } = engine.scope
+  const { comp: around } = defaultEvaluationContext
   const frame = yield* splicedFrameSteps({ comp, time, depth, open, compositions: engine.frame.compositions })
   // Adjustment effects may need what lies beyond the frame.
   const room = engine.parts.padding.overscan(frame)
@@ -53,6 +55,7 @@ function* composite(
   try {
     return yield* within(engine, larger ?? {}, () => compositeFrame(engine, own, frame, { shown, isStraight }))
   } finally {
+    setEvaluationComp(around)
     if (depth === 0) engine.parts.nested.releaseAll()
   }
 }
@@ -90,6 +93,8 @@ function* addLayers(engine: EngineContext, own: FrameTargets, stack: LayerStack,
   for (const { item, needed, hidden } of seen) {
     yield
     const { state } = item
+    // Guides and sounds of other layers are evaluated while a layer is drawn.
+    setEvaluationComp(state.spliced?.comp ?? frame.comp)
     if (!state.layer.adjustment) yield* addLayer(engine, own, { frameJob, item, hidden, stack, pieces })
     else {
       const adjusted = yield* applyAdjustment(engine, frameJob, state, { below: stack.flatten(), needed })

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { linkedTo } from '../../../document/testing/linked-property.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, largestDifference, passBench, type Picture } from '../../testing/pass-bench.ts'
 import {
@@ -159,4 +160,26 @@ it('shows all lines of a long text far away', async () => {
 it.each([0, 100])('draws nothing of a star of 0 × %i', async (height) => {
   const star = centered('shape', size, { shapeKind: 'star', shapeSize: { x: 0, y: height }, defaultFill: white })
   expect(shownPixels(await draw([transformed(star, { position: staticProperty({ x: 24.5, y: 16.5 }) })]))).toBe(0)
+})
+
+it('adjusts what a shape covers after its path effects', async () => {
+  const effects = [effect('round-corners', { radius: 14 }), effect('invert')]
+  const image = await draw([
+    box(size, { ...whole, color: white, adjustment: true, effects }),
+    box(size, { ...whole, color: red }),
+  ])
+  expect([bytesAt(image, 0, 0), bytesAt(image, 24, 16)]).toEqual([
+    [255, 0, 0, 255],
+    [0, 255, 255, 255],
+  ])
+})
+
+it.each([false, true])('follows links of a time remap above another composition; collapsed: %s', async (collapsed) => {
+  const control = transformed(box(size, { ...whole, color: clear }), { rotation: staticProperty(2) })
+  const child = scene(48, 32, [box(size, { ...whole, color: red, inPoint: 1 })])
+  const other = scene(48, 32, [box(size, { ...whole, color: blue })])
+  const remapped = nested(size, child, { continuousRaster: collapsed })
+  if (remapped.props.type === 'precomp') remapped.props.precomp.timeRemap = linkedTo(control.id, 'transform.rotation')
+  const image = await draw([remapped, nested(size, other, { continuousRaster: collapsed }), control], [child, other])
+  expect(bytesAt(image, 24, 16)).toEqual([255, 0, 0, 255])
 })

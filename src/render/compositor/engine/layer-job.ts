@@ -1,4 +1,4 @@
-import type { CompFrame, LayerRenderState } from '../../../document/evaluation/frame-types.ts'
+import type { CompFrame, EvaluatedEffect, LayerRenderState } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 
@@ -52,4 +52,9 @@ export interface LayerJob {
   readonly time: number
   /** When footage and nested compositions are shown, where that isn't `time`. */
   readonly contentTime?: number
+}
+
+/** The same layer with only some of its effects. */
+export function withEffects(job: LayerJob, isKept: (effect: EvaluatedEffect) => boolean): LayerJob {
+  return { ...job, state: { ...job.state, effects: job.state.effects.filter(isKept) } }
 }

@@ -2,6 +2,7 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
+import { videoTrackingOf } from '../../../document/records/property-paths.ts'
 import { fontChanges } from '../../content/fonts/font-registry.ts'
 import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { readsLayers, type EffectList } from './effect-lists.ts'
@@ -73,7 +74,8 @@ function sourcesOf(
 
 /** Null when anything in it moves. */
 function stillComposition(engine: EngineContext, comp: Composition, time: number, depth: number): unknown[] | null {
-  if (comp.layers.some(isAnimated)) return null
+  // Layers follow the trackers of footage also where that is cut off.
+  if (comp.layers.some((layer) => isAnimated(layer) || videoTrackingOf(layer))) return null
   const sources: unknown[] = [comp]
   for (const layer of comp.layers) {
     const offset = layer.props.type === 'precomp' ? layer.props.precomp.timeOffset : 0

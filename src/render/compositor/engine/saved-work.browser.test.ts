@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from 'vitest'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { defaultValues, effectDefinition } from '../../testing/effect-bench.ts'
 import { measureFrame } from '../../testing/frame-costs.ts'
 import { effect } from '../../testing/layer-effects.ts'
@@ -45,6 +46,15 @@ function imageAsset(id: string, hasHole: boolean): Promise<Asset> {
     context.fillRect(0, 0, 48, 32)
     if (hasHole) context.clearRect(10, 10, 1, 1)
   })
+}
+
+/** One frame long, with a tracker that goes on to the right, by two pixels a frame. */
+function trackedFootage(): Layer {
+  const footage = transformed(centered('video', size), { position: staticProperty({ x: 0, y: 0 }) })
+  const samples = Object.fromEntries([0, 1, 2, 3, 4, 5].map((frame) => [frame, { x: 2 * frame, y: 0, ok: true }]))
+  const tracker = { id: 'right', point: { x: 0, y: 0 }, samples } as Tracker
+  if (footage.props.type === 'video') footage.props.video.tracking = { fps: 25, trackers: [tracker] }
+  return { ...footage, outPoint: 0.04 }
 }
 
 describe('layers under one that fills the frame', () => {
@@ -125,6 +135,15 @@ describe('a layer that stands still', () => {
     expect(bytesAt((await measured(comp, { compositions: [child], time: 1 })).image, 32, 12)).toEqual([0, 0, 255, 255])
   })
 
+  it('is not kept while a layer in it follows the tracker of footage that has ended', async () => {
+    const footage = trackedFootage()
+    const child = frameOf([square({ parentId: footage.id, parentTrackerId: 'right' }), footage])
+    const comp = frameOf([nested(size, child)])
+    const at = (time: number) => renderScene(comp, { compositions: [child], time })
+    const [, second, third] = [await at(0.08), await at(0.12), await at(0.16)]
+    expect(largestDifference(second, third)).toBe(255)
+  })
+
   it('is not kept while its image loads', async () => {
     const assets = [await imageAsset('late', false)]
     const child = frameOf([centered('image', size, { assetId: 'late' }), square()])
@@ -166,4 +185,13 @@ describe('motion blur of a layer that slides', () => {
     expect(largestDifference(fast.image, plain.image)).toBeLessThanOrEqual(3)
     expect(fast.passes).toBeLessThan(plain.passes)
   })
+})
+
+it('blurs a layer that stands still where its stencil moves', async () => {
+  const stencil = transformed(square({ visible: false, motionBlur: true }), {
+    position: ramp({ x: 24, y: 16 }, { x: 424, y: 16 }, 1),
+  })
+  const effects = [effect('stencil', { stencilLayer: stencil.id })]
+  const { image } = await measured(frameOf([stencil, box(size, { ...whole, color: red, motionBlur: true, effects })]))
+  expect(bytesAt(image, 30, 16)[3]).toBeGreaterThan(80)
 })

@@ -1,4 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { layerSourceTime, snapTimeToRates } from '../../../document/evaluation/time-remap.ts'
 import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isContinuousRasterPrecomp } from '../../../document/geometry/draw-rules.ts'
@@ -13,9 +14,14 @@ import type { LayerFrame, LayerState, SplicedGroup } from './layer-job.ts'
 /** Compositions within each other, counted from the one that is asked for. */
 export const MAX_NEST_DEPTH = 12
 
-/** What a precomp layer shows at a time of the composition around it, moved to a frame of both. */
+/** What a precomp layer shows at a time of the composition around it, in which the links of its time remap are found. */
+export function exactChildTime(layer: Layer, parent: Composition, offset: number, time: number): number {
+  return layerSourceTime(layer, offset, time, makeEvaluationContext(parent))
+}
+
+/** The same, moved to a frame of both compositions. */
 export function childCompTime(layer: Layer, child: Composition, parent: Composition, offset: number, time: number) {
-  return snapTimeToRates(layerSourceTime(layer, offset, time), child.fps, parent.fps)
+  return snapTimeToRates(exactChildTime(layer, parent, offset, time), child.fps, parent.fps)
 }
 
 export interface FrameRequest {
@@ -67,7 +73,7 @@ function groupOf(outer: LayerState, child: Composition, { comp, time }: FrameReq
   const offset = typeof outer.values['timeOffset'] === 'number' ? outer.values['timeOffset'] : 0
   const { width, height } = child
   const outerAt = (t: number) => (t === time ? outer : evaluateLayerRenderState(comp, layer, t))
-  const remap = (t: number) => layerSourceTime(layer, offset, t)
+  const remap = (t: number) => exactChildTime(layer, comp, offset, t)
   return {
     comp: child,
     remap,

@@ -37,6 +37,8 @@ it.each([
   ],
   ['particles', effect('particle-emitter'), false],
   ['echoes', effect('ghosts'), false],
+  ['corners that follow trackers', { ...effect('corner-pin'), cornerPinMode: 'tracker' as const }, false],
+  ['another layer in a later slot', effect('sand', { instanceLayer_1: staticProperty('other') }), false],
 ])('with %s', (_name, instance, expected) => {
   expect(isStill('shape', { effects: [instance] })).toBe(expected)
 })

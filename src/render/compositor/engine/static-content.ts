@@ -1,6 +1,8 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import { CORNER_PIN_EFFECT_ID, cornerPinModeOf } from '../../../document/geometry/corner-pin-trackers.ts'
 import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
+import { readsLayers } from './effect-lists.ts'
 import type { LayerState } from './layer-job.ts'
 
 /** Each frame of a film has one picture of its footage, however long the shutter is open. */
@@ -9,7 +11,7 @@ const MAX_DEPTH = 16
 
 /** Whether the layer's picture, apart from its place, is the same at all times of one frame. */
 export function isStaticContent({ layer, effects }: LayerState): boolean {
-  if (!STILL_TYPES.has(layer.type) || isAnimated(layer.props)) return false
+  if (!STILL_TYPES.has(layer.type) || isAnimated(layer.props) || effects.some(readsLayers)) return false
   const applied = new Set(effects.map(({ instanceId }) => instanceId))
   return !layer.effects.some((effect) => effect.enabled && applied.has(effect.id) && isDynamicEffect(effect))
 }
@@ -46,8 +48,9 @@ export function followsTime(effect: EffectInstance): boolean {
   return effect.effectId === 'particle-emitter' || effect.effectId === 'audio-spectrum'
 }
 
-function hasAnimatedParams({ params }: EffectInstance): boolean {
-  return Object.values(params).some(({ keyframes, modifiers }) => isFilled(keyframes) || isFilled(modifiers))
+function hasAnimatedParams(effect: EffectInstance): boolean {
+  if (effect.effectId === CORNER_PIN_EFFECT_ID && cornerPinModeOf(effect) === 'tracker') return true
+  return Object.values(effect.params).some(({ keyframes, modifiers }) => isFilled(keyframes) || isFilled(modifiers))
 }
 
 /** Whether an enabled effect gives another picture at another time of the shutter. */

@@ -9,7 +9,7 @@ import { getEffectDefinition } from '../../../document/effects/effect-definition
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, OpticalFlowProps, VideoProps } from '../../../document/records/layer-types.ts'
 import { MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime, timeEffectSampleTimes } from '../engine/sample-times.ts'
-import { childCompTime, MAX_NEST_DEPTH } from '../engine/spliced-layers.ts'
+import { childCompTime, exactChildTime, MAX_NEST_DEPTH } from '../engine/spliced-layers.ts'
 import type { FlowMotionBlur } from '../engine/video-source-types.ts'
 import { compositionsWithFootage, servesOtherLayers, shownLayers } from './shown-footage.ts'
 
@@ -159,7 +159,7 @@ function* planPrecomp(plan: Plan, group: Group, layer: Layer, moments: Moments):
   const inner = [...open, compId]
   const toFrame = (time: number) => childCompTime(layer, child, owner, timeOffset, time)
   if (layer.visible && isContinuousRasterPrecomp(layer, owner)) {
-    const remap = (time: number) => layerSourceTime(layer, timeOffset, group.remap(time))
+    const remap = (time: number) => exactChildTime(layer, owner, timeOffset, group.remap(time))
     const remapToFrame = (time: number) => toFrame(group.remapToFrame(time))
     yield* planGroup(plan, { owner: child, drawn: group.drawn, remap, remapToFrame, open: inner }, moments)
     return

@@ -1,6 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { placeLayer } from '../../../document/geometry/layer-render-state.ts'
 import type { MotionBlurSettings } from '../../../document/records/document-types.ts'
@@ -8,7 +7,7 @@ import { drawMaskedContent } from '../engine/adjustment-layers.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
 import type { EffectRunOptions, MotionBlur, ShutterSweep } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
-import type { LayerJob, LayerState } from '../engine/layer-job.ts'
+import { type LayerJob, type LayerState, withEffects } from '../engine/layer-job.ts'
 import { layerContent } from '../engine/layer-rasterizing.ts'
 import { blurSettings, routeOf, momentRules, isPlainContent } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
@@ -63,10 +62,6 @@ function matrixAt({ state, comp, time }: LayerJob, at: number): Affine2D {
   if (state.spliced) return reEval(state, comp, at, time).matrix
   setEvaluationComp(comp)
   return placeLayer(comp, state.layer, at, time).matrix
-}
-
-function withEffects(job: LayerJob, isKept: (effect: EvaluatedEffect) => boolean): LayerJob {
-  return { ...job, state: { ...job.state, effects: job.state.effects.filter(isKept) } }
 }
 
 /** What isn't blurred, such as film grain, comes over the finished picture. Uses the picture up. */

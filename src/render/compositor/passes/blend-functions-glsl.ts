@@ -51,7 +51,6 @@ vec3 setSat(vec3 c, float s) {
   float x = max(c.r, max(c.g, c.b));
   return x > n ? (c - n) * s / (x - n) : vec3(0.0);
 }
-float dissolveHash(vec2 p) { return fract(sin(p.x * 12.9898 + p.y * 78.233) * 43758.5453); }
 `
 
 const choose = (formulas: readonly string[], first: number) =>

@@ -1,3 +1,4 @@
+import { CELL_NOISE_GLSL } from '../../effects/shaders/cell-noise-glsl.ts'
 import type { BlendMode } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
@@ -14,12 +15,19 @@ const OVER_GLSL = `vec4 over(vec4 src, vec4 dst, vec3 blended) {
 }
 `
 
+// From 0 up to, not at, 1. Counted from the composition's corner, so that room round the frame doesn't move the pattern.
+const DISSOLVE_GLSL = `${CELL_NOISE_GLSL}uniform vec2 uOrigin;
+float dissolveHash(vec2 p) { return float(cellBits(ivec3(floor(p - uOrigin), 0)).x >> 8u) / 16777216.0; }
+`
+const headGlsl = (mode: BlendMode) =>
+  `${PASS_HEAD_GLSL}${blendFunctionGlsl(mode)}${OVER_GLSL}${mode === 'dissolve' ? DISSOLVE_GLSL : ''}`
+
 // Dissolve keeps or drops whole pixels; the opacity is the share that is kept.
 const coverageGlsl = (mode: BlendMode, whole: string, share: string) =>
   mode === 'dissolve' ? `${share} > dissolveHash(gl_FragCoord.xy) ? ${whole} : 0.0` : share
 
 // uTex0 the layer, uTex1 what lies below; 20 opacity.
-const compositeFrag = (mode: BlendMode) => `${PASS_HEAD_GLSL}${blendFunctionGlsl(mode)}${OVER_GLSL}
+const compositeFrag = (mode: BlendMode) => `${headGlsl(mode)}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   vec4 src = texelFetch(uTex0, at, 0);
@@ -30,7 +38,7 @@ void main() {
 `
 
 // uTex0 the processed picture, uTex1 the original, uTex2 where the adjustment applies; 20 opacity.
-const adjustmentFrag = (mode: BlendMode, covered: string) => `${PASS_HEAD_GLSL}${blendFunctionGlsl(mode)}${OVER_GLSL}
+const adjustmentFrag = (mode: BlendMode, covered: string) => `${headGlsl(mode)}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   vec4 src = texelFetch(uTex0, at, 0);

@@ -1,20 +1,15 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { ShapeKind } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import { COVERAGE_GLSL, PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
+import { ANGLES_GLSL, COVERAGE_GLSL, PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
 import { type Drawing, SHOWN_GLSL, isSolid } from './drawing.ts'
 
 export type PlainShapeKind = Exclude<ShapeKind, 'path'>
 
 // Each shape is drawn from its signed distance, in layer pixels and straight alpha. 0 to 5 buffer to layer, 8, 9 size,
 // 12 fill, 16 stroke, 20 corner radius, 21 stroke width, 22 points, 23 inner radius, 24 phase in radians.
-const HEAD_GLSL = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}
+const HEAD_GLSL = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}${ANGLES_GLSL}
 const float PI = 3.141592653589793;
-vec2 turned(vec2 p) {
-  float c = cos(U_PARAMS1.x);
-  float s = sin(U_PARAMS1.x);
-  return vec2(c * p.x + s * p.y, c * p.y - s * p.x);
-}
 `
 /** distanceToShape: negative inside. */
 const DISTANCE_GLSL = {
@@ -31,17 +26,17 @@ const DISTANCE_GLSL = {
 }
 `,
   polygon: `float distanceToShape(vec2 at, vec2 extent) {
-  vec2 p = turned(at);
+  vec2 p = turned(at, -U_PARAMS1.x);
   float step = PI / max(3.0, U_PARAMS0.z);
-  float a = abs(mod(atan(p.y, p.x) + PI / 2.0, 2.0 * step) - step);
+  float a = abs(mod(angleOf(p) + PI / 2.0, 2.0 * step) - step);
   return length(p) * cos(a) - min(extent.x, extent.y) * cos(step);
 }
 `,
   star: `float distanceToShape(vec2 at, vec2 extent) {
-  vec2 p = turned(at);
+  vec2 p = turned(at, -U_PARAMS1.x);
   float radius = min(extent.x, extent.y);
   float step = PI / max(3.0, U_PARAMS0.z);
-  float a = abs(mod(atan(p.y, p.x) + PI / 2.0 + step, 2.0 * step) - step);
+  float a = abs(mod(angleOf(p) + PI / 2.0 + step, 2.0 * step) - step);
   vec2 q = length(p) * vec2(cos(a), sin(a));
   vec2 tip = vec2(radius, 0.0);
   vec2 e = radius * clamp(U_PARAMS0.w, 0.05, 0.95) * vec2(cos(step), sin(step)) - tip;

@@ -5,6 +5,7 @@ import { capturePointer } from './capture-pointer.ts'
 import type { DragAutoScroller } from './drag-auto-scroll.ts'
 import { FrameBatcher } from './frame-batcher.ts'
 import { createHistoryGesture } from './history-gesture.ts'
+import { takeEscape } from './take-escape.ts'
 
 const MODIFIERS = ['shiftKey', 'altKey', 'ctrlKey', 'metaKey'] as const
 
@@ -115,25 +116,12 @@ export class DragRunner {
   #listen(): () => void {
     const listeners = new AbortController()
     const { signal } = listeners
-    window.addEventListener('keydown', this.#pressKey, { signal, capture: true })
+    takeEscape(signal, () => this.#finish('taken back'))
+    window.addEventListener('keydown', this.#followModifiers, { signal, capture: true })
     window.addEventListener('keyup', this.#followModifiers, { signal, capture: true })
     window.addEventListener('scroll', this.#follow, { signal, capture: true })
     window.addEventListener('blur', this.cancel, { signal })
-    // Those who hear Escape earlier leave it alone while the page has such an element.
-    const claim = Object.assign(document.createElement('div'), { hidden: true })
-    claim.dataset['takesEscape'] = ''
-    document.body.append(claim)
-    return () => {
-      listeners.abort()
-      claim.remove()
-    }
-  }
-
-  readonly #pressKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape') return this.#followModifiers(event)
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    this.#finish('taken back')
+    return () => listeners.abort()
   }
 
   readonly #followModifiers = (event: KeyboardEvent) => {

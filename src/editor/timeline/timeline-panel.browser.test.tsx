@@ -104,6 +104,21 @@ it('selects keyframes with a rectangle, more with Shift, and none with a press o
   expect([store().selectedKeyframes, store().selectedLayerIds]).toEqual([[], []])
 })
 
+it('takes a rectangle back with Escape, to what was selected before its press', async () => {
+  installEscapeHandler()
+  await drag(at(7.5, 58), at(8.5, 75))
+  actions.selectLayers(['d'], 'add')
+  const { selectedKeyframes } = store()
+  await mouse.moveTo(at(0.5, 58))
+  await mouse.press()
+  await mouse.moveTo(at(2.5, 75))
+  expect(store().selectedKeyframes).toHaveLength(2)
+  await userEvent.keyboard('{Escape}')
+  await mouse.moveTo(at(1.5, 75))
+  await mouse.release()
+  expect([store().selectedKeyframes, store().selectedLayerIds]).toEqual([selectedKeyframes, ['a', 'd']])
+})
+
 it('forgets a rectangle whose button came up beside the tracks', async () => {
   await mouse.moveTo(at(4, 60))
   await mouse.press()

@@ -55,14 +55,20 @@ function selectLayersAndRows(layerIds: readonly string[], elements: readonly HTM
   const found = refsFromElements(elements)
   const keyframes = base.isAdditive ? mergeKeyframeRefs(base.keyframes, found.keyframes) : found.keyframes
   const rows = base.isAdditive ? mergePropertyRowRefs(base.rows, found.rows) : found.rows
-  const { setActiveTool, selectLayers, selectKeyframes, setSelectedPropertyRows } = editorStore.getState()
   batchChanges(() => {
-    setActiveTool('select')
-    selectLayers([...base.layerIds, ...layerIds])
+    editorStore.getState().setActiveTool('select')
+    replaceSelection({ layerIds: [...base.layerIds, ...layerIds], keyframes, rows })
+  })
+  if (keyframes.length + rows.length > 0) setSelectionScope('keyframes')
+}
+
+export function replaceSelection({ layerIds, keyframes, rows }: Omit<MarqueeBase, 'isAdditive'>): void {
+  const { selectLayers, selectKeyframes, setSelectedPropertyRows } = editorStore.getState()
+  batchChanges(() => {
+    selectLayers(layerIds)
     selectKeyframes(keyframes)
     setSelectedPropertyRows(rows)
   })
-  if (keyframes.length + rows.length > 0) setSelectionScope('keyframes')
 }
 
 interface TimeScale {

@@ -2,12 +2,13 @@ import type { PointerEvent } from 'react'
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { startDragAutoScroll, type DragAutoScroller } from '../../kit/drag-auto-scroll.ts'
+import { takeEscape } from '../../kit/take-escape.ts'
 import { TIMELINE_HEADER_SIZE } from '../../kit/time-mapping.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LAYER_NAME_SELECTOR, LAYER_ROW_SELECTOR } from '../element-markers.ts'
 import { capturePointer } from '../../kit/capture-pointer.ts'
 import type { TimelineView } from '../timeline-view.ts'
-import { keyframesInRange, layersInRange, type MarqueeBase } from './marquee-selection.ts'
+import { keyframesInRange, layersInRange, type MarqueeBase, replaceSelection } from './marquee-selection.ts'
 import { isPickRunning } from '../layers/layer-picks.ts'
 
 const MARQUEE_THRESHOLD = 3
@@ -22,6 +23,7 @@ interface MarqueeDrag {
   maxY: number
   tracks: HTMLElement
   base: MarqueeBase
+  listeners: AbortController
   overLabels: boolean
   hasMoved: boolean
   pointer: { clientX: number; clientY: number }
@@ -47,6 +49,7 @@ export class TrackMarquee {
 
   /** A press that no control has taken. Without a modifier it first clears the selection. */
   press(event: PointerEvent<HTMLElement>): void {
+    this.drop()
     const tracks = event.currentTarget
     const area = tracks.getBoundingClientRect()
     const [x, y] = [event.clientX - area.left, event.clientY - area.top]
@@ -65,18 +68,16 @@ export class TrackMarquee {
       if (!overLabels || !target.closest(LAYER_ROW_SELECTOR)) selectLayers([])
       clearKeyframeSelection()
     }
+    const before = { keyframes: selectedKeyframes, rows: selectedPropertyRows, layerIds: selectedLayerIds }
+    const listeners = this.#listen(() => replaceSelection(before))
     this.#drag = {
       x: x + tracks.scrollLeft,
       y: y + tracks.scrollTop,
       maxX: tracks.scrollWidth,
       maxY: tracks.scrollHeight,
       tracks,
-      base: {
-        isAdditive,
-        keyframes: isAdditive ? selectedKeyframes : [],
-        rows: isAdditive ? selectedPropertyRows : [],
-        layerIds: isAdditive ? selectedLayerIds : [],
-      },
+      base: isAdditive ? { isAdditive, ...before } : { isAdditive, keyframes: [], rows: [], layerIds: [] },
+      listeners,
       overLabels,
       hasMoved: false,
       pointer: event,
@@ -89,7 +90,7 @@ export class TrackMarquee {
     const drag = this.#drag
     if (!drag) return
     // The button came up beside the tracks before the drag had the pointer for itself.
-    if ((event.buttons & 1) === 0) return this.#drop()
+    if ((event.buttons & 1) === 0) return this.drop()
     drag.pointer = { clientX: event.clientX, clientY: event.clientY }
     drag.scroller ??= startDragAutoScroll(drag.tracks, () => this.#update(drag), {
       axes: drag.overLabels ? 'y' : 'both',
@@ -101,10 +102,12 @@ export class TrackMarquee {
 
   end(): void {
     if (this.#drag?.hasMoved) this.#swallowsClick = true
-    this.#drop()
+    this.drop()
   }
 
-  #drop() {
+  /** What it has selected stays. */
+  drop(): void {
+    this.#drag?.listeners.abort()
     this.#drag?.scroller?.stop()
     this.#drag = null
     this.#box.set({ rect: null })
@@ -115,6 +118,19 @@ export class TrackMarquee {
     const swallows = this.#swallowsClick
     this.#swallowsClick = false
     return swallows
+  }
+
+  #listen(takeBack: () => void): AbortController {
+    const listeners = new AbortController()
+    const { signal } = listeners
+    takeEscape(signal, () => {
+      this.end()
+      takeBack()
+    })
+    // Until the drag has the pointer for itself, the button may come up anywhere.
+    window.addEventListener('pointerup', () => this.drop(), { signal })
+    window.addEventListener('blur', () => this.drop(), { signal })
+    return listeners
   }
 
   /** Answers whether the drag has just become a marquee. */

@@ -27,6 +27,7 @@ export function TrackArea({ view, contentWidth, isLocked, drops, children }: Tra
   const [panning] = useState(() => createPanning(view, setIsPanning))
   const isPanKeyHeld = useSpacePanHeld()
   useWheel(tracksRef, view)
+  useEffect(() => () => marquee.drop(), [marquee])
   useLayoutEffect(() => watchSize(tracksRef.current!, view), [view])
 
   function route(event: PointerEvent<HTMLDivElement>) {

@@ -110,7 +110,7 @@ describe('the pointer', () => {
     expect([state().project.compositions === before, state().selectedLayerIds]).toEqual([true, ['a']])
   })
 
-  it('orbits round the selection, which leaves a named view, and drags along an arrow of the gizmo', async () => {
+  it('orbits round the selection, which leaves a named view, and drags along an arrow of the gizmo unless Escape is pressed', async () => {
     await showView([card('a', { x: 300, y: 400, z: 200 })])
     actions.selectLayers(['a'])
     await mouse.moveTo({ x: 350, y: 50 })
@@ -130,6 +130,14 @@ describe('the pointer', () => {
     editorStore.setState({ gizmoEnabled: true })
     await redrawn()
     const arrow = centerOf(document.querySelector('[data-gizmo-part="move-z"]')!)
+    const untouched = state().project.compositions
+    await mouse.moveTo(arrow)
+    await mouse.press()
+    await mouse.moveBy(30, 20)
+    expect(state().project.compositions).not.toBe(untouched)
+    await userEvent.keyboard('{Escape}')
+    await mouse.release()
+    expect([state().project.compositions === untouched, state().selectedLayerIds]).toEqual([true, ['a']])
     await inOneStep(() => drag(arrow, { x: 2 * arrow.x - pivot.x, y: 2 * arrow.y - pivot.y }))
     expect(valueOf('a', 'position')).toEqual({ ...near(300, 400, 0), z: expect.toSatisfy((z: number) => z < 100) })
   })

@@ -141,7 +141,7 @@ export class LiveTransform {
   readonly #pressKey = (event: KeyboardEvent) => {
     consumeEvent(event)
     if (isComposingKey(event)) return
-    if (event.key === 'Escape') return this.end(!this.isModal)
+    if (event.key === 'Escape') return this.end(false)
     if (MODIFIER_KEYS.has(event.key)) return this.#followModifiers(event)
     if (!this.isModal) return
     if (isConfirmKey(event)) return this.end(true)

@@ -8,4 +8,6 @@ export type StructuralPatch =
   | { kind: 'object'; entries: [key: string, patch: StructuralPatch][]; removed: string[] }
   /** A list of records that differ only in one number each, as keyframes do that were moved in time. */
   | { kind: 'column'; key: string; values: Float64Array }
+  /** A list of records whose times all grew by these amounts. Added one by one, they round alike on both sides. */
+  | { kind: 'shift'; seconds: number[] }
   | { kind: 'moved'; from: number }

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { shiftedList } from '../base/shifted-lists.ts'
 import { applyStructuralPatch, diffPlainData } from './structural-patch.ts'
 
 const layers = Array.from({ length: 5 }, (_, index) => ({ id: `layer ${index}`, keys: [{ time: 0, value: index }] }))
@@ -78,4 +79,22 @@ it('sends long lists that have changed throughout in one piece, but never the br
     expect(sent<object[]>(keys, next)).toStrictEqual(next)
   }
   expect(sent(keys, later)[3]!.value).toBe(keys[3]!.value)
+})
+
+it('sends only the amounts by which a list was shifted, however many moves the other side has missed', () => {
+  const keys = Array.from({ length: 20 }, (_, index) => ({ id: `key ${index}`, time: index / 29.97 }))
+  const moves: (readonly { time: number }[])[] = [keys]
+  for (let move = 1; move <= 40; move++) moves.push(shiftedList(moves.at(-1)!, 0.1 * move))
+  const cases: [previous: readonly object[], next: readonly object[], kind: string][] = [
+    [keys, moves[1]!, 'shift'],
+    [moves[2]!, moves[9]!, 'shift'],
+    [keys, moves[40]!, 'column'],
+    // Undo, and another move after it.
+    [moves[9]!, moves[2]!, 'column'],
+    [moves[3]!, shiftedList(moves[2]!, 5), 'column'],
+  ]
+  for (const [previous, next, kind] of cases) {
+    expect(diffPlainData(previous, next).kind).toBe(kind)
+    expect(sent(previous, next)).toStrictEqual(next)
+  }
 })

@@ -1,3 +1,4 @@
+import { shiftsBetween } from '../base/shifted-lists.ts'
 import type { StructuralPatch } from './structural-patch-types.ts'
 
 type PlainRecord = Record<string, unknown>
@@ -67,6 +68,8 @@ function differsOnlyIn(key: string, previous: PlainRecord, next: PlainRecord): b
 }
 
 function diffLists(previous: readonly unknown[], next: readonly unknown[]): StructuralPatch {
+  const seconds = shiftsBetween(previous, next)
+  if (seconds) return { kind: 'shift', seconds }
   const column = previous.length === next.length && next.length >= LONG_LIST ? changedColumn(previous, next) : null
   if (column) return column
   if (next.length >= LONG_LIST && next.every((element, index) => isRenewed(previous[index], element))) {
@@ -105,6 +108,12 @@ export function applyStructuralPatch(base: unknown, patch: StructuralPatch): unk
   if (patch.kind === 'replace') return patch.value
   if (patch.kind === 'array') return patchedList(base as readonly unknown[], patch)
   if (patch.kind === 'object') return patchedRecord(base as PlainRecord, patch)
+  if (patch.kind === 'shift') {
+    return (base as readonly { time: number }[]).map((record) => ({
+      ...record,
+      time: patch.seconds.reduce((time, seconds) => time + seconds, record.time),
+    }))
+  }
   if (patch.kind === 'column') {
     const { key, values } = patch
     return (base as readonly PlainRecord[]).map((record, index) =>

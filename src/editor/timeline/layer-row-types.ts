@@ -33,7 +33,9 @@ export interface TimelineLayerRowProps {
   suppressHover: boolean
 }
 
-export interface CulledLayerRowProps extends TimelineLayerRowProps {
+export interface CulledLayerRowProps extends Omit<TimelineLayerRowProps, 'layer'> {
+  /** The row finds the layer itself, and only while it's in view. */
+  layerId: string
   culler: RowCuller
   className?: string
   /** Drawn before the row: the line that tells where dropped files or layers will land. */

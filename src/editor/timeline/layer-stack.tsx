@@ -1,16 +1,18 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
-import type { Layer } from '../../document/records/layer-types.ts'
+import { isSameValue } from '../../base/same-value.ts'
 import { classNames } from '../kit/class-names.ts'
+import { useStoreWhenOnScreen } from '../kit/on-screen.ts'
+import type { EditorStoreState } from '../state/editor-store-types.ts'
 import type { DropState } from './drops/timeline-drops.ts'
 import { timelineTracks } from './element-markers.ts'
-import type { LinkMode, TimelineLayerRowProps } from './layer-row-types.ts'
+import type { CulledLayerRowProps, LinkMode } from './layer-row-types.ts'
 import { CulledLayerRow } from './layers/culled-layer-row.tsx'
+import { activeLayers } from './layers/layer-facts.ts'
 import { RowCuller } from './layers/row-culler.ts'
 import styles from './timeline-panel.module.css'
 import { createLayerReorder, type LayerReorder } from './tracks/layer-reorder.ts'
 
 interface LayerStackProps {
-  layers: readonly Layer[]
   pxPerSec: number
   trackPad: number
   labelWidth: number
@@ -19,8 +21,11 @@ interface LayerStackProps {
   drop: DropState
 }
 
+const layerIdsOf = (state: EditorStoreState) => activeLayers(state).map(({ id }) => id)
+
 /** A row for each layer, and the line that tells where dragged ones would land. */
-export function LayerStack({ layers, isLocked, drop, ...common }: LayerStackProps) {
+export function LayerStack({ isLocked, drop, ...common }: LayerStackProps) {
+  const layerIds = useStoreWhenOnScreen(layerIdsOf, true, isSameValue)
   const [culler] = useState(() => new RowCuller())
   useLayoutEffect(() => {
     culler.setRoot(timelineTracks())
@@ -31,21 +36,22 @@ export function LayerStack({ layers, isLocked, drop, ...common }: LayerStackProp
   useEffect(() => drag.cancel, [drag])
   const insertionIndex = reorder?.dropIndex ?? drop.insertionIndex
 
-  function rowProps(layer: Layer, index: number): TimelineLayerRowProps {
+  function rowProps(layerId: string, index: number): CulledLayerRowProps {
     return {
       ...common,
-      layer,
+      culler,
+      layerId,
       index,
       onReorderStart: drag.start,
       onReorderMove: drag.move,
       onReorderEnd: drag.end,
-      dragging: reorder?.ids.has(layer.id) ?? false,
-      replaceTarget: drop.replaceTargets.includes(layer.id),
+      dragging: reorder?.ids.has(layerId) ?? false,
+      replaceTarget: drop.replaceTargets.includes(layerId),
       suppressHover: drop.suppressHover,
     }
   }
 
-  const hasLineBelow = layers.length > 0 && insertionIndex === layers.length
+  const hasLineBelow = layerIds.length > 0 && insertionIndex === layerIds.length
   return (
     <div
       role="table"
@@ -53,13 +59,12 @@ export function LayerStack({ layers, isLocked, drop, ...common }: LayerStackProp
       aria-disabled={isLocked || undefined}
       className={isLocked ? styles.lockedLayers : styles.layers}
     >
-      {layers.map((layer, index) => (
+      {layerIds.map((layerId, index) => (
         <CulledLayerRow
-          key={layer.id}
-          culler={culler}
-          className={layer.id === drop.effectTarget ? classNames('fx-drop-target', styles.effectTarget) : undefined}
+          key={layerId}
+          className={layerId === drop.effectTarget ? classNames('fx-drop-target', styles.effectTarget) : undefined}
           before={insertionIndex === index ? <DropLine isFirst={index === 0} /> : undefined}
-          {...rowProps(layer, index)}
+          {...rowProps(layerId, index)}
         />
       ))}
       {hasLineBelow && <DropLine isFirst={false} />}

@@ -1,4 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
+import { shiftedList } from '../../../base/shifted-lists.ts'
 import { findEffectParam } from '../../../document/effects/parameter-rules.ts'
 import { resolveSettingPath } from '../../../document/evaluation/resolve-property.ts'
 import {
@@ -92,11 +93,10 @@ export function shiftLayerTime(layer: Layer, seconds: number, { isLastChange = f
   layer.inPoint += seconds
   layer.outPoint += seconds
   for (const { path, property } of keyed) {
-    const keyframes = property.keyframes.map((key) => ({ ...key, time: key.time + seconds }))
     // A frozen list isn't searched for working copies when the change is finished.
     getPropertyAtPath(layer, path)!.keyframes = isLastChange
-      ? (Object.freeze(keyframes) as typeof keyframes)
-      : keyframes
+      ? (shiftedList(property.keyframes, seconds) as Keyframe[])
+      : property.keyframes.map((key) => ({ ...key, time: key.time + seconds }))
   }
   for (const marker of layer.markers ?? []) marker.time += seconds
 }

@@ -23,7 +23,6 @@ function spriteOf(preset: EasingPreset, color: string, pixelRatio: number): Imag
   const key = `${preset}|${color}|${pixelRatio}`
   const known = sprites.get(key)
   if (known) return known
-  if (sprites.size >= MAX_SPRITES) forgetSprites()
   const size = Math.ceil(GLYPH_SIZE * pixelRatio)
   // Kept in the page's memory, where placing it never waits for the GPU.
   const context = new OffscreenCanvas(size, size).getContext('2d', { willReadFrequently: true })!
@@ -78,10 +77,12 @@ export function drawKeyframes(canvas: HTMLCanvasElement, picture: KeyframePictur
   const before = drawn.get(canvas)
   drawn.set(canvas, picture)
   if (before && looksTheSame(before, picture)) return
+  if (sprites.size >= MAX_SPRITES) forgetSprites()
   const { span, selectedIds, look } = picture
   const width = Math.max(1, Math.round((span.end - span.start) * look.pixelRatio))
   const rows = Math.round(height * look.pixelRatio)
-  const context = canvas.getContext('2d')
+  // In the page's memory like the sprites: on the GPU each of them would be a command of its own.
+  const context = canvas.getContext('2d', { willReadFrequently: true })
   if (!context) return
   if (canvas.width === width && canvas.height === rows) context.clearRect(0, 0, width, rows)
   else Object.assign(canvas, { width, height: rows })
@@ -94,12 +95,14 @@ function drawGroup(context: CanvasRenderingContext2D, picture: KeyframePicture, 
   const { pixelRatio } = look
   const size = Math.ceil(GLYPH_SIZE * pixelRatio)
   const top = Math.round((context.canvas.height - size) / 2)
+  const used: Partial<Record<EasingPreset, ImageBitmap>> = {}
   let last = -Infinity
   for (const key of keyframes) {
     const left = Math.round((timeToPixel(key.time, pxPerSec, trackPad) - span.start) * pixelRatio - size / 2)
     // Of baked keyframes, hundreds may fall on the same pixel.
     if (left === last || (selectedIds.size > 0 && selectedIds.has(key.id)) !== isSelected) continue
     last = left
-    context.drawImage(spriteOf(presetOf(key, isHoldOnly), color, pixelRatio), left, top)
+    const preset = presetOf(key, isHoldOnly)
+    context.drawImage((used[preset] ??= spriteOf(preset, color, pixelRatio)), left, top)
   }
 }

@@ -9,11 +9,12 @@ import {
   type RefObject,
 } from 'react'
 import { classNames } from '../../kit/class-names.ts'
-import { OnScreenContext } from '../../kit/on-screen.ts'
+import { OnScreenContext, useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { useEditor } from '../../kit/use-editor.ts'
+import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LAYER_ROW } from '../element-markers.ts'
-import type { CulledLayerRowProps, TimelineLayerRowProps } from '../layer-row-types.ts'
+import type { CulledLayerRowProps } from '../layer-row-types.ts'
 import { createRowMeasure } from './layer-row-height.ts'
 import styles from './layer-row.module.css'
 import { TimelineLayerRow } from './timeline-layer-row.tsx'
@@ -32,7 +33,7 @@ export const CulledLayerRow = memo(function CulledLayerRow(props: CulledLayerRow
   useRelease(isPressed, () => setIsPressed(false))
   const isTarget = row.dragging || row.replaceTarget
   const isCulled = !(isNear || isPressed || hasFocus || isTarget)
-  useRenameReveal(rowRef, isCulled, row.layer.id)
+  useRenameReveal(rowRef, isCulled, row.layerId)
   const [wasDrawn, setWasDrawn] = useState(!isCulled)
   if (!isCulled && !wasDrawn) setWasDrawn(true)
 
@@ -53,7 +54,7 @@ export const CulledLayerRow = memo(function CulledLayerRow(props: CulledLayerRow
     >
       {before}
       <OnScreenContext value={!isCulled}>
-        {wasDrawn || !isCulled ? <FrozenRow isFrozen={isCulled} row={row} /> : <RowSpace {...row} />}
+        {wasDrawn || !isCulled ? <FrozenRow isFrozen={isCulled} row={row} /> : <RowSpace layerId={row.layerId} />}
       </OnScreenContext>
     </div>
   )
@@ -83,22 +84,30 @@ function useRenameReveal(rowRef: RefObject<HTMLElement | null>, isCulled: boolea
   }, [isCulled, layerId, rowRef])
 }
 
+type RowProps = Omit<CulledLayerRowProps, 'culler' | 'className' | 'before'>
+
 interface FrozenRowProps {
   isFrozen: boolean
-  row: TimelineLayerRowProps
+  row: RowProps
 }
 
 function isSameDrawing(before: FrozenRowProps, next: FrozenRowProps): boolean {
   if (before.isFrozen !== next.isFrozen) return false
-  const keys = Object.keys(next.row) as (keyof TimelineLayerRowProps)[]
+  const keys = Object.keys(next.row) as (keyof RowProps)[]
   return next.isFrozen || keys.every((key) => before.row[key] === next.row[key])
 }
 
-const FrozenRow = memo(({ row }: FrozenRowProps) => <TimelineLayerRow {...row} />, isSameDrawing)
+const FrozenRow = memo(function FrozenRow({ row: { layerId, ...row } }: FrozenRowProps) {
+  const layer = useStoreWhenOnScreen(({ project }) => findActiveLayer(project, layerId))
+  return layer && <TimelineLayerRow {...row} layer={layer} />
+}, isSameDrawing)
 
 /** Holds the place of a row that has not been in view yet. */
-function RowSpace({ layer }: TimelineLayerRowProps) {
+function RowSpace({ layerId }: { layerId: string }) {
   const [measure] = useState(createRowMeasure)
-  const height = useEditor((state) => measure(state, layer))
+  const height = useEditor((state) => {
+    const layer = findActiveLayer(state.project, layerId)
+    return layer ? measure(state, layer) : 0
+  })
   return <div style={{ height }} />
 }

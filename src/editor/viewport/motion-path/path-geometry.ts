@@ -1,5 +1,5 @@
 import { isSameValue } from '../../../base/same-value.ts'
-import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { applyAffine2D, IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { motionPathSegments3D } from '../../../document/geometry/motion-paths.ts'
 import { addVectors } from '../../../document/geometry/vectors.ts'
@@ -139,7 +139,8 @@ function flatGeometry(
   fps: number,
   scale: number,
 ): PathGeometry {
-  const place = (value: Vector) => applyAffine2D(parent, value)
+  // Without a parent the values serve as they are, which spares a point for each of very many keys.
+  const place: Place = isSameValue(parent, IDENTITY_AFFINE) ? (value) => value : (value) => applyAffine2D(parent, value)
   const runs: Vec2[][] = []
   const dots: Vec2[] = []
   const shown = { keys: [] as PositionKey[], places: [] as Vec2[], handles: [] as PathHandle[] }

@@ -44,7 +44,8 @@ function Rows({ linkMode, height }: { linkMode: LinkMode; height: number }) {
           <CulledLayerRow
             key={layer.id}
             {...reorder}
-            {...{ culler, layer, index, linkMode }}
+            {...{ culler, index, linkMode }}
+            layerId={layer.id}
             pxPerSec={ZOOM}
             trackPad={TRACK_PAD}
             labelWidth={LABEL_WIDTH}

@@ -1,6 +1,7 @@
 import { slerpEulerXYZ } from '../geometry/orientation.ts'
 import { isVector } from '../geometry/vectors.ts'
 import type { AnimatedProperty, ChannelName, Keyframe } from '../records/property-types.ts'
+import { hasReached } from '../records/time-reached.ts'
 import { isColor, isPathValue, isVec2, isVec3 } from '../records/value-predicates.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import { easeSegment } from './ease-curve.ts'
@@ -25,7 +26,7 @@ export function keyIndexAt(keyframes: readonly Keyframe[], t: number): number {
   let high = keyframes.length
   while (high - low > 1) {
     const middle = (low + high) >> 1
-    if (keyframes[middle]!.time <= t) low = middle
+    if (hasReached(t, keyframes[middle]!.time)) low = middle
     else high = middle
   }
   return low
@@ -39,7 +40,7 @@ export function interpolateKeyframes<T extends PropertyValue>(property: Animated
   const first = keyframes[0]!
   if (count === 1 || t <= first.time) return first.value
   const last = keyframes[count - 1]!
-  if (t >= last.time) return last.value
+  if (hasReached(t, last.time)) return last.value
   const index = keyIndexAt(keyframes, t)
   const left = keyframes[index] ?? first
   if (property.holdOnly) return left.value
@@ -76,7 +77,7 @@ export function interpolateKeyframesForPath<T extends PropertyValue>(
 
 function segmentProgress(left: Keyframe, right: Keyframe, t: number): number {
   const duration = right.time - left.time
-  return duration > 1e-9 ? (t - left.time) / duration : 1
+  return duration > 1e-9 ? Math.max(0, t - left.time) / duration : 1
 }
 
 /** The blend of two neighbouring keys at an eased progress. What can't be blended steps at the end. */

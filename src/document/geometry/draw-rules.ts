@@ -1,9 +1,10 @@
 import type { Composition } from '../records/document-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { isSoloMuted } from '../records/solo-and-lock.ts'
+import { hasReached } from '../records/time-reached.ts'
 
 export function isLayerActiveAt(layer: Layer, t: number): boolean {
-  return layer.inPoint <= t && t < layer.outPoint
+  return hasReached(t, layer.inPoint) && !hasReached(t, layer.outPoint)
 }
 
 export function usesLayerAsMatte(layer: Layer, matteId: string): boolean {

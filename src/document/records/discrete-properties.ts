@@ -1,5 +1,6 @@
 import type { Discrete, Layer, ShapeProps, StrokeCap, StrokeJoin } from './layer-types.ts'
 import type { AnimatedProperty, Keyframe } from './property-types.ts'
+import { hasReached } from './time-reached.ts'
 import { shapePropsOf } from './value-predicates.ts'
 import type { PropertyValue } from './value-types.ts'
 
@@ -22,7 +23,7 @@ export function isAnimatedProperty(value: unknown): value is AnimatedProperty {
 export function heldValueAt<T extends PropertyValue>(value: Discrete<T>, time: number): T {
   if (!isAnimatedProperty(value)) return value
   const { keyframes } = value as AnimatedProperty<T>
-  const held = keyframes.findLast((key) => key.time <= time) ?? keyframes[0]
+  const held = keyframes.findLast((key) => hasReached(time, key.time)) ?? keyframes[0]
   return held ? held.value : (value.value as T)
 }
 

@@ -2,6 +2,7 @@ import { easeSegment } from '../../document/evaluation/ease-curve.ts'
 import { interpolateKeyPair } from '../../document/evaluation/keyframe-interpolation.ts'
 import { hasSpatialTangent } from '../../document/evaluation/spatial-curve.ts'
 import { applyAffine2D } from '../../document/geometry/affine-2d.ts'
+import { isLayerActiveAt } from '../../document/geometry/draw-rules.ts'
 import type { Affine2D } from '../../document/geometry/geometry-types.ts'
 import { layerBox, type LayerBox } from '../../document/geometry/layer-bounds.ts'
 import { parentLayerMatrix2D } from '../../document/geometry/layer-placement.ts'
@@ -77,8 +78,7 @@ function guidedLayers(comp: Composition, time: number, layerIds?: readonly strin
       layer.visible &&
       isNonCameraLayer(layer) &&
       !isSoloMuted(layer, comp.layers) &&
-      layer.inPoint <= time &&
-      time < layer.outPoint,
+      isLayerActiveAt(layer, time),
   )
 }
 

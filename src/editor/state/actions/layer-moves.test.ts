@@ -1,4 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
+import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
@@ -31,6 +33,20 @@ describe('layers in time', () => {
     expect(opacity.modifiers).toMatchObject([{ amplitude: { keyframes: [{ time: 4 }] } }])
     actions.moveLayerBoundsToTime(['0'], 'out', 5)
     expect(times('0')).toEqual([-5, 5])
+  })
+
+  it.each([25, 30_000 / 1001])('end and step on the very frame after a drag at %f frames a second', (fps) => {
+    actions.trimLayers([{ id: '0', target: 50 / fps }], 'out')
+    for (const frame of [0, 20, 40]) actions.addOrUpdateKeyframe('0', 'transform.opacity', frame / fps, frame)
+    actions.updateLayer('0', ({ transform }) => transform.opacity.keyframes.forEach((key) => (key.easing = 'hold')))
+    for (let start = 1; start <= 100; start++) {
+      actions.moveLayersInTime([{ id: '0', targetIn: start / fps }])
+      const layer = layerNamed('0')
+      const isActive = (frame: number) => isLayerActiveAt(layer, (start + frame) / fps)
+      const opacity = (frame: number) => interpolateKeyframes(layer.transform.opacity, (start + frame) / fps)
+      expect([-1, 0, 49, 50].map(isActive)).toEqual([false, true, true, false])
+      expect([19, 20, 39, 40].map(opacity)).toEqual([0, 20, 20, 40])
+    }
   })
 
   it('line up from the top of the stack', () => {

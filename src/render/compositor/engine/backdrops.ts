@@ -1,4 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { runEchoStep } from '../passes/accumulation-passes.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-job.ts'
@@ -47,8 +48,7 @@ function* backdropAt(
 }
 
 function isActiveAt({ layer, spliced }: LayerState, time: number): boolean {
-  const own = spliced ? spliced.remap(time) : time
-  return layer.inPoint <= own && own < layer.outPoint
+  return isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)
 }
 
 /** Layers that only serve as mattes for others. */

@@ -81,8 +81,7 @@ export function drawKeyframes(canvas: HTMLCanvasElement, picture: KeyframePictur
   const { span, selectedIds, look } = picture
   const width = Math.max(1, Math.round((span.end - span.start) * look.pixelRatio))
   const rows = Math.round(height * look.pixelRatio)
-  // In the page's memory like the sprites: on the GPU each of them would be a command of its own.
-  const context = canvas.getContext('2d', { willReadFrequently: true })
+  const context = canvas.getContext('2d')
   if (!context) return
   if (canvas.width === width && canvas.height === rows) context.clearRect(0, 0, width, rows)
   else Object.assign(canvas, { width, height: rows })

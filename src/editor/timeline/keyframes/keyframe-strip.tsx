@@ -11,6 +11,7 @@ import { setSelectionScope } from '../../state/selection-scope.ts'
 import { keyframeMarkers, STRIP_AREA } from '../element-markers.ts'
 import { useTimeDrag, type TimeArea } from '../time-drag.ts'
 import { firstKeyframeFrom, keyframesInSpan, useTrackSpan, type TrackSpan } from '../track-span.ts'
+import { drawInTime } from './first-pictures.ts'
 import { GlyphLookStore } from './glyph-look.ts'
 import { KeyframeGlyph } from './keyframe-glyph.tsx'
 import { KeyframeContextMenu, pasteKeyframesItem } from './keyframe-menu.tsx'
@@ -119,9 +120,10 @@ function KeyframePictureCanvas({ span, ...props }: KeyframeStripProps & { span: 
   const isShown = useOnScreen() && keyframes.length > 0
   const { start, end } = Number.isFinite(span.end - span.start) ? span : SPAN_WITHOUT_VIEW
   useLayoutEffect(() => {
-    if (!isShown || !canvasRef.current) return
+    const canvas = canvasRef.current
+    if (!isShown || !canvas) return
     const picture = { keyframes, selectedIds, isHoldOnly, span: { start, end }, pxPerSec, trackPad, look }
-    drawKeyframes(canvasRef.current, picture, PROPERTY_ROW_HEIGHT)
+    drawInTime(canvas, () => drawKeyframes(canvas, picture, PROPERTY_ROW_HEIGHT))
   }, [isShown, keyframes, selectedIds, isHoldOnly, start, end, pxPerSec, trackPad, look])
   if (!isShown) return null
   return <canvas ref={canvasRef} className={styles.picture} style={{ left: start, width: end - start }} aria-hidden />

@@ -1,0 +1,36 @@
+import { timelineTracks } from '../element-markers.ts'
+
+/** Long enough for rows that were pushed far out of view to be culled. */
+const OUT_OF_VIEW_DELAY_MS = 100
+
+const drawn = new WeakSet<HTMLCanvasElement>()
+/** The canvases that have no picture yet, and how to draw their newest. */
+const waiting = new Map<HTMLCanvasElement, () => void>()
+let isLookDue = false
+
+/**
+ * Draws before the next frame, unless it's the first picture of a canvas out of view: when many layers are expanded
+ * together, most of their new rows land far below the view and go again.
+ */
+export function drawInTime(canvas: HTMLCanvasElement, draw: () => void): void {
+  if (drawn.has(canvas)) return draw()
+  waiting.set(canvas, draw)
+  if (!isLookDue) queueMicrotask(drawThoseInView)
+  isLookDue = true
+}
+
+function drawThoseInView() {
+  isLookDue = false
+  const bottom = timelineTracks()?.getBoundingClientRect().bottom ?? Infinity
+  // All are measured before any is drawn, which changes its size.
+  drawWaiting([...waiting.keys()].filter((canvas) => canvas.getBoundingClientRect().top < bottom))
+  if (waiting.size > 0) setTimeout(() => drawWaiting([...waiting.keys()]), OUT_OF_VIEW_DELAY_MS)
+}
+
+function drawWaiting(canvases: readonly HTMLCanvasElement[]) {
+  for (const canvas of canvases) {
+    if (canvas.isConnected) waiting.get(canvas)?.()
+    drawn.add(canvas)
+    waiting.delete(canvas)
+  }
+}

@@ -62,8 +62,8 @@ describe('an effect', () => {
       { ...guide, id: 'guide', visible: false },
     ]
     const image = drawFrame(engine, scene(8, 8, layers('guide')))
-    const corners = [0, 1, 2, 3].map((x) => bytesAt(image, x, 0).slice(0, 2))
-    expect(new Set(corners.map(String))).toEqual(new Set(['0,0', '255,0', '255,255', '0,255']))
+    const middles = [0, 1, 2, 3].map((x) => bytesAt(image, x, 0).slice(0, 2))
+    expect(middles.map(String)).toEqual(['128,0', '255,128', '128,255', '0,128'])
     expect(bytesAt(drawFrame(engine, scene(8, 8, layers('gone'))), 1, 1)).toEqual([255, 255, 255, 255])
   })
 

@@ -48,16 +48,29 @@ describe('motion', () => {
   })
 
   it.each([
-    { count: 5, accuracy: 5 },
-    { count: 10, accuracy: 10 },
-  ])('keeps a stack standing after 5 s, moving under a tenth of a pixel a frame: %o', ({ count, accuracy }) => {
-    const boxes = Array.from({ length: count }, (_, i) => body(`${i}`, [960, 1030 - 100 * i]))
-    const simulation = solved(scene(boxes.toReversed(), { accuracy }), 180)
-    for (const [i, { id }] of boxes.entries()) {
-      const [at, later] = [placeOf(simulation, id, 150), placeOf(simulation, id, 180)]
-      expect(Math.abs(at.y - (1030 - 100 * i))).toBeLessThan(1.5)
-      expect(Math.hypot(later.x - at.x, later.y - at.y) / 30).toBeLessThan(0.1)
+    { fps: 24, side: 100, gap: 0, aside: 0 },
+    { fps: 30, side: 100, gap: 0, aside: 0 },
+    { fps: 24, side: 50, gap: 3, aside: 2 },
+    { fps: 30, side: 100, gap: 20, aside: 4 },
+  ])('has ten boxes at rest from 5 s on, in either order of layers: %o', ({ fps, side, gap, aside }) => {
+    const placed = (i: number) => [960 + aside * Math.sin(2.3 * i), 1080 - side / 2 - (side + gap) * i] as const
+    const boxes = Array.from({ length: 10 }, (_, i) => body(`${i}`, placed(i), {}, sized(side)))
+    for (const layers of [boxes, boxes.toReversed()]) {
+      const top = collectBakedTracks(solved(scene(layers, {}, { fps }), 10 * fps))
+        .find(({ layerId }) => layerId === '9')!
+        .poses.slice(5 * fps)
+        .map(({ position }) => position)
+      const way = top.slice(1).reduce((sum, { x, y }, i) => sum + Math.hypot(x - top[i]!.x, y - top[i]!.y), 0)
+      expect(way).toBeLessThan(1)
+      expect(Math.hypot(top[0]!.x - placed(9)[0], top[0]!.y - (1080 - 9.5 * side))).toBeLessThan(2)
     }
+  })
+
+  it('stores up no force in a row of boxes that is jammed in', () => {
+    const row = [0, 1, 2, 3, 4].map((i) => body(`${i}`, [50 + 100 * i, 1030]))
+    const clamp = { ...body('clamp', [549.5, 980], PASSIVE, sized(100, 200)), outPoint: 4 }
+    const { x, y } = placeOf(solved(scene([...row, clamp], { walls: ALL_WALLS }), 180), '4', 180)
+    expect(Math.hypot(x - 450, y - 1030)).toBeLessThan(1)
   })
 
   it.each([

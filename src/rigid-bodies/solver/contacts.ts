@@ -18,11 +18,19 @@ const BIAS_SHARE = 0.22
 const MAX_BIASED_PENETRATION = 1
 /** Slower impacts don't bounce. */
 const BOUNCE_SPEED = 40
+/** A contact this near to one of the substep before, and facing the same way, is that contact. In pixels. */
+const SAME_POINT_DISTANCE = 1
+const SAME_NORMAL_COSINE = 0.99
+/** Pixels a second. Settling ends once no contact is corrected by more, or after so many times the iterations. */
+const SETTLED_SPEED = 0.003
+const MAX_SETTLING_FACTOR = 8
 
 /** Lives for one substep; its impulses add up over the iterations. */
 export class ContactPoint {
-  private readonly a: PhysicsBody
-  private readonly b: PhysicsBody
+  readonly a: PhysicsBody
+  readonly b: PhysicsBody
+  /** False for a blow and for a body being crushed, whose impulses say nothing about those of the next substep. */
+  readonly isResting: boolean
   private readonly normal: Vec2
   /** From each body's centre to the point. */
   private readonly ra: Vec2
@@ -30,8 +38,12 @@ export class ContactPoint {
   private readonly normalMass: number
   private readonly tangentMass: number
   private readonly friction: number
-  /** The speed at which the bodies are to part: their bounce, and the way out of each other. */
-  private readonly targetVelocity: number
+  /** The speed at which the bodies are to part: their bounce, and after `beginPushOut` the way out of each other. */
+  private targetVelocity: number
+  private readonly bias: number
+  /** The impulses that held the bodies, without those that push them out. */
+  private normalLoad = 0
+  private tangentLoad = 0
   private normalImpulse = 0
   private tangentImpulse = 0
 
@@ -44,23 +56,53 @@ export class ContactPoint {
     this.normalMass = this.effectiveMass(normal.x, normal.y)
     this.tangentMass = this.effectiveMass(-normal.y, normal.x)
     this.friction = Math.sqrt(a.friction * b.friction)
-    const bias = (BIAS_SHARE / duration) * clamp(-separation - PENETRATION_SLOP, 0, MAX_BIASED_PENETRATION)
+    this.bias = (BIAS_SHARE / duration) * clamp(-separation - PENETRATION_SLOP, 0, MAX_BIASED_PENETRATION)
     const approach = -this.relativeVelocity(normal.x, normal.y)
-    this.targetVelocity = bias + (approach > BOUNCE_SPEED ? Math.max(a.restitution, b.restitution) * approach : 0)
+    const bounce = approach > BOUNCE_SPEED ? Math.max(a.restitution, b.restitution) * approach : 0
+    // A lifted corner may come down as far as the face.
+    this.targetVelocity = separation > 0 && bounce === 0 ? -separation / duration : bounce
+    this.isResting = approach <= BOUNCE_SPEED && -separation < MAX_BIASED_PENETRATION
   }
 
-  /** One iteration: the push along the normal, then friction. */
-  solve() {
+  /** Whether it is the same touch as a contact of the substep before. */
+  continues({ b, ra, normal }: ContactPoint): boolean {
+    return (
+      b === this.b &&
+      (ra.x - this.ra.x) ** 2 + (ra.y - this.ra.y) ** 2 < SAME_POINT_DISTANCE ** 2 &&
+      normal.x * this.normal.x + normal.y * this.normal.y > SAME_NORMAL_COSINE
+    )
+  }
+
+  /** Begins with the load that an earlier contact bore. */
+  takeOver({ normalLoad, tangentLoad }: ContactPoint) {
+    const { x, y } = this.normal
+    this.normalImpulse = normalLoad
+    this.tangentImpulse = tangentLoad
+    this.applyImpulse(x, y, normalLoad)
+    this.applyImpulse(-y, x, tangentLoad)
+  }
+
+  /** What follows is not carried over: between jammed bodies it would add up without end, and then burst. */
+  beginPushOut() {
+    this.normalLoad = this.normalImpulse
+    this.tangentLoad = this.tangentImpulse
+    this.targetVelocity += this.bias
+  }
+
+  /** One iteration: the push along the normal, then friction. Answers by what speed the push was off. */
+  solve(): number {
     const { x, y } = this.normal
     const missing = this.targetVelocity - this.relativeVelocity(x, y)
     const push = Math.max(0, this.normalImpulse + missing * this.normalMass)
-    this.applyImpulse(x, y, push - this.normalImpulse)
+    const change = push - this.normalImpulse
+    this.applyImpulse(x, y, change)
     this.normalImpulse = push
 
     const limit = this.friction * push
     const grip = clamp(this.tangentImpulse - this.relativeVelocity(-y, x) * this.tangentMass, -limit, limit)
     this.applyImpulse(-y, x, grip - this.tangentImpulse)
     this.tangentImpulse = grip
+    return change === 0 ? 0 : Math.abs(change) / this.normalMass
   }
 
   private relativeVelocity(x: number, y: number): number {
@@ -102,4 +144,32 @@ export function findContacts(bodies: readonly PhysicsBody[], duration: number): 
   })
   for (const { a, b } of found) wakePair(a, b)
   return found.map(({ a, b, touch }) => new ContactPoint(a, b, touch, duration))
+}
+
+/**
+ * Resting contacts begin with the load that they bore in the substep before. Begun from nothing, the iterations don't
+ * carry a tower's weight down to the floor, and what is left over always tips it to the same side.
+ */
+export function carryOverLoads(contacts: readonly ContactPoint[], before: readonly ContactPoint[]) {
+  const restingByBody = new Map<PhysicsBody, ContactPoint[]>(before.map(({ a }) => [a, []]))
+  for (const contact of before) if (contact.isResting) restingByBody.get(contact.a)!.push(contact)
+  for (const contact of contacts) {
+    const earlier = restingByBody.get(contact.a) ?? []
+    const index = earlier.findIndex((other) => contact.continues(other))
+    if (index >= 0) contact.takeOver(earlier.splice(index, 1)[0]!)
+  }
+}
+
+/** First until the contacts bear the bodies, which takes long in a tower; then so many times with the push out. */
+export function solveContacts(contacts: readonly ContactPoint[], iterations: number) {
+  for (let done = 0; done < iterations * MAX_SETTLING_FACTOR; done++) if (iterate(contacts) < SETTLED_SPEED) break
+  for (const contact of contacts) contact.beginPushOut()
+  for (let done = 0; done < iterations; done++) iterate(contacts)
+}
+
+/** Answers the largest correction. */
+function iterate(contacts: readonly ContactPoint[]): number {
+  let largest = 0
+  for (const contact of contacts) largest = Math.max(largest, contact.solve())
+  return largest
 }

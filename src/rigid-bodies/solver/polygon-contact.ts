@@ -5,9 +5,12 @@ export interface Touch {
   /** Of unit length, from the first part to the second. */
   normal: Vec2
   point: Vec2
-  /** Zero or negative. */
+  /** Zero or negative, but for a lifted corner. */
   separation: number
 }
+
+/** Of an edge that touches, an end lifted by less still counts: a box that rocks would else lose its footing. */
+const MAX_CORNER_LIFT = 1
 
 interface EdgeSeparation {
   edge: number
@@ -92,7 +95,8 @@ export function polygonContact(a: WorldPart, b: WorldPart): Touch[] {
   const behindStart = clipSegmentToPlane(edgeEnds(incident, mostOpposedEdge(incident, face)), start, -face.y, face.x)
   const points = (behindStart && clipSegmentToPlane(behindStart, end, face.y, -face.x)) ?? []
   const normal = isFaceOfB ? { x: -face.x, y: -face.y } : face
-  return points
+  const touches = points
     .map((point) => ({ normal, point, separation: face.x * (point.x - start.x) + face.y * (point.y - start.y) }))
-    .filter(({ separation }) => separation <= 0)
+    .filter(({ separation }) => separation <= MAX_CORNER_LIFT)
+  return touches.some(({ separation }) => separation <= 0) ? touches : []
 }

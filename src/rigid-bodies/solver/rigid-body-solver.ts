@@ -1,7 +1,7 @@
 import type { Vec2 } from '../../document/records/value-types.ts'
 import type { ConvexPart } from '../colliders/convex-parts.ts'
 import type { ResolvedForceField } from '../force-fields.ts'
-import { findContacts } from './contacts.ts'
+import { carryOverLoads, type ContactPoint, findContacts, solveContacts } from './contacts.ts'
 import { recoverOverlaps, spawnOverlapKicks } from './overlap-recovery.ts'
 import { capVelocity, isImmovable, isSolid, type PhysicsBody, setBodyMass, setVelocity } from './physics-body.ts'
 
@@ -28,6 +28,8 @@ export class RigidBodySolver {
   /** Their order is that of all pairs, on which the motion depends. */
   private readonly bodies: PhysicsBody[] = []
   private readonly pendingSpawns = new Set<PhysicsBody>()
+  /** Of the last substep. */
+  private contacts: readonly ContactPoint[] = []
   /** Steps that still correct overlaps by position. */
   private recoveryFrames = 0
   private immovablePoses = new Map<PhysicsBody, Vec2 & { angle: number }>()
@@ -71,7 +73,9 @@ export class RigidBodySolver {
       for (const body of bodies) this.accelerate(body, duration, time + (i * docDt) / substeps)
       if (this.recoveryFrames > 0 && recoverOverlaps(bodies)) hasRecovered = true
       const contacts = findContacts(bodies, duration)
-      for (let iteration = 0; iteration < 3 + accuracy; iteration++) for (const contact of contacts) contact.solve()
+      carryOverLoads(contacts, this.contacts)
+      this.contacts = contacts
+      solveContacts(contacts, 3 + accuracy)
       for (const body of bodies) move(body, duration)
     }
     this.recoveryFrames = hasRecovered ? this.recoveryFrames - 1 : 0

@@ -1,19 +1,14 @@
-import { Orbit, X } from 'lucide-react'
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react'
-import { createPortal } from 'react-dom'
+import { Orbit } from 'lucide-react'
+import { useEffect, useLayoutEffect, useMemo } from 'react'
 import type { Composition } from '../../document/records/document-types.ts'
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
 import { RigidBodySimulation } from '../../rigid-bodies/rigid-body-simulation.ts'
-import { ICON_BUTTON_CLASS } from '../kit/button-classes.ts'
-import { useFocusReturn } from '../kit/focus-return.ts'
 import { ResizeSeparator } from '../kit/panel/resize-separator.tsx'
+import { ToolWindow } from '../kit/tool-windows/tool-window.tsx'
 import { usePersistedPanelSizes } from '../kit/tool-windows/use-persisted-panel-sizes.ts'
 import { useEditor } from '../kit/use-editor.ts'
-import { useModalWindow } from '../kit/use-modal-window.ts'
-import { ModalBackdrop } from '../kit/windows/modal-backdrop.tsx'
 import { findComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
-import styles from './rigid-body-window.module.css'
 import { SettingsColumn } from './settings-column.tsx'
 import { SimulationPlayer } from './simulation-player.ts'
 import { SimulationStage } from './simulation-stage.tsx'
@@ -48,60 +43,40 @@ function useSimulationPlayer(comp: Composition): SimulationPlayer {
 }
 
 function SimulationDialog({ comp }: { comp: Composition }) {
-  const dialogRef = useRef<HTMLDivElement>(null)
   const player = useSimulationPlayer(comp)
   const { sizes, setSize, reset } = usePersistedPanelSizes(
     PANEL_SIZES_KEY,
     RIGID_BODY_PANEL_DEFAULTS,
     RIGID_BODY_PANEL_LIMITS,
   )
-  useModalWindow(true, { ownsPlayback: true })
   useEffect(() => acquireRenderJob(), [])
-  useSimulationKeys(dialogRef, player)
-  useFocusReturn(dialogRef)
-  useEffect(() => dialogRef.current!.focus(), [])
+  useSimulationKeys(player)
 
-  const dialog = (
-    <div
-      ref={dialogRef}
-      role="dialog"
-      aria-modal
-      aria-label={`Rigid Body Simulation: ${comp.name}`}
-      tabIndex={-1}
-      className={styles.window}
-    >
-      <header className={styles.header}>
-        <Orbit className={styles.emblem} aria-hidden />
-        <span className={styles.title}>Rigid Body Simulation</span>
-        <span className={styles.compName}>{comp.name}</span>
-        <button type="button" className={ICON_BUTTON_CLASS} aria-label="Close rigid body window" onClick={close}>
-          <X />
-        </button>
-      </header>
-      <div className={styles.body}>
-        <SettingsColumn
-          player={player}
-          width={sizes.left}
-          propertiesShare={sizes.props}
-          onPropertiesShare={(share) => setSize('props', share)}
-          onResetSizes={reset}
-        />
-        <ResizeSeparator
-          orientation="vertical"
-          aria-label="Resize rigid body layer panel"
-          value={sizes.left}
-          onResize={(delta, start) => setSize('left', start + delta)}
-          onDoubleClick={reset}
-        />
-        <SimulationStage player={player} />
-      </div>
-    </div>
-  )
   return (
-    <>
-      {/* A stray click must not throw away what is solved. */}
-      <ModalBackdrop onCancel={() => dialogRef.current?.focus()} />
-      {createPortal(dialog, document.body)}
-    </>
+    <ToolWindow
+      icon={Orbit}
+      title="Rigid Body Simulation"
+      subject={comp.name}
+      closeLabel="Close rigid body window"
+      onClose={close}
+      maxHeight={900}
+    >
+      <SettingsColumn
+        player={player}
+        width={sizes.left}
+        propertiesShare={sizes.props}
+        onPropertiesShare={(share) => setSize('props', share)}
+        onResetSizes={reset}
+      />
+      <ResizeSeparator
+        orientation="vertical"
+        aria-label="Resize rigid body layer panel"
+        value={sizes.left}
+        {...RIGID_BODY_PANEL_LIMITS.left}
+        onResize={(delta, start) => setSize('left', start + delta)}
+        onDoubleClick={reset}
+      />
+      <SimulationStage player={player} />
+    </ToolWindow>
   )
 }

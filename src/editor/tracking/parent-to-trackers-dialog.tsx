@@ -4,9 +4,9 @@ import { useModalWindow } from '../kit/use-modal-window.ts'
 import { useStore } from '../kit/use-store.ts'
 import { DialogFooter, RadioOptionCard } from '../kit/windows/dialog-pieces.tsx'
 import { FloatingWindow } from '../kit/windows/floating-window.tsx'
+import { keepFocusWithin } from '../kit/windows/focus-trap.ts'
 import { ModalBackdrop } from '../kit/windows/modal-backdrop.tsx'
 import { TrackerPickers } from '../properties/tracking/tracker-pickers.tsx'
-import { keepFocusInside } from './keep-focus-inside.ts'
 import styles from './parent-to-trackers-dialog.module.css'
 import {
   chosenTrackers,
@@ -51,7 +51,11 @@ function ParentToTrackersDialog({ request }: { request: TrackerParentRequest }) 
         initialX={(innerWidth - WIDTH) / 2}
         initialY={innerHeight / 5}
       >
-        <div ref={bodyRef} className={styles.body} onKeyDown={keepFocusInside}>
+        <div
+          ref={bodyRef}
+          className={styles.body}
+          onKeyDown={(event) => event.key === 'Tab' && keepFocusWithin(event.currentTarget, event)}
+        >
           <p className={styles.description}>
             “{childName}” will follow the tracked motion on “{parentName}”. Choose what the trackers drive and which
             features to follow.

@@ -1,9 +1,8 @@
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { ShortcutCommandId } from '../../commands/shortcut-commands.ts'
 import { matchesShortcut, matchesShortcutIgnoringShift } from '../../commands/shortcuts.ts'
-import { isTextEntryElement } from '../../state/text-entry.ts'
+import { watchToolWindowKeys } from '../../commands/tool-window-keys.ts'
 import { createHistoryGesture } from '../../kit/history-gesture.ts'
-import { SpacePanState } from '../../kit/space-pan-state.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import {
   beginRename,
@@ -18,8 +17,6 @@ import {
 import type { TrackingSession } from './tracking-session.ts'
 import { isBusy, isReady, modeOf, selectedTrackersOf, trackersOf, type TrackingState } from './tracking-state.ts'
 
-/** Lists, menus and questions above the window have the keys first. */
-const OPEN_POPUP = '[data-takes-escape]:not([role="dialog"], [role="tooltip"]), [role="alertdialog"]'
 const TAKES_ENTER = 'button, select, [role="menu"], [role="tab"], [role="slider"]'
 
 const ARROWS = new Map<string, Vec2>([
@@ -84,35 +81,12 @@ function runKey(session: TrackingSession, event: KeyboardEvent): boolean {
   return true
 }
 
-function isForOthers(event: KeyboardEvent): boolean {
-  return event.defaultPrevented || isTextEntryElement(event.target) || document.querySelector(OPEN_POPUP) !== null
-}
-
-function consume(event: KeyboardEvent) {
-  event.preventDefault()
-  event.stopPropagation()
-}
-
 /** The keys of the Track Motion window, wherever the focus is. Answers what ends the watch. */
 export function watchTrackingKeys(session: TrackingSession): () => void {
   const nudging = createHistoryGesture({ onBlur: true, onKeyUp: true })
-  /** The play key plays when it comes up, unless the view was panned while it was held. */
-  let heldCode: string | null = null
-
-  function press(event: KeyboardEvent) {
-    if (isForOthers(event)) return
-    const isPlayKey = matchesShortcut(event, 'playback.toggle')
-    if (isPlayKey || runKey(session, event)) consume(event)
-    if (!isPlayKey || event.repeat) return
-    heldCode = event.code
-    SpacePanState.resetPanned()
-    SpacePanState.setHeld(true)
-  }
 
   /** After the controls, which use the arrows themselves when they were reached by keyboard. */
-  function takeRest(event: KeyboardEvent) {
-    if (isForOthers(event)) return
-    event.stopPropagation()
+  function nudge(event: KeyboardEvent) {
     const arrow = ARROWS.get(event.key)
     if (!arrow || event.ctrlKey || event.metaKey || event.altKey || !canEdit(session.state)) return
     event.preventDefault()
@@ -121,27 +95,13 @@ export function watchTrackingKeys(session: TrackingSession): () => void {
     nudgeSelectedTrackers(session, { x: arrow.x * step, y: arrow.y * step })
   }
 
-  function letGo() {
-    heldCode = null
-    SpacePanState.setHeld(false)
-  }
-
-  function release(event: KeyboardEvent) {
-    if (event.code !== heldCode) return
-    letGo()
-    consume(event)
-    if (!SpacePanState.panned) session.togglePlaying()
-  }
-
-  const watchers = new AbortController()
-  const { signal } = watchers
-  window.addEventListener('keydown', press, { signal, capture: true })
-  document.addEventListener('keydown', takeRest, { signal })
-  window.addEventListener('keyup', release, { signal, capture: true })
-  window.addEventListener('blur', letGo, { signal })
+  const endWatch = watchToolWindowKeys({
+    runKey: (event) => runKey(session, event),
+    runUnusedKey: nudge,
+    togglePlayback: () => session.togglePlaying(),
+  })
   return () => {
-    watchers.abort()
+    endWatch()
     nudging.close()
-    letGo()
   }
 }

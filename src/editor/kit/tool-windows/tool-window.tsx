@@ -1,0 +1,73 @@
+import { type LucideIcon, X } from 'lucide-react'
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { isForeignModalOpen } from '../../state/modal-gate.ts'
+import { ICON_BUTTON_CLASS } from '../button-classes.ts'
+import { useFocusReturn } from '../focus-return.ts'
+import { useModalWindow } from '../use-modal-window.ts'
+import { keepFocusWithin } from '../windows/focus-trap.ts'
+import styles from './tool-window.module.css'
+
+interface ToolWindowProps {
+  icon: LucideIcon
+  title: string
+  /** The name of what it works on. */
+  subject: string
+  /** Stands before the close button. */
+  note?: ReactNode
+  closeLabel: string
+  onClose: () => void
+  maxHeight: number
+  /** Side by side. */
+  children: ReactNode
+}
+
+/** A large modal window with a playback of its own. A press beside it does nothing: it would throw work away. */
+export function ToolWindow(props: ToolWindowProps) {
+  const { icon: Icon, title, subject, note, closeLabel, onClose, maxHeight, children } = props
+  const windowRef = useRef<HTMLDivElement>(null)
+  useModalWindow(true, { ownsPlayback: true })
+  useFocusReturn(windowRef)
+  useTabTrap(windowRef)
+  useEffect(() => windowRef.current!.focus(), [])
+  return createPortal(
+    <>
+      <div className={styles.backdrop} aria-hidden onMouseDown={(event) => event.preventDefault()} />
+      <div
+        ref={windowRef}
+        role="dialog"
+        aria-modal
+        aria-label={`${title}: ${subject}`}
+        tabIndex={-1}
+        className={styles.window}
+        style={{ maxHeight }}
+        data-takes-escape=""
+      >
+        <header className={styles.header}>
+          <Icon aria-hidden />
+          <h2>{title}</h2>
+          <span className={styles.subject}>{subject}</span>
+          {note}
+          <button type="button" className={ICON_BUTTON_CLASS} aria-label={closeLabel} onClick={onClose}>
+            <X aria-hidden />
+          </button>
+        </header>
+        <div className={styles.body}>{children}</div>
+      </div>
+    </>,
+    document.body,
+  )
+}
+
+/** On the page, which gets the focus when the control that had it is disabled or removed. */
+function useTabTrap(windowRef: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const card = windowRef.current!
+    function trap(event: KeyboardEvent) {
+      const isOwn = event.target === document.body || card.contains(document.activeElement)
+      if (event.key === 'Tab' && isOwn && !event.defaultPrevented && !isForeignModalOpen()) keepFocusWithin(card, event)
+    }
+    document.addEventListener('keydown', trap)
+    return () => document.removeEventListener('keydown', trap)
+  }, [windowRef])
+}

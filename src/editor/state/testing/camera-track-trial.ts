@@ -19,7 +19,8 @@ import { buildFilmSet, type FilmSet, type Take } from './film-set.ts'
 
 // The whole way of a match move: render footage, import it, solve it, put a square on its floor, render again.
 
-async function renderFilm(comp: Composition, assets: Asset[]): Promise<Asset> {
+/** Exports the composition as H.264 and imports that file. */
+export async function renderFilm(comp: Composition, assets: Asset[]): Promise<Asset> {
   setVideoSourceLoader(async () => (options) => new VideoSourceManager(options))
   const download = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
   const { width, height, fps, duration } = comp

@@ -1,10 +1,12 @@
-import { beforeAll, describe, expect, it } from 'vitest'
-import { defaultEffectParams, getEffectDefinition } from '../../document/effects/effect-definitions.ts'
+import { beforeAll, describe, expect, it, vi } from 'vitest'
+import { defaultEffectParams } from '../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../document/effects/effect-registry.ts'
 import { autoAssignCorners } from '../../document/geometry/corner-pin-trackers.ts'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
 import { staticProperty } from '../../document/records/layer-factory.ts'
 import { videoTrackers } from '../../document/records/property-paths.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
+import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
 import { film } from '../../render/testing/film-bench.ts'
 import { box, ramp, renderStrip, scene, transformed } from '../../render/testing/scene-bench.ts'
 import { renderFilm } from '../state/testing/camera-track-trial.ts'
@@ -29,9 +31,13 @@ const MOTION = {
 /** The layer shows its clip smaller and beside the middle. */
 const FRAMING = { position: staticProperty({ x: 135, y: 75 }), scale: staticProperty({ x: 80, y: 80 }) }
 
+/** Pixels. The soft edges of the film alone make about half of it. */
+const MAX_SLIP = 0.6
+
 let clip: Asset
 
 beforeAll(async () => {
+  installEffectCatalogue()
   const card = transformed(box(CLIP, { size: CARD, color: GREEN }), MOTION)
   const settings = { fps: CLIP.fps, duration: SECONDS, bgColor: { r: 0, g: 0, b: 0, a: 1 } }
   clip = await renderFilm(scene(CLIP.width, CLIP.height, [card], settings), [])
@@ -56,7 +62,7 @@ function cornersAt(frame: number): Vec2[] {
 async function trackCorners() {
   const session = new TrackingSession('clip')
   const endings = [session.open(), session.openSource(clip.objectUrl!, undefined, clip.fps!)]
-  await expect.poll(() => isReady(session.state)).toBe(true)
+  await vi.waitUntil(() => isReady(session.state), { timeout: 30_000 })
   const { frame } = session.state
   for (const corner of cornersAt(frame)) actions.placeTrackerAtFrame('clip', actions.addTracker('clip'), frame, corner)
   await trackPoints(session, Infinity)
@@ -66,7 +72,8 @@ async function trackCorners() {
 }
 
 /** How green each pixel is, on every third frame of the clip's layer, with only one layer to be seen. */
-async function coverageOf(layerId: string, comp: Composition = activeComp()): Promise<Float32Array[]> {
+async function coverageOf(layerId: string): Promise<Float32Array[]> {
+  const comp = activeComp()
   const { inPoint, outPoint } = layerNamed('clip')
   const layers = comp.layers.map((layer) => ({ ...layer, visible: layer.id === layerId }))
   const jobs = Array.from({ length: Math.floor(((outPoint - inPoint) * STAGE.fps) / 3) }, (_, index) => ({
@@ -96,7 +103,7 @@ function stabilize() {
 
 describe.each([
   { timing: 'as imported', trim: 0, start: 0 },
-  { timing: 'trimmed, tracked, and then moved in time', trim: 7 / 24, start: 29 / 24 },
+  { timing: 'trimmed and moved in time', trim: 7 / 24, start: 29 / 24 },
 ])('footage $timing', ({ trim, start }) => {
   const PLAYHEAD = 12 / 24
   let tracked: Composition
@@ -104,18 +111,21 @@ describe.each([
   beforeAll(async () => {
     const footage = transformed(film(STAGE, clip.id, { id: 'clip', outPoint: SECONDS }), FRAMING)
     // Lies on the card as the clip shows it under the playhead.
-    const [first, , , last] = cornersAt(14)
+    const [first, , , last] = cornersAt(Math.floor(PLAYHEAD * CLIP.fps))
     const shown = (from: number, to: number, middle: number) => 0.8 * ((from + to) / 2 - middle)
     const cover = transformed(box(STAGE, { id: 'cover', size: CARD, color: GREEN }), {
       position: staticProperty({ x: 135 + shown(first!.x, last!.x, 160), y: 75 + shown(first!.y, last!.y, 90) }),
       rotation: staticProperty(2.8),
       scale: staticProperty({ x: 85.6, y: 85.6 }),
     })
-    const poster = box(STAGE, { id: 'poster', at: { x: 10, y: 110 }, size: { x: 30, y: 40 }, color: GREEN })
+    const poster = transformed(
+      box(STAGE, { id: 'poster', at: { x: 10, y: 110 }, size: { x: 30, y: 40 }, color: GREEN }),
+      { rotation: ramp(20, 60, 3), scale: staticProperty({ x: 130, y: 90 }) },
+    )
     openTestComp([poster, cover, footage], STAGE)
     actions.addAsset(clip)
     actions.trimLayersToTime(['clip'], 'in', trim)
-    actions.setCurrentTime(PLAYHEAD)
+    actions.setTime(PLAYHEAD)
     await trackCorners()
     actions.moveLayersInTime([{ id: 'clip', targetIn: start }])
     tracked = activeComp()
@@ -123,7 +133,7 @@ describe.each([
 
   function openTracked() {
     openTestComp(tracked.layers, STAGE)
-    actions.setCurrentTime(PLAYHEAD - trim + start)
+    actions.setTime(PLAYHEAD - trim + start)
   }
 
   it('carries an attached layer, and stands still under it when stabilised', async () => {
@@ -134,23 +144,28 @@ describe.each([
     actions.setLayerParentTracker('cover', 'clip', { trackerId: first!.id, mode, secondaryTrackerId: last!.id })
     const moving = await coverageOf('clip')
     expect(worstSlip(moving, unattached)).toBeGreaterThan(5)
-    console.log('attach',worstSlip(moving, await coverageOf('cover')))
+    expect(worstSlip(moving, await coverageOf('cover'))).toBeLessThan(MAX_SLIP)
 
     stabilize()
     const steady = await coverageOf('clip')
-    console.log('steady',worstSlip(steady, steady.map(() => moving[0]!)))
-    console.log('attach steady',worstSlip(steady, await coverageOf('cover')))
+    expect(
+      worstSlip(
+        steady,
+        steady.map(() => moving[0]!),
+      ),
+    ).toBeLessThan(MAX_SLIP)
+    expect(worstSlip(steady, await coverageOf('cover'))).toBeLessThan(MAX_SLIP)
   }, 60_000)
 
   it('holds a pinned layer by its corners, stabilised or not', async () => {
     openTracked()
-    actions.addEffect('poster', 'corner-pin', defaultEffectParams(getEffectDefinition('corner-pin')!))
+    actions.addEffect('poster', 'corner-pin', defaultEffectParams(EffectRegistry.get('corner-pin')!))
     const pin = layerNamed('poster').effects[0]!.id
     actions.setCornerPinMode('poster', pin, 'tracker')
     actions.setCornerPinTrackerLayer('poster', pin, 'clip')
     actions.applyCornerPinMapping('poster', pin, autoAssignCorners(layerNamed('clip'))!)
-    console.log('pin',worstSlip(await coverageOf('clip'), await coverageOf('poster')))
+    expect(worstSlip(await coverageOf('clip'), await coverageOf('poster'))).toBeLessThan(MAX_SLIP)
     stabilize()
-    console.log('pin steady',worstSlip(await coverageOf('clip'), await coverageOf('poster')))
+    expect(worstSlip(await coverageOf('clip'), await coverageOf('poster'))).toBeLessThan(MAX_SLIP)
   }, 60_000)
 })

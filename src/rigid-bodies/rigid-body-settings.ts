@@ -14,7 +14,7 @@ import type {
 
 // Stored records may be partial or out of range. Every reader gets a complete, valid copy.
 
-export const DEFAULT_RIGID_BODY: Readonly<RigidBodySettings> = {
+const DEFAULT_RIGID_BODY: Readonly<RigidBodySettings> = {
   enabled: true,
   type: 'passive',
   bounciness: 20,

@@ -87,7 +87,7 @@ export interface CameraPose {
 }
 
 /** The camera at a frame of the analysis, or between two. */
-export function cameraPoseAt({ frames }: CameraTrack, index: number): CameraPose {
+function cameraPoseAt({ frames }: CameraTrack, index: number): CameraPose {
   const clamped = Math.min(frames.length - 1, Math.max(0, index))
   const fraction = clamped - Math.floor(clamped)
   const from = frames[Math.floor(clamped)]!

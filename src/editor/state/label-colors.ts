@@ -150,7 +150,7 @@ export function effectLabelColor(instanceId: string, effect?: EffectInstance): s
   return normalizeLabelColor(effect?.labelColor) || EIGHT_COLORS[hashOfId(instanceId)]!
 }
 
-export function trackerLabelColor(tracker: Tracker): string {
+export function trackerLabelColor(tracker: Pick<Tracker, 'id' | 'color'>): string {
   return normalizeLabelColor(tracker.color) || NINE_COLORS[hashOfId(tracker.id)]!
 }
 

@@ -42,8 +42,8 @@ export class ContactPoint {
   private targetVelocity: number
   private readonly bias: number
   /** The impulses that held the bodies, without those that push them out. */
-  private normalLoad = 0
-  private tangentLoad = 0
+  normalLoad = 0
+  tangentLoad = 0
   private normalImpulse = 0
   private tangentImpulse = 0
 

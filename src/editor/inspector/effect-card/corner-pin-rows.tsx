@@ -1,4 +1,8 @@
-import { cornerPinModeOf, type CornerPinMode } from '../../../document/geometry/corner-pin-trackers.ts'
+import {
+  CORNER_PIN_MODES,
+  cornerPinModeOf,
+  type CornerPinMode,
+} from '../../../document/geometry/corner-pin-trackers.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { findActiveLayer } from '../../state/document-lookups.ts'
@@ -13,10 +17,7 @@ interface CornerPinProps {
   disabled: boolean
 }
 
-const MODES = [
-  { value: 'manual', label: 'Manual' },
-  { value: 'tracker', label: 'Video Tracker' },
-] as const
+const MODES = CORNER_PIN_MODES.map(({ mode, label }) => ({ value: mode, label }))
 
 const MODE_HELP =
   'Selects manual corner positions or positions driven by video motion trackers. Each mode retains its own settings.'

@@ -11,6 +11,7 @@ import {
   trackableLayers,
 } from '../../../document/geometry/corner-pin-trackers.ts'
 import { videoTrackers } from '../../../document/records/property-paths.ts'
+import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { BUTTON_CLASS, ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { SectionNote } from '../../kit/panel/sections.tsx'
@@ -21,6 +22,7 @@ import { editorStore, type EditorState } from '../../state/editor-store.ts'
 import { useLayerChoices } from '../../properties/rows/layer-choices.tsx'
 import { useSearchMatch } from '../../properties/rows/property-search.ts'
 import { RowLine } from '../../properties/rows/row-line.tsx'
+import { TrackerColorIcon } from '../../properties/tracking/tracker-color-icon.tsx'
 import styles from './layer-kinds.module.css'
 
 interface CornerPinProps {
@@ -34,7 +36,7 @@ type CornerPin = (typeof CORNER_PIN_CORNERS)[number]
 interface CornerChoice {
   corner: CornerPin
   trackerId: string | null
-  available: { id: string; name: string; color: string | null }[]
+  available: Pick<Tracker, 'id' | 'name' | 'color'>[]
 }
 
 interface Mapping {
@@ -59,7 +61,7 @@ function readMapping({ project }: EditorState, { layerId, fxId }: CornerPinProps
       corner,
       trackerId: cornerTrackerRef(effect, corner.id)?.trackerId ?? null,
       available: tracked
-        ? availableCornerTrackers(tracked, effect, corner.id).map(({ id, name, color = null }) => ({ id, name, color }))
+        ? availableCornerTrackers(tracked, effect, corner.id).map(({ id, name, color }) => ({ id, name, color }))
         : [],
     })),
   }
@@ -184,7 +186,7 @@ function CornerRow({ layerId, fxId, disabled, mapping, choice }: PartProps & { c
           ...available.map(({ id, name, color }) => ({
             value: id,
             label: name,
-            icon: <span className={styles.tracker} style={{ background: color ?? undefined }} />,
+            icon: <TrackerColorIcon tracker={{ id, color }} />,
           })),
         ]}
         ariaLabel={`${corner.name} tracker`}

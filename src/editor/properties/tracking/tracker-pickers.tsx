@@ -1,7 +1,6 @@
-import { Crosshair } from 'lucide-react'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
-import { trackerLabelColor } from '../../state/label-colors.ts'
+import { TrackerColorIcon } from './tracker-color-icon.tsx'
 import { chooseFirstTracker, type TrackerChoice } from './tracker-choice.ts'
 import styles from './tracking-controls.module.css'
 
@@ -46,7 +45,7 @@ function TrackerPicker({ label, value, trackers, onChange }: TrackerPickerProps)
   const options = trackers.map((tracker) => ({
     value: tracker.id,
     label: tracker.name,
-    icon: <Crosshair color={trackerLabelColor(tracker)} aria-hidden />,
+    icon: <TrackerColorIcon tracker={tracker} />,
   }))
   const none = { value: '', label: trackers.length === 0 ? 'No other tracker' : 'None' }
   const isKnown = trackers.some(({ id }) => id === value)

@@ -9,7 +9,7 @@ import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
 import { LayerTypeIcon } from '../../kit/panel/layer-type-icon.tsx'
 import { findLayer, getActiveComp, isAncestorOrSelf } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { trackerLabelColor } from '../../state/label-colors.ts'
+import { TrackerColorIcon } from '../../properties/tracking/tracker-color-icon.tsx'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { rowTargets } from './layer-facts.ts'
 import type { LinkOption } from './link-options.ts'
@@ -101,7 +101,7 @@ function trackerOption(layer: Layer, video: Layer): LinkOption {
   return {
     value: video.id + TRACKERS,
     label: trackerParentLabel(layer, video),
-    icon: <Crosshair {...(tracker && { color: trackerLabelColor(tracker) })} />,
+    icon: tracker ? <TrackerColorIcon tracker={tracker} /> : <Crosshair />,
   }
 }
 

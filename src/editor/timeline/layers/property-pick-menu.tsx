@@ -1,4 +1,3 @@
-import { Crosshair } from 'lucide-react'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { trackPointPath, videoTrackers } from '../../../document/records/property-paths.ts'
 import { PropertyCatalog, type PropertySection } from '../../properties/formulas/property-catalog.ts'
@@ -12,7 +11,7 @@ import { openContextMenu, type ContextMenuItem, type Submenu } from '../../kit/c
 import { getActiveComp } from '../../state/document-lookups.ts'
 import type { PropertyPickTarget } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { trackerLabelColor } from '../../state/label-colors.ts'
+import { TrackerColorIcon } from '../../properties/tracking/tracker-color-icon.tsx'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { activeLayers, producesAudio } from './layer-facts.ts'
 import type { PickEvent } from './layer-parenting.tsx'
@@ -48,7 +47,7 @@ function trackerEntries(pick: PropertyPickTarget, layer: Layer, canPick: (path: 
     .filter(({ id }) => canPick(trackPointPath(id)))
     .map((tracker) => ({
       ...entry(pick, layer, trackPointPath(tracker.id), tracker.name),
-      icon: <Crosshair color={trackerLabelColor(tracker)} />,
+      icon: <TrackerColorIcon tracker={tracker} />,
     }))
 }
 

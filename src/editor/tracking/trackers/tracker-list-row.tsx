@@ -1,4 +1,3 @@
-import { Crosshair } from 'lucide-react'
 import { useEffect, useRef, useState, type FocusEvent, type KeyboardEvent, type MouseEvent } from 'react'
 import { okTrackedFrames } from '../../../document/evaluation/tracker-samples.ts'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
@@ -6,6 +5,7 @@ import { classNames } from '../../kit/class-names.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { LabelColorPopup } from '../../kit/label-color/label-color-popup.tsx'
 import { LIST_ROW_CLASS, rowHighlightClass } from '../../kit/panel/panel-classes.ts'
+import { TrackerColorIcon } from '../../properties/tracking/tracker-color-icon.tsx'
 import { trackerLabelColor } from '../../state/label-colors.ts'
 import { useSession, useTracking } from '../session/session-context.ts'
 import { beginRename, clickTracker, colorTracker, endRename, selectTrackers } from '../session/tracker-commands.ts'
@@ -50,7 +50,7 @@ export function TrackerListRow({ tracker }: { tracker: Tracker }) {
     >
       <ColorTag tracker={tracker} isDisabled={isDisabled} />
       <span role="img" aria-label="Tracker" title="Tracker" className={styles.icon}>
-        <Crosshair color={trackerLabelColor(tracker)} aria-hidden />
+        <TrackerColorIcon tracker={tracker} />
       </span>
       {renaming ? (
         <NameField renaming={renaming} hasFocus={renaming.focusId === id} />

@@ -21,7 +21,7 @@ export function identityPose(): Pose {
   return { rotation: mat3Identity(), center: [0, 0, 0] }
 }
 
-export function poseFromMotion({ rotation, translation }: RelativeMotion): Pose {
+export function poseFromRt({ rotation, translation }: RelativeMotion): Pose {
   return { rotation, center: vec3Scale(mat3TransposeMulVec(rotation, translation), -1) }
 }
 
@@ -92,7 +92,7 @@ export function triangulatePair(second: Pose, { p, q }: Correspondence): Triple 
 export function votePose(motions: readonly RelativeMotion[], pairs: readonly Correspondence[]): Pose | null {
   const isInFront = (pose: Pose, point: Triple | null) => !!point && point[2] > 0 && depthOf(pose, point) > 0
   const votes = (pose: Pose) => pairs.filter((pair) => isInFront(pose, triangulatePair(pose, pair))).length
-  return bestOf(motions.map(poseFromMotion), votes)
+  return bestOf(motions.map(poseFromRt), votes)
 }
 
 /** Degrees between the directions from a point to two camera centres. */

@@ -24,7 +24,7 @@ export function rotationFromAxisAngle(axis: Triple): Matrix3 {
   return mat3AddScaled(firstOrder, mat3Mul(skew, skew), (1 - Math.cos(angle)) / angle ** 2)
 }
 
-export function axisAngleFromRotation(r: Matrix3): Triple {
+function axisAngleFromRotation(r: Matrix3): Triple {
   const sines: Triple = [(r[7] - r[5]) / 2, (r[2] - r[6]) / 2, (r[3] - r[1]) / 2]
   const angle = Math.atan2(vec3Length(sines), (r[0] + r[4] + r[8] - 1) / 2)
   if (Math.PI - angle >= 1e-6) return vec3Scale(vec3Normalize(sines), angle)

@@ -2,7 +2,7 @@ import type { Triple } from '../../../document/records/tracking-types.ts'
 import type { CameraSolveMethod } from '../camera-analysis-messages.ts'
 import { decomposeEssential, essentialRansac } from '../math/essential.ts'
 import { decomposeHomography, homographyRansac } from '../math/homography.ts'
-import { identityPose, parallaxAngle, type Pose, poseFromMotion, reprojectionError } from '../math/poses.ts'
+import { identityPose, parallaxAngle, type Pose, poseFromRt, reprojectionError } from '../math/poses.ts'
 import { triangulatePair, votePose } from '../math/poses.ts'
 import { fitRotation, turnBetween } from '../math/rotations.ts'
 import { bestOf, median } from '../math/statistics.ts'
@@ -68,7 +68,7 @@ function homographyCandidates(store: TrackStore, { from, to, focal }: FramePair)
   const inliers = found.inliers.map(({ p, q }) => ({ p: normalize(p), q: normalize(q) }))
   return decomposeHomography(normalized, inliers)
     .filter(({ translation }) => vec3Length(translation) > 1e-6)
-    .map(({ rotation, translation }) => poseFromMotion({ rotation, translation: vec3Normalize(translation) }))
+    .map(({ rotation, translation }) => poseFromRt({ rotation, translation: vec3Normalize(translation) }))
     .flatMap((pose) => candidateOf(pose, shared, store.inlierThreshold / focal))
 }
 

@@ -80,6 +80,8 @@ export function summarizeProperty(property: AnimatedProperty, time: number) {
   }
 }
 
-export function summarizeEffectParam({ id, name, type, default: initial, min, max, options }: EffectParamDefinition) {
-  return { id, name, type, default: summarizeValue(initial), min, max, options }
+/** `optionValues` stands where a dropdown stores other numbers than the positions of its options. */
+export function summarizeEffectParam(param: EffectParamDefinition) {
+  const { id, name, type, min, max, options, optionValues } = param
+  return { id, name, type, default: summarizeValue(param.default), min, max, options, optionValues }
 }

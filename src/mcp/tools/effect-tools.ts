@@ -44,7 +44,8 @@ export const listEffects: McpTool = {
 export const describeEffect: McpTool = {
   name: 'describe_effect',
   title: 'Describe Effect',
-  description: "An effect's parameters: their ids, types, defaults, ranges and dropdown options.",
+  description:
+    'The parameters of an effect: their ids, types, defaults, ranges and dropdown options. A dropdown stores the index of its option, or the entry of "optionValues" at that index; a "layer" parameter takes a layer id.',
   properties: { effectId: EFFECT_ID_ARG },
   required: ['effectId'],
   readOnly: true,

@@ -55,7 +55,7 @@ export const addLayer: McpTool = {
     type: { type: 'string', enum: NEW_LAYER_TYPES, description: 'The kind of layer.' },
     shapeKind: { type: 'string', enum: SHAPE_KINDS, description: 'Shape layers only. Default: rectangle.' },
     name: NAME_ARG,
-    text: { type: 'string', description: 'Text layers only: the initial text.' },
+    text: { type: 'string', description: 'Text layers only: the initial text. Without it the layer is empty.' },
   },
   required: ['type'],
   run(args) {

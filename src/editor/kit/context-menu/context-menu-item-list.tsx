@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react'
-import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import { classNames } from '../class-names.ts'
 import type { ContextMenuItem, IconOption, MenuAction, Submenu } from './context-menu-store.ts'
@@ -87,13 +87,22 @@ function SubmenuItem({ item, hide, isOpen, open, close, stay, closeLater }: Subm
   const areaRef = useRef<HTMLDivElement>(null)
   const rowOf = (area: HTMLElement) => area.querySelector<HTMLElement>('button')!
 
+  function openWithFocus() {
+    flushSync(open)
+    areaRef.current!.querySelector<HTMLElement>(':scope [role="menu"] button')?.focus()
+  }
+  // The pointer has opened it on its way to the click, which must not close it again.
+  function handleClick({ detail }: MouseEvent) {
+    if (item.disabled) return
+    if (detail === 0) openWithFocus()
+    else open()
+  }
   function handleKey(event: KeyboardEvent) {
     const area = areaRef.current!
     if (event.key === 'ArrowRight' && event.target === rowOf(area) && !item.disabled) {
       event.preventDefault()
       event.stopPropagation()
-      flushSync(open)
-      area.querySelector<HTMLElement>(':scope [role="menu"] button')?.focus()
+      openWithFocus()
     } else if (event.key === 'ArrowLeft' && isOpen) {
       event.preventDefault()
       event.stopPropagation()
@@ -118,7 +127,7 @@ function SubmenuItem({ item, hide, isOpen, open, close, stay, closeLater }: Subm
         aria-disabled={item.disabled || undefined}
         data-app-tooltip={item.tooltip}
         className={classNames(styles.row, isOpen && styles.openRow)}
-        onClick={() => !item.disabled && (isOpen ? close() : open())}
+        onClick={handleClick}
       >
         <MenuItemIcon icon={item.icon} />
         <span className={styles.label}>{item.label}</span>

@@ -51,7 +51,7 @@ it('opens inside the window and closes before the chosen action runs', async () 
   expect(menus()).toHaveLength(0)
 })
 
-it('holds a submenu open while the pointer cuts the corner to it', async () => {
+it('holds a submenu open while the pointer cuts the corner to it, or clicks its row', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   await mouse.click({ x: 20, y: 100 }, 'right')
   await mouse.moveTo(row('Arrange'))
@@ -67,6 +67,8 @@ it('holds a submenu open while the pointer cuts the corner to it', async () => {
   await mouse.click(row('Track'))
   expect(menus()).toHaveLength(1)
   await mouse.click(row('Arrange'))
+  await redrawn()
+  expect(menus()).toHaveLength(2)
   await mouse.moveTo({ x: 25, y: 105 })
 })
 
@@ -96,7 +98,7 @@ it('can be used with the keys alone', async () => {
   expect(document.activeElement).toBe(row('Front'))
   await userEvent.keyboard('{ArrowLeft}')
   expect([document.activeElement, menus().length]).toEqual([row('Arrange'), 1])
-  await userEvent.keyboard('{ArrowRight}{Enter}')
+  await userEvent.keyboard('{Enter}{Enter}')
   expect(logged()).toEqual(['Front false'])
   expect(document.activeElement).toBe(area)
 })

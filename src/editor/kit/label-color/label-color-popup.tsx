@@ -57,8 +57,9 @@ export function LabelColorPopup(props: LabelColorPopupProps) {
   useLayoutEffect(() => {
     // Opened by key, the popup takes the focus; otherwise it stays with the panel.
     if (!document.activeElement?.matches('button:focus-visible')) return
-    const swatches = popupRef.current!
-    swatches.querySelector<HTMLElement>('[aria-checked="true"], button')?.focus()
+    const popup = popupRef.current!
+    const first = popup.querySelector<HTMLElement>('[aria-checked="true"]') ?? popup.querySelector('button')
+    first?.focus()
   }, [])
   usePopupClosing(popupRef, onClose)
 

@@ -1,4 +1,5 @@
 import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from 'react'
+import { capturePointer } from '../capture-pointer.ts'
 import { classNames } from '../class-names.ts'
 import styles from './resize-separator.module.css'
 
@@ -34,11 +35,7 @@ export function ResizeSeparator(props: ResizeSeparatorProps) {
     event.stopPropagation()
     drag.current?.showCursor()
     drag.current = { start: position(event), value, showCursor: holdCursor(orientation) }
-    try {
-      event.currentTarget.setPointerCapture(event.pointerId)
-    } catch {
-      // The pointer is gone already.
-    }
+    capturePointer(event.currentTarget, event.pointerId)
   }
 
   function release() {

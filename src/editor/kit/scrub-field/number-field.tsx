@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { capturePointer } from '../capture-pointer.ts'
 import { classNames } from '../class-names.ts'
 import { useHistoryGesture, useKeyHistoryGesture } from '../history-gesture.ts'
 import { isFineModifier } from '../key-events.ts'
@@ -139,11 +140,7 @@ function useScrubbing(props: InnerProps, beginEdit: () => void) {
     guard.markPointerPress()
     drag.current = { pointerId: event.pointerId, startX: event.clientX, startValue: rawValue, isMoving: false }
     setPressed(true)
-    try {
-      event.currentTarget.setPointerCapture(event.pointerId)
-    } catch {
-      // The pointer is gone already; without capture the drag works above the field.
-    }
+    capturePointer(event.currentTarget, event.pointerId)
   }
 
   function move(event: PointerEvent) {

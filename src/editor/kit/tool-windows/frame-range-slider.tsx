@@ -1,4 +1,5 @@
 import { useRef, type KeyboardEvent, type PointerEvent } from 'react'
+import { capturePointer } from '../capture-pointer.ts'
 import styles from './tool-windows.module.css'
 
 /** A run of frames, both ends included, that went well or didn't. */
@@ -34,11 +35,7 @@ export function FrameRangeSlider(props: FrameRangeSliderProps) {
   }
   function press(event: PointerEvent<HTMLElement>) {
     isScrubbing.current = true
-    try {
-      event.currentTarget.setPointerCapture(event.pointerId)
-    } catch {
-      // The pointer is gone already.
-    }
+    capturePointer(event.currentTarget, event.pointerId)
     scrub(event)
   }
   function release() {

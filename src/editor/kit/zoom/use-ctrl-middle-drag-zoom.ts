@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, type PointerEvent as ReactPointerEvent } from 'react'
+import { capturePointer } from '../capture-pointer.ts'
 import { isFineModifier } from '../key-events.ts'
 import { zoomByDrag } from '../time-mapping.ts'
 import { MAX_VIEWER_SCALE, MIN_VIEWER_SCALE } from './smooth-zoom-animator.ts'
@@ -48,10 +49,6 @@ function followDrag(element: HTMLElement, press: PointerEvent, { scale, update }
   window.addEventListener('pointercancel', forThisPointer(stop), { signal })
   element.addEventListener('lostpointercapture', forThisPointer(stop), { signal })
   window.addEventListener('blur', stop, { signal })
-  try {
-    element.setPointerCapture(pointerId)
-  } catch {
-    // The pointer is gone already.
-  }
+  capturePointer(element, pointerId)
   return stop
 }

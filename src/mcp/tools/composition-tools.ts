@@ -1,10 +1,11 @@
+import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { NewCompositionSettings } from '../../document/records/layer-factory.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { clampName } from '../../editor/state/names.ts'
 import { lastFrameTime } from '../../editor/state/time-functions.ts'
 import { optionalNumberArg, optionalStringArg, requireStringArg } from '../argument-readers.ts'
 import { parseMcpColor } from '../client-values.ts'
-import { type ArgumentSchema, McpRawResult, type McpTool, type ToolArguments } from '../mcp-tool.ts'
+import { type ArgumentSchema, McpRawResult, type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'
 import { summarizeComp, summarizeLayer } from '../summaries.ts'
 import { requireComp } from '../tool-targets.ts'
 import { MAX_DURATION, NAME_ARG } from './shared-arguments.ts'
@@ -112,6 +113,23 @@ export const updateComposition: McpTool = {
   },
 }
 
+/** Less than the host waits for an answer. */
+const CAPTURE_LIMIT_SECONDS = 50
+
+/** A frame that nobody waits for any more would keep the GPU from the user, and each retry would add another. */
+async function captureInTime(project: Project, comp: Composition, time: number, maxSize: number) {
+  const signal = AbortSignal.timeout(CAPTURE_LIMIT_SECONDS * 1000)
+  const { captureCompositionFrame } = await import('../../preview/export/frame-capture.ts')
+  try {
+    return await captureCompositionFrame(project, comp, time, maxSize, signal)
+  } catch (error) {
+    if (!signal.aborted) throw error
+    throw new McpToolError(
+      `The frame was not drawn within ${CAPTURE_LIMIT_SECONDS} seconds. Lower the costliest effect settings or the size of the composition; "maxSize" does not shorten the work.`,
+    )
+  }
+}
+
 export const captureFrame: McpTool = {
   name: 'capture_frame',
   title: 'Capture Frame',
@@ -128,8 +146,7 @@ export const captureFrame: McpTool = {
     const comp = namedComp(args)
     const time = Math.min(optionalNumberArg(args, 'time') ?? currentTime, lastFrameTime(comp.duration, comp.fps))
     const maxSize = optionalNumberArg(args, 'maxSize') ?? 1024
-    const { captureCompositionFrame } = await import('../../preview/export/frame-capture.ts')
-    const { base64, width, height, isComplete } = await captureCompositionFrame(project, comp, time, maxSize)
+    const { base64, width, height, isComplete } = await captureInTime(project, comp, time, maxSize)
     const facts = { compId: comp.id, time, frame: Math.round(time * comp.fps), width, height }
     return new McpRawResult({
       content: [

@@ -165,6 +165,7 @@ it.each(['Miller', 'Müller 日本'])('keeps the artist %s in a sound file', asy
 
 it('captures a frame in the size asked for', async () => {
   const { project, comp } = createJob()
+  await expect(captureCompositionFrame(project, comp, 0, 32, AbortSignal.abort())).rejects.toThrow('abort')
   const { base64, width, height } = await captureCompositionFrame(project, comp, 0, 32)
   const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${base64}`)).blob())
   const context = new OffscreenCanvas(32, 18).getContext('2d')!

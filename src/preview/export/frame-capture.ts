@@ -18,13 +18,14 @@ export interface CapturedFrame {
 
 /**
  * Draws one frame in full quality and at full size, apart from the preview, and hands it to `read`. Media get some time
- * to arrive; `isComplete` tells whether all did.
+ * to arrive; `isComplete` tells whether all did. `signal` stops the drawing.
  */
 export async function withDrawnFrame<Result>(
   project: Project,
   comp: Composition,
   time: number,
   read: (surface: OffscreenCanvas, isComplete: boolean) => Promise<Result>,
+  signal = new AbortController().signal,
 ): Promise<Result> {
   const surface = new OffscreenCanvas(comp.width, comp.height)
   const gl = createGpuContext(surface, { preserveDrawingBuffer: true })
@@ -38,10 +39,9 @@ export async function withDrawnFrame<Result>(
     const target = { fbo: null, width: comp.width, height: comp.height, flipY: true }
     const lastFrame = Math.max(0, Math.ceil(comp.duration * comp.fps - 1e-6) - 1) / comp.fps
     const { assets, compositions } = project
-    const { signal } = new AbortController()
     const job = { comp, compositions, assets, time: Math.min(time, lastFrame), target, mode: 'export' as const, signal }
     const isComplete = await renderUntilComplete(engine, job, CAPTURE_MS)
-    await waitForGpu(gl, undefined, true)
+    await waitForGpu(gl, signal, true)
     return await read(surface, isComplete && engine.lackingMedia.length === 0)
   } finally {
     engine.destroy()
@@ -55,11 +55,13 @@ export function captureCompositionFrame(
   comp: Composition,
   time: number,
   maxSide: number,
+  signal?: AbortSignal,
 ): Promise<CapturedFrame> {
-  return withDrawnFrame(project, comp, time, async (surface, isComplete) => ({
+  const encode = async (surface: OffscreenCanvas, isComplete: boolean) => ({
     ...(await encodeScaled(surface, maxSide)),
     isComplete,
-  }))
+  })
+  return withDrawnFrame(project, comp, time, encode, signal)
 }
 
 async function encodeScaled(surface: OffscreenCanvas, maxSide: number) {

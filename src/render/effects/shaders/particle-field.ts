@@ -35,11 +35,13 @@ function packParticleField(params: EvaluatedParams): PassUniforms {
   })
 }
 
-/** Looking at a cell is as much work as some reads. */
+/** Looking at a cell is as much work as some reads; each way in which its grain varies is as much as many more. */
 function readsOfCells(slots: PassUniforms): number {
   const grain = slots[21]! * 1.5 * (1 + Math.abs(slots[26]!))
   const cells = (move: number) => Math.min(81, 2 * Math.abs(move) + grain + 1)
-  return 16 + 8 * cells(slots[24]!) * cells(slots[25]!)
+  const variations = slots.subarray(24, 29).filter((amount) => amount !== 0).length
+  const noisesOfCell = slots[29]! > 1 ? 4 : 1
+  return 16 + (8 + 8 * variations * noisesOfCell) * cells(slots[24]!) * cells(slots[25]!)
 }
 
 export const PARTICLE_FIELD_PASSES: EffectPassTable = {

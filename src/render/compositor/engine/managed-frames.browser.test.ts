@@ -3,10 +3,10 @@ import type { ColorManagementSettings, Composition } from '../../../document/rec
 import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
-import { box, renderScene, scene } from '../../testing/scene-bench.ts'
+import { box, centered, nested, paintedImage, renderScene, scene } from '../../testing/scene-bench.ts'
 import { DEFAULT_OCIO_CONFIG, loadColorConfig } from '../color/color-configs.ts'
 import { defaultColorManagementSettings } from '../color/color-space-names.ts'
-import { RenderEngine } from './render-engine.ts'
+import { RenderEngine, type RenderJob } from './render-engine.ts'
 
 const size = { width: 8, height: 8 }
 const orange = { r: 0.8, g: 0.4, b: 0.2, a: 1 }
@@ -22,9 +22,9 @@ beforeAll(async () => {
 })
 afterAll(() => engine.destroy())
 
-async function draw(comp: Composition): Promise<Picture> {
+async function draw(comp: Composition, job: Partial<RenderJob> = {}): Promise<Picture> {
   const surface = bench.target(comp.width, comp.height)
-  await engine.render({ comp, time: 0, assets: [], target: { fbo: surface.fbo, ...size } })
+  await engine.render({ comp, time: 0, assets: [], target: { fbo: surface.fbo, ...size }, ...job })
   const image = bench.read(surface)
   surface.delete()
   return image
@@ -41,6 +41,31 @@ it('shows typed colours as they were typed, whatever space the frame is drawn in
     const close = [204, 102, 51, 255].map((value) => expect.closeTo(value, -0.5))
     expect(bytesAt(image, 3, 1)).toEqual(close)
   }
+})
+
+it('keeps no picture of a composition when the space of its image or of typed colours changes', async ({
+  onTestFinished,
+}) => {
+  const settings = engine.colorManagement!
+  onTestFinished(() => void (engine.colorManagement = settings))
+  const image = await paintedImage('grey', size, (context) => {
+    context.fillStyle = '#808080'
+    context.fillRect(0, 0, 8, 8)
+  })
+  const grey = box(size, { size: { x: 8, y: 4 }, color: { r: 0.5, g: 0.5, b: 0.5, a: 1 } })
+  const child = scene(8, 8, [grey, centered('image', size, { assetId: image.id })])
+  const comp = scene(8, 8, [nested(size, child)])
+  const { signal } = new AbortController()
+  async function typedAndImage(colorSpace?: string) {
+    const job = { compositions: [child], assets: [{ ...image, colorSpace }], mode: 'export', signal } as const
+    const [first] = [await draw(comp, job), await draw(comp, job), await draw(comp, job)]
+    return [1, 6].map((y) => (bytesAt(first, 4, y)[1]! > 160 ? 'lighter' : 'as it was'))
+  }
+  const linear = 'Linear Rec.709 (sRGB)'
+  expect(await typedAndImage()).toEqual(['as it was', 'as it was'])
+  expect(await typedAndImage(linear)).toEqual(['as it was', 'lighter'])
+  engine.colorManagement = { ...settings, authoringSpace: linear }
+  expect(await typedAndImage(linear)).toEqual(['lighter', 'lighter'])
 })
 
 it('runs colour transforms as effects, without managed colours too', async () => {

@@ -144,6 +144,16 @@ describe('a layer that stands still', () => {
     expect(largestDifference(second, third)).toBe(255)
   })
 
+  it.each([false, true])('follows a formula that starts to count late; nested: %s', async (isNested) => {
+    const modifiers = [{ id: 'late', type: 'formula', enabled: true, expression: 'time < 1 ? 4 : 16' } as const]
+    const spreading = { ...blur, params: { ...blur.params, radius: { ...staticProperty(4), modifiers } } }
+    const child = frameOf([square({ effects: [spreading] })])
+    const comp = isNested ? frameOf([nested(size, child)]) : child
+    const kept = await thirdFrame(comp, [child])
+    const late = await measured(comp, { compositions: [child], time: 2 })
+    expect(largestDifference(late.image, kept.image)).toBeGreaterThan(20)
+  })
+
   it('is not kept while its image loads', async () => {
     const assets = [await imageAsset('late', false)]
     const child = frameOf([centered('image', size, { assetId: 'late' }), square()])

@@ -6,6 +6,7 @@ import type { Vec2 } from '../records/value-types.ts'
 import { affineFromTransform, applyAffine2D } from './affine-2d.ts'
 import { projectLayerPoint } from './camera-projection.ts'
 import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from './layer-matrices.ts'
+import { parentLayerMatrix2D } from './layer-placement.ts'
 import { multiplyMat4, rotationYMat4, transformPoint3, translationMat4 } from './matrix-math.ts'
 
 const empty = createComposition({ width: 200, height: 100, duration: 10 })
@@ -146,6 +147,8 @@ describe('layers that follow a video', () => {
     const world = multiplyMat4(translationMat4(100, 50, 40), rotationYMat4(60))
     const onScreen = projectLayerPoint(world, compCameraView(comp, 1), { x: 20, y: 0 })!
     expect(placeOf(comp.layers, 1)).toEqual({ x: expect.closeTo(onScreen.x), y: expect.closeTo(onScreen.y + 3) })
+    // Motion paths and formulas put its position where it is drawn.
+    expect(applyAffine2D(parentLayerMatrix2D(comp, tracked, 1), { x: 0, y: 3 })).toEqual(placeOf(comp.layers, 1))
     const behind = video({}, { position: at(100, 50, -4000) }, true)
     expect(placeOf([tracked, behind], 1)).toEqual({ x: 120, y: 53 })
   })

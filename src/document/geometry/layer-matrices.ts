@@ -46,7 +46,7 @@ export function composeLayerMatrix2D(
   const local = affineFromTransform(position, scale, rotation, anchor)
   const parent = nextParent(comp, layer, visited)
   const matrix = parent
-    ? multiplyAffine2D(parentMatrix2D(comp, parent, layer, t, visited, throughEvaluation), local)
+    ? multiplyAffine2D(parentChainMatrix2D(comp, parent, layer, t, visited, throughEvaluation), local)
     : local
   if (known && cutChains === cutsBefore) {
     if (throughEvaluation) known.affine = matrix
@@ -56,7 +56,7 @@ export function composeLayerMatrix2D(
 }
 
 /** Follows a parent's chain and the tracker that the child follows. */
-function parentMatrix2D(
+export function parentChainMatrix2D(
   comp: Composition,
   parent: Layer,
   child: Layer,

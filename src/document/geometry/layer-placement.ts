@@ -5,9 +5,9 @@ import type { Composition } from '../records/document-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { actsAsAdjustmentLayer, isConnectorOrHull } from '../records/value-predicates.ts'
-import { affineFromTransform, IDENTITY_AFFINE, multiplyAffine2D } from './affine-2d.ts'
+import { affineFromTransform, IDENTITY_AFFINE } from './affine-2d.ts'
 import type { Affine2D, Mat4 } from './geometry-types.ts'
-import { composeLayerMatrix2D, layerWorldMatrix } from './layer-matrices.ts'
+import { composeLayerMatrix2D, layerWorldMatrix, parentChainMatrix2D } from './layer-matrices.ts'
 import { affine2DToMat4, IDENTITY_MAT4, multiplyMat4 } from './matrix-math.ts'
 import { isLayer3D } from './three-d-switch.ts'
 import { trackerParentMatrix } from './tracker-matrices.ts'
@@ -33,10 +33,7 @@ function parentOf(comp: Composition, layer: Layer): Layer | null {
 /** From the space that the layer's position is given in. */
 export function parentLayerMatrix2D(comp: Composition, layer: Layer, t: number, evaluate = true): Affine2D {
   const parent = parentOf(comp, layer)
-  if (!parent) return IDENTITY_AFFINE
-  const matrix = composeLayerMatrix2D(comp, parent, t, new Set([layer.id, parent.id]), evaluate)
-  const tracker = trackerParentMatrix(parent, layer, t)
-  return tracker ? multiplyAffine2D(matrix, tracker) : matrix
+  return parent ? parentChainMatrix2D(comp, parent, layer, t, null, evaluate) : IDENTITY_AFFINE
 }
 
 /** The same in space. A 2D layer lies in the plane of its parent's 2D matrix. */

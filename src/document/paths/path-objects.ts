@@ -2,6 +2,7 @@ import type { Region, RegionRing } from '../geometry/geometry-types.ts'
 import type { Contour, PathValue, Vec2 } from '../records/value-types.ts'
 import { fitSmoothPath, startingAtCorner } from './curve-fitting.ts'
 import { flattenPathToPolylines, flatteningTolerance, handleBox } from './flatten.ts'
+import { canEncloseArea } from './path-bounds.ts'
 import { listContours, rebuildPath } from './path-model.ts'
 import { ReferenceCurves } from './reference-curves.ts'
 import { fillRegions, toRegionRing } from './regions.ts'
@@ -36,7 +37,7 @@ export function sourceContours(paths: readonly PathValue[]): Contour[] {
 /** One closed path of all areas; null when none encloses any. A single path is left as it is. */
 export function mergeIntoCompoundPath(paths: readonly PathValue[]): PathValue | null {
   if (paths.length < 2) return paths[0] ?? null
-  const contours = paths.flatMap(listContours).filter(({ vertices }) => vertices.length >= 3)
+  const contours = paths.flatMap(listContours).filter(({ vertices }) => canEncloseArea(vertices))
   if (contours.length === 0) return null
   return rebuildPath(
     CLOSED,
@@ -81,7 +82,7 @@ export function polygonsToPaths(region: Region, sources: readonly Contour[], tol
     const contours = polygon.flatMap((ring): Contour[] => {
       const points = cornersOf(withoutRepeatedEnd(ring))
       const vertices = points.length >= 3 ? fitSmoothPath(startingAtCorner(points, curves), curves, { tolerance }) : []
-      return vertices.length >= 3 ? [{ closed: true, vertices }] : []
+      return canEncloseArea(vertices) ? [{ closed: true, vertices }] : []
     })
     return contours.length > 0 ? rebuildPath(CLOSED, contours) : []
   })

@@ -52,6 +52,14 @@ it('gives a layer a mask for each object that it shows, without specks, as one u
   expect(masksOf('film')).toEqual([])
 })
 
+it('takes no round object for a speck, however few vertices it has', async () => {
+  const picture = snapshot([[100, 100, 500, 500]])
+  const coverage = (k: number) => Math.min(1, Math.max(0, 8 - Math.hypot((k % 200) - 150, Math.floor(k / 200) - 150)))
+  layerAlphaHook.set(async () => ({ ...picture, alpha: picture.alpha.map((alpha, k) => alpha || coverage(k)) }))
+  openTestComp([film()])
+  expect(await autoTraceLayers(['film'])).toBe(2)
+})
+
 it('keeps the masks of earlier layers when one fails', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   layerAlphaHook.set(async (id) =>

@@ -5,7 +5,8 @@ import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
 import { isAffineProjection } from '../../../document/geometry/layer-planes.ts'
 import { evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
 import { traceAlphaContours } from '../../../document/paths/alpha-contours.ts'
-import { listContours, rebuildPath } from '../../../document/paths/path-model.ts'
+import { contourArea } from '../../../document/paths/hole-contours.ts'
+import { rebuildPath } from '../../../document/paths/path-model.ts'
 import { splitPathIntoObjects } from '../../../document/paths/path-objects.ts'
 import { fitBezierToPolyline } from '../../../document/paths/polyline-fitting.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
@@ -71,16 +72,7 @@ function unitOnPlane(toPlane: (point: Vec2) => Vec2 | null, points: readonly Vec
 }
 
 function withoutSpecks(objects: readonly PathValue[]): PathValue[] {
-  const areas = objects.map(outerArea)
+  const areas = objects.map((object) => Math.abs(contourArea(object)))
   const least = SPECK * areas.reduce((largest, area) => Math.max(largest, area), 0)
   return objects.filter((_object, index) => objects.length === 1 || areas[index]! >= least)
-}
-
-function outerArea(path: PathValue): number {
-  const points = listContours(path)[0]?.vertices.map(({ p }) => p) ?? []
-  const doubled = points.reduce((sum, { x, y }, index) => {
-    const next = points[(index + 1) % points.length]!
-    return sum + x * next.y - next.x * y
-  }, 0)
-  return points.length < 3 ? 0 : Math.abs(doubled) / 2
 }

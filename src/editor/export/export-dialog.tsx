@@ -57,6 +57,8 @@ function OpenExportDialog({ comp, onClose }: { comp: Composition; onClose: () =>
   const start = () => {
     if (isRendering || problem) return
     preview.current?.clear()
+    // The last render may have ended while the question was open.
+    setIsAsking(false)
     void run.start(createJob(form, subject), shownOutputName(form))
   }
   const close = () => {

@@ -71,6 +71,24 @@ it('shows a tooltip at once for the focus and late for the pointer, and none aft
   await vi.waitFor(() => expect(tooltip()!.getBoundingClientRect().top).toBeCloseTo(below, 0))
 })
 
+it('shows none for the focus that a dialog takes, so that Escape reaches it', async () => {
+  const escape = vi.fn<() => void>()
+  mount(
+    <div role="dialog" onKeyDown={({ key }) => key === 'Escape' && escape()}>
+      <button title="First">1</button>
+      <button title="Second">2</button>
+      <AppTooltips />
+    </div>,
+  )
+  await redrawn()
+  button(0).focus()
+  await redrawn()
+  await userEvent.keyboard('{Escape}')
+  expect(escape).toHaveBeenCalledOnce()
+  await userEvent.keyboard('{Tab}')
+  await vi.waitFor(() => expect(tooltip()?.textContent).toBe('Second'))
+})
+
 it('knows the group, property and modifier to which a control belongs', () => {
   setModifierSettingDescriptions((type, label) => (type === 'wiggle' ? `${label} of the wiggle.` : null))
   mount(

@@ -15,6 +15,12 @@ export interface TooltipPopupState {
 
 type Timer = ReturnType<typeof setTimeout> | undefined
 
+/** A dialog that opens takes the focus itself. A tooltip would cover it, and take the Escape that is to close it. */
+function isEnteringDialog({ target, relatedTarget }: FocusEvent): boolean {
+  const dialog = target instanceof Element ? target.closest('[role="dialog"]') : null
+  return dialog !== null && !(relatedTarget instanceof Node && dialog.contains(relatedTarget))
+}
+
 /** Follows pointer, focus and changes of the page, and decides which element's tooltip is shown. */
 export class TooltipWatcher {
   private readonly popupId: string
@@ -127,7 +133,7 @@ export class TooltipWatcher {
   }
 
   private focus(event: FocusEvent) {
-    this.focused = findTooltipTarget(event.target)
+    this.focused = isEnteringDialog(event) ? null : findTooltipTarget(event.target)
     this.endSuppression()
     if (this.focused) this.schedule(this.focused, true)
     else this.hide()

@@ -79,6 +79,7 @@ it('finds what depends on a layer, outside its span too, through every kind of l
     { transform: { ...b.transform, rotation: rotation(link) } },
     { transform: { ...b.transform, rotation: rotation({ id: 'f', type: 'formula', expression: 'value' }) } },
     { effects: [effect as never] },
+    { effects: [{ ...effect, params: { source: { value: '', keyframes: [{ time: 1, value: 'a' }] } } } as never] },
   ]
   for (const members of followers) {
     const before = [a, { ...b, ...members }, { ...c, parentId: 'b' }]

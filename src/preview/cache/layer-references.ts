@@ -1,8 +1,9 @@
+import { isAnimatedProperty } from '../../document/records/discrete-properties.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 
 /** What a layer's record says of others. */
 export interface LayerReferences {
-  /** Every text in it, ids of other layers among them, wherever they stand. */
+  /** The texts in it, ids of other layers among them, wherever they stand. */
   texts: ReadonlySet<string>
   /** Formulas can read any layer, by name or number. */
   hasFormula: boolean
@@ -25,7 +26,7 @@ function remember(branch: object): LayerReferences {
   return found
 }
 
-function collect(value: unknown, found: { hasFormula: boolean }, texts: Set<string>) {
+function collect(value: unknown, found: { hasFormula: boolean }, texts: Set<string>): void {
   if (typeof value === 'string') {
     if (value.length <= MAX_ID_LENGTH) texts.add(value)
     return
@@ -37,7 +38,9 @@ function collect(value: unknown, found: { hasFormula: boolean }, texts: Set<stri
     found.hasFormula ||= inner.hasFormula
     return
   }
-  const { type, enabled } = value as { type?: unknown; enabled?: unknown }
-  if (type === 'formula' && enabled !== false) found.hasFormula = true
-  for (const member of Object.values(value)) collect(member, found, texts)
+  const record = value as Record<string, unknown>
+  if (record['type'] === 'formula' && record['enabled'] !== false) found.hasFormula = true
+  // Keyframes of numbers, points and paths name nothing, and they are nearly all of a large project.
+  const nameless = isAnimatedProperty(value) && typeof value.value !== 'string' ? value.keyframes : null
+  for (const member of Object.values(record)) if (member !== nameless) collect(member, found, texts)
 }

@@ -75,10 +75,10 @@ function sequenceLayers(layerIds: readonly string[], order: StaggerOrder) {
 function nudgeLayers(layerIds: readonly string[], dx: number, dy: number, time: number) {
   if (dx === 0 && dy === 0) return
   changeActiveComp((comp) => {
-    const locked = lockedLayerIds(plainRecord(comp))
-    for (const layerId of new Set(layerIds)) {
-      const layer = locked.has(layerId) ? null : findLayer(comp, layerId)
-      if (layer) nudgeLayer(layer, dx, dy, time)
+    const before = plainRecord(comp)
+    const [nudged, locked] = [new Set(layerIds), lockedLayerIds(before)]
+    for (const [index, { id }] of before.layers.entries()) {
+      if (nudged.has(id) && !locked.has(id)) nudgeLayer(comp.layers[index]!, dx, dy, time)
     }
   })
 }

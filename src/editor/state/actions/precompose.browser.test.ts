@@ -91,6 +91,15 @@ it.each<[string, Layer[]]>([
   expect(largestDifference(await frames(), before)).toBeLessThanOrEqual(3)
 })
 
+it('leaves the picture as it is when a layer moves inside without the layers that it is linked with', async () => {
+  const moved = placed(shape({ points: ramp(4, 9, 2), strokeWidth: linkedTo('other', 'props.shape.strokeWidth') }), [])
+  const other = { ...shape({ strokeWidth: ramp(0, 4, 2) }), id: 'other' }
+  open([{ ...moved, inPoint: 0.12 }, transformed(other, { rotation: linkedTo('it', 'props.shape.points') })])
+  const before = await frames()
+  actions.precompose(['it'], { duration: 'trim' })
+  expect(largestDifference(await frames(), before)).toBeLessThanOrEqual(3)
+})
+
 it('keeps a puppet bent, and shows an effect that is added later', async () => {
   const bend = () => {
     actions.addPuppetPin('it', { x: 0, y: 4 }, 0)

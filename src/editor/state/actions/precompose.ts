@@ -94,6 +94,7 @@ function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonl
     motionBlur: copyRecord(before.motionBlur),
   })
   for (const layer of comp.layers) {
+    bakeLostLinks(before, layer, ({ layerId }) => isMoved(layerId) !== isMoved(layer.id))
     const { parentId } = layer
     if (parentId && isMoved(layer.id) !== isMoved(parentId)) unparentKeepingLook(before, layer, draft.currentTime)
     if (!isMoved(layer.id)) continue

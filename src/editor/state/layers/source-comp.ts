@@ -110,7 +110,7 @@ export function wrapLayerSource(layer: Layer, outer: Composition, project: Proje
     width: size.x,
     height: size.y,
     fps: outer.fps,
-    duration: layerSourceDuration(layer, project) ?? outer.duration,
+    duration: layerSourceDuration(layer, project) ?? Math.max(outer.duration, layer.outPoint),
     bgColor: TRANSPARENT,
     motionBlur: copyRecord(outer.motionBlur),
   })

@@ -122,8 +122,8 @@ export class PreviewAudioEngine {
     const waiting = undecoded.filter(({ url }) => this.#media.isWaiting(url))
     // Once everything is in its place, a resting playhead costs nothing.
     if (!hasRested || waiting.length > 0) return
-    this.#pausedSince = 0
-    for (const voice of undecoded.filter(isForward)) this.#elements.prepare(voice)
+    const unprepared = undecoded.filter(isForward).filter((voice) => !this.#elements.prepare(voice))
+    if (unprepared.length === 0) this.#pausedSince = 0
   }
 
   #setVolume(previewVolume: number) {

@@ -1,5 +1,6 @@
 /** Web Audio mixes these down itself; of every other layout it keeps only the first two channels. */
 const KNOWN_CHANNEL_COUNTS = [1, 2, 4, 6]
+const MOST_NODE_CHANNELS = 32
 
 /** Where each channel goes: left, right, both, or nowhere, as the low-frequency channel of 5.1 does. */
 const LAYOUTS = new Map([
@@ -9,20 +10,36 @@ const LAYOUTS = new Map([
   [8, 'LRB-LRLR'],
 ])
 
+/** How much of each channel is heard on which side: 0 is left, 1 is right. */
+function sharesOf(channelCount: number): { channel: number; side: number; gain: number }[] {
+  const places = LAYOUTS.get(channelCount) ?? 'LRB-'.padEnd(channelCount, 'LR')
+  return Array.from(places).flatMap((place, channel) =>
+    ['L', 'R'].flatMap((name, side) =>
+      place === name || place === 'B' ? { channel, side, gain: channel < 2 ? 1 : Math.SQRT1_2 } : [],
+    ),
+  )
+}
+
 /** Sound of which every channel is heard in stereo. */
 export function withAllChannelsHeard(buffer: AudioBuffer): AudioBuffer {
   const { numberOfChannels, length, sampleRate } = buffer
   if (KNOWN_CHANNEL_COUNTS.includes(numberOfChannels)) return buffer
-  const places = LAYOUTS.get(numberOfChannels) ?? 'LRB-'.padEnd(numberOfChannels, 'LR')
   const stereo = new AudioBuffer({ numberOfChannels: 2, length, sampleRate })
-  for (const [side, name] of ['L', 'R'].entries()) {
+  for (const { channel, side, gain } of sharesOf(numberOfChannels)) {
     const sum = stereo.getChannelData(side)
-    for (let channel = 0; channel < numberOfChannels; channel++) {
-      if (places[channel] !== name && places[channel] !== 'B') continue
-      const gain = channel < 2 ? 1 : Math.SQRT1_2
-      const samples = buffer.getChannelData(channel)
-      for (let at = 0; at < length; at++) sum[at]! += samples[at]! * gain
-    }
+    const samples = buffer.getChannelData(channel)
+    for (let at = 0; at < length; at++) sum[at]! += samples[at]! * gain
+  }
+  return stereo
+}
+
+/** The same for sound that is being played: answers the node to listen to. */
+export function nodeWithAllChannelsHeard(source: AudioNode, channelCount: number): AudioNode {
+  if (KNOWN_CHANNEL_COUNTS.includes(channelCount) || channelCount > MOST_NODE_CHANNELS) return source
+  const channels = source.connect(source.context.createChannelSplitter(channelCount))
+  const stereo = source.context.createChannelMerger(2)
+  for (const { channel, side, gain } of sharesOf(channelCount)) {
+    channels.connect(new GainNode(source.context, { gain }), channel).connect(stereo, 0, side)
   }
   return stereo
 }

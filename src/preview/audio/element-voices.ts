@@ -1,8 +1,20 @@
+import { mediaStartOf, readContainer } from '../../render/containers/media-container.ts'
 import type { AudioVoice } from './audio-voices.ts'
 import { VoiceStrip, type VoiceGraph } from './buffer-voices.ts'
+import { nodeWithAllChannelsHeard } from './downmix.ts'
 import { dbToGain } from './param-writers.ts'
 
-interface ElementVoice {
+/** What an element doesn't tell of its file. */
+interface SoundFacts {
+  /** The element's time at which media time is 0. */
+  start: number
+  channelCount: number
+}
+
+/** Also for files that only the browser can read. */
+const USUAL_SOUND: SoundFacts = { start: 0, channelCount: 2 }
+
+interface ElementVoice extends SoundFacts {
   element: HTMLAudioElement
   strip: VoiceStrip | null
   /** How long seeks take, in seconds; the element is sent so much ahead. */
@@ -13,34 +25,33 @@ interface ElementVoice {
 /** Voices of media whose sound isn't decoded: the browser plays them, as close to the timeline as it can. */
 export class ElementVoices {
   readonly #voices = new Map<string, ElementVoice>()
+  /** By address; null while they are read. */
+  readonly #facts = new Map<string, SoundFacts | null>()
 
   sync(voice: AudioVoice, speed: number, host: VoiceGraph | null): void {
-    const playing = this.#voiceOf(voice.key)
+    const playing = this.#voiceOf(voice)
+    if (!playing) return
     const { element } = playing
     const rate = Math.min(16, speed)
-    if (!this.#hasSource(playing, voice)) {
-      const drift = Math.abs(element.currentTime - voice.mediaTime)
-      if (!element.seeking && drift > 0.18 * Math.max(1, voice.speed)) {
-        seek(playing, Math.max(0, voice.mediaTime + playing.latency * rate))
-      }
+    if (driftOf(playing, voice) > 0.18 * Math.max(1, voice.speed)) {
+      seek(playing, Math.max(0, voice.mediaTime + playing.latency * rate))
     }
     if (element.playbackRate !== rate) {
       element.preservesPitch = false
       element.playbackRate = rate
     }
-    playing.strip ??= host && connectElement(host, element)
+    playing.strip ??= host && connectElement(host, playing)
     if (element.paused) playing.strip?.restart()
     if (playing.strip) playing.strip.update(voice)
     else element.volume = Math.min(1, Math.max(0, dbToGain(voice.volumeDb)))
-    if (element.paused) startElement(element, voice.mediaTime, rate)
+    if (element.paused) startElement(element, playing.start + voice.mediaTime, rate)
   }
 
-  /** Before playback starts: brings the medium to its place. */
-  prepare(voice: AudioVoice): void {
-    const playing = this.#voiceOf(voice.key)
-    if (this.#hasSource(playing, voice)) return
-    const { element } = playing
-    if (!element.seeking && Math.abs(element.currentTime - voice.mediaTime) > 0.05) seek(playing, voice.mediaTime)
+  /** Before playback starts: brings the medium to its place. False while that has to wait. */
+  prepare(voice: AudioVoice): boolean {
+    const playing = this.#voiceOf(voice)
+    if (playing && driftOf(playing, voice) > 0.05) seek(playing, voice.mediaTime)
+    return playing !== null
   }
 
   pauseExcept(heard: ReadonlySet<string>): void {
@@ -48,60 +59,81 @@ export class ElementVoices {
   }
 
   release(): void {
-    for (const { element, strip } of this.#voices.values()) {
-      element.pause()
-      element.removeAttribute('src')
-      element.load()
-      strip?.dispose()
+    for (const key of this.#voices.keys()) this.#drop(key)
+    this.#facts.clear()
+  }
+
+  #drop(key: string) {
+    const voice = this.#voices.get(key)
+    if (!voice) return
+    this.#voices.delete(key)
+    voice.element.pause()
+    voice.element.removeAttribute('src')
+    voice.element.load()
+    voice.strip?.dispose()
+  }
+
+  #factsOf(url: string): SoundFacts | null {
+    if (!this.#facts.has(url)) {
+      this.#facts.set(url, null)
+      void readSoundFacts(url).then((facts) => this.#facts.set(url, facts))
     }
-    this.#voices.clear()
+    return this.#facts.get(url)!
   }
 
-  /** Gives the element its medium and place when it has another. */
-  #hasSource(playing: ElementVoice, { url, mediaTime }: AudioVoice): boolean {
-    if (playing.element.src === url) return false
-    playing.element.src = url
-    seek(playing, mediaTime)
-    return true
-  }
-
-  #voiceOf(key: string): ElementVoice {
+  /** Null until its file's facts were read. */
+  #voiceOf({ key, url, mediaTime }: AudioVoice): ElementVoice | null {
     const known = this.#voices.get(key)
-    if (known) return known
-    const element = new Audio()
-    element.preload = 'auto'
-    const voice: ElementVoice = { element, strip: null, latency: 0, seekStartedAt: 0 }
+    if (known?.element.src === url) return known
+    this.#drop(key)
+    const facts = this.#factsOf(url)
+    if (!facts) return null
+    const element = new Audio(url)
+    const voice: ElementVoice = { ...facts, element, strip: null, latency: 0, seekStartedAt: 0 }
     element.addEventListener('seeked', () => {
       if (voice.seekStartedAt === 0) return
       const seconds = (performance.now() - voice.seekStartedAt) / 1000
       voice.seekStartedAt = 0
       voice.latency = Math.min(1.5, 0.6 * voice.latency + 0.4 * seconds)
     })
+    seek(voice, mediaTime)
     this.#voices.set(key, voice)
     return voice
   }
 }
 
-function seek(voice: ElementVoice, mediaTime: number) {
-  voice.seekStartedAt = performance.now()
-  voice.element.currentTime = mediaTime
+function readSoundFacts(url: string): Promise<SoundFacts> {
+  return readContainer(url, async (input) => {
+    const track = await input.getPrimaryAudioTrack()
+    return track ? { start: await mediaStartOf(input), channelCount: await track.getNumberOfChannels() } : USUAL_SOUND
+  }).catch(() => USUAL_SOUND)
 }
 
-function connectElement(host: VoiceGraph, element: HTMLAudioElement): VoiceStrip | null {
+/** In seconds; none while the element is on its way. */
+function driftOf({ element, start }: ElementVoice, { mediaTime }: AudioVoice): number {
+  return element.seeking ? 0 : Math.abs(element.currentTime - start - mediaTime)
+}
+
+function seek(voice: ElementVoice, mediaTime: number) {
+  voice.seekStartedAt = performance.now()
+  voice.element.currentTime = voice.start + mediaTime
+}
+
+function connectElement(host: VoiceGraph, { element, channelCount }: ElementVoice): VoiceStrip | null {
   try {
-    return new VoiceStrip(host, host.graph.createMediaElementSource(element))
+    return new VoiceStrip(host, nodeWithAllChannelsHeard(host.graph.createMediaElementSource(element), channelCount))
   } catch {
     return null
   }
 }
 
 /** Starting takes a while, by which the element is then behind. */
-function startElement(element: HTMLAudioElement, mediaTime: number, rate: number) {
+function startElement(element: HTMLAudioElement, elementTime: number, rate: number) {
   const startedAt = performance.now()
   element.play().then(
     () => {
       const lag = ((performance.now() - startedAt) / 1000) * rate
-      if (!element.paused && lag > 0.03) element.currentTime = mediaTime + lag
+      if (!element.paused && lag > 0.03) element.currentTime = elementTime + lag
     },
     // The next tick tries again.
     () => {},

@@ -21,21 +21,24 @@ afterEach(() => {
 })
 
 /** A mono WAV file of constant samples, one value a second. */
-function sound(...levels: number[]): string {
+const sound = (...levels: number[]) => soundInChannel(0, 1, levels)
+
+function soundInChannel(channel: number, channelCount: number, levels: number[]): string {
   const frames = levels.length * RATE
-  const view = new DataView(new ArrayBuffer(44 + frames * 2))
+  const frameBytes = 2 * channelCount
+  const view = new DataView(new ArrayBuffer(44 + frames * frameBytes))
   const ascii = (at: number, text: string) => new Uint8Array(view.buffer).set(new TextEncoder().encode(text), at)
   ascii(0, 'RIFF')
-  view.setUint32(4, 36 + frames * 2, true)
+  view.setUint32(4, 36 + frames * frameBytes, true)
   ascii(8, 'WAVEfmt ')
   view.setUint32(16, 16, true)
-  view.setUint32(20, 0x10001, true)
+  view.setUint32(20, (channelCount << 16) | 1, true)
   view.setUint32(24, RATE, true)
-  view.setUint32(28, RATE * 2, true)
-  view.setUint32(32, 0x100002, true)
+  view.setUint32(28, RATE * frameBytes, true)
+  view.setUint32(32, (16 << 16) | frameBytes, true)
   ascii(36, 'data')
-  view.setUint32(40, frames * 2, true)
-  for (let i = 0; i < frames; i++) view.setInt16(44 + i * 2, levels[Math.floor(i / RATE)]! * 32767, true)
+  view.setUint32(40, frames * frameBytes, true)
+  for (let i = 0; i < frames; i++) view.setInt16(44 + i * frameBytes + 2 * channel, levels[Math.floor(i / RATE)]! * 32767, true)
   const url = URL.createObjectURL(new Blob([view], { type: 'audio/wav' }))
   urls.push(url)
   return url
@@ -212,6 +215,20 @@ it('plays what is at the playhead, as loud as the preview is set, until it is st
   await heard(0, 1.3, false)
   engine.destroy()
   expect(readMasterPeaks()).toBeNull()
+})
+
+it('plays the centre of 7.1 sound that is too long to be decoded', async () => {
+  const { project, comp } = createFilm(soundInChannel(2, 8, [0.2, 0.2, 0.2]), (film) => [audioLayer(film)])
+  project.assets[0]!.duration = 7200
+  await userEvent.click(document.body)
+  const engine = new PreviewAudioEngine()
+  const startedAt = performance.now()
+  const isHeard = () => {
+    engine.sync(project, comp, ((performance.now() - startedAt) / 1000) % 2, true)
+    const level = expect.closeTo(0.2 * Math.SQRT1_2, 1.3)
+    expect(readMasterPeaks()).toEqual({ left: level, right: level })
+  }
+  await vi.waitFor(isHeard, 15_000).finally(() => engine.destroy())
 })
 
 it('finds the voices of nested compositions, each once, and only the solo ones', () => {

@@ -32,7 +32,7 @@ beforeEach(() => {
   store().newProject()
 })
 afterEach(() => {
-  ErrorDialogStore.dismiss()
+  while (shown()) ErrorDialogStore.dismiss()
   restoreStore()
   revokeUnusedAssetUrls(new Set())
 })
@@ -254,6 +254,19 @@ describe('a Photoshop document', () => {
     const layered = await draw(comp())
     await importPsd(file, 'flattened')
     expect(largestDifference(layered, await drawFlat())).toBeLessThan(2.5)
+  })
+
+  it('has its notes read before those of the next, and before what failed', async () => {
+    const bytes = await (await fetchFile(greyUrl)).bytes()
+    const files = [new File([bytes], 'One.psd'), new File([bytes, 'x'], 'Two.psd'), new File([], 'empty.png')]
+    const run = importFiles(files)
+    await vi.waitFor(() => expect(PsdImportQueue.get().pending).toHaveLength(2))
+    PsdImportQueue.answer('full')
+    PsdImportQueue.answer('full')
+    await run
+    const subjects = []
+    for (; shown(); ErrorDialogStore.dismiss()) subjects.push(shown()!.message.split(':')[0])
+    expect(subjects).toEqual(['One.psd', 'Two.psd', 'empty.png'])
   })
 
   const nest = (depth: number): PsdLayer[] => (depth > 0 ? [{ children: nest(depth - 1) }] : [])

@@ -2,12 +2,13 @@ import { createStore, type ReadableStore } from '../../base/observable-store.ts'
 import { startTask } from '../../base/task-list.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import { keepImport, type ImportedItem } from '../commands/imports/imported-item.ts'
+import { reportImportFailures, type ImportFailure } from '../commands/imports/import-failures.ts'
 import { importFileAsItem } from '../commands/imports/import-file.ts'
 import { askAboutPsdFiles } from '../commands/imports/import-psd.ts'
 import { importLayeredSvg, SvgQuestions } from '../commands/imports/import-svg.ts'
 import { pickFiles } from '../kit/pick-files.ts'
 import { isInteractionLocked } from '../services/interaction-lock.ts'
-import { errorMessageOf, showErrorDialog } from '../services/feedback/error-dialog-store.ts'
+import { errorMessageOf, queueErrorDialog } from '../services/feedback/error-dialog-store.ts'
 import { readProjectFile } from '../services/project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../services/project-file/version-gate.ts'
 import { editorStore } from '../state/editor-store.ts'
@@ -41,7 +42,6 @@ const IMPORT_ACCEPT =
   'image/*,video/*,audio/*,.psd,image/vnd.adobe.photoshop,image/x-photoshop,application/x-photoshop,.exr,.mov,.m4v,.webm,.mkv,.qvel'
 const REIMPORT_ACCEPT = 'image/*,video/*,audio/*,.exr,.mov,.m4v,.webm,.mkv'
 const PICKER_PAUSE_MS = 700
-const MOST_FAILURES_SHOWN = 8
 const UNREADABLE = 'The file could not be read.'
 
 /** Numbered frames among dropped files: the user says what they are to become. */
@@ -90,7 +90,7 @@ export async function importDrop(data: DataTransfer): Promise<void> {
 }
 
 function reportFailedImport(error: unknown) {
-  showErrorDialog('Could not import file', errorMessageOf(error, UNREADABLE))
+  queueErrorDialog('Could not import file', errorMessageOf(error, UNREADABLE))
 }
 
 /** Files that were dropped or picked. Numbered frames are asked about first. */
@@ -123,13 +123,13 @@ async function runImport(sequences: readonly ImageSequenceGroup[], files: readon
   const task = startTask(count === 1 ? 'Importing media' : `Importing ${count} files`, count === 1 ? null : 0)
   const ids: string[] = []
   const batch: ImportBatch = { ids, askedKeys: new Set() }
-  const failures: string[] = []
+  const failures: ImportFailure[] = []
   const missing = new Set(editorStore.getState().project.assets.flatMap(({ id, objectUrl }) => (objectUrl ? [] : id)))
   let found: { id: string; file: File } | null = null
   let done = 0
   const run = async (name: string, job: Promise<string | null>) => {
     const id = await job.catch((error: unknown) => {
-      failures.push(`${name}: ${errorMessageOf(error, UNREADABLE)}`)
+      failures.push({ name, error })
       return null
     })
     if (id) ids.push(id)
@@ -148,15 +148,8 @@ async function runImport(sequences: readonly ImageSequenceGroup[], files: readon
     setImporting(false)
     if (ids.length > 0) revealProjectItems(ids)
   }
-  if (failures.length > 0) reportFailures(failures)
+  reportImportFailures(failures)
   if (found) await offerRelinkSiblings(found.id, found.file)
-}
-
-function reportFailures(failures: readonly string[]) {
-  const more = failures.length - MOST_FAILURES_SHOWN
-  const lines = [...failures.slice(0, MOST_FAILURES_SHOWN), ...(more > 0 ? [`and ${more} more`] : [])]
-  const what = failures.length === 1 ? 'file' : `${failures.length} files`
-  showErrorDialog(`Could not import ${what}`, lines.join('\n'))
 }
 
 /** What was imported from the same contents before. Media that are missing get them back. */
@@ -240,7 +233,7 @@ async function importAnsweredSvg(file: File, drawing: LayeredSvg | null, { ids }
     if (id) ids.push(id)
     revealProjectItems(ids)
   } catch (error) {
-    reportFailures([`${file.name}: ${errorMessageOf(error, UNREADABLE)}`])
+    reportImportFailures([{ name: file.name, error }])
   } finally {
     setImporting(false)
   }
@@ -264,7 +257,7 @@ async function importProject(file: File, key: string): Promise<string | null> {
     if (isProjectLoadCancelled(error)) return null
     console.error('Project import failed:', error)
     const fallback = `"${file.name}" could not be read as a Quorvel project.`
-    showErrorDialog('Could not import project', errorMessageOf(error, fallback))
+    queueErrorDialog('Could not import project', errorMessageOf(error, fallback))
     return null
   }
 }
@@ -287,7 +280,7 @@ export async function reimport(assetId: string, files: readonly File[]): Promise
     applyReplacement(assetId, change)
     if (files.length === 1) await offerRelinkSiblings(assetId, files[0]!)
   } catch (error) {
-    showErrorDialog('Could not reimport file', errorMessageOf(error, 'The file could not be read.'))
+    queueErrorDialog('Could not reimport file', errorMessageOf(error, UNREADABLE))
   } finally {
     setImporting(false)
   }

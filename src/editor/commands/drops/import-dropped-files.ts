@@ -1,18 +1,15 @@
 import { importImageSequence } from '../../../media/import/import-media.ts'
 import { groupImageSequences } from '../../../media/import/image-sequence.ts'
-import { errorMessageOf, showErrorDialog } from '../../services/feedback/error-dialog-store.ts'
+import { reportImportFailures, type ImportFailure } from '../imports/import-failures.ts'
 import { importFileAsItem } from '../imports/import-file.ts'
 import { askAboutPsdFiles } from '../imports/import-psd.ts'
 import type { ImportedItem } from '../imports/imported-item.ts'
 
-function reportUnread(name: string, error: unknown) {
-  showErrorDialog('Could not import file', `${name}: ${errorMessageOf(error, 'The file could not be read.')}`)
-}
-
 /** Numbered frames first, then the other files in their order. A file that can't be read is told and holds up no other. */
 export async function importDroppedFiles(dropped: Promise<readonly File[]>): Promise<ImportedItem[]> {
+  const failures: ImportFailure[] = []
   const files = await dropped.catch((error: unknown) => {
-    reportUnread('Folder', error)
+    failures.push({ name: 'Folder', error })
     return []
   })
   const { sequences, rest } = await groupImageSequences(files)
@@ -27,8 +24,9 @@ export async function importDroppedFiles(dropped: Promise<readonly File[]>): Pro
       const item = await run()
       if (item) imported.push(item)
     } catch (error) {
-      reportUnread(name, error)
+      failures.push({ name, error })
     }
   }
+  reportImportFailures(failures)
   return imported
 }

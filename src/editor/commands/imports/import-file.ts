@@ -1,6 +1,7 @@
 import { importMediaFile } from '../../../media/import/import-media.ts'
+import { reportImportNotice } from '../../../media/import/import-notices.ts'
 import { isPsdFile } from '../../../media/psd/psd-file.ts'
-import { errorMessageOf, showErrorDialog } from '../../services/feedback/error-dialog-store.ts'
+import { errorMessageOf, queueErrorDialog } from '../../services/feedback/error-dialog-store.ts'
 import { importPsdFile } from './import-psd.ts'
 import type { ImportedItem } from './imported-item.ts'
 
@@ -9,12 +10,16 @@ import type { ImportedItem } from './imported-item.ts'
  * document that was cancelled or whose failure was told.
  */
 export async function importFileAsItem(file: File): Promise<ImportedItem | null> {
-  if (!isPsdFile(file)) return importMediaFile(file)
+  if (!isPsdFile(file)) {
+    const asset = await importMediaFile(file)
+    if (!asset) reportImportNotice(`“${file.name}” was left out: files of its kind can’t be imported.`)
+    return asset
+  }
   try {
     return await importPsdFile(file)
   } catch (error) {
     const reason = errorMessageOf(error, 'The Photoshop document could not be read.')
-    showErrorDialog('Could not import PSD', `${file.name}: ${reason}`)
+    queueErrorDialog('Could not import PSD', `${file.name}: ${reason}`)
     return null
   }
 }

@@ -5,7 +5,7 @@ import { importMediaFile, replaceAssetMedia } from '../../../media/import/import
 import { flattenPsd, isPsdFile, runPsdWorker } from '../../../media/psd/psd-file.ts'
 import { checkPsdFileSize } from '../../../media/psd/psd-limits.ts'
 import type { PsdImportMode } from '../../../media/psd/psd-types.ts'
-import { showErrorDialog } from '../../services/feedback/error-dialog-store.ts'
+import { queueErrorDialog } from '../../services/feedback/error-dialog-store.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { ImportedItem } from './imported-item.ts'
 import { buildPsdCompositions } from './psd-compositions.ts'
@@ -16,13 +16,17 @@ const MOST_NOTES_SHOWN = 30
 export const PsdImportQueue = createQuestionQueue<{ fileName: string }, PsdImportMode>()
 
 const askedModes = new WeakMap<File, Promise<PsdImportMode | null>>()
+/** Documents that came with others, so that their notes have to name them. */
+const pickedTogether = new WeakSet<File>()
 /** One document is in memory at a time. */
 let lastImport: Promise<unknown> = Promise.resolve()
 
 /** Asks about all Photoshop documents among the files now, so that the user need not wait between the questions. */
 export function askAboutPsdFiles(files: readonly File[]): void {
-  for (const file of files) {
-    if (isPsdFile(file) && !askedModes.has(file)) askedModes.set(file, PsdImportQueue.ask({ fileName: file.name }))
+  const documents = files.filter(isPsdFile)
+  for (const file of documents) {
+    if (documents.length > 1) pickedTogether.add(file)
+    if (!askedModes.has(file)) askedModes.set(file, PsdImportQueue.ask({ fileName: file.name }))
   }
 }
 
@@ -60,16 +64,17 @@ function importPsdAsComposition(file: File, importKey: string, mode: 'full' | 'b
     const psd = await runPsdWorker(file, mode, (progress) => task.update(0.8 * progress))
     const { items, notes } = buildPsdCompositions(psd, importKey)
     const item = await items.finish(psd.name, (progress) => task.update(0.8 + 0.2 * progress))
-    if (notes.length > 0) showNotes(notes, Boolean(psd.composite))
+    if (notes.length > 0) showNotes(file, notes, Boolean(psd.composite))
     return item
   })
 }
 
-function showNotes(notes: readonly string[], hasComposite: boolean) {
+function showNotes(file: File, notes: readonly string[], hasComposite: boolean) {
   const reference = hasComposite
     ? 'A hidden, locked Photoshop Reference layer preserves the saved composite; enable it and Solo it to compare.'
     : 'This file has no readable saved Photoshop composite for comparison.'
   const more = notes.length - MOST_NOTES_SHOWN
-  const text = [`Imported as a layered composition. ${reference}`, ...notes.slice(0, MOST_NOTES_SHOWN)].join('\n\n')
-  showErrorDialog('PSD imported — compatibility notes', more > 0 ? `${text}\n… and ${more} more import notes.` : text)
+  const subject = pickedTogether.has(file) ? `${file.name}: ` : ''
+  const text = [`${subject}Imported as a layered composition. ${reference}`, ...notes.slice(0, MOST_NOTES_SHOWN)].join('\n\n')
+  queueErrorDialog('PSD imported — compatibility notes', more > 0 ? `${text}\n… and ${more} more import notes.` : text)
 }

@@ -11,7 +11,7 @@ async function sha256(bytes: BufferSource): Promise<string> {
 }
 
 /** The size and a hash of the contents, read slice by slice. */
-export async function hashFileSlices(blob: Blob): Promise<string> {
+async function hashFileSlices(blob: Blob): Promise<string> {
   let digests = ''
   for (let at = 0; at < blob.size; at += SLICE_BYTES) {
     digests += await sha256(await blob.slice(at, at + SLICE_BYTES).arrayBuffer())

@@ -9,7 +9,7 @@ export interface MatrixSample {
   matrix: Mat4
 }
 
-export const LENS_VALUES = [
+const LENS_VALUES = [
   'orthoScale',
   'focusDistance',
   'fStop',

@@ -8,7 +8,7 @@ export function isExrFile({ name, type }: { name: string; type: string }): boole
 }
 
 /** Chromaticities x and y of red, green, blue and white. */
-export const EXR_PRIMARIES: Record<ExrPrimaries, readonly number[]> = {
+const EXR_PRIMARIES: Record<ExrPrimaries, readonly number[]> = {
   rec709: [0.64, 0.33, 0.3, 0.6, 0.15, 0.06, 0.3127, 0.329],
   ap0: [0.7347, 0.2653, 0, 1, 0.0001, -0.077, 0.32168, 0.33767],
   ap1: [0.713, 0.293, 0.165, 0.83, 0.128, 0.044, 0.32168, 0.33767],
@@ -42,6 +42,7 @@ const TILED_BIT = 0x200
 const MAX_SIDE = 16384
 const MAX_PIXELS = 16_777_216
 
+const LONGEST_NAME = 255
 const TRUNCATED = 'Truncated EXR header.'
 
 /** Reads an EXR file's header, and refuses what the compositor can't use with a sentence for the user. */
@@ -108,9 +109,10 @@ const isUsableSize = ({ w, h }: Rect) => Math.min(w, h) >= 1 && Math.max(w, h) <
 
 /** Reads the text up to its zero byte. */
 function readName(bytes: Uint8Array, start: number): string {
-  const end = bytes.indexOf(0, start)
-  if (end < 0) throw new Error(TRUNCATED)
-  return String.fromCharCode(...bytes.subarray(start, end))
+  const room = bytes.subarray(start, start + LONGEST_NAME + 1)
+  const length = room.indexOf(0)
+  if (length < 0) throw new Error(TRUNCATED)
+  return String.fromCharCode(...room.subarray(0, length))
 }
 
 /** `attribute` finds the value of one that has the right type and at least so many bytes. */

@@ -15,6 +15,8 @@ import {
 import { decompressPiz } from './compression/piz.ts'
 import type { ExrCompression, ExrHeader } from './exr-header.ts'
 
+const MAX_CHUNK_BYTES = 512 * 1024 * 1024
+
 const CODINGS: Record<ExrCompression, { lines: number; decompress: Decompress }> = {
   none: { lines: 1, decompress: interleavedPlanes },
   rle: { lines: 1, decompress: decompressRle },
@@ -34,6 +36,7 @@ const CODINGS: Record<ExrCompression, { lines: number; decompress: Decompress }>
  */
 export function readExrPixels(bytes: Uint8Array, header: ExrHeader): Float32Array<ArrayBuffer> {
   const { channels, compression } = header
+  checkChunkSize(header)
   const pixels = new Float32Array(header.width * header.height * 4)
   const hasAlpha = channels.some(({ place }) => place === 3)
   try {
@@ -52,6 +55,20 @@ export function readExrPixels(bytes: Uint8Array, header: ExrHeader): Float32Arra
   return pixels
 }
 
+/** All channels of a chunk are unpacked at once, and a few bytes can claim gigabytes. */
+function checkChunkSize(header: ExrHeader) {
+  const { w, h } = chunkSizeOf(header)
+  if (blockBytes({ width: w, height: h, channels: header.channels }) > MAX_CHUNK_BYTES) {
+    throw new Error('This EXR has too many channels to be decoded. Export an RGB/RGBA EXR.')
+  }
+}
+
+/** In pixels; those at the edges may be smaller. */
+function chunkSizeOf({ stored, tile, compression }: ExrHeader) {
+  const { w, h } = tile ?? { w: stored.w, h: CODINGS[compression].lines }
+  return { w: Math.min(w, stored.w), h: Math.min(h, stored.h) }
+}
+
 const opaquePlane = (width: number): Plane => ({
   samples: viewOf(new Float32Array(width).fill(1)),
   stride: 0,
@@ -59,9 +76,10 @@ const opaquePlane = (width: number): Plane => ({
 })
 
 /** Each with its place in the frame. The table lists them row by row, those of the full size before smaller copies. */
-function* chunksOf(bytes: Uint8Array, { stored, tile, compression, tableAt }: ExrHeader) {
+function* chunksOf(bytes: Uint8Array, header: ExrHeader) {
+  const { stored, tile, tableAt } = header
   const view = viewOf(bytes)
-  const size = tile ?? { w: stored.w, h: CODINGS[compression].lines }
+  const size = chunkSizeOf(header)
   for (let top = 0, entry = tableAt; top < stored.h; top += size.h) {
     for (let left = 0; left < stored.w; left += size.w, entry += 8) {
       const chunk = Number(view.getBigUint64(entry, true))

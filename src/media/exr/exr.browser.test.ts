@@ -62,6 +62,12 @@ describe('an EXR file', () => {
     for (const [recipe, message] of refusals) expect(() => parseExrHeader(createExr(recipe))).toThrow(message)
     expect(() => parseExrHeader(createExr({ width: 1, height: 1 }).subarray(0, 60))).toThrow('Truncated EXR header.')
     await expect(decodeExrInPool(new Blob([createExr({ width: 1, height: 1 }, NaN)]))).rejects.toThrow('non-finite')
+    const endlessName = new Uint8Array(400_000).fill(65, 0, -1)
+    endlessName.set(createExr({ width: 1, height: 1 }).subarray(0, 8))
+    expect(() => parseExrHeader(endlessName)).toThrow('Truncated EXR header.')
+    const channels = ['B', 'G', 'R', ...Array.from({ length: 8200 }, (_, index) => `Z${index}`)]
+    const vast = createExr({ width: 16_384, height: 1, channels })
+    await expect(decodeExrInPool(new Blob([vast]))).rejects.toThrow('too many channels')
   })
 })
 

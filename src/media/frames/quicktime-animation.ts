@@ -88,7 +88,7 @@ export class QuickTimeRleDecoder {
 }
 
 /** A damaged sample leaves the rest of the picture as it is. */
-export function applyRleSample(sample: DataView, pixels: Uint8ClampedArray, format: PackedPicture): void {
+function applyRleSample(sample: DataView, pixels: Uint8ClampedArray, format: PackedPicture): void {
   const { width, height } = format
   if (sample.byteLength < 8) return
   let at = 6

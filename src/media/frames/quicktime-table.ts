@@ -9,6 +9,8 @@ import {
   type PackedPicture,
 } from './sample-mimes.ts'
 
+const MAX_PIXEL_ASPECT = 8
+
 export interface MediaSample {
   /** In bytes. */
   offset: number
@@ -29,6 +31,8 @@ export interface QuickTimeSampleTable {
   mime: string
   /** Which samples stand alone, ascending; absent when all do. */
   syncSamples?: readonly number[]
+  /** Where the pictures are stored squeezed: the size that they are meant to have before they are turned. */
+  stretchedSize?: { width: number; height: number }
   /** Clockwise, until the pictures stand upright. */
   quarterTurns?: number
   /** How much later than meant a sample may begin, because the file rounds its times. */
@@ -36,6 +40,7 @@ export interface QuickTimeSampleTable {
 }
 
 type Coding = Pick<QuickTimeSampleTable, 'codec' | 'mime'>
+type Format = Coding & Pick<QuickTimeSampleTable, 'width' | 'height' | 'stretchedSize'>
 
 /** Null for files without a video track that can be read sample by sample. */
 export async function readQuickTimeSampleTable(file: ByteRanges): Promise<QuickTimeSampleTable | null> {
@@ -101,9 +106,17 @@ function quarterTurnsOf(view: DataView, track: Box): number {
   return Math.round(Math.atan2(view.getInt32(matrix + 4), view.getInt32(matrix)) / (Math.PI / 2)) & 3
 }
 
-/** Of the boxes that follow the 86 bytes of a sample description. */
-function readColor(view: DataView, entry: number, end: number): number[] {
-  const color = listBoxes(view, entry + 86, end).find(({ type }) => type === 'colr')
+/** Anamorphic films tell the proportions of a pixel. */
+function readStretchedSize(view: DataView, extras: Box, width: number, height: number) {
+  const pixel = findBox(view, extras, 'pasp')
+  if (!pixel || pixel.end - pixel.start < 8) return undefined
+  const aspect = view.getUint32(pixel.start) / view.getUint32(pixel.start + 4)
+  if (aspect === 1 || !(aspect >= 1 / MAX_PIXEL_ASPECT && aspect <= MAX_PIXEL_ASPECT)) return undefined
+  return { width: Math.round(width * Math.max(1, aspect)), height: Math.round(height / Math.min(1, aspect)) }
+}
+
+function readColor(view: DataView, extras: Box): number[] {
+  const color = findBox(view, extras, 'colr')
   return color && color.end - color.start >= 10 ? [4, 6, 8].map((at) => view.getUint16(color.start + at)) : []
 }
 
@@ -116,15 +129,17 @@ function videoTimescale(view: DataView, media: Box): number {
   return isVideo ? view.getUint32(header.start + (view.getUint8(header.start) === 1 ? 20 : 12)) : 0
 }
 
-function readFormat(view: DataView, { start, end }: Box): (Coding & { width: number; height: number }) | null {
+function readFormat(view: DataView, { start, end }: Box): Format | null {
   const entry = start + 8
   if (entry + 36 > end) return null
   const code = String.fromCharCode(...[4, 5, 6, 7].map((at) => view.getUint8(entry + at)))
   const width = view.getUint16(entry + 32)
   const height = view.getUint16(entry + 34)
   const depth = entry + 84 <= end ? view.getUint16(entry + 82) : 0
-  const coding = codingOf(code, { width, height, depth }, readColor(view, entry, end))
-  return coding && { ...coding, width, height }
+  // Further boxes follow the 86 bytes of a sample description.
+  const extras = { type: code, start: entry + 86, end }
+  const coding = codingOf(code, { width, height, depth }, readColor(view, extras))
+  return coding && { ...coding, width, height, stretchedSize: readStretchedSize(view, extras, width, height) }
 }
 
 function codingOf(code: string, picture: PackedPicture, color: readonly number[]): Coding | null {
@@ -166,13 +181,15 @@ function readSamples(view: DataView, table: Box, timescale: number, fileSize: nu
   const nextTime = sampleTimes(readNumbers(view, timeBox, 4, 8, 2), timescale)
   const samples: MediaSample[] = []
   let entry = 0
+  let total = 0
   for (const [index, start] of chunkOffsets(view, table).entries()) {
     while (entry + 3 < perChunk.length && perChunk[entry + 3]! <= index + 1) entry += 3
     let offset = start
     for (let left = perChunk[entry + 1] ?? 1; left > 0 && samples.length < count; left--) {
       const size = uniformSize || sizes[samples.length]!
-      // Damaged tables promise more than the file holds.
-      if (offset + size > fileSize) return samples
+      // Damaged tables promise more than the file holds, also by naming the same bytes again and again.
+      total += size
+      if (Math.max(offset + size, total) > fileSize) return samples
       samples.push({ offset, size, time: nextTime() })
       offset += size
     }

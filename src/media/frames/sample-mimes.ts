@@ -2,8 +2,8 @@
 
 const PRORES_MIME = 'video/prores'
 const PRORES_FOURCCS = ['ap4x', 'ap4h', 'apch', 'apcn', 'apcs', 'apco'] as const
-export const QT_UNCOMPRESSED_MIME = 'video/x-qt-uncompressed'
-export const QT_RLE_MIME = 'video/x-qt-rle'
+const QT_UNCOMPRESSED_MIME = 'video/x-qt-uncompressed'
+const QT_RLE_MIME = 'video/x-qt-rle'
 
 export type UncompressedFormat = 'raw' | 'bgra' | 'b64a'
 

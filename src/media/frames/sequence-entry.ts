@@ -150,8 +150,8 @@ export class SequenceEntry {
   }
 
   #show(index: number, frame: ImageBitmap | ExrImage) {
-    const { quarterTurns = 0 } = this.#table
-    const [width, height] = quarterTurns % 2 ? [frame.height, frame.width] : [frame.width, frame.height]
+    const { quarterTurns = 0, stretchedSize: size = frame } = this.#table
+    const [width, height] = quarterTurns % 2 ? [size.height, size.width] : [size.width, size.height]
     if (this.#canvas.width !== width || this.#canvas.height !== height) {
       this.#canvas.width = width
       this.#canvas.height = height
@@ -165,7 +165,7 @@ export class SequenceEntry {
       this.#context.clearRect(0, 0, width, height)
       this.#context.translate(width / 2, height / 2)
       this.#context.rotate((quarterTurns * Math.PI) / 2)
-      this.#context.drawImage(frame, -frame.width / 2, -frame.height / 2)
+      this.#context.drawImage(frame, -size.width / 2, -size.height / 2, size.width, size.height)
       this.#context.resetTransform()
       frame.close()
       this.hdrFrame = null

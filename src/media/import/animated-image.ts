@@ -11,6 +11,10 @@ export interface AnimatedImageFrames {
 
 /** Frames that don't say how long they last. */
 const DEFAULT_FRAME_MICROSECONDS = 100_000
+/** No sequence has less than a frame a second. */
+const SLOWEST_MICROSECONDS = 1_000_000
+/** Every repeat is stored, and some files hold their last frame for ten minutes. */
+const MOST_REPEATS = 300
 
 function animatedType({ name, type }: File): string | null {
   if (type === 'image/gif' || /\.gif$/i.test(name)) return 'image/gif'
@@ -61,9 +65,10 @@ async function convertFrames(decoder: ImageDecoder, count: number, task: TaskHan
 
 /** A frame that is held for longer than the others is repeated; the rate is that of the others. */
 function atOneRate(frames: readonly Blob[], microseconds: readonly number[]) {
-  const usual = microseconds.toSorted((a, b) => a - b)[(microseconds.length - 1) >> 1]!
-  const repeats = microseconds.map((duration) => Math.max(1, Math.round(duration / usual)))
+  const usual = Math.min(SLOWEST_MICROSECONDS, microseconds.toSorted((a, b) => a - b)[(microseconds.length - 1) >> 1]!)
+  const durations = microseconds.map((duration) => Math.min(duration, MOST_REPEATS * usual))
+  const repeats = durations.map((duration) => Math.max(1, Math.round(duration / usual)))
   const repeated = frames.flatMap((frame, index) => Array<Blob>(repeats[index]!).fill(frame))
-  const total = microseconds.reduce((sum, duration) => sum + duration)
-  return { frames: repeated, fps: Math.min(60, Math.round((repeated.length * 1e6) / total) || 12) }
+  const total = durations.reduce((sum, duration) => sum + duration)
+  return { frames: repeated, fps: Math.min(60, Math.round((repeated.length * 1e6) / total)) }
 }

@@ -29,10 +29,10 @@ const named = (path: string) => {
 }
 
 /** Two frames of one pixel; the first lasts 0.1 s, the second by default says nothing. */
-const animatedGif = (lastDelay = 0) => {
+const animatedGif = (lastDelay = 0, firstDelay = 10) => {
   const frame = (delay: number) => [0x21, 0xf9, 4, 0, delay, 0, 0, 0, 0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0]
   const head = [...new TextEncoder().encode('GIF89a'), 1, 0, 1, 0, 0x80, 0, 0, 0, 0, 0, 255, 255, 255]
-  return new File([Uint8Array.from([...head, ...frame(10), ...frame(lastDelay), 0x3b])], 'wave.gif', {
+  return new File([Uint8Array.from([...head, ...frame(firstDelay), ...frame(lastDelay), 0x3b])], 'wave.gif', {
     type: 'image/gif',
   })
 }
@@ -86,6 +86,8 @@ describe('importing a file', () => {
     expect((await readAssetMedia(asset!.id))!.size).toBe(asset!.sequence!.sizes[0]! + asset!.sequence!.sizes[1]!)
     // A frame that is held doesn't slow the others down.
     expect(await importMediaFile(animatedGif(90))).toMatchObject({ duration: 1, sequence: { fps: 10 } })
+    // Nor does a slide show race.
+    expect(await importMediaFile(animatedGif(250, 250))).toMatchObject({ duration: 6, sequence: { fps: 1 } })
   })
 })
 

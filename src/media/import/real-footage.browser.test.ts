@@ -36,6 +36,7 @@ it.each([
   'h264-no-edit-list.mp4',
   'vp9-opus.webm',
   'prores-alpha.mov',
+  'prores-anamorphic.mov',
   'prores-601-turned.mov',
   'animation-alpha-sound.mov',
 ])('%s shows each of its frames at its time, upright and in its colors', async (name) => {

@@ -50,6 +50,9 @@ export async function codecNameOf(track: InputTrack): Promise<string> {
 }
 
 export async function codecRefusal(track: InputTrack): Promise<MediaRefusal> {
+  if ((await track.getCodec()) === 'prores') {
+    return new MediaRefusal('ProRes can only be read from a plain MOV file. Copy this film into one.')
+  }
   const name = await codecNameOf(track)
   return new MediaRefusal(`This film’s pictures are coded in ${name}, which can’t be decoded here. ${ADVICE.video}`)
 }

@@ -19,6 +19,8 @@ ff "${CARD[@]}" "${H264[@]}" -vf scale=48:32:flags=neighbor,setsar=4/3,$TO709 h2
 ff "${CARD[@]}" "${H264[@]}" -use_editlist 0 h264-no-edit-list.mp4
 ff "${CARD[@]}" "${TONE[@]}" -vf $TO709 "${TAGS[@]}" -c:v libvpx-vp9 -crf 10 -pix_fmt yuv420p -c:a libopus vp9-opus.webm
 ff "${CARD[@]}" -vf $TO709 "${TAGS[@]}" -c:v prores_ks -profile:v 4 -pix_fmt yuva444p10le prores-alpha.mov
+ff "${CARD[@]}" -vf scale=32:32:flags=neighbor,setsar=2,$TO709 "${TAGS[@]}" -c:v prores_ks -pix_fmt yuv422p10le \
+  prores-anamorphic.mov
 ff "${CARD[@]}" -vf transpose=2,scale=out_color_matrix=bt601 -c:v prores_ks -pix_fmt yuv422p10le lying.mov
 ff -i lying.mov -c copy -colorspace smpte170m -color_primaries bt709 -color_trc bt709 -movflags write_colr \
   -metadata:s:v rotate=270 prores-601-turned.mov

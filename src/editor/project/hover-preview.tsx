@@ -13,7 +13,7 @@ import { assetFacts, compositionFacts, type AudioTags, type StoredMediaFacts } f
 import styles from './hover-preview.module.css'
 
 /** A picture of the item under the pointer, and what is known of it. */
-export function HoverPreview() {
+export function ProjectHoverPreview() {
   const hovered = useStore(HoverStore, (state) => state.hovered)
   const comp = useEditor(({ project }) => project.compositions.find(({ id }) => id === hovered?.itemId))
   const asset = useEditor(({ project }) => project.assets.find(({ id }) => id === hovered?.itemId))

@@ -46,7 +46,7 @@ export function assetFacts(asset: Asset, media: StoredMediaFacts | null, tags: A
   return facts.filter((fact): fact is Fact => Boolean(fact[1]))
 }
 
-export function formatFileSize(bytes: number): string {
+function formatFileSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`
   if (bytes < 2 ** 20) return `${(bytes / 1024).toFixed(1)} KB`
   return bytes < 2 ** 30 ? `${(bytes / 2 ** 20).toFixed(1)} MB` : `${(bytes / 2 ** 30).toFixed(2)} GB`

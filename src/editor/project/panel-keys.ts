@@ -59,7 +59,7 @@ function moveSelection(step: 1 | -1, isAdditive: boolean) {
   scrollToItem(target)
 }
 
-export function scrollToItem(itemId: string): void {
+function scrollToItem(itemId: string): void {
   const line = document.querySelector(`[data-project-item="${CSS.escape(itemId)}"]`)
   line?.scrollIntoView({ block: 'nearest' })
 }

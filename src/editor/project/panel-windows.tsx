@@ -1,7 +1,7 @@
 import { lazy, Suspense } from 'react'
 import { createStore } from '../../base/observable-store.ts'
 import { useStore } from '../kit/use-store.ts'
-import { HoverPreview } from './hover-preview.tsx'
+import { ProjectHoverPreview } from './hover-preview.tsx'
 import { endHover } from './hover-state.ts'
 import { RelinkWindow } from './relink-window.tsx'
 import { SequenceImportDialog } from './sequence-import-dialog.tsx'
@@ -33,7 +33,7 @@ export function ProjectPanelWindows() {
   const { viewedAssetId, sequenceId } = useStore(store)
   return (
     <>
-      <HoverPreview />
+      <ProjectHoverPreview />
       <SequenceImportDialog />
       <SvgImportDialogHost />
       <RelinkWindow />

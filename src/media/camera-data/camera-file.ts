@@ -9,14 +9,7 @@ export interface MatrixSample {
   matrix: Mat4
 }
 
-const LENS_VALUES = [
-  'orthoScale',
-  'focusDistance',
-  'fStop',
-  'blades',
-  'apertureRotation',
-  'apertureRatio',
-] as const
+const LENS_VALUES = ['orthoScale', 'focusDistance', 'fStop', 'blades', 'apertureRotation', 'apertureRatio'] as const
 
 export type CameraSample = MatrixSample & { zoom: number } & Partial<Record<(typeof LENS_VALUES)[number], number>>
 

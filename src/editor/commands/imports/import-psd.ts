@@ -75,6 +75,8 @@ function showNotes(file: File, notes: readonly string[], hasComposite: boolean) 
     : 'This file has no readable saved Photoshop composite for comparison.'
   const more = notes.length - MOST_NOTES_SHOWN
   const subject = pickedTogether.has(file) ? `${file.name}: ` : ''
-  const text = [`${subject}Imported as a layered composition. ${reference}`, ...notes.slice(0, MOST_NOTES_SHOWN)].join('\n\n')
+  const text = [`${subject}Imported as a layered composition. ${reference}`, ...notes.slice(0, MOST_NOTES_SHOWN)].join(
+    '\n\n',
+  )
   queueErrorDialog('PSD imported — compatibility notes', more > 0 ? `${text}\n… and ${more} more import notes.` : text)
 }

@@ -36,7 +36,7 @@ function useMeterLoop(rootRef: RefObject<HTMLElement | null>) {
 }
 
 /** The master volume of the preview and the levels that it puts out. */
-export function AudioLevelMeters({ orientation = 'horizontal' }: { orientation?: 'horizontal' | 'vertical' | 'auto' }) {
+function AudioLevelMeters({ orientation = 'horizontal' }: { orientation?: 'horizontal' | 'vertical' | 'auto' }) {
   const rootRef = useRef<HTMLDivElement>(null)
   const volume = useEditor(({ project }) => project.uiState?.previewVolume ?? 1)
   const [setVolume] = useState(() => (value: number) => editorStore.getState().setPreviewVolume(value))

@@ -18,7 +18,7 @@ const ARC = 270
 /** From the lower left, clockwise to the lower right, in a box of 100. */
 const ARC_PATH = 'M 21.716 78.284 A 40 40 0 1 1 78.284 78.284'
 
-export const snapVolume = (value: number): number => Math.min(1, Math.max(0, Math.round(value * 100) / 100))
+const snapVolume = (value: number): number => Math.min(1, Math.max(0, Math.round(value * 100) / 100))
 
 function speakerIcon(value: number) {
   if (value === 0) return VolumeX

@@ -4,7 +4,7 @@ import type { Hsb } from '../../properties/color/color-picker.tsx'
 
 // Lengths are fractions of the wheel's radius; x points to the right and y up.
 
-export const TRIANGLE_RADIUS = 0.8
+const TRIANGLE_RADIUS = 0.8
 const IMAGE_SIZE = 256
 
 const DEGREE = Math.PI / 180

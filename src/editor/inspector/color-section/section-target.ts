@@ -30,7 +30,7 @@ function slotFor(layer: Layer, side: PaintSide): PaintSlot | null {
 }
 
 /** The last selected layer that has such a paint. */
-export function paintedSlot(
+function paintedSlot(
   { project, selectedLayerIds }: Pick<EditorStoreState, 'project' | 'selectedLayerIds'>,
   side: PaintSide,
 ): PaintedSlot | null {

@@ -18,7 +18,7 @@ import { findPresets } from './preset-tree.ts'
 import { PresetsBranch } from './presets-branch.tsx'
 
 /** Adds the effect to every selected layer that can take it. */
-export function applyEffectToSelection(definition: EffectDefinition): void {
+function applyEffectToSelection(definition: EffectDefinition): void {
   const { project, selectedLayerIds, addEffect } = editorStore.getState()
   runInUndoBatch(() => {
     for (const layerId of selectedLayerIds) {

@@ -108,7 +108,7 @@ function TrackedLayerRow({
   const [, ...former] = useLayerChoices(({ layers }) => layers.filter(({ id }) => id === trackedId && !isCandidate))
   const missing = trackedId && trackerCount === null ? [{ value: trackedId, label: '(missing)' }] : []
   const choose = (id: string | null) => editorStore.getState().setCornerPinTrackerLayer(layerId, fxId, id)
-  const isEmpty = videos.length === 0
+  const isEmpty = videos.length === 0 && !trackedId
   return (
     <MappingLine label="Video layer" disabled={disabled}>
       <SelectMenu

@@ -5,7 +5,7 @@ import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { SETTINGS_INPUT_CLASS, SettingsCheckbox } from '../../kit/settings/settings-form.tsx'
 import styles from './settings.module.css'
 
-export const MAX_LABEL_LENGTH = 40
+const MAX_LABEL_LENGTH = 40
 
 export function PseudoInspectorHeader({ icon, title }: { icon: ReactNode; title: string }) {
   return (

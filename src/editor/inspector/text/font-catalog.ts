@@ -71,7 +71,7 @@ function catalogOf(fonts: readonly LocalFont[]): FontCatalog {
 }
 
 /** The default families, the given ones, and those of variable files that the platform doesn't list by itself. */
-export function fontFamilyList(families: readonly string[]): string[] {
+function fontFamilyList(families: readonly string[]): string[] {
   return [...new Set([...DEFAULT_FONT_FAMILIES, ...families.toSorted(), ...continuousFamilies()])]
 }
 

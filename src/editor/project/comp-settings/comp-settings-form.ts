@@ -30,7 +30,7 @@ export const COMPOSITION_PRESETS = [
   { id: 'cinema-24', label: 'Cinema 2K · 2048×1080 · 24 fps', width: 2048, height: 1080, fps: 24 },
 ] as const
 
-export const DEFAULT_MOTION_BLUR: MotionBlurSettings = {
+const DEFAULT_MOTION_BLUR: MotionBlurSettings = {
   enabled: false,
   shutterAngle: 180,
   shutterPhase: 0,

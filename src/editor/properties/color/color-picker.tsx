@@ -150,7 +150,7 @@ interface PickerValueRowProps {
   children: ReactNode
 }
 
-export function PickerValueRow({ label, suffix, children }: PickerValueRowProps) {
+function PickerValueRow({ label, suffix, children }: PickerValueRowProps) {
   return (
     <div className={styles.valueRow}>
       <span>{label}</span>

@@ -28,10 +28,12 @@ const INTERPOLATIONS = [
 ]
 /** Farther from the ramp than this, a stop that is let go is gone. */
 const REMOVE_DISTANCE = 14
+/** A press within so many pixels of a stop means that stop. */
+const SAME_STOP = 2
 
 /** Edits the stops of a gradient: click to add, drag to move, drag away to remove. */
 export function GradientRampEditor(props: GradientRampEditorProps) {
-  const { stops, onChange } = props
+  const { stops, onSelect, onChange } = props
   const barRef = useRef<HTMLDivElement>(null)
   const positionAt = (clientX: number) => {
     const { left, width } = barRef.current!.getBoundingClientRect()
@@ -47,6 +49,10 @@ export function GradientRampEditor(props: GradientRampEditorProps) {
         className={styles.bar}
         onPointerDown={(event) => {
           if (event.button !== 0) return
+          // The second press of a double click would hide another stop under the first.
+          const [from, to] = [positionAt(event.clientX - SAME_STOP), positionAt(event.clientX + SAME_STOP)]
+          const present = stops.findLastIndex(({ pos }) => pos >= from && pos <= to)
+          if (present >= 0) return onSelect(present)
           const added = addStop(stops, positionAt(event.clientX))
           onChange(added.stops, added.selected)
         }}

@@ -33,6 +33,10 @@ const HELP: ReadonlyMap<string, string> = new Map([
   ['props.camera.focusDistance', 'The distance from the camera at which layers are sharp.'],
   ['props.camera.fStop', 'The opening of the lens: smaller numbers blur more.'],
   ['props.text.boxSize', 'The frame in which lines of text wrap.'],
+  [
+    'props.video.opticalFlow.engine',
+    'How in-between frames are made: faded into each other, or by following motion roughly or in fine detail.',
+  ],
   ['props.video.tracking.stabilize.strength', 'How much of the camera’s shaking is taken out.'],
 ])
 

@@ -43,6 +43,8 @@ it('turns a fill into a gradient and back, and remembers it', async () => {
   expect(fillOf(b).fillPaint).toMatchObject({ type: 'linear' })
   // Click the ramp for a third stop, and drag it away again.
   await mouse.click(named('Gradient ramp'))
+  // A second press there means the same stop.
+  await mouse.click(named('Gradient ramp'))
   expect(fillOf(a).fillPaint!.stops).toHaveLength(3)
   await typeHex('00ff00')
   expect(colorToHex(fillOf(a).fillPaint!.stops![2]!.color)).toBe('00FF00')

@@ -2,6 +2,8 @@ import { describe, expect, it } from 'vitest'
 import { gizmoFrame3D, gizmoOriginPoint, sharedGizmoFrame } from '../../../document/geometry/gizmo-frame.ts'
 import { gizmoHandles3D } from '../../../document/geometry/gizmo-handles.ts'
 import { layerBox } from '../../../document/geometry/layer-bounds.ts'
+import { cameraLayerView, layerWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
+import { projectLayerPoint } from '../../../document/geometry/camera-projection.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer, Transform } from '../../../document/records/layer-types.ts'
@@ -112,6 +114,28 @@ describe('a gizmo drag', () => {
     expect(valueOf(edits, 'orientation')).toMatchObject({ z: expect.closeTo(90) })
     expect(valueOf(drag(around(457), false, true), 'rotation')).toBe(10 - 450)
     expect(valueOf(drag.startEdits(), 'rotation')).toBe(10)
+  })
+
+  it.each([
+    ['a layer in space about the line of sight', layer('a', { orientation: turn(0, 70, 0) }), 70, 3],
+    ['a layer in space about z', layer('a'), 0, 2],
+    ['a flat layer about z', flat('a'), 0, 2],
+    ['a flat layer about z, seen from behind', flat('a'), 180, 2],
+    ['a flat layer about the line of sight, seen from behind', flat('a'), 180, 3],
+  ] as const)('turns %s with the pointer', (_, subject, yaw, constraint) => {
+    const rig = layer('rig', { orientation: turn(0, yaw, 0) })
+    const eye = { ...createLayer('camera', empty), parentId: 'rig' }
+    eye.transform.position = vector(0, 0, -500)
+    const comp = compOf(subject, eye, rig)
+    const camera = cameraLayerView(comp, eye, 0)
+    const frame = gizmoFrame3D(comp, subject, 0, camera, 'global')!
+    const { x, y } = gizmoOriginPoint(frame)
+    const drag = dragOf(comp, { operation: 'rotate', constraint, frame, start: { x: x + 50, y } })!
+    const seen = (shown: Composition) =>
+      projectLayerPoint(layerWorldMatrix(shown, shown.layers[0]!, 0, null, true), camera, { x: 40, y: 0 })!
+    const before = seen(comp)
+    const after = seen(applied(comp, drag({ x, y: y + 50 }, false)))
+    expect(after).toMatchObject(closeTo({ x: x - (before.y - y), y: y + (before.x - x) }))
   })
 
   it('rolls layers in space freely', () => {

@@ -185,8 +185,9 @@ function makeSweep({ frame, constraint, start, scale, axes, pivot, viewToWorld, 
     Math.hypot(x - pivot.x, y - pivot.y) * scale >= DEAD_RADIUS ? Math.atan2(y - pivot.y, x - pivot.x) : null
   const axis = isAxisConstraint(constraint) ? constraint : null
   const sign = axis === null ? 1 : rotationSweepFrame(frame, axis).sign
-  const worldAxis =
-    axis === null ? UNIT_AXES[2] : unitVector(transformVector3(viewToWorld, axes[axis]), UNIT_AXES[axis])
+  const worldAxis = unitVector(transformVector3(viewToWorld, axis === null ? UNIT_AXES[2] : axes[axis]), UNIT_AXES[2])
+  // A flat layer turns about the composition's z, which may point the other way.
+  const flatSign = worldAxis.z < 0 ? -1 : 1
   let last = angleOf(start)
   let swept = 0
 
@@ -199,7 +200,7 @@ function makeSweep({ frame, constraint, start, scale, axes, pivot, viewToWorld, 
     noteRotation(degrees)
     return dragged.flatMap((each) => {
       if (!each.isFlat) return turnedOrientation(each, worldAxis, degrees)
-      const value = each.rotation + degrees * handedness(each.parent)
+      const value = each.rotation + degrees * flatSign * handedness(each.parent)
       return constraint === 3 || constraint === 2
         ? { id: each.layer.id, path: 'transform.rotation' as const, value }
         : []

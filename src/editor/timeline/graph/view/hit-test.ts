@@ -47,6 +47,9 @@ export function handleAt(content: GraphContent, x: number, y: number): DrawnHand
   return nearest
 }
 
+/** Seconds before the next keyframe at which a held value is still sure to hold. */
+const BEFORE_STEP = 1e-6
+
 interface TimeSpan {
   from: number
   to: number
@@ -73,7 +76,7 @@ function* piecesOf(
     const [a, b] = [kfs[index]!, kfs[index + 1]!]
     if (a.time > to) break
     const isHeld = a.easing === 'hold'
-    const end = isHeld ? b.time - Math.max(Number.EPSILON * Math.abs(b.time), 1e-12) : b.time
+    const end = isHeld ? b.time - BEFORE_STEP : b.time
     const keyed = (time: number) =>
       channel.sample(isHeld ? a.value : interpolateSegment(a, b, (time - a.time) / (b.time - a.time)))
     yield piece(a.time, end, sampleAt ?? keyed)

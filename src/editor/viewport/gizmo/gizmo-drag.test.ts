@@ -38,7 +38,7 @@ function dragOf(
   comp: Composition,
   options: Pick<GizmoDragOptions, 'operation'> & Partial<GizmoDragOptions>,
 ): GizmoDrag | null {
-  const frame = gizmoFrame3D(comp, comp.layers[0]!, 0, undefined, 'global')!
+  const frame = options.frame ?? gizmoFrame3D(comp, comp.layers[0]!, 0, undefined, 'global')!
   const start = gizmoOriginPoint(frame)
   const [first] = comp.layers
   return createGizmoDrag({

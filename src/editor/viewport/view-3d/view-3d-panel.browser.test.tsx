@@ -209,6 +209,16 @@ it('steers a locked camera that has a parent, turns of its own and a wiggle, and
   expect([viewName(), layerNamed('camera').transform.yRotation?.value]).toEqual(['Camera Perspective', 10])
 })
 
+it('leaves the keys to a menu that is open', async () => {
+  await showView([card('a', { x: 500, y: 500, z: 0 })])
+  await mouse.click(centerOf(document.querySelector('[aria-haspopup="menu"]')!))
+  await mouse.moveTo({ x: 550, y: 50 })
+  await userEvent.keyboard('a')
+  expect(state().selectedLayerIds).toEqual([])
+  await userEvent.keyboard('{Escape}a')
+  expect(state().selectedLayerIds).toEqual(['a'])
+})
+
 it('walks while keys are held, and goes back with Escape', async () => {
   await showView([card('a', { x: 500, y: 500, z: 0 })])
   actions.selectLayers(['a'])

@@ -26,6 +26,9 @@ const PAN_STEP = 0.08
 /** Held down, these keys would switch back and forth. */
 const SWITCHES: ReadonlySet<View3DCommand['kind']> = new Set(['walk', 'camera', 'ortho', 'overlays', 'flip'])
 
+/** While a menu or a list is open, the keys are its own, wherever the pointer has gone. */
+const OPEN_POPUP = '[role="menu"], [role="combobox"][aria-expanded="true"]'
+
 /** Keys, pointer and menu commands of a 3D view. Its keys count while the pointer is over it, wherever the focus is. */
 export class View3DInput {
   readonly view: View3D
@@ -79,6 +82,7 @@ export class View3DInput {
   #actionFor(event: KeyboardEvent): (() => void) | null {
     const start = this.#lastPoint
     if (!start || !this.view.isShown || isTextEntryElement(event.target) || isModalOpen()) return null
+    if (document.querySelector(OPEN_POPUP)) return null
     // Its keys go to the text, wherever the focus is.
     const { textEditLayerId, activeTool, gizmoSpace: space } = editorStore.getState()
     if (textEditLayerId !== null && activeTool === 'text') return null

@@ -63,16 +63,16 @@ export function LayerStack({ isLocked, drop, ...common }: LayerStackProps) {
         <CulledLayerRow
           key={layerId}
           className={layerId === drop.effectTarget ? classNames('fx-drop-target', styles.effectTarget) : undefined}
-          before={insertionIndex === index ? <DropLine isFirst={index === 0} /> : undefined}
+          before={insertionIndex === index ? <LayerDropIndicator isFirst={index === 0} /> : undefined}
           {...rowProps(layerId, index)}
         />
       ))}
-      {hasLineBelow && <DropLine isFirst={false} />}
+      {hasLineBelow && <LayerDropIndicator isFirst={false} />}
     </div>
   )
 }
 
 /** Between two rows, or inside the first one. */
-function DropLine({ isFirst }: { isFirst: boolean }) {
+function LayerDropIndicator({ isFirst }: { isFirst: boolean }) {
   return <div className={styles.dropLine} data-first={isFirst} aria-hidden />
 }

@@ -32,7 +32,7 @@ function hasAnimation({ keyframes, modifiers }: AnimatedProperty): boolean {
   return keyframes.length > 0 || !!modifiers?.length
 }
 
-const SETTING_LABELS: ReadonlyMap<string, string> = new Map([
+const MODIFIER_PARAM_LABELS: ReadonlyMap<string, string> = new Map([
   ['frequency', 'Frequency'],
   ['amplitude', 'Amplitude'],
   ['phase', 'Phase'],
@@ -65,7 +65,7 @@ function keyedSettings(path: string, { modifiers = [] }: AnimatedProperty): List
   return modifiers.flatMap((modifier) =>
     Object.entries(modifier).flatMap(([setting, prop]: [string, unknown]) => {
       if (!isAnimatedProperty(prop) || prop.keyframes.length === 0 || isHiddenSetting(modifier, setting)) return []
-      const label = `${modifierLabel(modifier)} · ${SETTING_LABELS.get(setting) ?? setting}`
+      const label = `${modifierLabel(modifier)} · ${MODIFIER_PARAM_LABELS.get(setting) ?? setting}`
       return { path: `${path}.mod.${modifier.id}.${setting}`, label, prop }
     }),
   )

@@ -3,7 +3,7 @@ import { createMaskEffect, staticProperty } from '../../../document/records/laye
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { pathBounds } from '../../state/layers/layer-paths.ts'
 import { actions, activeComp, layerNames, openTestComp, testLayer } from '../../state/testing/test-store.ts'
-import { hasMasksToConvert, masksToPath } from './masks-to-path.ts'
+import { layerHasActiveMasks, masksToPath } from './masks-to-path.ts'
 
 const corner = (x: number, y: number) => ({ p: { x, y }, in: { x: 0, y: 0 }, out: { x: 0, y: 0 } })
 
@@ -38,5 +38,5 @@ it('replaces layers by what their masks leave of them, as one undo step', async 
 it('leaves out masks that are switched off', () => {
   openTestComp([masked('solid', 'a', 2), masked('solid', 'b', 0)])
   const comp = activeComp()
-  expect(comp.layers.map((layer) => hasMasksToConvert(layer, comp, 0))).toEqual([false, true])
+  expect(comp.layers.map((layer) => layerHasActiveMasks(layer, comp, 0))).toEqual([false, true])
 })

@@ -33,7 +33,7 @@ import { canConvertToPaths } from './convert-to-paths.ts'
 import { toBooleanOperand } from './path-operands.ts'
 import { type ProgressReporter, runProgressTask, showCommandResult } from './progress-task.ts'
 
-export function hasMasksToConvert(layer: Layer, comp: Composition, time: number): boolean {
+export function layerHasActiveMasks(layer: Layer, comp: Composition, time: number): boolean {
   if (layer.type === 'audio' || layer.isNull || isLayerLockedInComp(layer, comp)) return false
   return activeMaskPaths(comp, layer, time).length > 0
 }
@@ -48,7 +48,7 @@ export async function masksToPath(layerIds: readonly string[]): Promise<number> 
   const { project, currentTime } = editorStore.getState()
   const comp = getActiveComp(project)
   const layers = comp?.layers.filter(
-    (layer) => layerIds.includes(layer.id) && hasMasksToConvert(layer, comp, currentTime),
+    (layer) => layerIds.includes(layer.id) && layerHasActiveMasks(layer, comp, currentTime),
   )
   if (!comp || !layers?.length) return 0
   return runProgressTask('Masks to Path', async (reporter) => {

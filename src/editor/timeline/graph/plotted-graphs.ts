@@ -14,7 +14,7 @@ import { graphTargetsFromSelection } from '../../state/graph/graph-targets.ts'
 import type { GraphTarget } from '../../state/graph/graph-types.ts'
 
 /** The properties switched on, then those that are selected; without locked layers and without what has no curves. */
-export function plottedGraphs(
+function plottedGraphs(
   project: Project,
   graphs: readonly GraphTarget[],
   selectedGraphs: readonly GraphTarget[],

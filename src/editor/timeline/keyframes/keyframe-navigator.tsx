@@ -14,7 +14,7 @@ import styles from './keyframes.module.css'
 
 const fpsOf = ({ project }: EditorState) => getActiveComp(project)?.fps ?? 30
 
-export interface KeyframesAround {
+interface KeyframesAround {
   /** The id of the keyframe on the frame itself. */
   at: string | null
   previous: number | null
@@ -22,7 +22,7 @@ export interface KeyframesAround {
 }
 
 /** What lies around a time; keyframes less than half a frame away count as being there. */
-export function keyframesAround(keyframes: readonly Keyframe[], time: number, fps: number): KeyframesAround {
+function keyframesAround(keyframes: readonly Keyframe[], time: number, fps: number): KeyframesAround {
   const half = 0.5 / fps
   const first = firstKeyframeFrom(keyframes, time - half)
   const here = keyframes.slice(first, first + 2).find((key) => Math.abs(key.time - time) < half)

@@ -1,5 +1,4 @@
 import type { Asset } from '../../../document/records/document-types.ts'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
@@ -10,11 +9,6 @@ const NO_LAYERS: readonly Layer[] = []
 
 export function activeLayers({ project }: Pick<EditorStoreState, 'project'>): readonly Layer[] {
   return getActiveComp(project)?.layers ?? NO_LAYERS
-}
-
-/** By an index, as every row asks after every change. */
-export function activeLayer({ project }: Pick<EditorStoreState, 'project'>, layerId: string | null | undefined) {
-  return layerId ? findLayer(getActiveComp(project) ?? undefined, layerId) : null
 }
 
 interface StackFacts {

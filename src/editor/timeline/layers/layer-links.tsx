@@ -5,12 +5,12 @@ import { classNames } from '../../kit/class-names.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { LayerTypeIcon } from '../../kit/panel/layer-type-icon.tsx'
 import { ToggleIconButton } from '../../kit/panel/toggle-icon-button.tsx'
-import { getActiveComp, wouldMatteCycle } from '../../state/document-lookups.ts'
+import { findActiveLayer, getActiveComp, wouldMatteCycle } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import cells from '../label-cells.module.css'
 import { LABEL_COLUMN_ICONS } from '../label-column-icons.ts'
 import type { LinkMode } from '../layer-row-types.ts'
-import { activeLayer, rowTargets } from './layer-facts.ts'
+import { rowTargets } from './layer-facts.ts'
 import { chooseParent, parentLabel, parentOptions, parentValue } from './layer-parenting.tsx'
 import type { LinkOption } from './link-options.ts'
 import styles from './layer-row.module.css'
@@ -68,7 +68,7 @@ const parentsOf = optionsNow(parentOptions)
 
 function ParentLink({ layer }: { layer: Layer }) {
   const unavailable = isConnectorOrHull(layer) ? NO_PARENT : undefined
-  const label = useStoreWhenOnScreen((state) => parentLabel(layer, activeLayer(state, layer.parentId)))
+  const label = useStoreWhenOnScreen((state) => parentLabel(layer, findActiveLayer(state.project, layer.parentId)))
   return (
     <>
       <PickButton layer={layer} kind="parent" noun="parent" {...(unavailable && { unavailable })} />
@@ -97,7 +97,7 @@ const stencilsOf = optionsNow((comp, layer) =>
 
 function StencilLink({ layer }: { layer: Layer }) {
   const { id, name, matteLayerId } = layer
-  const label = useStoreWhenOnScreen((state) => activeLayer(state, matteLayerId)?.name ?? '')
+  const label = useStoreWhenOnScreen((state) => findActiveLayer(state.project, matteLayerId)?.name ?? '')
   const { setLayersMatte, updateLayer } = editorStore.getState()
   const isLuma = layer.matteSource === 'luma'
   const { invertStencil: Invert, lumaStencil: Luma } = LABEL_COLUMN_ICONS

@@ -32,7 +32,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { autoTraceAnimation, autoTraceLayers, canAutoTrace } from '../../commands/paths/auto-trace.ts'
 import { convertVectorToPaths, drawingOf } from '../../commands/paths/convert-drawing.ts'
 import { canConvertToPaths, convertToPaths } from '../../commands/paths/convert-to-paths.ts'
-import { hasMasksToConvert, masksToPath } from '../../commands/paths/masks-to-path.ts'
+import { layerHasActiveMasks, masksToPath } from '../../commands/paths/masks-to-path.ts'
 import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
 import { creationMenu } from './creation-menu.ts'
 
@@ -76,7 +76,7 @@ function maskingMenu({ layer, targets, targetIds, isLocked }: MenuContext): Cont
       items.push({ label: 'Auto Trace Animation', onSelect: () => void autoTraceAnimation(layer.id) })
     }
   }
-  if (comp && targets.some((target) => hasMasksToConvert(target, comp, currentTime))) {
+  if (comp && targets.some((target) => layerHasActiveMasks(target, comp, currentTime))) {
     items.push({ label: 'Masks to Path', onSelect: () => void masksToPath(targetIds) })
   }
   return items.length > 0 ? [{ type: 'submenu', label: 'Masking', icon: <SquareDashed />, items }] : []

@@ -5,7 +5,7 @@ import { producesAudio } from './layer-facts.ts'
 import { listLayerProperties } from './layer-property-list.ts'
 
 /** A layer's own line, with the border below it. */
-export const LAYER_LINE_HEIGHT = 27
+const LAYER_LINE_HEIGHT = 27
 export const PROPERTY_ROW_HEIGHT = 24
 
 interface MeasuredRows {

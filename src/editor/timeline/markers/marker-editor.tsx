@@ -22,7 +22,7 @@ const MARGIN = 8
 const GAP = 4
 
 /** Under what asked for it, or above where there is no room, and inside the window. */
-export function placeMarkerEditor(
+function placeMarkerEditor(
   anchor: MarkerEditorRequest['anchor'],
   view: { width: number; height: number },
 ): { left: number; top?: number; bottom?: number } {

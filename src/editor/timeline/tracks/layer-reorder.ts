@@ -22,7 +22,7 @@ export function insertionIndexAt(clientY: number): number {
 }
 
 /** An index within a block of dragged rows names its top. */
-export function outOfBlock(index: number, layers: readonly Pick<Layer, 'id'>[], ids: ReadonlySet<string>): number {
+function outOfBlock(index: number, layers: readonly Pick<Layer, 'id'>[], ids: ReadonlySet<string>): number {
   const isDragged = (at: number) => ids.has(layers[at]!.id)
   let top = index
   while (top > 0 && top < layers.length && isDragged(top - 1) && isDragged(top)) top--

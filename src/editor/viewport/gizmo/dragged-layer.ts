@@ -95,7 +95,7 @@ export function handedness(matrix: Mat4): 1 | -1 {
 }
 
 /** A turn by degrees about a direction of unit length. */
-export function axisTurnMat4({ x, y, z }: Vec3, degrees: number): Mat4 {
+function axisTurnMat4({ x, y, z }: Vec3, degrees: number): Mat4 {
   const angle = (degrees * Math.PI) / 180
   const cos = Math.cos(angle)
   const sin = Math.sin(angle)

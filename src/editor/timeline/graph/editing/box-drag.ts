@@ -42,7 +42,7 @@ function scaledAlong(value: number, { start, size, moves, least }: Edge, delta: 
 }
 
 /** Where a point of the box goes when one of its controls is dragged. Nothing is ever mirrored. */
-export function scaleBoxPoint({ x, y }: Vec2, box: Rect, control: BoxControl, dx: number, dy: number): Vec2 {
+function scaleBoxPoint({ x, y }: Vec2, box: Rect, control: BoxControl, dx: number, dy: number): Vec2 {
   if (control === 'move') return { x: x + dx, y: y + dy }
   const end = (low: string, high: string) => (control.includes(low) ? 'low' : control.includes(high) ? 'high' : null)
   return {

@@ -23,7 +23,7 @@ interface Samples {
 const samples = new WeakMap<GraphSeriesChannel, Samples>()
 
 /** The times to sample: more than is in view, in steps, so that scrolling seldom needs new ones. */
-export function curveSampleWindow({ inputs, width }: Pick<GraphViewState, 'inputs' | 'width'>): TimeWindow {
+function curveSampleWindow({ inputs, width }: Pick<GraphViewState, 'inputs' | 'width'>): TimeWindow {
   const { scrollLeft, trackWidth, pxPerSec, trackPad } = inputs
   const timeOf = (x: number) => (x - trackPad) / pxPerSec
   if (width <= 0 || trackWidth <= 0) return { start: timeOf(0), end: timeOf(trackWidth) }

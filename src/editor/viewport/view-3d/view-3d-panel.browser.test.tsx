@@ -212,7 +212,7 @@ it('steers a locked camera that has a parent, turns of its own and a wiggle, and
 it('leaves the keys to a menu that is open', async () => {
   await showView([card('a', { x: 500, y: 500, z: 0 })])
   await mouse.click(centerOf(document.querySelector('[aria-haspopup="menu"]')!))
-  await mouse.moveTo({ x: 550, y: 50 })
+  await mouse.moveTo({ x: 390, y: 10 })
   await userEvent.keyboard('a')
   expect(state().selectedLayerIds).toEqual([])
   await userEvent.keyboard('{Escape}a')

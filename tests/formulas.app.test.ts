@@ -49,7 +49,7 @@ it('moves a layer by a formula that is typed into its modifier', async () => {
   await expect.poll(() => isPurpleAt(0.45, 0.45)).toBe(true)
 
   await named('Enable animation for Position').click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Add Modifier' }).hover()
+  await page.getByRole('menuitem', { name: 'Add Modifier' }).click()
   await page.getByRole('menuitem', { name: 'Formula', exact: true }).click()
   await editor().click()
   await page.keyboard.type(' + [0, thisC')
@@ -77,6 +77,16 @@ it('inserts a picked property at the caret, and undoes typing in the editor befo
   expect(await editor().textContent()).toBe(picked)
   await editor().getByText('height').hover()
   await page.getByText('Height in px.').waitFor()
+})
+
+it('has a menu of its own, which cuts and pastes the line', async () => {
+  await editor().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Cut Line' }).click()
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/^value .*\]\n$/)
+  expect(await editor().textContent()).not.toContain('thisComp')
+  await editor().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Paste' }).click()
+  await editor().getByText('thisComp').waitFor()
 })
 
 it('exports the skill into a folder', async () => {

@@ -2,7 +2,7 @@ import { type AddressInfo, createServer } from 'node:net'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Page } from 'playwright'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, expect, it, vi } from 'vitest'
 import { ApplicationBench } from './application-bench.ts'
 
 const bench = new ApplicationBench()
@@ -120,6 +120,20 @@ it('builds an animation that captured frames show, and undoes it call by call', 
   expect(JSON.stringify(await call('get_layer', { layerId }))).not.toContain('"animated":true')
   expect(await call('history', { action: 'undo', steps: 50 })).toMatchObject({ applied: 4 })
   expect((await call('get_project')).compositions).toHaveLength(1)
+})
+
+it('lets the user finish a number before it selects another layer', async () => {
+  const { id: layerId } = await call('add_layer', { type: 'solid', name: 'Ground' })
+  await page.getByRole('tab', { name: 'Ground' }).click()
+  await page.locator('[data-scrub-field][aria-label^="Opacity"]').first().click()
+  await page.keyboard.type('7')
+  // The host takes one call at a time: either may be refused, and the refusal below shows that this one is waiting.
+  const adding = vi.waitFor(() => call('add_layer', { type: 'null' }), 30_000)
+  await expect.poll(() => call('get_project').catch(String)).toContain('busy')
+  await page.keyboard.type('5\n')
+  await adding
+  const { sections } = await call('get_layer', { layerId })
+  expect(sections[0].properties).toContainEqual(expect.objectContaining({ path: 'transform.opacity', value: 75 }))
 })
 
 it('finds effects and commands in the FX console, and applies them by keys and pointer', async () => {

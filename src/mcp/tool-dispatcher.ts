@@ -13,10 +13,16 @@ import { McpToolsByName } from './tool-table.ts'
 const WAIT_FOR_EDITOR_MS = 10_000
 const LOOK_AGAIN_MS = 50
 
+/** These fields go with the selection: half a number would be stored, and the next keys be taken for shortcuts. */
+function isUserTyping(): boolean {
+  if (typeof document === 'undefined' || !document.hasFocus()) return false
+  return document.activeElement?.matches('[data-numeric-edit], [data-canvas-text-input]') ?? false
+}
+
 /** An edit made now would be taken back with a preview, become part of the user's undo step, or be replaced. */
 function whatBlocksEdits(): string | null {
   if (isPreviewActive()) return 'The user is previewing a setting in an open menu or dialog.'
-  if (isUndoBatchOpen()) return 'The user is in the middle of a drag or of typing a value.'
+  if (isUndoBatchOpen() || isUserTyping()) return 'The user is in the middle of a drag or of typing a value.'
   // Such a window may work on the active composition for minutes, and then write its results into it.
   const { openModalCount, foreignModalCount } = ModalGate.get()
   if (openModalCount > foreignModalCount)

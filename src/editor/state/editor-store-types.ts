@@ -61,7 +61,7 @@ export type ColorEditorTarget =
   | { layerId: string; effectPath: string; label: string; stopIndex?: number; paintFx?: string }
   | { brush: string; autoDismiss?: boolean }
 
-export interface PropertyPickTarget extends ModifierRef {
+export interface PropPickTarget extends ModifierRef {
   kind?: 'formula'
   /** What was selected in the formula when the pick began. */
   insertAt?: { start: number; end: number }
@@ -134,7 +134,7 @@ export interface EditorStoreState {
   rigidBodySelection: string[]
   modifierClipboard: Modifier | null
   audioPickTarget: ModifierRef | null
-  propPickTarget: PropertyPickTarget | null
+  propPickTarget: PropPickTarget | null
   selectedEffectIds: string[]
   precomposeDialogLayerIds: string[] | null
   /** The property paths that an expanded layer is filtered to. */

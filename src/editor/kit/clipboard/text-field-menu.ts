@@ -2,14 +2,17 @@ import { ContextMenuStore, type MenuAction, openContextMenu } from '../context-m
 import { modifierKeyPrefix } from '../platform.ts'
 import { pasteText, runEditingCommand } from './text-field-keys.ts'
 
-/** The menu of the field that is being typed in, in place of the browser's. Other elements are left to answer. */
+/**
+ * The menu of the field that is being typed in, in place of the browser's. Other elements are left to answer, among them
+ * code editors, which have a menu of their own.
+ */
 export function openTextFieldMenu(event: MouseEvent): void {
   const field = document.activeElement
   if (!(field instanceof HTMLElement && event.target instanceof Node && field.contains(event.target))) return
   const isBox =
     field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.selectionStart !== null)
-  if (!isBox && !field.isContentEditable) return
-  const hasSelection = isBox ? field.selectionStart !== field.selectionEnd : !getSelection()?.isCollapsed
+  if (!isBox) return
+  const hasSelection = field.selectionStart !== field.selectionEnd
   const isWritable = field.matches(':read-write')
   const item = (label: string, key: string, isPossible: boolean, run: () => void): MenuAction => ({
     label,

@@ -11,6 +11,7 @@ import {
 import type { FormulaModifier } from '../../../document/records/property-types.ts'
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { editorStore } from '../../state/editor-store.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { FormulaEditor } from './formula-editor.tsx'
 import { readFormulaPresets, saveFormulaPreset } from './presets/formula-presets.ts'
@@ -58,10 +59,12 @@ it('stores what compiles at once and the rest on leaving, as one undo step', asy
   expect([...stored(), shown()]).toEqual(['value', 'time', 'value'])
 })
 
-it('gives each selected layer its own formula back on Escape', async () => {
+it('gives each selected layer its own formula back on Escape, as if nothing had been typed', async () => {
+  const { project } = editorStore.getState()
   await userEvent.keyboard(' + 1 *{Escape}')
   expect([...stored(), shown()]).toEqual(['value', 'time', 'value'])
   expect(document.activeElement).not.toBe(field())
+  expect(editorStore.getState().project).toBe(project)
 })
 
 it('takes changes from elsewhere until something is typed', async () => {

@@ -10,6 +10,7 @@ import {
 import { EditorView, keymap, type ViewUpdate } from '@codemirror/view'
 import { createStore } from '../../../base/observable-store.ts'
 import { isSameValue } from '../../../base/same-value.ts'
+import type { Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { compileFormula } from '../../../formulas/compile-formula.ts'
 import type { BuildingBlock } from '../../../formulas/reference/building-blocks.ts'
@@ -44,6 +45,7 @@ interface SessionState {
 /** From getting the focus to losing it: one undo step. */
 interface FocusSpan {
   isEdited: boolean
+  projectBefore: Project
   /** For each layer that was written to, what puts its own formula back. */
   restorers: Map<string, () => void>
 }
@@ -196,7 +198,7 @@ export class FormulaSession {
   }
 
   #beginSpan(): void {
-    this.#span ??= { isEdited: false, restorers: new Map() }
+    this.#span ??= { isEdited: false, projectBefore: editorStore.getState().project, restorers: new Map() }
     this.#hasHadFocus = true
     this.#gesture.open()
     this.state.set({ cursor: cursorStatus(this.shownView().state) })
@@ -223,6 +225,9 @@ export class FormulaSession {
     if (span?.isEdited) {
       span.isEdited = false
       for (const restore of span.restorers.values()) restore()
+      // No undo step stays that undoes nothing, unless work in the background has joined it.
+      const { project, revertBatch } = editorStore.getState()
+      if (isSameValue(project, span.projectBefore)) revertBatch()
       this.#replaceText(this.#readStored() ?? this.#text, UNRECORDED)
     }
     return this.#leave()

@@ -10,7 +10,7 @@ import { isVectorType, valueTypeOf, type ValueKind } from '../../../document/rec
 import { quoteFormulaText } from '../../../formulas/quote-formula-text.ts'
 import { formulaInsertRange } from '../../../formulas/reference/insert-building-block.ts'
 import { getActiveComp, findLayer } from '../../state/document-lookups.ts'
-import type { PropertyPickTarget } from '../../state/editor-store-types.ts'
+import type { PropPickTarget } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { setParentModifierSourceOnSelection, updateModifierOnSelection } from '../../state/multi-edit/property-edits.ts'
 import { findFormula } from './find-formula.ts'
@@ -41,7 +41,7 @@ export function canFormulaRead(layer: Layer, path: string): boolean {
 }
 
 /** Whether a property, or a tracked point, may complete the pick that runs. */
-export function canPickProperty(layers: readonly Layer[], pick: PropertyPickTarget, picked: PropertySource): boolean {
+export function canPickProperty(layers: readonly Layer[], pick: PropPickTarget, picked: PropertySource): boolean {
   if (pick.kind !== 'formula') return canLinkProperty(layers, pick, picked)
   const { layerId, path } = picked
   if (layerId === pick.layerId && path === pick.path) return false
@@ -90,7 +90,7 @@ export function formulaReferenceFor(comp: Composition, ownerLayerId: string | nu
 }
 
 /** Puts the text where the caret was when the pick began, and ends the pick. */
-export function applyFormulaPick(pick: PropertyPickTarget, text: string): void {
+export function applyFormulaPick(pick: PropPickTarget, text: string): void {
   const { project, cancelPropPick } = editorStore.getState()
   const modifier = findFormula(project, pick)?.modifier
   if (modifier) {
@@ -105,7 +105,7 @@ export function applyFormulaPick(pick: PropertyPickTarget, text: string): void {
 }
 
 /** Links the property, or inserts its name into the formula. A property that doesn't fit leaves the pick running. */
-export function applyPropertyPick(pick: PropertyPickTarget, picked: PropertySource): void {
+export function applyPropertyPick(pick: PropPickTarget, picked: PropertySource): void {
   const { project, cancelPropPick } = editorStore.getState()
   const comp = getActiveComp(project)
   const layer = findLayer(comp, picked.layerId)

@@ -1,5 +1,5 @@
 import type { LayerSlotBase } from '../../../render/compositor/engine/layer-slots.ts'
-import type { EditorStoreState, ModifierRef, PropertyPickTarget } from '../editor-store-types.ts'
+import type { EditorStoreState, ModifierRef, PropPickTarget } from '../editor-store-types.ts'
 import { setState } from '../store-state.ts'
 
 export interface PickerActions {
@@ -16,7 +16,7 @@ export interface PickerActions {
   cancelPropPick: () => void
 }
 
-export type PropertyPickFields = Omit<PropertyPickTarget, keyof ModifierRef>
+export type PropertyPickFields = Omit<PropPickTarget, keyof ModifierRef>
 
 const NO_PICK = {
   parentPickLayerId: null,

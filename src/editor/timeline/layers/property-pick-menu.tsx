@@ -9,7 +9,7 @@ import {
 } from '../../properties/formulas/property-picks.ts'
 import { openContextMenu, type ContextMenuItem, type Submenu } from '../../kit/context-menu/context-menu-store.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
-import type { PropertyPickTarget } from '../../state/editor-store-types.ts'
+import type { PropPickTarget } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { TrackerColorIcon } from '../../properties/tracking/tracker-color-icon.tsx'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
@@ -17,17 +17,17 @@ import { activeLayers, producesAudio } from './layer-facts.ts'
 import type { PickEvent } from './layer-parenting.tsx'
 
 /** The menu may outlive the pick that it was opened for. */
-function ifStillPicking(pick: PropertyPickTarget, complete: () => void) {
+function ifStillPicking(pick: PropPickTarget, complete: () => void) {
   return () => {
     if (editorStore.getState().propPickTarget === pick) complete()
   }
 }
 
-function entry(pick: PropertyPickTarget, layer: Layer, path: string, label: string): ContextMenuItem {
+function entry(pick: PropPickTarget, layer: Layer, path: string, label: string): ContextMenuItem {
   return { label, onSelect: ifStillPicking(pick, () => applyPropertyPick(pick, { layerId: layer.id, path })) }
 }
 
-function sectionMenus(pick: PropertyPickTarget, layer: Layer, canPick: (path: string) => boolean): ContextMenuItem[] {
+function sectionMenus(pick: PropPickTarget, layer: Layer, canPick: (path: string) => boolean): ContextMenuItem[] {
   const menus: ContextMenuItem[] = []
   let last: PropertySection | null = null
   const { assets } = editorStore.getState().project
@@ -42,7 +42,7 @@ function sectionMenus(pick: PropertyPickTarget, layer: Layer, canPick: (path: st
   return menus
 }
 
-function trackerEntries(pick: PropertyPickTarget, layer: Layer, canPick: (path: string) => boolean): ContextMenuItem[] {
+function trackerEntries(pick: PropPickTarget, layer: Layer, canPick: (path: string) => boolean): ContextMenuItem[] {
   return videoTrackers(layer)
     .filter(({ id }) => canPick(trackPointPath(id)))
     .map((tracker) => ({
@@ -51,7 +51,7 @@ function trackerEntries(pick: PropertyPickTarget, layer: Layer, canPick: (path: 
     }))
 }
 
-function layerEntry(pick: PropertyPickTarget, layer: Layer): ContextMenuItem {
+function layerEntry(pick: PropPickTarget, layer: Layer): ContextMenuItem {
   const insert = () => {
     const comp = getActiveComp(editorStore.getState().project)
     if (comp) applyFormulaPick(pick, formulaLayerReference(comp, pick.layerId, layer))
@@ -67,7 +67,7 @@ const submenu = (label: string, items: readonly ContextMenuItem[]): Submenu => (
 })
 
 /** What of a layer can complete the pick of a property. */
-export function propertyPickItems(pick: PropertyPickTarget, layer: Layer): ContextMenuItem[] {
+export function propertyPickItems(pick: PropPickTarget, layer: Layer): ContextMenuItem[] {
   const layers = activeLayers(editorStore.getState())
   const canPick = (path: string) => canPickProperty(layers, pick, { layerId: layer.id, path })
   const properties = sectionMenus(pick, layer, canPick)
@@ -79,6 +79,6 @@ export function propertyPickItems(pick: PropertyPickTarget, layer: Layer): Conte
   return [{ label: 'No compatible properties', disabled: true, onSelect: () => {} }]
 }
 
-export function openPropertyPickMenu(event: PickEvent, layer: Layer, pick: PropertyPickTarget): void {
+export function openPropertyPickMenu(event: PickEvent, layer: Layer, pick: PropPickTarget): void {
   openContextMenu(event, [{ type: 'header', label: layer.name }, ...propertyPickItems(pick, layer)])
 }

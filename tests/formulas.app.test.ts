@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Locator, Page } from 'playwright'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, expect, it, vi } from 'vitest'
 import { ApplicationBench } from './application-bench.ts'
 
 const bench = new ApplicationBench()
@@ -75,8 +75,12 @@ it('inserts a picked property at the caret, and undoes typing in the editor befo
   await page.keyboard.type('*9')
   await page.keyboard.press('Control+z')
   expect(await editor().textContent()).toBe(picked)
-  await editor().getByText('height').hover()
-  await page.getByText('Height in px.').waitFor()
+  // Help comes for a pointer that has moved and rests; the text may still scroll away from under it after the undo.
+  await vi.waitFor(async () => {
+    await named('Export AI skill').hover()
+    await editor().getByText('height').hover()
+    await page.getByText('Height in px.').waitFor({ timeout: 3000 })
+  }, 30_000)
 })
 
 it('has a menu of its own, which cuts and pastes the line', async () => {

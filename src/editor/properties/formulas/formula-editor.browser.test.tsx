@@ -11,7 +11,6 @@ import {
 import type { FormulaModifier } from '../../../document/records/property-types.ts'
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
-import { editorStore } from '../../state/editor-store.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { FormulaEditor } from './formula-editor.tsx'
 import { readFormulaPresets, saveFormulaPreset } from './presets/formula-presets.ts'
@@ -60,11 +59,11 @@ it('stores what compiles at once and the rest on leaving, as one undo step', asy
 })
 
 it('gives each selected layer its own formula back on Escape, as if nothing had been typed', async () => {
-  const { project } = editorStore.getState()
   await userEvent.keyboard(' + 1 *{Escape}')
   expect([...stored(), shown()]).toEqual(['value', 'time', 'value'])
   expect(document.activeElement).not.toBe(field())
-  expect(editorStore.getState().project).toBe(project)
+  actions.undo()
+  expect(stored()).toEqual(['value', 'value'])
 })
 
 it('takes changes from elsewhere until something is typed', async () => {

@@ -1,7 +1,7 @@
 import { FORMULA_LIMITS, FormulaError } from './formula-vocabulary.ts'
 
 /** How deep arrays and objects may lie in each other. */
-export const MAX_VALUE_NESTING = 32
+const MAX_VALUE_NESTING = 32
 const ITEMS_PER_STEP = 16
 const MAX_ALLOCATED = 2 * FORMULA_LIMITS.steps
 

@@ -17,7 +17,7 @@ import { numberToFixed, TEXT_METHODS } from './text-methods.ts'
 const DIGITS = /^\d+$/
 
 /** A member that is no method. */
-export function readMember(value: FormulaValue, name: string): FormulaValue {
+function readMember(value: FormulaValue, name: string): FormulaValue {
   checkMemberName(name)
   if (isFormulaRecord(value)) return value.entries.get(name)
   const component = COMPONENT_INDEX.get(name)

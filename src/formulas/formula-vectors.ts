@@ -10,7 +10,7 @@ import {
   unwrapHostValue,
 } from './formula-values.ts'
 
-export function toVec3(value: FormulaValue): Vec3 {
+function toVec3(value: FormulaValue): Vec3 {
   const [x = 0, y = 0, z = 0] = toFormulaNumbers(value)
   return { x, y, z }
 }

@@ -52,7 +52,7 @@ function angleDistance(a: Vec3, b: Vec3): number {
 }
 
 /** Each rotation has two sets of angles, each with whole turns more or less. The nearest keeps turns that were made. */
-export function closestEuler(matrix: Mat4, reference: Vec3): Vec3 {
+function closestEuler(matrix: Mat4, reference: Vec3): Vec3 {
   const angles = mat4ToEulerXYZ(matrix)
   const direct = nearAngles(angles, reference)
   const other = nearAngles({ x: angles.x + 180, y: 180 - angles.y, z: angles.z + 180 }, reference)

@@ -45,7 +45,7 @@ export function setProjectItemDrag(items: readonly ProjectItemRef[]): void {
   window.addEventListener('drop', clearProjectItemDrag)
 }
 
-export function clearProjectItemDrag(): void {
+function clearProjectItemDrag(): void {
   dragged = []
   window.removeEventListener('dragend', clearProjectItemDrag)
   window.removeEventListener('drop', clearProjectItemDrag)

@@ -196,7 +196,7 @@ function IconRow({ label, options, choose }: IconRowProps) {
 }
 
 /** Keeps the labels of a menu aligned. */
-export function MenuItemIcon({ icon }: { icon?: ReactNode }) {
+function MenuItemIcon({ icon }: { icon?: ReactNode }) {
   return icon ? (
     <span className={styles.icon} aria-hidden>
       {icon}

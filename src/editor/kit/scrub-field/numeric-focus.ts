@@ -4,7 +4,7 @@ import { isComposingKey } from '../key-events.ts'
 export const BEGIN_EDIT_EVENT = 'scrub:begin-edit'
 
 /** Everything of a panel that takes a number. */
-export const NUMERIC_FIELD_SELECTOR =
+const NUMERIC_FIELD_SELECTOR =
   '[data-scrub-field], [data-numeric-edit="true"], input[type="number"], input[inputmode="decimal"], input[inputmode="numeric"]'
 
 const SCOPE_SELECTOR = '[role="dialog"], [data-dock-panel], [data-floating-window]'

@@ -25,12 +25,12 @@ interface Modifiers {
   isSnapping: boolean
 }
 
-export function roundToDecimals(value: number, places: number): number {
+function roundToDecimals(value: number, places: number): number {
   const scale = 10 ** places
   return Math.round((value + Number.EPSILON) * scale) / scale
 }
 
-export function snapToMultiple(value: number, step: number): number {
+function snapToMultiple(value: number, step: number): number {
   // Adding 0 turns minus zero into zero.
   return Math.round(value / step) * step + 0
 }

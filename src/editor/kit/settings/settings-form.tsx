@@ -158,7 +158,7 @@ interface SettingsResetButtonProps {
   title: string
 }
 
-export function SettingsResetButton({ disabled, onClick, title }: SettingsResetButtonProps) {
+function SettingsResetButton({ disabled, onClick, title }: SettingsResetButtonProps) {
   return (
     <button
       type="button"

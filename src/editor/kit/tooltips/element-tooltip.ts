@@ -29,7 +29,7 @@ export function setModifierSettingDescriptions(describe: DescribeModifierSetting
 const collapse = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
 
 /** What a screen reader calls the element. */
-export function accessibleNameOf(element: Element): string {
+function accessibleNameOf(element: Element): string {
   const ids = element.getAttribute('aria-labelledby')?.split(/\s+/).filter(Boolean) ?? []
   const labelledBy = ids.map((id) => document.getElementById(id)?.textContent ?? '').join(' ')
   const label = labelledBy.trim() || element.getAttribute('aria-label')

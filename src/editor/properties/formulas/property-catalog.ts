@@ -28,7 +28,7 @@ export interface PropertySection {
   items: readonly PropertyItem[]
 }
 
-export function makePropertySection(
+function makePropertySection(
   id: string,
   label: string,
   kind: PropertySection['kind'],

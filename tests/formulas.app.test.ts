@@ -18,6 +18,16 @@ async function complete(name: string) {
   await page.keyboard.press('Enter')
 }
 
+/** The editor may still be scrolling into view when a menu opens, and a scroll closes menus. */
+async function chooseFromMenu(opener: Locator, button: 'left' | 'right', name: string) {
+  const entry = page.getByRole('menuitem', { name })
+  await vi.waitFor(async () => {
+    if (!(await entry.isVisible())) await opener.click({ button })
+    await entry.hover({ timeout: 3000 })
+  }, 30_000)
+  await entry.click()
+}
+
 /** A place in the picture, as fractions of the composition. */
 async function placeOf(x: number, y: number) {
   const frame = (await page.locator('.checkerboard').first().boundingBox())!
@@ -84,19 +94,16 @@ it('inserts a picked property at the caret, and undoes typing in the editor befo
 })
 
 it('has a menu of its own, which cuts and pastes the line', async () => {
-  await editor().click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Cut Line' }).click()
+  await chooseFromMenu(editor(), 'right', 'Cut Line')
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/^value .*\]\n$/)
   expect(await editor().textContent()).not.toContain('thisComp')
-  await editor().click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Paste' }).click()
+  await chooseFromMenu(editor(), 'right', 'Paste')
   await editor().getByText('thisComp').waitFor()
 })
 
 it('exports the skill into a folder', async () => {
   bench.answerDialog(bench.folder)
-  await named('Export AI skill').click()
-  await page.getByRole('menuitem', { name: 'Save skill folder…' }).click()
+  await chooseFromMenu(named('Export AI skill'), 'left', 'Save skill folder…')
   await page.getByText('AI skill exported').waitFor()
   const properties = readFileSync(path.join(bench.folder, 'quorvel-formulas/references/properties.json'), 'utf8')
   expect(JSON.parse(properties).layers[0].name).toBe('Rectangle')

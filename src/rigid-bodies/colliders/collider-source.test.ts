@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { cornerVertex } from '../../document/paths/path-model.ts'
 import { regionArea, regionBounds } from '../../document/paths/regions.ts'
 import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { Layer, ShapeProps } from '../../document/records/layer-types.ts'
@@ -13,6 +14,11 @@ function square(props: Partial<ShapeProps>, members: Partial<Layer> = {}): Layer
   return { ...layer, ...members }
 }
 const none = { type: 'none' } as const
+const line = {
+  kind: 'path',
+  strokeCap: 'butt',
+  path: staticProperty({ closed: false, vertices: [cornerVertex(0, 0), cornerVertex(120, 160)] }),
+} as const
 const of = (layer: Layer, mode: 'collision' | 'snapping') => {
   const source = colliderSourceRegion(comp, project, layer, 0, mode)
   return source && [source.source, Math.round(regionArea(source.region))]
@@ -22,6 +28,8 @@ it.each([
   ['filled with a stroke', square({}), ['shape', 110 * 110], ['shape', 110 * 110]],
   ['only a stroke', square({ fillPaint: none }), ['stroke', 110 * 110 - 90 * 90], ['stroke', 110 * 110 - 90 * 90]],
   ['neither', square({ fillPaint: none, strokePaint: none }), ['path-fallback', 100 * 100], null],
+  ['a straight line', square(line), ['stroke', 200 * 10], ['stroke', 200 * 10]],
+  ['a line without a stroke', square({ ...line, strokePaint: none }), null, null],
   ['a solid', createLayer('solid', comp), ['box', 400 * 400], null],
 ])('%s: what collides, and what is snapped to', (_name, layer, collides, snaps) => {
   expect([of(layer, 'collision'), of(layer, 'snapping')]).toEqual([collides, snaps])

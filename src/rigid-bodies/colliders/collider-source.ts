@@ -66,7 +66,7 @@ function shapeSource(
   mode: ColliderMode,
 ): ColliderSource | null {
   const path = shapeLayerPath(layer, t)
-  if (!path || !pathHasArea(path)) return null
+  if (!path) return null
   const plain = unmaskedShape(comp, layer, shape, path, t, mode)
   const masks = plain && collectMaskRegions(layer, t, box, mode === 'snapping')
   if (!plain || !masks) return plain
@@ -89,13 +89,15 @@ function unmaskedShape(
   const hasStroke = width > 0.01 && isPaintVisible(shape.strokePaint, valueOf('stroke', shape.stroke))
   const pieces = hasStroke ? strokePieces(shape, path, width, t, valueOf) : []
   const stroke = piecesToRegions(pieces)
-  if (isPaintVisible(shape.fillPaint, valueOf('fill', shape.fill))) {
-    const fill = fillRegions(path)
-    const joined = fill.length > 0 && stroke.length > 0 ? unionRegions(fill, stroke) : fill
+  // A straight line has nothing to fill, but its stroke is there all the same.
+  const enclosed = () => (pathHasArea(path) ? fillRegions(path) : [])
+  const fill = isPaintVisible(shape.fillPaint, valueOf('fill', shape.fill)) ? enclosed() : []
+  if (fill.length > 0) {
+    const joined = unionRegions(fill, stroke)
     return sourceOf(joined.length > 0 ? joined : fill, 'shape')
   }
   if (hasStroke) return stroke.length > 0 ? { region: stroke, strokePieces: pieces, source: 'stroke' } : null
-  return mode === 'collision' ? sourceOf(fillRegions(path), 'path-fallback') : null
+  return mode === 'collision' ? sourceOf(enclosed(), 'path-fallback') : null
 }
 
 function strokePieces(

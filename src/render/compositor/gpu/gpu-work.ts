@@ -118,22 +118,26 @@ export function waitForGpu(
   if (!force && !isMuch) return undefined
   signal?.throwIfAborted()
   if (gl.isContextLost()) throw new GpuMemoryError('GPU context lost during rendering.')
-  const fence = createFence(gl)
+  const newest = { fence: createFence(gl), since: performance.now() }
   const before = work.handedOver
-  Object.assign(work, { bytes: 0, pixels: 0, passes: 0, handedOver: { fence, since: performance.now() } })
+  // A fence that is waited for is taken out of the counters, where a flush meanwhile would delete it.
+  Object.assign(work, { bytes: 0, pixels: 0, passes: 0, handedOver: force ? null : newest })
   if (force) {
     if (before) gl.deleteSync(before.fence)
-    return waitForAll(gl, signal)
+    return waitForAll(gl, newest, signal)
   }
   return before ? waitForEarlierWork(gl, before, signal) : undefined
 }
 
-async function waitForAll(gl: WebGL2RenderingContext, signal: AbortSignal | undefined) {
+async function waitForAll(gl: WebGL2RenderingContext, all: HandedOverWork, signal: AbortSignal | undefined) {
   const work = gpuWork(gl)
-  const all = work.handedOver!
-  await pollFence(gl, all.fence, signal)
-  if (work.handedOver === all) work.handedOver = null
-  gl.deleteSync(all.fence)
+  try {
+    await pollFence(gl, all.fence, signal)
+  } finally {
+    // The GPU is still busy with work that was given up, so the next frame waits for it.
+    if (signal?.aborted && !work.handedOver) work.handedOver = all
+    else gl.deleteSync(all.fence)
+  }
 }
 
 async function waitForEarlierWork(gl: WebGL2RenderingContext, earlier: HandedOverWork, signal?: AbortSignal) {

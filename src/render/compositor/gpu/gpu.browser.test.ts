@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { bytesAt, passBench, picture, pixelAt } from '../../testing/pass-bench.ts'
 import { GpuMemoryError } from './gpu-memory-error.ts'
-import { beginDeferredAllocations, countDrawnPixels, gpuWork, onGpuMemoryPressure, waitForGpu } from './gpu-work.ts'
+import { beginDeferredAllocations, countDrawnPixels, flushGpuWork, gpuWork, onGpuMemoryPressure, waitForGpu } from './gpu-work.ts'
 import { FROM_LOCAL_GLSL, TO_LOCAL_GLSL, UBLOCK_PRELUDE_GLSL } from './pass-glsl.ts'
 import { ProgramCache } from './program-cache.ts'
 import { RenderTargetPool } from './render-target-pool.ts'
@@ -141,6 +141,13 @@ describe('waiting for the GPU', () => {
     await waitForGpu(gl, undefined, true)
     expect(work.handedOver).toBeNull()
     close()
+  })
+
+  it('is not upset by an upload or another wait that comes in between', async () => {
+    const first = waitForGpu(gl, undefined, true)
+    flushGpuWork(gl)
+    const waits = [first, waitForGpu(gl, undefined, true), waitForGpu(gl, undefined, true)]
+    await expect(Promise.all(waits)).resolves.toHaveLength(3)
   })
 
   it('ends at once when it is aborted', async () => {

@@ -13,6 +13,7 @@ import { addVectors, lerpVectors, scaleVector, subtractVectors, vectorLength } f
 import type { Composition } from '../document/records/document-types.ts'
 import type { CameraTrack, OriginPlane, SolvedCameraFrame, Triple } from '../document/records/tracking-types.ts'
 import type { Vec3 } from '../document/records/value-types.ts'
+import { rotationFromAxisAngle } from './camera-solver/math/rotations.ts'
 
 /** Where the footage lies in its composition at one time. */
 export interface CameraSceneSample {
@@ -66,17 +67,9 @@ function turnedBack(matrix: Mat4): Mat4 {
   )
 }
 
-/** From an axis whose length is the angle in radians. */
 function rotationOf({ rot }: SolvedCameraFrame): Mat4 {
-  const axis = toVector(rot)
-  const angle = vectorLength(axis)
-  const { x, y, z } = angle > 0 ? (scaleVector(axis, 1 / angle) as Vec3) : axis
-  const [sin, cos, rest] = [Math.sin(angle), Math.cos(angle), 1 - Math.cos(angle)]
-  return fromRows(
-    { x: cos + x * x * rest, y: x * y * rest - z * sin, z: x * z * rest + y * sin },
-    { x: x * y * rest + z * sin, y: cos + y * y * rest, z: y * z * rest - x * sin },
-    { x: x * z * rest - y * sin, y: y * z * rest + x * sin, z: cos + z * z * rest },
-  )
+  const r = rotationFromAxisAngle(rot)
+  return fromRows(toVector([r[0], r[1], r[2]]), toVector([r[3], r[4], r[5]]), toVector([r[6], r[7], r[8]]))
 }
 
 export interface CameraPose {

@@ -1,7 +1,14 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { bytesAt, passBench, picture, pixelAt } from '../../testing/pass-bench.ts'
 import { GpuMemoryError } from './gpu-memory-error.ts'
-import { beginDeferredAllocations, countDrawnPixels, flushGpuWork, gpuWork, onGpuMemoryPressure, waitForGpu } from './gpu-work.ts'
+import {
+  beginDeferredAllocations,
+  countDrawnPixels,
+  flushGpuWork,
+  gpuWork,
+  onGpuMemoryPressure,
+  waitForGpu,
+} from './gpu-work.ts'
 import { FROM_LOCAL_GLSL, TO_LOCAL_GLSL, UBLOCK_PRELUDE_GLSL } from './pass-glsl.ts'
 import { ProgramCache } from './program-cache.ts'
 import { RenderTargetPool } from './render-target-pool.ts'

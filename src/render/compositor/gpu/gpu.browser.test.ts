@@ -153,7 +153,7 @@ describe('waiting for the GPU', () => {
   it('is not upset by an upload or another wait that comes in between', async () => {
     const first = waitForGpu(gl, undefined, true)
     flushGpuWork(gl)
-    const waits = [first, waitForGpu(gl, undefined, true), waitForGpu(gl, undefined, true)]
+    const waits = [first!, waitForGpu(gl, undefined, true)!, waitForGpu(gl, undefined, true)!]
     await expect(Promise.all(waits)).resolves.toHaveLength(3)
   })
 

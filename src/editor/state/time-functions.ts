@@ -1,10 +1,7 @@
+import { clamp } from '../../base/clamp.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 
 type Timing = Pick<Composition, 'fps' | 'duration'>
-
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value))
-}
 
 export function roundToFrame(time: number, fps: number): number {
   return Math.round(time * fps) / fps

@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { Composition, WorkArea } from '../../../document/records/document-types.ts'
 import { mirrorWorkAreas } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
@@ -10,10 +11,6 @@ export interface WorkAreaActions {
   setWorkAreaEnd: (compId: string, time: number) => void
   /** Null stands for the whole composition. */
   setWorkArea: (compId: string, area: WorkArea | null) => void
-}
-
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value))
 }
 
 function changeWorkArea(

@@ -64,17 +64,16 @@ function sourceSize(layer: Layer, comp: Composition, project: Project): Vec2 {
   return extent
 }
 
+function timedMedium(props: LayerProps) {
+  if (props.type === 'video') return props.video
+  if (props.type === 'audio') return props.audio
+  return props.type === 'precomp' ? props.precomp : null
+}
+
 /** The source as it is, without what the layer does with it: its timing and its sound's level. */
 function bareSource({ props }: Layer): LayerProps {
   const source = copyRecord(props)
-  const medium =
-    source.type === 'video'
-      ? source.video
-      : source.type === 'audio'
-        ? source.audio
-        : source.type === 'precomp'
-          ? source.precomp
-          : null
+  const medium = timedMedium(source)
   if (!medium) return source
   Object.assign(medium, mediaAudioProps(), 'timeOffset' in medium ? { timeOffset: 0 } : { startTime: 0 })
   delete medium.timeRemap
@@ -82,14 +81,7 @@ function bareSource({ props }: Layer): LayerProps {
 }
 
 function precompProps({ props, inPoint }: Layer, offset: number, compId: string): PrecompProps {
-  const medium =
-    props.type === 'video'
-      ? props.video
-      : props.type === 'audio'
-        ? props.audio
-        : props.type === 'precomp'
-          ? props.precomp
-          : null
+  const medium = timedMedium(props)
   // A still source runs along with the layer's own composition, so that its keyframes keep their times.
   if (!medium) return { compId, timeOffset: inPoint, ...mediaAudioProps() }
   const { volume, bass, treble, timeRemap } = copyRecord(medium)

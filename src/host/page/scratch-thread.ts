@@ -13,9 +13,13 @@ const files = new Map<string, SyncFile>()
 
 globalThis.onmessage = async ({ data }: MessageEvent<ScratchJob>) => {
   try {
-    if (data.kind === 'create') await create(data.names)
-    else write(data.name, data.arrays)
-    postMessage(null)
+    if (data.kind === 'create') {
+      await create(data.names)
+      postMessage(null)
+    } else {
+      write(data.name, data.bytes)
+      postMessage(data.bytes.buffer, { transfer: [data.bytes.buffer] })
+    }
   } catch (error) {
     postMessage(String(error))
   }
@@ -34,12 +38,8 @@ async function create(names: readonly string[]) {
   }
 }
 
-function write(name: string, arrays: readonly Uint8Array[]) {
+function write(name: string, bytes: Uint8Array) {
   const file = files.get(name)!
-  let offset = 0
-  for (const bytes of arrays) {
-    if (file.write(bytes, { at: offset }) !== bytes.length) throw new Error('The disk took only a part.')
-    offset += bytes.length
-  }
-  if (offset < KEPT_BYTES && file.getSize() > KEPT_BYTES) file.truncate(KEPT_BYTES)
+  if (file.write(bytes, { at: 0 }) !== bytes.length) throw new Error('The disk took only a part.')
+  if (bytes.length < KEPT_BYTES && file.getSize() > KEPT_BYTES) file.truncate(KEPT_BYTES)
 }

@@ -8,7 +8,10 @@ export interface ScratchPart {
 
 export type ScratchJob =
   | { readonly kind: 'create'; readonly names: readonly string[] }
-  | { readonly kind: 'write'; readonly name: string; readonly arrays: readonly Uint8Array[] }
+  | { readonly kind: 'write'; readonly name: string; readonly bytes: Uint8Array<ArrayBuffer> }
+
+/** A write hands its buffer back; a text tells why a job has failed. */
+export type ScratchAnswer = ArrayBuffer | null | string
 
 /** Folder of the scratch files in the page's private file system. */
 export const SCRATCH_FOLDER = 'host-transfers'

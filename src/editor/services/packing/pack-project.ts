@@ -61,7 +61,7 @@ async function chooseInBrowser(fileName: string): Promise<ArchiveTarget | null> 
 async function openPickedFile(handle: FileSystemFileHandle): Promise<ArchiveSink> {
   const writable = await handle.createWritable()
   return {
-    write: (_position, data) => writable.write(data),
+    write: (position, data) => writable.write({ type: 'write', position, data }),
     finish: () => writable.close(),
     abort: () => writable.abort(),
   }

@@ -112,6 +112,27 @@ it.each<[string, () => Promise<Partial<Project>>]>([
   expect(parts).toEqual([])
 })
 
+it('writes every byte to its place when the disk takes its time, and finishes only after that', async () => {
+  const media = Array.from({ length: 2_000_000 }, (_, index) => `${index},`.padStart(8)).join('')
+  const disk = new Uint8Array(media.length + 10_000)
+  let [end, count] = [0, 0]
+  let archive = disk
+  useHost({
+    async writeFileStream(_id, position, data) {
+      await new Promise((resolve) => setTimeout(resolve, count++ % 2 ? 0 : 100))
+      disk.set(data, position)
+      end = Math.max(end, position + data.length)
+      return { ok: true }
+    },
+    async closeFileStream() {
+      archive = disk.slice(0, end)
+      return { ok: true, path: '/out/Cut.zip' }
+    },
+  })
+  await packProject(projectWith({ assets: [await asset('slow.mp4', media, 'video/mp4')] }))
+  expect(new TextDecoder().decode(unzipSync(archive)['Cut/assets/slow.mp4']) === media).toBe(true)
+})
+
 it('takes back what it wrote when the disk fills up', async () => {
   let isAborted = false
   useHost({

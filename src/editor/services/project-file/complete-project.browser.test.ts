@@ -71,6 +71,11 @@ it.each([
     [{ id: 'fx', effectId: 'gaussian-blur', params: { radius: { value: 3 }, quality: null } }],
     [{ id: 'fx', effectId: 'gaussian-blur', enabled: true, params: { radius: staticProperty(3) } }],
   ],
+  [
+    `${LAYER}.transform.rotation.modifiers`,
+    [{ id: 'm', type: 'framedrop', frameRate: staticProperty(NaN) }],
+    [{ id: 'm', type: 'framedrop', frameRate: staticProperty(12) }],
+  ],
   ['appVersion', 5, undefined],
 ])('completes %s: %j', async (path, value, completed) => {
   expect(await openWith(path, value)).toEqual(completed)
@@ -89,7 +94,7 @@ it.each([
   [`${LAYER}.type`, 'constructor'],
   [`${LAYER}.props.type`, 'text'],
   [`${LAYER}.transform.position.keyframes`, [key(1, 'x')]],
-  [`${LAYER}.transform.rotation.modifiers`, [{ id: 'm', type: 'wiggle' }]],
+  [`${LAYER}.transform.rotation.modifiers`, [{ id: 'm', type: 'framedrop', frameRate: 'x' }]],
 ])('refuses %s: %j', async (path, value) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await expect(openWith(path, value)).rejects.toThrow('The project file appears to be damaged')

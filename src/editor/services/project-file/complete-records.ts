@@ -1,5 +1,7 @@
 import { generateId } from '../../../base/ids.ts'
+import type { ModifierKind } from '../../../document/records/property-types.ts'
 import { valueTypeOf } from '../../../document/records/value-kinds.ts'
+import { NEW_MODIFIER_SETTINGS } from '../../state/actions/modifiers.ts'
 import { isRecord } from '../../state/dock/stored-layout.ts'
 import { type Check, isModifier, isNumber, isText, MODIFIER_CHECKS, VALUE_CHECKS } from '../record-checks.ts'
 
@@ -79,10 +81,16 @@ function completeProperty(property: Fields, name: string, usualValue?: unknown):
   }
   property['keyframes'] = keys.sort((a, b) => (a['time'] as number) - (b['time'] as number))
   if (!isThere(property['value'])) property['value'] = structuredClone(keys[0]?.['value'] ?? usualValue)
-  for (const modifier of recordsOf(property, 'modifiers')) {
-    completeProperties(modifier)
-    // Kinds of a newer version do nothing here.
-    demand(!MODIFIER_CHECKS.has(modifier['type']) || isModifier(modifier), 'modifier')
-  }
+  for (const modifier of recordsOf(property, 'modifiers')) completeModifier(modifier)
   return property['value'] !== undefined
+}
+
+function completeModifier(modifier: Fields) {
+  // Kinds of a newer version do nothing here.
+  if (!MODIFIER_CHECKS.has(modifier['type'])) return
+  // Only its animated settings: the absence of the others has a meaning.
+  const usual = Object.entries(NEW_MODIFIER_SETTINGS[modifier['type'] as ModifierKind]())
+  completeLike(modifier, Object.fromEntries(usual.filter(([, setting]) => isProperty(setting))))
+  completeProperties(modifier)
+  demand(isModifier(modifier), 'modifier')
 }

@@ -20,7 +20,7 @@ type SettingsOf<Kind extends ModifierKind> = Omit<Extract<Modifier, { type: Kind
 /** Settings are replaced as whole records. */
 export type ModifierPatch = { [Kind in ModifierKind]: Partial<SettingsOf<Kind>> }[ModifierKind]
 
-const NEW_SETTINGS: { readonly [Kind in ModifierKind]: () => SettingsOf<Kind> } = {
+export const NEW_MODIFIER_SETTINGS: { readonly [Kind in ModifierKind]: () => SettingsOf<Kind> } = {
   wiggle: () => ({
     axis: 'unlinked',
     frequency: staticProperty(2),
@@ -112,7 +112,7 @@ function changeModifiers(
 
 export function addModifier(layerId: string, path: string, kind: ModifierKind) {
   changeModifiers(layerId, path, kind, (property) => {
-    const modifier = { id: generateId('amod'), type: kind, ...NEW_SETTINGS[kind]() } as Modifier
+    const modifier = { id: generateId('amod'), type: kind, ...NEW_MODIFIER_SETTINGS[kind]() } as Modifier
     if (isVec3(property.value)) addZMultipliers(modifier)
     appendModifier(property, modifier, VARIABLE_NAMES)
   })

@@ -74,6 +74,15 @@ it('opens a project with tracks, rigs, colour files and a bake just as it was sa
   expect((await readProjectFile(await encodeProjectFile(project))).project).toEqual(project)
 })
 
+it('does not collapse a precomp on opening that was made of a picture with hard pixel edges', async () => {
+  openTestComp([testLayer('image', 'sprite', { rasterize: false })])
+  actions.precompose(['sprite'], { mode: 'leave' })
+  const opened = await readProjectFile(await encodeProjectFile(editorStore.getState().project))
+  const layers = opened.project.compositions.flatMap((comp) => comp.layers)
+  expect(layers.find(({ type }) => type === 'precomp')).toMatchObject({ continuousRaster: false })
+  expect(layers.find(({ type }) => type === 'image')).toMatchObject({ rasterize: false })
+})
+
 it('restores such a project from the last session', async () => {
   await new SessionStore().save(project)
   expect(await new SessionStore().load()).toEqual(project)

@@ -139,6 +139,8 @@ function leaveOnLayer(draft: EditorStoreState, comp: Composition, source: Layer,
     }
   }
   Object.assign(layer, copyRecord(changes))
+  // It went with the source. Left on a precomp, it would collapse that when the project is opened again.
+  delete layer.rasterize
   for (const other of comp.layers) {
     redirectLinks(other, (from) => {
       if (isInside(from)) return null

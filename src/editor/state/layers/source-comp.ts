@@ -110,6 +110,7 @@ export function wrapLayerSource(layer: Layer, outer: Composition, project: Proje
   inner.transform = defaultTransform({ x: size.x / 2, y: size.y / 2 })
   inner.props = bareSource(layer)
   if (layer.continuousRaster) inner.continuousRaster = true
+  if (layer.rasterize === false) inner.rasterize = false
   inner.motionBlur = layer.motionBlur
   inner.effects = copyRecord(layer.effects.filter(belongsToSource))
   const guides = inner.effects.flatMap((effect) => copyTextGuide(effect, layer, outer, comp) ?? [])

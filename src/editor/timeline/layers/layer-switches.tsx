@@ -156,7 +156,11 @@ function samplingSwitch(layer: Layer, isVector: boolean): SwitchState | null {
     isOn,
     label: isOn ? 'Use nearest-neighbour sampling' : 'Use bilinear sampling',
     title: isOn ? 'Sampling: bilinear, smooth when scaled' : 'Sampling: nearest neighbour, hard pixel edges',
-    onClick: () => setOnTargets(layer.id, (target) => (target.rasterize = !isOn)),
+    onClick: () =>
+      setOnTargets(layer.id, (target) => {
+        // On a precomp, files take this member for the continuous rasterization of earlier versions.
+        if (target.type === 'video' || target.type === 'image') target.rasterize = !isOn
+      }),
   }
 }
 

@@ -83,7 +83,8 @@ export class ScratchFiles {
       .then(
         () =>
           new Promise<ArrayBuffer | null>((resolve, reject) => {
-            worker.onmessage = ({ data }: MessageEvent<ScratchAnswer>) => typeof data === 'string' ? reject(new Error(data)) : resolve(data)
+            worker.onmessage = ({ data }: MessageEvent<ScratchAnswer>) =>
+              typeof data === 'string' ? reject(new Error(data)) : resolve(data)
             worker.onerror = () => reject(new Error('The transfer thread has failed.'))
             worker.postMessage(job, transferred)
           }),

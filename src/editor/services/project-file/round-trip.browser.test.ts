@@ -46,7 +46,12 @@ function rig() {
 function grade() {
   // Long enough for the file to be made in slices.
   actions.addLutFile({ id: 'lut', name: 'Warm.cube', data: btoa('0 0 0\n'.repeat(50_000)) })
-  const config = { kind: 'custom' as const, name: 'Studio', configPath: 'a.ocio', files: [{ path: 'a.ocio', data: 'eA==' }] }
+  const config = {
+    kind: 'custom' as const,
+    name: 'Studio',
+    configPath: 'a.ocio',
+    files: [{ path: 'a.ocio', data: 'eA==' }],
+  }
   actions.setColorManagement({ enabled: true, config, workingSpace: 'linear', display: 'sRGB', view: '' })
 }
 

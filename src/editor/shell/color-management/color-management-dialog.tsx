@@ -8,6 +8,7 @@ import {
 } from '../../../render/compositor/color/color-configs.ts'
 import { defaultColorManagementSettings } from '../../../render/compositor/color/color-space-names.ts'
 import { onPageEvent } from '../../kit/page-events.ts'
+import { pickFiles, pickFilesOfFolder } from '../../kit/pick-files.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import {
   SETTINGS_BUTTON_CLASS,
@@ -94,15 +95,6 @@ function ColorManagementPanel() {
   )
 }
 
-function pickFiles(
-  options: Partial<Pick<HTMLInputElement, 'accept' | 'webkitdirectory'>>,
-  onPick: (files: File[]) => void,
-) {
-  const input = Object.assign(document.createElement('input'), { type: 'file' }, options)
-  input.onchange = () => input.files?.length && onPick([...input.files])
-  input.click()
-}
-
 interface ConfigSectionProps {
   config: ColorConfigRef
   disabled: boolean
@@ -120,7 +112,7 @@ function ConfigSection({ config, disabled, onChoose }: ConfigSectionProps) {
         type="button"
         className={SETTINGS_BUTTON_CLASS}
         disabled={disabled}
-        onClick={() => pickFiles({ webkitdirectory: true }, importFiles)}
+        onClick={() => pickFilesOfFolder(importFiles)}
       >
         <FolderOpen aria-hidden />
         Folder
@@ -129,7 +121,7 @@ function ConfigSection({ config, disabled, onChoose }: ConfigSectionProps) {
         type="button"
         className={SETTINGS_BUTTON_CLASS}
         disabled={disabled}
-        onClick={() => pickFiles({ accept: '.ocio' }, importFiles)}
+        onClick={() => pickFiles('.ocio', false, importFiles)}
       >
         <FileCode aria-hidden />
         .ocio

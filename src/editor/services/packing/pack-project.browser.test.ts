@@ -113,7 +113,8 @@ it.each<[string, () => Promise<Partial<Project>>]>([
 })
 
 it('writes every byte to its place when the disk takes its time, and finishes only after that', async () => {
-  const media = Array.from({ length: 2_000_000 }, (_, index) => `${index},`.padStart(8)).join('')
+  // Seventeen bytes, so that no two parts begin alike.
+  const media = '0123456789abcdefg'.repeat(1_000_000)
   const disk = new Uint8Array(media.length + 10_000)
   let [end, count] = [0, 0]
   let archive = disk

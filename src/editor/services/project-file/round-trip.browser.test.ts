@@ -70,12 +70,12 @@ beforeAll(() => {
   openTestComp([testLayer('text', 'title'), testLayer('shape', 'outline'), testLayer('shape', 'body'), ...films])
   for (const step of [track, rig, grade, bake]) step()
   project = editorStore.getState().project
-  const members = ['stabilize', 'parentTrackerId', 'averageError', 'pseudoParams', 'expression', 'holdsSource']
-  for (const member of members) expect(JSON.stringify(project)).toContain(`"${member}"`)
 })
 afterAll(() => restoreStore())
 
 it('opens a project with tracks, rigs, colour files and a bake just as it was saved', async () => {
+  const members = ['stabilize', 'parentTrackerId', 'averageError', 'pseudoParams', 'expression', 'holdsSource']
+  for (const member of members) expect(JSON.stringify(project)).toContain(`"${member}"`)
   expect((await readProjectFile(await encodeProjectFile(project))).project).toEqual(project)
 })
 

@@ -91,8 +91,11 @@ export interface SecondaryMapLayer {
   availableBit: number
 }
 
-/** Boxes after each other, or a bell that is cut off at twice its sigma and known at `side` points to each side. */
-export type BlurProfile = { kind: 'boxes'; count: number } | { kind: 'cut-bell'; side: number }
+/**
+ * Boxes after each other; a bell that is cut off at twice its sigma and known at `side` points to each side; or such a
+ * bell cut to a disc.
+ */
+export type BlurProfile = { kind: 'boxes'; count: number } | { kind: 'cut-bell'; side: number } | { kind: 'disc' }
 
 /** A blurred copy of a picture, for a pass to read. */
 export interface PassBlur {
@@ -106,6 +109,8 @@ export interface PassBlur {
   quality?: number
   /** Beyond the buffer lies nothing; otherwise its border repeats. */
   isTransparentOutside?: boolean
+  /** For passes that take only its colour: rows are blurred within the picture's alpha, and then the columns. */
+  isWithinAlpha?: boolean
 }
 
 /** One GPU pass of an effect. Slots are positions in the pass's uniforms. */

@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/clamp.ts'
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
 import { roundToFrame } from '../../state/time-functions.ts'
 import type { ViewerMedium } from './viewer-media.ts'
@@ -11,8 +12,6 @@ export interface PlayerState {
 
 /** This near to the out point, playback begins anew. */
 const END_MARGIN = 0.001
-
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 /** The viewer's own playhead, and the part of the footage that is to be used. */
 export class FootagePlayer {

@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { PointerEvent } from 'react'
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
@@ -31,8 +32,6 @@ interface MarqueeDrag {
   /** What was selected last. */
   selectedKey: string | null
 }
-
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 /** Selects by dragging a rectangle: layers and their properties over the labels, keyframes over the strips. */
 export class TrackMarquee {

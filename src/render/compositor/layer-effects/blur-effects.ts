@@ -31,7 +31,7 @@ function firstPassUniforms(
 export function* drawLensBlur(engine: EngineContext, { input, effect, job }: EffectJob): Steps<RenderTarget | null> {
   const { lensBlur } = engine.parts.renderers
   const uniforms = firstPassUniforms(engine, 'lens-blur', effect.params, job.time)
-  if (!lensBlur || !uniforms || uniforms[LENS_RADIUS_SLOT]! * engine.scope.resScale < SMALLEST_RADIUS) return null
+  if (!uniforms || uniforms[LENS_RADIUS_SLOT]! * engine.scope.resScale < SMALLEST_RADIUS) return null
   uniforms.set(inverseForPass(bufferMatrix(engine.scope, effectSpaceMatrix(job))))
   return yield* lensBlur.render({ input, uniforms })
 }
@@ -46,7 +46,7 @@ export function drawBlurMap(engine: EngineContext, effectJob: EffectJob): Steps<
     const uniforms = firstPassUniforms(engine, 'blur-map', params, job.time)
     const layerId = params['mapLayer']
     const isVisible = Math.max(0, numberParam(params, 'maxRadius', 25)) * resScale >= SMALLEST_RADIUS
-    if (!blurMap || !uniforms || !isVisible || typeof layerId !== 'string') return null
+    if (!uniforms || !isVisible || typeof layerId !== 'string') return null
     const map = yield* engine.parts.maps.render(layerId, job)
     if (!map) return null
     own.take(map.target)

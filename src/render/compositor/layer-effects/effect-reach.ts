@@ -1,10 +1,9 @@
-import type { PassBlur } from '../../../document/effects/effect-types.ts'
+import type { BlurProfile, PassBlur } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { EFFECT_PASSES } from '../../effects/catalogue/effect-passes.ts'
 import { asFinite, asPoint } from '../../effects/catalogue/param-values.ts'
-import { shadowBlurRadius } from '../../effects/shaders/shadow-shaders.ts'
 
 // Effects whose every pixel depends only on those around it. All lengths are composition pixels.
 
@@ -15,7 +14,9 @@ const RADIANS = Math.PI / 180
 const both = (reach: number): Vec2 => ({ x: reach, y: reach })
 const length = (params: EvaluatedParams, id: string, fallback = 0) => Math.max(0, asFinite(params[id], fallback))
 /** A gaussian of a radius ends at three times its sigma, which is half of the radius. */
-const gaussian = (radius: number) => 1.5 * radius
+const GAUSSIAN_REACH = 1.5
+/** Halving and enlarging carry a disc's blur a little beyond its radius. */
+const DISC_REACH = 1.25
 
 /** To all sides of a place on the layer. */
 const onLayer = (reach: number, [a, b, c, d]: Affine2D): Vec2 => ({
@@ -29,9 +30,15 @@ function alongAxes(reach: number, dimensions: number): Vec2 {
   return { x: axis === 2 ? 0 : reach, y: axis === 1 ? 0 : reach }
 }
 
+/** In sizes of the blur. */
+function reachOfProfile(profile: BlurProfile | undefined): number {
+  if (!profile) return GAUSSIAN_REACH
+  if (profile.kind === 'disc') return DISC_REACH
+  return profile.kind === 'boxes' ? profile.count : 1 + 1 / profile.side
+}
+
 function reachOfBlur({ size, profile, direction = { x: 1, y: 1 } }: PassBlur): Vec2 {
-  const factor = !profile ? gaussian(1) : profile.kind === 'boxes' ? profile.count : 1 + 1 / profile.side
-  const reach = factor * Math.max(0, size)
+  const reach = reachOfProfile(profile) * Math.max(0, size)
   return { x: Math.abs(direction.x) * reach, y: Math.abs(direction.y) * reach }
 }
 
@@ -66,7 +73,7 @@ function shadowReach(params: EvaluatedParams): Vec2 {
 
 /** How far a shadow's soft edge reaches. */
 export function shadowSoftness(params: EvaluatedParams): number {
-  return gaussian(shadowBlurRadius(params))
+  return DISC_REACH * length(params, 'softness')
 }
 
 /** How far a shadow is moved from what throws it. */

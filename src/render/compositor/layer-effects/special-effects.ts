@@ -62,15 +62,12 @@ const byPart =
   (engine, { input, effect, job, index }) =>
     rendererOf(engine)(input, effect, job, index)
 
-function* drawGlow(engine: EngineContext, { input, effect }: EffectJob): Steps<RenderTarget | null> {
-  const { glow } = engine.parts.renderers
-  if (!glow) return null
-  return yield* glow.render({ input, params: effect.params, resScale: engine.scope.resScale })
+function drawGlow(engine: EngineContext, { input, effect }: EffectJob): Steps<RenderTarget | null> {
+  return engine.parts.renderers.glow.render({ input, params: effect.params, resScale: engine.scope.resScale })
 }
 
 function* drawDistanceToEdge(engine: EngineContext, { input, effect, job }: EffectJob): Steps<RenderTarget | null> {
   const { distanceToEdge } = engine.parts.renderers
-  if (!distanceToEdge) return null
   const { padOffset, resScale } = engine.scope
   const { width: w, height: h } = scaledSize(job.comp, resScale)
   const frame = { x: padOffset?.x ?? 0, y: padOffset?.y ?? 0, w, h }

@@ -20,7 +20,7 @@ export function drawTemporalBlur(
   return withTargets(engine, function* (own) {
     const current = own.take(yield* renderAt(time, false))
     const { temporalBlur } = engine.parts.renderers
-    if (!current || !temporalBlur || temporalBlurSettings(effect.params).exposure === 0) return current
+    if (!current || temporalBlurSettings(effect.params).exposure === 0) return current
     const window = temporalBlurFrameWindow(time, comp.fps, comp.duration)
     const pictureAt = function* (t: number) {
       return Math.abs(t - time) <= 1e-9 ? current : own.take(yield* renderAt(t, true))

@@ -14,7 +14,6 @@ export function* drawTuringPattern(
   { input, effect, index, job }: EffectJob,
 ): Steps<RenderTarget | null> {
   const { turingPattern } = engine.parts.renderers
-  if (!turingPattern) return null
   const { state, comp } = job
   const { center, size } = effectRect(engine, state, comp)
   const space = {

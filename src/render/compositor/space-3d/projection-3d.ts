@@ -140,7 +140,7 @@ function projectBlurred(engine: EngineContext, warp: Warp, lens: LensBlur, radiu
     const projected = own.acquire(width, height)
     runProject3D(pass, warp.flat, projected, toFlat, warp.weightLimit, region)
     const job = { input: projected, uniforms: lensUniforms(lens, toFlat, warp.weightLimit), reach }
-    const blurred = yield* engine.parts.renderers.lensBlur!.render({
+    const blurred = yield* engine.parts.renderers.lensBlur.render({
       ...job,
       aperture: depthOfFieldAperture(lens.blades),
     })

@@ -10,6 +10,7 @@ export interface BlurKernel {
 
 export function kernelOf(profile: BlurProfile | undefined): BlurKernel {
   if (!profile) return GAUSSIAN
+  if (profile.kind === 'disc') return DISC
   return profile.kind === 'boxes' ? boxes(profile.count) : cutBell(profile.side)
 }
 
@@ -64,8 +65,9 @@ function convolved(a: readonly number[], b: readonly number[]): number[] {
   })
 }
 
-/** A bell that is cut off at its size, which is twice its sigma, and known at `side` points to each side. */
-function cutBell(side: number): BlurKernel {
+/** A kernel that is known at even steps from its middle to its end, which lies as far out as its size. */
+function throughPoints(points: readonly number[]): BlurKernel {
+  const side = points.length - 1
   const weights = (size: number) => {
     // Each point is shared among the pixels between it and its neighbours.
     const spread = Math.max(1, size / side)
@@ -73,7 +75,7 @@ function cutBell(side: number): BlurKernel {
       series(Math.ceil(size + spread), (at) => {
         let sum = 0
         for (let i = -side; i <= side; i++) {
-          sum += Math.exp(-2 * (i / side) ** 2) * Math.max(0, 1 - Math.abs(at - (i / side) * size) / spread)
+          sum += points[Math.abs(i)]! * Math.max(0, 1 - Math.abs(at - (i / side) * size) / spread)
         }
         return sum
       }),
@@ -81,3 +83,19 @@ function cutBell(side: number): BlurKernel {
   }
   return { weights, variance: (size) => varianceOf(weights(size)) }
 }
+
+/** Its sigma is a half. */
+const bell = (at: number) => Math.exp(-2 * at * at)
+
+const cutBell = (side: number) => throughPoints(series(side, (i) => bell(i / side)))
+
+const DISC_STEPS = 24
+
+/** The bell within a circle, summed up along one axis: across a straight edge both blur alike. */
+const DISC = throughPoints(
+  series(DISC_STEPS, (i) => {
+    const at = i / DISC_STEPS
+    const step = Math.sqrt(1 - at * at) / DISC_STEPS
+    return bell(at) * series(DISC_STEPS - 1, (j) => bell((j + 0.5) * step) * step).reduce((sum, part) => sum + part)
+  }),
+)

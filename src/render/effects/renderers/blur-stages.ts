@@ -38,10 +38,11 @@ export function blurStages(blur: PassBlur, resScale: number): BlurStage[] {
   const halvings = halvingCount(profile ? Math.sqrt(kernel.variance(size)) : size / 2, blur)
   const shrink = { x: direction?.x === 0 ? 1 : 2, y: direction?.y === 0 ? 1 : 2 }
   const weights = halvings > 0 ? smallWeights(kernel, size, 2 ** halvings) : kernel.weights(size)
+  const rows = blur.isWithinAlpha ? BLUR_STAGE_PROGRAMS.withinAlpha : BLUR_STAGE_PROGRAMS.alongAxis
   return [
     halvings > 0 ? shrinking(BLUR_STAGE_PROGRAMS.firstHalving, shrink, isTransparentOutside) : premultiply,
     ...Array.from({ length: halvings - 1 }, () => shrinking(BLUR_STAGE_PROGRAMS.halving, shrink, false)),
-    ...(shrink.x > 1 ? [taps(BLUR_STAGE_PROGRAMS.alongAxis, { x: 1, y: 0 }, weights)] : []),
+    ...(shrink.x > 1 ? [taps(rows, { x: 1, y: 0 }, weights)] : []),
     ...(shrink.y > 1 ? [taps(BLUR_STAGE_PROGRAMS.alongAxis, { x: 0, y: 1 }, weights)] : []),
   ]
 }
@@ -49,8 +50,9 @@ export function blurStages(blur: PassBlur, resScale: number): BlurStage[] {
 function halvingCount(sigma: number, { profile, quality = 1 }: PassBlur): number {
   const smallest = SMALLEST_SIGMA * Math.sqrt(Math.min(1, quality))
   const count = Math.max(0, Math.floor(Math.log2(sigma / smallest)))
-  // At half the size all pixels lie equally far from the small ones, so a gaussian can be narrower there.
-  return !profile && quality <= 1 && sigma >= SMALLEST_SIGMA ? Math.max(1, count) : count
+  // At half the size all pixels lie equally far from the small ones, so a soft bell can be narrower there.
+  const isSoft = !profile || profile.kind === 'disc'
+  return isSoft && quality <= 1 && sigma >= SMALLEST_SIGMA ? Math.max(1, count) : count
 }
 
 /** Halving and enlarging blur too, which is taken off: the result doesn't jump where the factor doubles. */

@@ -16,6 +16,6 @@ export function createEffectRenderers(tools: RendererTools): EffectRenderers & {
     temporalBlur: new TemporalBlurRenderer(tools),
     turingPattern: new TuringPatternRenderer(tools),
   }
-  const all = Object.values(renderers) as (PictureRenderer<never> | null)[]
-  return { ...renderers, releaseDocument: () => all.forEach((renderer) => renderer?.clear()) }
+  const all = Object.values(renderers) as PictureRenderer<never>[]
+  return { ...renderers, releaseDocument: () => all.forEach((renderer) => renderer.clear()) }
 }

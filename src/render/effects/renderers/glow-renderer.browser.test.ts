@@ -1,8 +1,9 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
 import { rendererBench } from '../../testing/renderer-bench.ts'
 import { glowLevels, GlowRenderer } from './glow-renderer.ts'
+import type { RendererTools } from './renderer-types.ts'
 
 const bytes = rendererBench()
 const floats = rendererBench('rgba32f')
@@ -71,6 +72,21 @@ describe('Glow', () => {
       expect(toLinear(green! * alphas[1]!) / toLinear(red! * alphas[1]!)).toBeCloseTo(toLinear(0.5), 1)
     }
   })
+
+  it.each<EvaluatedParams>([{ radius: 6 }, { radius: 8.2, quality: 0 }, { radius: 7, exposure: 12, falloff: 1 }])(
+    'is drawn only as far round a small layer as it shows: %j',
+    (params) => {
+      const { tools, upload, draw } = bytes
+      const input = upload(picture(201, 41, (x) => (x >= 20 && x < 60 ? [1, 1, 1, 1] : [0, 0, 0, 0])))
+      const render = (given: RendererTools) => draw(new GlowRenderer(given).render({ input, params, resScale: 1 }))!
+      const whole = render(tools)
+      Object.assign(input, { drawn: { x: 20, y: 0, w: 40, h: 41 } })
+      const pass = vi.fn<RendererTools['pass']>(tools.pass)
+      const part = render({ ...tools, pass })
+      expect(part.data.filter((alpha, at) => at % 4 === 3 && alpha !== whole.data[at])).toHaveLength(0)
+      expect(pass.mock.lastCall![5]!.region!.w).toBeLessThan(160)
+    },
+  )
 
   it('stays between black and white, and changes nothing without intensity', () => {
     const bright = picture(4, 4, () => [6, 0.5, -0.1, 1])

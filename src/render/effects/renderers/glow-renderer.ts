@@ -74,6 +74,27 @@ export function glowLevels(width: number, height: number, radius: number, fallof
   return levels
 }
 
+/** Linear light that shows as a quarter of a byte's step. */
+const FAINTEST_LIGHT = 0.25 / 255 / 12.92
+/** In its own pixels: on the way down and up again a level blurs about like a gaussian of this sigma, to this end. */
+const LEVEL_SIGMA = 1.3
+const LEVEL_REACH = 6
+
+/** How far from its source a glow can be seen, in buffer pixels, when no light is brighter than `brightest`. */
+function glowReach(levels: readonly GlowLevel[], brightest: number): number {
+  const total = levels.reduce((sum, { weight }) => sum + weight, 0)
+  const reaches = levels.map(({ weight }, index) => {
+    const excess = weight > 0 ? (brightest * weight) / total / FAINTEST_LIGHT : 0
+    return 2 ** index * Math.min(LEVEL_REACH, LEVEL_SIGMA * Math.sqrt(2 * Math.log(Math.max(1, excess))))
+  })
+  return Math.max(...reaches)
+}
+
+/** The pixels of the next smaller picture that mix with those of a rectangle, on the way down or up. */
+function inNextLevel(rect: Rect | null, { width, height }: Pick<GlowLevel, 'width' | 'height'>): Rect | null {
+  return rect && touchedPixels({ x: rect.x / 2, y: rect.y / 2, w: rect.w / 2, h: rect.h / 2 }, width, height, 3)
+}
+
 /** Adds the light of bright pixels to what surrounds them, by way of ever smaller pictures of it. */
 export class GlowRenderer implements PictureRenderer<PictureJob> {
   readonly #tools: RendererTools
@@ -101,18 +122,17 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
     const slots = glowUniforms(glow, format === 'rgba8')
     const lights = this.#drawLevels(own, input, levels, slots, format)
     yield
-    const { wide, weight } = this.#addUp(own, levels, lights, slots, format)
+    const isFloat = this.#tools.targets.format !== 'rgba8'
+    const reach = glowReach(levels, isFloat ? Infinity : glow.intensity * 2 ** glow.exposure * Math.max(1, glow.saturation))
+    const region = touchedPixels(input.drawn, input.width, input.height, reach)
+    const { wide, weight } = this.#addUp(own, levels, lights, { slots, format, region })
     yield
     const [largest] = lights as [RenderTarget, ...RenderTarget[]]
     const hasMore = levels.length > 1
     slots[23] = hasMore ? weight / (weight + levels[0]!.weight) : 0
     slots.set([input.width, input.height], 8)
-    const isFloat = this.#tools.targets.format !== 'rgba8'
     const key = `glare-composite${isFloat ? '-hdr' : ''}`
     const glsl = isFloat ? HDR_COMPOSITE_FRAG : GLARE_COMPOSITE_FRAG
-    const { drawn, width, height } = input
-    const margin = hasMore ? 4 * 2 ** levels.length : 1
-    const region = touchedPixels(drawn, width, height, margin)
     this.#tools.pass(output, key, glsl, slots, [wide.texture, input.texture, largest.texture], { region })
     return output
   }
@@ -134,8 +154,7 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
       if (!before) {
         pass(light, 'glare-prefilter', GLARE_PREFILTER_FRAG, slots, [input.texture], { region: lit })
       } else {
-        const half: Rect | null = lit && { x: lit.x / 2, y: lit.y / 2, w: lit.w / 2, h: lit.h / 2 }
-        lit = half && touchedPixels(half, width, height, 2)
+        lit = inNextLevel(lit, light)
         pass(light, 'glare-downsample', GLARE_DOWNSAMPLE_FRAG, slots, [before.texture], { region: lit })
       }
       lights.push(light)
@@ -148,16 +167,17 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
     own: OwnedTargets,
     levels: readonly GlowLevel[],
     lights: readonly RenderTarget[],
-    slots: PassUniforms,
-    format: TargetFormat,
+    { slots, format, region }: { slots: PassUniforms; format: TargetFormat; region: Rect | null },
   ): { wide: RenderTarget; weight: number } {
-    const smoothed = (picture: RenderTarget) => {
+    const needed = [region]
+    for (const level of levels.slice(1)) needed.push(inNextLevel(needed.at(-1)!, level))
+    const smoothed = (picture: RenderTarget, index: number) => {
       const smooth = own.acquire(picture.width, picture.height, format)
       slots.set([picture.width, picture.height], 8)
-      this.#tools.pass(smooth, 'glare-smooth', GLARE_SMOOTH_FRAG, slots, [picture.texture])
+      this.#tools.pass(smooth, 'glare-smooth', GLARE_SMOOTH_FRAG, slots, [picture.texture], { region: needed[index]! })
       return own.replace(picture, smooth)
     }
-    let wide = lights.length > 1 ? smoothed(lights.at(-1)!) : lights[0]!
+    let wide = lights.length > 1 ? smoothed(lights.at(-1)!, lights.length - 1) : lights[0]!
     let { weight } = levels.at(-1)!
     for (let index = levels.length - 2; index > 0; index--) {
       const level = levels[index]!
@@ -165,9 +185,9 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
       const sum = own.acquire(level.width, level.height, format)
       slots.set([level.width, level.height], 8)
       slots[23] = weight / (weight + level.weight)
-      this.#tools.pass(sum, 'glare-upsample', GLARE_UPSAMPLE_FRAG, slots, [wide.texture, light.texture])
+      this.#tools.pass(sum, 'glare-upsample', GLARE_UPSAMPLE_FRAG, slots, [wide.texture, light.texture], { region: needed[index]! })
       own.release(light)
-      wide = smoothed(own.replace(wide, sum))
+      wide = smoothed(own.replace(wide, sum), index)
       weight += level.weight
     }
     return { wide, weight }

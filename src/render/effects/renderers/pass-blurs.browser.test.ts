@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { clamp } from '../../../base/clamp.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { drawEffect } from '../../testing/effect-bench.ts'
 import { bytesAt, picture, type Picture, type Pixel } from '../../testing/pass-bench.ts'
@@ -61,6 +62,31 @@ describe('blurs on halved pictures', () => {
 
   it.each([6, 8, 15, 23])('stay within 3 levels of plain boxes of radius %d', (radius) => {
     expect(largestDifference(fast('fast-box-blur', { radius }), plainBlur(twoBoxes(radius)))).toBeLessThan(3)
+  })
+
+  it('keep to the outline row by row, and then column by column', () => {
+    const radius = 5
+    const outlined = (blurred: Picture): Picture => ({
+      ...blurred,
+      data: blurred.data.map((value, at) => (value * harsh.data[at | 3]!) / (blurred.data[at | 3] || 1)),
+    })
+    const rows = outlined(along(premultiplied(harsh), gaussian(radius), [1, 0]))
+    const plain = outlined(along(rows, gaussian(radius), [0, 1]))
+    expect(largestDifference(fast('gaussian-blur', { radius, repeatEdge: 1 }), plain)).toBeLessThan(3)
+  })
+
+  it.each([3, 8, 20])('give a shadow of softness %d the edge of a disc', (softness) => {
+    const points = taps(100, () => 1).map(([step]) => step / 100)
+    const disc = points.flatMap((x) => points.filter((y) => Math.hypot(x, y) <= 1).map((y) => [x, y] as const))
+    const weighed = (alphaAt: (x: number) => number) =>
+      disc.reduce((sum, [x, y]) => sum + alphaAt(x * softness) * Math.exp(-2 * (x * x + y * y)), 0)
+    const half = picture(96, 64, (x) => (x < 48 ? CLEAR : WHITE))
+    const drawn = drawEffect('drop-shadow', half, { softness, distance: 0, opacity: 100, shadowOnly: 1 })
+    const errors = taps(softness + 2, () => 1).map(([step]) => {
+      const plain = weighed((x) => clamp(step + 1 + x, 0, 1)) / weighed(() => 1)
+      return Math.abs(bytesAt(drawn, 48 + step, 32)[3]! - 255 * plain)
+    })
+    expect(Math.max(...errors)).toBeLessThan(3)
   })
 
   it('leave the other axis sharp', () => {

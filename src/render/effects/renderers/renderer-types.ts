@@ -85,12 +85,11 @@ export interface BlurMapJob extends PictureJob {
   blur: (radius: number) => Steps<RenderTarget>
 }
 
-/** Null for renderers that are still to be written: their effects change nothing. */
 export interface EffectRenderers {
-  readonly glow: PictureRenderer<PictureJob> | null
-  readonly distanceToEdge: PictureRenderer<DistanceToEdgeJob> | null
-  readonly lensBlur: PictureRenderer<LensBlurJob> | null
-  readonly blurMap: PictureRenderer<BlurMapJob> | null
-  readonly temporalBlur: PictureRenderer<TemporalBlurJob> | null
-  readonly turingPattern: PictureRenderer<TuringPatternJob> | null
+  readonly glow: PictureRenderer<PictureJob>
+  readonly distanceToEdge: PictureRenderer<DistanceToEdgeJob>
+  readonly lensBlur: PictureRenderer<LensBlurJob>
+  readonly blurMap: PictureRenderer<BlurMapJob>
+  readonly temporalBlur: PictureRenderer<TemporalBlurJob>
+  readonly turingPattern: PictureRenderer<TuringPatternJob>
 }

@@ -66,7 +66,10 @@ const differentRadii = (params: EvaluatedParams) => [...new Set(channelRadii(par
 function channelBlurPass(rank: number): EffectPass {
   const radiusOf = (params: EvaluatedParams) => differentRadii(params)[rank]
   return blurResultPass('channel-blur', CHANNEL_BLUR_FRAG, {
-    blurs: (params) => [inDimensions(gaussianBlur(radiusOf(params) ?? 0, params), params)],
+    blurs: (params) => {
+      const isWithinAlpha = !channelRadii(params)[3]
+      return [inDimensions({ ...gaussianBlur(radiusOf(params) ?? 0, params), isWithinAlpha }, params)]
+    },
     needsOriginal: true,
     uniforms: (params) =>
       packUniforms((slots) => {

@@ -61,7 +61,7 @@ export const MAX_STAGE_WEIGHTS = 28
 
 // 0 and 1 the way from one tap to the next, in texels; 2 how many taps each side has; 3 the weight of the middle, and
 // from 4 on those of the others. `pair` adds up two neighbours on either side.
-const tapsFrag = (pair: string) => `${STORE_GLSL}
+const tapsFrag = (pair: string, result = 'sum') => `${STORE_GLSL}
 vec2 middle;
 vec2 way;
 vec4 bothSides(float at) { return textureLod(uTex0, middle + way * at, 0.0) + textureLod(uTex0, middle - way * at, 0.0); }
@@ -70,7 +70,8 @@ void main() {
   vec2 size = vec2(textureSize(uTex0, 0));
   middle = gl_FragCoord.xy / size;
   way = U_M0.xy / size;
-  vec4 sum = textureLod(uTex0, middle, 0.0) * U_M0.w;
+  vec4 here = textureLod(uTex0, middle, 0.0);
+  vec4 sum = here * U_M0.w;
   int group = 1;
   float at = 1.0;
   do {
@@ -79,18 +80,18 @@ void main() {
     if (weights.z > 0.0) sum += pair(at + 2.0, weights.zw);
     at += 4.0;
   } while (at <= U_M0.z);
-  store(sum);
+  store(${result});
 }
 `
+
+/** Along an axis one read between two texels gives both. */
+const AXIS_PAIR = 'bothSides(at + weights.y / (weights.x + weights.y)) * (weights.x + weights.y)'
 
 export const BLUR_STAGE_PROGRAMS = {
   premultiply: { key: 'blur-premultiply', glsl: PREMULTIPLY_FRAG },
   firstHalving: { key: 'blur-first-halving', glsl: FIRST_HALVING_FRAG },
   halving: { key: 'blur-halving', glsl: HALVING_FRAG },
-  /** Along an axis one read between two texels gives both. */
-  alongAxis: {
-    key: 'blur-along-axis',
-    glsl: tapsFrag('bothSides(at + weights.y / (weights.x + weights.y)) * (weights.x + weights.y)'),
-  },
+  alongAxis: { key: 'blur-along-axis', glsl: tapsFrag(AXIS_PAIR) },
+  withinAlpha: { key: 'blur-within-alpha', glsl: tapsFrag(AXIS_PAIR, 'sum * (here.a / max(sum.a, 1e-9))') },
   slanted: { key: 'blur-slanted', glsl: tapsFrag('bothSides(at) * weights.x + bothSides(at + 1.0) * weights.y') },
 } as const

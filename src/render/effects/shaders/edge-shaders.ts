@@ -2,7 +2,7 @@ import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asColor, asFinite, asNumber } from '../catalogue/param-values.ts'
-import { BLURRED_GLSL, blurRadiusOfDisc, gaussianBlur } from './gaussian-blur.ts'
+import { BLURRED_GLSL, discBlur } from './gaussian-blur.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
@@ -96,10 +96,7 @@ const number = (params: EvaluatedParams, id: string, fallback: number) => asNumb
 
 export const BEVEL_PASSES: readonly EffectPass[] = [
   layerPicturePass('emboss', BEVEL_FRAG, {
-    blurs: (params) => {
-      const radius = blurRadiusOfDisc(Math.max(1, number(params, 'size', 5)))
-      return [{ ...gaussianBlur(radius, params), isTransparentOutside: true }]
-    },
+    blurs: (params) => [discBlur(Math.max(1, number(params, 'size', 5)), params)],
     uniforms: (params) =>
       packUniforms((slots) => {
         const light = asColor(params['highlightColor'], { r: 1, g: 1, b: 1, a: 1 })

@@ -17,8 +17,10 @@ export function gaussianBlur(radius: number, params: EvaluatedParams): PassBlur 
   return { size: radius, quality: qualityScale(params['quality']) }
 }
 
-/** The radius of the blur that is as soft as the mean over a disc that gets fainter towards its edge. */
-export const blurRadiusOfDisc = (radius: number): number => 0.83 * radius
+/** The mean over a disc that gets fainter towards its edge. Beyond the buffer lies nothing. */
+export function discBlur(radius: number, params: EvaluatedParams): PassBlur {
+  return { ...gaussianBlur(radius, params), profile: { kind: 'disc' }, isTransparentOutside: true }
+}
 
 /** Straight angles stay exact, so that the blur runs along an axis. */
 export function blurDirection(x: number, y: number): Vec2 {
@@ -63,7 +65,7 @@ export interface PlainBlur {
 export function plainBlurPass({ blurOf, keepsAlpha, isNeutral }: PlainBlur): EffectPass {
   const isSharp = (params: EvaluatedParams, time: number) => blurOf(params, time).size < SMALLEST_BLUR
   return blurResultPass('blur', PLAIN_BLUR_FRAG, {
-    blurs: (params, time) => (isSharp(params, time) ? [] : [blurOf(params, time)]),
+    blurs: (params, time) => (isSharp(params, time) ? [] : [{ ...blurOf(params, time), isWithinAlpha: keepsAlpha(params) }]),
     uniforms: (params, _width, _height, time) =>
       packUniforms((slots) => slots.set([Number(keepsAlpha(params)), Number(isSharp(params, time))], 20)),
     isNeutral: isNeutral ?? ((params) => isSharp(params, 0)),

@@ -5,7 +5,7 @@ import { effectBlendModeCode } from '../catalogue/effect-blend-modes.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { rgbOf } from './color-passes.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
-import { BLURRED_GLSL, blurRadiusOfDisc, gaussianBlur } from './gaussian-blur.ts'
+import { BLURRED_GLSL, discBlur } from './gaussian-blur.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
 // 12 to 14 the shadow's colour, 20 its opacity in percent, 21 its direction in radians, 22 how far it falls, 23 fades
@@ -104,14 +104,7 @@ function shadowPass(key: string, body: string, distance: string, rest: Partial<E
   }
 }
 
-/** The radius of the blur that makes a shadow as soft as its parameters say, in composition pixels. */
-export function shadowBlurRadius(params: EvaluatedParams): number {
-  return blurRadiusOfDisc(Math.max(0, asNumber(params['softness'])))
-}
-
-const softenedLayer: EffectPass['blurs'] = (params) => [
-  { ...gaussianBlur(shadowBlurRadius(params), params), isTransparentOutside: true },
-]
+const softenedLayer: EffectPass['blurs'] = (params) => [discBlur(asNumber(params['softness']), params)]
 
 function isUnseen(params: EvaluatedParams): boolean {
   return asNumber(params['opacity'], 50) <= 0 && asNumber(params['shadowOnly']) < 0.5

@@ -1,6 +1,7 @@
 import type { EffectPass, PassBlur } from '../../../document/effects/effect-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { sharpenGridSize } from '../catalogue/quality.ts'
+import { kernelOf } from '../renderers/blur-kernels.ts'
 import { packNumbers } from './color-passes.ts'
 import { BLURRED_GLSL, gaussianBlur } from './gaussian-blur.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
@@ -63,9 +64,8 @@ export const UNSHARP_MASK_PASS = sharpenPass('unsharp', UNSHARP_FRAG, {
 })
 
 // A pass reads only two blurs, and the finest mean is so narrow that it is worked out here. 16 its radius in composition
-// pixels, 17 at how many points to each side its bell is known.
-const FINE_MEAN_GLSL = `vec4 fineMean() {
-  float radius = max(bufferPx(U_COLOR2.x), 1e-3);
+// pixels, 17 at how many points to each side its bell is known, 18 how far out they lie on average, in radii.
+const FINE_MEAN_GLSL = `vec4 weighedMean(float radius) {
   int count = min(int(ceil(radius)), 16);
   float weights[17];
   for (int k = 0; k <= count; k++) {
@@ -90,13 +90,25 @@ const FINE_MEAN_GLSL = `vec4 fineMean() {
   }
   return sum / all;
 }
+// Up to a radius of one pixel, four reads between the texels weigh them alike. That is right where all are opaque.
+vec4 fineMean(float alpha) {
+  float radius = max(bufferPx(U_COLOR2.x), 1e-3);
+  vec2 size = vec2(textureSize(uTex0, 0));
+  vec2 uv = gl_FragCoord.xy / size;
+  vec2 d = U_COLOR2.z * radius / size;
+  vec2 e = vec2(d.x, -d.y);
+  vec4 mean = 0.25 * (textureLod(uTex0, uv + d, 0.0) + textureLod(uTex0, uv - d, 0.0)
+    + textureLod(uTex0, uv + e, 0.0) + textureLod(uTex0, uv - e, 0.0));
+  if (alpha > 0.0 && (radius > 1.0 || mean.a < 0.9999)) mean = weighedMean(radius);
+  return mean;
+}
 `
 
 // 20 to 22 the percentages of fine, medium and coarse detail; 23 the threshold of 255.
 const DETAIL_FRAG = `${FINE_MEAN_GLSL}void main() {
   vec4 here = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
   float threshold = U_PARAMS0.w / 255.0;
-  vec4 fine = meanOf(fineMean(), here);
+  vec4 fine = meanOf(fineMean(here.a), here);
   vec4 medium = meanOf(blurredAt(gl_FragCoord.xy), here);
   vec4 coarse = U_PARAMS0.z != 0.0 ? meanOf(secondBlurredAt(gl_FragCoord.xy), here) : medium;
   vec4 lumas = vec4(luma(here.rgb), luma(fine.rgb), luma(medium.rgb), luma(coarse.rgb));
@@ -110,6 +122,9 @@ const DETAIL_FRAG = `${FINE_MEAN_GLSL}void main() {
 /** Of the fine, medium and coarse mean at a scale of 1, in composition pixels. */
 const BAND_RADII = [1, 2.5, 6] as const
 
+/** Of a bell's points from its middle, in radii: all that a bell of one pixel's radius gives to the two neighbours. */
+const meanDistance = (side: number) => 2 * kernelOf({ kind: 'cut-bell', side }).weights(1)[1]!
+
 export const DETAIL_PASS = sharpenPass('detail', DETAIL_FRAG, {
   blurs: (params) =>
     BAND_RADII.slice(1, asNumber(params['coarse']) === 0 ? 2 : 3).map((radius) =>
@@ -117,7 +132,8 @@ export const DETAIL_PASS = sharpenPass('detail', DETAIL_FRAG, {
     ),
   uniforms: (params) =>
     packUniforms((slots) => {
-      slots.set([BAND_RADII[0] * asNumber(params['scale'], 1), sharpenGridSize(params['quality'])], 16)
+      const side = sharpenGridSize(params['quality'])
+      slots.set([BAND_RADII[0] * asNumber(params['scale'], 1), side, meanDistance(side)], 16)
       const numbers = ['fine', 'medium', 'coarse', 'threshold'].map((id) => asNumber(params[id]))
       slots.set(numbers, 20)
     }),
@@ -139,7 +155,7 @@ const HIGH_PASS_FRAG = `void main() {
 `
 
 export const HIGH_PASS_PASS = sharpenPass('high-pass-filter', HIGH_PASS_FRAG, {
-  blurs: (params) => [gaussianBlur(asNumber(params['radius']), params)],
+  blurs: (params) => [{ ...gaussianBlur(asNumber(params['radius']), params), isWithinAlpha: true }],
   uniforms: (params) =>
     packUniforms((slots) => slots.set([asNumber(params['amount']) / 100, asNumber(params['mode'])], 20)),
 })

@@ -32,7 +32,7 @@ export const BLEND_MODES: readonly BlendMode[] = [
 ]
 
 /** How menus group the modes of layers and effects alike, by label. */
-export const BLEND_MODE_FAMILIES: readonly (readonly string[])[] = [
+const BLEND_MODE_FAMILIES: readonly (readonly string[])[] = [
   ['None', 'Blend', 'Normal', 'Composite', 'Cutout', 'Dissolve', 'Dancing Dissolve'],
   ['Darken', 'Multiply', 'Color Burn', 'Classic Color Burn', 'Linear Burn', 'Darker Color'],
   ['Add', 'Lighten', 'Screen', 'Color Dodge', 'Classic Color Dodge', 'Linear Dodge', 'Lighter Color'],

@@ -52,7 +52,7 @@ export const PSEUDO_LAYER_TYPES = [
   { type: 'convexHull', label: 'Convex Hull' },
 ] as const
 
-export const PSEUDO_CONTROL_TOOLTIPS: Readonly<Record<PseudoControlType, string>> = {
+const PSEUDO_CONTROL_TOOLTIPS: Readonly<Record<PseudoControlType, string>> = {
   number: 'Sets a custom numeric value for linked formulas. This control does not change the image on its own.',
   angle: 'Sets a custom angle in degrees for linked formulas. This control does not rotate the image on its own.',
   checkbox:
@@ -64,7 +64,7 @@ export const PSEUDO_CONTROL_TOOLTIPS: Readonly<Record<PseudoControlType, string>
     'Selects a layer reference for linked formulas. This control does not composite the selected layer on its own.',
 }
 
-export const PSEUDO_DEFAULT_STOPS: Readonly<Gradient> = [
+const PSEUDO_DEFAULT_STOPS: Readonly<Gradient> = [
   { pos: 0, color: { r: 1, g: 1, b: 1, a: 1 } },
   { pos: 1, color: { r: 0, g: 0, b: 0, a: 1 } },
 ]
@@ -96,7 +96,7 @@ export function defaultPseudoColorKind(control: PseudoControl): PseudoColorKind 
 }
 
 /** Whether the user picks among kinds of paint, not just a colour. */
-export function hasPseudoPaintKinds(control: PseudoControl): boolean {
+function hasPseudoPaintKinds(control: PseudoControl): boolean {
   const kinds = pseudoColorKinds(control)
   return kinds.length !== 1 || kinds[0] !== 'solid'
 }

@@ -29,7 +29,7 @@ describe('how far an effect carries a layer beyond its content', () => {
     ['fast-box-blur', { radius: 24, dimensions: 2 }, [0, 72, 0, 72]],
     ['channel-blur', { redBlur: 90, alphaBlur: 10 }, [15, 15, 15, 15]],
     ['glow', { radius: 10 }, [320, 320, 320, 320]],
-    ['drop-shadow', { direction: 90, distance: 20, softness: 8 }, [9.96, 9.96, 29.96, 9.96]],
+    ['drop-shadow', { direction: 90, distance: 20, softness: 8 }, [10, 10, 30, 10]],
     ['fill', {}, [0, 0, 0, 0]],
     ['fill', { invert: 1 }, [100, 200, 440, 110]],
     ['minimax', { radius: 10, operation: 1 }, [0, 0, 0, 0]],

@@ -192,7 +192,7 @@ async function scanBridgeFonts(bridge: FontBridge): Promise<string[]> {
  * Without the host, only families are opened that are listed once per optical size, as the system does with variable
  * fonts.
  */
-export async function scanLocalVariableFonts(): Promise<string[]> {
+async function scanLocalVariableFonts(): Promise<string[]> {
   const fonts = (await listLocalFonts()) ?? []
   const byFamily = new Map<string, LocalFont>()
   for (const font of fonts) {

@@ -18,7 +18,7 @@ export interface ParsedFont {
 }
 
 /** For fonts that give their axes no names. */
-export const BUILTIN_AXIS_NAMES: ReadonlyMap<string, string> = new Map([
+const BUILTIN_AXIS_NAMES: ReadonlyMap<string, string> = new Map([
   ['wght', 'Weight'],
   ['wdth', 'Width'],
   ['slnt', 'Slant'],

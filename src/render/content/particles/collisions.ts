@@ -57,7 +57,7 @@ export function collideParticle(
 }
 
 /** What is left of a velocity after a collision with something that moves itself. The normal faces the particle. */
-export function collisionResponse(
+function collisionResponse(
   velocity: { vx: number; vy: number },
   normalX: number,
   normalY: number,

@@ -7,11 +7,11 @@ import type { ShapeLook } from '../../compositor/engine/shape-values.ts'
 const WHITE: Color = { r: 1, g: 1, b: 1, a: 1 }
 
 /** The colour of a ramp at a place from 0 to 1. The stops are in order. */
-export function rampColorAt(stops: Gradient, position: number): Color {
+function rampColorAt(stops: Gradient, position: number): Color {
   return stops.length > 0 ? gradientColorAt(stops, Math.min(1, Math.max(0, position))) : WHITE
 }
 
-export function sortedStops(stops: Gradient | undefined): Gradient {
+function sortedStops(stops: Gradient | undefined): Gradient {
   return stops?.toSorted((a, b) => a.pos - b.pos) ?? []
 }
 

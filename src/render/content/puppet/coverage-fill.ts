@@ -2,7 +2,7 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { FoldRepair } from './fold-repair.ts'
 import type { PinWeights } from './pin-weights.ts'
 import type { PuppetCoverage, PuppetMesh } from './puppet-types.ts'
-import { moveWithPins, type PinPlaces } from './rigid-maps.ts'
+import { mlsRigidPoint, type PinPlaces } from './rigid-maps.ts'
 
 const MOST_SAMPLES = 256
 const REPAIR_SWEEPS = 32
@@ -106,7 +106,7 @@ class RigidMover {
       centroid.x += weights[pin]! * rest[2 * pin]!
       centroid.y += weights[pin]! * rest[2 * pin + 1]!
     }
-    moveWithPins(this.#pins, weights, 0, centroid, { x, y }, out, index)
+    mlsRigidPoint(this.#pins, weights, 0, centroid, { x, y }, out, index)
   }
 }
 

@@ -4,7 +4,7 @@ import { findLockedVertices } from './locked-vertices.ts'
 import { LooseVertices } from './loose-vertices.ts'
 import type { PinWeights } from './pin-weights.ts'
 import type { PuppetMesh } from './puppet-types.ts'
-import { moveWithPins, writeRotation } from './rigid-maps.ts'
+import { mlsRigidPoint, writeRotation } from './rigid-maps.ts'
 import { solveSkylineCholesky } from './skyline-cholesky.ts'
 
 export const PUPPET_DEFAULT_REFINEMENT = 20
@@ -157,7 +157,7 @@ class PuppetSolver {
       const point = { x: verts[2 * vertex]!, y: verts[2 * vertex + 1]! }
       if (pin >= 0) guess.set([now[2 * pin]!, now[2 * pin + 1]!], 2 * vertex)
       else if (isReached)
-        moveWithPins({ rest, now, count }, weights, vertex * count, centroid, point, guess, 2 * vertex)
+        mlsRigidPoint({ rest, now, count }, weights, vertex * count, centroid, point, guess, 2 * vertex)
       else guess.set([point.x, point.y], 2 * vertex)
     }
   }

@@ -24,7 +24,7 @@ export interface PinPlaces {
  * Where a point goes when it follows the pins, the nearer the more, without being stretched. Writes to `out` at
  * `index` and the next place. `weights` begin at `first`; `centroid` is the weighted middle of the pins at rest.
  */
-export function moveWithPins(
+export function mlsRigidPoint(
   { rest, now, count }: PinPlaces,
   weights: ArrayLike<number>,
   first: number,

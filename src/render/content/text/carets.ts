@@ -77,7 +77,7 @@ export function caretXInRun(run: BidiRun, index: number, mrX: RangeMeasure): num
 }
 
 /** The run that a caret belongs to: between two runs, the one that ends there. */
-export function caretRun(runs: readonly BidiRun[], index: number): BidiRun | undefined {
+function caretRun(runs: readonly BidiRun[], index: number): BidiRun | undefined {
   return (
     runs.find((run) => run.start < index && index <= run.end) ??
     runs.find((run) => run.start <= index && index < run.end) ??

@@ -89,7 +89,7 @@ function isSameStyle(a: ResolvedTextStyle, b: ResolvedTextStyle): boolean {
 }
 
 /** The style with its font axes moved. The weight then lies in the axes. */
-export function withAxisDelta(style: ResolvedTextStyle, offsets: FontAxes | undefined): ResolvedTextStyle {
+function withAxisDelta(style: ResolvedTextStyle, offsets: FontAxes | undefined): ResolvedTextStyle {
   if (!hasAxisOffsets(offsets)) return style
   const weight = effectiveFontWeight(style)
   const fontAxes = resolveAxisValues(style.fontFamily, style.fontAxes, weight, offsets)

@@ -36,7 +36,7 @@ export interface GlyphRun {
   fill?: string | undefined
 }
 
-export function selectFont(canvas: TextCanvas, run: GlyphRun, boost: number): void {
+function selectFont(canvas: TextCanvas, run: GlyphRun, boost: number): void {
   applyCanvasFont(canvas, run.style)
   setLetterSpacing(canvas, trackingPx(run.style, boost))
   canvas.direction = run.dir

@@ -35,7 +35,7 @@ export interface LineContext {
  * The letter spacing after a line's last letter, which alignment leaves out. Lines that end on their left, in a hyphen
  * or in Arabic have none.
  */
-export function trailingTrackingWidth(
+function trailingTrackingWidth(
   base: TextBaseStyle,
   styleRuns: readonly StyleRun[] | null | undefined,
   trackingBoost: number,

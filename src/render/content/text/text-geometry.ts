@@ -228,7 +228,7 @@ function strokeRoom({ styleRuns, strokePaint }: TextLayoutInput): number {
   return Math.ceil(room)
 }
 
-export function largestFontSize({ fontSize, styleRuns }: TextLayoutInput): number {
+function largestFontSize({ fontSize, styleRuns }: TextLayoutInput): number {
   return Math.max(fontSize, ...(styleRuns ?? []).map((run) => run.fontSize ?? 0))
 }
 

@@ -33,8 +33,8 @@ export const EFFECT_BLEND_MODES: readonly BlendMode[] = [
   'luminosity',
 ]
 
-export const EFFECT_BLEND_MODE_NAMES: readonly string[] = EFFECT_BLEND_MODES.map(blendModeLabel)
-export const EFFECT_BLEND_MODE_CODES: readonly number[] = EFFECT_BLEND_MODES.map((mode) => BLEND_MODE_CODES[mode])
+const EFFECT_BLEND_MODE_NAMES: readonly string[] = EFFECT_BLEND_MODES.map(blendModeLabel)
+const EFFECT_BLEND_MODE_CODES: readonly number[] = EFFECT_BLEND_MODES.map((mode) => BLEND_MODE_CODES[mode])
 
 /** What the simpler menus of generators offer. */
 export const BASIC_BLEND_MODE_NAMES: readonly string[] = EFFECT_BLEND_MODE_NAMES.slice(0, 7)
@@ -62,7 +62,7 @@ export interface BlendModeOptions {
 }
 
 /** The options that an effect had first, followed by every common mode that they lack. */
-export function mergeBlendModeOptions(own: readonly (readonly [label: string, code: number])[]): BlendModeOptions {
+function mergeBlendModeOptions(own: readonly (readonly [label: string, code: number])[]): BlendModeOptions {
   const ownLabels = new Set(own.map(([label]) => label))
   const added = EFFECT_BLEND_MODE_NAMES.flatMap((label, index): [string, number][] =>
     ownLabels.has(label) ? [] : [[label, EFFECT_BLEND_MODE_CODES[index] ?? 0]],

@@ -2,7 +2,7 @@ import { checkbox, choice, number, text, type EffectRecord } from './param-recor
 
 /** The library's interpolations; an effect stores the place in this list. */
 export const LUT_INTERPOLATIONS = ['best', 'nearest', 'linear', 'tetrahedral', 'cubic'] as const
-export const LUT_INTERPOLATION_LABELS: readonly string[] = ['Best', 'Nearest', 'Linear', 'Tetrahedral', 'Cubic']
+const LUT_INTERPOLATION_LABELS: readonly string[] = ['Best', 'Nearest', 'Linear', 'Tetrahedral', 'Cubic']
 
 /** In any letter case. */
 export const LUT_FILE_EXTENSIONS: readonly string[] = [

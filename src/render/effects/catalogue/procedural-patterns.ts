@@ -5,7 +5,7 @@ import { QUALITY_PARAM } from './quality.ts'
 
 export const AVERAGE_COLOR_EFFECT_ID = 'average-color'
 
-export const TURING_PATTERN_TYPES: readonly string[] = ['Labyrinth', 'Spots', 'Holes', 'Stripes', 'Maze']
+const TURING_PATTERN_TYPES: readonly string[] = ['Labyrinth', 'Spots', 'Holes', 'Stripes', 'Maze']
 
 export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
   {

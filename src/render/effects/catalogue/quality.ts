@@ -11,14 +11,14 @@ export const QUALITY_PARAM: EffectParamDefinition = {
 }
 
 /** How densely each quality samples, compared with High. */
-export const QUALITY_SCALES: readonly number[] = [0.25, 0.5, 1, 2]
+const QUALITY_SCALES: readonly number[] = [0.25, 0.5, 1, 2]
 
 export function qualityScale(value: PropertyValue | undefined): number {
   return typeof value === 'number' ? (QUALITY_SCALES[Math.round(value)] ?? 1) : 1
 }
 
 /** How far the grid of samples that sharpening compares a pixel with reaches to each side. */
-export const SHARPEN_GRID_BY_QUALITY: readonly number[] = [2, 3, 5, 8]
+const SHARPEN_GRID_BY_QUALITY: readonly number[] = [2, 3, 5, 8]
 
 export function sharpenGridSize(value: PropertyValue | undefined): number {
   return typeof value === 'number' ? (SHARPEN_GRID_BY_QUALITY[Math.round(value)] ?? 5) : 5

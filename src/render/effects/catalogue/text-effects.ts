@@ -1,7 +1,7 @@
 import type { EffectParamDefinition } from '../../../document/effects/effect-types.ts'
 import { TEXT_CURSOR_SHAPES } from '../../../document/text/text-cursor-shapes.ts'
 import { checkbox, choice, color, layer, number, point, type EffectRecord } from './param-records.ts'
-import { TEXT_ANIMATOR_EASINGS } from './text-easings.ts'
+import { TEXT_ANIMATOR_EASINGS, TEXT_EASING_LINEAR } from './text-easings.ts'
 import { DECODE_CHARSETS } from './text-scrambling.ts'
 
 /** The state that each letter or word comes from. */
@@ -10,8 +10,10 @@ const TRANSITION_PARAMS: readonly EffectParamDefinition[] = [
   number('softness', 'Transition Softness', 30, [0, 100, 1]),
   choice('order', 'Order', 0, ['Sequential', 'Random']),
   number('seed', 'Random Seed', 0, [0, 1000, 1], { integer: true, showIf: { param: 'order', equals: 1 } }),
-  choice('easing', 'Easing', 0, TEXT_ANIMATOR_EASINGS),
-  number('easingAmount', 'Easing Intensity', 100, [0, 100, 1], { showIf: { param: 'easing', notEquals: 0 } }),
+  choice('easing', 'Easing', TEXT_EASING_LINEAR, TEXT_ANIMATOR_EASINGS),
+  number('easingAmount', 'Easing Intensity', 100, [0, 100, 1], {
+    showIf: { param: 'easing', notEquals: TEXT_EASING_LINEAR },
+  }),
   point('position', 'Position', [0, -60]),
   checkbox('uniformScale', 'Uniform Scale', 1),
   point('scale', 'Scale', [100, 100], { linkParam: 'uniformScale' }),

@@ -25,7 +25,7 @@ export interface TwitchSample {
   opacity: number
 }
 
-const REST: Readonly<TwitchSample> = {
+const TWITCH_REST_SAMPLE: Readonly<TwitchSample> = {
   blur: 0,
   exposure: 0,
   scaleX: 1,
@@ -47,7 +47,7 @@ const amount = (value: MaybeValue, most: number) => clamp(asFinite(value), 0, mo
 const isOn = (value: MaybeValue) => asFinite(value, 1) > 0.5
 const radians = (degrees: number) => (degrees * Math.PI) / 180
 
-function amountsOf(params: EvaluatedParams) {
+function normalizeTwitchParams(params: EvaluatedParams) {
   const sameScale = asFinite(params['scale'])
   const scale = asPoint(params['scale'], { x: sameScale, y: sameScale })
   const slide = asPoint(params['slide'])
@@ -70,7 +70,7 @@ function amountsOf(params: EvaluatedParams) {
 
 /** The strongest that each change can become, whatever the time. */
 export function twitchExtremes(params: EvaluatedParams) {
-  const all = amountsOf(params)
+  const all = normalizeTwitchParams(params)
   const master = all.frequency === 0 ? 0 : all.master
   return {
     slideX: all.slideX * master,
@@ -101,7 +101,7 @@ interface Moving {
 }
 
 /** Goes from one random value to the next within the first part of each unit, and then waits. */
-function noiseAt(x: number, key: number, part: number): Moving {
+function twitchValueNoise(x: number, key: number, part: number): Moving {
   const index = Math.floor(x)
   const u = part > 0 ? Math.min(1, (x - index) / part) : 1
   const [from, to] = [twitchHash(index, key), twitchHash(index + 1, key)]
@@ -131,7 +131,7 @@ function styleOf(params: EvaluatedParams): MotionStyle {
 }
 
 /** How strong the motion is at all. Bursts set in at once and fade. */
-function envelopeAt(beat: number, { isBursts, seed, chance, length }: MotionStyle): Moving {
+function twitchBurstEnvelope(beat: number, { isBursts, seed, chance, length }: MotionStyle): Moving {
   if (!isBursts) return { value: 1, slope: 0 }
   const index = Math.floor(beat)
   const u = length > 0 ? (beat - index) / length : 1
@@ -142,23 +142,23 @@ function envelopeAt(beat: number, { isBursts, seed, chance, length }: MotionStyl
 
 function channelAt(beat: number, key: number, { isBursts, seed, smoothness }: MotionStyle): Moving {
   if (isBursts) {
-    const { value, slope } = noiseAt(beat, key + seed, 1)
+    const { value, slope } = twitchValueNoise(beat, key + seed, 1)
     const held = twitchHash(Math.floor(beat), key + seed)
     return { value: held * (1 - smoothness) + value * smoothness, slope: slope * smoothness }
   }
-  const slow = noiseAt(beat + 0.137 * key, key + seed, smoothness)
-  const quick = noiseAt(1.731 * beat + 0.319 * key, key + seed + 101, smoothness)
+  const slow = twitchValueNoise(beat + 0.137 * key, key + seed, smoothness)
+  const quick = twitchValueNoise(1.731 * beat + 0.319 * key, key + seed + 101, smoothness)
   return { value: 0.7 * slow.value + 0.3 * quick.value, slope: 0.7 * slow.slope + 0.3 * 1.731 * quick.slope }
 }
 
 export function sampleTwitchMotion(params: EvaluatedParams, time = 0): Readonly<TwitchSample> {
-  const all = amountsOf(params)
+  const all = normalizeTwitchParams(params)
   const { master, frequency } = all
   const beat = time * frequency
-  if (frequency === 0 || master === 0 || !Number.isFinite(beat)) return REST
+  if (frequency === 0 || master === 0 || !Number.isFinite(beat)) return TWITCH_REST_SAMPLE
   const style = styleOf(params)
-  const envelope = envelopeAt(beat, style)
-  if (envelope.value === 0) return REST
+  const envelope = twitchBurstEnvelope(beat, style)
+  if (envelope.value === 0) return TWITCH_REST_SAMPLE
   const strength = master * envelope.value
   const plain = (key: number) => channelAt(beat, key, style).value
   /** Its slope counts seconds. */

@@ -10,7 +10,7 @@ import type { BlurMapJob, PictureRenderer, RendererTools } from './renderer-type
 
 const LEVELS_BY_QUALITY = [8, 12, 20, 32] as const
 
-export function blurMapSampleCount(quality: PropertyValue | undefined): number {
+function blurMapSampleCount(quality: PropertyValue | undefined): number {
   return LEVELS_BY_QUALITY[clamp(Math.round(asFinite(quality, 1)), 0, 3)]!
 }
 

@@ -32,7 +32,7 @@ export interface GlowParams {
   quality: number
 }
 
-export function normalizeGlowParams(params: EvaluatedParams): GlowParams {
+function normalizeGlowParams(params: EvaluatedParams): GlowParams {
   const number = (id: string, fallback: number, min: number, max: number) =>
     clamp(asFinite(params[id], fallback), min, max)
   return {
@@ -123,7 +123,10 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
     const lights = this.#drawLevels(own, input, levels, slots, format)
     yield
     const isFloat = this.#tools.targets.format !== 'rgba8'
-    const reach = glowReach(levels, isFloat ? Infinity : glow.intensity * 2 ** glow.exposure * Math.max(1, glow.saturation))
+    const reach = glowReach(
+      levels,
+      isFloat ? Infinity : glow.intensity * 2 ** glow.exposure * Math.max(1, glow.saturation),
+    )
     const region = touchedPixels(input.drawn, input.width, input.height, reach)
     const { wide, weight } = this.#addUp(own, levels, lights, { slots, format, region })
     yield
@@ -185,7 +188,9 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
       const sum = own.acquire(level.width, level.height, format)
       slots.set([level.width, level.height], 8)
       slots[23] = weight / (weight + level.weight)
-      this.#tools.pass(sum, 'glare-upsample', GLARE_UPSAMPLE_FRAG, slots, [wide.texture, light.texture], { region: needed[index]! })
+      this.#tools.pass(sum, 'glare-upsample', GLARE_UPSAMPLE_FRAG, slots, [wide.texture, light.texture], {
+        region: needed[index]!,
+      })
       own.release(light)
       wide = smoothed(own.replace(wide, sum), index)
       weight += level.weight

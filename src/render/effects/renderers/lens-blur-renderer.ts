@@ -13,7 +13,11 @@ import { buildApertureKernel } from './aperture-kernel.ts'
 import { FloatTable } from './float-table.ts'
 import type { LensBlurAperture, LensBlurJob, PictureRenderer, RendererTools } from './renderer-types.ts'
 
-const APERTURE: LensBlurAperture = { key: 'lens-blur-aperture', denseKey: 'lens-blur-dense', glsl: LENS_BLUR_FRAG }
+const LENS_BLUR_APERTURE: LensBlurAperture = {
+  key: 'lens-blur-aperture',
+  denseKey: 'lens-blur-dense',
+  glsl: LENS_BLUR_FRAG,
+}
 const HDR_APERTURE: LensBlurAperture = {
   key: 'lens-blur-aperture-hdr',
   denseKey: 'lens-blur-dense-hdr',
@@ -80,7 +84,7 @@ export class LensBlurRenderer implements PictureRenderer<LensBlurJob> {
     hasSums: boolean,
   ): { key: string; glsl: string } {
     const isFloat = this.#tools.targets.format !== 'rgba8'
-    const { key, denseKey, glsl } = aperture ?? (isFloat ? HDR_APERTURE : APERTURE)
+    const { key, denseKey, glsl } = aperture ?? (isFloat ? HDR_APERTURE : LENS_BLUR_APERTURE)
     if (!hasSums) return { key: denseKey, glsl }
     if (aperture || uniforms[24]! >= 0.5) return { key, glsl }
     const { table, count } = this.#spansFor(uniforms)

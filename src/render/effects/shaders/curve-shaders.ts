@@ -6,7 +6,7 @@ import { colourPass, isBlendedAway } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
 /** The first slot of a curve's points, which stand there as x and y. */
-export const CURVE_SLOT = 12
+const CURVE_SLOT = 12
 
 /**
  * `curveAt`: a curve through up to eight points that never swings beyond them, for four values at once. One that wraps

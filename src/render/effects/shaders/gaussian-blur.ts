@@ -65,7 +65,8 @@ export interface PlainBlur {
 export function plainBlurPass({ blurOf, keepsAlpha, isNeutral }: PlainBlur): EffectPass {
   const isSharp = (params: EvaluatedParams, time: number) => blurOf(params, time).size < SMALLEST_BLUR
   return blurResultPass('blur', PLAIN_BLUR_FRAG, {
-    blurs: (params, time) => (isSharp(params, time) ? [] : [{ ...blurOf(params, time), isWithinAlpha: keepsAlpha(params) }]),
+    blurs: (params, time) =>
+      isSharp(params, time) ? [] : [{ ...blurOf(params, time), isWithinAlpha: keepsAlpha(params) }],
     uniforms: (params, _width, _height, time) =>
       packUniforms((slots) => slots.set([Number(keepsAlpha(params)), Number(isSharp(params, time))], 20)),
     isNeutral: isNeutral ?? ((params) => isSharp(params, 0)),

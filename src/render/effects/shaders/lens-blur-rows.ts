@@ -4,7 +4,7 @@ import { PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
  * For every pass that blurs with the shape of an aperture: bright pixels count for more, by the exponent in 23. Light of
  * any strength stays finite when a whole row of it is summed up.
  */
-export const LENS_ENERGY_GLSL = `vec4 prepared(vec4 c) {
+const LENS_ENERGY_GLSL = `vec4 prepared(vec4 c) {
   float bloom = max(U_PARAMS0.w, 1.0);
   return vec4(pow(clamp(c.rgb, 0.0, pow(1e33, 1.0 / bloom)), vec3(bloom)) * c.a, c.a);
 }

@@ -9,7 +9,7 @@ import { bounded, colorWithAlpha } from './pattern-param-values.ts'
 // Cells hold the pattern from -1 to 1 as red from 0 to 1, what the layer shows there as green, and its alpha as blue.
 // 6, 7 the grid's corner on the layer, 8 the size of a cell, 9, 10 that of the layer.
 
-const SIGNAL_GLSL = `float signalOf(vec4 c) {
+const TURING_SIGNAL_GLSL = `float signalOf(vec4 c) {
   float channel = U_PARAMS0.x;
   float value = channel < 0.5 ? luma709(c.rgb) : channel < 1.5 ? c.a : channel < 2.5 ? c.r : channel < 3.5 ? c.g : c.b;
   value = clamp(value, 0.0, 1.0);
@@ -18,7 +18,7 @@ const SIGNAL_GLSL = `float signalOf(vec4 c) {
 `
 
 // 22 how strong the noise is, 23 how strong the layer, 24 the seed.
-const SEED_FRAG = `${SIGNAL_GLSL}float noiseOf(vec2 cell) {
+const TURING_SEED_FRAG = `${TURING_SIGNAL_GLSL}float noiseOf(vec2 cell) {
   vec3 h = fract((cell.xyx + U_PARAMS1.x * vec3(0.731, 1.379, 0.517)) * vec3(0.1031, 0.1030, 0.0973));
   h += dot(h, h.yzx + 33.33);
   return fract((h.x + h.y) * h.z);
@@ -71,12 +71,12 @@ vec2 neighbours(sampler2D cells, bool isFirst) {
 }
 `
 
-const BLUR_FRAG = `${NEIGHBOURS_GLSL}void main() { fragColor = vec4(neighbours(uTex0, true), 0.0, 1.0); }
+const TURING_BLUR_FRAG = `${NEIGHBOURS_GLSL}void main() { fragColor = vec4(neighbours(uTex0, true), 0.0, 1.0); }
 `
 
 // uTex0 blurred in the other direction, uTex1 the cells. 16 only smooths; 23 how strong the layer is, 26 which of the two
 // phases is favoured.
-const REACT_FRAG = `uniform sampler2D uTex1;
+const TURING_REACT_FRAG = `uniform sampler2D uTex1;
 ${NEIGHBOURS_GLSL}void main() {
   vec2 around = neighbours(uTex0, false);
   vec4 cell = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
@@ -90,7 +90,7 @@ ${NEIGHBOURS_GLSL}void main() {
 
 // uTex0 the cells, uTex1 the picture. 12 to 14 the dark and 16 to 18 the light colour, 27 the softness, 28 how much of the
 // effect shows, 29 what it colours.
-const COMPOSITE_FRAG = `uniform sampler2D uTex1;
+const TURING_COMPOSITE_FRAG = `uniform sampler2D uTex1;
 vec4 weightsOf(float t) {
   return vec4(((-0.5 * t + 1.0) * t - 0.5) * t, (1.5 * t - 2.5) * t * t + 1.0,
     ((-1.5 * t + 2.0) * t + 0.5) * t, (0.5 * t - 0.5) * t * t);
@@ -155,9 +155,9 @@ const turingPass = (key: string, body: string): EffectPass =>
 /** In this order the renderer expects them. */
 export const TURING_PATTERN_PASSES: EffectPassTable = {
   'turing-pattern': [
-    turingPass('turing-seed', SEED_FRAG),
-    turingPass('turing-blur', BLUR_FRAG),
-    turingPass('turing-react', REACT_FRAG),
-    turingPass('turing-composite', COMPOSITE_FRAG),
+    turingPass('turing-seed', TURING_SEED_FRAG),
+    turingPass('turing-blur', TURING_BLUR_FRAG),
+    turingPass('turing-react', TURING_REACT_FRAG),
+    turingPass('turing-composite', TURING_COMPOSITE_FRAG),
   ],
 }

@@ -35,7 +35,7 @@ export function isNeutral({ tx, ty, sx, sy, rot, blur, axisDelta, fillMix = 0 }:
   return isInPlace && blur === 0 && fillMix <= 0 && !hasAxisOffsets(axisDelta)
 }
 
-export function combineCharTransform(a: CharTransform, b: CharTransform): CharTransform {
+function combineCharTransform(a: CharTransform, b: CharTransform): CharTransform {
   const combined: CharTransform = {
     tx: a.tx + b.tx,
     ty: a.ty + b.ty,

@@ -9,7 +9,7 @@ import { TEXT_HELP } from './text-help.ts'
 import { TRANSITION_HELP } from './transition-help.ts'
 
 /** Maps, since ids also come from opened files. */
-export const EFFECT_PARAM_HELP: ReadonlyMap<string, ReadonlyMap<string, string>> = new Map(
+const EFFECT_PARAM_HELP: ReadonlyMap<string, ReadonlyMap<string, string>> = new Map(
   [
     AUDIO_HELP,
     BLUR_AND_TIME_HELP,
@@ -25,7 +25,7 @@ export const EFFECT_PARAM_HELP: ReadonlyMap<string, ReadonlyMap<string, string>>
 )
 
 /** For parameters that many effects share. */
-export const GENERIC_PARAM_HELP: ReadonlyMap<string, string> = new Map([
+const GENERIC_PARAM_HELP: ReadonlyMap<string, string> = new Map([
   ['quality', 'Sets rendering precision. Higher settings improve the result but take longer to render.'],
   ['seed', 'Sets the random pattern. Use the same value to reproduce the same variation.'],
   ['randomSeed', 'Sets the random pattern. Use the same value to reproduce the same variation.'],

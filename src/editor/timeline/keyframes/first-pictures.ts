@@ -1,7 +1,7 @@
 import { timelineTracks } from '../element-markers.ts'
 
-/** Long enough for rows that were pushed far out of view to be culled. */
-const OUT_OF_VIEW_DELAY_MS = 100
+/** Pictures out of view wait until the page is idle, by when the far ones have been culled, but no longer than this. */
+const LONGEST_WAIT_MS = 500
 
 const drawn = new WeakSet<HTMLCanvasElement>()
 /** The canvases that have no picture yet, and how to draw their newest. */
@@ -24,7 +24,7 @@ function drawThoseInView() {
   const bottom = timelineTracks()?.getBoundingClientRect().bottom ?? Infinity
   // All are measured before any is drawn, which changes its size.
   drawWaiting([...waiting.keys()].filter((canvas) => canvas.getBoundingClientRect().top < bottom))
-  if (waiting.size > 0) setTimeout(() => drawWaiting([...waiting.keys()]), OUT_OF_VIEW_DELAY_MS)
+  if (waiting.size > 0) requestIdleCallback(() => drawWaiting([...waiting.keys()]), { timeout: LONGEST_WAIT_MS })
 }
 
 function drawWaiting(canvases: readonly HTMLCanvasElement[]) {

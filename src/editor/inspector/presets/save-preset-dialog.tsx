@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
-import type { Layer } from '../../../document/records/layer-types.ts'
+import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { baseNameOfPath, shortenHomePath } from '../../../media/asset-store/desktop-paths.ts'
 import { getPresetsDir } from '../../../preview/performance-settings.ts'
 import { onPageEvent } from '../../kit/page-events.ts'
@@ -30,6 +31,9 @@ function summaryText(count: number): string {
   if (count === 0) return 'This layer has no effects that can be saved. Masks stay with the layer they were drawn on.'
   return `${count} ${count === 1 ? 'effect' : 'effects'} in stack order. Layer references, audio sources, parent properties, stencils and masks, are left out and come back unset.`
 }
+
+const usesLutFile = (effect: EffectInstance) =>
+  getEffectDefinition(effect)?.params.some(({ ocio }) => ocio === 'lutFile') === true
 
 function destinationText(): string {
   if (!hasDesktopPresets()) return "Saved to this browser's preset library and downloaded as a file."
@@ -89,6 +93,9 @@ function SaveEffectsPresetDialog({ layerId, onClose }: { layerId: string; onClos
       <p className={styles.note}>Use a slash to file it in a subfolder, e.g. “Glows / Neon Sign”.</p>
       <ContentChoices contents={contents} onChange={setContents} />
       <p className={styles.note}>{summaryText(count)}</p>
+      {layer?.effects.some(usesLutFile) && (
+        <p className={styles.note}>LUT files stay with this project. Choose them again in another one.</p>
+      )}
       <p className={styles.note}>{destinationText()}</p>
       <DialogFooter
         confirmLabel={<>{isSaving && <LoaderCircle aria-hidden className={styles.spinner} />}Save</>}

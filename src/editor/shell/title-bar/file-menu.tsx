@@ -30,7 +30,7 @@ import { useRestorableSession } from '../../services/session/open-project.ts'
 import { CacheMeters } from './cache-meters.tsx'
 import { FileSubmenu, SubmenuProvider } from './file-submenu.tsx'
 import { MenuEntry, MenuSeparator } from './menu-entry.tsx'
-import { RecentProjectsMenu } from './recent-projects-menu.tsx'
+import { OpenRecentSubmenu } from './open-recent-submenu.tsx'
 import { closeTitleBarPopup, openTitleBarPopup, TitleBarPopup } from '../../services/title-bar-popup-store.ts'
 import { TitleBarPopupPanel } from './title-bar-popup.tsx'
 import styles from './title-bar.module.css'
@@ -102,7 +102,7 @@ function FileMenu() {
         <Command id="file.new" label="New" icon={FilePlus2} />
         <MenuSeparator />
         <Command id="file.open" label="Open" icon={FolderOpen} />
-        <RecentProjectsMenu />
+        <OpenRecentSubmenu />
         <Command
           id="file.restoreSession"
           hasKeys={false}

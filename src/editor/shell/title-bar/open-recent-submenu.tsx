@@ -26,7 +26,7 @@ async function fetchProjects() {
 }
 
 /** Part of the open File menu, whether or not it is open itself. */
-export function RecentProjectsMenu() {
+export function OpenRecentSubmenu() {
   useEffect(() => {
     if (!globalThis.quorvel) return
     void fetchProjects()

@@ -109,7 +109,9 @@ function strokeGlyphs(
   // Cut by the fill itself, the stroke leaves no fringe of it.
   if (isInside && isFillOpaque) canvas.globalCompositeOperation = 'source-atop'
   const size = { x: Math.ceil(geometry.width * scale), y: Math.ceil(geometry.height * scale) }
-  strokeTextOutline(canvas, size, run, isInside && !isFillOpaque)
+  // The other half is cut off here where no fill does that.
+  const isHalved = isInside ? !isFillOpaque : !run.fill && !paints.fillOf(style)
+  strokeTextOutline(canvas, size, run, isHalved && strokePosition !== 'center' ? strokePosition : null)
   canvas.globalCompositeOperation = blending
 }
 

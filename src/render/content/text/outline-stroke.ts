@@ -12,6 +12,8 @@ const FILLED = 240
 
 let worksheet: OffscreenCanvasRenderingContext2D | null = null
 
+type StrokeHalf = 'inside' | 'outside'
+
 interface PlacedGlyphs {
   text: string
   x: number
@@ -20,9 +22,9 @@ interface PlacedGlyphs {
 
 /**
  * Strokes the outline of the text alone, with the font, stroke and transform of a canvas of `size` pixels. With
- * `isInside`, only the half within the letters.
+ * `half`, only what lies on that side of it.
  */
-export function strokeTextOutline(canvas: TextCanvas, size: Vec2, glyphs: PlacedGlyphs, isInside: boolean): void {
+export function strokeTextOutline(canvas: TextCanvas, size: Vec2, glyphs: PlacedGlyphs, half: StrokeHalf | null): void {
   const { text, x, y } = glyphs
   const box = strokedPixels(canvas, size, glyphs)
   if (!box) return
@@ -32,7 +34,8 @@ export function strokeTextOutline(canvas: TextCanvas, size: Vec2, glyphs: Placed
   const { a, b, c, d } = canvas.getTransform()
   // Where letters are stretched, the stroke is as wide as the longer axis makes it.
   const scale = (Math.hypot(a + d, b - c) + Math.hypot(a - d, b + c)) / 2
-  keepRim(filled, (canvas.lineWidth / 2) * scale, isInside)
+  if (half === 'outside') keepOutside(filled)
+  else keepRim(filled, (canvas.lineWidth / 2) * scale, half === 'inside')
   sheet.putImageData(filled, 0, 0)
   sheet.globalCompositeOperation = 'source-in'
   sheet.strokeText(text, x, y)
@@ -71,6 +74,11 @@ function sheetLike(canvas: TextCanvas, { x, y, w, h }: Rect): OffscreenCanvasRen
   const { strokeStyle, lineWidth, lineJoin, miterLimit } = canvas
   Object.assign(sheet, { font, fontKerning, fontVariantCaps, letterSpacing, direction, textAlign, textBaseline })
   return Object.assign(sheet, { strokeStyle, lineWidth, lineJoin, miterLimit })
+}
+
+/** Turns the picture of filled letters into a mask of all round them. */
+function keepOutside({ data }: ImageData): void {
+  for (let alpha = 3; alpha < data.length; alpha += 4) data[alpha] = 255 - data[alpha]!
 }
 
 /** Turns the picture of filled letters into a mask of where a stroke that reaches so deep into them may show. */

@@ -289,6 +289,15 @@ it.each([
   expect(stroked.filter(Boolean)).toHaveLength(0)
 })
 
+it('keeps an outside stroke out of letters that have no fill', () => {
+  const styleRuns = [run(0, 1, { strokeWidth: 6, strokeColor: blue, strokePosition: 'outside' })]
+  const filled = draw(text('H', { fontSize: 120, styleRuns }))
+  const { pixel, columns, rows } = draw(text('H', { fontSize: 120, styleRuns, fillPaint: { type: 'none' } }))
+  const alphasUnder = (color: string) =>
+    new Set(rows.flatMap((y) => columns.filter((x) => filled.pixel(x, y).join() === color).map((x) => pixel(x, y)[3])))
+  expect([alphasUnder('255,0,0,255'), alphasUnder('0,0,255,255')]).toEqual([new Set([0]), new Set([255])])
+})
+
 it('draws a conjunct in one piece, on a path and where a style ends within it', () => {
   const textPath = { path: arc, offset: 0, flip: false, orient: true }
   expect(draw(text('क्षत्रि', { textPath })).drawn).toEqual(['fill क्ष', 'fill त्रि'])

@@ -15,7 +15,7 @@ const named = (label: string): Locator => page.locator(`[aria-label^="${label}"]
 const button = (name: string): Locator => page.getByRole('button', { name, exact: true }).last()
 const rows = () =>
   named('Track Motion: ')
-    .getByRole('option')
+    .getByRole('treeitem')
     .evaluateAll((all) => all.map((row) => row.ariaLabel))
 const frame = () => named('Frame scrubber').getAttribute('aria-valuenow')
 const passEnded = () => named('Tracking progress').waitFor({ state: 'detached' })

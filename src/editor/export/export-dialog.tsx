@@ -76,12 +76,12 @@ function OpenExportDialog({ comp, onClose }: { comp: Composition; onClose: () =>
   return createPortal(
     <div className={styles.backdrop}>
       <div role="dialog" aria-modal aria-label="Render Output" className={styles.dialog} data-takes-escape="">
-        <header className={styles.header}>
+        <div className={styles.header}>
           <h2>Render Output</h2>
           <button type="button" className={ICON_BUTTON_CLASS} aria-label="Close render output" onClick={askToClose}>
             <X aria-hidden />
           </button>
-        </header>
+        </div>
         <div className={styles.body}>
           <div role="group" aria-label="Render configuration" className={styles.settings} inert={isRendering}>
             <SettingsPage>
@@ -195,7 +195,7 @@ function ExportFooter({ run, message, isSequence, isBlocked, onStart, onCancel }
   const isDone = state === 'done'
   const hasResult = isDone && Boolean(output?.savedPath || output?.download)
   return (
-    <footer className={styles.footer}>
+    <div className={styles.footer}>
       <span id="render-settings-error" className={styles.error}>
         {message}
       </span>
@@ -215,7 +215,7 @@ function ExportFooter({ run, message, isSequence, isBlocked, onStart, onCancel }
           {isSequence && output?.savedPath ? 'Open Folder' : 'Open File'}
         </button>
       )}
-    </footer>
+    </div>
   )
 }
 

@@ -60,7 +60,9 @@ export function ProjectLine(props: ProjectLineProps) {
   const tint = kind === 'folder' ? folderColor(item.record) : parent && folderColor(parent)
   return (
     <div
-      role="option"
+      role="treeitem"
+      aria-level={depth + 1}
+      aria-expanded={kind === 'folder' ? isExpanded : undefined}
       aria-selected={isSelected}
       aria-label={`${{ comp: 'Composition', folder: 'Folder', asset: 'Asset' }[kind]} ${name}`}
       tabIndex={-1}

@@ -130,7 +130,7 @@ describe('the project panel', () => {
     await drag(line(folder))
     expect(folderOf()).toBe(folder)
     await vi.waitFor(() => expect(lines()).toHaveLength(3))
-    await drag(document.querySelector('[role="listbox"]')!)
+    await drag(document.querySelector('[role="tree"]')!)
     expect(folderOf()).toBeNull()
   })
 

@@ -137,7 +137,7 @@ function ItemList({ items }: { items: readonly ProjectItem[] }) {
   return (
     <div
       ref={listRef}
-      role="listbox"
+      role="tree"
       aria-multiselectable
       aria-label={items.length > 0 ? 'Project items' : 'No project files'}
       className={classNames(styles.list, 'editor-scroll')}

@@ -31,14 +31,14 @@ export function RelinkWindow() {
           <li key={assetId}>{fileName}</li>
         ))}
       </ul>
-      <footer className={styles.answers}>
+      <div className={styles.answers}>
         <button type="button" className={BUTTON_CLASS} onClick={dismissRelinkOffer}>
           Not Now
         </button>
         <button type="button" autoFocus className={PRIMARY_BUTTON_CLASS} onClick={accept}>
           {isOne ? 'Reimport 1 File' : `Reimport ${candidates.length} Files`}
         </button>
-      </footer>
+      </div>
     </FloatingWindow>
   )
 }

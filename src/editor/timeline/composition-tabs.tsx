@@ -1,5 +1,5 @@
 import { Clapperboard, X } from 'lucide-react'
-import { useEffect, useRef, type MouseEvent } from 'react'
+import { useEffect, useId, useRef, type MouseEvent } from 'react'
 import type { Composition } from '../../document/records/document-types.ts'
 import { useChoiceKeys } from '../kit/choice-keys.ts'
 import { classNames } from '../kit/class-names.ts'
@@ -9,6 +9,8 @@ import { useEditor } from '../kit/use-editor.ts'
 import { editorStore } from '../state/editor-store.ts'
 import styles from './composition-tabs.module.css'
 import { openCompAtPlayhead } from './open-comp-at-playhead.ts'
+
+const LIST_NAME = 'Open compositions'
 
 /** With more tabs they are narrow and have no icon. */
 const MAX_WIDE_TABS = 8
@@ -24,16 +26,19 @@ export function CompositionTabs() {
   const compositions = useEditor(({ project }) => project.compositions)
   const activeCompId = useEditor(({ project }) => project.activeCompId)
   const comps = compIds.flatMap((id) => compositions.find((comp) => comp.id === id) ?? [])
+  const listId = useId()
+  const tabIds = comps.map((_, index) => `${listId}-${index}`)
   return (
     <div
-      role="tablist"
-      aria-label="Open compositions"
       className={styles.tabs}
+      data-tooltip-scope={LIST_NAME}
       data-compact={comps.length > MAX_WIDE_TABS}
       {...useChoiceKeys()}
     >
-      {comps.map((comp) => (
-        <CompositionTab key={comp.id} comp={comp} isActive={comp.id === activeCompId} isOnly={comps.length === 1} />
+      {/* A list of tabs may hold nothing else, so it names them and leaves their close buttons out. */}
+      <div role="tablist" aria-label={LIST_NAME} aria-owns={tabIds.join(' ')} />
+      {comps.map((comp, index) => (
+        <CompositionTab key={comp.id} comp={comp} tabId={tabIds[index]!} isActive={comp.id === activeCompId} isOnly={comps.length === 1} />
       ))}
     </div>
   )
@@ -41,11 +46,12 @@ export function CompositionTabs() {
 
 interface CompositionTabProps {
   comp: Composition
+  tabId: string
   isActive: boolean
   isOnly: boolean
 }
 
-function CompositionTab({ comp: { id, name }, isActive, isOnly }: CompositionTabProps) {
+function CompositionTab({ comp: { id, name }, tabId, isActive, isOnly }: CompositionTabProps) {
   const tabRef = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (isActive) tabRef.current!.scrollIntoView({ block: 'nearest', inline: 'nearest' })
@@ -56,6 +62,7 @@ function CompositionTab({ comp: { id, name }, isActive, isOnly }: CompositionTab
     <div ref={tabRef} className={classNames(styles.tab, isActive && styles.active)} onContextMenu={menu}>
       <button
         type="button"
+        id={tabId}
         role="tab"
         aria-selected={isActive}
         title={name}

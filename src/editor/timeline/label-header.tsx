@@ -16,7 +16,7 @@ function SwitchHeader({ icon, title, hideable }: SwitchHeaderProps) {
   const Icon = LABEL_COLUMN_ICONS[icon]
   return (
     <span
-      role="columnheader"
+      role="img"
       className={classNames(cells.switch, styles.switchHeader)}
       title={title}
       aria-label={title}
@@ -30,15 +30,15 @@ function SwitchHeader({ icon, title, hideable }: SwitchHeaderProps) {
 /** What the columns of the labels hold. */
 export const LabelHeader = memo(function LabelHeader({ width, linkMode }: { width: number; linkMode: LinkMode }) {
   return (
-    <div role="row" className={classNames(cells.cells, styles.labelHeader)} style={{ width }}>
+    <div role="group" aria-label="Layer columns" className={classNames(cells.cells, styles.labelHeader)} style={{ width }}>
       <SwitchHeader icon="video" title="Video" />
       <SwitchHeader icon="audio" title="Audio" />
       <SwitchHeader icon="solo" title="Solo, show and edit only the soloed layers" hideable="solo" />
       <SwitchHeader icon="lock" title="Lock" hideable="lock" />
       <span className={cells.expander} />
       <span className={cells.swatch} />
-      <span role="columnheader" className={cells.icon} title="Layer Type" aria-label="Layer Type" {...column('icon')} />
-      <span role="columnheader" className={classNames(cells.name, styles.textHeader)}>
+      <span role="img" className={cells.icon} title="Layer Type" aria-label="Layer Type" {...column('icon')} />
+      <span className={classNames(cells.name, styles.textHeader)}>
         Name
       </span>
       <SwitchHeader
@@ -50,7 +50,7 @@ export const LabelHeader = memo(function LabelHeader({ width, linkMode }: { widt
       <SwitchHeader icon="threeD" title="3D Layer" hideable="threeD" />
       <SwitchHeader icon="adjustment" title="Adjustment Layer" />
       <span className={cells.pick} />
-      <span role="columnheader" className={classNames(cells.link, styles.textHeader)}>
+      <span className={classNames(cells.link, styles.textHeader)}>
         {linkMode === 'parent' ? 'Parent' : 'Stencil'}
       </span>
       {linkMode === 'matte' && (

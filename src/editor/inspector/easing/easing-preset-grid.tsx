@@ -60,7 +60,8 @@ interface EasingPresetGridProps {
 export function EasingPresetGrid({ ease, onApply }: EasingPresetGridProps) {
   const custom = useSyncExternalStore(subscribeCustomEasingPresets, getCustomEasingPresetsSnapshot)
   return (
-    <div className={styles.presets} role="listbox" aria-label="Easing presets">
+    <div className={styles.presets}>
+<div className={styles.presetList} role="listbox" aria-label="Easing presets">
       {BUILTIN_EASING_PRESETS.map((preset) => (
         <PresetButton key={preset.name} {...{ preset, ease, onApply }} title={preset.name} />
       ))}
@@ -72,6 +73,7 @@ export function EasingPresetGrid({ ease, onApply }: EasingPresetGridProps) {
           onContextMenu={(event) => openPresetMenu(event, preset)}
         />
       ))}
+</div>
       <button
         type="button"
         className={styles.addPreset}

@@ -107,7 +107,7 @@ export function CurveEditor(props: CurveEditorProps) {
     <div className={styles.editor} inert={disabled}>
       <svg
         ref={plotRef}
-        role="img"
+        role="group"
         aria-label={`${label} editor`}
         viewBox={`0 0 ${SIZE} ${SIZE}`}
         style={{ color: stroke }}

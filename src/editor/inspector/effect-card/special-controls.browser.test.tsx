@@ -54,7 +54,7 @@ it('keeps the points of a curve in order, and at least two of them', async () =>
   show('curves')
   const points = () => toneCurvePoints(valueOf('rgbCurve'))
   const point = (index: number) => document.querySelectorAll('circle[role="slider"]')[index]!
-  await dragBy(document.querySelector('svg[role="img"]')!, 300, 0)
+  await dragBy(document.querySelector('svg[role="group"]')!, 300, 0)
   expect(points()[1]!.x).toBeCloseTo(0.996, 5)
   await userEvent.keyboard('{Shift>}{ArrowLeft}{/Shift}')
   expect(points()[1]!.x).toBeCloseTo(0.946, 5)

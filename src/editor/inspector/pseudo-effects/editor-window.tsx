@@ -176,7 +176,7 @@ interface FooterProps {
 function EditorFooter({ locked, issueCount, onCancel, onApply }: FooterProps) {
   const issues = issueCount > 0 && `${issueCount} ${issueCount === 1 ? 'issue' : 'issues'} to fix`
   return (
-    <footer className={styles.footer}>
+    <div className={styles.footer}>
       <p role="status" data-problem={locked ? undefined : ''}>
         {locked ? 'This effect is locked.' : issues}
       </p>
@@ -186,6 +186,6 @@ function EditorFooter({ locked, issueCount, onCancel, onApply }: FooterProps) {
       <button type="button" className={PRIMARY_BUTTON_CLASS} disabled={locked || issueCount > 0} onClick={onApply}>
         Apply
       </button>
-    </footer>
+    </div>
   )
 }

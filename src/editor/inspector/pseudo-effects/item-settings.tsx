@@ -44,7 +44,7 @@ export function ItemSettings({ locked, ...props }: SettingsProps & { locked: boo
   const control = selectedControl(draft)
   const subpanel = pseudoSubpanels(draft.items).find(({ id }) => id === draft.selection?.id)
   return (
-    <section aria-label="Inspector" className={styles.pane}>
+    <section role="group" aria-label="Inspector" className={styles.pane}>
       <div key={draft.selection?.id} inert={locked} className={styles.settings}>
         {control && <PseudoParamInspector {...props} control={control} />}
         {subpanel && <PseudoSubpanelInspector {...props} subpanel={subpanel} />}

@@ -184,7 +184,8 @@ function IconRow({ label, options, choose }: IconRowProps) {
           type="button"
           title={option.label}
           aria-label={option.label}
-          aria-pressed={option.active ?? false}
+          role="menuitemradio"
+          aria-checked={option.active ?? false}
           className={styles.iconOption}
           onClick={() => choose(option.onSelect)}
         >

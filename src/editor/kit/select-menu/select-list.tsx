@@ -99,13 +99,13 @@ export function SelectList<Value extends string | number>(props: Props<Value>) {
     if (index !== highlighted || !props.isPreviewing()) highlight(index)
   }
 
+  // A list may hold only options: beside a search field, the rows alone are the list.
+  const listbox = { id, role: 'listbox', 'aria-label': ariaLabel }
   return createPortal(
     <div
       {...keepPointerEvents}
       ref={listRef}
-      id={id}
-      role="listbox"
-      aria-label={ariaLabel}
+      {...(!props.searchable && listbox)}
       className={classNames(styles.list, 'editor-scroll', props.searchable && styles.searchable)}
       style={placement}
       data-takes-escape=""
@@ -136,7 +136,7 @@ export function SelectList<Value extends string | number>(props: Props<Value>) {
           onKeyDown={keepTyping}
         />
       )}
-      <div ref={rows.rowsRef} role="presentation" className={styles.rows} style={{ height: rows.height }}>
+      <div ref={rows.rowsRef} role="presentation" {...(props.searchable && listbox)} className={styles.rows} style={{ height: rows.height }}>
         {shown.slice(rows.first, rows.end).map((option, offset) => {
           const index = rows.first + offset
           const top = rows.tops[index]!

@@ -43,7 +43,7 @@ export function ToolWindow(props: ToolWindowProps) {
         style={{ maxHeight }}
         data-takes-escape=""
       >
-        <header className={styles.header}>
+        <div className={styles.header}>
           <Icon aria-hidden />
           <h2>{title}</h2>
           <span className={styles.subject}>{subject}</span>
@@ -51,7 +51,7 @@ export function ToolWindow(props: ToolWindowProps) {
           <button type="button" className={ICON_BUTTON_CLASS} aria-label={closeLabel} onClick={onClose}>
             <X aria-hidden />
           </button>
-        </header>
+        </div>
         <div className={styles.body}>{children}</div>
       </div>
     </>,

@@ -43,13 +43,13 @@ interface DialogFooterProps {
 
 export function DialogFooter({ onCancel, onConfirm, confirmLabel, confirmDisabled }: DialogFooterProps) {
   return (
-    <footer className={styles.footer}>
+    <div className={styles.footer}>
       <button type="button" className={BUTTON_CLASS} onClick={onCancel}>
         Cancel
       </button>
       <button type="button" className={PRIMARY_BUTTON_CLASS} disabled={confirmDisabled} onClick={onConfirm}>
         {confirmLabel}
       </button>
-    </footer>
+    </div>
   )
 }

@@ -48,7 +48,7 @@ export function FloatingWindow(props: FloatingWindowProps) {
       data-floating-window="true"
       data-takes-escape={keyboard ? '' : undefined}
     >
-      <header
+      <div
         className={styles.header}
         data-window-header=""
         data-draggable={draggable || undefined}
@@ -63,7 +63,7 @@ export function FloatingWindow(props: FloatingWindowProps) {
         >
           <X aria-hidden />
         </button>
-      </header>
+      </div>
       <div className={styles.body}>{props.children}</div>
     </div>,
     document.body,

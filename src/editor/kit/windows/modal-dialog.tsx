@@ -63,11 +63,11 @@ interface DialogHeaderProps {
 
 export function DialogHeader({ closeLabel, onClose, children }: DialogHeaderProps) {
   return (
-    <header className={styles.dialogHeader}>
+    <div className={styles.dialogHeader}>
       <div className={styles.dialogTitle}>{children}</div>
       <button type="button" className={ICON_BUTTON_CLASS} aria-label={closeLabel} onClick={onClose}>
         <X aria-hidden />
       </button>
-    </header>
+    </div>
   )
 }

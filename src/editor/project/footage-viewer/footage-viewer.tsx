@@ -61,7 +61,7 @@ function OpenViewer({ asset, fps, onClose }: { asset: Asset; fps: number; onClos
       <Picture asset={asset} player={player} isDecoded={isDecoded} onDecoded={setIsDecoded} />
       <TimeStrip player={player} asset={asset} />
       <Toolbar player={player} canPlay={canPlay} />
-      <footer className={styles.footer}>
+      <div className={styles.footer}>
         <button type="button" className={BUTTON_CLASS} onClick={onClose}>
           Cancel
         </button>
@@ -73,7 +73,7 @@ function OpenViewer({ asset, fps, onClose }: { asset: Asset; fps: number; onClos
         >
           Add to Composition
         </button>
-      </footer>
+      </div>
     </ViewerWindow>
   )
 }
@@ -98,14 +98,14 @@ function ViewerWindow({ asset, player, onClose, children }: ViewerWindowProps) {
       <ModalBackdrop onCancel={onClose} />
       {createPortal(
         <div role="dialog" aria-modal aria-label={`Preview: ${asset.name}`} className={styles.window}>
-          <header className={styles.header}>
+          <div className={styles.header}>
             <Icon aria-hidden />
             <h2>Preview</h2>
             <span className={styles.name}>{asset.name}</span>
             <button type="button" className={ICON_BUTTON_CLASS} aria-label="Close preview" onClick={onClose}>
               <X aria-hidden />
             </button>
-          </header>
+          </div>
           {children}
         </div>,
         document.body,

@@ -74,7 +74,7 @@ export function RigidBodyLayerList(props: RigidBodyLayerListProps) {
   const { band, handlers } = useRowSelection(props)
   const selected = new Set(selection)
   return (
-    <div role="listbox" aria-multiselectable aria-label="Rigid body layers" className={styles.list} {...handlers}>
+    <div role="tree" aria-multiselectable aria-label="Rigid body layers" className={styles.list} {...handlers}>
       {layers.map((layer) => (
         <RigidBodyLayerRow
           key={layer.id}
@@ -97,7 +97,7 @@ export function RigidBodyLayerList(props: RigidBodyLayerListProps) {
 
 function RefusedLayers({ layers }: { layers: readonly Layer[] }) {
   return (
-    <div role="note" data-rb-3d-refusal="" className={styles.note}>
+    <div data-rb-3d-refusal="" className={styles.note}>
       <SectionNote>{RIGID_BODY_3D_NOTICE}</SectionNote>
       {layers.map((layer) => (
         <div key={layer.id} className={styles.refused}>

@@ -46,7 +46,7 @@ export function RigidBodyLayerRow({ compId, layer, selected, switchDisabled }: R
   const colors = useStore(LabelColorOverrides, (state) => state.colors)
   return (
     <div
-      role="option"
+      role="treeitem"
       aria-selected={selected}
       data-rb-row={layer.id}
       className={classNames(LIST_ROW_CLASS, rowHighlightClass(selected))}

@@ -60,15 +60,15 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
   return (
     <ModalBackdrop onCancel={onCancel}>
       <div ref={cardRef} role="alertdialog" aria-modal aria-label={label} className={styles.card} data-takes-escape="">
-        <header className={styles.header}>
+        <div className={styles.header}>
           <TriangleAlert className={isDanger ? styles.danger : styles.notice} aria-hidden />
           <h2>{title}</h2>
           <button type="button" className={ICON_BUTTON_CLASS} aria-label="Close dialog" onClick={onCancel}>
             <X aria-hidden />
           </button>
-        </header>
+        </div>
         <div className={styles.message}>{children}</div>
-        <footer className={styles.buttons}>
+        <div className={styles.buttons}>
           {buttons.map(({ label: text, look = 'plain', hasFocus, isDisabled, onChoose }) => (
             <button
               key={text}
@@ -81,7 +81,7 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
               {text}
             </button>
           ))}
-        </footer>
+        </div>
       </div>
     </ModalBackdrop>
   )

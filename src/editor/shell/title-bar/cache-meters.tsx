@@ -55,7 +55,7 @@ export function CacheMeter({ label, ariaLabel, usedBytes, budgetBytes }: CacheMe
   const gigabytes = (bytes: number) => `${(bytes / GIB).toFixed(1)} GB`
   const text = `${gigabytes(usedBytes)} of ${gigabytes(budgetBytes)} cache budget in use`
   return (
-    <div className={styles.meter} title={text} data-kind={label}>
+    <div role="menuitem" aria-disabled className={styles.meter} title={text} data-kind={label}>
       <span>{label}</span>
       <span
         role="meter"

@@ -54,7 +54,7 @@ function useEscape(panelRef: React.RefObject<HTMLElement | null>) {
   }, [panelRef])
 }
 
-const ENTRIES = '[role^="menuitem"]:not(:disabled)'
+const ENTRIES = 'button[role^="menuitem"]:not(:disabled)'
 
 /** Arrow keys, Home and End within the menu that holds the focus; its submenus are menus of their own. */
 function moveFocusInMenu(event: KeyboardEvent<HTMLElement>) {

@@ -1,3 +1,4 @@
+import { APP_NAME } from '../../../bridge/app-config.ts'
 import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { FileMenuButton } from './file-menu.tsx'
@@ -11,6 +12,7 @@ export function TitleBar() {
   const isLocked = useInteractionLocked() || isCropping
   return (
     <header className={styles.titleBar}>
+      <h1 className="visually-hidden">{APP_NAME}</h1>
       <FileMenuButton />
       <div className={styles.lockable} inert={isLocked} aria-disabled={isLocked}>
         <ToolButtons />

@@ -126,6 +126,7 @@ function NewWorkspace({ name, setName, onCancel }: NewWorkspaceProps) {
     onCancel()
   }
   return (
+<div role="menuitem" aria-label="New workspace">
     <form className={styles.newWorkspace} onSubmit={save}>
       <input
         autoFocus
@@ -139,7 +140,7 @@ function NewWorkspace({ name, setName, onCancel }: NewWorkspaceProps) {
       <button type="submit" className={BUTTON_CLASS} disabled={isEmpty}>
         Save
       </button>
-    </form>
+    </form></div>
   )
 }
 

@@ -212,7 +212,7 @@ describe('keyframes in the timeline', () => {
       [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')].find(({ textContent }) => textContent === text)!
     store().selectKeyframes(refs(0, 1))
     await mouse.click(keyAt(1), 'right')
-    expect(document.querySelector('[role="menu"] [aria-pressed="true"]')!.getAttribute('aria-label')).toBe('Linear')
+    expect(document.querySelector('[role="menu"] [aria-checked="true"]')!.getAttribute('aria-label')).toBe('Linear')
     await mouse.click(item('Delete'))
     expect(times()).toEqual([2])
     store().undo()

@@ -10,6 +10,7 @@ import { placeLinkSubmenu, viewSize, type LinkListPlace } from './link-placement
 import styles from './link-picker.module.css'
 
 interface OptionListProps {
+  id?: string
   options: readonly LinkOption[]
   value: string
   place: LinkListPlace
@@ -24,7 +25,7 @@ interface OptionListProps {
 }
 
 /** One column of options, for the list and for what opens beside it. */
-function OptionList({ options, value, place, role, label, highlighted, ...events }: OptionListProps) {
+function OptionList({ id, options, value, place, role, label, highlighted, ...events }: OptionListProps) {
   const { listRef, onHighlight, onOpen, onLeft } = events
   const lineOf = (index: number) => listRef.current!.children[index] as HTMLElement
   useLayoutEffect(() => listRef.current!.focus({ preventScroll: true }), [listRef])
@@ -51,6 +52,7 @@ function OptionList({ options, value, place, role, label, highlighted, ...events
   return (
     <div
       ref={listRef}
+      id={id}
       role={role}
       aria-label={label}
       tabIndex={-1}
@@ -108,6 +110,7 @@ const indexOfValue = (options: readonly LinkOption[], value: string) =>
   )
 
 export interface LinkListProps {
+  id: string
   buttonRef: RefObject<HTMLElement | null>
   place: LinkListPlace
   options: readonly LinkOption[]
@@ -117,7 +120,7 @@ export interface LinkListProps {
   onClose: () => void
 }
 
-export function LinkList({ buttonRef, place, options, value, label, onChoose, onClose }: LinkListProps) {
+export function LinkList({ id, buttonRef, place, options, value, label, onChoose, onClose }: LinkListProps) {
   const popupRef = useRef<HTMLDivElement>(null)
   const listRef = useRef<HTMLDivElement>(null)
   const submenuRef = useRef<HTMLDivElement>(null)
@@ -144,7 +147,7 @@ export function LinkList({ buttonRef, place, options, value, label, onChoose, on
   return createPortal(
     <div {...keepPointerEvents} ref={popupRef} data-takes-escape="">
       <OptionList
-        {...{ options, value, place, label, highlighted, listRef }}
+        {...{ id, options, value, place, label, highlighted, listRef }}
         role="listbox"
         onHighlight={(index) => {
           setHighlighted(index)

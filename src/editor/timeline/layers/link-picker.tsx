@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { useRef, useState, type KeyboardEvent } from 'react'
+import { useId, useRef, useState, type KeyboardEvent } from 'react'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { LinkList } from './link-list.tsx'
 import { chosenLabel, type LinkOption } from './link-options.ts'
@@ -24,6 +24,7 @@ interface LinkPickerProps {
 /** A compact list of layers to link to. A layer that can be linked in several ways opens them beside the list. */
 export function LinkPicker(props: LinkPickerProps) {
   const { value, options, selectedLabel, placeholder, onChange, disabled, label, title } = props
+  const listId = useId()
   const buttonRef = useRef<HTMLButtonElement>(null)
   const [opened, setOpened] = useState<{ entries: readonly LinkOption[]; place: LinkListPlace } | null>(null)
   const given = typeof options === 'function' ? [] : options
@@ -56,6 +57,7 @@ export function LinkPicker(props: LinkPickerProps) {
         role="combobox"
         aria-haspopup="listbox"
         aria-expanded={opened !== null}
+        aria-controls={opened ? listId : undefined}
         aria-label={label}
         title={title}
         disabled={disabled}
@@ -69,6 +71,7 @@ export function LinkPicker(props: LinkPickerProps) {
       </button>
       {opened && (
         <LinkList
+          id={listId}
           buttonRef={buttonRef}
           options={opened.entries}
           place={opened.place}

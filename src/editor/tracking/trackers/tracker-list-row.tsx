@@ -39,7 +39,7 @@ export function TrackerListRow({ tracker }: { tracker: Tracker }) {
   return (
     <div
       ref={rowRef}
-      role="option"
+      role="treeitem"
       tabIndex={0}
       aria-selected={isSelected}
       aria-label={`Tracker ${name}, ${frames} frames tracked`}

@@ -76,7 +76,7 @@ function TrackerList() {
   const trackers = useTracking(trackersOf)
   const isRunning = useTracking(isBusy)
   return (
-    <div role="listbox" aria-label="Trackers" aria-multiselectable className={styles.list} inert={isRunning}>
+    <div role="tree" aria-label="Trackers" aria-multiselectable className={styles.list} inert={isRunning}>
       {trackers.length === 0 && (
         <EmptyNote>No trackers yet. Add one and drag it onto a high-contrast feature.</EmptyNote>
       )}

@@ -25,13 +25,13 @@ export function PageHeader({ title, hasBack, children }: { title: string; hasBac
   const isRunning = useTracking(isBusy)
   const goBack = () => store.set({ pickedMode: 'choose', cameraError: null })
   return (
-    <header className={styles.pageHeader}>
+    <div className={styles.pageHeader}>
       {hasBack && (
         <IconButton icon={ArrowLeft} label="Back to tracking options" disabled={isRunning} onClick={goBack} />
       )}
       <h3>{title}</h3>
       {children}
-    </header>
+    </div>
   )
 }
 

@@ -27,7 +27,7 @@ const withText = (text: string) => page.getByText(text, { exact: true }).last()
 const trackers = () => videoTrackers(layerNamed('video'))
 const names = () => trackers().map(({ name }) => name)
 const selected = () =>
-  [...document.querySelectorAll('[role="option"][aria-selected="true"]')].map((row) => row.children[2]!.textContent)
+  [...document.querySelectorAll('[role="treeitem"][aria-selected="true"]')].map((row) => row.children[2]!.textContent)
 const frame = () => Number(named('Frame scrubber').ariaValueNow)
 const command = (key: string) => userEvent.keyboard(`{Control>}${key}{/Control}`)
 

@@ -1,0 +1,82 @@
+import path from 'node:path'
+import axe from 'axe-core'
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { ApplicationBench } from './application-bench.ts'
+
+const RULES: axe.RuleObject = {
+  // The colours are the theme's, which the user sets.
+  'color-contrast': { enabled: false },
+  // Menus and tooltips lie above the page, outside its landmarks.
+  region: { enabled: false },
+  // Names say more than the short text that is shown: "1 formula issue" for "Issues".
+  'label-content-name-mismatch': { enabled: false },
+}
+
+const bench = new ApplicationBench()
+let page: Page
+afterAll(() => bench.close())
+
+const named = (label: string) => page.locator(`[aria-label^="${label}"]`).first()
+const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).first().click()
+
+async function faults(): Promise<string[]> {
+  const { violations } = await page.evaluate(
+    (rules) => (window as unknown as { axe: typeof axe }).axe.run({ rules, resultTypes: ['violations'] }),
+    RULES,
+  )
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+}
+
+beforeAll(async () => {
+  page = await bench.start()
+  await page.setViewportSize({ width: 800, height: 600 })
+  await page.evaluate(axe.source)
+  const chooser = page.waitForEvent('filechooser')
+  await named('Import media files or projects').click()
+  await (await chooser).setFiles(path.join(import.meta.dirname, 'footage/orbit.mp4'))
+  await named('Asset orbit').waitFor()
+  await page.locator('[aria-label^="Import media files or projects"]:enabled').waitFor()
+  await named('Asset orbit').click({ button: 'right' })
+  await page.getByText('Add to Current Comp').click()
+}, 120_000)
+
+it('has sound roles and names in the panels', async () => {
+  await named('Parent layer for orbit').waitFor()
+  expect(await faults()).toEqual([])
+})
+
+const WINDOWS: Record<string, () => Promise<unknown>> = {
+  'the file menu': () => named('File menu').click(),
+  'the list of parents': () => named('Parent layer for orbit').click(),
+  'a new composition': () => named('Create new composition').click(),
+  async 'point tracking'() {
+    await press('Tracking')
+    await press('Track Motion…')
+    await page.getByText('2D Tracking').click()
+    await named('Add tracker').click()
+  },
+  async 'rigid bodies'() {
+    await press('Rigid Body')
+    await press(/^Simulate Rigid Bodies/)
+  },
+}
+
+it.each(Object.keys(WINDOWS))('has sound roles and names in %s, which Escape closes', async (name) => {
+  const opened = page.locator('[role="dialog"], [role="menu"], [role="listbox"]').first()
+  await WINDOWS[name]!()
+  await opened.waitFor()
+  expect(await faults()).toEqual([])
+  await page.keyboard.press('Escape')
+  await opened.waitFor({ state: 'detached' })
+})
+
+it('keeps the render settings within a small window', async () => {
+  await page.keyboard.press('Control+m')
+  const overflow = await named('Browse output location').evaluate((button) => {
+    const controls = button.parentElement!
+    return controls.scrollWidth - controls.clientWidth
+  })
+  expect(overflow).toBe(0)
+  expect(await faults()).toEqual([])
+})

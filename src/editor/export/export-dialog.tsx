@@ -196,7 +196,8 @@ function ExportFooter({ run, message, isSequence, isBlocked, onStart, onCancel }
   const hasResult = isDone && Boolean(output?.savedPath || output?.download)
   return (
     <div className={styles.footer}>
-      <span id="render-settings-error" className={styles.error}>
+      {/* After a render, the file that would be overwritten is its result: in red, that would read as a failure. */}
+      <span id="render-settings-error" className={isDone && !isBlocked ? styles.remark : styles.error}>
         {message}
       </span>
       <button type="button" className={BUTTON_CLASS} onClick={onCancel}>

@@ -64,7 +64,7 @@ export function AlignSection() {
   const hasChoice = count >= 2
   return (
     <div className={styles.section}>
-      <h4>Align to{!hasChoice && ' · Auto'}</h4>
+      <h2>Align to{!hasChoice && ' · Auto'}</h2>
       <SegmentedControl
         ariaLabel="Align to"
         value={hasChoice ? reference : null}
@@ -75,7 +75,7 @@ export function AlignSection() {
         disabled={!hasChoice}
         onChange={setReference}
       />
-      <h4>Align</h4>
+      <h2>Align</h2>
       <div className={styles.row}>
         {ALIGN_OPERATIONS.map(([operation, label, icon]) => (
           <ActionButton
@@ -87,7 +87,7 @@ export function AlignSection() {
           />
         ))}
       </div>
-      <h4>Distribute</h4>
+      <h2>Distribute</h2>
       <div className={styles.row}>
         {DISTRIBUTE_AXES.map(([axis, label, icon]) => (
           <ActionButton
@@ -114,7 +114,7 @@ export function AnchorSection() {
   const mode = useEditor((state) => state.anchorKfMode)
   return (
     <div className={styles.section}>
-      <h4>Anchor point</h4>
+      <h2>Anchor point</h2>
       <div className={styles.grid}>
         {ANCHOR_LABELS.flatMap((labels, row) =>
           labels.map((label, column) => (
@@ -129,7 +129,7 @@ export function AnchorSection() {
           )),
         )}
       </div>
-      <h4>If keyframed</h4>
+      <h2>If keyframed</h2>
       <SegmentedControl
         ariaLabel="Keyframed layer behavior"
         value={mode}

@@ -78,7 +78,7 @@ function ColorMixer({ isSearching, ...panel }: PanelProps & { isSearching: boole
   if (isSearching) {
     return MIXER_ADJUSTMENTS.map(({ value, label, sliders }) => (
       <Fragment key={value}>
-        <h4 className={styles.adjustment}>{label}</h4>
+        <h3 className={styles.adjustment}>{label}</h3>
         <CorrectionSliders {...panel} sliders={sliders} />
       </Fragment>
     ))

@@ -126,10 +126,10 @@ function openListMenu(event: MouseEvent, layerId: string) {
 function CategoryHeading({ category }: { category: number }) {
   const { title, Icon } = CATEGORIES[category] ?? CATEGORIES[2]
   return (
-    <h3 className={styles.category}>
+    <h2 className={styles.category}>
       <Icon aria-hidden />
       {title}
-    </h3>
+    </h2>
   )
 }
 

@@ -32,7 +32,7 @@ function Owner(props: Partial<SelectMenuProps>) {
 }
 
 const button = () => document.querySelector('button')!
-const list = () => document.querySelector('[role="listbox"]')
+const list = () => document.querySelector('[role="listbox"]')?.closest('[data-takes-escape]') ?? null
 const row = (label: string) => [...list()!.querySelectorAll('[role="option"]')].find((r) => r.textContent === label)!
 const logged = () => log.mock.calls.flat()
 

@@ -15,12 +15,6 @@ export interface TooltipPopupState {
 
 type Timer = ReturnType<typeof setTimeout> | undefined
 
-/** A dialog that opens takes the focus itself. A tooltip would cover it, and take the Escape that is to close it. */
-function isEnteringDialog({ target, relatedTarget }: FocusEvent): boolean {
-  const dialog = target instanceof Element ? target.closest('[role="dialog"]') : null
-  return dialog !== null && !(relatedTarget instanceof Node && dialog.contains(relatedTarget))
-}
-
 /** Follows pointer, focus and changes of the page, and decides which element's tooltip is shown. */
 export class TooltipWatcher {
   private readonly popupId: string
@@ -31,6 +25,8 @@ export class TooltipWatcher {
   private current: Element | null = null
   /** Dismissed by the user: silent until pointer and focus are elsewhere. */
   private suppressed: Element | null = null
+  /** The user's last input was a key that moves the focus. */
+  private isNavigating = false
   private showTimer: Timer
   private handOverTimer: Timer
   private readonly listeners = new AbortController()
@@ -52,6 +48,7 @@ export class TooltipWatcher {
     document.addEventListener('focusin', (event) => this.focus(event), page)
     document.addEventListener('focusout', () => this.blur(), page)
     document.addEventListener('keydown', (event) => this.pressKey(event), page)
+    document.addEventListener('pointerdown', () => (this.isNavigating = false), page)
     for (const type of ['pointerdown', 'pointercancel', 'contextmenu', 'scroll'])
       document.addEventListener(type, dismiss, page)
     document.addEventListener('visibilitychange', dismiss, { signal })
@@ -133,7 +130,8 @@ export class TooltipWatcher {
   }
 
   private focus(event: FocusEvent) {
-    this.focused = isEnteringDialog(event) ? null : findTooltipTarget(event.target)
+    // Where a dialog or a list puts the focus by itself, a tooltip would cover it and take the Escape meant for it.
+    this.focused = this.isNavigating ? findTooltipTarget(event.target) : null
     this.endSuppression()
     if (this.focused) this.schedule(this.focused, true)
     else this.hide()
@@ -146,6 +144,7 @@ export class TooltipWatcher {
   }
 
   private pressKey(event: KeyboardEvent) {
+    this.isNavigating = event.key === 'Tab' || event.key.startsWith('Arrow')
     const isEscape = event.key === 'Escape'
     if (isEscape ? !this.popup.get().isOpen : event.key === 'Tab' || event.key === 'Shift') return
     if (isEscape) event.stopImmediatePropagation()

@@ -56,7 +56,7 @@ export function CompSettingsFields(props: CompSettingsFieldsProps) {
           }}
         />
       </Row>
-      <h3>Format</h3>
+      <h2>Format</h2>
       <Dimensions {...props} />
       <Row label="Frame Rate">
         <ScrubField
@@ -177,7 +177,7 @@ function MotionBlurFields({ form: { motionBlur }, change }: PartProps) {
     change((form) => ({ ...form, motionBlur: { ...form.motionBlur, ...patch } }), source)
   return (
     <>
-      <h3>Motion Blur</h3>
+      <h2>Motion Blur</h2>
       <Row label="Enabled">
         <CheckboxLabel
           checked={motionBlur.enabled}

@@ -61,11 +61,13 @@ export function fitSplitToRoot(split: DockSplit, extent: number, hasTabHeader: T
   if (Math.abs(extent - sizeBasis) < 0.5) return split
   const viewport = children.findIndex((child) => layoutPanelIds(child).includes('viewport'))
   const absorbing = viewport >= 0 ? viewport : sizes.indexOf(Math.max(...sizes))
-  const pixels = sizes.map((size) => size * sizeBasis)
-  const others = pixels.reduce((sum, size, index) => (index === absorbing ? sum : sum + size), 0)
   const axis = split.dir === 'row' ? 'width' : 'height'
+  const minimums = children.map((child) => minPanelExtent(child, axis, hasTabHeader))
+  // In a small window a share can be less than the least extent, which is what the user saw and starts to drag from.
+  const pixels = sizes.map((size, index) => Math.max(size * sizeBasis, minimums[index]!))
+  const others = pixels.reduce((sum, size, index) => (index === absorbing ? sum : sum + size), 0)
   const rest = extent - others
-  if (rest < minPanelExtent(children[absorbing]!, axis, hasTabHeader)) return { ...split, sizeBasis: extent }
+  if (rest < minimums[absorbing]!) return { ...split, sizeBasis: extent }
   pixels[absorbing] = rest
   return { ...split, sizes: pixels.map((size) => size / extent), sizeBasis: extent }
 }

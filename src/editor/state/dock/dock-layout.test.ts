@@ -160,6 +160,8 @@ describe('sizes', () => {
     expect(fitSplitToRoot(first, 0, allTabbed)).toBe(first)
     expect(pixels(fitSplitToRoot(first, 1480, allTabbed), 1480)).toEqual([312, 880, 288])
     expect(fitSplitToRoot(first, 800, allTabbed)).toEqual({ ...first, sizeBasis: 800 })
+    const widened = fitSplitToRoot({ ...first, sizeBasis: 800 }, 1480, allTabbed)
+    expect(pixels(widened, 1480)).toEqual([240, 1020, 220])
   })
 
   it('are set by proportion and can be taken from a layout of the same shape', () => {

@@ -38,7 +38,13 @@ export function CompositionTabs() {
       {/* A list of tabs may hold nothing else, so it names them and leaves their close buttons out. */}
       <div role="tablist" aria-label={LIST_NAME} aria-owns={tabIds.join(' ')} />
       {comps.map((comp, index) => (
-        <CompositionTab key={comp.id} comp={comp} tabId={tabIds[index]!} isActive={comp.id === activeCompId} isOnly={comps.length === 1} />
+        <CompositionTab
+          key={comp.id}
+          comp={comp}
+          tabId={tabIds[index]!}
+          isActive={comp.id === activeCompId}
+          isOnly={comps.length === 1}
+        />
       ))}
     </div>
   )

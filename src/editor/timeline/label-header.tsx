@@ -30,7 +30,12 @@ function SwitchHeader({ icon, title, hideable }: SwitchHeaderProps) {
 /** What the columns of the labels hold. */
 export const LabelHeader = memo(function LabelHeader({ width, linkMode }: { width: number; linkMode: LinkMode }) {
   return (
-    <div role="group" aria-label="Layer columns" className={classNames(cells.cells, styles.labelHeader)} style={{ width }}>
+    <div
+      role="group"
+      aria-label="Layer columns"
+      className={classNames(cells.cells, styles.labelHeader)}
+      style={{ width }}
+    >
       <SwitchHeader icon="video" title="Video" />
       <SwitchHeader icon="audio" title="Audio" />
       <SwitchHeader icon="solo" title="Solo, show and edit only the soloed layers" hideable="solo" />
@@ -38,9 +43,7 @@ export const LabelHeader = memo(function LabelHeader({ width, linkMode }: { widt
       <span className={cells.expander} />
       <span className={cells.swatch} />
       <span role="img" className={cells.icon} title="Layer Type" aria-label="Layer Type" {...column('icon')} />
-      <span className={classNames(cells.name, styles.textHeader)}>
-        Name
-      </span>
+      <span className={classNames(cells.name, styles.textHeader)}>Name</span>
       <SwitchHeader
         icon="continuousRaster"
         title="Continuous Rasterization, re-render precomps and vector art at their on-screen size"
@@ -50,9 +53,7 @@ export const LabelHeader = memo(function LabelHeader({ width, linkMode }: { widt
       <SwitchHeader icon="threeD" title="3D Layer" hideable="threeD" />
       <SwitchHeader icon="adjustment" title="Adjustment Layer" />
       <span className={cells.pick} />
-      <span className={classNames(cells.link, styles.textHeader)}>
-        {linkMode === 'parent' ? 'Parent' : 'Stencil'}
-      </span>
+      <span className={classNames(cells.link, styles.textHeader)}>{linkMode === 'parent' ? 'Parent' : 'Stencil'}</span>
       {linkMode === 'matte' && (
         <>
           <SwitchHeader icon="invertStencil" title="Invert Stencil" />

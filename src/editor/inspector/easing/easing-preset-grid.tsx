@@ -61,19 +61,19 @@ export function EasingPresetGrid({ ease, onApply }: EasingPresetGridProps) {
   const custom = useSyncExternalStore(subscribeCustomEasingPresets, getCustomEasingPresetsSnapshot)
   return (
     <div className={styles.presets}>
-<div className={styles.presetList} role="listbox" aria-label="Easing presets">
-      {BUILTIN_EASING_PRESETS.map((preset) => (
-        <PresetButton key={preset.name} {...{ preset, ease, onApply }} title={preset.name} />
-      ))}
-      {custom.map((preset) => (
-        <PresetButton
-          key={preset.id}
-          {...{ preset, ease, onApply }}
-          title={`${preset.name}, click to apply, right-click for options`}
-          onContextMenu={(event) => openPresetMenu(event, preset)}
-        />
-      ))}
-</div>
+      <div className={styles.presetList} role="listbox" aria-label="Easing presets">
+        {BUILTIN_EASING_PRESETS.map((preset) => (
+          <PresetButton key={preset.name} {...{ preset, ease, onApply }} title={preset.name} />
+        ))}
+        {custom.map((preset) => (
+          <PresetButton
+            key={preset.id}
+            {...{ preset, ease, onApply }}
+            title={`${preset.name}, click to apply, right-click for options`}
+            onContextMenu={(event) => openPresetMenu(event, preset)}
+          />
+        ))}
+      </div>
       <button
         type="button"
         className={styles.addPreset}

@@ -136,7 +136,13 @@ export function SelectList<Value extends string | number>(props: Props<Value>) {
           onKeyDown={keepTyping}
         />
       )}
-      <div ref={rows.rowsRef} role="presentation" {...(props.searchable && listbox)} className={styles.rows} style={{ height: rows.height }}>
+      <div
+        ref={rows.rowsRef}
+        role="presentation"
+        {...(props.searchable && listbox)}
+        className={styles.rows}
+        style={{ height: rows.height }}
+      >
         {shown.slice(rows.first, rows.end).map((option, offset) => {
           const index = rows.first + offset
           const top = rows.tops[index]!

@@ -126,21 +126,22 @@ function NewWorkspace({ name, setName, onCancel }: NewWorkspaceProps) {
     onCancel()
   }
   return (
-<div role="menuitem" aria-label="New workspace">
-    <form className={styles.newWorkspace} onSubmit={save}>
-      <input
-        autoFocus
-        value={name}
-        maxLength={40}
-        placeholder="Workspace name"
-        aria-label="New workspace name"
-        onChange={(event) => setName(event.target.value)}
-        onKeyDown={keepFromMenu}
-      />
-      <button type="submit" className={BUTTON_CLASS} disabled={isEmpty}>
-        Save
-      </button>
-    </form></div>
+    <div role="menuitem" aria-label="New workspace">
+      <form className={styles.newWorkspace} onSubmit={save}>
+        <input
+          autoFocus
+          value={name}
+          maxLength={40}
+          placeholder="Workspace name"
+          aria-label="New workspace name"
+          onChange={(event) => setName(event.target.value)}
+          onKeyDown={keepFromMenu}
+        />
+        <button type="submit" className={BUTTON_CLASS} disabled={isEmpty}>
+          Save
+        </button>
+      </form>
+    </div>
   )
 }
 

@@ -113,7 +113,13 @@ function ProjectTreeChip({
   )
   if (isCurrent) {
     return (
-      <div role="menuitem" aria-disabled className={classNames(styles.chip, styles.currentChip)} title={comp.name} aria-current="true">
+      <div
+        role="menuitem"
+        aria-disabled
+        className={classNames(styles.chip, styles.currentChip)}
+        title={comp.name}
+        aria-current="true"
+      >
         {text}
       </div>
     )

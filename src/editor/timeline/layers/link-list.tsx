@@ -28,7 +28,12 @@ interface OptionListProps {
 function OptionList({ id, options, value, place, role, label, highlighted, ...events }: OptionListProps) {
   const { listRef, onHighlight, onOpen, onLeft } = events
   const lineOf = (index: number) => listRef.current!.children[index] as HTMLElement
-  useLayoutEffect(() => listRef.current!.focus({ preventScroll: true }), [listRef])
+  useLayoutEffect(() => {
+    const list = listRef.current!
+    list.focus({ preventScroll: true })
+    const line = list.querySelector<HTMLElement>('[data-highlighted]')
+    if (line) list.scrollTop = line.offsetTop - (list.clientHeight - line.offsetHeight) / 2
+  }, [listRef])
 
   function highlight(index: number) {
     const next = Math.min(options.length - 1, Math.max(0, index))
@@ -151,7 +156,10 @@ export function LinkList({ id, buttonRef, place, options, value, label, onChoose
         role="listbox"
         onHighlight={(index) => {
           setHighlighted(index)
-          if (submenu && submenu.option !== options[index]) closeSubmenu()
+          if (!submenu || submenu.option === options[index]) return
+          // The move that entered this line may just have opened its own submenu.
+          setSubmenu((present) => (present?.option === options[index] ? present : null))
+          listRef.current!.focus({ preventScroll: true })
         }}
         onOpen={open}
         onLeft={closeSubmenu}

@@ -52,6 +52,25 @@ it('chooses by pointer, through the submenu of a layer with several ways', async
   expect(document.querySelector('[role="listbox"]')).toBeNull()
 })
 
+it('opens the next submenu when the pointer goes straight on to another such layer', async () => {
+  show('', [...OPTIONS, { value: 'take', label: 'Take', children: [{ value: 'take::motion', label: 'Motion' }] }])
+  await mouse.click(button())
+  await mouse.moveTo(option('Film'))
+  await expect.poll(() => option('Trackers')).toBeDefined()
+  await mouse.moveTo(option('Take'))
+  await expect.poll(() => document.activeElement?.getAttribute('aria-label')).toBe('Take options')
+  await mouse.moveTo(option('Logo'))
+  await expect.poll(() => document.querySelector('[role="menu"]')).toBeNull()
+})
+
+it('opens a long list with the linked layer in view', async () => {
+  const layers = Array.from({ length: 60 }, (_, index) => ({ value: `${index}`, label: `Layer ${index}` }))
+  show('40', layers)
+  await mouse.click(button())
+  const { x, y, width, height } = option('Layer 40').getBoundingClientRect()
+  expect(document.elementFromPoint(x + width / 2, y + height / 2)?.textContent).toBe('Layer 40')
+})
+
 it('chooses by keys, and closes with Escape', async () => {
   show('a')
   button().focus()

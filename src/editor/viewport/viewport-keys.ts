@@ -76,7 +76,8 @@ export function watchViewportKeys(): () => void {
   const options = { signal: watchers.signal, capture: true }
   window.addEventListener('keydown', press, options)
   window.addEventListener('keyup', release, options)
-  window.addEventListener('blur', letGo, options)
+  // Not captured: that would also hear every element that loses the focus.
+  window.addEventListener('blur', letGo, { signal: watchers.signal })
   return () => {
     watchers.abort()
     letGo()

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { ContextMenuStore } from '../kit/context-menu/context-menu-store.ts'
 import { mount, mouse, unmount } from '../kit/testing/browser-input.ts'
 import { SmoothZoomStore } from '../kit/zoom/smooth-zoom-preference.ts'
+import { SpacePanState } from '../kit/space-pan-state.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { activeComp, openTestComp, testLayer } from '../state/testing/test-store.ts'
@@ -117,6 +118,17 @@ describe('keys', () => {
     await userEvent.keyboard(' ')
     spaceDragGuard.active = false
     expect(state().isPlaying).toBe(false)
+  })
+
+  it('stay held while the focus moves, but not when the window loses it', async () => {
+    const button = document.querySelector<HTMLElement>('[aria-label="Show motion paths"]')!
+    button.focus()
+    await userEvent.keyboard('{ >}')
+    button.blur()
+    const wasHeld = SpacePanState.held
+    window.dispatchEvent(new Event('blur'))
+    await userEvent.keyboard('{/ }')
+    expect([wasHeld, SpacePanState.held, state().isPlaying]).toEqual([true, false, false])
   })
 
   it('choose tools, but not in a text field', async () => {

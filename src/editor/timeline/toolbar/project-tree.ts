@@ -8,13 +8,16 @@ export interface ProjectTreeNode {
   parents: ProjectTreeNode[]
 }
 
+/** Two levels are listed, and the third says whether there are more. The ways up can double with every level. */
+const LEVELS = 3
+
 /** Circles end where they close. */
 export function parentsInTree(
   compositions: readonly Composition[],
   compId: string,
   path: readonly string[] = [],
 ): ProjectTreeNode[] {
-  if (path.includes(compId)) return []
+  if (path.length >= LEVELS || path.includes(compId)) return []
   return compositions.flatMap((comp) => {
     const shows = ({ props }: Composition['layers'][number]) =>
       props.type === 'precomp' && props.precomp.compId === compId

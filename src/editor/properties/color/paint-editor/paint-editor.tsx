@@ -211,7 +211,8 @@ function EffectPaintForm({ layer, target }: { layer: Layer; target: EffectTarget
     const option = kinds.find((each) => each.kind === next)
     if (!option) return
     runInUndoBatch(() => {
-      if (isFill && !hasStops && (next === 'linear' || next === 'radial')) set(paint!.stopsPath, stops)
+      if (isFill && !hasStops && (next === 'linear' || next === 'radial'))
+        set(paint!.stopsPath, structuredClone(DEFAULT_STOPS))
       set(paint!.kindPath, option.index)
     })
     setSelected(0)

@@ -112,14 +112,15 @@ describe('arrays', () => {
     for (const at of [moved(20, 20), moved(-90, 20)]) {
       const layer = box(size, { ...dot, at, effects: [effect('path-array', params)] })
       const drawn = drawFrame(engine, scene(40, 40, [layer, guide]))
-      const corners = [
-        [10, 10],
-        [30, 10],
-        [30, 30],
-        [10, 30],
+      // A rectangle starts in the middle of its top edge.
+      const places = [
         [20, 10],
+        [30, 20],
+        [20, 30],
+        [10, 20],
+        [10, 10],
       ] as const
-      expect(corners.map(([x, y]) => bytesAt(drawn, x, y)[3])).toEqual([255, 255, 255, 255, 0])
+      expect(places.map(([x, y]) => bytesAt(drawn, x, y)[3])).toEqual([255, 255, 255, 255, 0])
     }
     const alone = box(size, {
       ...dot,

@@ -19,6 +19,9 @@ export function contentPolicy(nonce: string): string {
   ].join('; ')
 }
 
+/** The browser would offer these through a chooser of its own, whatever permissions the page was granted. */
+export const DEVICE_POLICY = 'usb=(), serial=(), hid=(), bluetooth=(), display-capture=()'
+
 /** What makes a page cross-origin isolated, which shared memory and exact clocks need. */
 export const ISOLATION_HEADERS = {
   'Cross-Origin-Opener-Policy': 'same-origin',

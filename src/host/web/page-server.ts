@@ -5,7 +5,7 @@ import path from 'node:path'
 import { BYTES_PATH } from '../page/bridge-messages.ts'
 import { AccessGuard } from './access-guard.ts'
 import { ByteTransfers } from './byte-transfers.ts'
-import { contentPolicy, ISOLATION_HEADERS, NONCE_PLACEHOLDER } from './content-policy.ts'
+import { contentPolicy, DEVICE_POLICY, ISOLATION_HEADERS, NONCE_PLACEHOLDER } from './content-policy.ts'
 import { forwardToDevServer } from './dev-server.ts'
 import { ScratchReader } from './scratch-reader.ts'
 import { servePageFile } from './page-files.ts'
@@ -125,6 +125,7 @@ export class PageServer {
       return
     }
     response.setHeader('Content-Security-Policy', contentPolicy(this.nonce))
+    response.setHeader('Permissions-Policy', DEVICE_POLICY)
     response.setHeader('X-Content-Type-Options', 'nosniff')
     response.setHeader('Referrer-Policy', 'no-referrer')
     if (pathname === BLANK_PATH) {

@@ -6,6 +6,7 @@ import styles from './pages.module.css'
 import {
   askToClearStartupProject,
   describeStartupProject,
+  forgetStartupProjectError,
   refreshStartupProject,
   saveCurrentAsStartupProject,
   useStartupProjectStatus,
@@ -16,7 +17,10 @@ const WITHOUT_PROJECT = `New projects start with an empty ${width}×${height} co
 
 export function StartupProjectSection() {
   const { info, busy, error } = useStartupProjectStatus()
-  useEffect(() => void refreshStartupProject(), [])
+  useEffect(() => {
+    void refreshStartupProject()
+    return forgetStartupProjectError
+  }, [])
   const isChecking = info === undefined
   const details = info ? describeStartupProject(info) : WITHOUT_PROJECT
   const spinner = <LoaderCircle className={styles.spinner} aria-hidden />

@@ -2,6 +2,7 @@ import { createStore } from '../../base/observable-store.ts'
 import { storeHook } from '../kit/use-store.ts'
 import { askToConfirm } from '../services/feedback/confirm-store.ts'
 import { errorMessageOf } from '../services/feedback/error-dialog-store.ts'
+import { showStatusMessage } from '../services/feedback/status-message.ts'
 import {
   clearStartupProject,
   readStartupProjectInfo,
@@ -23,11 +24,21 @@ const store = createStore<StartupProjectStatus>({ info: undefined, busy: null, e
 export const useStartupProjectStatus = storeHook(store)
 
 export async function refreshStartupProject(): Promise<void> {
-  store.set({ error: null })
   const before = store.get().info
   const info = await readStartupProjectInfo()
   // What was saved or cleared meanwhile is newer.
   if (store.get().info === before) store.set({ info })
+}
+
+/** For when the page that showed it is left. A failure that comes later waits for the next visit. */
+export function forgetStartupProjectError(): void {
+  store.set({ error: null })
+}
+
+/** Also in the status bar: the user may have left the preferences by now. */
+function fail(error: string) {
+  store.set({ error, busy: null })
+  showStatusMessage(error, 'error')
 }
 
 /** Asks first when there is a startup project already. */
@@ -41,7 +52,7 @@ export async function saveCurrentAsStartupProject(): Promise<void> {
     store.set({ info: await saveStartupProject(editorStore.getState().project), busy: null })
   } catch (error) {
     console.error('[preferences] could not save the startup project:', error)
-    store.set({ error: errorMessageOf(error, 'The project could not be saved as the startup project.'), busy: null })
+    fail(errorMessageOf(error, 'The project could not be saved as the startup project.'))
   }
 }
 
@@ -55,7 +66,7 @@ export async function askToClearStartupProject({ name }: StartupProjectInfo): Pr
     store.set({ info: null, busy: null })
   } catch (error) {
     console.error('[preferences] could not clear the startup project:', error)
-    store.set({ error: 'The startup project could not be removed.', busy: null })
+    fail('The startup project could not be removed.')
   }
 }
 

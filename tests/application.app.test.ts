@@ -14,7 +14,9 @@ it('opens the editor without an error, and keeps its settings for the next start
   await page.reload()
   await page.locator('header').waitFor()
   const features = await page.evaluate<string[]>('document.featurePolicy.allowedFeatures()')
-  expect(features.filter((name) => /^(usb|serial|hid|display-capture|local-fonts)$/.test(name))).toEqual(['local-fonts'])
+  expect(features.filter((name) => /^(usb|serial|hid|display-capture|local-fonts)$/.test(name))).toEqual([
+    'local-fonts',
+  ])
   const powers = await page.evaluate(() => [isSecureContext, crossOriginIsolated, typeof quorvel?.saveFile])
   expect(powers).toEqual([true, true, 'function'])
   expect(errors).toEqual([])

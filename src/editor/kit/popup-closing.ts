@@ -22,7 +22,8 @@ export function usePopupClosing(
       if (!contains(popupRef, target)) close()
     }
     const closeOnEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return
+      // While an input method composes, Escape gives up its candidate.
+      if (event.key !== 'Escape' || event.isComposing) return
       event.preventDefault()
       event.stopImmediatePropagation()
       escape()

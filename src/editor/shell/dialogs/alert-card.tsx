@@ -40,6 +40,8 @@ export function AlertCard({ title, label = title, isDanger, children, buttons, o
   useFocusReturn(cardRef)
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.key === 'Tab') return keepFocusWithin(cardRef.current!, event)
+    // The press that brought the question up must not answer it by being held.
+    if (event.key === 'Enter' && event.repeat) return event.preventDefault()
     const isOnButton = event.target instanceof HTMLButtonElement
     const run = event.key === 'Escape' ? onCancel : event.key === 'Enter' && !isOnButton ? onEnter : undefined
     if (!run) return

@@ -4,6 +4,7 @@ import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-br
 import { mount, unmount } from '../../kit/testing/browser-input.ts'
 import { AppTooltips } from '../../kit/tooltips/app-tooltips.tsx'
 import { askBeforeClosing, CloseQuestion } from '../../services/desktop/close-request.ts'
+import { askToConfirm, ConfirmStore } from '../../services/feedback/confirm-store.ts'
 import { ErrorDialogStore, showErrorDialog } from '../../services/feedback/error-dialog-store.ts'
 import { ApplicationDialogs } from './application-dialogs.tsx'
 
@@ -38,6 +39,18 @@ it('keeps the focus among the buttons of a question', async () => {
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
   expect(focused()).toBe('Save')
   await userEvent.keyboard('{Escape}')
+})
+
+it('is not answered by the held Enter that asked, and gives the focus back', async () => {
+  const opener = document.querySelector('button')!
+  const question = { title: 'Clear', message: 'All of it?', destructive: true }
+  opener.addEventListener('click', () => void askToConfirm(question), { once: true })
+  opener.focus()
+  await userEvent.keyboard('{Enter>5/}')
+  expect([ConfirmStore.get().confirmation?.title, focused()]).toEqual(['Clear', 'Confirm'])
+  await userEvent.keyboard('{Enter}')
+  expect(ConfirmStore.get().confirmation).toBeNull()
+  expect(document.activeElement).toBe(opener)
 })
 
 it('leaves the window open at the first Escape, which no window beneath gets', async () => {

@@ -117,7 +117,11 @@ function OpenMenu({
       style={floatingStyles}
       data-takes-escape=""
       onKeyDown={takeKey}
-      onContextMenu={(event) => event.stopPropagation()}
+      onContextMenu={(event) => {
+        event.stopPropagation()
+        // The page's guard against the browser's menu no longer hears of it. The name field needs a menu to paste.
+        if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
+      }}
     >
       <div className={menuStyles.header}>Formula presets</div>
       {presets.map((preset) => (

@@ -132,5 +132,3 @@ export type FormulaExpression =
   | CallNode
   | UpdateNode
   | AssignmentNode
-
-export type FormulaNode = FormulaStatement | FormulaExpression

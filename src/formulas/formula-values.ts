@@ -22,8 +22,6 @@ export interface HostObject {
   readonly call?: (args: readonly FormulaValue[]) => FormulaValue
 }
 
-export type HostValue = FormulaFunction | HostObject
-
 /** An object that a formula has made. */
 export interface FormulaRecord {
   readonly kind: 'record'

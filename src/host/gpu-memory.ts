@@ -83,7 +83,7 @@ export function parseMacVramString(value: unknown): number | null {
   return amount * (unit?.toUpperCase() === 'GB' ? GIB : MIB)
 }
 
-export function parseVramBytes(value: unknown): number | null {
+function parseVramBytes(value: unknown): number | null {
   const bytes = Number(value)
   return Number.isFinite(bytes) && bytes >= LEAST_BYTES ? bytes : null
 }

@@ -6,7 +6,7 @@ export const SOFTWARE_RENDERING_FLAG = '--quorvel-software-rendering'
 export const GPU_RECOVERY_FLAG = '--quorvel-recover-gpu-session'
 
 /** An argument as a local path. Null for addresses other than files. */
-export function argToPath(arg: string, workingFolder: string): string | null {
+function argToPath(arg: string, workingFolder: string): string | null {
   if (/^file:\/\//i.test(arg)) {
     try {
       return fileURLToPath(arg)

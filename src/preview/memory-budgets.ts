@@ -30,7 +30,7 @@ function hintedRamGb(): number | undefined {
   return fromBridge > 0 ? fromBridge : undefined
 }
 
-export function getSystemRamGb(): number {
+function getSystemRamGb(): number {
   const stored = readPositive('quorvel-system-ram-gb')
   if (stored !== undefined) return Math.round(stored)
   const deviceHint = Math.round(Number((globalThis.navigator as { deviceMemory?: number } | undefined)?.deviceMemory))
@@ -53,7 +53,7 @@ export function getDetectedVramGb(): number | null {
   return detectedVramGb
 }
 
-export function getEffectiveVramGb(): number | null {
+function getEffectiveVramGb(): number | null {
   return readPositive('quorvel-gpu-vram-gb') ?? getManualVramGb() ?? getDetectedVramGb()
 }
 

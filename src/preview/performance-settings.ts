@@ -47,13 +47,13 @@ function clampTo({ min, max, default: fallback = min }: Limits, value: number): 
   return Number.isFinite(value) ? Math.min(max, Math.max(min, Math.round(value))) : fallback
 }
 
-export const clampGpuCachePercent = (percent: number): number => clampTo(GPU_CACHE_PERCENT, percent)
-export const clampManualVramGb = (gb: number): number => clampTo(MANUAL_VRAM_GB, gb)
-export const clampPreviewSensitivity = (ms: number): number => clampTo(PREVIEW_SENSITIVITY, ms)
-export const clampDiskCacheGb = (gb: number): number => clampTo(DISK_CACHE_GB, gb)
+const clampGpuCachePercent = (percent: number): number => clampTo(GPU_CACHE_PERCENT, percent)
+const clampManualVramGb = (gb: number): number => clampTo(MANUAL_VRAM_GB, gb)
+const clampPreviewSensitivity = (ms: number): number => clampTo(PREVIEW_SENSITIVITY, ms)
+const clampDiskCacheGb = (gb: number): number => clampTo(DISK_CACHE_GB, gb)
 
 /** The nearest of the offered scales; between two, the larger. */
-export function nearestPreviewFloor(value: number): number {
+function nearestPreviewFloor(value: number): number {
   if (!Number.isFinite(value)) return 0.25
   const distance = (scale: number) => Math.abs(scale - value)
   return PREVIEW_FLOOR_SCALES.reduce<number>(

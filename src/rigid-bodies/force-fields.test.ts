@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { staticProperty } from '../document/records/layer-factory.ts'
 import { resolveFrameFields } from './force-fields.ts'
-import { fieldNull, scene, withTransform } from './test-scenes.ts'
+import { fieldNull, scene, withTransform } from './testing/test-scenes.ts'
 import { valueNoise3 } from './value-noise.ts'
 
 type Case = [name: string, field: object, at: [number, number], expected: number[]]

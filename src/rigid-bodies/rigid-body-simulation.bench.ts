@@ -1,7 +1,7 @@
 import { bench } from 'vitest'
 import type { ShapeProps } from '../document/records/layer-types.ts'
 import { RigidBodySimulation } from './rigid-body-simulation.ts'
-import { body, ramp, scene, sized, solved, withTransform } from './test-scenes.ts'
+import { body, ramp, scene, sized, solved, withTransform } from './testing/test-scenes.ts'
 
 const walls = { left: true, right: true, bottom: true, top: false }
 const once = { iterations: 1, warmupIterations: 0, time: 0, warmupTime: 0 }

@@ -89,7 +89,7 @@ class BlockMatcher {
 }
 
 /** `guide` is the motion found in images of half the size. */
-export function matchBlocks(a: LumaImage, b: LumaImage, guide: FlowGrid | null): FlowGrid {
+function matchBlocks(a: LumaImage, b: LumaImage, guide: FlowGrid | null): FlowGrid {
   const grid = createFlowGrid(Math.ceil(a.width / BLOCK_SIZE), Math.ceil(a.height / BLOCK_SIZE))
   const { width, height, vx, vy } = grid
   const matcher = new BlockMatcher(a, b)
@@ -131,7 +131,7 @@ function cellAndNeighbours(grid: FlowGrid, column: number, row: number): number[
 }
 
 /** Takes out single cells that moved unlike all around them. */
-export function medianFilterFlow(grid: FlowGrid): FlowGrid {
+function medianFilterFlow(grid: FlowGrid): FlowGrid {
   const { width, height } = grid
   const filtered = createFlowGrid(width, height)
   const around: number[] = []

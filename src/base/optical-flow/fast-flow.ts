@@ -4,7 +4,7 @@ import { FIELD_STEP, interpolationFields, type InterpolationFields, type FlowMot
 import { buildPyramid, halveImage, lumaImage, type LumaImage } from './luma-image.ts'
 
 /** The longest side at which motion is analysed. */
-export const FAST_FLOW_MAX_SIDE = 320
+const FAST_FLOW_MAX_SIDE = 320
 
 export interface PreparedFlowPair extends FlowMotion {
   /** Packed red, green and blue. */

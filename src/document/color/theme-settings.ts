@@ -38,12 +38,12 @@ export const DEFAULT_THEME_SETTINGS: Readonly<ThemeSettings> = {
 
 const STORAGE_KEY = 'quorvel-theme'
 
-export function clampThemeSlider(value: unknown): number {
+function clampThemeSlider(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value)) return 0
   return Math.min(100, Math.max(-100, Math.round(value)))
 }
 
-export const clampThemeNeutral = clampThemeSlider
+const clampThemeNeutral = clampThemeSlider
 
 export function sanitizeThemeSettings(stored: unknown): ThemeSettings {
   const { accent, propColors, ...sliders } = asRecord(stored)

@@ -39,7 +39,7 @@ function lineChange(primary: Tracker, other: Tracker | undefined, frame: number,
 }
 
 /** The matrix that carries what is seen in a frame to where it was in the reference frame. */
-export function stabilizationMotion(
+function stabilizationMotion(
   tracking: VideoTracking,
   settings: StabilizeSettings,
   positionTracker: Tracker,

@@ -26,7 +26,7 @@ export function cornerPinModeOf(instance: EffectInstance): CornerPinMode {
   return instance.cornerPinMode ?? 'manual'
 }
 
-export function cornerPinTrackingOf(instance: EffectInstance): Readonly<CornerPinTracking> {
+function cornerPinTrackingOf(instance: EffectInstance): Readonly<CornerPinTracking> {
   return instance.cornerPinTracking ?? NO_TRACKING
 }
 
@@ -57,10 +57,6 @@ export function availableCornerTrackers(layer: Layer, instance: EffectInstance, 
 
 export function trackableLayers(comp: Composition, excludeLayerId?: string): Layer[] {
   return comp.layers.filter((layer) => layer.id !== excludeLayerId && videoTrackingOf(layer) !== undefined)
-}
-
-export function hasFourTrackers(layer: Layer): boolean {
-  return videoTrackers(layer).length === 4
 }
 
 /** Gives four trackers a corner each by where they lie; null for any other number. */

@@ -21,7 +21,7 @@ export interface DepthOfFieldSettings extends CameraLens {
   focusFromObject: boolean
 }
 
-export function isValidFocusLayer(camera: Layer, layer: Layer): boolean {
+function isValidFocusLayer(camera: Layer, layer: Layer): boolean {
   return layer.id !== camera.id
 }
 

@@ -7,7 +7,7 @@ export function isLayerActiveAt(layer: Layer, t: number): boolean {
   return hasReached(t, layer.inPoint) && !hasReached(t, layer.outPoint)
 }
 
-export function usesLayerAsMatte(layer: Layer, matteId: string): boolean {
+function usesLayerAsMatte(layer: Layer, matteId: string): boolean {
   return layer.id !== matteId && layer.matteLayerId === matteId
 }
 

@@ -1,5 +1,3 @@
-import type { Vec2 } from '../records/value-types.ts'
-
 /** Maps (x, y) to (a·x + c·y + e, b·x + d·y + f), written [a, b, c, d, e, f]. */
 export type Affine2D = readonly [a: number, b: number, c: number, d: number, e: number, f: number]
 
@@ -47,8 +45,3 @@ export interface CameraLens {
 export type Region = RegionPolygon[]
 export type RegionPolygon = RegionRing[]
 export type RegionRing = [x: number, y: number][]
-
-export interface Line2D {
-  from: Vec2
-  to: Vec2
-}

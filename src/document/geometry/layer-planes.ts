@@ -1,8 +1,8 @@
 import { pathVertices } from '../paths/path-model.ts'
-import type { PathValue, Vec2, Vec3 } from '../records/value-types.ts'
+import type { PathValue, Vec2 } from '../records/value-types.ts'
 import { layerPlaneHomography } from './camera-projection.ts'
 import type { Affine2D, CameraView, Mat3, Mat4 } from './geometry-types.ts'
-import { decomposeRotationScale, invertMat4, mat4ToEulerXYZ, multiplyMat4, transformPoint3 } from './matrix-math.ts'
+import { decomposeRotationScale, invertMat4, multiplyMat4 } from './matrix-math.ts'
 
 export interface CenteredRect {
   center: Vec2
@@ -54,14 +54,6 @@ export function homographyMatchesAffine(
     const offY = h1 * x + h4 * y + h7 - (b * x + d * y + f)
     return Math.abs(offX) <= tolerance && Math.abs(offY) <= tolerance
   })
-}
-
-/** Where a point of a layer lies in space, and how the layer is turned there. */
-export function layerPointPose(matrix: Mat4, point: Vec2): { position: Vec3; orientation: Vec3 } {
-  return {
-    position: transformPoint3(matrix, { x: point.x, y: point.y, z: 0 }),
-    orientation: mat4ToEulerXYZ(matrix),
-  }
 }
 
 /** From the plane of one layer to that of another, or null when they don't lie in the same plane. */

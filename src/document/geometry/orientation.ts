@@ -3,7 +3,7 @@ import type { Mat4, Quaternion } from './geometry-types.ts'
 import { eulerXYZToMat4, mat4ToEulerXYZ } from './matrix-math.ts'
 
 /** The turn of a matrix without scale. */
-export function mat4ToQuaternion(matrix: Mat4): Quaternion {
+function mat4ToQuaternion(matrix: Mat4): Quaternion {
   const xx = matrix[0]
   const yy = matrix[5]
   const zz = matrix[10]

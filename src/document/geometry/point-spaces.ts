@@ -37,7 +37,7 @@ export const EFFECTS_CENTERED_ON_CONTENT: ReadonlySet<string> = new Set([
 ])
 
 /** The ends of a fill's gradient, by effect and parameter: fractions, not places. */
-export const FILL_POINT_PARAMS: ReadonlySet<string> = new Set(['fill.start', 'fill.end'])
+const FILL_POINT_PARAMS: ReadonlySet<string> = new Set(['fill.start', 'fill.end'])
 
 /** What the numbers of a stored point mean. */
 export type PointSpace =
@@ -53,13 +53,7 @@ export type PointSpace =
   /** In pixels of the footage, from its upper left corner. */
   | { kind: 'source'; layer: Layer; stabilized: boolean }
 
-export function layerCornerPoint(
-  layer: Layer,
-  comp: Composition,
-  project: MediaSources,
-  t: number,
-  cornerId: string,
-): Vec2 {
+function layerCornerPoint(layer: Layer, comp: Composition, project: MediaSources, t: number, cornerId: string): Vec2 {
   return cornerOf(layerContentBox(layer, comp, project, t), cornerId)
 }
 
@@ -176,7 +170,7 @@ function vec2Params(instance: EffectInstance): { id: string; property: AnimatedP
 }
 
 /** The points of the layer's effects that can be moved along: those that nothing drives. */
-export function layerPointParams(layer: Layer): LayerPointParam[] {
+function layerPointParams(layer: Layer): LayerPointParam[] {
   return layer.effects.flatMap((instance) =>
     vec2Params(instance).flatMap(({ id, property }) => {
       const path = `effects.${instance.id}.${id}`

@@ -15,7 +15,7 @@ export function trackerParentMatrix(parent: Layer, child: Layer, t: number): Aff
 }
 
 /** Where a tracked point lies in the picture as it is shown, stabilised or not. */
-export function stabilizedTrackerMatrix(video: Layer, tracker: string | TrackerRef, t: number): Affine2D {
+function stabilizedTrackerMatrix(video: Layer, tracker: string | TrackerRef, t: number): Affine2D {
   const tracked = trackerMatrix(video, tracker, t)
   const stabilization = stabilizationMatrix(video, t)
   return stabilization ? multiplyAffine2D(stabilization, tracked) : tracked

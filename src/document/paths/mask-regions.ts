@@ -10,7 +10,7 @@ import { thickenPolylines } from './polygon-operations.ts'
 import { clipRegionByRegion, fillRegions, type PathFlattener, subtractRegions, unionRegions } from './regions.ts'
 import type { Composition } from '../records/document-types.ts'
 
-export const MASK_EFFECT_ID = 'mask'
+const MASK_EFFECT_ID = 'mask'
 const SUBTRACT = 1
 const NONE = 2
 

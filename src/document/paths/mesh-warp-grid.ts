@@ -18,7 +18,7 @@ export interface MeshWarpGrid {
 /** The way in which a handle leaves its vertex: right, down, left or up. */
 export type HandleDirection = 0 | 1 | 2 | 3
 export const RIGHT = 0
-export const DOWN = 1
+const DOWN = 1
 export const LEFT = 2
 export const UP = 3
 

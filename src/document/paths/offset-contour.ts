@@ -153,7 +153,7 @@ function refineCrossing(previous: Cubic, next: Cubic, startA: number, startB: nu
 }
 
 /** An arc about a corner that leaves its start in the direction of travel. */
-export function roundJoinArc(center: Vec2, start: Vec2, tangent: Vec2, end: Vec2): Cubic[] {
+function roundJoinArc(center: Vec2, start: Vec2, tangent: Vec2, end: Vec2): Cubic[] {
   const radius = Math.hypot(start.x - center.x, start.y - center.y)
   if (!(radius > 1e-9)) return [straightCubic(start, end)]
   const from = Math.atan2(start.y - center.y, start.x - center.x)

@@ -89,7 +89,7 @@ function twistCenter(value: PropertyValue | undefined): Vec2 {
 }
 
 /** The path with the vertices of each contour replaced. */
-export function mapContours(
+function mapContours(
   path: PathValue,
   mapping: (vertices: PathVertex[], closed: boolean, index: number) => PathVertex[],
 ): PathValue {

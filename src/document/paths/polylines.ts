@@ -61,7 +61,7 @@ export interface SegmentCrossing {
 }
 
 /** Where the insides of two segments cross; ends that touch don't count. */
-export function segmentCrossing(a1: Vec2, a2: Vec2, b1: Vec2, b2: Vec2, tolerance: number): SegmentCrossing | null {
+function segmentCrossing(a1: Vec2, a2: Vec2, b1: Vec2, b2: Vec2, tolerance: number): SegmentCrossing | null {
   return crossing(a1, a2, b1, b2, tolerance, tolerance)
 }
 

@@ -86,7 +86,7 @@ function staysWithin({ start, end, min, max }: HandleConstraint, out: number, in
 }
 
 /** The least and the greatest value of a one-dimensional bezier curve. */
-export function cubicExtremes(p0: number, p1: number, p2: number, p3: number): [lowest: number, highest: number] {
+function cubicExtremes(p0: number, p1: number, p2: number, p3: number): [lowest: number, highest: number] {
   let lowest = Math.min(p0, p3)
   let highest = Math.max(p0, p3)
   for (const t of derivativeRoots(p0, p1, p2, p3)) {

@@ -8,12 +8,12 @@ import type { Keyframe } from '../records/property-types.ts'
 /** How far a time may lie from a key and still mean it. */
 const SAME_TIME = 1e-4
 
-export function deepCloneJson<T>(value: T): T {
+function deepCloneJson<T>(value: T): T {
   return value === undefined ? value : (JSON.parse(JSON.stringify(value)) as T)
 }
 
 /** The key whose text shows at a time. */
-export function contentKeyframeAt(text: TextProps, t: number): Keyframe<string> | null {
+function contentKeyframeAt(text: TextProps, t: number): Keyframe<string> | null {
   const { keyframes } = text.content
   return keyframes.findLast((key) => key.time <= t + SAME_TIME) ?? keyframes[0] ?? null
 }

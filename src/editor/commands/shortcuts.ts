@@ -45,10 +45,6 @@ export function bindingsFor(id: string, overrides = store.get().overrides): read
   return overrides.get(id) ?? commands.get(id)?.defaultBindings ?? []
 }
 
-export function primaryBinding(id: ShortcutCommandId): KeyBinding {
-  return bindingsFor(id)[0] ?? ''
-}
-
 /** What menus show; empty for a command without keys. */
 export function shortcutLabel(id: ShortcutCommandId, overrides = store.get().overrides): string {
   return formatBinding(bindingsFor(id, overrides)[0] ?? '')

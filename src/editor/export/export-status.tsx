@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import type { ExportRun } from './use-export-run.ts'
 import styles from './export-dialog.module.css'
 
-export function formatElapsed(seconds: number): string {
+function formatElapsed(seconds: number): string {
   const whole = Math.max(0, Math.floor(seconds))
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`
 }

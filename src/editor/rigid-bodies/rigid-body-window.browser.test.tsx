@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { body, fieldNull, outline } from '../../rigid-bodies/test-scenes.ts'
+import { body, fieldNull, outline } from '../../rigid-bodies/testing/test-scenes.ts'
 import { mount, mouse, redrawn, unmount } from '../kit/testing/browser-input.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { actions, activeComp, layerNamed, openTestComp } from '../state/testing/test-store.ts'

@@ -50,7 +50,7 @@ export const PATH_LAYER_LABEL_COLOR = '#5865F2'
 
 export type LabelKind = LayerType | 'null' | 'adjustment'
 
-export const DEFAULT_LABEL_COLORS: Readonly<Record<LabelKind, string>> = {
+const DEFAULT_LABEL_COLORS: Readonly<Record<LabelKind, string>> = {
   solid: byName.Green,
   shape: byName.Blue,
   connector: byName.Red,

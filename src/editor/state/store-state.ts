@@ -11,7 +11,7 @@ enableArrayMethods()
 const { produce } = new Immer({ autoFreeze: import.meta.env?.DEV === true })
 const applyTo = produce as <State extends object>(state: State, change: (draft: State) => void) => State
 
-export function createInitialState(): EditorStoreState {
+function createInitialState(): EditorStoreState {
   const project = createProject()
   const detailTargets = {
     compCenter: false,

@@ -7,7 +7,7 @@ const HANDSHAKE_MS = 5000
 const ACKNOWLEDGE_MS = 10_000
 
 /** The error's code and message on one line. */
-export function errorText(error: unknown): string {
+function errorText(error: unknown): string {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
   const text = [code, message].filter((part) => part !== undefined && part !== null && part !== '').join(': ')
   return text.replace(/[\r\n]+/g, ' ').slice(0, 500) || 'Unknown error'

@@ -15,7 +15,7 @@ export function registerFontChannels({ channels }: HostServices) {
   channels.answer('fonts:read-file', anything<string>, (filePath) => readFontFile(filePath, fontDirectories()))
 }
 
-export function fontDirectories(platform = process.platform, env = process.env, home = os.homedir()): string[] {
+function fontDirectories(platform = process.platform, env = process.env, home = os.homedir()): string[] {
   if (platform === 'darwin') return [path.join(home, 'Library/Fonts'), '/Library/Fonts', '/System/Library/Fonts']
   if (platform === 'win32') {
     const own = env['LOCALAPPDATA'] ? [path.win32.join(env['LOCALAPPDATA'], 'Microsoft\\Windows\\Fonts')] : []

@@ -6,7 +6,7 @@ export function existingFiles(paths: readonly string[]): Promise<boolean[]> {
   return Promise.all(paths.map(isRegularFile))
 }
 
-export async function isRegularFile(filePath: string): Promise<boolean> {
+async function isRegularFile(filePath: string): Promise<boolean> {
   if (!path.isAbsolute(filePath)) return false
   return stat(filePath).then(
     (found) => found.isFile(),

@@ -7,7 +7,7 @@ export const ERROR_OP = 0xffff
 export const HEADER = 40
 export const MAX_PIXELS = 16 * 1024 * 1024
 /** Two images of the largest size. */
-export const MAX_PAYLOAD = MAX_PIXELS * 6
+const MAX_PAYLOAD = MAX_PIXELS * 6
 
 const LENGTH_SIZE = 4
 const MAGIC = 'QOF1'

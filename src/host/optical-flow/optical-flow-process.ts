@@ -18,7 +18,7 @@ const KEY = /^[\w:.-]{1,240}$/
 
 const isSide = (value: unknown) => Number.isInteger(value) && (value as number) >= 1 && (value as number) <= MAX_SIDE
 
-export function validateInput({ key, width, height, time, left, right }: OpticalFlowRequest): void {
+function validateInput({ key, width, height, time, left, right }: OpticalFlowRequest): void {
   const isValid =
     typeof key === 'string' &&
     KEY.test(key) &&

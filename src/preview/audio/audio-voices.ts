@@ -102,6 +102,6 @@ function levelsOf(
   }
 }
 
-export function enabledAudioEffects(effects: readonly EffectInstance[]): EffectInstance[] {
+function enabledAudioEffects(effects: readonly EffectInstance[]): EffectInstance[] {
   return effects.filter(({ enabled, effectId }) => enabled && isAudioOnlyEffect(effectId))
 }

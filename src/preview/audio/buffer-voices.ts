@@ -4,7 +4,7 @@ import { connectInOrder, createShelf } from './effect-units.ts'
 import { presentMoment } from './graph-changes.ts'
 import { dbToGain, smoothParamWriter, type ParamWriter } from './param-writers.ts'
 
-export const GLIDE_SECONDS = 0.03
+const GLIDE_SECONDS = 0.03
 
 /** Where voices meet. */
 export interface VoiceGraph<Graph extends BaseAudioContext = AudioContext> {

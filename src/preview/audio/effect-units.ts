@@ -16,8 +16,8 @@ export interface AudioEffectUnit {
 
 type UnitFactory = (graph: BaseAudioContext, values: EffectValues) => AudioEffectUnit
 
-export const BASS_SHELF_HZ = 200
-export const TREBLE_SHELF_HZ = 2000
+const BASS_SHELF_HZ = 200
+const TREBLE_SHELF_HZ = 2000
 
 const read = (values: EffectValues, name: string, min: number, max: number) => clamp(values[name] ?? 0, min, max)
 

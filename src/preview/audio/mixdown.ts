@@ -11,7 +11,7 @@ import { dbToGain, scheduledParamWriter } from './param-writers.ts'
 
 /** Slower sound isn't heard. */
 export const MIN_AUDIBLE_RATE = 0.0625
-export const MAX_RATE = 16
+const MAX_RATE = 16
 const DECODED_AT_ONCE = 2
 
 interface SegmentFrame {

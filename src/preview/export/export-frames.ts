@@ -30,8 +30,8 @@ export interface ExportFrameOptions {
   signal: AbortSignal
 }
 
-export const FIRST_FRAME_MS = 30_000
-export const NEXT_FRAME_MS = 5_000
+const FIRST_FRAME_MS = 30_000
+const NEXT_FRAME_MS = 5_000
 const RETRY_MS = 30
 
 export class RenderCanceled extends Error {

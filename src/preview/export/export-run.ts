@@ -20,7 +20,7 @@ import { frameFileName, outputNameOf } from './output-names.ts'
 import { outputFrameCount } from './render-settings.ts'
 import type { RenderGuideOptions } from './render-guides.ts'
 
-export const MIX_SAMPLE_RATE = 48_000
+const MIX_SAMPLE_RATE = 48_000
 
 /** The sound of a range; null when it is silent. */
 export interface AudioMix {

@@ -38,7 +38,7 @@ export interface RenderSettings extends QualityValues {
 
 export const RENDER_SETTINGS_KEY = 'quorvel-render-settings'
 export const MAX_OUTPUT_SIDE = 8192
-export const MAX_OUTPUT_PIXELS = 33_554_432
+const MAX_OUTPUT_PIXELS = 33_554_432
 export const MIN_OUTPUT_FPS = 0.001
 
 export const RESOLUTION_PRESETS = [

@@ -5,7 +5,7 @@ import { fillRegions, regionArea, toRegionRing } from '../../document/paths/regi
 import { circleRing, pointInRing } from '../../document/paths/rings.ts'
 import { createLayer, createMaskEffect, staticProperty } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
-import { body, fieldNull, outline, ramp, scene, sized, withTransform } from '../test-scenes.ts'
+import { body, fieldNull, outline, ramp, scene, sized, withTransform } from '../testing/test-scenes.ts'
 import { colliderShapeAt } from './collider-cache.ts'
 import { type ConvexPart, decomposeRegion, MAX_COLLIDER_PARTS } from './convex-parts.ts'
 import { turn } from './ring-nodes.ts'

@@ -14,7 +14,7 @@ export interface Motion {
 const FIRST_BOUNCE = 0.4
 
 /** The change per second just before a time. */
-export function valueVelocity(motion: Motion, t: number, step: number): PropertyValue {
+function valueVelocity(motion: Motion, t: number, step: number): PropertyValue {
   const end = t - 0.0005
   return scaleValue(addScaledValue(motion.sample(end), motion.sample(end - step), -1), 1 / step)
 }

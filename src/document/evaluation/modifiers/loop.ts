@@ -28,7 +28,7 @@ function isLooped(property: AnimatedProperty, t: number, loop: LoopModifier): bo
 }
 
 /** The time within the keyed span that a loop shows at `t`. */
-export function loopTime(property: AnimatedProperty, t: number, loop: LoopModifier): number {
+function loopTime(property: AnimatedProperty, t: number, loop: LoopModifier): number {
   if (loop.loopType === 'continue' || !isLooped(property, t, loop)) return t
   const first = property.keyframes[0]!.time
   const span = property.keyframes.at(-1)!.time - first

@@ -15,7 +15,7 @@ export function latticeHash(index: number, seed: number): number {
   return (hash & 268435455) / 134217728 - 1
 }
 
-export function gradientNoise1D(x: number, seed: number): number {
+function gradientNoise1D(x: number, seed: number): number {
   const index = Math.floor(x)
   const f = x - index
   const weight = f * f * f * (f * (6 * f - 15) + 10)

@@ -140,7 +140,7 @@ async function rasterize(input: TextLayoutInput): Promise<TextRaster | null> {
   }
 }
 
-export function rasterScaleFor(width: number, height: number): number {
+function rasterScaleFor(width: number, height: number): number {
   const fitting = Math.floor(Math.sqrt(MAX_PIXELS / Math.max(1, width * height)))
   return Math.min(Math.max(1, Math.min(MAX_SCALE, fitting)), MAX_SIDE / Math.max(1, width, height))
 }

@@ -1,7 +1,7 @@
 import { APP_VERSION } from '../../../bridge/app-config.ts'
 
 /** The numbers of "v1.3.0-beta"; null when they aren't numbers. */
-export function parseAppVersion(text: string): number[] | null {
+function parseAppVersion(text: string): number[] | null {
   const version = text.trim().replace(/^v/i, '').split(/[-+]/, 1)[0]!
   const parts = version.split('.').map((part) => (part.trim() === '' ? NaN : Number(part)))
   return parts.every(Number.isFinite) ? parts : null

@@ -3,7 +3,7 @@ import { defaultProjectFileName } from '../feedback/saved-file.ts'
 import { saveFileAs } from '../save-file-as.ts'
 import { encodeProjectFile } from './project-payload.ts'
 
-export const PROJECT_MIME = 'application/vnd.quorvel.project'
+const PROJECT_MIME = 'application/vnd.quorvel.project'
 
 /** Saves without the host. Answers the file's name, or null when the user cancelled. */
 export async function downloadProjectFile(

@@ -35,7 +35,7 @@ function advance(stage: (typeof STAGES)[number], label: string, fraction = 0) {
 }
 
 /** Brings the page from its first paint to a usable editor, once. Never fails. */
-export function runStartup(): Promise<void> {
+function runStartup(): Promise<void> {
   startup ??= start()
     .catch((error: unknown) => console.error('[boot] startup failed:', error))
     .then(() => {

@@ -45,7 +45,7 @@ const MAIN_PANELS: Readonly<Record<DockPanelName, DockPanel>> = {
   timeline: { label: 'Timeline', icon: ChartGantt, tabbed: false, keepAlive: true },
 }
 
-export const INSPECTOR_SECTION_ICONS: Readonly<Record<InspectorSectionId, LucideIcon>> = {
+const INSPECTOR_SECTION_ICONS: Readonly<Record<InspectorSectionId, LucideIcon>> = {
   color: Palette,
   audio: AudioLines,
   easing: Spline,

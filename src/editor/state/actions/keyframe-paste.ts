@@ -88,7 +88,7 @@ function pasteKeyframes(layerId: string, path: string, time: number) {
 }
 
 /** A copy for another property, with its settings at rest. */
-export function freshModifierCopy(modifier: Modifier): Modifier {
+function freshModifierCopy(modifier: Modifier): Modifier {
   const copy = copyRecord(modifier)
   for (const setting of Object.values(copy) as unknown[]) if (isAnimatedProperty(setting)) setting.keyframes = []
   return { ...copy, id: generateId('amod') }

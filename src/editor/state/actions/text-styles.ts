@@ -35,7 +35,7 @@ function textRange(layerId: string, range?: TextSelection): { text: TextProps; r
 }
 
 /** Changes the style runs that show at the playhead. */
-export function changeStyleRuns({ props }: Layer, change: (runs: readonly StyleRun[] | undefined) => StyleRun[]) {
+function changeStyleRuns({ props }: Layer, change: (runs: readonly StyleRun[] | undefined) => StyleRun[]) {
   if (props.type !== 'text') return
   const { text } = props
   withTextStyleSnapshot(text, getState().currentTime, () => {

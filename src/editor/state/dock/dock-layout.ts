@@ -101,7 +101,7 @@ export function normalizeDockLayout(node: DockLayout): DockLayout | null {
   return { ...node, children, sizes: normalizeSizes(sizes) }
 }
 
-export function dockGroups(node: DockLayout): DockGroup[] {
+function dockGroups(node: DockLayout): DockGroup[] {
   return node.kind === 'group' ? [node] : node.children.flatMap(dockGroups)
 }
 

@@ -36,7 +36,7 @@ export interface GraphEditorActions {
   toggleProperty: (target: PropertyRowRef, label: string) => void
 }
 
-export function sameGraphList(a: readonly GraphTarget[], b: readonly GraphTarget[]): boolean {
+function sameGraphList(a: readonly GraphTarget[], b: readonly GraphTarget[]): boolean {
   return (
     a.length === b.length &&
     a.every(({ target, label }, index) => isSamePropertyRow(target, b[index]!.target) && label === b[index]!.label)

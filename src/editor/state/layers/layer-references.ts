@@ -170,7 +170,7 @@ function mapModifierReferences(modifier: Modifier, mapId: MapId) {
 }
 
 /** The same property after its effect or modifier got another id; null when one of them is gone. */
-export function mapIdsInPath(path: string, mapId: MapId): string | null {
+function mapIdsInPath(path: string, mapId: MapId): string | null {
   const parts = path.split('.')
   for (let index = 1; index < parts.length; index++) {
     const target = index === 1 && parts[0] === 'effects' ? 'effect' : parts[index - 1] === 'mod' ? 'modifier' : null

@@ -50,7 +50,7 @@ function channelValue({ value }: Keyframe, channel: HandleChannel): number {
   return typeof component === 'number' ? component : 0
 }
 
-export function keyframeHandle(key: Keyframe, channel: HandleChannel, side: HandleSide): Readonly<EaseHandle> | null {
+function keyframeHandle(key: Keyframe, channel: HandleChannel, side: HandleSide): Readonly<EaseHandle> | null {
   const own = channel === 'v' ? undefined : key.channelHandles?.[channel]?.[side]
   if (own) return own
   if (key.easing !== 'bezier') return null

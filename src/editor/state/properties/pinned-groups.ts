@@ -40,7 +40,7 @@ const onlyOn =
     types.includes(type) ? prefix : null
 
 /** In the order in which the inspector shows them. */
-export const PINNED_PROPERTY_GROUPS: readonly PinnedPropertyGroup[] = [
+const PINNED_PROPERTY_GROUPS: readonly PinnedPropertyGroup[] = [
   {
     id: 'transform',
     keys: ['anchor', 'position', 'scale', 'rotation', 'opacity'],
@@ -129,7 +129,7 @@ function paintOwner(layer: Layer, group: PinnedPropertyGroup): PaintOwner | null
   return owner || null
 }
 
-export function hasPinnedGroup(layer: Layer, name: PinnedGroupName): boolean {
+function hasPinnedGroup(layer: Layer, name: PinnedGroupName): boolean {
   const group = findGroup(name)
   return group?.keys.some((key) => groupProperty(layer, group, key)) ?? false
 }

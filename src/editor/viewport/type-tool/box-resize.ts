@@ -23,7 +23,7 @@ function withRatio(size: Vec2, start: Vec2, handle: BoxHandle): Vec2 {
 }
 
 /** Where a box goes whose handle is pulled to `point`, in pixels from the middle that it had. The other side stays. */
-export function pullBox(start: Vec2, handle: BoxHandle, point: Vec2, keepsRatio: boolean) {
+function pullBox(start: Vec2, handle: BoxHandle, point: Vec2, keepsRatio: boolean) {
   const fixed = { x: (-handle.x * start.x) / 2, y: (-handle.y * start.y) / 2 }
   const sideOf = (axis: 'x' | 'y') =>
     handle[axis] === 0 ? start[axis] : Math.max(SMALLEST_SIDE, Math.abs(point[axis] - fixed[axis]))

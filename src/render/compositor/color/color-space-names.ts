@@ -2,7 +2,7 @@ import type { Asset, ColorConfigRef, ColorManagementSettings } from '../../../do
 import type { LoadedColorConfig, OcioConfigInfo } from './color-configs.ts'
 
 // Names under which configurations know the same space, the likeliest first. Roles count too.
-export const SRGB_TEXTURE_SPACES: readonly string[] = [
+const SRGB_TEXTURE_SPACES: readonly string[] = [
   'sRGB Encoded Rec.709 (sRGB)',
   'srgb_tx',
   'Utility - sRGB - Texture',
@@ -13,7 +13,7 @@ export const SRGB_TEXTURE_SPACES: readonly string[] = [
   'texture_paint',
   'matte_paint',
 ]
-export const LINEAR_REC709_SPACES: readonly string[] = [
+const LINEAR_REC709_SPACES: readonly string[] = [
   'Linear Rec.709 (sRGB)',
   'lin_srgb',
   'lin_rec709',
@@ -21,7 +21,7 @@ export const LINEAR_REC709_SPACES: readonly string[] = [
   'linear',
   'scene_linear',
 ]
-export const ACES_AP0_SPACES: readonly string[] = ['ACES2065-1', 'lin_ap0', 'ACES - ACES2065-1', 'aces_interchange']
+const ACES_AP0_SPACES: readonly string[] = ['ACES2065-1', 'lin_ap0', 'ACES - ACES2065-1', 'aces_interchange']
 export const ACES_AP1_SPACES: readonly string[] = ['ACEScg', 'lin_ap1', 'ACES - ACEScg', 'scene_linear']
 
 /** The colour space's own name; roles are not looked up. */

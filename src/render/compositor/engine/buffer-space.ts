@@ -67,7 +67,7 @@ export function baseUniforms(
 }
 
 /** The box round a layer's rectangle, in the pixels that the matrix leads to. */
-export function mappedBounds(matrix: Affine2D, center: Vec2, width: number, height: number): Rect {
+function mappedBounds(matrix: Affine2D, center: Vec2, width: number, height: number): Rect {
   const middle = applyAffine2D(matrix, center)
   const [a, b, c, d] = matrix
   const w = Math.abs(a * width) + Math.abs(c * height)

@@ -80,7 +80,7 @@ export function effectivePath(state: LayerState, look: ShapeLook): PathValue | n
   return path
 }
 
-export function isStrokeVisible({ strokeWidth, stroke, strokePaint }: ShapeLook): boolean {
+function isStrokeVisible({ strokeWidth, stroke, strokePaint }: ShapeLook): boolean {
   return strokeWidth > 0.01 && stroke.a > 0.001 && strokePaint?.type !== 'none'
 }
 

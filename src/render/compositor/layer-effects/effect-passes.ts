@@ -77,7 +77,7 @@ function runEffectPass(engine: EngineContext, passJob: PassJob): Steps<RenderTar
 }
 
 /** From buffer pixels to the layer's, and the size of what the effect works on. */
-export function setSpaceSlots(
+function setSpaceSlots(
   engine: EngineContext,
   uniforms: PassUniforms,
   { job, sourceWindow }: EffectJob,

@@ -65,7 +65,7 @@ function matrixAt({ state, comp, time }: LayerJob, at: number): Affine2D {
 }
 
 /** What isn't blurred, such as film grain, comes over the finished picture. Uses the picture up. */
-export function* finishBlurred<Picture extends RenderTarget | null>(
+function* finishBlurred<Picture extends RenderTarget | null>(
   engine: EngineContext,
   own: FrameTargets,
   picture: Picture,

@@ -47,11 +47,7 @@ export function doIntersect(a: PlacedPolygon, b: PlacedPolygon): boolean {
 }
 
 /** Where along a direction a polygon crosses a plane; null when it lies on one side. */
-export function planeCrossingInterval(
-  points: Polygon,
-  plane: Facing,
-  direction: Vec3,
-): [min: number, max: number] | null {
+function planeCrossingInterval(points: Polygon, plane: Facing, direction: Vec3): [min: number, max: number] | null {
   const distances = points.map((point) => distanceTo(plane, point))
   if (!distances.some((d) => d > IN_PLANE) || !distances.some((d) => d < -IN_PLANE)) return null
   let [min, max] = [Infinity, -Infinity]

@@ -1,11 +1,11 @@
-import type { Composition } from '../document/records/document-types.ts'
-import { createComposition, createLayer, staticProperty } from '../document/records/layer-factory.ts'
-import type { Layer, ShapeProps } from '../document/records/layer-types.ts'
-import type { AnimatedProperty } from '../document/records/property-types.ts'
-import type { RigidBodySettings } from '../document/records/rigid-body-types.ts'
-import type { PathValue, PropertyValue } from '../document/records/value-types.ts'
-import { DEFAULT_RIGID_BODY_WORLD } from './rigid-body-settings.ts'
-import { RigidBodySimulation } from './rigid-body-simulation.ts'
+import type { Composition } from '../../document/records/document-types.ts'
+import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
+import type { Layer, ShapeProps } from '../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../document/records/property-types.ts'
+import type { RigidBodySettings } from '../../document/records/rigid-body-types.ts'
+import type { PathValue, PropertyValue } from '../../document/records/value-types.ts'
+import { DEFAULT_RIGID_BODY_WORLD } from '../rigid-body-settings.ts'
+import { RigidBodySimulation } from '../rigid-body-simulation.ts'
 
 // Small scenes for tests and benchmarks.
 

@@ -101,7 +101,7 @@ function fileRequest({ loaded, params, workingSpace, lutFiles }: EffectSetting, 
   const direction = directionParam(params, 'direction')
   const interpolation = LUT_INTERPOLATIONS[enumParam(params, 'interpolation')] ?? 'best'
   return {
-    key: [file.id, direction, interpolation, fileSpace],
+    key: [file.id, direction, interpolation, fileSpace, workingSpace],
     requests: () => {
       const apply: ProcessorRequest = {
         type: 'file',

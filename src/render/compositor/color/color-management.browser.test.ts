@@ -85,6 +85,23 @@ describe('effects', () => {
     expect(spec('ocio-display', { display: 'gone', view: '' })?.key).toContain(settings.view)
   })
 
+  it('go to the space of a file from the working space of the moment', async () => {
+    const processor = new OcioGpuProcessor(gl)
+    const source = upload(
+      picture(1, 1, () => [0.5, 0.5, 0.5, 1]),
+      'rgba32f',
+    )
+    const output = target(1, 1, 'rgba32f')
+    const params = { file: lut.id, workingSpace: 'ACEScg' }
+    const redIn = async (workingSpace: string) => {
+      await processor.prepareEffects({ ...settings, enabled: true, workingSpace }, true)
+      processor.runEffect(processor.effectTransform('ocio-file', params, [lut])!, source.texture, output, 1)
+      return pixelAt(read(output), 0, 0)[0]!
+    }
+    expect(Math.abs((await redIn('ACEScg')) - (await redIn('ACEScct')))).toBeGreaterThan(0.05)
+    processor.destroy()
+  })
+
   it('apply a LUT file with their mix, and report a damaged one once', async () => {
     const processor = new OcioGpuProcessor(gl)
     await processor.prepareEffects(undefined, true)

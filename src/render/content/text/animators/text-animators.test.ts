@@ -68,6 +68,7 @@ describe('decoding', () => {
     const long = 'x'.repeat(60)
     const at = (time: number, rate: number) => decode({ completion: 50, offset: 60, rate }, long, time)
     expect([at(0, 0) === at(9, 0), at(0, 2) === at(0.4, 2), at(0, 2) === at(0.6, 2)]).toEqual([true, true, false])
+    expect(at(29 / 25, 25)).not.toBe(at(28 / 25, 25))
   })
 
   it('moves styles along when an emoji becomes one character', () => {

@@ -60,6 +60,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'browser',
+          setupFiles: ['./src/media/testing/fresh-media.ts'],
           include: ['src/**/*.browser.test.{ts,tsx}'],
           // All pages draw in one process. With more of them, each waits longer, and all together take longer.
           maxWorkers: 4,

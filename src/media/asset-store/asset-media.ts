@@ -181,3 +181,8 @@ export function findRelinkCandidates(assets: readonly Asset[], excludedAssetId: 
       .filter(({ fileName }) => fileName !== '')
   )
 }
+
+/** Leaves only what the database holds, as a new start does. For tests, which share one page. */
+export function forgetMediaInMemory(): void {
+  for (const known of [assetObjectUrls, touchedAssetIds, linkedMedia, heldMedia]) known.clear()
+}

@@ -78,11 +78,13 @@ export class VideoEntry {
     this.#probe ??= this.#readIndex(isExact)
     if (isExact) await this.#probe
     if (isExact && this.#probed?.isTooLarge) await (this.#probe = this.#readIndex(true))
-    const frame = (await this.#readFrame(time)) ?? (await this.#seekElement(this.#playerTime(time)))
-    if (frame) return frame
+    const decoded = await this.#readFrame(time)
+    if (decoded) return decoded
+    const played = await this.#seekElement(this.#playerTime(time))
     // Some films that the player refuses can be decoded, once their index was read.
-    await this.#probe
-    return this.#readFrame(time)
+    if (!played) await this.#probe
+    // With an index that came meanwhile this answer is the last, and the player's first picture may still be blank.
+    return (await this.#readFrame(time)) ?? played
   }
 
   pause(): void {

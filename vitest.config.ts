@@ -60,7 +60,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'browser',
-          setupFiles: ['./src/media/testing/fresh-media.ts'],
+          setupFiles: ['./src/editor/shell/testing/fresh-page.ts'],
           include: ['src/**/*.browser.test.{ts,tsx}'],
           // All pages draw in one process. With more of them, each waits longer, and all together take longer.
           maxWorkers: 4,

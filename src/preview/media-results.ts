@@ -1,8 +1,5 @@
 import type { MediaResult } from './preview-protocol.ts'
 
-/** What the page answers when it dropped the media while the worker waited for them. */
-export const RELEASED_MESSAGE = 'Document media was released.'
-
 /** Frees the pictures in a result that nobody will use. */
 export function closeMediaResult(result: MediaResult): void {
   if (result.kind === 'video') result.frame?.close()

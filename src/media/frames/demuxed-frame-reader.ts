@@ -2,6 +2,7 @@ import type { Input, InputVideoTrack, VideoSample, VideoSampleSink } from 'media
 import { mediaStartOf, openContainer } from '../../render/containers/media-container.ts'
 import { lastIndexAtOrBefore, sampleIndexAt } from './frame-grid.ts'
 import { readFrameIndex, type FrameIndex } from './frame-index.ts'
+import { nextFrameStamp } from './frame-stamp.ts'
 import { sizeOfUrl } from './sample-bytes.ts'
 
 /** Larger files are left to the browser's own player, unless frames have to be exact. */
@@ -39,7 +40,7 @@ export class DemuxedFrameReader {
   #last: Promise<unknown> = Promise.resolve()
   #isDestroyed = false
   #frame: VideoFrame | OffscreenCanvas | null = null
-  #frameStamp = 0
+  #frameStamp = nextFrameStamp()
   #hasFailed = false
 
   private constructor(input: Input, track: InputVideoTrack, index: FrameIndex, acceleration: Acceleration) {
@@ -172,7 +173,7 @@ export class DemuxedFrameReader {
     this.#sample = sample
     this.#frame = isStoredAsSeen(sample) ? sample.toVideoFrame() : drawUpright(sample)
     this.#shown = this.#indexOf(sample)
-    this.#frameStamp++
+    this.#frameStamp = nextFrameStamp()
   }
 
   #releaseFrame() {

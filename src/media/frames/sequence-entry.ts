@@ -6,6 +6,7 @@ import { drawExrPreview } from '../exr/exr-preview.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
 import { releaseCanvas } from './drawable.ts'
 import { sampleIndexAt, uniqueSortedTimes } from './frame-grid.ts'
+import { nextFrameStamp } from './frame-stamp.ts'
 import { QuickTimeRleDecoder } from './quicktime-animation.ts'
 import type { QuickTimeSampleTable } from './quicktime-table.ts'
 import type { SampleSource } from './sample-bytes.ts'
@@ -49,7 +50,7 @@ export class SequenceEntry {
   #queued = -1
   #times: number[] | null = null
   #flowTimes: number[] | null = null
-  frameStamp = 0
+  frameStamp = nextFrameStamp()
   hdrFrame: ExrImage | null = null
 
   constructor(source: SampleSource, table: QuickTimeSampleTable, host: SequenceHost, fps?: number) {
@@ -89,7 +90,7 @@ export class SequenceEntry {
     this.#table = sequenceSampleTable(sequence, this.#canvas.width, this.#canvas.height)
     this.#fps = sequence.fps
     this.#times = this.#flowTimes = null
-    this.frameStamp++
+    this.frameStamp = nextFrameStamp()
   }
 
   /** The frame at a time, or null when it can't be decoded. */
@@ -171,7 +172,7 @@ export class SequenceEntry {
       this.hdrFrame = null
     }
     this.#current = index
-    this.frameStamp++
+    this.frameStamp = nextFrameStamp()
     this.#prefetchExrFrames(index)
   }
 

@@ -1,21 +1,21 @@
 import type { DrawableSource } from '../../render/compositor/engine/video-source-types.ts'
 import { DemuxedFrameReader, type ProbedVideo } from './demuxed-frame-reader.ts'
 import { middleOfFrame, sampleIndexAt } from './frame-grid.ts'
+import { nextFrameStamp } from './frame-stamp.ts'
 
 const FIRST_DATA_MS = 3000
 const SEEK_MS = 1500
 const SAME_POSITION = 1 / 240
 /** Without an index the player is sent this far into a frame, past what its file may have rounded. */
 const INTO_FRAME = 0.002
-/** Keeps the stamps of the two ways to get a frame apart. */
-const READER_STAMPS = 2 ** 30
 
 /** A film that the browser can play. Exact frames come from its demuxed packets where that works. */
 export class VideoEntry {
   readonly #url: string
   readonly #video = document.createElement('video')
   #isReady = false
-  #elementStamp = -1
+  /** Null when the browser doesn't tell when it shows another frame. */
+  #elementStamp: number | null = null
   #reader: DemuxedFrameReader | null = null
   #isReaderActive = false
   #probe: Promise<void> | null = null
@@ -43,7 +43,7 @@ export class VideoEntry {
     video.addEventListener('loadeddata', loaded, { once: true })
     video.addEventListener('error', giveUp, { once: true })
     if ('requestVideoFrameCallback' in video) {
-      this.#elementStamp = 0
+      this.#elementStamp = nextFrameStamp()
       const presented = () => {
         this.#countFrame()
         video.requestVideoFrameCallback(presented)
@@ -61,10 +61,8 @@ export class VideoEntry {
     return this.#isReady && !this.#isUnplayable && hasPicture ? this.#video : null
   }
 
-  /** Null when the browser doesn't tell when it shows another frame. */
   get frameStamp(): number | null {
-    if (this.#isReaderActive && this.#reader) return this.#reader.frameStamp + READER_STAMPS
-    return this.#elementStamp < 0 ? null : this.#elementStamp
+    return this.#isReaderActive && this.#reader ? this.#reader.frameStamp : this.#elementStamp
   }
 
   /** Whether another try can give a frame, or a better one: until the index was read, the player only seeks nearby. */
@@ -148,7 +146,7 @@ export class VideoEntry {
   }
 
   #countFrame() {
-    if (this.#elementStamp >= 0) this.#elementStamp++
+    if (this.#elementStamp !== null) this.#elementStamp = nextFrameStamp()
   }
 }
 

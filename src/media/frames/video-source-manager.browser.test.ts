@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
-import { createTestFilm, greyOf, greyOfFrame } from '../testing/test-film.ts'
+import { createTestFilm, greyOf, greyOfFrame, pngOfGrey } from '../testing/test-film.ts'
 import { DemuxedFrameReader } from './demuxed-frame-reader.ts'
 import { drawableSize } from './drawable.ts'
 import { readQuickTimeSampleTable } from './quicktime-table.ts'
@@ -108,14 +108,6 @@ it('a damaged film has no frames, and nobody waits for them', async () => {
   }
 })
 
-async function pngOfGrey(grey: number): Promise<Blob> {
-  const canvas = new OffscreenCanvas(4, 4)
-  const context = canvas.getContext('2d')!
-  context.fillStyle = `rgb(${grey},${grey},${grey})`
-  context.fillRect(0, 0, 4, 4)
-  return canvas.convertToBlob()
-}
-
 it('an image sequence is read frame by frame, and follows its frame rate', async () => {
   const frames = await Promise.all([10, 100, 200].map(pngOfGrey))
   const url = urlOf(new Blob(frames))
@@ -124,6 +116,13 @@ it('an image sequence is read frame by frame, and follows its frame rate', async
   const greyAt = async (time: number, fps = 10) =>
     greyOf((await manager.seekExact('a', url, time, { ...sequence, fps }))!)
   expect([await greyAt(-1), await greyAt(0.099996), await greyAt(9), await greyAt(0.1, 5)]).toEqual([10, 100, 200, 10])
+  const others = await Promise.all(
+    [createManager(), createManager()].map(async (other) => {
+      await other.seekExact('a', url, 0, sequence)
+      return other.frameStampOf('a')
+    }),
+  )
+  expect(others[0]).not.toBe(others[1])
 
   const broken = { ...sequence, sizes: [5, 5], mime: 'image/png' }
   expect(await createManager().seekExact('b', url, 0, broken)).toBeNull()

@@ -10,6 +10,7 @@ import { isExrFile } from '../exr/exr-header.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
 import { OpticalFlowSampler, type FlowSampleAnswer } from '../optical-flow/flow-sampler.ts'
 import { readFrameIndex } from './frame-index.ts'
+import { nextFrameStamp } from './frame-stamp.ts'
 import { readQuickTimeSampleTable } from './quicktime-table.ts'
 import { rangesOfUrl } from './sample-bytes.ts'
 import { EXR_CACHE_BYTES, SequenceEntry, sequenceSampleTable, type SequenceHost } from './sequence-entry.ts'
@@ -51,7 +52,6 @@ export class VideoSourceManager implements VideoFrameSource {
   readonly #flowTimes = new Map<string, Promise<readonly number[]>>()
   readonly #presented = new Map<string, Presented>()
   readonly #latestScrub = new Map<string, number>()
-  #nextStamp = 0
   #seekId = 0
   /** Whatever began before a release counts for nothing. */
   #epoch = 0
@@ -106,7 +106,7 @@ export class VideoSourceManager implements VideoFrameSource {
   }
 
   isFrameIncomplete(key: string): boolean {
-    return this.#presented.get(key)?.incomplete ?? false
+    return this.#presented.get(key)?.incomplete ?? true
   }
 
   assetIds(): string[] {
@@ -157,14 +157,14 @@ export class VideoSourceManager implements VideoFrameSource {
     const kind = flow?.enabled ? `flow:${flow.engine}:${flow.resolution ?? 1}` : 'held'
     const signature = `${kind}:${answer.signature}`
     const isSame = previous?.signature === signature && !answer.incomplete
-    const stamp = isSame ? previous.stamp : ++this.#nextStamp
+    const stamp = isSame ? previous.stamp : nextFrameStamp()
     this.#presented.set(key, { source: answer.source, signature, stamp, incomplete: answer.incomplete })
     return answer.source
   }
 
   async #held(seek: Seek): Promise<FlowSampleAnswer> {
     const source = await this.#seekOriginal(seek, seek.time)
-    const stamp = this.originalStampOf(seek.key) ?? `?${++this.#nextStamp}`
+    const stamp = this.originalStampOf(seek.key) ?? `?${nextFrameStamp()}`
     const entry = this.#entries.get(seek.key)
     return {
       source,

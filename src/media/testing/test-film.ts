@@ -80,6 +80,15 @@ export function greyOf(source: CanvasImageSource): number {
   return context.getImageData(4, 4, 1, 1).data[0]!
 }
 
+/** A small still. */
+export async function pngOfGrey(grey: number): Promise<Blob> {
+  const canvas = new OffscreenCanvas(4, 4)
+  const context = canvas.getContext('2d')!
+  context.fillStyle = `rgb(${grey},${grey},${grey})`
+  context.fillRect(0, 0, 4, 4)
+  return canvas.convertToBlob()
+}
+
 function createTones(seconds: number, tones: readonly number[]): AudioBuffer {
   const buffer = new AudioBuffer({ length: Math.round(seconds * SAMPLE_RATE), sampleRate: SAMPLE_RATE })
   const samples = buffer.getChannelData(0)

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
-import { createTestFilm, greyOf, greyOfFrame } from '../../media/testing/test-film.ts'
+import { createTestFilm, greyOf, greyOfFrame, pngOfGrey } from '../../media/testing/test-film.ts'
+import { wavUrl } from '../../render/testing/wav-url.ts'
 import type { MediaRequest } from '../preview-protocol.ts'
 import { MediaRequestClient } from '../worker/media-request-client.ts'
 import { VideoFrameProxy } from '../worker/video-frame-proxy.ts'
@@ -77,13 +78,33 @@ it('lets the newest of several seeks win', async () => {
   expect(Math.abs(greyOf(last as VideoFrame) - greyOfFrame(6))).toBeLessThan(6)
 })
 
-it('delivers nothing of a document that is gone', async () => {
+it('has films asked for again when their media are dropped meanwhile', async () => {
   await proxy.seekExact('film', film, 0)
   const seek = proxy.seekExact('film', film, 0.2)
   server.release()
-  expect(await seek).toBeNull()
-  expect(proxy.get('film')).toBeNull()
+  expect([await seek, proxy.get('film'), proxy.isFrameIncomplete('film')]).toEqual([null, null, true])
   expect(await proxy.seekExact('film', film, 0.2)).not.toBeNull()
+})
+
+it('describes an image sequence anew to a page that dropped it', async () => {
+  const frames = await Promise.all([50, 150].map(pngOfGrey))
+  const url = URL.createObjectURL(new Blob(frames))
+  const sequence = { fps: 10, sizes: frames.map(({ size }) => size), mime: 'image/png' }
+  const greyAt = async (time: number) => {
+    const frame = await proxy.seekExact('stills', url, time, sequence)
+    return frame && greyOf(frame)
+  }
+  expect(await greyAt(0)).toBe(50)
+  server.release()
+  expect([await greyAt(0.1), await greyAt(0.1)]).toEqual([null, 150])
+})
+
+it('analyses a sound whatever media are dropped meanwhile', async () => {
+  const url = wavUrl([0.5, 0.5], [0.5, 0.5])
+  const analysis = client.request({ kind: 'analysis', request: { kind: 'pcm', url } })
+  server.evict('another')
+  server.release()
+  expect((await analysis).data.pcm.length).toBeGreaterThan(0)
 })
 
 it('draws SVG images for the worker, and passes on why it can not', async () => {

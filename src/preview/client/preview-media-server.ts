@@ -4,20 +4,26 @@ import { decodeAudioRequest } from '../../render/audio-analysis/audio-analysis.t
 import { LazyVideoSourceManager } from '../../render/compositor/engine/lazy-video-sources.ts'
 import type { DrawableSource, VideoSourceManager } from '../../render/compositor/engine/video-source-types.ts'
 import { rasterizeSvgImage } from '../../render/compositor/raster/svg-rasterizer.ts'
-import { closeMediaResult, mediaResultTransferList, RELEASED_MESSAGE } from '../media-results.ts'
+import { closeMediaResult, mediaResultTransferList } from '../media-results.ts'
 import type { MediaRequest, MediaResult, PreviewWorkerCall } from '../preview-protocol.ts'
 
 type Send = (call: Extract<PreviewWorkerCall, { type: 'media-result' }>, transfer: Transferable[]) => void
 
-/** Decodes for the worker what only the page can read. Nothing of a document that is gone is ever delivered. */
+type VideoRequest = Extract<MediaRequest, { kind: 'video' }>
+
+/** For a film that has no picture yet, or none any more: the next frame asks again. */
+const NO_PICTURE_YET: MediaResult = { kind: 'video', frame: null, stamp: null, incomplete: true, unchanged: false }
+
+/**
+ * Decodes for the worker what only the page can read. Every request is answered for its own address, whatever is
+ * dropped meanwhile: the worker remembers failures, and lets go by itself of what its document no longer has.
+ */
 export class PreviewMediaServer {
   readonly #send: Send
   readonly #createVideos: () => VideoSourceManager
   /** The image sequences that the worker needn't describe again, by key. */
   readonly #sequences = new Map<string, { url: string; sequence: SequenceInfo }>()
   #videos: VideoSourceManager
-  /** Grows when media are dropped: what was begun before is out of date. */
-  #generation = 0
   #isDestroyed = false
 
   constructor(send: Send, createVideos: () => VideoSourceManager = () => new LazyVideoSourceManager()) {
@@ -27,12 +33,11 @@ export class PreviewMediaServer {
   }
 
   async handle(id: number, request: MediaRequest): Promise<void> {
-    const generation = this.#generation
     let result: MediaResult | null = null
     try {
-      result = await this.#resultOf(request, () => generation !== this.#generation)
-      if (generation !== this.#generation) throw new Error(RELEASED_MESSAGE)
-      if (!this.#isDestroyed) this.#send({ type: 'media-result', id, result }, mediaResultTransferList(result))
+      result = await this.#resultOf(request)
+      if (this.#isDestroyed) closeMediaResult(result)
+      else this.#send({ type: 'media-result', id, result }, mediaResultTransferList(result))
     } catch (error) {
       if (result) closeMediaResult(result)
       const text = error instanceof Error ? error.message : String(error)
@@ -40,9 +45,8 @@ export class PreviewMediaServer {
     }
   }
 
-  /** Drops all media: another document is coming. */
+  /** Drops all films: another document is coming. */
   release(): void {
-    this.#generation++
     this.#sequences.clear()
     this.#videos.destroy()
     this.#videos = this.#createVideos()
@@ -50,7 +54,6 @@ export class PreviewMediaServer {
 
   /** Drops the media of an asset that were replaced. */
   evict(assetId: string): void {
-    this.#generation++
     for (const key of this.#sequences.keys()) {
       if (key === assetId || key.startsWith(`${assetId}::`)) this.#sequences.delete(key)
     }
@@ -59,24 +62,21 @@ export class PreviewMediaServer {
 
   destroy(): void {
     this.#isDestroyed = true
-    this.#generation++
     this.#sequences.clear()
     this.#videos.destroy()
   }
 
-  #resultOf(request: MediaRequest, isOutdated: () => boolean): Promise<MediaResult> {
-    if (request.kind === 'video') return this.#videoFrame(request, isOutdated)
+  #resultOf(request: MediaRequest): Promise<MediaResult> {
+    if (request.kind === 'video') return this.#videoFrame(request)
     return request.kind === 'svg' ? svgPicture(request) : analysis(request)
   }
 
-  async #videoFrame(
-    request: Extract<MediaRequest, { kind: 'video' }>,
-    isOutdated: () => boolean,
-  ): Promise<MediaResult> {
+  async #videoFrame(request: VideoRequest): Promise<MediaResult> {
     const { key, url, time, flow } = request
     const videos = this.#videos
-    await videos.seekExact(key, url, time, this.#sequenceFor(request), flow)
-    if (isOutdated()) throw new Error(RELEASED_MESSAGE)
+    const sequence = this.#sequenceFor(request)
+    if (request.reuseSequence && !sequence) return NO_PICTURE_YET
+    await videos.seekExact(key, url, time, sequence, flow)
     const source = videos.get(key)
     const hdr = videos.hdrFrameOf(key)
     const stamp = videos.frameStampOf(key)
@@ -84,12 +84,18 @@ export class PreviewMediaServer {
     if ((source || hdr) && stamp !== null && stamp === request.stamp) {
       return { kind: 'video', frame: null, stamp, incomplete, unchanged: true }
     }
-    const frame = source && (await copyFrame(source))
     const copy = hdr && { ...hdr, data: hdr.data.slice() }
-    return { kind: 'video', frame, stamp, ...(copy && { hdr: copy }), incomplete, unchanged: false }
+    try {
+      const frame = source && (await copyFrame(source))
+      return { kind: 'video', frame, stamp, ...(copy && { hdr: copy }), incomplete, unchanged: false }
+    } catch (error) {
+      // A player has no picture while it seeks, and a source that was dropped has none any more.
+      if (error instanceof DOMException && error.name === 'InvalidStateError') return NO_PICTURE_YET
+      throw error
+    }
   }
 
-  #sequenceFor({ key, url, reuseSequence, sequence }: Extract<MediaRequest, { kind: 'video' }>) {
+  #sequenceFor({ key, url, reuseSequence, sequence }: VideoRequest) {
     const known = this.#sequences.get(key)
     const wanted = reuseSequence && known?.url === url ? known.sequence : sequence
     if (wanted) this.#sequences.set(key, { url, sequence: wanted })

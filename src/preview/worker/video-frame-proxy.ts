@@ -5,7 +5,7 @@ import type {
   FrameFlowOptions,
   VideoSourceManager,
 } from '../../render/compositor/engine/video-source-types.ts'
-import { closeMediaResult, RELEASED_MESSAGE } from '../media-results.ts'
+import { closeMediaResult } from '../media-results.ts'
 import type { MediaResult } from '../preview-protocol.ts'
 import type { MediaRequestClient } from './media-request-client.ts'
 
@@ -64,7 +64,7 @@ export class VideoFrameProxy implements VideoSourceManager {
   }
 
   isFrameIncomplete(key: string): boolean {
-    return this.#frames.get(key)?.incomplete ?? false
+    return this.#frames.get(key)?.incomplete ?? true
   }
 
   frameStampOf(key: string): number | null {
@@ -99,25 +99,18 @@ export class VideoFrameProxy implements VideoSourceManager {
 
   async #seek(key: string, seek: Seek, flow: FrameFlowOptions | undefined): Promise<DrawableSource | null> {
     const { url, time, sequence } = seek
-    const isSame = isSameSource(this.#positions.get(key), seek)
-    const held = isSame ? this.#frames.get(key) : undefined
-    const stamp = held && (held.frame || held.hdr) ? held.stamp : null
-    let answer: VideoResult
-    try {
-      answer = await this.#media.request({
-        kind: 'video',
-        key,
-        url,
-        time,
-        ...(flow && { flow }),
-        ...(sequence && (isSame ? { reuseSequence: true } : { sequence })),
-        ...(stamp !== null && { stamp }),
-      })
-    } catch (error) {
-      if (!(error instanceof Error) || error.message !== RELEASED_MESSAGE) throw error
-      if (this.#seeks.get(key) === seek) this.#forget(key)
-      return null
-    }
+    const held = this.#frames.get(key)
+    const isHeld = isSameSource(this.#positions.get(key), seek) && Boolean(held?.frame || held?.hdr)
+    const stamp = isHeld ? held!.stamp : null
+    const answer = await this.#media.request({
+      kind: 'video',
+      key,
+      url,
+      time,
+      ...(flow && { flow }),
+      ...(sequence && (isHeld ? { reuseSequence: true } : { sequence })),
+      ...(stamp !== null && { stamp }),
+    })
     if (this.#seeks.get(key) !== seek) {
       closeMediaResult(answer)
       return null

@@ -35,7 +35,7 @@ export class LazyVideoSourceManager implements VideoSourceManager {
   }
 
   isFrameIncomplete(key: string): boolean {
-    return this.#manager?.isFrameIncomplete(key) ?? false
+    return this.#manager?.isFrameIncomplete(key) ?? true
   }
 
   frameStampOf(key: string): number | null {

@@ -46,9 +46,9 @@ export interface VideoSourceManager {
     flow?: FrameFlowOptions,
   ): Promise<DrawableSource | null>
   get(key: string): DrawableSource | null
-  /** Whether seeking again can give another frame for the same time, or one at all. */
+  /** Whether seeking again can give another frame for the same time, or one at all, as after media were dropped. */
   isFrameIncomplete(key: string): boolean
-  /** Changes whenever the presented frame changes; null when unknown. */
+  /** Of the presented frame alone, also among those of other sources; null when unknown. */
   frameStampOf(key: string): number | null
   hdrFrameOf(key: string): FloatImage | null
   assetIds(): string[]

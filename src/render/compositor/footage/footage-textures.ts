@@ -84,10 +84,9 @@ export class FootageTextures {
     this.#keep((picture) => picture.assetId !== assetId)
   }
 
-  /** Keeps only the pictures of these assets. New decoders may be coming, with stamps that start again. */
+  /** Keeps only the pictures of these assets. */
   release(keptAssetIds: ReadonlySet<string>): void {
     this.#keep(({ assetId }) => keptAssetIds.has(assetId))
-    for (const picture of this.#pictures) picture.stamp = null
   }
 
   #create(assetId: string): Picture {

@@ -60,6 +60,10 @@ export function uniteBounds(a: Bounds, b: Bounds): Bounds {
   }
 }
 
+export function containsBounds(outer: Bounds, { minX, minY, maxX, maxY }: Bounds): boolean {
+  return minX >= outer.minX && minY >= outer.minY && maxX <= outer.maxX && maxY <= outer.maxY
+}
+
 /** Null when they have no area in common. */
 export function intersectBounds(a: Bounds, b: Bounds): Bounds | null {
   const common = {

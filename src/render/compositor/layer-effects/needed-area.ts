@@ -4,7 +4,8 @@ import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, growBounds, intersectBounds, uniteBounds } from './bounds.ts'
 import { boundsAfterEffect } from './effect-bounds.ts'
 import type { EffectSpace } from './distorted-bounds.ts'
-import { effectReach } from './effect-reach.ts'
+import { effectReach, shadowSoftness } from './effect-reach.ts'
+import { asFinite } from '../../effects/catalogue/param-values.ts'
 
 /** Transparent pixels that a picture needs round it, so that what reads beyond the buffer reads transparency. */
 const BORDER = 2
@@ -56,8 +57,11 @@ function overlap(picture: Bounds | null, area: Bounds | null, otherwise: Bounds)
   return picture && area ? intersectBounds(picture, area) : (picture ?? area ?? otherwise)
 }
 
-/** Glows are worked out on ever smaller copies, whose outermost pixels must be transparent too. */
+/**
+ * Glows are worked out on ever smaller copies, whose outermost pixels must be transparent too. Shadows are softened
+ * where the layer is and only then moved, for which all of the soft edge must be there.
+ */
 function borderOf({ effectId, params }: EvaluatedEffect, { scale }: EffectSpace): number {
-  const radius = effectId === 'glow' && typeof params['radius'] === 'number' ? params['radius'] : 0
-  return Math.max(BORDER, 4 * radius * scale)
+  const reach = effectId === 'glow' ? 4 * asFinite(params['radius']) : shadowSoftness(params)
+  return Math.max(BORDER, reach * scale)
 }

@@ -7,7 +7,7 @@ import type { EngineContext } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { intersectPixels, touchedPixels } from '../gpu/pixel-rect.ts'
-import { boundsOfRect, moveBounds, rectOfBounds } from './bounds.ts'
+import { boundsOfRect, containsBounds, moveBounds, rectOfBounds } from './bounds.ts'
 import { localContentRect, effectRect } from './content-rect.ts'
 import { DISTORTED_BOUNDS } from './distorted-bounds.ts'
 import { boundsAfterEffect, isClipped } from './effect-bounds.ts'
@@ -16,6 +16,7 @@ import { hasReach } from './effect-reach.ts'
 
 /** For smoothed edges, and for blurs that never are narrower than a pixel. */
 const MARGIN = 2
+const NOTHING: Rect = { x: 0, y: 0, w: 0, h: 0 }
 
 /**
  * The pixels that an effect can change, so that its passes needn't draw the whole buffer. Undefined when that isn't
@@ -35,14 +36,15 @@ export function effectRegion(
   if (isShownLater(effectJob)) return undefined
   const { effectId } = effect
   if (effectId !== 'transform-fx' && !hasReach(effectId) && !DISTORTED_BOUNDS.has(effectId)) return undefined
-  if (!input.drawn) return null
   const { x, y } = sourceWindow?.shift ?? { x: 0, y: 0 }
   const matrix = bufferMatrix(scope, effectSpaceMatrix(job))
-  const before = moveBounds(boundsOfRect(input.drawn), x, y)
+  const before = moveBounds(boundsOfRect(input.drawn ?? NOTHING), x, y)
   const visible = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
   const { center: contentCenter, size: contentSize } = effectRect(engine, job.state, job.comp)
   const space = { matrix, scale: scope.resScale, content: before, contentSize, contentCenter, visible }
   const after = boundsAfterEffect(before, effect, space)
+  // Some effects fill the frame even when nothing of the layer lies there.
+  if (!input.drawn && !containsBounds(after, visible)) return null
   return touchedPixels(rectOfBounds(after), scope.width, scope.height, MARGIN)
 }
 

@@ -121,7 +121,10 @@ function flatAreas(
   const content = mapBounds(matrix, boundsAround(center, size.x, size.y))
   const ownBounds = state.layer.type === 'text' ? textBounds(engine, job) : paintedBounds(engine, job)
   const painted = ownBounds ? mapBounds(matrix, ownBounds) : looseBounds(content, comp)
-  const shown = intersectBounds(effectBoundsGrowth(painted, matrix, effects, visible, size), visible)
+  // Up to its horizon a plane is endless, and so are effects that may draw anywhere: of those only what is near counts.
+  const frame = { minX: 0, minY: 0, maxX: comp.width, maxY: comp.height }
+  const near = intersectBounds(growBounds(uniteBounds(painted, frame), comp.width / 2, comp.height / 2), visible)
+  const shown = intersectBounds(effectBoundsGrowth(painted, matrix, effects, near, size), visible)
   return (scale) => {
     if (!shown) return null
     const scaled = (bounds: Bounds) => mapBounds([scale, 0, 0, scale, 0, 0], bounds)
@@ -130,7 +133,7 @@ function flatAreas(
       scale,
       content: scaled(content),
       contentSize: size,
-      visible: scaled(uniteBounds(visible, painted)),
+      visible: scaled(near ? uniteBounds(near, painted) : painted),
     }
     return neededArea(scaled(painted), effects, scaled(shown), space)
   }

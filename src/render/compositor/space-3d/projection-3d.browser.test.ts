@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, type Picture } from '../../testing/pass-bench.ts'
 import {
   box,
@@ -58,6 +59,12 @@ it('a turned layer is seen in perspective, its nearer side larger, with smooth b
   }
   expect(heightAt(Math.round(right) - 2)).toBeGreaterThan(heightAt(Math.round(left) + 1) + 3)
   expect(alphas(await renderScene(scene(36, 36, [square(20, { yRotation: 90 })])))).toEqual(Array(36).fill(0))
+})
+
+it.each(['lens-distortion', 'polar-coords'])('a layer that is turned far keeps showing under %s', async (id) => {
+  const turned = (effects: EffectInstance[]) =>
+    renderScene(scene(36, 36, [square(20, { yRotation: 80 }, { effects })])).then((image) => extent(alphas(image)))
+  expect(await turned([effect(id, { fov: 0, interpolation: 0 })])).toEqual(await turned([]))
 })
 
 it('farther layers lie behind nearer ones, whatever their order in the stack', async () => {

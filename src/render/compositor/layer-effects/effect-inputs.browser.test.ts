@@ -5,7 +5,7 @@ import { createLayer, staticProperty } from '../../../document/records/layer-fac
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { effect, replacePasses } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, picture, type Pixel } from '../../testing/pass-bench.ts'
-import { box, drawFrame, frameSteps, scene } from '../../testing/scene-bench.ts'
+import { box, centered, drawFrame, frameSteps, renderScene, scene } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { splicedFrameSteps } from '../engine/spliced-layers.ts'
@@ -14,6 +14,8 @@ import { tightenAlphaRect } from './alpha-bounds.ts'
 const size = { width: 8, height: 8 }
 const red = { r: 1, g: 0, b: 0, a: 1 }
 const blue = { r: 0, g: 0, b: 1, a: 1 }
+const white = { r: 1, g: 1, b: 1, a: 1 }
+const black = { r: 0, g: 0, b: 0, a: 1 }
 const bench = passBench()
 const engine = createEngineContext(bench.gl)
 
@@ -74,6 +76,19 @@ describe('an effect', () => {
     const map = box(size, { at: { x: 2, y: 2 }, size: { x: 4, y: 4 }, color: blue, id: 'map', visible: false })
     const image = drawFrame(engine, scene(8, 8, [far, map]))
     expect([bytesAt(image, 0, 4)[3], bytesAt(image, 3, 4), bytesAt(image, 7, 4)[3]]).toEqual([0, [0, 0, 255, 255], 0])
+  })
+
+  it.each([
+    ['round a round shape', white, [], 255],
+    ['that an effect has coloured', black, [effect('invert')], 255],
+    ['that a key has made transparent', white, [effect('linear-color-key', { keyColor: white, tolerance: 10 })], 0],
+  ])('reads nothing in the transparent pixels of a map: %s', async (_name, color, effects, inside) => {
+    const round = centered('shape', size, { shapeKind: 'ellipse', shapeSize: { x: 8, y: 8 }, defaultFill: color })
+    const map = { ...round, id: 'map', visible: false, effects }
+    const stencil = effect('stencil', { stencilLayer: 'map', channel: 0 })
+    const layer = box(size, { size: { x: 8, y: 8 }, color: red, effects: [stencil] })
+    const image = await renderScene(scene(8, 8, [layer, map]))
+    expect([bytesAt(image, 0, 0)[3], bytesAt(image, 4, 4)[3]]).toEqual([0, inside])
   })
 
   it('gets the layer in its own space, with the effects before it and all masks', () => {

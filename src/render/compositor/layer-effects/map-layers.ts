@@ -12,7 +12,9 @@ import type { RenderTarget } from '../engine/frame-types.ts'
 import { type LayerJob, type LayerState, ownOpacity } from '../engine/layer-job.ts'
 import { isMotionBlurred, layerBlur, routeOf } from '../engine/layer-routes.ts'
 import { reEval } from '../engine/spliced-layers.ts'
+import { runDrawing } from '../passes/drawing.ts'
 import { runProject3D } from '../passes/project-3d-pass.ts'
+import { alignedDrawing } from '../passes/textured-passes.ts'
 import { boundsAround, intersectBounds, mapBounds, rectOfBounds } from './bounds.ts'
 import { localContentRect } from './content-rect.ts'
 import { PathPlacements } from './path-placements.ts'
@@ -104,9 +106,13 @@ function drawMap(engine: EngineContext, job: LayerJob, requesting: LayerJob, isC
     hasRoom,
     isCentered,
   })
-  // A layer that is there but shows nothing is a transparent map.
+  // A layer that is there but shows nothing is a transparent map. Its effects and masks may have left colour where it is
+  // transparent, which copying clears.
   return withTargets(engine, function* (own) {
-    return own.take(yield* route.draw()) ?? own.next()
+    const layer = own.take(yield* route.draw())
+    const map = own.next()
+    if (layer) runDrawing(engine.pass, map, alignedDrawing(layer.drawnTexture, { x: 0, y: 0 }, layer.drawn, false))
+    return map
   })
 }
 

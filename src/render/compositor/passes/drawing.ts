@@ -24,8 +24,14 @@ export function isSolid({ region, opaque = null }: Drawing): boolean {
 
 /** Slot of every drawing's uniforms that says how far it is faded out, from 0 to 1. */
 const FADE_SLOT = 31
-/** The same in shaders, as the factor for alpha. */
-export const SHOWN_GLSL = '(1.0 - U_PARAMS2.w)'
+/**
+ * shown: what every drawing writes. Transparent pixels hold nothing: colour under them would come out as a box round the
+ * layer, where effects make them visible or other layers read them as a map.
+ */
+export const SHOWN_GLSL = `vec4 shown(vec3 color, float alpha) {
+  return alpha > 1e-6 ? vec4(color, alpha * (1.0 - U_PARAMS2.w)) : vec4(0.0);
+}
+`
 
 /** Draws it in straight alpha on a target that holds nothing within its region. */
 export function runDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing, opacity = 1): void {

@@ -8,7 +8,7 @@ export type PlainShapeKind = Exclude<ShapeKind, 'path'>
 
 // Each shape is drawn from its signed distance, in layer pixels and straight alpha. 0 to 5 buffer to layer, 8, 9 size,
 // 12 fill, 16 stroke, 20 corner radius, 21 stroke width, 22 points, 23 inner radius, 24 phase in radians.
-const HEAD_GLSL = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}${ANGLES_GLSL}
+const HEAD_GLSL = `${PASS_HEAD_GLSL}${SHOWN_GLSL}${TO_LOCAL_GLSL}${ANGLES_GLSL}
 const float PI = 3.141592653589793;
 `
 /** distanceToShape: negative inside. */
@@ -56,24 +56,19 @@ const mainGlsl = (color: string) => `void main() {
   ${color}
 }
 `
-const FILLED_GLSL = mainGlsl(`outColor = vec4(U_COLOR1.rgb, fill * ${SHOWN_GLSL});`)
+const FILLED_GLSL = mainGlsl('outColor = shown(U_COLOR1.rgb, fill);')
 const STROKED_GLSL =
   mainGlsl(`float stroke = U_COLOR2.a * clamp(0.5 - (abs(d) - U_PARAMS0.y * 0.5) / gradient, 0.0, 1.0);
   float a = stroke + fill * (1.0 - stroke);
-  vec3 color = a < 1e-5 ? vec3(0.0) : (U_COLOR2.rgb * stroke + U_COLOR1.rgb * fill * (1.0 - stroke)) / a;
-  outColor = vec4(color, a * ${SHOWN_GLSL});`)
+  outColor = shown((U_COLOR2.rgb * stroke + U_COLOR1.rgb * fill * (1.0 - stroke)) / a, a);`)
 
 // Distances are of no use at sharp corners.
-const SHARP_RECTANGLE_FRAG = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}${COVERAGE_GLSL}
-void main() {
-  float inside = coverage(toLocal(gl_FragCoord.xy), U_SIZE.xy);
-  // Colour round the shape would show as a frame under effects that make transparent pixels opaque.
-  outColor = inside > 1e-6 ? vec4(U_COLOR1.rgb, U_COLOR1.a * inside * ${SHOWN_GLSL}) : vec4(0.0);
-}
+const SHARP_RECTANGLE_FRAG = `${PASS_HEAD_GLSL}${SHOWN_GLSL}${TO_LOCAL_GLSL}${COVERAGE_GLSL}
+void main() { outColor = shown(U_COLOR1.rgb, U_COLOR1.a * coverage(toLocal(gl_FragCoord.xy), U_SIZE.xy)); }
 `
 
-const FILL_FRAG = `${PASS_HEAD_GLSL}
-void main() { outColor = vec4(U_COLOR1.rgb, ${SHOWN_GLSL}); }
+const FILL_FRAG = `${PASS_HEAD_GLSL}${SHOWN_GLSL}
+void main() { outColor = shown(U_COLOR1.rgb, 1.0); }
 `
 
 /** A rectangle, ellipse, polygon or star with plain colours. Only ellipses carry a stroke. */

@@ -26,14 +26,13 @@ vec4 contentAt(vec2 uv) { return sampleStraight(uTex0, uv * vec2(textureSize(uTe
 
 // uTex0 the content. 0 to 5 from the buffer to the layer's axes, counted in buffer pixels; 8, 9 half of the content's size
 // in these; 24 to 29 from the buffer to the texture.
-const texturedFrag = ({ isPremultiplied, isLinear }: ContentKind) => `${PASS_HEAD_GLSL}
+const texturedFrag = ({ isPremultiplied, isLinear }: ContentKind) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}
 ${isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL}${TO_LOCAL_GLSL}
 void main() {
   vec2 share = clamp(min(U_SIZE.xy + 0.5 - abs(toLocal(gl_FragCoord.xy)), 2.0 * U_SIZE.xy), 0.0, 1.0);
-  float inside = share.x * share.y;
   vec4 c = contentAt(mat2(U_PARAMS1.xy, U_PARAMS1.zw) * gl_FragCoord.xy + U_PARAMS2.xy);
   ${isLinear ? 'c.rgb = sign(c.rgb) * pow(abs(c.rgb), vec3(1.0 / 2.2));' : ''}
-  outColor = inside > 1e-6 ? vec4(c.rgb, c.a * inside * ${SHOWN_GLSL}) : vec4(0.0);
+  outColor = shown(c.rgb, c.a * share.x * share.y);
 }
 `
 
@@ -67,10 +66,10 @@ function mappingSlots(uniforms: PassUniforms): PassUniforms {
 }
 
 // uTex0 a picture whose texels fall on pixels; 20, 21 where its corner lies.
-const alignedFrag = (isPremultiplied: boolean) => `${PASS_HEAD_GLSL}${ALPHA_GLSL}
+const alignedFrag = (isPremultiplied: boolean) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}${ALPHA_GLSL}
 void main() {
   vec4 c = ${isPremultiplied ? 'straight' : ''}(texelFetch(uTex0, ivec2(gl_FragCoord.xy - U_PARAMS0.xy), 0));
-  outColor = vec4(c.rgb, c.a * ${SHOWN_GLSL});
+  outColor = shown(c.rgb, c.a);
 }
 `
 const ALIGNED_STRAIGHT = { key: 'aligned:straight', source: alignedFrag(false) }

@@ -1,10 +1,11 @@
+import type { Bounds } from './bounds.ts'
 import { defaultEvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { strokeStyleAt } from '../evaluation/stroke-style.ts'
 import { layerSourceTime } from '../evaluation/time-remap.ts'
 import { linkedOutline } from '../paths/layer-outlines.ts'
-import { type PathBounds, strokedPathBounds } from '../paths/path-bounds.ts'
+import { strokedPathBounds } from '../paths/path-bounds.ts'
 import { intrinsicMediaSize } from '../paths/path-guides.ts'
 import { paddedShapeBounds, strokeBoundsPadding } from '../paths/polygon-star-bounds.ts'
 import type { Asset, Composition } from '../records/document-types.ts'
@@ -70,7 +71,7 @@ function centered(size: Vec2): CenteredRect {
   return { center: ORIGIN, size }
 }
 
-function boxOfBounds({ minX, minY, maxX, maxY }: PathBounds): CenteredRect {
+function boxOfBounds({ minX, minY, maxX, maxY }: Bounds): CenteredRect {
   return {
     center: { x: (minX + maxX) / 2, y: (minY + maxY) / 2 },
     size: { x: Math.max(2, maxX - minX), y: Math.max(2, maxY - minY) },
@@ -97,7 +98,7 @@ function shapeBox(shape: ShapeProps, t: number): CenteredRect {
   return centered({ x: size.x + padding, y: size.y + padding })
 }
 
-function boundsWithStroke(shape: ShapeProps, path: PathValue, strokeWidth: number, t: number): PathBounds | null {
+function boundsWithStroke(shape: ShapeProps, path: PathValue, strokeWidth: number, t: number): Bounds | null {
   const { cap, join, position } = strokeStyleAt(shape, t)
   return strokedPathBounds(path, strokeWidth, cap, join, position)
 }

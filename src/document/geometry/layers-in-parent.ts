@@ -1,3 +1,4 @@
+import type { Bounds } from './bounds.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { Vec2, Vec3 } from '../records/value-types.ts'
@@ -7,15 +8,8 @@ import { invertMat4, transformPoint3, transformVector3 } from './matrix-math.ts'
 
 // For commands that align layers and fit them to the composition.
 
-export interface FlatBounds {
-  minX: number
-  minY: number
-  maxX: number
-  maxY: number
-}
-
 /** The upright box round a layer's rectangle once the matrix has turned it. */
-export function boundsOfLayerRect(matrix: Mat4, center: Vec2, size: Vec2): FlatBounds {
+export function boundsOfLayerRect(matrix: Mat4, center: Vec2, size: Vec2): Bounds {
   const bounds = { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity }
   for (const [u, v] of [
     [-0.5, -0.5],

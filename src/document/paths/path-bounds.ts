@@ -1,15 +1,9 @@
+import type { Bounds } from '../geometry/bounds.ts'
 import type { StrokePosition } from '../records/layer-types.ts'
 import type { FillRule, PathValue, PathVertex } from '../records/value-types.ts'
 import { distinctPoints, flattenPathContours } from './flatten.ts'
 import { listContours } from './path-model.ts'
 import { maxMiterRatio, strokeBoundsWidth } from './stroke-geometry.ts'
-
-export interface PathBounds {
-  minX: number
-  minY: number
-  maxX: number
-  maxY: number
-}
 
 export function pathFillRule(path: PathValue): FillRule {
   return path.fillRule === 'evenodd' ? 'evenodd' : 'nonzero'
@@ -28,7 +22,7 @@ export function pathHasArea(path: PathValue): boolean {
   return listContours(path).some((contour) => canEncloseArea(contour.vertices))
 }
 
-function includePoint(bounds: PathBounds, x: number, y: number): void {
+function includePoint(bounds: Bounds, x: number, y: number): void {
   if (x < bounds.minX) bounds.minX = x
   if (x > bounds.maxX) bounds.maxX = x
   if (y < bounds.minY) bounds.minY = y
@@ -58,7 +52,7 @@ function visitExtrema(p0: number, p1: number, p2: number, p3: number, visit: (va
   if (q !== 0) visitRoot(c / q)
 }
 
-function includeSegment(bounds: PathBounds, from: PathVertex, to: PathVertex): void {
+function includeSegment(bounds: Bounds, from: PathVertex, to: PathVertex): void {
   const { x, y } = from.p
   if (from.out.x !== 0 || to.in.x !== 0) {
     visitExtrema(x, x + from.out.x, to.p.x + to.in.x, to.p.x, (value) => includePoint(bounds, value, y))
@@ -69,7 +63,7 @@ function includeSegment(bounds: PathBounds, from: PathVertex, to: PathVertex): v
 }
 
 /** The smallest box round the curves themselves, not their handles. Null without vertices. */
-export function exactPathBounds(path: PathValue): PathBounds | null {
+export function exactPathBounds(path: PathValue): Bounds | null {
   const bounds = { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity }
   for (const { closed, vertices } of listContours(path)) {
     for (const [i, vertex] of vertices.entries()) {
@@ -98,7 +92,7 @@ export function strokedPathBounds(
   cap: string | undefined,
   join: string | undefined,
   position: StrokePosition | undefined,
-): PathBounds | null {
+): Bounds | null {
   const bounds = exactPathBounds(path)
   if (!bounds) return null
   const width = strokeBoundsWidth(strokeWidth, effectiveStrokePosition(path, position))

@@ -1,5 +1,5 @@
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { layerContentCenter, layerContentSize } from '../../../document/geometry/content-box.ts'
-import type { FlatBounds } from '../../../document/geometry/layers-in-parent.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
@@ -17,7 +17,7 @@ export type DistributeAxis = 'horizontal' | 'vertical'
 
 interface LayerBounds {
   layer: Layer
-  bounds: FlatBounds
+  bounds: Bounds
 }
 
 function activeScene(): { comp: Composition; time: number } | null {
@@ -45,7 +45,7 @@ function depthOf(comp: Composition, layer: Layer): number {
 }
 
 /** Parents go first and take their children along, which then only need the rest. */
-function moveLayers(layers: readonly Layer[], wayOf: (layer: Layer, bounds: FlatBounds) => Vec2): void {
+function moveLayers(layers: readonly Layer[], wayOf: (layer: Layer, bounds: Bounds) => Vec2): void {
   const { comp } = activeScene()!
   const sorted = layers.toSorted((a, b) => depthOf(comp, a) - depthOf(comp, b))
   runInUndoBatch(() => {
@@ -57,10 +57,10 @@ function moveLayers(layers: readonly Layer[], wayOf: (layer: Layer, bounds: Flat
   })
 }
 
-const middleX = ({ minX, maxX }: FlatBounds) => (minX + maxX) / 2
-const middleY = ({ minY, maxY }: FlatBounds) => (minY + maxY) / 2
+const middleX = ({ minX, maxX }: Bounds) => (minX + maxX) / 2
+const middleY = ({ minY, maxY }: Bounds) => (minY + maxY) / 2
 
-const WAYS: Readonly<Record<AlignOperation, (to: FlatBounds, from: FlatBounds) => Vec2>> = {
+const WAYS: Readonly<Record<AlignOperation, (to: Bounds, from: Bounds) => Vec2>> = {
   left: (to, from) => ({ x: to.minX - from.minX, y: 0 }),
   'center-h': (to, from) => ({ x: middleX(to) - middleX(from), y: 0 }),
   right: (to, from) => ({ x: to.maxX - from.maxX, y: 0 }),
@@ -83,7 +83,7 @@ export function alignLayers(operation: AlignOperation, reference: AlignReference
   )
 }
 
-function unite(entries: readonly LayerBounds[]): FlatBounds {
+function unite(entries: readonly LayerBounds[]): Bounds {
   return entries
     .map(({ bounds }) => bounds)
     .reduce((a, b) => ({

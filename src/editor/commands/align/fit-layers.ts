@@ -1,9 +1,10 @@
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { applyAffineLinear2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { layerBox } from '../../../document/geometry/layer-bounds.ts'
 import { layerWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
 import { parentLayerMatrix2D } from '../../../document/geometry/layer-placement.ts'
-import { boundsOfLayerRect, compDeltaToParent3D, type FlatBounds } from '../../../document/geometry/layers-in-parent.ts'
+import { boundsOfLayerRect, compDeltaToParent3D } from '../../../document/geometry/layers-in-parent.ts'
 import { transformVector3 } from '../../../document/geometry/matrix-math.ts'
 import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
@@ -18,7 +19,7 @@ import { runInUndoBatch } from '../../state/undo-history.ts'
 const LEAST_STEP = 1e-4
 
 /** The upright box round a layer in the composition's plane, whatever a camera makes of it. */
-export function layerCompBounds(comp: Composition, layer: Layer, time: number): FlatBounds {
+export function layerCompBounds(comp: Composition, layer: Layer, time: number): Bounds {
   const { size, centerLocal } = layerBox(comp, editorStore.getState().project, layer, time)
   return boundsOfLayerRect(layerWorldMatrix(comp, layer, time, null, true), centerLocal, size)
 }

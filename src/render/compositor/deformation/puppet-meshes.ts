@@ -19,7 +19,7 @@ import {
   rectOfBounds,
   sizeOfBounds,
   uniteBounds,
-} from '../layer-effects/bounds.ts'
+} from '../../../document/geometry/bounds.ts'
 import { effectRect } from '../layer-effects/content-rect.ts'
 import { readPuppetAlpha } from './puppet-alpha.ts'
 import { isSameSource, type SourceRecords, sourceRecordsOf } from './source-records.ts'

@@ -13,7 +13,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { LayerJob, LayerState } from '../engine/layer-job.ts'
 import { effectivePath, readShapeLook, type ShapeLook } from '../engine/shape-values.ts'
-import { type Bounds, boundsAround, mapBounds, sizeOfBounds, uniteBounds } from './bounds.ts'
+import { type Bounds, boundsAround, mapBounds, sizeOfBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 
 // What effects take for a layer's content. The editor's boxes are measured differently (content-box.ts): here a text
 // fills the composition, so that its effects stand still while it is typed.

@@ -5,7 +5,7 @@ import { effect } from '../../testing/layer-effects.ts'
 import { passBench, picture } from '../../testing/pass-bench.ts'
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
-import { boundsAround, boundsOfPoints, growBounds } from './bounds.ts'
+import { boundsAround, boundsOfPoints, growBounds } from '../../../document/geometry/bounds.ts'
 import { effectBoundsGrowth } from './effect-bounds.ts'
 
 const SIDE = 240

@@ -10,7 +10,7 @@ import {
   mapBounds,
   moveBounds,
   uniteBounds,
-} from './bounds.ts'
+} from '../../../document/geometry/bounds.ts'
 import { basic3DBounds, cornerPinBounds } from './quad-bounds.ts'
 import { linearArrayBounds, radialArrayBounds } from './repeated-bounds.ts'
 import { warpedBounds } from './warped-bounds.ts'

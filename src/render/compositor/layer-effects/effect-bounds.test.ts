@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
-import { type Bounds, growBounds } from './bounds.ts'
+import { type Bounds, growBounds } from '../../../document/geometry/bounds.ts'
 import { effectBoundsGrowth } from './effect-bounds.ts'
 
 installEffectCatalogue()

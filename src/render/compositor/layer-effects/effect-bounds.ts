@@ -5,7 +5,14 @@ import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite } from '../../effects/catalogue/param-values.ts'
 import { transformEffectMatrix } from '../../effects/shaders/transform-effect-matrix.ts'
-import { type Bounds, growBounds, mapBounds, moveBounds, sizeOfBounds, uniteBounds } from './bounds.ts'
+import {
+  type Bounds,
+  growBounds,
+  mapBounds,
+  moveBounds,
+  sizeOfBounds,
+  uniteBounds,
+} from '../../../document/geometry/bounds.ts'
 import { DISTORTED_BOUNDS, type EffectSpace } from './distorted-bounds.ts'
 import { effectReach, shadowOffset, shadowSoftness } from './effect-reach.ts'
 import { spectrumBounds } from './spectrum-extent.ts'

@@ -8,7 +8,7 @@ import { type DrawScope, type EngineContext, within } from '../engine/engine-con
 import type { EffectSource } from '../engine/engine-parts.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
-import { type Bounds, boundsAround, sizeOfBounds, uniteBounds } from './bounds.ts'
+import { type Bounds, boundsAround, sizeOfBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import { localContentRect } from './content-rect.ts'
 import { effectBoundsGrowth } from './effect-bounds.ts'
 

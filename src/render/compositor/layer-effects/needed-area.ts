@@ -1,7 +1,7 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import { type Bounds, growBounds, intersectBounds, uniteBounds } from './bounds.ts'
+import { type Bounds, growBounds, intersectBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import { boundsAfterEffect } from './effect-bounds.ts'
 import type { EffectSpace } from './distorted-bounds.ts'
 import { effectReach, shadowSoftness } from './effect-reach.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { Bounds } from './bounds.ts'
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { recenterOffset } from './array-source.ts'
 import { padGeometry } from './pad-geometry.ts'
 

@@ -1,4 +1,4 @@
-import type { Bounds } from './bounds.ts'
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 
 /** A buffer that reaches beyond the frame. */
 export interface PadGeometry {

@@ -19,7 +19,7 @@ import {
   mapBounds,
   sizeOfBounds,
   uniteBounds,
-} from './bounds.ts'
+} from '../../../document/geometry/bounds.ts'
 import { localContentRect, effectRect, paintedBounds } from './content-rect.ts'
 import type { EffectSpace } from './distorted-bounds.ts'
 import { areaBefore, neededArea } from './needed-area.ts'

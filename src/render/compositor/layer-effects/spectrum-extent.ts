@@ -4,7 +4,7 @@ import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { averageAffineScale } from '../raster/raster-scale.ts'
-import { type Bounds, growBounds, mapBounds } from './bounds.ts'
+import { type Bounds, growBounds, mapBounds } from '../../../document/geometry/bounds.ts'
 import type { EffectSpace } from './distorted-bounds.ts'
 
 /** The mask among a layer's effects that an audio spectrum stands on. */

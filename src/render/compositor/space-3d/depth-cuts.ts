@@ -18,7 +18,13 @@ import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { CutPlane, DepthCuts, DrawItem } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerFrame, LayerState } from '../engine/layer-job.ts'
-import { type Bounds, boundsAround, boundsOfPoints, boundsOfRect, cornersOf } from '../layer-effects/bounds.ts'
+import {
+  type Bounds,
+  boundsAround,
+  boundsOfPoints,
+  boundsOfRect,
+  cornersOf,
+} from '../../../document/geometry/bounds.ts'
 import { intersectPixels } from '../gpu/pixel-rect.ts'
 import { CUTS_PER_PASS, type PixelCut, runDepthCut } from '../passes/depth-cut-pass.ts'
 import { clipPolygon } from '../../../document/geometry/clip-polygon.ts'

@@ -17,7 +17,7 @@ import {
   mapBounds,
   sizeOfBounds,
   uniteBounds,
-} from '../layer-effects/bounds.ts'
+} from '../../../document/geometry/bounds.ts'
 import { paintedBounds } from '../layer-effects/content-rect.ts'
 import { effectBoundsGrowth } from '../layer-effects/effect-bounds.ts'
 import { neededArea } from '../layer-effects/needed-area.ts'

@@ -1,6 +1,6 @@
 import type { Affine2D, Mat3 } from '../../../document/geometry/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { type Bounds, boundsOfPoints, cornersOf } from '../layer-effects/bounds.ts'
+import { type Bounds, boundsOfPoints, cornersOf } from '../../../document/geometry/bounds.ts'
 import { averageAffineScale, snapRasterScale } from '../raster/raster-scale.ts'
 import type { WeightRange } from './lens-blur.ts'
 import { clipPolygon } from '../../../document/geometry/clip-polygon.ts'

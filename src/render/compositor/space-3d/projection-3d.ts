@@ -11,7 +11,13 @@ import type { Projection3D, ProjectionPlan } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { touchedPixels } from '../gpu/pixel-rect.ts'
-import { boundsOfRect, growBounds, intersectBounds, moveBounds, rectOfBounds } from '../layer-effects/bounds.ts'
+import {
+  boundsOfRect,
+  growBounds,
+  intersectBounds,
+  moveBounds,
+  rectOfBounds,
+} from '../../../document/geometry/bounds.ts'
 import { padGeometry } from '../layer-effects/pad-geometry.ts'
 import { meanOfSamples } from '../layer-effects/sample-mean.ts'
 import { runCrop } from '../passes/copy-passes.ts'

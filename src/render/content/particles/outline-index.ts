@@ -1,6 +1,7 @@
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import type { Polyline } from '../../../document/paths/flatten.ts'
 import { flattenPathContours } from '../../../document/paths/flatten.ts'
-import { exactPathBounds, type PathBounds } from '../../../document/paths/path-bounds.ts'
+import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
 import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { isCrossed } from './collisions.ts'
 
@@ -28,7 +29,7 @@ export interface OutlinePiece {
 export class OutlineIndex {
   readonly pieces: readonly OutlinePiece[]
   readonly length: number
-  readonly bounds: PathBounds
+  readonly bounds: Bounds
   /** Horizontal bands of the bounds, each with the edges that pass through it as x1, y1, x2, y2. */
   readonly #bands: readonly number[][]
 
@@ -106,12 +107,12 @@ function listPieces(contours: readonly Polyline[]): OutlinePiece[] {
   return pieces
 }
 
-function bandOf(y: number, { minY, maxY }: PathBounds, count: number): number {
+function bandOf(y: number, { minY, maxY }: Bounds, count: number): number {
   const band = Math.floor(((y - minY) / Math.max(1e-9, maxY - minY)) * count)
   return Math.min(count - 1, Math.max(0, band))
 }
 
-function sortIntoBands(contours: readonly Polyline[], bounds: PathBounds): number[][] {
+function sortIntoBands(contours: readonly Polyline[], bounds: Bounds): number[][] {
   const total = contours.reduce((sum, { points }) => sum + points.length, 0)
   const bands = Array.from({ length: Math.min(MAX_BANDS, Math.max(1, total >> 3)) }, (): number[] => [])
   for (const { points } of contours) {

@@ -1,7 +1,7 @@
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { gradientColorAt } from '../../../document/records/gradients.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Gradient, Paint, Vec2 } from '../../../document/records/value-types.ts'
-import type { PathBounds } from '../../../document/paths/path-bounds.ts'
 import type { ShapeLook } from '../../compositor/engine/shape-values.ts'
 
 const WHITE: Color = { r: 1, g: 1, b: 1, a: 1 }
@@ -19,7 +19,7 @@ function sortedStops(stops: Gradient | undefined): Gradient {
 export type ColorAt = (point: Vec2, along: number) => Color
 
 /** How a shape's outline and its fill are coloured. */
-export function shapeColors(look: ShapeLook, bounds: PathBounds): { outline: ColorAt; fill: ColorAt } {
+export function shapeColors(look: ShapeLook, bounds: Bounds): { outline: ColorAt; fill: ColorAt } {
   const { fillPaint, strokePaint, stroke, extras } = look
   const fillColor = look.fill
   const hasStrokeColor = stroke.a > 0.001 || strokePaint?.stops !== undefined
@@ -33,7 +33,7 @@ export function shapeColors(look: ShapeLook, bounds: PathBounds): { outline: Col
 }
 
 /** `gradientOffset` turns gradients along a contour, in degrees. */
-function paintColors(paint: Paint | undefined, color: Color, bounds: PathBounds, gradientOffset: number): ColorAt {
+function paintColors(paint: Paint | undefined, color: Color, bounds: Bounds, gradientOffset: number): ColorAt {
   if (paint?.type === 'none') return () => ({ ...color, a: 0 })
   if (!isGradientPaint(paint)) return () => color
   const stops = sortedStops(paint!.stops)

@@ -1,4 +1,4 @@
-import type { PathBounds } from '../../../document/paths/path-bounds.ts'
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import type { ParticleSimulationResult } from './particle-types.ts'
 
 /** Where a particle is between two frames. */
@@ -59,7 +59,7 @@ export function visitParticles(
 }
 
 /** The box round the middles of all particles at a fractional frame; null without any. */
-export function particleExtent({ frames }: ParticleSimulationResult, position: number): PathBounds | null {
+export function particleExtent({ frames }: ParticleSimulationResult, position: number): Bounds | null {
   const frame = Math.max(0, Math.floor(position))
   let [minX, minY, maxX, maxY] = [Infinity, Infinity, -Infinity, -Infinity]
   for (const { states } of frames.slice(frame, frame + 2)) {

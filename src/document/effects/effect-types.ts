@@ -1,4 +1,6 @@
-import type { EvaluatedParams } from '../evaluation/frame-types.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../evaluation/frame-types.ts'
+import type { Bounds } from '../geometry/bounds.ts'
+import type { Affine2D } from '../geometry/geometry-types.ts'
 import type { LayerType } from '../records/layer-types.ts'
 import type { PropertyValue, Vec2 } from '../records/value-types.ts'
 
@@ -113,8 +115,49 @@ export interface PassBlur {
   isWithinAlpha?: boolean
 }
 
+/** Where an effect works. */
+export interface EffectPlace {
+  /** From layer pixels to those of the picture. */
+  readonly matrix: Affine2D
+  /** Pixels of the picture per composition pixel. */
+  readonly scale: number
+  /** What effects take for the layer's content, in layer pixels. */
+  readonly content: Bounds
+  /** The layer's effects, for those that follow one of its masks. */
+  readonly effects: readonly EvaluatedEffect[]
+}
+
+/** What a pass may say of where its picture shows. */
+export interface ShownJob {
+  /** Where its input can show. */
+  before: Bounds
+  /** The same in layer pixels. */
+  local: Bounds
+  params: EvaluatedParams
+  place: EffectPlace
+}
+
+/**
+ * How far a picture is carried. All else follows from this: how much of a layer and of the pictures between its effects
+ * has to be drawn, and in how large a buffer. Bounds are in the picture's pixels.
+ */
+export interface PictureReach {
+  /**
+   * The box round each pixel from which it reads its input or its blurs; EVERYWHERE if it may read any pixel. Without it,
+   * it reads only its own place.
+   */
+  reads?: (params: EvaluatedParams, place: EffectPlace) => Bounds
+  /**
+   * Where it can show. Without it that follows from what it reads, and a pass that reads only its own place may make
+   * transparent pixels opaque anywhere.
+   */
+  shows?: (job: ShownJob) => Bounds
+  /** Whether transparent pixels stay transparent, so that it needn't be drawn around what its input shows. */
+  staysWithin?: (params: EvaluatedParams) => boolean
+}
+
 /** One GPU pass of an effect. Slots are positions in the pass's uniforms. */
-export interface EffectPass {
+export interface EffectPass extends PictureReach {
   key: string
   glsl: string
   /** Used in float frames. */
@@ -123,8 +166,6 @@ export interface EffectPass {
   uniforms: (params: EvaluatedParams, width: number, height: number, time: number) => PassUniforms
   /** Whether it would copy its input at these values, in standard and float frames alike; it is then left out. */
   isNeutral?: (params: EvaluatedParams) => boolean
-  /** Whether transparent pixels stay transparent, so that it needn't be drawn around what its input shows. */
-  staysWithin?: (params: EvaluatedParams) => boolean
   /** Whether it can make the colour of transparent pixels visible. The effects before it then draw all of them. */
   showsHiddenColor?: (params: EvaluatedParams) => boolean
   /** About how many texels each pixel reads. Needed where that can be hundreds: such passes are drawn in bands. */
@@ -160,8 +201,8 @@ export interface EffectDefinition {
   params: readonly EffectParamDefinition[]
   passes: readonly EffectPass[]
   paramGroups?: readonly { title: string; collapsed?: boolean }[]
-  /** Draws outside the layer's content. */
-  padded?: boolean
+  /** Of effects that aren't drawn by a chain of passes: one after the other, as if they had some. */
+  reach?: readonly PictureReach[]
   hidden?: boolean
   timeDriven?: boolean
   timeEffect?: boolean

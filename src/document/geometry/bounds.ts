@@ -10,6 +10,13 @@ export interface Bounds {
   maxY: number
 }
 
+/** For what may be anywhere. It can be united, intersected, grown and moved as any other box, but not mapped. */
+export const EVERYWHERE: Readonly<Bounds> = { minX: -Infinity, minY: -Infinity, maxX: Infinity, maxY: Infinity }
+
+export function isFiniteBounds({ minX, minY, maxX, maxY }: Bounds): boolean {
+  return Number.isFinite(maxX - minX + maxY - minY)
+}
+
 export function boundsAround({ x, y }: Vec2, width: number, height: number): Bounds {
   return { minX: x - width / 2, minY: y - height / 2, maxX: x + width / 2, maxY: y + height / 2 }
 }

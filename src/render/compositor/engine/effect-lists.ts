@@ -29,8 +29,3 @@ export function shapesContent({ effectId }: EvaluatedEffect): boolean {
 export function isAfterBlur({ effectId }: EvaluatedEffect): boolean {
   return EffectRegistry.get(effectId)?.postMotionBlur === true
 }
-
-/** Whether it reads or draws beyond the frame; masks, which are marked so too, only take away. */
-export function reachesBeyondFrame({ effectId }: EvaluatedEffect): boolean {
-  return effectId !== 'mask' && EffectRegistry.get(effectId)?.padded === true
-}

@@ -7,6 +7,7 @@ import type { LayerJob, LayerState } from './layer-job.ts'
 import { rasterize } from './layer-rasterizing.ts'
 import { hasEffectWith } from './effect-lists.ts'
 import type { LayerRoute } from './engine-parts.ts'
+import { readsAround } from '../layer-effects/effect-reach.ts'
 
 /** The motion blur that holds for a composition: its own, or that of the layer which shows it. */
 export function blurSettings({ scope }: EngineContext, comp: Composition): MotionBlurSettings {
@@ -31,8 +32,6 @@ export interface RouteRules {
   camera: (() => CameraView) | null
   /** Whether echoes, frame drop and temporal blur are drawn, if the layer has any. */
   followsTime: boolean
-  /** Whether the effects get room beyond the frame, if they reach there. */
-  hasRoom: boolean
   /** Whether a layer in space is blurred too. */
   blursInSpace?: boolean
   /** Keeps the middle of a blurred layer in the middle of the buffer. */
@@ -54,18 +53,18 @@ export function routeOf(engine: EngineContext, job: LayerJob, rules: RouteRules)
   if (sweep) return by('swept', () => motionBlur.renderSweep3D(job, sweep))
   if (plan) return by('projected', () => projection.render(job, plan))
   if (blur && motionBlur.matters(job, blur)) return by('blurred', () => motionBlur.render(job, rules.isCentered))
-  if (rules.hasRoom && hasEffectWith(effects, 'padded')) return by('padded', () => padding.render(job))
+  if (effects.some(readsAround)) return by('padded', () => padding.render(job))
   return by('plain', () => drawPlainLayer(engine, job))
 }
 
 /** For a layer that is seen itself. */
 export function routeInFrame(engine: EngineContext, job: LayerJob, camera: () => CameraView): LayerRoute {
-  return routeOf(engine, job, { blur: layerBlur(engine, job), camera, followsTime: true, hasRoom: true })
+  return routeOf(engine, job, { blur: layerBlur(engine, job), camera, followsTime: true })
 }
 
 /** For one of several moments of a layer. */
 export function momentRules(camera: RouteRules['camera']): RouteRules {
-  return { blur: null, camera, followsTime: false, hasRoom: true }
+  return { blur: null, camera, followsTime: false }
 }
 
 /** Nothing but the layer's own content, which mostly is one pass. */

@@ -58,12 +58,12 @@ function matteState({ states }: FrameJob, { state, comp, time }: LayerJob, matte
   return reEval({ ...state, layer, isMatteSource: true }, comp, time)
 }
 
-/** A matte shows no echoes and nothing from beyond the frame, and no motion blur is handed down to it. */
+/** A matte shows no echoes, and no motion blur is handed down to it. */
 function drawMatte(engine: EngineContext, job: LayerJob, { camera }: FrameJob): Steps<RenderTarget | null> {
   const { state, comp } = job
   const followsTime = hasEffect(state.effects, 'temporal-blur')
   const blur = followsTime || (comp.motionBlur.enabled && state.layer.motionBlur) ? layerBlur(engine, job) : null
-  return routeOf(engine, job, { blur, camera, followsTime, hasRoom: false }).draw()
+  return routeOf(engine, job, { blur, camera, followsTime }).draw()
 }
 
 const EMPTY_PATH: PathValue = { closed: false, vertices: [] }

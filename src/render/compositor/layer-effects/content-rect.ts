@@ -1,3 +1,4 @@
+import type { EffectPlace } from '../../../document/effects/effect-types.ts'
 import { defaultEvaluationContext, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import { invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
 import { heldSourceOf } from '../../../document/geometry/held-source.ts'
@@ -10,8 +11,10 @@ import { shapeOutline } from '../../../document/paths/shape-outlines.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { actsAsAdjustmentLayer, isShapeLike } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { bufferMatrix } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { LayerJob, LayerState } from '../engine/layer-job.ts'
+import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { effectivePath, readShapeLook, type ShapeLook } from '../engine/shape-values.ts'
 import { type Bounds, boundsAround, mapBounds, sizeOfBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 
@@ -71,6 +74,17 @@ export function localContentSize(engine: EngineContext, state: LayerState, comp:
 export function effectRect(engine: EngineContext, state: LayerState, comp: Composition): CenteredRect {
   if (actsAsAdjustmentLayer(state.layer)) return { center: ORIGIN, size: sizeOf(comp) }
   return localContentRect(engine, state, comp)
+}
+
+/** Where a layer's effects work in the buffer. */
+export function effectPlace(engine: EngineContext, job: LayerJob): EffectPlace {
+  const { center, size } = effectRect(engine, job.state, job.comp)
+  return {
+    matrix: bufferMatrix(engine.scope, effectSpaceMatrix(job)),
+    scale: engine.scope.resScale,
+    content: boundsAround(center, size.x, size.y),
+    effects: job.state.effects,
+  }
 }
 
 /** Where the layer's picture can show before its effects, in layer pixels. Null when it may be anywhere. */

@@ -1,6 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
-import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { Bounds } from '../../../document/geometry/bounds.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
@@ -17,8 +18,8 @@ export interface EffectJob {
   readonly job: LayerJob
   /** Set when the input was drawn at another place of the buffer than the output. */
   readonly sourceWindow: SourceWindow | null
-  /** The only pixels of the input that what comes from it needs; all when that isn't known. */
-  readonly neededRect?: Rect | null | undefined
+  /** What will be looked at of the result. All else may be missing. */
+  readonly shown: Bounds
 }
 
 export interface SourceWindow {

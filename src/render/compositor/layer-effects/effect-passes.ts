@@ -1,7 +1,6 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { Rect } from '../../../document/records/value-types.ts'
 import { drawPassBlurs } from '../../effects/renderers/pass-blurs.ts'
 import { passProgram } from '../../effects/shaders/pass-conventions.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
@@ -11,11 +10,12 @@ import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { drawInBands } from '../gpu/banded-drawing.ts'
 import { runClipRect } from '../passes/clip-rect-pass.ts'
 import { packSlots } from '../passes/pass-uniforms.ts'
-import { localContentRect, localContentSize, effectRect } from './content-rect.ts'
+import { localContentRect, localContentSize, effectPlace, effectRect } from './content-rect.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { EffectJob } from './effect-job.ts'
+import { areasOfPasses, passesInForce } from './effect-reach.ts'
 import { drawPassMaps, type PassMaps, setMapSlots } from './pass-maps.ts'
-import { contentFootprint, effectRegion, isClippedToContent, passRegion } from './pass-regions.ts'
+import { contentFootprint, type DrawnPass, isClippedToContent, passRegion } from './pass-regions.ts'
 
 /** Slot of every effect pass: buffer pixels per composition pixel. */
 const RESOLUTION_SLOT = 11
@@ -26,31 +26,32 @@ export function runEffectPasses(engine: EngineContext, effectJob: EffectJob): St
     const { effect, input } = effectJob
     const definition = EffectRegistry.get(effect.effectId)
     if (!definition) return null
-    const region = effectRegion(engine, effectJob, definition)
+    const place = effectPlace(engine, effectJob.job)
+    const passes = passesInForce(definition.passes, effect.params)
+    const areas = areasOfPasses(passes, effect.params, effectJob.shown, place).passes
+    const isClipped = isClippedToContent(effectJob, definition)
     let current = input
-    for (const pass of definition.passes) {
-      if (pass.isNeutral?.(effect.params)) continue
+    for (const [index, pass] of passes.entries()) {
       yield
-      const output = yield* runEffectPass(engine, { effectJob, pass, current, region })
+      const drawnPass = {
+        pass,
+        current,
+        output: areas[index]!.output,
+        place,
+        isClipped: isClipped && pass === passes.at(-1),
+      }
+      const output = yield* runEffectPass(engine, effectJob, drawnPass)
       if (output) current = own.replace(current, output)
     }
     if (current === input) return null
-    return isClippedToContent(effectJob, definition) ? clipToContent(engine, own, effectJob, current) : current
+    return isClipped ? clipToContent(engine, own, effectJob, current) : current
   })
 }
 
-interface PassJob {
-  effectJob: EffectJob
-  pass: EffectPass
-  current: RenderTarget
-  /** What the whole effect can change. */
-  region: Rect | null | undefined
-}
-
 /** Null when the pass needs another layer that isn't there. */
-function runEffectPass(engine: EngineContext, passJob: PassJob): Steps<RenderTarget | null> {
+function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: DrawnPass): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const { effectJob, pass, current, region } = passJob
+    const { pass, current } = drawnPass
     const { effect, job } = effectJob
     const maps = yield* drawPassMaps(engine, own, effectJob, pass)
     if (!maps) return null
@@ -62,12 +63,12 @@ function runEffectPass(engine: EngineContext, passJob: PassJob): Steps<RenderTar
     const { key, glsl } = passProgram(pass, engine.frame.isFloat)
     yield* engine.programs.ready(key)
     const output = own.next()
-    const drawn = passRegion(engine.scope, effectJob, pass, current, region)
+    const drawn = passRegion(engine, effectJob, drawnPass)
     if (!drawn) return output
     const source = pass.needsOriginal ? effectJob.input : current
     const blurs = pass.blurs?.(effect.params, job.time)
     const blurred = blurs && (yield* drawPassBlurs(engine, own, { source, blurs, uniforms }))
-    const inputs = blurred ? [current.texture, ...blurred] : passInputs(passJob, maps)
+    const inputs = blurred ? [current.texture, ...blurred] : passInputs(effectJob, drawnPass, maps)
     const reads = pass.readsPerPixel?.(uniforms) ?? 0
     yield* drawInBands(engine.gl, drawn, reads, (band) =>
       engine.pass(output, key, glsl, uniforms, inputs, { region: band }),
@@ -103,8 +104,11 @@ function setSpaceSlots(
 }
 
 /** The picture, what it was before if the pass asks for that, and the other layers that it reads. */
-function passInputs({ effectJob, pass, current }: PassJob, maps: PassMaps): (WebGLTexture | null)[] {
-  const { input, layerPicture } = effectJob
+function passInputs(
+  { input, layerPicture }: EffectJob,
+  { pass, current }: DrawnPass,
+  maps: PassMaps,
+): (WebGLTexture | null)[] {
   const inputs = [current.texture]
   if (pass.needsLayerOriginal) inputs.push(layerPicture.texture)
   else if (pass.needsOriginal) inputs.push(input.texture)

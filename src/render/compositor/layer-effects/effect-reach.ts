@@ -1,157 +1,196 @@
-import type { BlurProfile, PassBlur } from '../../../document/effects/effect-types.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type {
+  BlurProfile,
+  EffectPass,
+  EffectPlace,
+  PassBlur,
+  PictureReach,
+} from '../../../document/effects/effect-types.ts'
 import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
-import type { Vec2 } from '../../../document/records/value-types.ts'
-import { EFFECT_PASSES } from '../../effects/catalogue/effect-passes.ts'
-import { asFinite, asPoint } from '../../effects/catalogue/param-values.ts'
+import { invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
+import {
+  type Bounds,
+  EVERYWHERE,
+  growBounds,
+  isFiniteBounds,
+  mapBounds,
+  uniteBounds,
+} from '../../../document/geometry/bounds.ts'
+import { boxOfReach } from '../../effects/shaders/pass-reach.ts'
 
-// Effects whose every pixel depends only on those around it. All lengths are composition pixels.
+// What follows from how far the passes of effects say that they reach.
 
-type ReachRule = (params: EvaluatedParams, matrix: Affine2D) => Vec2
+type ReachingPass = PictureReach & Partial<Pick<EffectPass, 'blurs' | 'isNeutral' | 'needsOriginal'>>
 
-const RADIANS = Math.PI / 180
+export function passesInForce<Pass extends ReachingPass>(passes: readonly Pass[], params: EvaluatedParams): Pass[] {
+  return passes.filter((pass) => !pass.isNeutral?.(params))
+}
 
-const both = (reach: number): Vec2 => ({ x: reach, y: reach })
-const length = (params: EvaluatedParams, id: string, fallback = 0) => Math.max(0, asFinite(params[id], fallback))
-/** A gaussian of a radius ends at three times its sigma, which is half of the radius. */
-const GAUSSIAN_REACH = 1.5
-/** Halving and enlarging carry a disc's blur a little beyond its radius. */
-const DISC_REACH = 1.25
+export function reachingPasses({ effectId, params }: EvaluatedEffect): readonly ReachingPass[] {
+  const definition = EffectRegistry.get(effectId)
+  return passesInForce<ReachingPass>(definition?.reach ?? definition?.passes ?? [], params)
+}
 
-/** To all sides of a place on the layer. */
-const onLayer = (reach: number, [a, b, c, d]: Affine2D): Vec2 => ({
-  x: reach * (Math.abs(a) + Math.abs(c)),
-  y: reach * (Math.abs(b) + Math.abs(d)),
-})
-
-/** 1 horizontal only, 2 vertical only. */
-function alongAxes(reach: number, dimensions: number): Vec2 {
-  const axis = Math.round(dimensions)
-  return { x: axis === 2 ? 0 : reach, y: axis === 1 ? 0 : reach }
+/** Whether an effect's pixels depend on others, which may lie beyond the frame. */
+export function readsAround(effect: EvaluatedEffect): boolean {
+  return reachingPasses(effect).some(({ reads, blurs }) => reads ?? blurs)
 }
 
 /** In sizes of the blur. */
 function reachOfProfile(profile: BlurProfile | undefined): number {
-  if (!profile) return GAUSSIAN_REACH
-  if (profile.kind === 'disc') return DISC_REACH
+  // A gaussian ends at three times its sigma, which is half of its size.
+  if (!profile) return 1.5
+  // Halving and enlarging carry a disc's blur a little beyond its radius.
+  if (profile.kind === 'disc') return 1.25
   return profile.kind === 'boxes' ? profile.count : 1 + 1 / profile.side
 }
 
-function reachOfBlur({ size, profile, direction = { x: 1, y: 1 } }: PassBlur): Vec2 {
-  const reach = reachOfProfile(profile) * Math.max(0, size)
-  return { x: Math.abs(direction.x) * reach, y: Math.abs(direction.y) * reach }
+function reachOfBlur({ size, profile, direction = { x: 1, y: 1 } }: PassBlur, scale: number): Bounds {
+  const reach = reachOfProfile(profile) * Math.max(0, size) * scale
+  return boxOfReach(Math.abs(direction.x) * reach, Math.abs(direction.y) * reach)
 }
 
-/** For effects that read nothing but the blurs of their passes. */
-const reachOfBlurs =
-  (effectId: string): ReachRule =>
-  (params) => {
-    const reaches = (EFFECT_PASSES.get(effectId) ?? [])
-      .flatMap(({ blurs }) => blurs?.(params, 0) ?? [])
-      .map(reachOfBlur)
-    return { x: Math.max(0, ...reaches.map(({ x }) => x)), y: Math.max(0, ...reaches.map(({ y }) => y)) }
+/** How far a pass reads its blurs, and how far these read. */
+interface PassReach {
+  ofPass: Bounds
+  ofBlurs: Bounds
+}
+
+const OWN_PLACE = boxOfReach(0)
+
+function reachOf({ reads, blurs }: ReachingPass, params: EvaluatedParams, place: EffectPlace): PassReach {
+  const ofBlurs = (blurs?.(params, 0) ?? []).map((blur) => reachOfBlur(blur, place.scale))
+  return { ofPass: reads?.(params, place) ?? OWN_PLACE, ofBlurs: ofBlurs.reduce(uniteBounds, OWN_PLACE) }
+}
+
+/** What lies between two pixels takes both. */
+const withNeighbours = (reach: Bounds) => growBounds(reach, 1, 1)
+
+/** All that is read for an area. */
+function readFor(area: Bounds, reach: Bounds = OWN_PLACE): Bounds {
+  return {
+    minX: area.minX + reach.minX,
+    minY: area.minY + reach.minY,
+    maxX: area.maxX + reach.maxX,
+    maxY: area.maxY + reach.maxY,
   }
-
-const BLURRING_EFFECTS = [
-  'gaussian-blur',
-  'directional-blur',
-  'cc-cross-blur',
-  'channel-blur',
-  'fast-box-blur',
-  'high-pass-filter',
-  'sharpen',
-  'unsharp-mask',
-  'detail-sharpen',
-  'alpha-offset',
-]
-
-function shadowReach(params: EvaluatedParams): Vec2 {
-  const { x, y } = shadowOffset(params)
-  const softness = shadowSoftness(params)
-  return { x: Math.abs(x) + softness, y: Math.abs(y) + softness }
 }
 
-/** How far a shadow's soft edge reaches. */
-export function shadowSoftness(params: EvaluatedParams): number {
-  return DISC_REACH * length(params, 'softness')
+/** All for which an area is read. */
+function carriedFrom({ minX, minY, maxX, maxY }: Bounds, reach: Bounds): Bounds {
+  return { minX: minX - reach.maxX, minY: minY - reach.maxY, maxX: maxX - reach.minX, maxY: maxY - reach.minY }
 }
 
-/** How far a shadow is moved from what throws it. */
-export function shadowOffset(params: EvaluatedParams): Vec2 {
-  const angle = asFinite(params['direction'], 135) * RADIANS
-  const distance = asFinite(params['distance'] ?? params['length'])
-  return { x: Math.sin(angle) * distance, y: -Math.cos(angle) * distance }
+/** What is looked at of the pictures that passes draw and read, when only an area of an effect's result is. */
+export interface PassAreas {
+  output: Bounds
+  /** Of its input, or of the blurs of that. */
+  read: Bounds
+  /** Of its input. */
+  input: Bounds
 }
 
-/** Grains look for their colour where their cell is, and may have moved up to 40 cells from there. */
-function particleReach(params: EvaluatedParams): number {
-  const move = asPoint(params['randPosition'])
-  const grain = (length(params, 'shapeSize', 85) / 100) * (1 + Math.abs(asFinite(params['randScale'])) / 100)
-  const cells = Math.max(Math.abs(move.x), Math.abs(move.y)) / 100 + grain
-  return length(params, 'size', 16) * (Math.min(40, cells) + 1)
+/** In order, for passes that are in force. */
+export function areasOfPasses(
+  passes: readonly ReachingPass[],
+  params: EvaluatedParams,
+  shown: Bounds,
+  place: EffectPlace,
+): { passes: PassAreas[]; input: Bounds } {
+  const areas: PassAreas[] = []
+  let output = shown
+  let original: Bounds | null = null
+  for (const pass of passes.toReversed()) {
+    const reach = reachOf(pass, params, place)
+    const read = readFor(output, pass.reads && withNeighbours(reach.ofPass))
+    const input = readFor(read, pass.blurs && withNeighbours(reach.ofBlurs))
+    areas.unshift({ output, read, input })
+    if (pass.needsOriginal) original = original ? uniteBounds(original, input) : input
+    // Its blurs are then those of the effect's input.
+    output = pass.needsOriginal ? read : input
+  }
+  return { passes: areas, input: original ? uniteBounds(original, output) : output }
 }
 
-const progress = (params: EvaluatedParams) => Math.min(1, length(params, 'completion') / 100)
+/** Where an effect's input is looked at when its result is within an area; EVERYWHERE if it may fetch any pixel. */
+export function areaBefore(effect: EvaluatedEffect, area: Bounds, place: EffectPlace): Bounds {
+  return areasOfPasses(reachingPasses(effect), effect.params, area, place).input
+}
 
-const REACH: ReadonlyMap<string, ReachRule> = new Map<string, ReachRule>([
-  ...BLURRING_EFFECTS.map((id) => [id, reachOfBlurs(id)] as const),
-  ['lens-blur', (params) => both(length(params, 'radius') * Math.max(1, asFinite(params['ratio'], 1)))],
-  [
-    'blur-map',
-    (params) => {
-      const widest = Math.round(asFinite(params['blurType'])) === 1 ? Math.max(1, asFinite(params['ratio'], 1)) : 1.5
-      return both(length(params, 'maxRadius', 25) * widest)
-    },
-  ],
-  ['glow', (params) => both(32 * Math.min(2000, length(params, 'radius')))],
-  ['drop-shadow', shadowReach],
-  ['inner-shadow', shadowReach],
-  ['long-shadow', shadowReach],
-  ['fill', () => both(0)],
-  [
-    'cc-light-sweep',
-    (params, [a, b, c, d]) => {
-      const edge = Math.max(0.5, asFinite(params['edgeThickness']))
-      return { x: edge * Math.max(Math.abs(a), Math.abs(c)), y: edge * Math.max(Math.abs(b), Math.abs(d)) }
-    },
-  ],
-  ['minimax', (params) => alongAxes(length(params, 'radius'), asFinite(params['direction']))],
-  ['edge-detect', (params) => both(length(params, 'width', 1))],
-  ['emboss', (params) => both(2 * Math.max(2, length(params, 'size', 5)))],
-  ['pixelize', (params, matrix) => onLayer(length(params, 'size', 16), matrix)],
-  ['voronoi-mosaic', (params, matrix) => onLayer(2 * length(params, 'size', 24), matrix)],
-  ['sand', (params, matrix) => onLayer(particleReach(params), matrix)],
-  ['vitrification', (params) => both(2 + length(params, 'displacement', 60) * progress(params))],
-  ['acidic-decay', (params, matrix) => onLayer(0.5 * length(params, 'warpAmount', 200) * progress(params), matrix)],
-  [
-    'ripple',
-    (params, [a, b, c, d]) => {
-      const isAsymmetric = asFinite(params['conversion'], 1) > 0.5
-      const height = length(params, 'height', 20) * Math.hypot(1, isAsymmetric ? 0.35 : 0)
-      return { x: height * Math.hypot(a, c), y: height * Math.hypot(b, d) }
-    },
-  ],
-  [
-    'wave-distort',
-    (params, [a, b, c, d]) => {
-      const angle = asFinite(params['direction'], 90) * RADIANS
-      const [sin, cos] = [Math.sin(angle), Math.cos(angle)]
-      const height = length(params, 'height', 10)
-      return { x: height * Math.abs(c * sin - a * cos), y: height * Math.abs(d * sin - b * cos) }
-    },
-  ],
-  ['turbulent-displace', (params, matrix) => onLayer(Math.abs(asFinite(params['amount'], 50)) * Math.sqrt(3), matrix)],
-])
+/** Where the blurs can show that a pass reads. */
+export function boundsOfBlurs(before: Bounds, pass: ReachingPass, params: EvaluatedParams, place: EffectPlace): Bounds {
+  return carriedFrom(before, reachOf(pass, params, place).ofBlurs)
+}
+
+/** Where pictures can show on their way through the passes of an effect. */
+interface ShownBounds {
+  original: Bounds
+  current: Bounds
+}
+
+/** Where the picture can show that a pass draws; EVERYWHERE if that can't be said. */
+export function boundsAfterPass(
+  { original, current }: ShownBounds,
+  pass: ReachingPass,
+  params: EvaluatedParams,
+  place: EffectPlace,
+): Bounds {
+  const before = pass.needsOriginal ? uniteBounds(original, current) : current
+  if (pass.staysWithin?.(params)) return before
+  if (pass.shows) {
+    if (!isFiniteBounds(before)) return EVERYWHERE
+    const toLayer = invertLayerMatrix(place.matrix)
+    return pass.shows({ before, local: toLayer ? mapBounds(toLayer, before) : before, params, place })
+  }
+  if (!pass.reads && !pass.blurs) return EVERYWHERE
+  const { ofPass, ofBlurs } = reachOf(pass, params, place)
+  if (!pass.needsOriginal || !pass.blurs) return carriedFrom(carriedFrom(before, ofBlurs), ofPass)
+  return uniteBounds(current, carriedFrom(carriedFrom(original, ofBlurs), ofPass))
+}
+
+export function isClipped(
+  clipToContent: boolean | ((params: EvaluatedParams) => boolean) | undefined,
+  params: EvaluatedParams,
+): boolean {
+  return typeof clipToContent === 'function' ? clipToContent(params) : clipToContent === true
+}
+
+/** What is left of an effect's picture. */
+export function clippedToContent(shown: Bounds, { effectId, params }: EvaluatedEffect, place: EffectPlace): Bounds {
+  const isWithin = isClipped(EffectRegistry.get(effectId)?.clipToContent, params)
+  return isWithin ? mapBounds(place.matrix, place.content) : shown
+}
+
+/** Where a picture can show after one more effect. */
+function boundsAfterEffect(before: Bounds, effect: EvaluatedEffect, place: EffectPlace): Bounds {
+  const after = reachingPasses(effect).reduce(
+    (current, pass) => boundsAfterPass({ original: before, current }, pass, effect.params, place),
+    before,
+  )
+  return clippedToContent(after, effect, place)
+}
+
+/** With the sides of other bounds in place of those that lie infinitely far away. */
+export function withEnds(bounds: Bounds, ends: Bounds): Bounds {
+  const side = (value: number, otherwise: number) => (Number.isFinite(value) ? value : otherwise)
+  return {
+    minX: side(bounds.minX, ends.minX),
+    minY: side(bounds.minY, ends.minY),
+    maxX: side(bounds.maxX, ends.maxX),
+    maxY: side(bounds.maxY, ends.maxY),
+  }
+}
 
 /**
- * How far from each pixel an effect reads, by axis. Null for padded effects that fetch pixels from anywhere.
- * `matrix` leads from layer pixels to composition pixels.
+ * How far a layer's effects carry its picture beyond the given content, with everything in between. Effects that may
+ * draw anywhere count as far as `visible`.
  */
-export function effectReach({ effectId, params }: EvaluatedEffect, matrix: Affine2D): Vec2 | null {
-  return REACH.get(effectId)?.(params, matrix) ?? null
-}
-
-/** Whether an effect's pixels depend only on those around them, so that little of a buffer has to be drawn. */
-export function hasReach(effectId: string): boolean {
-  return REACH.has(effectId)
+export function shownThroughEffects(content: Bounds, place: EffectPlace, visible: Bounds): Bounds {
+  let reached = content
+  let all = content
+  for (const effect of place.effects) {
+    reached = withEnds(boundsAfterEffect(reached, effect, place), uniteBounds(reached, visible))
+    all = uniteBounds(all, reached)
+  }
+  return all
 }

@@ -10,7 +10,7 @@ import type { LayerJob } from '../engine/layer-job.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
 import { type Bounds, boundsAround, sizeOfBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import { localContentRect } from './content-rect.ts'
-import { effectBoundsGrowth } from './effect-bounds.ts'
+import { shownThroughEffects } from './effect-reach.ts'
 
 const MAX_SIDE = 2048
 /** Transparent pixels round the source. */
@@ -58,7 +58,7 @@ function sourceBounds(engine: EngineContext, { state, comp }: LayerJob, effects:
   const { center, size } = localContentRect(engine, state, comp)
   const content = boundsAround(center, size.x, size.y)
   const visible = uniteBounds(content, boundsAround({ x: 0, y: 0 }, comp.width, comp.height))
-  return effectBoundsGrowth(content, IDENTITY_AFFINE, effects, visible, size)
+  return shownThroughEffects(content, { matrix: IDENTITY_AFFINE, scale: 1, content, effects }, visible)
 }
 
 /** Null when the bounds have no size that could be drawn. */

@@ -8,12 +8,12 @@ import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { effectInWorkingSpace } from '../engine/working-colors.ts'
-import { touchedPixels } from '../gpu/pixel-rect.ts'
 import { runCrop } from '../passes/copy-passes.ts'
-import { type Bounds, boundsOfRect, rectOfBounds } from '../../../document/geometry/bounds.ts'
+import { type Bounds, boundsOfRect, EVERYWHERE } from '../../../document/geometry/bounds.ts'
+import { effectPlace } from './content-rect.ts'
 import type { SourceWindow } from './effect-job.ts'
+import { areaBefore } from './effect-reach.ts'
 import { renderEffectSource } from './effect-source.ts'
-import { areaBefore } from './needed-area.ts'
 import { drawingOf } from './special-effects.ts'
 
 export function createEffectStack(engine: EngineContext): EffectStack {
@@ -30,8 +30,7 @@ function runEffects(
   { array: plan, visible }: EffectRunOptions = {},
 ): Steps<RenderTarget> {
   return withTargets(engine, function* (own) {
-    const neededRects = visible ? neededInputs(engine, job, visible) : []
-    const stack = new StackRun(engine, own, input, { ...job, neededRects })
+    const stack = new StackRun(engine, own, input, { ...job, shown: shownResults(engine, job, visible) })
     const count = job.state.effects.length
     if (!plan) {
       yield* stack.run(0, count)
@@ -51,20 +50,21 @@ function sourceWindowOf(engine: EngineContext, job: LayerJob, { sourcePad, outpu
   return { origin: { x: inverse[4], y: inverse[5] }, shift }
 }
 
-/** For each effect, where its input is needed when its result is visible within a rectangle. */
-function neededInputs(engine: EngineContext, job: LayerJob, visible: Rect): (Rect | null | undefined)[] {
-  const { scope } = engine
-  const space = { matrix: bufferMatrix(scope, effectSpaceMatrix(job)), scale: scope.resScale }
-  let area: Bounds | null = boundsOfRect(visible)
-  const rects = job.state.effects.toReversed().map((effect) => {
-    area = area && areaBefore(effect, area, space)
-    return area ? touchedPixels(rectOfBounds(area), scope.width, scope.height) : undefined
+/** For each effect, what is looked at of its result. */
+function shownResults(engine: EngineContext, job: LayerJob, visible: Rect | null | undefined): Bounds[] {
+  let shown: Bounds = visible ? boundsOfRect(visible) : EVERYWHERE
+  if (!visible) return job.state.effects.map(() => shown)
+  const place = effectPlace(engine, job)
+  const areas = job.state.effects.toReversed().map((effect) => {
+    const area = shown
+    shown = areaBefore(effect, shown, place)
+    return area
   })
-  return rects.toReversed()
+  return areas.toReversed()
 }
 
 interface StackJob extends LayerJob {
-  readonly neededRects: readonly (Rect | null | undefined)[]
+  readonly shown: readonly Bounds[]
 }
 
 class StackRun {
@@ -97,7 +97,7 @@ class StackRun {
         layerPicture: this.#layerPicture,
         job: this.#job,
         sourceWindow: moved,
-        neededRect: this.#job.neededRects[index],
+        shown: this.#job.shown[index]!,
       })
       // An effect that changes nothing leaves the picture where it was drawn.
       if (!output && moved) output = this.#movedToPlace(moved)

@@ -18,7 +18,8 @@ import { alignedDrawing } from '../passes/textured-passes.ts'
 import { boundsAround, intersectBounds, mapBounds, rectOfBounds } from '../../../document/geometry/bounds.ts'
 import { localContentRect } from './content-rect.ts'
 import { PathPlacements } from './path-placements.ts'
-import { hasEffect, reachesBeyondFrame } from '../engine/effect-lists.ts'
+import { hasEffect } from '../engine/effect-lists.ts'
+import { readsAround } from './effect-reach.ts'
 
 /** Other layers as effects need them: with their own effects, in the buffer of the layer that has the effect. */
 export function createMapLayers(engine: EngineContext): MapLayers {
@@ -94,16 +95,14 @@ function contentInBuffer(engine: EngineContext, { state, comp }: LayerJob): Rect
 function drawMap(engine: EngineContext, job: LayerJob, requesting: LayerJob, isCentered: boolean): Steps<RenderTarget> {
   const { state, comp, time } = job
   const followsTime = !isCentered && hasEffect(state.effects, 'temporal-blur')
-  const hasRoom = state.effects.some(reachesBeyondFrame)
   // Each of the requesting layer's own samples draws the map anew.
-  const isSharp = isMotionBlurred(requesting.state) || (hasRoom && !followsTime)
+  const isSharp = isMotionBlurred(requesting.state) || (!followsTime && state.effects.some(readsAround))
   const route = routeOf(engine, job, {
     blur: isSharp ? null : layerBlur(engine, job),
     // Maps are sharp, whatever the camera's focus.
     camera: isCentered ? null : () => compCameraView(comp, time),
     blursInSpace: false,
     followsTime,
-    hasRoom,
     isCentered,
   })
   // A layer that is there but shows nothing is a transparent map. Its effects and masks may have left colour where it is

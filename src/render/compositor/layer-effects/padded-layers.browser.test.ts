@@ -1,4 +1,5 @@
 import { afterAll, describe, expect, it } from 'vitest'
+import { boxOfReach, readsAnywhere } from '../../effects/shaders/pass-reach.ts'
 import { effect, replacePasses } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
@@ -13,13 +14,16 @@ afterAll(
     // The mean of three neighbours, whose edge texels repeat.
     'gaussian-blur': [
       {
+        reads: () => boxOfReach(1),
         main: `vec4 sum = vec4(0.0);
                for (float x = -1.0; x < 2.0; x++) sum += samplePremultiplied(uTex0, gl_FragCoord.xy + vec2(x, 0.0));
                fragColor = straight(sum / 3.0);`,
       },
     ],
     // Shows what lies five pixels further to the left.
-    'lens-distortion': [{ main: 'fragColor = sampleStraight(uTex0, gl_FragCoord.xy - vec2(5.0, 0.0));' }],
+    'lens-distortion': [
+      { reads: () => boxOfReach(5), main: 'fragColor = sampleStraight(uTex0, gl_FragCoord.xy - vec2(5.0, 0.0));' },
+    ],
     // Moves the layer, which may have been drawn elsewhere.
     'transform-fx': [
       {
@@ -27,6 +31,7 @@ afterAll(
                fragColor = sampleStraight(uTex0, toLocal(gl_FragCoord.xy) - vec2(U_PARAMS0.x, 0.0) - source);`,
         slots: ({ position }) => ({ 20: (position as { x: number }).x }),
         layerSpace: true,
+        reads: readsAnywhere,
         isNeutral: ({ position }) => (position as { x: number }).x === 0,
       },
     ],

@@ -1,30 +1,28 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, within, withTargets } from '../engine/engine-context.ts'
-import type { PaddedArrayPlan, PaddedLayers } from '../engine/engine-parts.ts'
+import type { EffectRunOptions, PaddedArrayPlan, PaddedLayers } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerFrame, LayerJob } from '../engine/layer-job.ts'
 import { rasterize } from '../engine/layer-rasterizing.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
-import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { runCrop } from '../passes/copy-passes.ts'
 import { firstArrayEffectIndex, recenterOffset } from './array-source.ts'
 import {
   type Bounds,
   boundsAround,
+  EVERYWHERE,
   growBounds,
   intersectBounds,
   mapBounds,
   sizeOfBounds,
   uniteBounds,
 } from '../../../document/geometry/bounds.ts'
-import { localContentRect, effectRect, paintedBounds } from './content-rect.ts'
-import type { EffectSpace } from './distorted-bounds.ts'
-import { areaBefore, neededArea } from './needed-area.ts'
+import { effectPlace, localContentRect, paintedBounds } from './content-rect.ts'
+import { areaBefore } from './effect-reach.ts'
+import { neededArea } from './needed-area.ts'
 import { type PadGeometry, padGeometry } from './pad-geometry.ts'
-import { reachesBeyondFrame } from '../engine/effect-lists.ts'
 
 // Layers whose effects read or draw beyond the frame are drawn in a larger buffer: as much larger as these effects
 // reach, and no more.
@@ -44,7 +42,8 @@ function renderPadded(engine: EngineContext, job: LayerJob, maxSide: number): St
   if (width === engine.scope.width && height === engine.scope.height && !array) return drawPlainLayer(engine, job)
   return withTargets(engine, function* (own) {
     const scope = { width, height, padOffset: array?.sourcePad ?? pad }
-    const picture = own.take(yield* within(engine, scope, () => drawWithEffects(engine, job, array)))
+    const visible = { x: left, y: top, w: engine.scope.width, h: engine.scope.height }
+    const picture = own.take(yield* within(engine, scope, () => drawWithEffects(engine, job, { array, visible })))
     if (!picture) return null
     const cropped = own.next()
     runCrop(engine.pass, picture, cropped, left, top)
@@ -52,14 +51,10 @@ function renderPadded(engine: EngineContext, job: LayerJob, maxSide: number): St
   })
 }
 
-function drawWithEffects(
-  engine: EngineContext,
-  job: LayerJob,
-  array: PaddedArrayPlan | undefined,
-): Steps<RenderTarget | null> {
+function drawWithEffects(engine: EngineContext, job: LayerJob, options: EffectRunOptions): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     const raster = own.take(yield* rasterize(engine, job))
-    return raster && own.replace(raster, yield* engine.parts.effects.run(raster, job, { array }))
+    return raster && own.replace(raster, yield* engine.parts.effects.run(raster, job, options))
   })
 }
 
@@ -77,15 +72,16 @@ function planPadding(engine: EngineContext, job: LayerJob, maxSide: number): Pad
   const painted = paintedBounds(engine, job)
   const content = painted && mapBounds(layerToBuffer, painted)
   const { center, size } = localContentRect(engine, state, comp)
-  const footprint = mapBounds(layerToBuffer, boundsAround(center, size.x, size.y))
+  const source = content ?? mapBounds(layerToBuffer, boundsAround(center, size.x, size.y))
   const frame = frameBounds(scope)
-  const space = {
-    ...effectSpaceOf(engine, job, footprint),
-    visible: content ? halfBeyond(frame) : uniteBounds(halfBeyond(frame), footprint),
-  }
   const movable = firstArrayEffectIndex(state)
-  let area = neededArea(content, state.effects, frame, space, movable + 1)
-  const source = content ?? footprint
+  let area = neededArea({
+    content: content ?? EVERYWHERE,
+    frame,
+    visible: content ? halfBeyond(frame) : uniteBounds(halfBeyond(frame), source),
+    place: effectPlace(engine, job),
+    first: movable + 1,
+  })
   // Wherever the buffer lies, the source must fit in.
   if (movable >= 0) area = withRoomFor(area, sizeOfBounds(source))
   const geometry = padGeometry(area, scope, maxSide)
@@ -114,12 +110,6 @@ function halfBeyond(frame: Bounds): Bounds {
   return growBounds(frame, frame.maxX / 2, frame.maxY / 2)
 }
 
-function effectSpaceOf(engine: EngineContext, job: LayerJob, content: Bounds): EffectSpace {
-  const matrix: Affine2D = bufferMatrix(engine.scope, effectSpaceMatrix(job))
-  const { center, size } = effectRect(engine, job.state, job.comp)
-  return { matrix, scale: engine.scope.resScale, content, contentSize: size, contentCenter: center, visible: null }
-}
-
 /** Effects of adjustment layers read what lies below them, beyond the frame too. */
 function overscanOf(engine: EngineContext, frame: LayerFrame, maxSide: number): ReturnType<PaddedLayers['overscan']> {
   const { scope } = engine
@@ -128,9 +118,8 @@ function overscanOf(engine: EngineContext, frame: LayerFrame, maxSide: number): 
   let area = shown
   for (const state of frame.layers.toReversed()) {
     if (state.isMatteSource || state.opacity <= 0 || !state.layer.adjustment) continue
-    const effects = state.effects.filter(reachesBeyondFrame)
-    const space = effectSpaceOf(engine, { state, comp: frame.comp, time: frame.time }, shown)
-    for (const effect of effects.toReversed()) area = intersectBounds(areaBefore(effect, area, space) ?? most, most)!
+    const place = effectPlace(engine, { state, comp: frame.comp, time: frame.time })
+    for (const effect of state.effects.toReversed()) area = intersectBounds(areaBefore(effect, area, place), most)!
   }
   const { left, top, width, height } = padGeometry(area, scope, maxSide)
   const [right, bottom] = [width - scope.width - left, height - scope.height - top]

@@ -1,52 +1,19 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import type { EffectDefinition, EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EffectDefinition, EffectPass, EffectPlace } from '../../../document/effects/effect-types.ts'
+import { type Bounds, boundsOfRect, moveBounds, rectOfBounds } from '../../../document/geometry/bounds.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { bufferMatrix, footprintOf } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
-import { effectSpaceMatrix } from '../engine/layer-space.ts'
-import { intersectPixels, touchedPixels } from '../gpu/pixel-rect.ts'
-import { boundsOfRect, containsBounds, moveBounds, rectOfBounds } from '../../../document/geometry/bounds.ts'
-import { localContentRect, effectRect } from './content-rect.ts'
-import { DISTORTED_BOUNDS } from './distorted-bounds.ts'
-import { boundsAfterEffect, isClipped } from './effect-bounds.ts'
+import { allPixels, intersectPixels, touchedPixels, unitePixels } from '../gpu/pixel-rect.ts'
+import { localContentRect } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
-import { hasReach } from './effect-reach.ts'
+import { boundsAfterPass, isClipped } from './effect-reach.ts'
 
 /** For smoothed edges, and for blurs that never are narrower than a pixel. */
 const MARGIN = 2
 const NOTHING: Rect = { x: 0, y: 0, w: 0, h: 0 }
-
-/**
- * The pixels that an effect can change, so that its passes needn't draw the whole buffer. Undefined when that isn't
- * known, null when there are none.
- */
-export function effectRegion(
-  engine: EngineContext,
-  effectJob: EffectJob,
-  definition: EffectDefinition,
-): Rect | null | undefined {
-  const { scope } = engine
-  const { effect, input, job, sourceWindow } = effectJob
-  if (isClippedToContent(effectJob, definition)) {
-    // Several passes may hand each other numbers instead of pictures.
-    return definition.passes.length === 1 ? contentFootprint(engine, effectJob) : undefined
-  }
-  if (isShownLater(effectJob)) return undefined
-  const { effectId } = effect
-  if (effectId !== 'transform-fx' && !hasReach(effectId) && !DISTORTED_BOUNDS.has(effectId)) return undefined
-  const { x, y } = sourceWindow?.shift ?? { x: 0, y: 0 }
-  const matrix = bufferMatrix(scope, effectSpaceMatrix(job))
-  const before = moveBounds(boundsOfRect(input.drawn ?? NOTHING), x, y)
-  const visible = { minX: 0, minY: 0, maxX: scope.width, maxY: scope.height }
-  const { center: contentCenter, size: contentSize } = effectRect(engine, job.state, job.comp)
-  const space = { matrix, scale: scope.resScale, content: before, contentSize, contentCenter, visible }
-  const after = boundsAfterEffect(before, effect, space)
-  // Some effects fill the frame even when nothing of the layer lies there.
-  if (!input.drawn && !containsBounds(after, visible)) return null
-  return touchedPixels(rectOfBounds(after), scope.width, scope.height, MARGIN)
-}
 
 /** Whether a later effect makes transparent pixels visible. Their colours then count, wherever they are. */
 function isShownLater({ index, job }: EffectJob): boolean {
@@ -57,19 +24,41 @@ function isShownLater({ index, job }: EffectJob): boolean {
     )
 }
 
-/** The pixels that one pass has to draw; `region` is that of the whole effect. */
-export function passRegion(
-  { width, height }: { width: number; height: number },
+export interface DrawnPass {
+  pass: EffectPass
+  current: RenderTarget
+  /** What is looked at of its result. */
+  output: Bounds
+  place: EffectPlace
+  /** Its result is cut to the layer's content. */
+  isClipped: boolean
+}
+
+/** The pixels that a pass has to draw. Null when there are none. */
+export function passRegion(engine: EngineContext, effectJob: EffectJob, drawnPass: DrawnPass): Rect | null {
+  const { width, height } = engine.scope
+  const drawn = drawnPass.isClipped
+    ? contentFootprint(engine, effectJob)
+    : changedPixels(engine.scope, effectJob, drawnPass)
+  return intersectPixels(drawn, touchedPixels(rectOfBounds(drawnPass.output), width, height))
+}
+
+function changedPixels(
+  frame: { width: number; height: number },
   effectJob: EffectJob,
-  pass: EffectPass,
-  current: RenderTarget,
-  region: Rect | null | undefined,
+  { pass, current, place }: DrawnPass,
 ): Rect | null {
-  const { effect, neededRect, sourceWindow } = effectJob
-  const staysWithin = !sourceWindow && pass.staysWithin?.(effect.params) && !isShownLater(effectJob)
-  const drawn = staysWithin ? current.drawn : region
-  if (drawn === undefined) return { x: 0, y: 0, w: width, h: height }
-  return neededRect === undefined ? drawn : intersectPixels(drawn, neededRect)
+  const { effect, input, sourceWindow } = effectJob
+  if (isShownLater(effectJob)) return allPixels(frame)
+  const source = pass.needsOriginal ? unitePixels(current.drawn, input.drawn) : current.drawn
+  if (pass.staysWithin?.(effect.params) && !sourceWindow) return source
+  const isNothingNew = !pass.shows && (pass.reads ?? pass.blurs)
+  if (!source && isNothingNew) return null
+  const { x, y } = sourceWindow?.shift ?? { x: 0, y: 0 }
+  const boundsOf = (rect: Rect | null) => moveBounds(boundsOfRect(rect ?? NOTHING), x, y)
+  const before = { original: boundsOf(input.drawn), current: boundsOf(current.drawn) }
+  const after = boundsAfterPass(before, pass, effect.params, place)
+  return touchedPixels(rectOfBounds(after), frame.width, frame.height, MARGIN)
 }
 
 /** Effects of adjustment layers fill the frame. */

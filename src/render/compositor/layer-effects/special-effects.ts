@@ -1,6 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import { rectOfBounds } from '../../../document/geometry/bounds.ts'
 import { numberParam } from '../../../document/evaluation/number-param.ts'
 import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { currentLutFiles } from '../color/color-providers.ts'
@@ -9,7 +10,7 @@ import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { EffectRenderer } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { penMaskAlpha } from '../engine/track-mattes.ts'
-import { intersectPixels } from '../gpu/pixel-rect.ts'
+import { intersectPixels, touchedPixels } from '../gpu/pixel-rect.ts'
 import { runMatte } from '../passes/matte-pass.ts'
 import { drawBlurMap, drawLensBlur } from './blur-effects.ts'
 import { drawDither } from './dither-diffusion.ts'
@@ -41,10 +42,7 @@ function drawMasks(engine: EngineContext, { input, index, job }: EffectJob): Ste
   })
 }
 
-function drawColorTransform(
-  engine: EngineContext,
-  { effect, input, neededRect = input.drawn }: EffectJob,
-): Steps<RenderTarget | null> {
+function drawColorTransform(engine: EngineContext, { effect, input, shown }: EffectJob): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     yield* []
     const mix = Math.min(1, Math.max(0, numberParam(effect.params, 'mix', 100) / 100))
@@ -52,7 +50,8 @@ function drawColorTransform(
     const transform = mix > 0 ? color.effectTransform(effect.effectId, effect.params, currentLutFiles() ?? []) : null
     if (!transform) return null
     const output = own.next()
-    color.runEffect(transform, input.drawnTexture, output, mix, intersectPixels(input.drawn, neededRect))
+    const region = touchedPixels(rectOfBounds(shown), output.width, output.height)
+    color.runEffect(transform, input.drawnTexture, output, mix, intersectPixels(input.drawn, region))
     return output
   })
 }

@@ -1,11 +1,11 @@
+import type { EffectPlace, PictureReach } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { numberParam } from '../../../document/evaluation/number-param.ts'
 import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { averageAffineScale } from '../raster/raster-scale.ts'
-import { type Bounds, growBounds, mapBounds } from '../../../document/geometry/bounds.ts'
-import type { EffectSpace } from './distorted-bounds.ts'
+import { type Bounds, EVERYWHERE, growBounds, mapBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 
 /** The mask among a layer's effects that an audio spectrum stands on. */
 export function spectrumPath(effects: readonly EvaluatedEffect[], params: EvaluatedParams): PathValue | null {
@@ -23,8 +23,8 @@ export function spectrumThickness(params: EvaluatedParams): number {
   return numberParam(params, 'thickness', 3)
 }
 
-/** Where the loudest sound would show; null when the space doesn't tell of the spectrum's mask. */
-export function spectrumBounds(params: EvaluatedParams, { effects = [], matrix, scale }: EffectSpace): Bounds | null {
+/** Where the loudest sound would show; null when the layer lacks the spectrum's mask. */
+function spectrumBounds(params: EvaluatedParams, { effects, matrix, scale }: EffectPlace): Bounds | null {
   const path = spectrumPath(effects, params)
   const line = path && exactPathBounds(path)
   if (!line) return null
@@ -33,3 +33,12 @@ export function spectrumBounds(params: EvaluatedParams, { effects = [], matrix, 
   const reach = (Math.abs(spectrumHeight(params)) + Math.max(1, spectrumThickness(params))) * largest
   return growBounds(mapBounds(matrix, line), reach, reach)
 }
+
+export const SPECTRUM_REACH: readonly PictureReach[] = [
+  {
+    shows: ({ before, params, place }) => {
+      const spectrum = spectrumBounds(params, place)
+      return spectrum ? uniteBounds(before, spectrum) : EVERYWHERE
+    },
+  },
+]

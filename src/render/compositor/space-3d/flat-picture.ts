@@ -19,7 +19,7 @@ import {
   uniteBounds,
 } from '../../../document/geometry/bounds.ts'
 import { paintedBounds } from '../layer-effects/content-rect.ts'
-import { effectBoundsGrowth } from '../layer-effects/effect-bounds.ts'
+import { shownThroughEffects } from '../layer-effects/effect-reach.ts'
 import { neededArea } from '../layer-effects/needed-area.ts'
 import { steppedUp } from '../layer-effects/pad-geometry.ts'
 import { largestRadius, lensBlurOf, lensReach } from './lens-blur.ts'
@@ -118,24 +118,22 @@ function flatAreas(
 ): (scale: number) => Bounds | null {
   const { state, comp } = job
   const { matrix, effects } = state
-  const content = mapBounds(matrix, boundsAround(center, size.x, size.y))
+  const local = boundsAround(center, size.x, size.y)
   const ownBounds = state.layer.type === 'text' ? textBounds(engine, job) : paintedBounds(engine, job)
-  const painted = ownBounds ? mapBounds(matrix, ownBounds) : looseBounds(content, comp)
+  const painted = ownBounds ? mapBounds(matrix, ownBounds) : looseBounds(mapBounds(matrix, local), comp)
   // Up to its horizon a plane is endless, and so are effects that may draw anywhere: of those only what is near counts.
   const frame = { minX: 0, minY: 0, maxX: comp.width, maxY: comp.height }
   const near = intersectBounds(growBounds(uniteBounds(painted, frame), comp.width / 2, comp.height / 2), visible)
-  const shown = intersectBounds(effectBoundsGrowth(painted, matrix, effects, near, size), visible)
+  const ends = near ? uniteBounds(near, painted) : painted
+  const shown = intersectBounds(
+    shownThroughEffects(painted, { matrix, scale: 1, content: local, effects }, ends),
+    visible,
+  )
   return (scale) => {
     if (!shown) return null
     const scaled = (bounds: Bounds) => mapBounds([scale, 0, 0, scale, 0, 0], bounds)
-    const space = {
-      matrix: scaledMatrix({ resScale: scale }, matrix),
-      scale,
-      content: scaled(content),
-      contentSize: size,
-      visible: scaled(near ? uniteBounds(near, painted) : painted),
-    }
-    return neededArea(scaled(painted), effects, scaled(shown), space)
+    const place = { matrix: scaledMatrix({ resScale: scale }, matrix), scale, content: local, effects }
+    return neededArea({ content: scaled(painted), frame: scaled(shown), visible: scaled(ends), place })
   }
 }
 

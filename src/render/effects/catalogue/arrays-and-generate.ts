@@ -6,7 +6,6 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'linear-array',
     name: 'Linear Array',
     category: 'Stylize',
-    padded: true,
     params: [
       number('copies', 'Copies', 3, [1, 512, 1], { integer: true }),
       point('offset', 'Offset', [120, 0], { noPointControl: true }),
@@ -21,7 +20,6 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'radial-array',
     name: 'Radial Array',
     category: 'Stylize',
-    padded: true,
     params: [
       number('copies', 'Copies', 6, [1, 512, 1], { integer: true }),
       point('center', 'Center', [0, 0]),
@@ -39,7 +37,6 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'path-array',
     name: 'Path Array',
     category: 'Stylize',
-    padded: true,
     params: [
       layer('pathLayer', 'Path Layer', { layerFilter: 'path' }),
       number('copies', 'Copies', 8, [1, 512, 1], { integer: true }),
@@ -60,7 +57,6 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'fill',
     name: 'Fill',
     category: 'Generate',
-    padded: true,
     params: [
       choice('fillType', 'Color Type', 0, ['Solid', 'Linear', 'Radial', 'None'], {
         auxOf: 'color',

@@ -15,7 +15,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'gaussian-blur',
     name: 'Gaussian Blur',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       QUALITY_PARAM,
       number('radius', 'Blurriness', 12, [0, 2000, 0.5]),
@@ -26,7 +25,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'lens-blur',
     name: 'Camera Lens Blur',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       QUALITY_PARAM,
       choice('mode', 'Focus Mode', 0, ['Uniform', 'Radial', 'Linear']),
@@ -44,7 +42,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'blur-map',
     name: 'Blur Map',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       QUALITY_PARAM,
       choice('blurType', 'Blur Type', 0, ['Gaussian', 'Camera Lens']),
@@ -61,7 +58,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     name: 'High-Pass Filter',
     category: 'Blur & Sharpen',
     aliases: ['High Pass', 'High Pass Filter'],
-    padded: true,
     params: [
       number('radius', 'Radius', 10, [0, 2000, 0.5]),
       number('amount', 'Amount', 100, [0, 1000, 1], { unit: '%' }),
@@ -73,14 +69,12 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'sharpen',
     name: 'Sharpen',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [number('amount', 'Amount', 50, [0, 1000, 1])],
   },
   {
     id: 'unsharp-mask',
     name: 'Unsharp Mask',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       number('amount', 'Amount', 50, [0, 1000, 1]),
       number('radius', 'Radius', 1, [0.25, 64, 0.25]),
@@ -93,7 +87,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'detail-sharpen',
     name: 'Detail',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       number('fine', 'Fine', 60, [-200, 500, 1]),
       number('medium', 'Medium', 30, [-200, 500, 1]),
@@ -107,7 +100,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'cc-cross-blur',
     name: 'Cross Blur',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       QUALITY_PARAM,
       number('radiusX', 'Radius X', 20, [0, 1000, 1]),
@@ -120,7 +112,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'radial-blur',
     name: 'Radial Blur',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       QUALITY_PARAM,
       choice('type', 'Type', 0, ['Rotate', 'Straight Zoom', 'Fading Zoom']),
@@ -133,7 +124,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'fast-box-blur',
     name: 'Fast Box Blur',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       QUALITY_PARAM,
       number('radius', 'Blur Radius', 10, [0, 2000, 0.5]),
@@ -145,7 +135,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'directional-blur',
     name: 'Directional Blur',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       QUALITY_PARAM,
       number('direction', 'Direction', 0, [-360, 360, 1]),
@@ -157,7 +146,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'channel-blur',
     name: 'Channel Blur',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       QUALITY_PARAM,
       number('redBlur', 'Red Blurriness', 0, [0, 2000, 0.5]),
@@ -172,7 +160,6 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'zoom-blur',
     name: 'Zoom Blur',
     category: 'Blur & Sharpen',
-    padded: true,
     params: [
       QUALITY_PARAM,
       number('amount', 'Amount', 20, [-2000, 2000, 0.5]),

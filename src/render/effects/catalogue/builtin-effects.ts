@@ -7,7 +7,7 @@ import { BLUR_AND_SHARPEN_EFFECTS } from './blur-and-sharpen.ts'
 import { COLOUR_CORRECTION_EFFECT } from './color-correction.ts'
 import { COLOUR_EFFECTS } from './color.ts'
 import { DISTORT_EFFECTS } from './distort.ts'
-import { EFFECT_PASSES } from './effect-passes.ts'
+import { EFFECT_PASSES, EFFECT_REACH } from './effect-passes.ts'
 import { KEYING_AND_MASK_EFFECTS } from './keying-and-masks.ts'
 import { LIGHTING_EFFECTS } from './lighting.ts'
 import { LUT_OCIO_EFFECTS } from './lut-and-ocio.ts'
@@ -192,7 +192,8 @@ function completeEffect(id: string): EffectDefinition {
     const tooltip = effectParamTooltip(id, param)
     return tooltip === undefined ? { ...param } : { ...param, tooltip }
   })
-  return { ...effect, params, passes: EFFECT_PASSES.get(id) ?? [] }
+  const reach = EFFECT_REACH.get(id)
+  return { ...effect, params, passes: EFFECT_PASSES.get(id) ?? [], ...(reach && { reach }) }
 }
 
 /** Every effect, shared by all and changed by none. */

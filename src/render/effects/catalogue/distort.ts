@@ -8,7 +8,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'bulge',
     name: 'Bulge',
     category: 'Distort',
-    padded: true,
     params: [
       number('hRadius', 'Horizontal Radius', 200, [1, 4000, 1]),
       number('vRadius', 'Vertical Radius', 200, [1, 4000, 1]),
@@ -24,7 +23,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'bend',
     name: 'Bend',
     category: 'Distort',
-    padded: true,
     params: [
       number('bend', 'Bend', 0, [-360, 360, 0.5]),
       point('start', 'Start', [0, 150]),
@@ -37,7 +35,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'fisheye',
     name: 'Fisheye',
     category: 'Distort',
-    padded: true,
     params: [
       point('center', 'Center', [0, 0]),
       number('size', 'Size', 50, [0.1, 500, 0.5]),
@@ -48,7 +45,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'mosaic',
     name: 'Replicate',
     category: 'Distort',
-    padded: true,
     params: [
       number('scale', 'Scale', 100, [1, 100, 0.5]),
       point('center', 'Center', [0, 0]),
@@ -59,7 +55,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'warp',
     name: 'Warp',
     category: 'Distort',
-    padded: true,
     params: [
       choice('style', 'Warp Style', 0, [
         'Arc',
@@ -87,14 +82,12 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'mirror',
     name: 'Mirror',
     category: 'Distort',
-    padded: true,
     params: [point('center', 'Reflection Center', [0, 0]), number('angle', 'Reflection Angle', 0, [-360, 360, 1])],
   },
   {
     id: 'polar-coords',
     name: 'Polar Coordinates',
     category: 'Distort',
-    padded: true,
     params: [
       number('interpolation', 'Interpolation', 0, [0, 100, 0.5]),
       choice('conversion', 'Type of Conversion', 0, ['Rect to Polar', 'Polar to Rect']),
@@ -104,7 +97,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'basic-3d',
     name: 'Basic 3D',
     category: 'Distort',
-    padded: true,
     params: [
       number('pitch', 'Pitch', 0, null, { step: 1, perPixel: 1 }),
       number('yaw', 'Yaw', 0, null, { step: 1, perPixel: 1 }),
@@ -116,7 +108,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'corner-pin',
     name: 'Corner Pin',
     category: 'Distort',
-    padded: true,
     params: [
       point('upperLeft', 'Upper Left', [0, 0]),
       point('upperRight', 'Upper Right', [0, 0]),
@@ -128,7 +119,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'ripple',
     name: 'Ripple',
     category: 'Distort',
-    padded: true,
     params: [
       number('radius', 'Radius', 30, [0, 100, 0.5]),
       point('center', 'Center', [0, 0]),
@@ -142,7 +132,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'wave-distort',
     name: 'Wave Warp',
     category: 'Distort',
-    padded: true,
     params: [
       choice('waveType', 'Wave Type', 0, [
         'Sine',
@@ -175,7 +164,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'turbulent-displace',
     name: 'Turbulence',
     category: 'Distort',
-    padded: true,
     params: [
       number('amount', 'Amount', 50, [-5000, 5000, 1]),
       number('size', 'Size', 100, [2, 1000, 1]),
@@ -200,7 +188,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'displacement-map',
     name: 'Displacement Map',
     category: 'Distort',
-    padded: true,
     params: [
       QUALITY_PARAM,
       layer('mapLayer', 'Map Layer'),
@@ -222,7 +209,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'tile-edges',
     name: 'Extend',
     category: 'Distort',
-    padded: true,
     params: [
       number('expandRight', 'Expand Right', 0, [0, 2000, 1]),
       number('expandLeft', 'Expand Left', 0, [0, 2000, 1]),
@@ -236,7 +222,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'lens-distortion',
     name: 'Lens Distortion',
     category: 'Distort',
-    padded: true,
     params: [
       number('fov', 'Distortion', 46.9, [-178, 178, 0.1]),
       choice('orientation', 'FOV Orientation', 1, ['Horizontal', 'Vertical', 'Diagonal']),
@@ -247,7 +232,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'transform-fx',
     name: 'Transform',
     category: 'Distort',
-    padded: true,
     params: [
       point('anchor', 'Anchor Point', [0, 0]),
       point('position', 'Position', [0, 0], { noPointControl: true }),
@@ -263,7 +247,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'puppet',
     name: 'Puppet',
     category: 'Distort',
-    padded: true,
     hidden: true,
     params: [
       number('expansion', 'Expansion', 0, [0, 100, 1], { static: true }),
@@ -277,7 +260,6 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     id: 'mesh-warp',
     name: 'Mesh Warp',
     category: 'Distort',
-    padded: true,
     params: [
       number('rows', 'Rows', 3, [1, 24, 1], { integer: true, static: true }),
       number('columns', 'Columns', 3, [1, 24, 1], { integer: true, static: true }),

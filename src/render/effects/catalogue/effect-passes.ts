@@ -1,14 +1,17 @@
-import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EffectPass, PictureReach } from '../../../document/effects/effect-types.ts'
+import { SPECTRUM_REACH } from '../../compositor/layer-effects/spectrum-extent.ts'
 import { ARRAY_AND_FILL_PASSES } from '../shaders/arrays-and-fill.ts'
 import { BLUR_AND_SHARPEN_PASSES } from '../shaders/blur-and-sharpen.ts'
 import { COLOUR_PASSES } from '../shaders/color.ts'
 import { COLOUR_CORRECTION_PASSES } from '../shaders/color-correction.ts'
 import { DISPLACEMENT_PASSES } from '../shaders/displacement.ts'
 import { DISTORT_PASSES } from '../shaders/distort.ts'
+import { GLOW_REACH } from '../shaders/glow-shaders.ts'
 import { KEYING_AND_MASK_PASSES } from '../shaders/keying-and-masks.ts'
 import { LIGHTING_PASSES } from '../shaders/lighting.ts'
 import { NOISE_AND_SCREENING_PASSES } from '../shaders/noise-and-screening.ts'
 import { PARTICLE_FIELD_PASSES } from '../shaders/particle-field.ts'
+import { readsAnywhere } from '../shaders/pass-reach.ts'
 import { PROCEDURAL_PATTERN_PASSES } from '../shaders/procedural-patterns.ts'
 import { STICKY_NOTE_PASSES } from '../shaders/sticky-note.ts'
 import { STYLIZE_PASSES } from '../shaders/stylize.ts'
@@ -37,3 +40,13 @@ export const EFFECT_PASSES: ReadonlyMap<string, readonly EffectPass[]> = new Map
     TURING_PATTERN_PASSES,
   ].flatMap((family) => Object.entries(family)),
 )
+
+/** How far effects carry a layer that are drawn in other ways. Those that aren't listed change each pixel by itself. */
+export const EFFECT_REACH: ReadonlyMap<string, readonly PictureReach[]> = new Map([
+  ['audio-spectrum', SPECTRUM_REACH],
+  ['glow', GLOW_REACH],
+  ['mesh-warp', [{ reads: readsAnywhere }]],
+  ['puppet', [{ reads: readsAnywhere }]],
+  ['distance-to-edge', []],
+  ['turing-pattern', []],
+])

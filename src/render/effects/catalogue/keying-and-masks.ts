@@ -37,7 +37,6 @@ export const KEYING_AND_MASK_EFFECTS: readonly EffectRecord[] = [
     id: 'alpha-offset',
     name: 'Alpha Offset',
     category: 'Keying',
-    padded: true,
     params: [QUALITY_PARAM, number('choke', 'Choke Matte', 0, [-100, 100, 0.5])],
   },
   {

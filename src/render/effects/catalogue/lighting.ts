@@ -7,7 +7,6 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
     id: 'drop-shadow',
     name: 'Drop Shadow',
     category: 'Lighting',
-    padded: true,
     params: [
       QUALITY_PARAM,
       color('shadowColor', 'Shadow Color', [0, 0, 0]),
@@ -23,7 +22,6 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
     id: 'inner-shadow',
     name: 'Inner Shadow',
     category: 'Lighting',
-    padded: true,
     params: [
       QUALITY_PARAM,
       color('shadowColor', 'Shadow Color', [0, 0, 0]),
@@ -39,7 +37,6 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
     id: 'long-shadow',
     name: 'Long Shadow',
     category: 'Lighting',
-    padded: true,
     params: [
       color('shadowColor', 'Shadow Color', [0, 0, 0]),
       number('opacity', 'Opacity', 75, [0, 100, 1]),
@@ -71,7 +68,6 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
     id: 'cc-light-sweep',
     name: 'Shine',
     category: 'Lighting',
-    padded: true,
     params: [
       point('center', 'Center', [0, 0]),
       number('direction', 'Direction', 0, [-360, 360, 1]),

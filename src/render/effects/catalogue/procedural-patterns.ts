@@ -13,7 +13,6 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
     name: 'Wrap',
     category: 'Distort',
     aliases: ['Offset', 'Repeat'],
-    padded: true,
     params: [
       point('offset', 'Offset', [0, 0], { step: 0.1, perPixel: 0.5, unit: '%', noPointControl: true }),
       choice('extension', 'Extension', 0, ['Tile', 'Mirror', 'Extend Edges', 'Transparent']),
@@ -24,7 +23,6 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
     name: 'Sticky Note',
     category: 'Distort',
     aliases: ['Page Turn', 'Page Curl', 'Stick Note', 'Peel', 'Paper Fold'],
-    padded: true,
     params: [
       choice('corner', 'Corner', 0, ['Bottom Right', 'Bottom Left', 'Top Right', 'Top Left']),
       point('center', 'Fold Position', [0, 0], { step: 0.5 }),
@@ -52,7 +50,6 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
     name: 'Mosaic',
     category: 'Stylize',
     aliases: ['Voronoi', 'Tiles', 'Stained Glass'],
-    padded: true,
     params: [
       number('size', 'Tile Size', 24, [2, 500, 1], { perPixel: 0.5 }),
       number('irregularity', 'Irregularity', 100, [0, 100], { unit: '%' }),
@@ -133,7 +130,6 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
     name: 'Average Color',
     category: 'Color',
     aliases: ['Color Average', 'Sample Color', 'Mean Color'],
-    padded: true,
     clipToContent: (params) => asFinite(params['preserveAlpha'], 1) < 0.5,
     params: [
       QUALITY_PARAM,

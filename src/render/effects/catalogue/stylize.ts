@@ -6,7 +6,6 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'twitch',
     name: 'Twitch',
     category: 'Stylize',
-    padded: true,
     timeDriven: true,
     paramGroups: ['Motion Style', 'Transform', 'Blur', 'Light', 'RGB Split'].map((title) => ({
       title,
@@ -75,7 +74,6 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'minimax',
     name: 'Minimax',
     category: 'Stylize',
-    padded: true,
     params: [
       choice('operation', 'Operation', 0, ['Maximum', 'Minimum']),
       number('radius', 'Radius', 18, [0, 1000, 1]),
@@ -88,7 +86,6 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'glow',
     name: 'Glow',
     category: 'Stylize',
-    padded: true,
     params: [
       QUALITY_PARAM,
       number('threshold', 'Threshold', 0.5, [0, 1, 0.01]),
@@ -168,7 +165,6 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'chromatic-aberration',
     name: 'Dispersion',
     category: 'Stylize',
-    padded: true,
     params: [
       QUALITY_PARAM,
       choice('mode', 'Mode', 0, ['Zoom', 'Linear', 'Radial']),
@@ -214,7 +210,6 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'emboss',
     name: 'Bevel & Emboss',
     category: 'Stylize',
-    padded: true,
     params: [
       { ...QUALITY_PARAM, default: 3 },
       choice('direction', 'Direction', 0, ['Up', 'Down']),

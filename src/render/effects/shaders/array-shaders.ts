@@ -4,6 +4,8 @@ import type { EvaluatedParams } from '../../../document/evaluation/frame-types.t
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
+import { readsAnywhere, uniteLocal } from './pass-reach.ts'
+import { linearArrayBounds, radialArrayBounds } from './repeated-bounds.ts'
 import { MOVED_INPUT_GLSL } from './warp-passes.ts'
 
 // Linear, Radial and Path Array draw the layer several times. 16 the copies, 17 by how much each is larger than the one
@@ -63,6 +65,7 @@ function arrayPass(
     key,
     glsl: `${EFFECT_PRELUDE_GLSL}${MOVED_INPUT_GLSL}${places}${ARRAY_GLSL}`,
     layerSpace: true,
+    reads: readsAnywhere,
     uniforms: (params) =>
       packUniforms((slots) => {
         const copies = clamp(Math.round(asNumber(params['copies'], standardCopies)), 1, 512)
@@ -90,7 +93,10 @@ vec3 placeOf(float i) { return vec3(pivot() + i * U_PARAMS0.xy, radians(U_PARAMS
     const offset = asPoint(params['offset'], { x: 120, y: 0 })
     return [...coordinates(offset), asNumber(params['rotation']), 0, ...coordinates(asPoint(params['anchor']))]
   },
-  { isNeutral: (params) => asNumber(params['copies'], 3) <= 1 },
+  {
+    isNeutral: (params) => asNumber(params['copies'], 3) <= 1,
+    shows: (job) => uniteLocal(job, linearArrayBounds(job.local, job.params)),
+  },
 )
 
 // 20, 21 the centre, 22 the radius, 23 the angle from copy to copy and 24 that of the first, in degrees, 25 turns them.
@@ -110,6 +116,7 @@ vec3 placeOf(float i) {
     const circle = [...coordinates(asPoint(params['center'])), asNumber(params['radius'], 200)]
     return [...circle, step, asNumber(params['phase']), asNumber(params['orient'], 1)]
   },
+  { shows: (job) => uniteLocal(job, radialArrayBounds(job.local, job.params)) },
 )
 
 // uTex1 has x, y and the guide's angle for each copy. 20, 21 the anchor, 22 turns the copies with the guide, 23 the

@@ -2,6 +2,7 @@ import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { asFinite, asPoint } from '../catalogue/param-values.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { readsAnywhere } from './pass-reach.ts'
 import { bounded } from './pattern-param-values.ts'
 
 // The area is read as a block of at most 64 × 64 means, which lies in the picture's corner. The block's columns are
@@ -58,12 +59,14 @@ const SAMPLES: readonly number[] = [2, 3, 4, 6]
 
 const foldPass = (isRow: boolean): EffectPass =>
   layerPicturePass('average-color-fold', FOLD_FRAG, {
+    reads: readsAnywhere,
     uniforms: () => packUniforms((slots) => (slots[20] = Number(isRow))),
   })
 
 export const AVERAGE_COLOR_PASSES: readonly EffectPass[] = [
   layerPicturePass('average-color-block', BLOCK_FRAG, {
     layerSpace: true,
+    reads: readsAnywhere,
     uniforms: (params) =>
       packUniforms((slots) => {
         const { x, y } = asPoint(params['center'])
@@ -75,6 +78,7 @@ export const AVERAGE_COLOR_PASSES: readonly EffectPass[] = [
   foldPass(true),
   layerPicturePass('average-color-apply', APPLY_FRAG, {
     needsOriginal: true,
+    reads: readsAnywhere,
     uniforms: (params) =>
       packUniforms((slots) =>
         slots.set([asFinite(params['preserveAlpha'], 1), bounded(params, 'blend', 0, 0, 100) / 100], 20),

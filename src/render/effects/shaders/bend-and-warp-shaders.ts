@@ -1,6 +1,11 @@
+import type { ShownJob } from '../../../document/effects/effect-types.ts'
+import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { type Bounds, cornersOf, moveBounds, sizeOfBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { sweptRange, uniteLocal } from './pass-reach.ts'
 import { warpPass } from './warp-passes.ts'
+import { warpedBounds } from './warped-bounds.ts'
 
 // Bend and Warp.
 
@@ -61,8 +66,34 @@ const BEND_COLOUR = `vec4 colourAt(vec2 p) {
 }
 `
 
+/** The layer rolled about a line that stands at a right angle to the way from start to end. */
+function bendBounds({ before, local, params, place }: ShownJob): Bounds {
+  const [start, end] = [asPoint(params['start'], { x: 0, y: 150 }), asPoint(params['end'], { x: 0, y: -150 })]
+  const length = Math.hypot(end.x - start.x, end.y - start.y)
+  const radius = (length * 180) / (asNumber(params['bend']) * Math.PI)
+  const along = { x: (end.x - start.x) / length, y: (end.y - start.y) / length }
+  const across = { x: -along.y, y: along.x }
+  const corners = cornersOf(local).map(({ x, y }) => {
+    const [dx, dy] = [x - start.x, y - start.y]
+    return { along: dx * along.x + dy * along.y, across: dx * across.x + dy * across.y }
+  })
+  const half = Math.min(Math.PI, Math.max(...corners.map((corner) => Math.abs(corner.along / radius))))
+  const radii = corners.map((corner) => corner.across - radius)
+  const center = applyAffine2D(place.matrix, { x: start.x + across.x * radius, y: start.y + across.y * radius })
+  const [a, b, c, d] = place.matrix
+  const rangeOf = (p: number, q: number) => {
+    const swept = sweptRange(p * across.x + q * across.y, p * along.x + q * along.y, half)
+    const ends = swept.flatMap((side) => [side * Math.min(...radii), side * Math.max(...radii)])
+    return [Math.min(...ends), Math.max(...ends)] as const
+  }
+  const [minX, maxX] = rangeOf(a, c)
+  const [minY, maxY] = rangeOf(b, d)
+  return uniteBounds(before, moveBounds({ minX, minY, maxX, maxY }, center.x, center.y))
+}
+
 export const BEND_PASS = warpPass({
   key: 'cc-bend-it',
+  shows: bendBounds,
   map: BEND_MAP,
   colour: BEND_COLOUR,
   isNeutral: (params) => {
@@ -107,8 +138,17 @@ vec2 sourceOf(vec2 p) {
 }
 `
 
+function warpBounds(job: ShownJob): Bounds {
+  const { local, params, place } = job
+  const size = sizeOfBounds(place.content)
+  if (size.x < 1 || size.y < 1) return job.before
+  const [x, y] = [place.content.minX + size.x / 2, place.content.minY + size.y / 2]
+  return uniteLocal(job, moveBounds(warpedBounds(moveBounds(local, -x, -y), params, size), x, y))
+}
+
 export const WARP_PASS = warpPass({
   key: 'warp',
+  shows: warpBounds,
   map: WARP_MAP,
   isSmooth: true,
   isNeutral: (params) =>

@@ -3,6 +3,7 @@ import { PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { qualityScale } from '../catalogue/quality.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { readsAround } from './pass-reach.ts'
 
 // uTex0 the picture blurred as one of the levels, uTex1 the map, uTex2 what the levels before have added. 20 the map's
 // channel, 22 inverts it; 26 the number of levels, 27 this one. A level's radius grows with the square of its number.
@@ -41,4 +42,10 @@ export const BLUR_MAP_PASS: EffectPass = {
       slots.set([asNumber(params['channel'], 4), ...numbers, qualityScale(params['quality']), isLens], 20)
     }),
   mapLayerParam: 'mapLayer',
+  reads: readsAround((params) => {
+    const widest = asNumber(params['blurType']) === 1 ? Math.max(1, asNumber(params['ratio'], 1)) : 1.5
+    return asNumber(params['maxRadius'], 25) * widest
+  }),
+  staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
+  isNeutral: (params) => !params['mapLayer'],
 }

@@ -5,6 +5,7 @@ import { asFinite } from '../catalogue/param-values.ts'
 import { rgbOf } from './color-passes.ts'
 import { TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
+import { boxOfReach, readsAround } from './pass-reach.ts'
 
 // Chroma Key: a matte from the colour of the screen, shrunk or grown, softened, and put to use. From the first pass to
 // the last, pictures are premultiplied, so that the matte's neighbours never draw edges towards black.
@@ -156,6 +157,10 @@ function softenPass(key: string, axisSlot: number): EffectPass {
         slots[axisSlot] = 1
       }),
     isNeutral: (params) => softnessOf(params) < 1e-5,
+    reads: (params, { scale }) => {
+      const reach = softnessOf(params) * scale
+      return axisSlot === 21 ? boxOfReach(reach, 0) : boxOfReach(0, reach)
+    },
     readsPerPixel: (slots) => 1 + 2 * Math.min(64, Math.ceil(slots[20]! * slots[11]!)),
   }
 }
@@ -172,6 +177,7 @@ export const CHROMA_KEY_PASSES: readonly EffectPass[] = [
     glsl: `${MATTE_GLSL}${CHROMA_KEY_SAMPLE_GLSL}${CHROMA_KEY_CHOKE_FRAG}`,
     uniforms: (params) => packUniforms((slots) => (slots[20] = chokeOf(params))),
     isNeutral: (params) => Math.abs(chokeOf(params)) < 1e-5,
+    reads: readsAround((params) => 0.03 * Math.abs(chokeOf(params))),
     staysWithin: (params) => chokeOf(params) >= 0,
   },
   softenPass('chroma-key-soften-h', 21),

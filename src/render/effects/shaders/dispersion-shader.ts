@@ -2,6 +2,7 @@ import { asColor, asNumber, asPoint } from '../catalogue/param-values.ts'
 import { qualityScale } from '../catalogue/quality.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { readsAnywhere } from './pass-reach.ts'
 
 // Each colour is the mean of what lies along its part of a way through the pixel. 12 to 14, 16 to 18 and 28 to 30 the
 // three colours; 20 the lens distortion, 21 zooms, moves or turns, 22 how far, in percent of the content, 23 the angle in
@@ -50,6 +51,7 @@ void main() {
 
 export const DISPERSION_PASS = layerPicturePass('dispersion', DISPERSION_FRAG, {
   contentSpace: true,
+  reads: readsAnywhere,
   staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
   readsPerPixel: (slots) => 4 * Math.min(256, Math.max(slots[24]!, 8 * slots[22]!)),
   uniforms: (params) =>

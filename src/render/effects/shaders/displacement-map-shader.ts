@@ -1,10 +1,12 @@
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { EVERYWHERE } from '../../../document/geometry/bounds.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { FROM_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { qualityScale } from '../catalogue/quality.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
+import { boxOfReach } from './pass-reach.ts'
 import { CONTENT_SAMPLING_GLSL, FIXED_INPUT_GLSL } from './warp-passes.ts'
 
 // uTex1 the map, in the same place as the layer. 16 samples to each side of a pixel's grid; 20 the channel for the way
@@ -124,6 +126,11 @@ export const DISPLACEMENT_MAP_PASS: EffectPass = {
   glsl: `${EFFECT_PRELUDE_GLSL}${FIXED_INPUT_GLSL}${FROM_LOCAL_GLSL}${CONTENT_SAMPLING_GLSL}${MAIN_GLSL}`,
   contentSpace: true,
   contentCenterSlot: 8,
+  reads: (params, { matrix: [a, b, c, d] }) => {
+    if (isZoom(params) || asNumber(params['wrapPixels']) > 0.5) return EVERYWHERE
+    const { x, y } = farthestOf(params)
+    return boxOfReach(Math.abs(a * x) + Math.abs(c * y), Math.abs(b * x) + Math.abs(d * y))
+  },
   mapLayerParam: 'mapLayer',
   mapDilateParam: 'buffer',
   isNeutral: (params) => {

@@ -5,6 +5,7 @@ import { asColor, asFinite, asNumber } from '../catalogue/param-values.ts'
 import { BLURRED_GLSL, discBlur } from './gaussian-blur.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { boxOfReach, readsAround } from './pass-reach.ts'
 
 // Vignette, Find Edges and Bevel & Emboss.
 
@@ -55,14 +56,16 @@ void main() {
 }
 `
 
+const widthOf = (params: EvaluatedParams) => clamp(asFinite(params['width'], 1), 0.1, 100)
+
 export const FIND_EDGES_PASS = layerPicturePass('edge-detect', FIND_EDGES_FRAG, {
   staysWithin: () => true,
+  reads: readsAround((params) => widthOf(params)),
   isNeutral: (params) => asNumber(params['blend']) === 100,
   uniforms: (params) =>
     packUniforms((slots) => {
       const method = clamp(Math.round(asFinite(params['method'])), 0, 3)
-      const width = clamp(asFinite(params['width'], 1), 0.1, 100)
-      slots.set([asNumber(params['invert'], 1), asNumber(params['blend']), method, width], 20)
+      slots.set([asNumber(params['invert'], 1), asNumber(params['blend']), method, widthOf(params)], 20)
     }),
 })
 
@@ -97,6 +100,8 @@ const number = (params: EvaluatedParams, id: string, fallback: number) => asNumb
 export const BEVEL_PASSES: readonly EffectPass[] = [
   layerPicturePass('emboss', BEVEL_FRAG, {
     blurs: (params) => [discBlur(Math.max(1, number(params, 'size', 5)), params)],
+    reads: (params, { scale }) => boxOfReach(Math.max(1, 0.5 * number(params, 'size', 5) * scale)),
+    staysWithin: () => true,
     uniforms: (params) =>
       packUniforms((slots) => {
         const light = asColor(params['highlightColor'], { r: 1, g: 1, b: 1, a: 1 })

@@ -1,5 +1,8 @@
+import type { PictureReach } from '../../../document/effects/effect-types.ts'
 import { PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { asFinite } from '../catalogue/param-values.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
+import { readsAround } from './pass-reach.ts'
 
 // The passes of a glow. Its light is linear and held by a chain of ever smaller pictures. 8 and 9 are the size of
 // the picture that is drawn, 22 the quality, 31 says that pictures have bytes and hold the square root of the light.
@@ -98,3 +101,11 @@ void main() {
   outColor = alpha > 1e-6 ? dithered(vec4(colour, alpha)) : vec4(0.0);
 }
 `
+
+const readsRadii = (radii: number): PictureReach => ({
+  reads: readsAround((params) => radii * Math.min(2000, asFinite(params['radius'], 24))),
+  staysWithin: (params) => asFinite(params['intensity'], 1) <= 0,
+})
+
+/** The smallest of its pictures must end in darkness, as what reads beyond their border finds that repeated. */
+export const GLOW_REACH: readonly PictureReach[] = [readsRadii(4), readsRadii(28)]

@@ -7,6 +7,7 @@ import { qualityScale } from '../catalogue/quality.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { APERTURE_GLSL, LENS_BLUR_ROWS_GLSL } from './lens-blur-rows.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { readsAround } from './pass-reach.ts'
 
 // 15 keeps the alpha.
 const LENS_RESULT_GLSL = `${DITHERING_GLSL}
@@ -115,4 +116,7 @@ export const LENS_BLUR_PASS: EffectPass = {
     }),
   needsOriginal: true,
   layerSpace: true,
+  reads: readsAround((params) => asNumber(params['radius']) * Math.max(1, asFinite(params['ratio'], 1))),
+  staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
+  isNeutral: (params) => asNumber(params['radius']) <= 0,
 }

@@ -1,5 +1,15 @@
+import type { ShownJob } from '../../../document/effects/effect-types.ts'
+import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import {
+  type Bounds,
+  boundsAround,
+  intersectBounds,
+  sizeOfBounds,
+  uniteBounds,
+} from '../../../document/geometry/bounds.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { uniteLocal } from './pass-reach.ts'
 import { warpPass } from './warp-passes.ts'
 
 // Bulge, Fisheye and Lens Distortion: the picture is drawn towards a centre, or pushed away from it.
@@ -30,12 +40,22 @@ vec2 sourceOf(vec2 p) {
 }
 `
 
+function bulgeBounds({ before, params, place }: ShownJob): Bounds {
+  const center = asPoint(params['center'])
+  const [rx, ry] = [Math.max(1, asNumber(params['hRadius'], 200)), Math.max(1, asNumber(params['vRadius'], 200))]
+  const [a, b, c, d] = place.matrix
+  const middle = applyAffine2D(place.matrix, center)
+  const ellipse = boundsAround(middle, 2 * Math.hypot(a * rx, c * ry), 2 * Math.hypot(b * rx, d * ry))
+  return intersectBounds(before, ellipse) ? uniteBounds(before, ellipse) : before
+}
+
 export const BULGE_PASS = warpPass({
   key: 'bulge',
   map: BULGE_MAP,
   density: 'float density() { return U_PARAMS1.z > 0.5 ? 2.0 : 1.0; }\n',
   isSmooth: true,
   isNeutral: (params) => Math.abs(asNumber(params['height'], 1)) < 1e-4,
+  shows: bulgeBounds,
   uniforms: (params) =>
     packUniforms((slots) => {
       const { x, y } = asPoint(params['center'])
@@ -63,10 +83,18 @@ const FISHEYE_MAP = `vec2 sourceOf(vec2 p) {
 }
 `
 
+function fisheyeBounds(job: ShownJob): Bounds {
+  const { params, place } = job
+  const { x, y } = sizeOfBounds(place.content)
+  const side = (2 * Math.min(x, y) * Math.max(0.1, asNumber(params['size'], 50))) / 100
+  return uniteLocal(job, boundsAround(asPoint(params['center']), side, side))
+}
+
 export const FISHEYE_PASS = warpPass({
   key: 'cc-lens',
   map: FISHEYE_MAP,
   isNeutral: (params) => Math.abs(asNumber(params['convergence'])) < 0.01,
+  shows: fisheyeBounds,
   uniforms: (params) =>
     packUniforms((slots) => {
       const { x, y } = asPoint(params['center'])

@@ -1,10 +1,12 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import { EVERYWHERE } from '../../../document/geometry/bounds.ts'
 import { BLEND_FUNCTIONS_GLSL } from '../../compositor/passes/blend-functions-glsl.ts'
 import { LIGHT_RAYS_TRANSFER_MODES, LIGHT_SWEEP_RECEPTION_MODES } from '../catalogue/effect-blend-modes.ts'
 import { asNumber, asPoint, optionCodeLookup } from '../catalogue/param-values.ts'
 import { FLOAT_COLOUR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { rgbOf } from './color-passes.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
+import { readsAnywhere, readsOnLayer } from './pass-reach.ts'
 import { FIXED_INPUT_GLSL } from './warp-passes.ts'
 
 // 12 to 14 the light's colour. 20 the intensity, 21 the radius, 22 how soft the beams are, in percent, 23 square, 24, 25
@@ -115,6 +117,9 @@ export const RAY_BURST_PASS = lightPass(
   {
     isNeutral: (params) => asNumber(params['intensity']) < 0.01,
     readsPerPixel: () => 64,
+    reads: readsAnywhere,
+    // Light falls where there is nothing, too.
+    shows: () => EVERYWHERE,
   },
 )
 
@@ -135,5 +140,6 @@ export const SHINE_PASS = lightPass(
       asNumber(params['edgeIntensity']) <= 0 &&
       sweepCode(params['reception']) !== -3,
     staysWithin: () => true,
+    reads: readsOnLayer((params) => Math.max(0.5, asNumber(params['edgeThickness']))),
   },
 )

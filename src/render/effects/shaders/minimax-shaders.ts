@@ -3,6 +3,7 @@ import type { EvaluatedParams } from '../../../document/evaluation/frame-types.t
 import { asNumber } from '../catalogue/param-values.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { boxOfReach } from './pass-reach.ts'
 
 // Brighter or darker areas grow. A wide reach is found in two steps: the first looks at all neighbours, the second at
 // every n-th of its results, so that nothing is missed.
@@ -99,6 +100,13 @@ function reachPass(axis: number, step: number): EffectPass {
     isNeutral: (params) =>
       radiusOf(params) <= (step === 0 ? 0 : LARGEST_WHOLE_REACH) ||
       Math.round(asNumber(params['direction'])) === 2 - axis,
+    reads: (params, { scale }) => {
+      const radius = radiusOf(params) * scale
+      const inner =
+        radiusOf(params) > LARGEST_WHOLE_REACH ? Math.min(radius, Math.ceil(Math.sqrt(0.5 * radius))) : radius
+      const reach = step === 0 ? inner : radius - inner
+      return axis === 0 ? boxOfReach(reach, 0) : boxOfReach(0, reach)
+    },
     readsPerPixel: (slots) => 16 + 8 * Math.sqrt(slots[21]!),
   })
 }
@@ -115,6 +123,7 @@ export const MINIMAX_PASSES: readonly EffectPass[] = [
   ...MINIMAX_REACH_PASSES,
   layerPicturePass('minimax-channels', CHOOSE_FRAG, {
     needsOriginal: true,
+    staysWithin: () => true,
     showsHiddenColor: (params) =>
       asNumber(params['operation']) < 0.5 && Math.round(asNumber(params['channel'])) === ALPHA_CHANNEL,
     isNeutral: (params) => radiusOf(params) <= 0,

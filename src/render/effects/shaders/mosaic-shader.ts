@@ -1,6 +1,7 @@
 import { asNumber } from '../catalogue/param-values.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { readsOnLayer } from './pass-reach.ts'
 import { bounded, colorWithAlpha } from './pattern-param-values.ts'
 
 const GAP_COLOR = { r: 0.04, g: 0.04, b: 0.04, a: 1 }
@@ -62,6 +63,7 @@ void main() {
 
 export const MOSAIC_PASS = layerPicturePass('voronoi-mosaic', MOSAIC_FRAG, {
   layerSpace: true,
+  reads: readsOnLayer((params) => 2 * asNumber(params['size'], 24)),
   isNeutral: (params) => asNumber(params['blend']) >= 100,
   readsPerPixel: () => 200,
   uniforms: (params) =>

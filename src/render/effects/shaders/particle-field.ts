@@ -5,6 +5,7 @@ import { asFinite, asNumber, asPoint } from '../catalogue/param-values.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { PARTICLE_FIELD_FRAG } from './particle-field-shader.ts'
 import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { readsOnLayer } from './pass-reach.ts'
 
 const FLAGS_SLOT = 30
 const MAP_IS_DRAWN = 8
@@ -44,10 +45,21 @@ function readsOfCells(slots: PassUniforms): number {
   return 16 + (8 + 8 * variations * noisesOfCell) * cells(slots[24]!) * cells(slots[25]!)
 }
 
+/** Grains look for their colour where their cell is, and may have moved up to 40 cells from there. */
+function grainReach(params: EvaluatedParams): number {
+  const move = asPoint(params['randPosition'])
+  const grain =
+    (Math.max(0, asFinite(params['shapeSize'], 85)) / 100) * (1 + Math.abs(asFinite(params['randScale'])) / 100)
+  const cells = Math.max(Math.abs(move.x), Math.abs(move.y)) / 100 + grain
+  return asFinite(params['size'], 16) * (Math.min(40, cells) + 1)
+}
+
 export const PARTICLE_FIELD_PASSES: EffectPassTable = {
   sand: [
     layerPicturePass('sand', PARTICLE_FIELD_FRAG, {
       contentSpace: true,
+      reads: readsOnLayer(grainReach),
+      staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
       mapLayerParam: 'instanceLayer',
       mapLayerOptional: true,
       mapLayerGate: { param: 'shape', equals: LAYER_SHAPE },

@@ -1,11 +1,14 @@
-import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EffectPass, ShownJob } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import type { PropertyValue } from '../../../document/records/value-types.ts'
+import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { type Bounds, cornersOf, EVERYWHERE, moveBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
+import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
 import { FROM_LOCAL_GLSL, TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { qualityScale } from '../catalogue/quality.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
+import { readsAnywhere, scaledAbout, sweptRange, uniteLocal } from './pass-reach.ts'
 
 // So that one read of the GPU's filter mixes four texels rightly.
 const PREMULTIPLY_PASS: EffectPass = {
@@ -89,7 +92,13 @@ function sampleCount(amount: number, quality: PropertyValue | undefined): number
   return Math.min(256, Math.max(4, Math.ceil((Math.ceil(amount) + 1) * qualityScale(quality))))
 }
 
-function pathBlur(key: string, pathGlsl: string, amountSlot: number, uniforms: EffectPass['uniforms']): EffectPass[] {
+interface PathBlur extends Pick<EffectPass, 'uniforms' | 'shows'> {
+  key: string
+  pathGlsl: string
+  amountSlot: number
+}
+
+function pathBlur({ key, pathGlsl, amountSlot, ...settings }: PathBlur): EffectPass[] {
   const helpers = `${DITHERING_GLSL}${TO_LOCAL_GLSL}${FROM_LOCAL_GLSL}`
   const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${pathGlsl}${PATH_BLUR_FRAG}`
   const isNeutral = (params: EvaluatedParams) => Math.abs(asNumber(params['amount'])) < 0.001
@@ -97,8 +106,9 @@ function pathBlur(key: string, pathGlsl: string, amountSlot: number, uniforms: E
     key,
     glsl,
     hdrGlsl: toHdrVariant(glsl),
-    uniforms,
+    ...settings,
     layerSpace: true,
+    reads: readsAnywhere,
     needsOriginal: true,
     isNeutral,
     staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
@@ -107,22 +117,53 @@ function pathBlur(key: string, pathGlsl: string, amountSlot: number, uniforms: E
   return [{ ...PREMULTIPLY_PASS, isNeutral, staysWithin: () => true }, blur]
 }
 
-export const RADIAL_BLUR_PASSES = pathBlur('cc-radial-blur', RADIAL_PATH_GLSL, 21, (params) =>
-  packUniforms((slots) => {
-    const amount = Math.max(0, asNumber(params['amount']))
-    const { x, y } = asPoint(params['center'])
-    const samples = sampleCount(amount, params['quality'])
-    const head = [asNumber(params['type']), amount, samples, asNumber(params['repeatEdge'])]
-    slots.set([...head, x, y, qualityScale(params['quality'])], 20)
-  }),
-)
+/** The layer's corners turned about a point, up to `half` to both sides. */
+function turnedAbout({ before, local, place: { matrix } }: ShownJob, center: Vec2, half: number): Bounds {
+  const [a, b, c, d] = matrix
+  const middle = applyAffine2D(matrix, center)
+  return cornersOf(local).reduce((all, corner) => {
+    const [x, y] = [corner.x - center.x, corner.y - center.y]
+    const [minX, maxX] = sweptRange(a * x + c * y, c * x - a * y, half)
+    const [minY, maxY] = sweptRange(b * x + d * y, d * x - b * y, half)
+    return uniteBounds(all, moveBounds({ minX, minY, maxX, maxY }, middle.x, middle.y))
+  }, before)
+}
 
-export const ZOOM_BLUR_PASSES = pathBlur('zoom-blur', ZOOM_PATH_GLSL, 20, (params) =>
-  packUniforms((slots) => {
-    const amount = asNumber(params['amount'])
-    const { x, y } = asPoint(params['center'])
-    const samples = sampleCount(Math.abs(amount), params['quality'])
-    const head = [amount, samples, asNumber(params['fade']), asNumber(params['repeatEdge'])]
-    slots.set([...head, x, y, qualityScale(params['quality'])], 20)
-  }),
-)
+export const RADIAL_BLUR_PASSES = pathBlur({
+  key: 'cc-radial-blur',
+  pathGlsl: RADIAL_PATH_GLSL,
+  amountSlot: 21,
+  shows: (job) => {
+    const { local, params } = job
+    const [amount, center] = [asNumber(params['amount']), asPoint(params['center'])]
+    if (asNumber(params['type']) < 0.5) return turnedAbout(job, center, Math.min(Math.PI, (amount * Math.PI) / 360))
+    return amount >= 100 ? EVERYWHERE : uniteLocal(job, scaledAbout(local, center, 1 / (1 - amount / 100)))
+  },
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const amount = Math.max(0, asNumber(params['amount']))
+      const { x, y } = asPoint(params['center'])
+      const samples = sampleCount(amount, params['quality'])
+      const head = [asNumber(params['type']), amount, samples, asNumber(params['repeatEdge'])]
+      slots.set([...head, x, y, qualityScale(params['quality'])], 20)
+    }),
+})
+
+export const ZOOM_BLUR_PASSES = pathBlur({
+  key: 'zoom-blur',
+  pathGlsl: ZOOM_PATH_GLSL,
+  amountSlot: 20,
+  shows: (job) => {
+    const amount = asNumber(job.params['amount'])
+    const factor = amount > 0 ? 1 + amount / 100 : 1 / (1 - amount / 100)
+    return uniteLocal(job, scaledAbout(job.local, asPoint(job.params['center']), factor))
+  },
+  uniforms: (params) =>
+    packUniforms((slots) => {
+      const amount = asNumber(params['amount'])
+      const { x, y } = asPoint(params['center'])
+      const samples = sampleCount(Math.abs(amount), params['quality'])
+      const head = [amount, samples, asNumber(params['fade']), asNumber(params['repeatEdge'])]
+      slots.set([...head, x, y, qualityScale(params['quality'])], 20)
+    }),
+})

@@ -3,6 +3,7 @@ import { asNumber } from '../catalogue/param-values.ts'
 import { acrossCellsGlsl } from './cell-borders-glsl.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { boxOfReach, readsOnLayer } from './pass-reach.ts'
 
 // Each cell has its mean colour. The first pass works it out for every row of a cell and the second for the cell, both
 // only at the few pixels where the next one looks. The last shows what lies in the middle of each cell.
@@ -52,6 +53,7 @@ ${acrossCellsGlsl('vec4')}void main() {
 function pixelizePass(key: string, body: string, isOfRows = false): EffectPass {
   return layerPicturePass(key, body, {
     contentSpace: true,
+    reads: readsOnLayer((params) => 0.5 * asNumber(params['size'], 16)),
     staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
     uniforms: (params) =>
       packUniforms((slots) =>
@@ -65,6 +67,13 @@ function pixelizePass(key: string, body: string, isOfRows = false): EffectPass {
 
 const meansPass = (isOfRows: boolean): EffectPass => ({
   ...pixelizePass('pixelate-means', CELL_MEANS_FRAG, isOfRows),
+  // Along one axis, and only for the pixels in the middle of each cell.
+  reads: (params, { matrix: [a, b, c, d] }) => {
+    const reach = 0.5 * asNumber(params['size'], 16)
+    return isOfRows
+      ? boxOfReach(reach * Math.abs(c), reach * Math.abs(d))
+      : boxOfReach(reach * Math.abs(a), reach * Math.abs(b))
+  },
   isNeutral: (params) => asNumber(params['sharpColors']) > 0.5,
 })
 

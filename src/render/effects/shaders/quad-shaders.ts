@@ -1,5 +1,9 @@
+import type { ShownJob } from '../../../document/effects/effect-types.ts'
+import { type Bounds, EVERYWHERE } from '../../../document/geometry/bounds.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { uniteLocal } from './pass-reach.ts'
+import { basic3DBounds, cornerPinBounds } from './quad-bounds.ts'
 import { warpPass } from './warp-passes.ts'
 
 // Corner Pin and Basic 3D draw the layer's rectangle on four corners, in perspective.
@@ -48,8 +52,17 @@ const CORNER_PIN_MAIN = `void main() {
 
 const CORNERS = ['upperLeft', 'upperRight', 'lowerLeft', 'lowerRight']
 
+/** What is drawn out beyond the horizon can show anywhere. */
+const onQuad =
+  (boundsOf: typeof cornerPinBounds) =>
+  (job: ShownJob): Bounds => {
+    const shown = boundsOf(job.local, job.place.content, job.params)
+    return shown ? uniteLocal(job, shown) : EVERYWHERE
+  }
+
 export const CORNER_PIN_PASS = warpPass({
   key: 'corner-pin',
+  shows: onQuad(cornerPinBounds),
   map: QUAD_GLSL,
   main: CORNER_PIN_MAIN,
   mostSamples: 16,
@@ -94,6 +107,7 @@ const ANGLES = ['pitch', 'yaw', 'roll']
 
 export const BASIC_3D_PASS = warpPass({
   key: 'basic-3d',
+  shows: onQuad(basic3DBounds),
   map: QUAD_GLSL,
   main: BASIC_3D_MAIN,
   mostSamples: 16,

@@ -1,5 +1,6 @@
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { reflectedAbout, uniteLocal } from './pass-reach.ts'
 import { warpPass } from './warp-passes.ts'
 
 // Replicate, Mirror, Polar Coordinates and Extend: parts of the layer are seen several times, or meet at a seam.
@@ -30,6 +31,7 @@ const REPLICATE_MAIN = `void main() {
 
 export const REPLICATE_PASS = warpPass({
   key: 'cc-tiler',
+  shows: (job) => uniteLocal(job, job.place.content),
   map: REPLICATE_MAP,
   colour: CONTENT_COLOUR,
   main: REPLICATE_MAIN,
@@ -51,6 +53,10 @@ const MIRROR_MAP = `vec2 sourceOf(vec2 p) {
 
 export const MIRROR_PASS = warpPass({
   key: 'mirror',
+  shows: (job) => {
+    const angle = (asNumber(job.params['angle']) * Math.PI) / 180
+    return uniteLocal(job, reflectedAbout(job.local, asPoint(job.params['center']), angle))
+  },
   map: MIRROR_MAP,
   isSmooth: true,
   uniforms: (params) =>
@@ -125,6 +131,11 @@ const EXPANSIONS = ['expandRight', 'expandLeft', 'expandDown', 'expandUp']
 
 export const EXTEND_PASS = warpPass({
   key: 'cc-repetile',
+  shows: (job) => {
+    const { minX, minY, maxX, maxY } = job.place.content
+    const [right, left, down, up] = EXPANSIONS.map((id) => Math.max(0, asNumber(job.params[id])))
+    return uniteLocal(job, { minX: minX - left!, minY: minY - up!, maxX: maxX + right!, maxY: maxY + down! })
+  },
   map: EXTEND_MAP,
   colour: EXTEND_COLOUR,
   isInputMoved: true,

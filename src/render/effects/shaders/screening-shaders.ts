@@ -3,6 +3,7 @@ import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { GENERATED_PICTURE_GLSL } from './generated-picture-glsl.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { readsOnLayer } from './pass-reach.ts'
 
 // 20 the screen: 0 dots, 1 dots of four inks, 2 lines, 3 rings; 21 round dots, 22 the size of a cell, 23 contrast,
 // 24 how much grey becomes black ink, 25 how much is then taken from the others, 26 the angle, 27 opacity, 28 blend mode.
@@ -100,6 +101,7 @@ void main() {
 /** For the patterns that look at each pixel alone. */
 export const DITHER_PASS = layerPicturePass('dither', DITHER_FRAG, {
   layerSpace: true,
+  reads: readsOnLayer((params) => asNumber(params['pixelSize'], 1)),
   staysWithin: () => true,
   isNeutral: (params) => asNumber(params['amount'], 100) <= 0,
   uniforms: (params) =>

@@ -1,4 +1,5 @@
-import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { Bounds } from '../../../document/geometry/bounds.ts'
+import type { EffectPass, EffectPlace } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { BLEND_FUNCTIONS_GLSL } from '../../compositor/passes/blend-functions-glsl.ts'
 import { effectBlendModeCode } from '../catalogue/effect-blend-modes.ts'
@@ -106,17 +107,47 @@ function shadowPass(key: string, body: string, distance: string, rest: Partial<E
 
 const softenedLayer: EffectPass['blurs'] = (params) => [discBlur(asNumber(params['softness']), params)]
 
+/** From the picture's own place to where its shadow comes from, in pixels. */
+function thrownFrom(params: EvaluatedParams, { scale }: EffectPlace, distance: number): Bounds {
+  const direction = (asNumber(params['direction'], 135) * Math.PI) / 180
+  const [x, y] = [-Math.sin(direction) * distance * scale, Math.cos(direction) * distance * scale]
+  return { minX: Math.min(0, x), minY: Math.min(0, y), maxX: Math.max(0, x), maxY: Math.max(0, y) }
+}
+
+const softShadow = {
+  blurs: softenedLayer,
+  reads: (params: EvaluatedParams, place: EffectPlace) =>
+    thrownFrom(params, place, Math.max(0, asNumber(params['distance']))),
+}
+
+/** How far the first of the two steps draws a silhouette out, in composition pixels. */
+function pieceLength(length: number, scale: number): number {
+  return Math.min(length, Math.ceil(Math.sqrt(length * scale)) / scale)
+}
+
+const lengthOf = (params: EvaluatedParams) => Math.max(0, asNumber(params['length']))
+
 function isUnseen(params: EvaluatedParams): boolean {
   return asNumber(params['opacity'], 50) <= 0 && asNumber(params['shadowOnly']) < 0.5
 }
 
-export const DROP_SHADOW_PASSES = [shadowPass('drop-shadow', DROP_SHADOW_FRAG, 'distance', { blurs: softenedLayer })]
+export const DROP_SHADOW_PASSES = [shadowPass('drop-shadow', DROP_SHADOW_FRAG, 'distance', softShadow)]
 
 export const INNER_SHADOW_PASSES = [
-  shadowPass('inner-shadow', INNER_SHADOW_FRAG, 'distance', { blurs: softenedLayer, staysWithin: () => true }),
+  shadowPass('inner-shadow', INNER_SHADOW_FRAG, 'distance', { ...softShadow, staysWithin: () => true }),
 ]
 
 export const LONG_SHADOW_PASSES = [
-  shadowPass('long-shadow-near', NEAR_SHADOW_FRAG, 'length', { readsPerPixel: () => 96 }),
-  shadowPass('long-shadow', LONG_SHADOW_FRAG, 'length', { needsOriginal: true, readsPerPixel: () => 96 }),
+  shadowPass('long-shadow-near', NEAR_SHADOW_FRAG, 'length', {
+    readsPerPixel: () => 96,
+    reads: (params, place) => thrownFrom(params, place, pieceLength(lengthOf(params), place.scale)),
+  }),
+  shadowPass('long-shadow', LONG_SHADOW_FRAG, 'length', {
+    needsOriginal: true,
+    readsPerPixel: () => 96,
+    reads: (params, place) => {
+      const length = lengthOf(params)
+      return thrownFrom(params, place, length - pieceLength(length, place.scale))
+    },
+  }),
 ]

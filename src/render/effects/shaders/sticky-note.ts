@@ -3,6 +3,7 @@ import type { EvaluatedParams } from '../../../document/evaluation/frame-types.t
 import { asPoint } from '../catalogue/param-values.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { readsAnywhere } from './pass-reach.ts'
 import { bounded, colorWithAlpha } from './pattern-param-values.ts'
 
 // A corner of the page is pulled to another place: the page rises over a roll that lies along the fold, and beyond it
@@ -137,6 +138,7 @@ const hasNoShadow = (params: EvaluatedParams) => bounded(params, 'shadow', 45, 0
 const blurPass = (axisSlot: number): EffectPass =>
   layerPicturePass('stick-note-shadow-blur', SHADOW_BLUR_FRAG, {
     contentSpace: true,
+    reads: readsAnywhere,
     isNeutral: hasNoShadow,
     readsPerPixel: () => 65,
     uniforms: (params) => {
@@ -151,6 +153,7 @@ export const STICKY_NOTE_PASSES: EffectPassTable = {
     layerPicturePass('stick-note-shadow-mask', SHADOW_MASK_FRAG, {
       contentSpace: true,
       contentCenterSlot: 8,
+      reads: readsAnywhere,
       isNeutral: hasNoShadow,
       uniforms: packStickyNoteUniforms,
     }),
@@ -160,6 +163,7 @@ export const STICKY_NOTE_PASSES: EffectPassTable = {
       contentSpace: true,
       contentCenterSlot: 8,
       needsOriginal: true,
+      reads: readsAnywhere,
       uniforms: packStickyNoteUniforms,
     }),
   ],

@@ -1,5 +1,7 @@
 import { clamp } from '../../../base/clamp.ts'
-import { invertAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { ShownJob } from '../../../document/effects/effect-types.ts'
+import { invertAffine2D, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import { type Bounds, mapBounds } from '../../../document/geometry/bounds.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
 import { BASIC_3D_PASS, CORNER_PIN_PASS } from './quad-shaders.ts'
@@ -20,8 +22,15 @@ const TRANSFORM_MAIN = `void main() {
 }
 `
 
+function transformedBounds({ before, params, place: { matrix } }: ShownJob): Bounds {
+  const inverse = invertAffine2D(matrix)
+  if (!inverse) return before
+  return mapBounds(multiplyAffine2D(matrix, multiplyAffine2D(transformEffectMatrix(params), inverse)), before)
+}
+
 const TRANSFORM_PASS = warpPass({
   key: 'transform-fx',
+  shows: transformedBounds,
   map: TRANSFORM_MAP,
   main: TRANSFORM_MAIN,
   isInputMoved: true,

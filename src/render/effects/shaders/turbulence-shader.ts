@@ -1,6 +1,7 @@
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { readsOnLayer } from './pass-reach.ts'
 import { PINNED_EDGE_GLSL, warpPass } from './warp-passes.ts'
 
 // 20 how far and 21 how large the bends are, 22 the octaves, 23 the evolution in turns, 24 which edges stand still,
@@ -77,6 +78,7 @@ const TURBULENCE_MAIN = `void main() {
 
 export const TURBULENCE_PASS = warpPass({
   key: 'turbulent-displace',
+  reads: readsOnLayer((params) => Math.abs(asNumber(params['amount'], 50)) * Math.sqrt(3)),
   map: TURBULENCE_MAP,
   main: TURBULENCE_MAIN,
   isSmooth: true,

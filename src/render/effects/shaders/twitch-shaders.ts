@@ -7,6 +7,7 @@ import { HSL_GLSL } from './color-models-glsl.ts'
 import { blurDirection, plainBlurPass, SMALLEST_BLUR } from './gaussian-blur.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { readsAnywhere, readsAround } from './pass-reach.ts'
 import { warpPass } from './warp-passes.ts'
 
 const isStill = (params: EvaluatedParams) => {
@@ -83,11 +84,15 @@ function blurOfMoment(params: EvaluatedParams, time: number): PassBlur {
   return { ...blur, direction: blurDirection(Math.cos(angle), Math.sin(angle)) }
 }
 
-const BLUR_PASS = plainBlurPass({
-  blurOf: blurOfMoment,
-  keepsAlpha: twitchScaleToFit,
-  isNeutral: (params) => twitchExtremes(params).blur < SMALLEST_BLUR,
-})
+const BLUR_PASS: EffectPass = {
+  ...plainBlurPass({
+    blurOf: blurOfMoment,
+    keepsAlpha: twitchScaleToFit,
+    isNeutral: (params) => twitchExtremes(params).blur < SMALLEST_BLUR,
+  }),
+  // It differs from moment to moment.
+  reads: readsAround((params) => 1.5 * twitchExtremes(params).blur),
+}
 
 // 20, 21 how far red and blue are apart, 22 the opacity, 23 all colours between them show, 24 the same round the middle
 // and 26, 27 away from it, 25 nothing comes in from around the layer.
@@ -136,6 +141,7 @@ void main() {
 
 const COLOUR_SPLIT_PASS = layerPicturePass('twitch-glitch', `${HSL_GLSL}${COLOUR_SPLIT_FRAG}`, {
   contentSpace: true,
+  reads: readsAnywhere,
   isNeutral: (params) => asFinite(params['rgbSplit']) <= 0 && asFinite(params['opacity']) <= 0,
   readsPerPixel: () => 100,
   uniforms: (params, _width, _height, time) =>

@@ -1,3 +1,4 @@
+import { readsAnywhere } from './pass-reach.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { EFFECT_PRELUDE_GLSL } from './pass-conventions.ts'
@@ -163,5 +164,12 @@ export function warpPass(settings: WarpPass): EffectPass {
     main ?? MAIN_GLSL,
   ]
   // 256 samples of four texels are rare; what many pixels read says `readsPerPixel` of the pass itself.
-  return { readsPerPixel: () => 64, ...pass, glsl: parts.join(''), contentSpace: true, contentCenterSlot: 8 }
+  return {
+    readsPerPixel: () => 64,
+    reads: readsAnywhere,
+    ...pass,
+    glsl: parts.join(''),
+    contentSpace: true,
+    contentCenterSlot: 8,
+  }
 }

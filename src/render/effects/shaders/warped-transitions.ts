@@ -1,7 +1,8 @@
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
+import { readsAround, readsOnLayer, reflectedAbout, uniteLocal } from './pass-reach.ts'
 import { warpPass } from './warp-passes.ts'
-import { isNotBegun, packTransition, radians, REMAINING_GLSL, wipePass } from './wipe-passes.ts'
+import { isNotBegun, packTransition, progressOf, radians, REMAINING_GLSL, wipePass } from './wipe-passes.ts'
 
 // Transitions that move what they take away.
 
@@ -34,6 +35,8 @@ const CARD_COLOUR = `vec4 colourAt(vec2 p) {
 
 export const CARD_SHUFFLE_PASS = warpPass({
   key: 'card-wipe',
+  // Cards only get narrower; the outer ones hold what lies around the content.
+  shows: (job) => uniteLocal(job, job.place.content),
   map: CARD_MAP,
   colour: CARD_COLOUR,
   isNeutral: isNotBegun,
@@ -67,6 +70,11 @@ const TWIST_COLOUR = `vec4 colourAt(vec2 p) {
 /** Ends with the layer's darker back. */
 export const ALPHA_TWIST_PASS = warpPass({
   key: 'cc-twister',
+  shows: (job) => {
+    const { content } = job.place
+    const middle = { x: (content.minX + content.maxX) / 2, y: (content.minY + content.maxY) / 2 }
+    return uniteLocal(job, reflectedAbout(job.local, middle, radians(job.params, 'axisAngle') + Math.PI / 2))
+  },
   map: TWIST_MAP,
   colour: TWIST_COLOUR,
   isNeutral: isNotBegun,
@@ -155,6 +163,7 @@ const DECAY_COLOUR = `vec4 colourAt(vec2 p) {
 
 export const ACIDIC_DECAY_PASS = warpPass({
   key: 'cc-warpomatic',
+  reads: readsOnLayer((params) => 0.5 * asNumber(params['warpAmount'], 200) * progressOf(params)),
   map: DECAY_MAP,
   colour: DECAY_COLOUR,
   isSmooth: true,
@@ -189,5 +198,6 @@ export const VITRIFICATION_PASS = {
     packTransition((params) => [asNumber(params['displacement'], 60), asNumber(params['softness'], 20) / 100]),
     VITRIFICATION,
   ),
+  reads: readsAround((params) => 2 + asNumber(params['displacement'], 60) * progressOf(params)),
   staysWithin: () => false,
 }

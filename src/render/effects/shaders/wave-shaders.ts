@@ -2,6 +2,7 @@ import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { boxOfReach } from './pass-reach.ts'
 import { PINNED_EDGE_GLSL, warpPass } from './warp-passes.ts'
 
 // Ripple and Wave Warp.
@@ -28,6 +29,11 @@ const RIPPLE_MAP = `vec2 sourceOf(vec2 p) {
 
 export const RIPPLE_PASS = warpPass({
   key: 'ripple',
+  reads: (params, { matrix: [a, b, c, d] }) => {
+    const isAsymmetric = asNumber(params['conversion'], 1) > 0.5
+    const height = Math.abs(asNumber(params['height'], 20)) * Math.hypot(1, isAsymmetric ? 0.35 : 0)
+    return boxOfReach(height * Math.hypot(a, c), height * Math.hypot(b, d))
+  },
   map: RIPPLE_MAP,
   isSmooth: true,
   isNeutral: (params) => asNumber(params['height'], 20) < 0.01 || asNumber(params['radius'], 30) <= 0,
@@ -70,6 +76,12 @@ vec2 sourceOf(vec2 p) {
 
 export const WAVE_PASS = warpPass({
   key: 'wave',
+  reads: (params, { matrix: [a, b, c, d] }) => {
+    const angle = (asNumber(params['direction'], 90) * Math.PI) / 180
+    const [sin, cos] = [Math.sin(angle), Math.cos(angle)]
+    const height = Math.abs(asNumber(params['height'], 10))
+    return boxOfReach(height * Math.abs(c * sin - a * cos), height * Math.abs(d * sin - b * cos))
+  },
   map: WAVE_MAP,
   isNeutral: (params) => asNumber(params['height'], 10) < 0.01,
   uniforms: (params) =>

@@ -1,3 +1,4 @@
+import { mapBounds } from '../../../document/geometry/bounds.ts'
 import { clamp } from '../../../base/clamp.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asFinite, asPoint } from '../catalogue/param-values.ts'
@@ -39,6 +40,7 @@ const modeOf = (params: EvaluatedParams) => Math.round(bounded(params, 'extensio
 
 export const WRAP_PASS = warpPass({
   key: 'wrap',
+  shows: ({ place }) => mapBounds(place.matrix, place.content),
   map: WRAP_MAP,
   colour: WRAP_COLOUR,
   uniforms: (params) =>

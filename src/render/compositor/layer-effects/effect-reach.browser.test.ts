@@ -6,7 +6,7 @@ import { passBench, picture } from '../../testing/pass-bench.ts'
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
 import { boundsAround, boundsOfPoints, growBounds } from '../../../document/geometry/bounds.ts'
-import { effectBoundsGrowth } from './effect-bounds.ts'
+import { shownThroughEffects } from './effect-reach.ts'
 
 const SIDE = 240
 const MIDDLE = SIDE / 2
@@ -59,13 +59,14 @@ describe('the area that a distorted layer is expected in', () => {
     const { minX, minY, maxX, maxY } = boundsOfPoints(shown)
     // A pixel's soft edge reaches into its neighbour.
     const content = boundsAround(moved(MIDDLE, MIDDLE), CONTENT.x + 1, CONTENT.y + 1)
-    const evaluated = { effectId: id, instanceId: id, params }
-    const expected = growBounds(
-      effectBoundsGrowth(content, [1, 0, 0, 1, MIDDLE, MIDDLE], [evaluated], null, CONTENT),
-      2,
-      2,
-    )
     const whole = { ...defaultValues(effectDefinition(id)), ...params }
+    const place = {
+      matrix: [1, 0, 0, 1, MIDDLE, MIDDLE] as const,
+      scale: 1,
+      content: boundsAround(moved(0, 0), CONTENT.x, CONTENT.y),
+      effects: [{ effectId: id, instanceId: id, params: whole }],
+    }
+    const expected = growBounds(shownThroughEffects(content, place, content), 2, 2)
     const white = { r: 1, g: 1, b: 1, a: 1 }
     const layer = box(size, { at: moved(90, 100), size: CONTENT, color: white, effects: [effect(id, whole)] })
     const inComposition = drawFrame(engine, scene(SIDE, SIDE, [layer]))

@@ -1,9 +1,10 @@
 import { describe, expect, it } from 'vitest'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
-import { type Bounds, growBounds } from '../../../document/geometry/bounds.ts'
-import { effectBoundsGrowth } from './effect-bounds.ts'
+import { type Bounds, growBounds, mapBounds } from '../../../document/geometry/bounds.ts'
+import { shownThroughEffects } from './effect-reach.ts'
 
 installEffectCatalogue()
 
@@ -13,8 +14,13 @@ const visible: Bounds = { minX: 0, minY: 0, maxX: 640, maxY: 360 }
 const placed: Affine2D = [1, 0, 0, 1, 150, 225]
 const effect = (effectId: string, params: EvaluatedParams = {}) => ({ effectId, instanceId: effectId, params })
 
+function through(effects: EvaluatedEffect[], { matrix = placed, ends = visible } = {}): Bounds {
+  const local = mapBounds(invertAffine2D(matrix)!, content)
+  return shownThroughEffects(content, { matrix, scale: 1, content: local, effects }, ends)
+}
+
 function grown(effectId: string, params: EvaluatedParams, matrix = placed): number[] {
-  const { minX, minY, maxX, maxY } = effectBoundsGrowth(content, matrix, [effect(effectId, params)], visible)
+  const { minX, minY, maxX, maxY } = through([effect(effectId, params)], { matrix })
   return [content.minX - minX, content.minY - minY, maxX - content.maxX, maxY - content.maxY].map(
     (value) => Math.round(value * 100) / 100,
   )
@@ -27,12 +33,12 @@ describe('how far an effect carries a layer beyond its content', () => {
     ['gaussian-blur', { radius: 10, repeatEdge: 1 }, [0, 0, 0, 0]],
     ['directional-blur', { length: 10, direction: 90 }, [15, 0, 15, 0]],
     ['fast-box-blur', { radius: 24, dimensions: 2 }, [0, 72, 0, 72]],
-    ['channel-blur', { redBlur: 90, alphaBlur: 10 }, [15, 15, 15, 15]],
+    ['channel-blur', { redBlur: 20, alphaBlur: 10 }, [30, 30, 30, 30]],
     ['glow', { radius: 10 }, [320, 320, 320, 320]],
     ['drop-shadow', { direction: 90, distance: 20, softness: 8 }, [10, 10, 30, 10]],
     ['fill', {}, [0, 0, 0, 0]],
     ['fill', { invert: 1 }, [100, 200, 440, 110]],
-    ['minimax', { radius: 10, operation: 1 }, [0, 0, 0, 0]],
+    ['minimax', { radius: 20, direction: 1 }, [20, 0, 20, 0]],
     ['pixelize', { size: 8 }, [8, 8, 8, 8]],
     ['sand', { size: 10, shapeSize: 100, randPosition: { x: 300, y: 0 } }, [50, 50, 50, 50]],
     ['wrap', { offset: { x: 50, y: 0 } }, [0, 0, 0, 0]],
@@ -45,7 +51,7 @@ describe('how far an effect carries a layer beyond its content', () => {
     ['mirror', { center: { x: 50, y: 0 } }, [0, 0, 100, 0]],
     ['warp', { style: 3, bend: 50 }, [0, 12.5, 0, 0]],
     ['corner-pin', { upperLeft: { x: -10, y: 0 }, lowerRight: { x: 20, y: 30 } }, [10, 0, 20, 30]],
-    ['polar-coords', {}, [100, 200, 440, 110]],
+    ['polar-coords', { interpolation: 50 }, [100, 200, 440, 110]],
   ])('%s %o', (effectId, params, expected) => {
     expect(grown(effectId, params)).toEqual(expected)
   })
@@ -56,15 +62,15 @@ describe('how far an effect carries a layer beyond its content', () => {
 
   it('adds up, and keeps what lies between', () => {
     const blur = effect('gaussian-blur', { radius: 10 })
-    expect(effectBoundsGrowth(content, placed, [blur, blur])).toEqual(growBounds(content, 30, 30))
+    expect(through([blur, blur])).toEqual(growBounds(content, 30, 30))
     const back = effect('transform-fx', { position: { x: -500, y: 0 } })
     const away = effect('transform-fx', { position: { x: 500, y: 0 } })
-    expect(effectBoundsGrowth(content, placed, [away, back]).maxX).toBe(700)
-    expect(effectBoundsGrowth(content, placed, [blur, effect('fractal-noise')])).toEqual(growBounds(content, 15, 15))
+    expect(through([away, back]).maxX).toBe(700)
+    expect(through([blur, effect('fractal-noise')])).toEqual(growBounds(content, 15, 15))
   })
 
   it('bends a layer round a full circle', () => {
-    const { minX, maxX, minY, maxY } = effectBoundsGrowth(content, placed, [effect('bend', { bend: 90 })])
+    const { minX, maxX, minY, maxY } = through([effect('bend', { bend: 90 })], { ends: content })
     expect([minX <= 100, maxX >= 200, minY <= 200, maxY >= 250]).toEqual([true, true, true, true])
     expect(maxX - minX).toBeLessThan(400)
   })

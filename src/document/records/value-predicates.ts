@@ -70,12 +70,14 @@ export function isExclusiveModifierKind(kind: ModifierKind): boolean {
 
 const NO_MODIFIERS: Modifier[] = []
 
+export function isModifierEnabled({ enabled }: Pick<Modifier, 'enabled'>): boolean {
+  return enabled !== false
+}
+
 export function enabledModifiers(property: AnimatedProperty): Modifier[] {
   const { modifiers } = property
   if (!modifiers) return NO_MODIFIERS
-  return modifiers.every((modifier) => modifier.enabled !== false)
-    ? modifiers
-    : modifiers.filter((modifier) => modifier.enabled !== false)
+  return modifiers.every(isModifierEnabled) ? modifiers : modifiers.filter(isModifierEnabled)
 }
 
 /** Keeps the frame drop, which steps the finished value, at the end. Changes the list in place. */

@@ -6,7 +6,6 @@ export function linkedTo(layerId: string, path: string): AnimatedProperty<number
   const link: ParentModifier = {
     id: 'link',
     type: 'parent',
-    enabled: true,
     source: { layerId, path },
     multiplier: staticProperty(1),
     multiplierY: staticProperty(1),

@@ -1,6 +1,7 @@
 import { settingAt } from '../evaluation/modifiers/drift.ts'
 import type { StyleRun } from '../records/layer-types.ts'
 import type { AnimatedProperty, TextVariableModifier } from '../records/property-types.ts'
+import { isModifierEnabled } from '../records/value-predicates.ts'
 import { type TextVariableMap, identityTextMap, rawToDisplayEnd, rawToDisplayStart } from './text-variable-map.ts'
 
 const NO_VARIABLES: readonly TextVariableModifier[] = []
@@ -9,7 +10,7 @@ const NO_VARIABLES: readonly TextVariableModifier[] = []
 export function textVariableModifiers(content: AnimatedProperty<string>): readonly TextVariableModifier[] {
   if (!content.modifiers?.length) return NO_VARIABLES
   return content.modifiers.filter(
-    (modifier): modifier is TextVariableModifier => modifier.type === 'textvar' && modifier.enabled !== false,
+    (modifier): modifier is TextVariableModifier => modifier.type === 'textvar' && isModifierEnabled(modifier),
   )
 }
 

@@ -1,4 +1,5 @@
 import type { AnimatedProperty, LoopModifier, Modifier } from '../../records/property-types.ts'
+import { isModifierEnabled } from '../../records/value-predicates.ts'
 import type { PropertyValue } from '../../records/value-types.ts'
 import { interpolateKeyframesForPath } from '../keyframe-interpolation.ts'
 import { addScaledValue, scaleValue } from '../value-arithmetic.ts'
@@ -9,7 +10,7 @@ export function framedropTime(property: AnimatedProperty, t: number): number {
   const { modifiers } = property
   if (!modifiers) return t
   for (const modifier of modifiers) {
-    if (modifier.type !== 'framedrop' || modifier.enabled === false) continue
+    if (modifier.type !== 'framedrop' || !isModifierEnabled(modifier)) continue
     const rate = settingAt(modifier.frameRate, t)
     // The nudge keeps a time that lies on a frame from falling into the one before.
     return rate > 1e-9 ? Math.floor(t * rate + 1e-6) / rate : t
@@ -42,7 +43,7 @@ export function propertyKeyTime(property: AnimatedProperty, t: number): number {
   const steppedTime = framedropTime(property, t)
   let time = steppedTime
   for (const modifier of property.modifiers ?? []) {
-    if (modifier.type === 'loop' && modifier.enabled !== false) time = loopTime(property, steppedTime, modifier)
+    if (modifier.type === 'loop' && isModifierEnabled(modifier)) time = loopTime(property, steppedTime, modifier)
   }
   return time
 }

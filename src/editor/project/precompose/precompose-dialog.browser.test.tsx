@@ -41,6 +41,15 @@ it('keeps one layer in its place, or moves it into a composition as long as the 
   expect(named('Pre-compose')).toBeNull()
 })
 
+it('offers the full length first for layers that run on the time of their composition', async () => {
+  store().addModifier('a', 'transform.rotation', 'formula')
+  const formula = activeComp().layers[0]!.transform.rotation.modifiers![0]!
+  store().updateModifier('a', 'transform.rotation', formula.id, { expression: 'time * 20' })
+  await open('a')
+  await mouse.click(choices()[1]!)
+  expect(named('Precomposition duration')!.textContent).toBe('Match Parent Composition')
+})
+
 it('only moves several layers, and closes without a change when the selection changes', async () => {
   await open('a', 'b')
   expect(choices().map((choice) => [choice.disabled, choice.ariaChecked])).toEqual([

@@ -10,8 +10,9 @@ import { DialogFooter, RadioOptionCard } from '../../kit/windows/dialog-pieces.t
 import { FloatingWindow } from '../../kit/windows/floating-window.tsx'
 import { ModalBackdrop } from '../../kit/windows/modal-backdrop.tsx'
 import type { PrecomposeOptions } from '../../state/actions/precompose.ts'
-import { findActiveLayer } from '../../state/document-lookups.ts'
+import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { isBoundToCompTime } from '../../state/layers/comp-start.ts'
 import { hasOwnSource } from '../../state/layers/source-comp.ts'
 import { clampName, MAX_NAME_LENGTH } from '../../state/names.ts'
 import styles from './precompose-dialog.module.css'
@@ -41,11 +42,19 @@ function defaultPrecompName(compositions: readonly Composition[]): string {
   return `Precomp ${number}`
 }
 
+/** A shorter composition begins with its layers, which must not show those that run on its time otherwise. */
+function defaultDuration(layerIds: readonly string[]): Duration {
+  const comp = getActiveComp(editorStore.getState().project)!
+  const layers = comp.layers.filter(({ id }) => layerIds.includes(id))
+  const start = Math.min(...layers.map(({ inPoint }) => inPoint))
+  return layers.some((layer) => isBoundToCompTime(comp, layer, start)) ? 'match' : 'trim'
+}
+
 function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
   const bodyRef = useRef<HTMLDivElement>(null)
   const layer = useEditor(({ project }) => (layerIds.length === 1 ? findActiveLayer(project, layerIds[0]!) : null))
   const [name, setName] = useState('')
-  const [duration, setDuration] = useState<Duration>('trim')
+  const [duration, setDuration] = useState(() => defaultDuration(layerIds))
   const [mode, setMode] = useState<Mode>(layer && hasOwnSource(layer) ? 'leave' : 'move')
   const defaultName = useEditor(({ project }) => defaultPrecompName(project.compositions))
   useModalWindow()

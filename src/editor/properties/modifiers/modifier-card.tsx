@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronRight, Eye, EyeOff } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
 import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
+import { isModifierEnabled } from '../../../document/records/value-predicates.ts'
 import { MODIFIER_LABELS } from '../../kit/modifier-labels.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
@@ -28,7 +29,7 @@ export function ModifierCard({ layerId, path, modifierId, components }: Modifier
   const [isRenaming, setRenaming] = useState(false)
   if (!modifier) return null
   const props: ModifierProps = { layerId, path, modifier, components }
-  const isOn = modifier.enabled !== false
+  const isOn = isModifierEnabled(modifier)
   const toggle = () => updateAll(props, { enabled: isOn ? false : undefined })
 
   function openMenu(event: MouseEvent) {

@@ -48,9 +48,11 @@ describe('pre-composing', () => {
     expect(layers.map(({ name, inPoint, outPoint }) => [name, inPoint, outPoint])).toEqual([
       ['early', 0, 3],
       ['late', 1, 6],
+      ['matte', -2, 8],
     ])
     expect(layerNamed('line').props).toMatchObject({ shape: { layerIds: ['parent'] } })
-    expect([layers[0]!.parentId, layers[1]!.matteLayerId, layerNamed('matte').visible]).toEqual([null, null, true])
+    expect([layers[0]!.parentId, layers[1]!.matteLayerId]).toEqual([null, layers[2]!.id])
+    expect([layers[2]!.visible, layerNamed('matte').visible]).toEqual([false, false])
     actions.undo()
     expect(editorStore.getState().project.compositions).toHaveLength(1)
   })

@@ -6,13 +6,15 @@ import type { PropertySource } from '../../../document/records/property-types.ts
 import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
+import { bakeReplacedDrifts, followCompStart } from '../layers/comp-start.ts'
 import { forgetRemovedLayers, mapLayerReferences } from '../layers/layer-references.ts'
 import { deselectLayers, takeOutLayers } from '../layers/layer-removal.ts'
+import { copyNeededLayers, mutedCopy } from '../layers/needed-copies.ts'
 import { changeParentKeepingLook, isPlainlyParented, unparentKeepingLook } from '../layers/parenting.ts'
 import { bakeLostLinks, redirectLinks } from '../layers/property-links.ts'
 import { goesWithSource, hasOwnSource, pathOnPrecomp, TRANSPARENT, wrapLayerSource } from '../layers/source-comp.ts'
 import { deselectKeyframes } from '../properties/keyframe-refs.ts'
-import { getPropertyAtPath, shiftLayerTime } from '../properties/property-access.ts'
+import { getPropertyAtPath } from '../properties/property-access.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
 export interface PrecomposeOptions {
@@ -59,67 +61,85 @@ function sharedMatte(moved: readonly Layer[], isMoved: (id: string) => boolean):
   return { matteLayerId, ...(matteInverted && { matteInverted }), ...(matteSource && { matteSource }) }
 }
 
-/** Layers that stay outside can't name those inside. A matte alone in its composition goes on being one. */
-function reconnectOutside(comp: Composition, precomp: Layer, moved: readonly Layer[], inner: Composition) {
-  const usedMattes = new Set<string>()
-  const ids = new Set(moved.map(({ id }) => id))
+/** Mattes that the new layer can be, or have, in place of the layers inside. */
+function handMattesOver(comp: Composition, precomp: Layer, moved: readonly Layer[], isMoved: (id: string) => boolean) {
+  const shared = sharedMatte(moved, isMoved)
+  if (shared) Object.assign(precomp, shared)
+  const [only, ...others] = moved
   for (const layer of comp.layers) {
-    if (!layer.matteLayerId || !ids.has(layer.matteLayerId)) continue
-    usedMattes.add(layer.matteLayerId)
-    if (moved.length > 1) continue
-    layer.matteLayerId = precomp.id
-    precomp.visible = false
-  }
-  forgetRemovedLayers(comp, moved)
-  const isUnused = (id: string) => usedMattes.has(id) && !inner.layers.some(({ matteLayerId }) => matteLayerId === id)
-  if (usedMattes.size > 0) {
-    inner.layers = inner.layers.map((layer) => (isUnused(layer.id) ? { ...layer, visible: true } : layer))
+    if (isMoved(layer.id)) {
+      if (shared) layer.matteLayerId = null
+    } else if (others.length === 0 && layer.matteLayerId === only!.id) {
+      layer.matteLayerId = precomp.id
+      precomp.visible = only!.visible
+      findLayer(comp, only!.id)!.visible = true
+    }
   }
 }
 
 function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonly Layer[], options: PrecomposeOptions) {
-  const before = plainRecord(comp)
-  const movedIds = new Set(moved.map(({ id }) => id))
-  const isMoved = (id: string) => movedIds.has(id)
+  const { width, height, fps, duration, motionBlur } = plainRecord(comp)
+  const index = plainRecord(comp).layers.indexOf(moved[0]!)
   const start = options.duration === 'trim' ? Math.min(...moved.map(({ inPoint }) => inPoint)) : 0
-  const end = options.duration === 'trim' ? Math.max(...moved.map(({ outPoint }) => outPoint)) : before.duration
-  const { width, height, fps } = before
+  const end = options.duration === 'trim' ? Math.max(...moved.map(({ outPoint }) => outPoint)) : duration
   const inner = createComposition({
-    name: options.name ?? `${before.name} Precomp`,
+    name: options.name ?? `${comp.name} Precomp`,
     width,
     height,
     fps,
     duration: Math.max(1 / fps, end - start),
     bgColor: TRANSPARENT,
-    motionBlur: copyRecord(before.motionBlur),
+    motionBlur: copyRecord(motionBlur),
   })
+  const precomp: Layer = {
+    ...createLayer('precomp', comp, { name: inner.name, compId: inner.id }),
+    inPoint: start,
+    outPoint: start + inner.duration,
+    solo: moved.some(({ solo }) => solo),
+  }
+  const movedIds = new Set(moved.map(({ id }) => id))
+  const isMoved = (id: string) => movedIds.has(id)
+  handMattesOver(comp, precomp, moved, isMoved)
+  const copiesInside = copyNeededLayers(comp, isMoved)
+  const copiesOutside = copyNeededLayers(comp, (id) => !isMoved(id))
+  for (const { id } of copiesInside) movedIds.add(id)
+  comp.layers.push(...copiesInside, ...copiesOutside)
+
+  const before = plainRecord(comp)
   for (const layer of comp.layers) {
     bakeLostLinks(before, layer, ({ layerId }) => isMoved(layerId) !== isMoved(layer.id))
+    if (start !== 0 && isMoved(layer.id)) bakeReplacedDrifts(before, layer)
     const { parentId } = layer
     if (parentId && isMoved(layer.id) !== isMoved(parentId)) unparentKeepingLook(before, layer, draft.currentTime)
     if (!isMoved(layer.id)) continue
     const isOutside = (id: string) => !isMoved(id) && findLayer(before, id) !== null
     mapLayerReferences(layer, (id, target) => (target === 'layer' && isOutside(id) ? null : id))
-    shiftLayerTime(layer, -start)
+    followCompStart(layer, start, fps)
     if (moved.length === 1 && layer.markers) {
       inner.markers = markersWithin(plainRecord(layer.markers), inner.duration)
       delete layer.markers
     }
   }
   inner.layers = takeOutLayers(comp, ({ id }) => isMoved(id))
-  const precomp: Layer = {
-    ...createLayer('precomp', before, { name: inner.name, compId: inner.id }),
-    ...sharedMatte(moved, isMoved),
-    inPoint: start,
-    outPoint: start + inner.duration,
-    solo: moved.some(({ solo }) => solo),
-  }
-  comp.layers.splice(before.layers.indexOf(moved[0]!), 0, precomp)
-  reconnectOutside(comp, precomp, moved, inner)
+  comp.layers.splice(index, 0, precomp)
+  forgetRemovedLayers(comp, inner.layers)
   draft.project.compositions.push(inner)
   deselectLayers(draft, moved)
   draft.selectedLayerIds = [precomp.id]
   return inner.id
+}
+
+/** Modifiers and effects can't hear a composition: those that follow a layer which becomes one get a copy of its sound. */
+function keepSoundOf(comp: Composition, layerId: string, sound: Layer) {
+  let isNeeded = false
+  for (const layer of comp.layers) {
+    mapLayerReferences(layer, (id, _, use) => {
+      const isHeard = use === 'sound' && id === layerId
+      isNeeded ||= isHeard
+      return isHeard ? sound.id : id
+    })
+  }
+  if (isNeeded) comp.layers.push(sound)
 }
 
 /** The layer keeps its id and all that was done to it, and shows a composition with its source. */
@@ -139,6 +159,7 @@ function leaveOnLayer(draft: EditorStoreState, comp: Composition, source: Layer,
     }
   }
   Object.assign(layer, copyRecord(changes))
+  if (source.type === 'audio' || source.type === 'video') keepSoundOf(comp, source.id, mutedCopy(source, before))
   // It went with the source. Left on a precomp, it would collapse that when the project is opened again.
   delete layer.rasterize
   for (const other of comp.layers) {

@@ -1,7 +1,7 @@
 import type { Composition, Project, WorkArea } from '../../../document/records/document-types.ts'
-import { shiftLayerTime } from '../properties/property-access.ts'
 import { roundToFrame } from '../time-functions.ts'
 import { plainRecord } from '../working-copy.ts'
+import { bakeReplacedDrifts, followCompStart } from './comp-start.ts'
 import { trimLayerEdge } from './layer-trimming.ts'
 
 export interface CompPart {
@@ -27,10 +27,11 @@ export function trimCompTo(
 ): void {
   const frame = 1 / comp.fps
   for (const marker of (start !== 0 && comp.markers) || []) marker.time -= start
+  if (start !== 0) for (const layer of comp.layers) bakeReplacedDrifts(plainRecord(comp), layer)
   comp.duration = duration
   const plainProject = plainRecord(project)
   for (const layer of comp.layers) {
-    shiftLayerTime(layer, -start)
+    followCompStart(layer, start, comp.fps)
     if (!isTrimmed(layer.id) || layer.outPoint <= 0 || layer.inPoint >= duration) continue
     if (layer.inPoint < 0) trimLayerEdge(layer, plainProject, 'in', 0, frame)
     if (layer.outPoint > duration) trimLayerEdge(layer, plainProject, 'out', duration, frame)

@@ -7,8 +7,11 @@ import { plainRecord } from '../working-copy.ts'
 
 export type ReferenceTarget = 'layer' | 'effect' | 'modifier' | 'keyframe' | 'composition' | 'asset'
 
-/** Answers the id to write in place of another one: the same to leave it, null for none. */
-export type MapId = (id: string, target: ReferenceTarget) => string | null
+/** What a layer takes from another one that it names. */
+export type LayerUse = 'parent' | 'matte' | 'outline' | 'focus' | 'effect' | 'sound' | 'link'
+
+/** Answers the id to write in place of another one: the same to leave it, null for none. Only layers have a use. */
+export type MapId = (id: string, target: ReferenceTarget, use?: LayerUse) => string | null
 
 /** Follows a table of ids; null clears what names that id, and ids without an entry stay. */
 export function mapIdsBy(changes: ReadonlyMap<string, string | null>): MapId {
@@ -26,8 +29,8 @@ export function mapIdsBy(changes: ReadonlyMap<string, string | null>): MapId {
 export function mapLayerReferences(layer: Layer, mapId: MapId): void {
   // Most layers name nothing that changes. Finding that out on the plain record spares their working copies.
   let isAffected = false
-  visitReferences(plainRecord(layer), (id, target) => {
-    isAffected ||= mapId(id, target) !== id
+  visitReferences(plainRecord(layer), (id, target, use) => {
+    isAffected ||= mapId(id, target, use) !== id
     return id
   })
   if (isAffected) visitReferences(layer, mapId)
@@ -76,9 +79,9 @@ export function mapCopiedEffectReferences(
 }
 
 function visitReferences(layer: Layer, mapId: MapId) {
-  mapMember(layer, 'parentId', 'layer', mapId)
+  mapMember(layer, 'parentId', 'layer', mapId, { use: 'parent' })
   if (layer.parentId === null && layer.parentTrackerId) layer.parentTrackerId = null
-  mapMember(layer, 'matteLayerId', 'layer', mapId)
+  mapMember(layer, 'matteLayerId', 'layer', mapId, { use: 'matte' })
   mapPropsReferences(layer, mapId)
   for (const effect of layer.effects) mapEffectReferences(effect, mapId)
   for (const { property } of animatedPropertiesOf(layer)) {
@@ -91,11 +94,11 @@ function mapMember<Record extends object, Key extends keyof Record>(
   key: Key,
   target: ReferenceTarget,
   mapId: MapId,
-  none: string | null = null,
+  { use, none = null }: { use?: LayerUse; none?: string | null } = {},
 ) {
   const id = record[key] as unknown
   if (typeof id !== 'string' || id === '') return
-  const mapped = mapId(id, target) ?? none
+  const mapped = mapId(id, target, use) ?? none
   if (mapped !== id) record[key] = mapped as Record[Key]
 }
 
@@ -106,22 +109,22 @@ function mapPropsReferences({ props }: Layer, mapId: MapId) {
       const ids = props.shape.layerIds ?? []
       // Two layers may get one heir, which is then joined once. Slots without a layer stay.
       const mapped = ids
-        .map((id) => mapId(id, 'layer'))
+        .map((id) => mapId(id, 'layer', 'outline'))
         .filter((id) => id !== null)
         .filter((id, index, all) => id === '' || all.indexOf(id) === index)
       if (mapped.length !== ids.length || mapped.some((id, index) => id !== ids[index])) props.shape.layerIds = mapped
       return
     }
     case 'camera':
-      return mapMember(props.camera, 'focusLayerId', 'layer', mapId)
+      return mapMember(props.camera, 'focusLayerId', 'layer', mapId, { use: 'focus' })
     case 'precomp':
-      return mapMember(props.precomp, 'compId', 'composition', mapId, '')
+      return mapMember(props.precomp, 'compId', 'composition', mapId, { none: '' })
     case 'image':
-      return mapMember(props.image, 'assetId', 'asset', mapId, '')
+      return mapMember(props.image, 'assetId', 'asset', mapId, { none: '' })
     case 'video':
-      return mapMember(props.video, 'assetId', 'asset', mapId, '')
+      return mapMember(props.video, 'assetId', 'asset', mapId, { none: '' })
     case 'audio':
-      return mapMember(props.audio, 'assetId', 'asset', mapId, '')
+      return mapMember(props.audio, 'assetId', 'asset', mapId, { none: '' })
     case 'text':
       return mapStyleStates(props.text, mapId)
   }
@@ -140,31 +143,32 @@ function mapStyleStates(text: Extract<Layer['props'], { type: 'text' }>['text'],
 
 /** A text among an effect's parameters is the id of a layer or of a mask, unless the mapping doesn't know it. */
 function mapEffectReferences(effect: EffectInstance, mapId: MapId) {
-  for (const parameter of Object.values(effect.params)) {
+  for (const [id, parameter] of Object.entries(effect.params)) {
     if (typeof parameter.value !== 'string') continue
-    mapValue(parameter, mapId)
-    for (const key of parameter.keyframes) mapValue(key, mapId)
+    const use = id === 'audioLayer' ? 'sound' : 'effect'
+    mapValue(parameter, mapId, use)
+    for (const key of parameter.keyframes) mapValue(key, mapId, use)
   }
-  if (effect.cornerPinTracking) mapMember(effect.cornerPinTracking, 'layerId', 'layer', mapId)
+  if (effect.cornerPinTracking) mapMember(effect.cornerPinTracking, 'layerId', 'layer', mapId, { use: 'effect' })
 }
 
-function mapValue(holder: Pick<AnimatedProperty, 'value'>, mapId: MapId) {
+function mapValue(holder: Pick<AnimatedProperty, 'value'>, mapId: MapId, use: LayerUse) {
   const { value } = holder
   if (typeof value !== 'string' || value === '') return
-  const asLayer = mapId(value, 'layer')
+  const asLayer = mapId(value, 'layer', use)
   const mapped = asLayer === value ? mapId(value, 'effect') : asLayer
   if (mapped !== value) holder.value = mapped ?? ''
 }
 
 function mapModifierReferences(modifier: Modifier, mapId: MapId) {
-  if (modifier.type === 'audio') mapMember(modifier, 'layerId', 'layer', mapId)
+  if (modifier.type === 'audio') mapMember(modifier, 'layerId', 'layer', mapId, { use: 'sound' })
   if (modifier.type === 'formula') {
     const expression = mapIdsInFormula(modifier.expression, mapId)
     if (expression !== modifier.expression) modifier.expression = expression
   }
   if (modifier.type !== 'parent' || !modifier.source) return
   const { layerId, path } = modifier.source
-  const source = { layerId: mapId(layerId, 'layer'), path: mapIdsInPath(path, mapId) }
+  const source = { layerId: mapId(layerId, 'layer', 'link'), path: mapIdsInPath(path, mapId) }
   if (source.layerId === null || source.path === null) modifier.source = null
   else if (source.layerId !== layerId || source.path !== path) modifier.source = source as typeof modifier.source
 }

@@ -2,7 +2,8 @@ import { evaluateProperty } from '../../../document/evaluation/evaluate-property
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { Modifier, PropertySource } from '../../../document/records/property-types.ts'
+import type { Modifier, ModifierKind, PropertySource } from '../../../document/records/property-types.ts'
+import { isModifierEnabled } from '../../../document/records/value-predicates.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { getPropertyAtPath, isHoldOnlyProperty } from '../properties/property-access.ts'
 import { sampledProperty } from '../properties/sampled-property.ts'
@@ -21,29 +22,43 @@ export function redirectLinks(layer: Layer, redirect: (source: PropertySource) =
   }
 }
 
+/** What these make of a value depends on its keyframes. */
+const KEY_READERS: ReadonlySet<ModifierKind> = new Set(['loop', 'bounce', 'overshoot', 'formula'])
+
 /**
- * Where a property of a working copy is about to lose the source of a link, it gets as keyframes what the link and the
- * modifiers before it gave it. `before` is the composition in which the sources still are.
+ * Where a modifier of a working copy is about to work otherwise, its property gets as keyframes what it was, with the
+ * modifiers before it and those that would read the new keyframes. `before` is the composition in which all is as it
+ * was.
  */
+export function bakeModifiers(
+  before: Composition,
+  layer: Layer,
+  isLost: (modifier: Modifier, path: string, modifiers: readonly Modifier[]) => boolean,
+): void {
+  const plain = plainRecord(layer)
+  for (const { path, property } of [...animatedPropertiesOf(plain)]) {
+    const { modifiers = [] } = property
+    const lastLost = modifiers.findLastIndex((each) => isModifierEnabled(each) && isLost(each, path, modifiers))
+    // The settings of a modifier go with it.
+    const target = lastLost < 0 ? null : getPropertyAtPath(layer, path)
+    if (!target) continue
+    const last = modifiers.findLastIndex(({ type }, index) => index === lastLost || KEY_READERS.has(type))
+    const baked = { ...property, modifiers: modifiers.slice(0, last + 1) }
+    const context = makeEvaluationContext(before, plain, path)
+    const easing = isHoldOnlyProperty(plain, path) ? 'hold' : 'linear'
+    const keyed = sampledProperty(before, (time) => evaluateProperty(baked, time, context), easing)
+    Object.assign(target, keyed, { modifiers: copyRecord(modifiers.slice(last + 1)) })
+  }
+}
+
+/** The same for links whose source is about to be lost. */
 export function bakeLostLinks(
   before: Composition,
   layer: Layer,
   isLost: (source: PropertySource, targetPath: string) => boolean,
 ): void {
-  const plain = plainRecord(layer)
-  for (const { path, property } of [...animatedPropertiesOf(plain)]) {
-    const { modifiers = [] } = property
-    const last = modifiers.findLastIndex((modifier) => {
-      const source = modifier.enabled && sourceOf(modifier)
-      return source && isLost(source, path)
-    })
-    // The settings of a modifier go with it.
-    const target = last < 0 ? null : getPropertyAtPath(layer, path)
-    if (!target) continue
-    const linked = { ...property, modifiers: modifiers.slice(0, last + 1) }
-    const context = makeEvaluationContext(before, plain, path)
-    const easing = isHoldOnlyProperty(plain, path) ? 'hold' : 'linear'
-    const baked = sampledProperty(before, (time) => evaluateProperty(linked, time, context), easing)
-    Object.assign(target, baked, { modifiers: copyRecord(modifiers.slice(last + 1)) })
-  }
+  bakeModifiers(before, layer, (modifier, path) => {
+    const source = sourceOf(modifier)
+    return source !== null && isLost(source, path)
+  })
 }

@@ -13,6 +13,7 @@ import { PARTICLE_EMITTER_EFFECT_ID } from '../../../render/effects/catalogue/pa
 import { listLayerKeyframeTimes } from '../properties/property-access.ts'
 import { copyRecord } from '../working-copy.ts'
 import { mapLayerReferences } from './layer-references.ts'
+import { mutedCopy } from './needed-copies.ts'
 import { redirectLinks } from './property-links.ts'
 import { layerSourceDuration, layerSourceOffset } from './source-range.ts'
 import { copyTextGuide } from './text-guide-copy.ts'
@@ -117,9 +118,15 @@ export function wrapLayerSource(layer: Layer, outer: Composition, project: Proje
   redirectLinks(inner, (source) =>
     source.layerId === layer.id && goesWithSource(layer, source.path) ? { ...source, layerId: inner.id } : source,
   )
-  const outerIds = new Set(outer.layers.map(({ id }) => id))
-  mapLayerReferences(inner, (id, target) => (target === 'layer' && outerIds.has(id) ? null : id))
-  comp.layers = [inner, ...guides]
+  const sounds = new Map<string, Layer>()
+  mapLayerReferences(inner, (id, target, use) => {
+    const other = target === 'layer' && outer.layers.find((each) => each.id === id)
+    if (!other) return id
+    if (use !== 'sound') return null
+    if (!sounds.has(id)) sounds.set(id, mutedCopy(other, outer))
+    return sounds.get(id)!.id
+  })
+  comp.layers = [inner, ...guides, ...sounds.values()]
   const precomp = precompProps(layer, layerSourceOffset(layer), comp.id)
   const isOutline = GROWING_TYPES.has(layer.type)
   return {

@@ -1,0 +1,63 @@
+import { isCameraLayer, isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { plainRecord } from '../working-copy.ts'
+import { copyLayersAsNew } from './layer-copies.ts'
+import { type LayerUse, mapLayerReferences } from './layer-references.ts'
+import { bakeLostLinks } from './property-links.ts'
+
+/** What a hidden, silent copy gives as well as the layer itself. */
+const GIVEN_BY_COPIES: ReadonlySet<LayerUse | undefined> = new Set(['matte', 'focus', 'effect', 'sound'])
+
+function hiddenCopy(source: Layer): Layer {
+  const { markers: _, preSolo: __, ...copy } = copyLayersAsNew([source]).layers[0]!
+  return { ...copy, visible: isCameraLayer(source) && source.visible, audio: false, solo: false, locked: false }
+}
+
+/** Heard by modifiers and effects alone. It depends on no other layer of the composition that the sound is in. */
+export function mutedCopy(sound: Layer, comp: Composition): Layer {
+  const copy = { ...hiddenCopy(sound), parentId: null, matteLayerId: null, effects: [] }
+  const { props } = copy
+  // Levels are those of the volume's keyframes.
+  if (props.type === 'audio') delete props.audio.volume.modifiers
+  if (props.type === 'video') delete props.video.volume.modifiers
+  bakeLostLinks(comp, copy, () => true)
+  return copy
+}
+
+/**
+ * For a composition that is about to be divided: layers on the side of `isHere` that need the picture, the outline or
+ * the sound of one on the other side are made to name a copy of it, and layers in space get the camera. Answers the
+ * copies, which belong to this side.
+ */
+export function copyNeededLayers(comp: Composition, isHere: (id: string) => boolean): Layer[] {
+  const before = plainRecord(comp)
+  const copies = new Map<string, Layer>()
+
+  function copyOf(source: Layer, use: LayerUse | undefined): Layer {
+    const key = `${source.id} ${use === 'sound'}`
+    let copy = copies.get(key)
+    if (!copy) {
+      copy = use === 'sound' ? mutedCopy(source, before) : hiddenCopy(source)
+      copies.set(key, copy)
+      nameCopies(copy, (of) => of !== 'link')
+    }
+    return copy
+  }
+
+  function nameCopies(layer: Layer, isNeeded: (use: LayerUse | undefined) => boolean) {
+    mapLayerReferences(layer, (id, target, use) => {
+      const source =
+        target === 'layer' && isNeeded(use) && !isHere(id) && before.layers.find((other) => other.id === id)
+      return source ? copyOf(source, use).id : id
+    })
+  }
+
+  for (const layer of comp.layers) if (isHere(layer.id)) nameCopies(layer, (use) => GIVEN_BY_COPIES.has(use))
+  const camera = before.layers.find(isCameraLayer)
+  const isInSpace = (layer: Layer) => isHere(layer.id) && isLayer3D(layer)
+  if (camera && !isHere(camera.id) && (before.layers.some(isInSpace) || [...copies.values()].some(isLayer3D))) {
+    copyOf(camera, undefined)
+  }
+  return [...copies.values()]
+}

@@ -1,0 +1,141 @@
+import {
+  makeEvaluationContext,
+  setEvaluationAssets,
+  setEvaluationCompositions,
+} from '../../../document/evaluation/evaluation-context.ts'
+import type { LayerRenderState } from '../../../document/evaluation/frame-types.ts'
+import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
+import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
+import { centerOffsetMatrix, IDENTITY_AFFINE, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
+import { evaluateCompFrame, evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
+import { affine2DToMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
+import type { Composition, Project } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { findComp, findLayer } from '../document-lookups.ts'
+import { layerSourceOffset } from '../layers/source-range.ts'
+
+// What a composition shows, in numbers: two projects that draw the same have the same drawn layers, however these are
+// divided into compositions.
+
+/** A layer that draws something itself, as it is seen from the outermost composition. */
+export interface DrawnLayer {
+  name: string
+  matrix: Affine2D
+  opacity: number
+  values: unknown
+  effects: readonly unknown[]
+  mattes: readonly unknown[]
+  /** Only in space, with the camera that sees it. */
+  space?: unknown
+  sourceTime?: number
+}
+
+/** References are compared by what they show, and ids not at all. */
+const NOT_SHOWN: ReadonlySet<string> = new Set(['textVarMap', 'compId', 'timeOffset', 'startTime'])
+
+function shownValues(values: object) {
+  return Object.fromEntries(Object.entries(values).filter(([name]) => !NOT_SHOWN.has(name)))
+}
+
+class FrameReader {
+  readonly #project: Project
+
+  constructor(project: Project) {
+    this.#project = project
+  }
+
+  layersOf(comp: Composition, time: number): DrawnLayer[] {
+    const { layers } = evaluateCompFrame(comp, time)
+    return layers.flatMap((state) => (state.isMatteSource ? [] : this.#drawnBy(comp, state, time)))
+  }
+
+  #drawnBy(comp: Composition, state: LayerRenderState, time: number): DrawnLayer[] {
+    const { layer, matrix, opacity } = state
+    const effects = state.effects.map(({ effectId, params }) => ({
+      effectId,
+      params: Object.fromEntries(
+        Object.entries(params).map(([id, value]) => [
+          id,
+          typeof value === 'string' ? this.#shownBy(comp, value, time) : value,
+        ]),
+      ),
+    }))
+    const matte = layer.matteLayerId
+      ? [
+          {
+            shown: this.#shownBy(comp, layer.matteLayerId, time),
+            source: layer.matteSource ?? 'alpha',
+            isInverted: layer.matteInverted ?? false,
+          },
+        ]
+      : []
+    const camera = state.world && compCameraView(comp, time)
+    const sourceTime = layerSourceTime(layer, layerSourceOffset(layer), time, makeEvaluationContext(comp))
+    const inner = layer.props.type === 'precomp' ? findComp(this.#project, layer.props.precomp.compId) : null
+    if (!inner) {
+      return [
+        {
+          name: layer.name,
+          matrix,
+          opacity,
+          values: shownValues(state.values),
+          effects,
+          mattes: matte,
+          ...(state.world && { space: { world: state.world, camera } }),
+          ...(layer.props.type === 'video' && { sourceTime }),
+        },
+      ]
+    }
+    const place = centerOffsetMatrix(matrix, inner.width, inner.height)
+    const center = centerOffsetMatrix(IDENTITY_AFFINE, inner.width, inner.height)
+    return this.layersOf(inner, sourceTime).map((drawn) => ({
+      ...drawn,
+      matrix: multiplyAffine2D(place, drawn.matrix),
+      opacity: opacity * drawn.opacity,
+      effects: [...drawn.effects, ...effects],
+      mattes: [...drawn.mattes, ...matte],
+      ...(state.world && {
+        space: { world: multiplyMat4(state.world, affine2DToMat4(multiplyAffine2D(center, drawn.matrix))), camera },
+      }),
+    }))
+  }
+
+  /** What a layer shows or sounds like that another one names; a text that names none stays. */
+  #shownBy(comp: Composition, id: string, time: number): unknown {
+    const layer = findLayer(comp, id)
+    if (!layer) return id
+    if (layer.type === 'audio') return this.#heardFrom(comp, layer, time)
+    return this.#drawnBy(comp, evaluateLayerRenderState(comp, layer, time, true), time)
+  }
+
+  #heardFrom(comp: Composition, layer: Layer, time: number) {
+    const gain = layerVolumeGain(layer, time)
+    return { gain, time: gain && layerSourceTime(layer, layerSourceOffset(layer), time, makeEvaluationContext(comp)) }
+  }
+}
+
+/** The drawn layers of a composition at each of the times. */
+export function drawnLayers(project: Project, compId: string, times: readonly number[]): DrawnLayer[][] {
+  setEvaluationAssets(project.assets)
+  setEvaluationCompositions(project.compositions)
+  const comp = findComp(project, compId)!
+  return times.map((time) => new FrameReader(project).layersOf(comp, time))
+}
+
+/** The path of the first place where two values differ by more than rounding; null when they are alike. */
+export function firstDifference(a: unknown, b: unknown, tolerance: number, path = ''): string | null {
+  if (typeof a === 'number' && typeof b === 'number') {
+    const isClose = Math.abs(a - b) <= tolerance * Math.max(1, Math.abs(a)) || Object.is(a, b)
+    return isClose ? null : `${path}: ${a} became ${b}`
+  }
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) {
+    return a === b ? null : `${path}: ${JSON.stringify(a)} became ${JSON.stringify(b)}`
+  }
+  for (const key of new Set([...Object.keys(a), ...Object.keys(b)])) {
+    const found = firstDifference(a[key as never], b[key as never], tolerance, `${path}.${key}`)
+    if (found) return found
+  }
+  return null
+}

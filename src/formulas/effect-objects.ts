@@ -1,5 +1,6 @@
-import { effectDisplayName, getEffectDefinition } from '../document/effects/effect-definitions.ts'
+import { effectDisplayName } from '../document/effects/effect-definitions.ts'
 import type { EffectInstance, Layer } from '../document/records/layer-types.ts'
+import { findEffectByKey, findParameterId } from './find-by-key.ts'
 import type { FormulaSite } from './formula-site.ts'
 import {
   type FormulaFunction,
@@ -13,32 +14,18 @@ import {
 import { FormulaError } from './formula-vocabulary.ts'
 import { propertyObjectAt } from './property-objects.ts'
 
+const keyOf = (wanted: FormulaValue) => (typeof wanted === 'number' ? wanted : toFormulaText(wanted))
+
 function findEffect(layer: Layer, wanted: FormulaValue): EffectInstance {
-  const { effects } = layer
-  const name = toFormulaText(wanted)
-  const lowerCaseName = name.toLowerCase()
-  const found =
-    typeof wanted === 'number'
-      ? effects[Math.trunc(wanted) - 1]
-      : (effects.find((effect) => effectDisplayName(effect) === name) ??
-        effects.find((effect) => effectDisplayName(effect).toLowerCase() === lowerCaseName))
-  if (!found) throw new FormulaError(`Effect "${name}" was not found on layer "${layer.name}"`)
+  const found = findEffectByKey(layer, keyOf(wanted))
+  if (!found) throw new FormulaError(`Effect "${toFormulaText(wanted)}" was not found on layer "${layer.name}"`)
   return found
 }
 
 function findParamId(effect: EffectInstance, wanted: FormulaValue): string {
-  const params = getEffectDefinition(effect)?.params ?? []
-  const name = toFormulaText(wanted)
-  const lowerCaseName = name.toLowerCase()
-  const isMeant = (label: string) => label.toLowerCase() === lowerCaseName
-  const found =
-    typeof wanted === 'number'
-      ? params[Math.trunc(wanted) - 1]
-      : (params.find((param) => param.name === name) ??
-        params.find((param) => isMeant(param.name) || param.aliases?.some(isMeant)))
-  if (found) return found.id
-  if (typeof wanted === 'string' && Object.hasOwn(effect.params, wanted)) return wanted
-  throw new FormulaError(`"${name}" is not a parameter of "${effectDisplayName(effect)}"`)
+  const found = findParameterId(effect, keyOf(wanted))
+  if (found !== undefined) return found
+  throw new FormulaError(`"${toFormulaText(wanted)}" is not a parameter of "${effectDisplayName(effect)}"`)
 }
 
 function effectObject(site: FormulaSite, layer: Layer, effect: EffectInstance): HostObject {

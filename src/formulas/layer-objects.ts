@@ -14,6 +14,7 @@ import {
 import { FormulaError } from './formula-vocabulary.ts'
 import { layerConversion } from './layer-conversions.ts'
 import { propertyObject, propertyObjectAt } from './property-objects.ts'
+import { noteSource } from './read-sources.ts'
 
 type LayerMember = (site: FormulaSite, layer: Layer) => FormulaValue
 type CameraMember = (site: FormulaSite, layer: Layer, camera: CameraProps) => FormulaValue
@@ -101,7 +102,11 @@ function depthOfFieldMember(site: FormulaSite, layer: Layer, camera: CameraProps
   return propertyObjectAt(site, layer, `props.camera.${key}`)
 }
 
+/** They lead to a property, which counts itself. */
+const LEADING_MEMBERS: ReadonlySet<string> = new Set(['transform', 'effect', 'prop', 'property', 'depthOfField'])
+
 export function layerMember(site: FormulaSite, layer: Layer, name: string): FormulaValue {
+  if (!LEADING_MEMBERS.has(name) && !TRANSFORM_MEMBERS.has(name)) noteSource(site, layer.id, name)
   const ofCamera = layer.props.type === 'camera' && CAMERA_MEMBERS.get(name)
   if (ofCamera && layer.props.type === 'camera') return ofCamera(site, layer, layer.props.camera)
   const member = LAYER_MEMBERS.get(name)

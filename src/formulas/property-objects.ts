@@ -27,6 +27,7 @@ import {
 import { FormulaError } from './formula-vocabulary.ts'
 import { projectPosition } from './layer-conversions.ts'
 import { formulaWiggle } from './noise-and-random.ts'
+import { noteSource } from './read-sources.ts'
 
 const FORBIDDEN_PATH_PARTS: ReadonlySet<string> = new Set(['constructor', 'prototype', '__proto__'])
 const LOOP_TYPES: readonly LoopType[] = ['cycle', 'pingpong', 'offset', 'continue']
@@ -74,6 +75,7 @@ function keyObject(keyframe: Keyframe | undefined, number: number, present: (val
 
 /** A property of any layer, as its modifiers make it. */
 export function propertyObject(site: FormulaSite, layer: Layer, path: string, property: AnimatedProperty): HostObject {
+  noteSource(site, layer.id, path)
   const present = (value: PropertyValue) => presentValue(layer, path, value)
   const valueAt = (t: number) => present(bakedSample(site, layer, path, sampleAt(site, layer, path, property, t), t))
   const toValue = () => valueAt(site.t)

@@ -1,3 +1,4 @@
+import type { Composition } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer, TextProps } from '../../document/records/layer-types.ts'
 import type { Keyframe, Modifier } from '../../document/records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../document/records/value-predicates.ts'
@@ -20,8 +21,8 @@ export interface CopiedLayers {
   kind: 'layers'
   /** In stack order. */
   layers: readonly Layer[]
-  /** All layers of their composition, which they may name. */
-  neighborIds: readonly string[]
+  /** Where they were copied, with all that they may name. */
+  comp: Composition
   expansion: CopiedExpansion
 }
 
@@ -72,11 +73,11 @@ function expansionOf(ids: readonly string[]): CopiedExpansion {
 
 /** Answers false, and leaves what was copied before, when there is nothing to copy. So do the others. */
 export function copyLayers(layerIds: readonly string[]): boolean {
-  const all = getActiveComp(getState().project)?.layers ?? []
-  const layers = all.filter(({ id }) => layerIds.includes(id))
-  if (layers.length === 0) return false
+  const comp = getActiveComp(getState().project)
+  const layers = comp?.layers.filter(({ id }) => layerIds.includes(id)) ?? []
+  if (!comp || layers.length === 0) return false
   const ids = layers.flatMap(({ id, effects }) => [id, ...effects.map((effect) => effect.id)])
-  clipboard = { kind: 'layers', layers, neighborIds: all.map(({ id }) => id), expansion: expansionOf(ids) }
+  clipboard = { kind: 'layers', layers, comp, expansion: expansionOf(ids) }
   return true
 }
 

@@ -3,6 +3,8 @@ import type { EffectInstance, Layer } from '../../document/records/layer-types.t
 import { changeDocument } from './document-commit.ts'
 import { findLayer, getActiveComp } from './document-lookups.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
+import { keepFormulaNames } from './layers/formula-names.ts'
+import { plainRecord } from './working-copy.ts'
 
 /** Changes a layer of the active composition in place, as one undo step. Nothing happens when there is no such layer. */
 export function changeLayer(
@@ -20,6 +22,15 @@ export function changeActiveComp(change: (comp: Composition, draft: EditorStoreS
   changeDocument((draft) => {
     const comp = getActiveComp(draft.project)
     if (comp) change(comp, draft)
+  })
+}
+
+/** The same for changes of the names by which formulas find layers, effects and controls. */
+export function changeNames(change: (comp: Composition, draft: EditorStoreState) => void): void {
+  changeActiveComp((comp, draft) => {
+    const before = plainRecord(comp)
+    change(comp, draft)
+    keepFormulaNames(before, comp)
   })
 }
 

@@ -4,7 +4,7 @@ import type { PropertySource } from '../../../document/records/property-types.ts
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.ts'
-import { changeEffect, changeLayer } from '../layer-change.ts'
+import { changeEffect, changeLayer, changeNames } from '../layer-change.ts'
 import { effectCategory, effectInsertIndex } from '../layers/effect-order.ts'
 import { redirectLinks } from '../layers/property-links.ts'
 import { clampName } from '../names.ts'
@@ -89,7 +89,8 @@ export const effectStackActions: EffectStackActions = {
   reorderEffect,
   setEffectLabelColor,
   renameEffect: (layerId, effectId, name) =>
-    changeEffect(layerId, effectId, (effect) => {
-      effect.name = clampName(name)
+    changeNames((comp) => {
+      const effect = findLayer(comp, layerId)?.effects.find(({ id }) => id === effectId)
+      if (effect) effect.name = clampName(name)
     }),
 }

@@ -3,7 +3,7 @@ import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findComp, findLayer, getActiveComp, getMarkerList } from '../document-lookups.ts'
 import type { MarkerTarget } from '../editor-store-types.ts'
-import { changeLayer } from '../layer-change.ts'
+import { changeLayer, changeNames } from '../layer-change.ts'
 import { clampName } from '../names.ts'
 import { resetShapeProps } from '../properties/default-values.ts'
 import { getState } from '../store-state.ts'
@@ -50,8 +50,9 @@ export const layerAttributeActions: LayerAttributeActions = {
       layer.labelColor = color
     }),
   renameLayer: (layerId, name) =>
-    changeLayer(layerId, (layer) => {
-      layer.name = clampName(name)
+    changeNames((comp) => {
+      const layer = findLayer(comp, layerId)
+      if (layer) layer.name = clampName(name)
     }),
   resetShape: (layerId) => changeLayer(layerId, (layer, comp) => void resetShapeProps(layer, comp)),
   removeMarker: (target, markerId) => removeMarkers(target, (id) => id === markerId),

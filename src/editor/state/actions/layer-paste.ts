@@ -4,6 +4,7 @@ import { shapePropsOf } from '../../../document/records/value-predicates.ts'
 import { changeDocument } from '../document-commit.ts'
 import { compContainsComp, findComp, getActiveComp } from '../document-lookups.ts'
 import { getEditorClipboard } from '../editor-clipboard.ts'
+import { nameCopiesInFormulas } from '../layers/formula-names.ts'
 import { copyLayersAsNew } from '../layers/layer-copies.ts'
 import { mapIdsBy, mapLayerReferences } from '../layers/layer-references.ts'
 import { clampLayerToSource, layerAssetId } from '../layers/source-range.ts'
@@ -53,14 +54,17 @@ function pasteLayers() {
     if (!comp || !before || sources.length === 0) return
     const { layers, newIds } = copyLayersAsNew(sources)
     const presentIds = new Set([...before.layers, ...layers].map(({ id }) => id))
+    const formerIds = copied.comp.layers.map(({ id }) => id)
     const names = before.layers.map(({ name }) => name)
     for (const layer of layers) {
-      forgetAbsentLayers(layer, presentIds, copied.neighborIds)
+      forgetAbsentLayers(layer, presentIds, formerIds)
       if (names.includes(layer.name)) layer.name = nextCopyName(layer.name, names)
       names.push(layer.name)
       clampLayerToSource(layer, project, 1 / before.fps)
     }
-    comp.layers.splice(firstContentIndex(before.layers), 0, ...layers)
+    const stack = before.layers.toSpliced(firstContentIndex(before.layers), 0, ...layers)
+    nameCopiesInFormulas(layers, sources, copied.comp, { ...before, layers: stack }, newIds)
+    comp.layers = stack
     copyPanelExpansion(draft.project, newIds, copied.expansion)
     draft.selectedLayerIds = layers.map(({ id }) => id)
   })

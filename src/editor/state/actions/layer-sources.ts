@@ -8,7 +8,7 @@ import type { AnimatedProperty } from '../../../document/records/property-types.
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { changeDocument } from '../document-commit.ts'
 import { compContainsComp, findComp, findLayer, getActiveComp } from '../document-lookups.ts'
-import { changeLayer } from '../layer-change.ts'
+import { changeNames } from '../layer-change.ts'
 import { clampLayerToSource, layerAssetId, layerSourceDuration, layerSourceOffset } from '../layers/source-range.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { getState } from '../store-state.ts'
@@ -74,10 +74,11 @@ function replaceLayerSource(layerId: string, source: LayerSource): boolean {
   const target = findLayer(comp, layerId)
   const change = target && !isLayerLockedInComp(target, comp) ? sourceChange(target, source, project) : null
   if (!change || change.oldId === source.id) return false
-  changeLayer(layerId, (layer, { fps }) => {
+  changeNames((draft) => {
+    const layer = findLayer(draft, layerId)!
     writeSource(layer, source.id)
     if (layer.name === change.oldName) layer.name = change.newName
-    clampLayerToSource(layer, project, 1 / fps)
+    clampLayerToSource(layer, project, 1 / draft.fps)
   })
   return true
 }

@@ -4,6 +4,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
 import { findLayer, getActiveComp, wouldMatteCycle } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
+import { nameCopiesInFormulas } from '../layers/formula-names.ts'
 import { copyLayersAsNew } from '../layers/layer-copies.ts'
 import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
 import { movableLayers } from '../layers/layer-selection.ts'
@@ -47,7 +48,8 @@ function insertCopies(
   adjust: (copy: Layer, source: Layer, names: readonly string[]) => void,
 ) {
   const { layers: copies, newIds } = copyLayersAsNew(sources)
-  const stack = [...plainRecord(comp.layers)]
+  const before = plainRecord(comp)
+  const stack = [...before.layers]
   copies.forEach((copy, index) => {
     const source = sources[index]!
     copy.parentId = source.parentId
@@ -62,6 +64,7 @@ function insertCopies(
       copy,
     )
   })
+  nameCopiesInFormulas(copies, sources, before, { ...before, layers: stack }, newIds)
   comp.layers = stack
   copyPanelExpansion(draft.project, newIds)
   draft.selectedLayerIds = copies.map(({ id }) => id)

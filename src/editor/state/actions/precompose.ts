@@ -1,4 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
+import { isSameValue } from '../../../base/same-value.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { createComposition, createLayer } from '../../../document/records/layer-factory.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
@@ -7,11 +8,12 @@ import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { bakeReplacedDrifts, followCompStart } from '../layers/comp-start.ts'
+import { sourcesOfModifier } from '../layers/followed-sources.ts'
 import { forgetRemovedLayers, mapLayerReferences } from '../layers/layer-references.ts'
 import { deselectLayers, takeOutLayers } from '../layers/layer-removal.ts'
 import { copyNeededLayers, mutedCopy } from '../layers/needed-copies.ts'
 import { changeParentKeepingLook, isPlainlyParented, unparentKeepingLook } from '../layers/parenting.ts'
-import { bakeLostLinks, redirectLinks } from '../layers/property-links.ts'
+import { bakeLostSources, bakeModifiers, redirectLinks } from '../layers/property-links.ts'
 import { goesWithSource, hasOwnSource, pathOnPrecomp, TRANSPARENT, wrapLayerSource } from '../layers/source-comp.ts'
 import { deselectKeyframes } from '../properties/keyframe-refs.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
@@ -106,8 +108,15 @@ function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonl
   comp.layers.push(...copiesInside, ...copiesOutside)
 
   const before = plainRecord(comp)
+  const inside = { ...inner, layers: before.layers.filter(({ id }) => isMoved(id)) }
+  const outside = { ...before, layers: before.layers.filter(({ id }) => !isMoved(id)).toSpliced(index, 0, precomp) }
   for (const layer of comp.layers) {
-    bakeLostLinks(before, layer, ({ layerId }) => isMoved(layerId) !== isMoved(layer.id))
+    const plain = plainRecord(layer)
+    const after = isMoved(layer.id) ? inside : outside
+    bakeModifiers(before, layer, (modifier, entry) => {
+      const [old, next] = [before, after].map((each) => sourcesOfModifier(each, plain, entry, modifier))
+      return !isSameValue(old, next)
+    })
     if (start !== 0 && isMoved(layer.id)) bakeReplacedDrifts(before, layer)
     const { parentId } = layer
     if (parentId && isMoved(layer.id) !== isMoved(parentId)) unparentKeepingLook(before, layer, draft.currentTime)
@@ -148,7 +157,7 @@ function leaveOnLayer(draft: EditorStoreState, comp: Composition, source: Layer,
   const isInside = ({ layerId, path }: PropertySource) => layerId === source.id && goesWithSource(source, path)
   // No link reaches from one composition into another.
   for (const layer of comp.layers) {
-    bakeLostLinks(before, layer, (from, path) => isInside(from) !== isInside({ layerId: layer.id, path }))
+    bakeLostSources(before, layer, (from, path) => isInside(from) !== isInside({ layerId: layer.id, path }))
   }
   const layer = findLayer(comp, source.id)!
   const { comp: inner, changes } = wrapLayerSource(plainRecord(layer), before, plainRecord(draft.project), name)

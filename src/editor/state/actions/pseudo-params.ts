@@ -11,7 +11,8 @@ import { syncPseudoVector3DParams } from '../../../document/geometry/pseudo-poin
 import type { EffectInstance, PseudoControl } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
-import { changeLayer } from '../layer-change.ts'
+import { findLayer } from '../document-lookups.ts'
+import { changeNames } from '../layer-change.ts'
 import { clampName } from '../names.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
@@ -51,9 +52,10 @@ function controlParams(control: PseudoControl, effect: EffectInstance): Record<s
 }
 
 function setPseudoParams(layerId: string, effectId: string, controls: readonly PseudoControl[], name?: string) {
-  changeLayer(layerId, (layer) => {
-    const effect = layer.effects.find(({ id }) => id === effectId)
-    if (!effect || effect.effectId !== PSEUDO_EFFECT_ID || effect.locked) return
+  changeNames((comp) => {
+    const layer = findLayer(comp, layerId)
+    const effect = layer?.effects.find(({ id }) => id === effectId)
+    if (!layer || !effect || effect.effectId !== PSEUDO_EFFECT_ID || effect.locked) return
     const before = plainRecord(effect)
     // Copied, because matching the points with the layer's depth changes them in place.
     effect.params = copyRecord(Object.assign({}, ...controls.map((control) => controlParams(control, before))))

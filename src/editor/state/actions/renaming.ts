@@ -1,8 +1,8 @@
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
-import { changeDocument } from '../document-commit.ts'
 import { getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
+import { changeNames } from '../layer-change.ts'
 import { numberedName } from '../names.ts'
 import { matchingEffect } from '../properties/matching-properties.ts'
 import { lockedLayerIds } from '../selection-cleanup.ts'
@@ -53,10 +53,8 @@ function commitBatchRename() {
   const { batchRename } = getState()
   const name = batchRename?.draft.trim()
   if (!batchRename || !name) return setState({ batchRename: null })
-  changeDocument((draft) => {
+  changeNames((comp, draft) => {
     draft.batchRename = null
-    const comp = getActiveComp(draft.project)
-    if (!comp) return
     const isNamed = ({ id }: { id: string }) => batchRename.ids.includes(id)
     if (batchRename.kind === 'layer') {
       const locked = lockedLayerIds(comp)

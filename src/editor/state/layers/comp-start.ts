@@ -48,8 +48,8 @@ function addDrift(property: AnimatedProperty, time: number, modifier: TimeModifi
  * to it by the time can't be kept there.
  */
 export function bakeReplacedDrifts(before: Composition, layer: Layer): void {
-  bakeModifiers(before, layer, (modifier, _, modifiers) => {
-    const earlier = modifiers.slice(0, modifiers.indexOf(modifier))
+  bakeModifiers(before, layer, (modifier, { property }) => {
+    const earlier = property.modifiers!.slice(0, property.modifiers!.indexOf(modifier))
     return modifier.type === 'time' && earlier.some(({ type }) => type === 'parent' || type === 'formula')
   })
 }

@@ -1,6 +1,7 @@
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
+import { mapFormulaReferences } from '../../../formulas/formula-references.ts'
 import { findLayer } from '../document-lookups.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { plainRecord } from '../working-copy.ts'
@@ -174,7 +175,7 @@ function mapModifierReferences(modifier: Modifier, mapId: MapId) {
 }
 
 /** The same property after its effect or modifier got another id; null when one of them is gone. */
-function mapIdsInPath(path: string, mapId: MapId): string | null {
+export function mapIdsInPath(path: string, mapId: MapId): string | null {
   const parts = path.split('.')
   for (let index = 1; index < parts.length; index++) {
     const target = index === 1 && parts[0] === 'effects' ? 'effect' : parts[index - 1] === 'mod' ? 'modifier' : null
@@ -186,7 +187,10 @@ function mapIdsInPath(path: string, mapId: MapId): string | null {
   return parts.join('.')
 }
 
-/** Formulas name layers by their names, but effects also by the paths of their parameters. */
+/** Formulas name layers by their names, but the effects of their own also by the paths of their parameters. */
 function mapIdsInFormula(expression: string, mapId: MapId): string {
-  return expression.replace(/\beffects\.(\w+)/g, (_, id: string) => `effects.${mapId(id, 'effect') ?? id}`)
+  return mapFormulaReferences(expression, (reference) => {
+    const isOwnPath = reference.kind === 'path' && reference.layer === null
+    return isOwnPath ? (mapIdsInPath(reference.key, mapId) ?? reference.key) : reference.key
+  })
 }

@@ -4,7 +4,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { plainRecord } from '../working-copy.ts'
 import { copyLayersAsNew } from './layer-copies.ts'
 import { type LayerUse, mapLayerReferences } from './layer-references.ts'
-import { bakeLostLinks } from './property-links.ts'
+import { bakeLostSources } from './property-links.ts'
 
 /** What a hidden, silent copy gives as well as the layer itself. */
 const GIVEN_BY_COPIES: ReadonlySet<LayerUse | undefined> = new Set(['matte', 'focus', 'effect', 'sound'])
@@ -21,7 +21,7 @@ export function mutedCopy(sound: Layer, comp: Composition): Layer {
   // Levels are those of the volume's keyframes.
   if (props.type === 'audio') delete props.audio.volume.modifiers
   if (props.type === 'video') delete props.video.volume.modifiers
-  bakeLostLinks(comp, copy, () => true)
+  bakeLostSources(comp, copy, () => true)
   return copy
 }
 

@@ -4,10 +4,11 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Modifier, ModifierKind, PropertySource } from '../../../document/records/property-types.ts'
 import { isModifierEnabled } from '../../../document/records/value-predicates.ts'
-import { animatedPropertiesOf } from '../properties/animated-properties.ts'
+import { animatedPropertiesOf, type PropertyEntry } from '../properties/animated-properties.ts'
 import { getPropertyAtPath, isHoldOnlyProperty } from '../properties/property-access.ts'
 import { sampledProperty } from '../properties/sampled-property.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
+import { sourcesOfModifier } from './followed-sources.ts'
 
 const sourceOf = (modifier: Modifier) => (modifier.type === 'parent' ? modifier.source : null)
 
@@ -33,12 +34,13 @@ const KEY_READERS: ReadonlySet<ModifierKind> = new Set(['loop', 'bounce', 'overs
 export function bakeModifiers(
   before: Composition,
   layer: Layer,
-  isLost: (modifier: Modifier, path: string, modifiers: readonly Modifier[]) => boolean,
+  isLost: (modifier: Modifier, entry: PropertyEntry) => boolean,
 ): void {
   const plain = plainRecord(layer)
-  for (const { path, property } of [...animatedPropertiesOf(plain)]) {
+  for (const entry of [...animatedPropertiesOf(plain)]) {
+    const { path, property } = entry
     const { modifiers = [] } = property
-    const lastLost = modifiers.findLastIndex((each) => isModifierEnabled(each) && isLost(each, path, modifiers))
+    const lastLost = modifiers.findLastIndex((each) => isModifierEnabled(each) && isLost(each, entry))
     // The settings of a modifier go with it.
     const target = lastLost < 0 ? null : getPropertyAtPath(layer, path)
     if (!target) continue
@@ -51,14 +53,14 @@ export function bakeModifiers(
   }
 }
 
-/** The same for links whose source is about to be lost. */
-export function bakeLostLinks(
+/** The same for links and formulas that are about to lose something that they follow. */
+export function bakeLostSources(
   before: Composition,
   layer: Layer,
   isLost: (source: PropertySource, targetPath: string) => boolean,
 ): void {
-  bakeModifiers(before, layer, (modifier, path) => {
-    const source = sourceOf(modifier)
-    return source !== null && isLost(source, path)
-  })
+  const plain = plainRecord(layer)
+  bakeModifiers(before, layer, (modifier, entry) =>
+    sourcesOfModifier(before, plain, entry, modifier).some((source) => isLost(source, entry.path)),
+  )
 }

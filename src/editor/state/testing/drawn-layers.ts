@@ -21,6 +21,7 @@ import { layerSourceOffset } from '../layers/source-range.ts'
 
 /** A layer that draws something itself, as it is seen from the outermost composition. */
 export interface DrawnLayer {
+  /** Only tells which one it is. */
   name: string
   matrix: Affine2D
   opacity: number
@@ -124,7 +125,7 @@ export function drawnLayers(project: Project, compId: string, times: readonly nu
   return times.map((time) => new FrameReader(project).layersOf(comp, time))
 }
 
-/** The path of the first place where two values differ by more than rounding; null when they are alike. */
+/** Where two values first differ by more than rounding, in words; null when they are alike. Names may differ. */
 export function firstDifference(a: unknown, b: unknown, tolerance: number, path = ''): string | null {
   if (typeof a === 'number' && typeof b === 'number') {
     const isClose = Math.abs(a - b) <= tolerance * Math.max(1, Math.abs(a)) || Object.is(a, b)
@@ -133,8 +134,10 @@ export function firstDifference(a: unknown, b: unknown, tolerance: number, path 
   if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) {
     return a === b ? null : `${path}: ${JSON.stringify(a)} became ${JSON.stringify(b)}`
   }
+  const place = 'name' in a ? `${path}(${String(a.name)})` : path
   for (const key of new Set([...Object.keys(a), ...Object.keys(b)])) {
-    const found = firstDifference(a[key as never], b[key as never], tolerance, `${path}.${key}`)
+    if (key === 'name') continue
+    const found = firstDifference(a[key as never], b[key as never], tolerance, `${place}.${key}`)
     if (found) return found
   }
   return null

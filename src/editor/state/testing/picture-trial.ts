@@ -1,0 +1,50 @@
+import { setAudioAnalysis } from '../../../document/evaluation/evaluation-context.ts'
+import { installSpatialEvaluation } from '../../../document/geometry/spatial-evaluation.ts'
+import type { LayerType } from '../../../document/records/layer-types.ts'
+import type { ModifierKind } from '../../../document/records/property-types.ts'
+import { installFormulas } from '../../../formulas/install-formulas.ts'
+import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
+import type { ModifierPatch } from '../actions/modifiers.ts'
+import { editorStore } from '../editor-store.ts'
+import { getPropertyAtPath } from '../properties/property-access.ts'
+import { drawnLayers, firstDifference } from './drawn-layers.ts'
+import { actions, layerNamed } from './test-store.ts'
+
+// For tests that edit layers as the editor makes them, and ask whether the picture is still the same.
+
+/** Lets values follow formulas, places in space and sound, whose level rises and falls with its time. */
+export function installEvaluation(): void {
+  installEffectCatalogue()
+  installFormulas()
+  installSpatialEvaluation()
+  setAudioAnalysis({ averagedBandLevel: (_, __, ___, ____, time) => Math.abs(Math.sin(time)), isBandReady: () => true })
+}
+
+/** A layer from 1 s to the end. */
+export function addNamed(name: string, type: LayerType = 'shape'): string {
+  const id = actions.addLayer(type, { targetIds: [] })
+  actions.renameLayer(id, name)
+  actions.trimLayersToTime([id], 'in', 1)
+  return id
+}
+
+export function addSound(type: 'audio' | 'video'): string {
+  actions.addAsset({ id: type, name: type, type, duration: 20, width: 64, height: 64, hasAudio: true })
+  return actions.addLayer(type, { assetId: type, assetDuration: 20, name: 'Music' })
+}
+
+/** Adds a modifier and makes its settings. */
+export function modify(layerId: string, path: string, kind: ModifierKind, settings: ModifierPatch = {}): void {
+  const known = new Set(getPropertyAtPath(layerNamed(layerId), path)!.modifiers)
+  actions.addModifier(layerId, path, kind)
+  const added = getPropertyAtPath(layerNamed(layerId), path)!.modifiers?.find((modifier) => !known.has(modifier))
+  if (added) actions.updateModifier(layerId, path, added.id, settings)
+}
+
+/** The first place where an edit changes what the composition shows, in words; null for none. */
+export function changeOfPicture(times: readonly number[], edit: () => void, tolerance = 1e-6): string | null {
+  const drawn = () => drawnLayers(editorStore.getState().project, 'comp', times)
+  const before = drawn()
+  edit()
+  return firstDifference(before, drawn(), tolerance)
+}

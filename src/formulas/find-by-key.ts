@@ -1,0 +1,45 @@
+import { effectDisplayName, getEffectDefinition } from '../document/effects/effect-definitions.ts'
+import type { Composition } from '../document/records/document-types.ts'
+import type { EffectInstance, Layer } from '../document/records/layer-types.ts'
+
+/** What finds something in a formula: a name, or a number from 1. */
+export type FormulaKey = string | number
+
+/** Where the first layer of each name stood when its list was last searched. Only a hint: every hit is checked. */
+const namedLayers = new WeakMap<readonly Layer[], Map<string, number>>()
+
+function layerNamed(layers: readonly Layer[], name: string): Layer | undefined {
+  let known = namedLayers.get(layers)
+  if (!known) {
+    known = new Map()
+    for (const [index, layer] of layers.entries()) if (!known.has(layer.name)) known.set(layer.name, index)
+    namedLayers.set(layers, known)
+  }
+  const hinted = layers[known.get(name) ?? -1]
+  return hinted?.name === name ? hinted : layers.find((layer) => layer.name === name)
+}
+
+export function findLayerByKey({ layers }: Composition, key: FormulaKey): Layer | undefined {
+  return typeof key === 'number' ? layers[Math.trunc(key) - 1] : layerNamed(layers, key)
+}
+
+export function findEffectByKey({ effects }: Layer, key: FormulaKey): EffectInstance | undefined {
+  if (typeof key === 'number') return effects[Math.trunc(key) - 1]
+  const lowerCaseName = key.toLowerCase()
+  return (
+    effects.find((effect) => effectDisplayName(effect) === key) ??
+    effects.find((effect) => effectDisplayName(effect).toLowerCase() === lowerCaseName)
+  )
+}
+
+/** Parameters are also found by their ids. */
+export function findParameterId(effect: EffectInstance, key: FormulaKey): string | undefined {
+  const params = getEffectDefinition(effect)?.params ?? []
+  if (typeof key === 'number') return params[Math.trunc(key) - 1]?.id
+  const lowerCaseName = key.toLowerCase()
+  const isMeant = (label: string) => label.toLowerCase() === lowerCaseName
+  const found =
+    params.find(({ name }) => name === key) ??
+    params.find(({ name, aliases }) => isMeant(name) || aliases?.some(isMeant))
+  return found?.id ?? (Object.hasOwn(effect.params, key) ? key : undefined)
+}

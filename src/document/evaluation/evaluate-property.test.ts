@@ -220,6 +220,23 @@ describe('sound', () => {
     expect(evaluateProperty(quiet, 3, contextFor(quiet))).toBe(20)
   })
 
+  it('is heard at the time that its retiming shows, also when that follows the sound itself', () => {
+    const asked: number[] = []
+    setAudioAnalysis({ averagedBandLevel: (...args) => asked.push(args[4]) && 0.5, isBandReady: () => true })
+    const quiet = still(20, audio())
+    const context = contextFor(quiet)
+    const timeRemap = still(
+      1,
+      modifier('time', { multiplier: 2 }),
+      audio({ multiplier: 1 }),
+    ) as AnimatedProperty<number>
+    const retimed = structuredClone(sound)
+    if (retimed.props.type === 'audio') retimed.props.audio.timeRemap = timeRemap
+    const layers = [context.targetLayer!, retimed]
+    evaluateProperty(quiet, 1.5, { ...context, comp: { ...context.comp!, layers } })
+    expect(asked).toEqual([1, 4.5])
+  })
+
   it('adds up what was heard so far', () => {
     setAudioAnalysis({ averagedBandLevel: () => 0.25, isBandReady: () => true })
     const growing = still(0, audio({ additive: true }))

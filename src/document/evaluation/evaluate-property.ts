@@ -78,7 +78,7 @@ function applyModifiers(
         value = restrictToAxes(value, applyTimeDrift(value, t, modifier), modifier.axes)
         break
       case 'audio':
-        value = restrictToAxes(value, applyAudioLevel(value, t, modifier, context), modifier.axes)
+        value = restrictToAxes(value, applyAudioLevel(value, t, modifier, context, evaluateProperty), modifier.axes)
         if (range) value = clampValueToRange(value, range)
         break
       case 'bounce':

@@ -14,9 +14,12 @@ import { clamp01 } from '../../color/color-conversions.ts'
 interface AudioSource {
   layer: Layer
   asset: Asset
-  startTime: number
-  timeRemap: AnimatedProperty<number> | undefined
+  /** The time within the sound. */
+  mediaTimeAt: (t: number) => number
 }
+
+/** Evaluates a property with its modifiers, which can't be imported here as it evaluates these. */
+type Evaluate = (property: AnimatedProperty<number>, t: number, context: EvaluationContext) => number
 
 const SILENCE: Readonly<Vec3> = { x: 0, y: 0, z: 0 }
 
@@ -26,32 +29,53 @@ export function applyAudioLevel(
   t: number,
   modifier: AudioModifier,
   context: EvaluationContext,
+  evaluate: Evaluate,
 ): PropertyValue {
-  const source = audioSourceOf(modifier, context)
+  const source = audioSourceOf(modifier, context, evaluate)
   if (!source) return value
   const level = modifier.additive ? accumulatedLevel(t, modifier, source, context) : levelNow(t, modifier, source)
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 
-function audioSourceOf({ layerId }: AudioModifier, { comp, assets }: EvaluationContext): AudioSource | null {
+/** Retimings that are being evaluated. One that follows its own sound hears it as its keyframes have it. */
+const runningRetimings = new Set<AnimatedProperty>()
+
+function retimedAt(retiming: AnimatedProperty<number>, t: number, context: EvaluationContext, evaluate: Evaluate) {
+  if (runningRetimings.has(retiming)) return interpolateKeyframes(retiming, t)
+  runningRetimings.add(retiming)
+  try {
+    return evaluate(retiming, t, context)
+  } finally {
+    runningRetimings.delete(retiming)
+  }
+}
+
+function audioSourceOf({ layerId }: AudioModifier, context: EvaluationContext, evaluate: Evaluate): AudioSource | null {
+  const { comp, assets } = context
   const layer = assets && findLayer(comp, layerId)
   if (!layer) return null
   const { props } = layer
   const medium = props.type === 'audio' ? props.audio : props.type === 'video' ? props.video : null
   const asset = medium && assets.find(({ id }) => id === medium.assetId)
-  return asset ? { layer, asset, startTime: medium.startTime, timeRemap: medium.timeRemap } : null
+  if (!asset) return null
+  const { timeRemap, startTime } = medium
+  const around = { ...context, targetLayer: layer, targetPath: `props.${props.type}.timeRemap` }
+  const mediaTimeAt = (t: number) =>
+    timeRemap ? Math.max(0, retimedAt(timeRemap, t, around, evaluate)) : t - layer.inPoint + startTime
+  return { layer, asset, mediaTimeAt }
 }
 
 /** From 0 to 1; 0 while the layer is silent or its sound is still being analysed. */
 function audioLevelAt(t: number, modifier: AudioModifier, source: AudioSource): number {
-  const { layer, asset, startTime, timeRemap } = source
+  const { layer, asset } = source
   const gain = layerVolumeGain(layer, t)
   const { audio } = evaluationHooks
   if (gain === null || !audio) return 0
-  const mediaTime = timeRemap ? Math.max(0, interpolateKeyframes(timeRemap, t)) : t - layer.inPoint + startTime
   const [low, high] = bandOf(modifier)
   const averageTime = Math.max(0, settingAt(modifier.averageTime, t)) / 1000
-  return clamp01(audio.averagedBandLevel(asset.id, asset.objectUrl, low, high, mediaTime, averageTime) * gain)
+  return clamp01(
+    audio.averagedBandLevel(asset.id, asset.objectUrl, low, high, source.mediaTimeAt(t), averageTime) * gain,
+  )
 }
 
 function bandOf({ freqLow, freqHigh }: AudioModifier): [low: number, high: number] {

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react'
-import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
+import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { audioSpectrumAt } from '../../../render/audio-analysis/audio-analysis.ts'
 import { startDragSession } from '../../kit/drag-session.ts'
 import { useOnScreen } from '../../kit/on-screen.ts'
@@ -21,9 +21,7 @@ function soundOf(layerId: string | null): HeardSound | 'pending' | null {
   const asset = medium && project.assets.find(({ id }) => id === medium.assetId)
   const gain = layerVolumeGain(layer, currentTime)
   if (!asset || !gain) return null
-  const mediaTime = medium.timeRemap
-    ? Math.max(0, interpolateKeyframes(medium.timeRemap, currentTime))
-    : currentTime - layer.inPoint + medium.startTime
+  const mediaTime = layerSourceTime(layer, medium.startTime, currentTime)
   const spectrum = audioSpectrumAt(asset.id, asset.objectUrl, mediaTime)
   return spectrum === null || spectrum === 'pending' ? spectrum : { spectrum, gain }
 }

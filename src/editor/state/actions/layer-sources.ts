@@ -1,6 +1,6 @@
 import { generateId } from '../../../base/ids.ts'
-import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { createLayer } from '../../../document/records/layer-factory.ts'
 import type { Layer, PrecompProps } from '../../../document/records/layer-types.ts'
@@ -126,11 +126,11 @@ function toggleTimeRemap(layerIds: readonly string[]) {
 }
 
 function freezeFrame(layerIds: readonly string[]) {
-  changeTimed(layerIds, (layers, _, time) => {
+  changeTimed(layerIds, (layers, project, time) => {
     for (const layer of layers) {
-      const remap = timeRemapPropertyOf(plainRecord(layer))
-      const shown = remap ? interpolateKeyframes(remap, time) : time - layer.inPoint + layerSourceOffset(layer)
-      const value = Math.max(0, shown)
+      const plain = plainRecord(layer)
+      const context = makeEvaluationContext(getActiveComp(project)!, plain, `props.${plain.type}.timeRemap`)
+      const value = Math.max(0, layerSourceTime(plain, layerSourceOffset(plain), time, context))
       timedProps(layer)!.timeRemap = { value, keyframes: [{ id: generateId('kf'), time, value, easing: 'hold' }] }
     }
   })

@@ -125,4 +125,12 @@ it('starts time remapping as the medium plays, and freezes it at the playhead', 
   actions.setTime(4)
   actions.freezeFrame(['video'])
   expect(remapOf('video')).toMatchObject({ keyframes: [{ time: 4, value: 3, easing: 'hold' }] })
+  actions.toggleTimeRemap(['video'])
+  actions.replaceLayerSource('video', { kind: 'asset', id: 'other' })
+  actions.toggleTimeRemap(['video'])
+  actions.addModifier('video', 'props.video.timeRemap', 'loop')
+  // In its second round, which begins at 4 s.
+  actions.setTime(6)
+  actions.freezeFrame(['video'])
+  expect(remapOf('video')).toMatchObject({ keyframes: [{ time: 6, value: 2 }] })
 })

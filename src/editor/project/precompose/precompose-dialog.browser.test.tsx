@@ -50,6 +50,17 @@ it('offers the full length first for layers that run on the time of their compos
   expect(named('Precomposition duration')!.textContent).toBe('Match Parent Composition')
 })
 
+it('names the layers that can no longer follow each other', async () => {
+  store().addOrUpdateKeyframe('b', 'transform.rotation', 0, 1)
+  store().addOrUpdateKeyframe('b', 'transform.rotation', 90, 2)
+  store().setLayerParent('a', 'b')
+  const note = '‘a’ will no longer follow ‘b’.'
+  await open('a')
+  expect(document.body.textContent).not.toContain(note)
+  await mouse.click(choices()[1]!)
+  expect(document.body.textContent).toContain(note)
+})
+
 it('only moves several layers, and closes without a change when the selection changes', async () => {
   await open('a', 'b')
   expect(choices().map((choice) => [choice.disabled, choice.ariaChecked])).toEqual([

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState, type ReactNode } from 'react'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { useFocusReturn } from '../../kit/focus-return.ts'
+import { SectionNote } from '../../kit/panel/sections.tsx'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { SETTINGS_INPUT_CLASS } from '../../kit/settings/settings-form.tsx'
 import { useEditor } from '../../kit/use-editor.ts'
@@ -14,6 +15,7 @@ import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isBoundToCompTime } from '../../state/layers/comp-start.ts'
 import { hasOwnSource } from '../../state/layers/source-comp.ts'
+import { partingsOf } from '../../state/layers/partings.ts'
 import { clampName, MAX_NAME_LENGTH } from '../../state/names.ts'
 import styles from './precompose-dialog.module.css'
 
@@ -50,12 +52,30 @@ function defaultDuration(layerIds: readonly string[]): Duration {
   return layers.some((layer) => isBoundToCompTime(comp, layer, start)) ? 'match' : 'trim'
 }
 
+const NAMES = new Intl.ListFormat('en')
+const MAX_NAMES = 3
+
+function listNames(layers: readonly Layer[]): string {
+  const names = [...new Set(layers)].map(({ name }) => `‘${name}’`)
+  const rest = names.length - MAX_NAMES
+  return NAMES.format(rest > 1 ? [...names.slice(0, MAX_NAMES), `${rest} others`] : names)
+}
+
+/** Null when all layers go on as they are. */
+function partingNote(layerIds: readonly string[]): string | null {
+  const partings = partingsOf(getActiveComp(editorStore.getState().project)!, new Set(layerIds))
+  if (partings.length === 0) return null
+  const followers = listNames(partings.map(({ follower }) => follower))
+  return `${followers} will no longer follow ${listNames(partings.map(({ followed }) => followed))}.`
+}
+
 function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
   const bodyRef = useRef<HTMLDivElement>(null)
   const layer = useEditor(({ project }) => (layerIds.length === 1 ? findActiveLayer(project, layerIds[0]!) : null))
   const [name, setName] = useState('')
   const [duration, setDuration] = useState(() => defaultDuration(layerIds))
   const [mode, setMode] = useState<Mode>(layer && hasOwnSource(layer) ? 'leave' : 'move')
+  const [note] = useState(() => partingNote(layerIds))
   const defaultName = useEditor(({ project }) => defaultPrecompName(project.compositions))
   useModalWindow()
   useFocusReturn(bodyRef)
@@ -101,6 +121,7 @@ function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
               />
             </PrecomposeField>
           )}
+          {mode === 'move' && note && <SectionNote>{note}</SectionNote>}
           <DialogFooter onCancel={close} onConfirm={commit} confirmLabel="Pre-compose" />
         </div>
       </FloatingWindow>

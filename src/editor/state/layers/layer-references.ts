@@ -37,6 +37,16 @@ export function mapLayerReferences(layer: Layer, mapId: MapId): void {
   if (isAffected) visitReferences(layer, mapId)
 }
 
+/** The layers that a layer names, and effect texts that might be such names, with what it takes from them. */
+export function namedLayers(layer: Layer): { id: string; use: LayerUse }[] {
+  const named: { id: string; use: LayerUse }[] = []
+  visitReferences(plainRecord(layer), (id, _, use) => {
+    if (use) named.push({ id, use })
+    return id
+  })
+  return named
+}
+
 /**
  * To be called after layers were taken out of a composition: clears all that names them, and shows the hidden mattes
  * that only they used. Children that are to keep their place are unparented before.

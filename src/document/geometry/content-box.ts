@@ -10,8 +10,10 @@ import { intrinsicMediaSize } from '../paths/path-guides.ts'
 import { paddedShapeBounds, strokeBoundsPadding } from '../paths/polygon-star-bounds.ts'
 import type { Asset, Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps } from '../records/layer-types.ts'
+import { isShapeLike } from '../records/value-predicates.ts'
 import type { PathValue, Vec2 } from '../records/value-types.ts'
 import { measureTextWidth } from '../text/text-width.ts'
+import { evaluatedProps } from './evaluated-layer.ts'
 import { heldSourceOf } from './held-source.ts'
 import type { CenteredRect } from './layer-planes.ts'
 
@@ -27,7 +29,7 @@ const ORIGIN: Readonly<Vec2> = { x: 0, y: 0 }
 export function layerContentBox(layer: Layer, comp: Composition, project: MediaSources, t: number): CenteredRect {
   const held = heldSourceBox(layer, project, t)
   if (held) return held
-  const { props } = layer
+  const props = evaluatedProps(layer, comp, t)
   switch (props.type) {
     case 'shape':
       return shapeBox(props.shape, t)
@@ -51,12 +53,9 @@ export function layerContentSize(layer: Layer, comp: Composition, project: Media
   return layerContentBox(layer, comp, project, t).size
 }
 
-export function layerContentCenter(layer: Layer, t: number, comp?: Composition): Vec2 {
-  const { props } = layer
-  if (props.type === 'shape') return shapeBox(props.shape, t).center
-  if (props.type === 'precomp') return heldSourceBox(layer, defaultEvaluationContext, t)?.center ?? ORIGIN
-  if (props.type !== 'connector' && props.type !== 'convexHull') return ORIGIN
-  return comp ? linkedOutlineBox(comp, layer, props.shape, t).center : ORIGIN
+export function layerContentCenter(layer: Layer, t: number, comp: Composition): Vec2 {
+  const isOffCenter = isShapeLike(layer) || layer.type === 'precomp'
+  return isOffCenter ? layerContentBox(layer, comp, defaultEvaluationContext, t).center : ORIGIN
 }
 
 function heldSourceBox(layer: Layer, project: MediaSources, t: number): CenteredRect | null {

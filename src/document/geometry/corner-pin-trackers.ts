@@ -26,6 +26,10 @@ export function cornerPinModeOf(instance: EffectInstance): CornerPinMode {
   return instance.cornerPinMode ?? 'manual'
 }
 
+export function isPinnedToTrackers(instance: EffectInstance): boolean {
+  return instance.effectId === CORNER_PIN_EFFECT_ID && cornerPinModeOf(instance) === 'tracker'
+}
+
 function cornerPinTrackingOf(instance: EffectInstance): Readonly<CornerPinTracking> {
   return instance.cornerPinTracking ?? NO_TRACKING
 }

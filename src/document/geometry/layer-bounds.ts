@@ -10,6 +10,7 @@ import { isConnectorOrHull } from '../records/value-predicates.ts'
 import { applyAffine2D } from './affine-2d.ts'
 import { clipToNearPlane, projectLayerPoint, projectViewPoint, projectViewPointClamped } from './camera-projection.ts'
 import { layerContentBox, type MediaSources } from './content-box.ts'
+import { evaluatedProps } from './evaluated-layer.ts'
 import type { Affine2D, CameraView, Mat4 } from './geometry-types.ts'
 import { compCameraView, layerWorldMatrix } from './layer-matrices.ts'
 import { layerMatrix2D } from './layer-placement.ts'
@@ -56,10 +57,9 @@ export function layerPlaneProjection(
   t: number,
   matrix: Affine2D,
   box: CenteredRect,
-  evaluate = true,
 ): LayerPlaneProjection | null {
   if (!isLayer3D(layer) || isConnectorOrHull(layer)) return null
-  const world = layerWorldMatrix(comp, layer, t, null, evaluate)
+  const world = layerWorldMatrix(comp, layer, t, null, true)
   const camera = compCameraView(comp, t)
   if (isAffineProjection(world, camera, matrix, box)) return null
   return { world, camera, plane: projectedOverlayMapper(world, camera) }
@@ -71,14 +71,13 @@ export function hasVisible3DPlane(comp: Composition, project: MediaSources, laye
   return layerPlaneProjection(comp, layer, t, layerMatrix2D(comp, layer, t), box) !== null
 }
 
-/** Without evaluation, the layer is placed by its keyframes alone. */
-export function layerBox(comp: Composition, project: MediaSources, layer: Layer, t: number, evaluate = true): LayerBox {
+export function layerBox(comp: Composition, project: MediaSources, layer: Layer, t: number): LayerBox {
   return withMatrixMemory(() => {
-    const matrix = layerMatrix2D(comp, layer, t, evaluate)
+    const matrix = layerMatrix2D(comp, layer, t)
     const box = layerContentBox(layer, comp, project, t)
     const { size, center } = box
-    const anchor = isConnectorOrHull(layer) ? center : anchorAt(comp, layer, t, evaluate)
-    const projection = layerPlaneProjection(comp, layer, t, matrix, box, evaluate)
+    const anchor = isConnectorOrHull(layer) ? center : anchorAt(comp, layer, t)
+    const projection = layerPlaneProjection(comp, layer, t, matrix, box)
     const shown = projection
       ? projectedCorners(projection, box, anchor)
       : {
@@ -89,10 +88,8 @@ export function layerBox(comp: Composition, project: MediaSources, layer: Layer,
   })
 }
 
-function anchorAt(comp: Composition, layer: Layer, t: number, evaluate: boolean): Vector {
-  const { anchor } = layer.transform
-  if (!evaluate) return interpolateKeyframes(anchor, t)
-  return evaluateProperty(anchor, t, makeEvaluationContext(comp, layer, 'transform.anchor'))
+function anchorAt(comp: Composition, layer: Layer, t: number): Vector {
+  return evaluateProperty(layer.transform.anchor, t, makeEvaluationContext(comp, layer, 'transform.anchor'))
 }
 
 function cornersOf({ center, size }: CenteredRect): LayerBox['corners'] {
@@ -157,10 +154,9 @@ export function layerLocalBounds(
   project: MediaSources,
   layer: Layer,
   t: number,
-  evaluate = true,
 ): LocalBounds | null {
-  const { props } = layer
-  const matrix = layerMatrix2D(comp, layer, t, evaluate)
+  const props = evaluatedProps(layer, comp, t)
+  const matrix = layerMatrix2D(comp, layer, t)
   if (isConnectorOrHull(layer)) return pathBounds(linkedOutline(comp, layer, t), matrix)
   if (props.type === 'shape') {
     if (props.shape.kind === 'path' && props.shape.path) {

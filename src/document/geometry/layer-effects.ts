@@ -1,7 +1,7 @@
 import { getEffectDefinition } from '../effects/effect-definitions.ts'
 import { PSEUDO_EFFECT_ID } from '../effects/pseudo-effects.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import { makeEvaluationContext, setEvaluationTarget } from '../evaluation/evaluation-context.ts'
+import { type EvaluationContext, makeEvaluationContext, setEvaluationTarget } from '../evaluation/evaluation-context.ts'
 import type { EvaluatedEffect, EvaluatedParams } from '../evaluation/frame-types.ts'
 import { evaluateHeldProperty } from '../evaluation/held-value.ts'
 import { linkedTrackPoint } from '../evaluation/linked-track-point.ts'
@@ -9,7 +9,7 @@ import type { Composition } from '../records/document-types.ts'
 import type { EffectInstance, Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import type { PropertyValue } from '../records/value-types.ts'
-import { CORNER_PIN_CORNERS, CORNER_PIN_EFFECT_ID, cornerPinModeOf, cornerTrackerRef } from './corner-pin-trackers.ts'
+import { CORNER_PIN_CORNERS, cornerTrackerRef, isPinnedToTrackers } from './corner-pin-trackers.ts'
 
 /**
  * The layer's enabled effects with their parameters at one time, in the order in which they apply. Corners that
@@ -19,14 +19,16 @@ export function evaluateLayerEffects(layer: Layer, t: number, comp?: Composition
   const effects: EvaluatedEffect[] = []
   for (const instance of layer.effects) {
     if (instance.enabled === false || instance.effectId === PSEUDO_EFFECT_ID) continue
-    const isTracked = comp && instance.effectId === CORNER_PIN_EFFECT_ID && cornerPinModeOf(instance) === 'tracker'
-    const params = isTracked ? trackedCorners(comp, layer, instance, t) : evaluateParams(layer, instance, t)
+    const params =
+      comp && isPinnedToTrackers(instance)
+        ? trackedCorners(comp, layer, instance, t)
+        : evaluateParams(layer, instance, t)
     effects.push({ effectId: instance.effectId, instanceId: instance.id, params })
   }
   return effects
 }
 
-function trackedCorners(comp: Composition, layer: Layer, instance: EffectInstance, t: number): EvaluatedParams {
+export function trackedCorners(comp: Composition, layer: Layer, instance: EffectInstance, t: number): EvaluatedParams {
   const context = makeEvaluationContext(comp)
   const params: EvaluatedParams = {}
   for (const { id } of CORNER_PIN_CORNERS) {
@@ -50,7 +52,7 @@ function evaluateParams(layer: Layer, instance: EffectInstance, t: number): Eval
       }
       setEvaluationTarget(layer, `effects.${instance.id}.${id}`)
       hasTarget = true
-      params[id] = evaluateParam(instance, id, property, t)
+      params[id] = evaluateEffectParam(instance, id, property, t)
     }
   } finally {
     if (hasTarget) setEvaluationTarget()
@@ -58,9 +60,15 @@ function evaluateParams(layer: Layer, instance: EffectInstance, t: number): Eval
   return params
 }
 
-function evaluateParam(instance: EffectInstance, id: string, property: AnimatedProperty, t: number): PropertyValue {
+export function evaluateEffectParam(
+  instance: EffectInstance,
+  id: string,
+  property: AnimatedProperty,
+  t: number,
+  context?: EvaluationContext,
+): PropertyValue {
   const definition = getEffectDefinition(instance)?.params.find((param) => param.id === id)
   if (definition?.static) return property.value
-  if (definition?.type === 'enum' || definition?.type === 'checkbox') return evaluateHeldProperty(property, t)
-  return evaluateProperty(property, t)
+  if (definition?.type === 'enum' || definition?.type === 'checkbox') return evaluateHeldProperty(property, t, context)
+  return evaluateProperty(property, t, context)
 }

@@ -1,11 +1,7 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { isParamVisible } from '../../../document/effects/parameter-rules.ts'
 import { linkedTrackPoint } from '../../../document/evaluation/linked-track-point.ts'
-import {
-  CORNER_PIN_EFFECT_ID,
-  cornerPinModeOf,
-  cornerTrackerRef,
-} from '../../../document/geometry/corner-pin-trackers.ts'
+import { isPinnedToTrackers, cornerTrackerRef } from '../../../document/geometry/corner-pin-trackers.ts'
 import { overlayMapperForLayer } from '../../../document/geometry/overlay-mapper.ts'
 import {
   layerPointToSpace,
@@ -50,7 +46,7 @@ export function effectPoints(
       const path = `effects.${effect.id}.${param.id}`
       const space = spaceOnLayer(layer, path)
       if (!space || !Object.hasOwn(effect.params, param.id) || !isParamVisible(param, effect, params, time)) return []
-      const isTracked = effect.effectId === CORNER_PIN_EFFECT_ID && cornerPinModeOf(effect) === 'tracker'
+      const isTracked = isPinnedToTrackers(effect)
       const value = isTracked
         ? trackedCorner(comp, project, owner, param.id, time)
         : evaluatedParam(comp, project, owner, param.id, time)

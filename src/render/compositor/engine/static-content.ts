@@ -1,5 +1,5 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
-import { CORNER_PIN_EFFECT_ID, cornerPinModeOf } from '../../../document/geometry/corner-pin-trackers.ts'
+import { isPinnedToTrackers } from '../../../document/geometry/corner-pin-trackers.ts'
 import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { readsLayers } from './effect-lists.ts'
@@ -49,7 +49,7 @@ export function followsTime(effect: EffectInstance): boolean {
 }
 
 function hasAnimatedParams(effect: EffectInstance): boolean {
-  if (effect.effectId === CORNER_PIN_EFFECT_ID && cornerPinModeOf(effect) === 'tracker') return true
+  if (isPinnedToTrackers(effect)) return true
   return Object.values(effect.params).some(({ keyframes, modifiers }) => isFilled(keyframes) || isFilled(modifiers))
 }
 

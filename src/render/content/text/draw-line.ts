@@ -1,59 +1,19 @@
 import { hasArabic } from './character-classes.ts'
 import { characterGroups, hasCharacterChanges, LEAST_ALPHA, type CharacterGroup } from './character-groups.ts'
-import { measureStyleKey } from './character-styles.ts'
 import { drawGlyphRun, drawUnderline, type GlyphRun, type TextDrawing, type TextPass } from './draw-glyphs.ts'
 import { drawMoved, withTransformedStyle } from './draw-moved.ts'
 import { drawPartialArabic } from './draw-partial-arabic.ts'
-import { scriptShift } from './ink-overhang.ts'
-import { glyphsOf, rangeBox, wordsIn } from './line-positions.ts'
+import { scriptShift } from './drawn-reach.ts'
+import { glyphsOf, type LinePiece, linePieces, rangeBox, wordsIn } from './line-positions.ts'
 import type { PlacedLine } from './placed-text.ts'
-import type { TextGeometry } from './text-geometry.ts'
-import type { BidiRun, ResolvedTextStyle } from './text-types.ts'
-
-/** A range of one line in one style and one direction. */
-interface Piece {
-  run: BidiRun
-  start: number
-  end: number
-  style: ResolvedTextStyle
-  /** The range around it whose glyphs are the same as if it had one style: colours don't break joined letters. */
-  joinedStart: number
-  joinedEnd: number
-}
 
 export function drawTextLine(drawing: TextDrawing, placed: PlacedLine, pass: TextPass): void {
-  for (const piece of linePieces(drawing.geometry, placed)) drawPiece(drawing, placed, piece, pass)
+  for (const piece of linePieces(drawing.geometry.styles, placed)) drawPiece(drawing, placed, piece, pass)
   if (placed.line.hyphen && pass !== 'stroke') drawHyphen(drawing, placed)
   drawing.geometry.canvas.direction = 'ltr'
 }
 
-function* linePieces({ styles }: TextGeometry, { line, placement }: PlacedLine): Generator<Piece> {
-  const joined: { start: number; end: number }[] = []
-  const segments = styles.segments(line.text, line.start).map(({ text, absStart, style }, index, all) => {
-    const start = absStart - line.start
-    const before = all[index - 1]
-    const isJoined = before && measureStyleKey(before.style) === measureStyleKey(style)
-    if (!isJoined) joined.push({ start, end: start })
-    const group = joined.at(-1)!
-    group.end = start + text.length
-    return { start, end: group.end, style, group }
-  })
-  for (const run of placement.runs) {
-    for (const { start, end, style, group } of segments) {
-      if (start >= run.end || end <= run.start) continue
-      yield {
-        run,
-        start: Math.max(start, run.start),
-        end: Math.min(end, run.end),
-        style,
-        joinedStart: Math.max(group.start, run.start),
-        joinedEnd: Math.min(group.end, run.end),
-      }
-    }
-  }
-}
-
-function drawPiece(drawing: TextDrawing, placed: PlacedLine, piece: Piece, pass: TextPass): void {
+function drawPiece(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, pass: TextPass): void {
   const { line, placement } = placed
   if (!placement.spaceExtra) return drawRange(drawing, placed, piece, pass)
   // The blanks of a justified line differ from the font's, so that its words are drawn one by one.
@@ -74,7 +34,7 @@ function drawPiece(drawing: TextDrawing, placed: PlacedLine, piece: Piece, pass:
   }
 }
 
-function drawRange(drawing: TextDrawing, placed: PlacedLine, piece: Piece, pass: TextPass): void {
+function drawRange(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, pass: TextPass): void {
   const { run, start, end, style, joinedStart, joinedEnd } = piece
   const groups: CharacterGroup[] = hasCharacterChanges(drawing)
     ? characterGroups(drawing, placed, start, end)
@@ -87,7 +47,7 @@ function drawRange(drawing: TextDrawing, placed: PlacedLine, piece: Piece, pass:
   for (const group of groups) if (group.alpha > LEAST_ALPHA) drawGroup(drawing, placed, piece, group, pass)
 }
 
-function drawGroup(drawing: TextDrawing, placed: PlacedLine, piece: Piece, group: CharacterGroup, pass: TextPass) {
+function drawGroup(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, group: CharacterGroup, pass: TextPass) {
   const { canvas } = drawing.geometry
   const { run, style } = piece
   const { alpha, transform } = group

@@ -1,6 +1,7 @@
 import { joinedSlice } from './arabic-shaping.ts'
 import { displayText } from './canvas-font.ts'
 import { caretBoundaryAfter, caretBoundaryBefore } from './carets.ts'
+import { measureStyleKey, type TextStyles } from './character-styles.ts'
 import type { PlacedLine } from './placed-text.ts'
 import { clusterGlyphs } from './text-measuring.ts'
 import type { BidiRun, ResolvedTextStyle } from './text-types.ts'
@@ -24,6 +25,43 @@ export function rangeBox(placed: PlacedLine, run: BidiRun, start: number, end: n
   const a = edgeX(placed, run, start)
   const b = edgeX(placed, run, end)
   return { x: Math.min(a, b), width: Math.abs(b - a) }
+}
+
+/** A range of one line in one style and one direction. */
+export interface LinePiece {
+  run: BidiRun
+  start: number
+  end: number
+  style: ResolvedTextStyle
+  /** The range around it whose glyphs are the same as if it had one style: colours don't break joined letters. */
+  joinedStart: number
+  joinedEnd: number
+}
+
+export function* linePieces(styles: TextStyles, { line, placement }: PlacedLine): Generator<LinePiece> {
+  const joined: { start: number; end: number }[] = []
+  const segments = styles.segments(line.text, line.start).map(({ text, absStart, style }, index, all) => {
+    const start = absStart - line.start
+    const before = all[index - 1]
+    const isJoined = before && measureStyleKey(before.style) === measureStyleKey(style)
+    if (!isJoined) joined.push({ start, end: start })
+    const group = joined.at(-1)!
+    group.end = start + text.length
+    return { start, end: group.end, style, group }
+  })
+  for (const run of placement.runs) {
+    for (const { start, end, style, group } of segments) {
+      if (start >= run.end || end <= run.start) continue
+      yield {
+        run,
+        start: Math.max(start, run.start),
+        end: Math.min(end, run.end),
+        style,
+        joinedStart: Math.max(group.start, run.start),
+        joinedEnd: Math.min(group.end, run.end),
+      }
+    }
+  }
 }
 
 /** The text that draws a range of the line, its letters joined as within the line. */

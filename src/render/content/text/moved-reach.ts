@@ -1,6 +1,7 @@
 import type { CharTransform } from '../../../document/text/char-transform.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { caretBoundaryAfter } from './carets.ts'
+import { strokeReach } from './drawn-reach.ts'
 import { glyphsOnGuide } from './path-placements.ts'
 import type { PlacedLine, PlacedText } from './placed-text.ts'
 import type { BidiRun } from './text-types.ts'
@@ -15,6 +16,7 @@ interface MovedPiece {
   y: number
   halfWidth: number
   fontSize: number
+  stroke: number
 }
 
 /** How far characters that animators or a path have moved reach out of the content. */
@@ -37,10 +39,12 @@ export function measureMovedReach(geometry: PlacedText): Vec2 {
       continue
     }
     for (const { start, width, sample } of glyphsOnGuide(geometry, placed, guide)) {
-      const { fontSize } = geometry.styles.at(start)
+      const style = geometry.styles.at(start)
+      const { fontSize } = style
+      const stroke = strokeReach(style, input)
       const x = contentWidth / 2 + sample.x
       const y = contentHeight / 2 + sample.y
-      add({ x, y, halfWidth: width / 2, fontSize }, input.charTransforms?.[start], sample.angle)
+      add({ x, y, halfWidth: width / 2, fontSize, stroke }, input.charTransforms?.[start], sample.angle)
     }
   }
   return reach
@@ -56,8 +60,9 @@ function* movedPieces({ input, styles }: PlacedText, { line, placement, y }: Pla
       if (!moved) continue
       while (end < run.end && moved.unit !== undefined && transformAt(end)?.unit === moved.unit) end++
       const [a, b] = [prefixX(run, start, placement.mrX), prefixX(run, end, placement.mrX)]
-      const { fontSize } = styles.at(line.start + start)
-      yield { moved, x: placement.textX + (a + b) / 2, y, halfWidth: Math.abs(b - a) / 2, fontSize }
+      const style = styles.at(line.start + start)
+      const size = { halfWidth: Math.abs(b - a) / 2, fontSize: style.fontSize, stroke: strokeReach(style, input) }
+      yield { moved, x: placement.textX + (a + b) / 2, y, ...size }
     }
   }
 }
@@ -67,12 +72,16 @@ function prefixX(run: BidiRun, index: number, mrX: (a: number, b: number) => num
   return run.dir === 'ltr' ? run.x + width : run.x + run.w - width
 }
 
-function halfSize({ halfWidth, fontSize }: MovedPiece, moved: CharTransform | null | undefined, angle: number): Vec2 {
+function halfSize(
+  { halfWidth, fontSize, stroke }: MovedPiece,
+  moved: CharTransform | null | undefined,
+  angle: number,
+): Vec2 {
   const turn = angle + ((moved?.rot ?? 0) * Math.PI) / 180
   const cos = Math.abs(Math.cos(turn))
   const sin = Math.abs(Math.sin(turn))
-  const w = (halfWidth + SIDE * fontSize) * Math.abs(moved?.sx ?? 1)
-  const h = HALF_HEIGHT * fontSize * Math.abs(moved?.sy ?? 1)
+  const w = (halfWidth + SIDE * fontSize + stroke) * Math.abs(moved?.sx ?? 1)
+  const h = (HALF_HEIGHT * fontSize + stroke) * Math.abs(moved?.sy ?? 1)
   // A gaussian blur is invisible beyond three times its radius.
   const blur = 3 * (moved?.blur ?? 0)
   return { x: w * cos + h * sin + blur, y: w * sin + h * cos + blur }

@@ -124,6 +124,18 @@ describe('drawn text', () => {
       'underlined at the end of a box',
       text('aaa', { boxSize: { x: 90, y: 38 }, lineHeight: 0.8, styleRuns: [run(0, 3, { underline: true })] }),
     ],
+    [
+      'underlined in the middle of a line',
+      text('mix one six', { fontSize: 60, boxSize: { x: 320, y: 60 }, styleRuns: [run(4, 7, { underline: true })] }),
+    ],
+    [
+      'with a hyphen that its box has no room for',
+      text('WWW', { boxSize: { x: 30, y: 140 }, align: 'left', styleRuns: [run(0, 3, { strokeWidth: 12 })] }),
+    ],
+    [
+      'with a cursor before the first letter of a tight line',
+      animated(text('aaa', { boxSize: { x: 90, y: 60 }, lineHeight: 0.5 }), 'typewriter', { completion: 0, cursor: 2 }),
+    ],
     ['with strokes', text('WWWW', { styleRuns: stroked })],
     ['with turned and scaled words', animated(text('a considerably longer word'), 'random-word', turned)],
     ['with letters that blur', animated(text('blur'), 'random-letter', { mode: 2, blur: 12 })],

@@ -3,13 +3,13 @@ import { textCursorMetrics } from '../../../document/text/text-cursor.ts'
 import { shapeArabic } from './arabic-shaping.ts'
 import { hasArabic } from './character-classes.ts'
 import { TextStyles, type AxisDeltaAt } from './character-styles.ts'
-import { measureInkOverhang } from './ink-overhang.ts'
+import { lineReach } from './drawn-reach.ts'
 import { placeLine } from './line-placement.ts'
 import { alignTextVertically, stackLines, wrapTextLines } from './line-wrapping.ts'
 import { measureMovedReach } from './moved-reach.ts'
 import { pathExtents } from './path-placements.ts'
 import { createStyledMeasurer } from './text-measuring.ts'
-import type { TextCanvas, TextLayout, TextLayoutInput, TextMeasure } from './text-types.ts'
+import type { TextCanvas, TextLayout, TextLayoutInput, TextLine, TextMeasure } from './text-types.ts'
 import type { PlacedLine, PlacedText } from './placed-text.ts'
 
 /**
@@ -31,6 +31,9 @@ interface Room {
   x: number
   y: number
 }
+
+/** How far the cursor stands out of a line when there is none. */
+const NOWHERE = { x: -Infinity, above: -Infinity, below: -Infinity }
 
 /** Where everything of one text stands, and how large its raster is. Made anew for every drawing. */
 export class TextGeometry implements PlacedText {
@@ -80,7 +83,7 @@ export class TextGeometry implements PlacedText {
     this.height = Math.max(2, height + 2 * margins.y)
     this.#left = margins.x
     this.#top = margins.y
-    this.#lines.clear()
+    for (const [index, placed] of this.#lines) this.#lines.set(index, movedLine(placed, margins))
   }
 
   /** The content as it is laid out; on a path, in one line. */
@@ -160,31 +163,41 @@ export class TextGeometry implements PlacedText {
     }
   }
 
-  /** For strokes, the cursor, and glyphs that are larger than their advance or their line. */
+  /** For all that stands out of the box or block: strokes, wide letters and lines, underlines, carets. */
   #roomForStillText(): Room {
-    const stroke = strokeRoom(this.input)
-    const cursor = cursorRoom(this.input)
-    const ink = measureInkOverhang(this)
     const { fontSize, selection } = this.input
-    // A caret and the mark of a selected line break stand beyond the last letter.
-    const selected = selection ? Math.ceil(LINE_BREAK_MARK * fontSize) + CARET_WIDTH : 0
     const least = this.isBox ? 0 : Math.ceil(LEAST_MARGIN * fontSize)
-    return {
-      x: stroke + Math.max(least, ink.x, cursor.x, selected) + this.#overflow(),
-      y: stroke + Math.max(least, ink.y, cursor.y),
-    }
-  }
-
-  /** How far lines stand out of the box or block, because of wide spacing or letters wider than a line. */
-  #overflow(): number {
-    if (this.guide) return 0
-    let overflow = 0
+    // A caret and the mark of a selected line break stand beyond the last letter.
+    const selected = selection ? Math.ceil(LINE_BREAK_MARK * fontSize) + CARET_WIDTH : -Infinity
+    let [x, y] = [0, 0]
     for (const index of this.layout.lines.keys()) {
       if (this.isHidden(index)) continue
-      const { textX, textW, hyphenX } = this.lineAt(index).placement
-      overflow = Math.max(overflow, -Math.min(textX, hyphenX), Math.max(textX + textW, hyphenX) - this.contentWidth)
+      const placed = this.lineAt(index)
+      const { textX, textW } = placed.placement
+      const [start, end] = this.guide ? [0, this.contentWidth] : [textX, textX + textW]
+      const drawn = lineReach(this, placed)
+      const cursor = this.#cursorReach(placed.line)
+      x = Math.max(x, Math.max(drawn.left, cursor.x, selected) - start)
+      x = Math.max(x, end + Math.max(drawn.right, cursor.x, selected) - this.contentWidth)
+      y = Math.max(y, Math.max(drawn.above, cursor.above) - placed.y)
+      y = Math.max(y, placed.y + Math.max(drawn.below, cursor.below) - this.contentHeight)
     }
-    return Math.ceil(overflow - 1e-6)
+    // Smooth edges take part of a pixel more than the outline that was measured.
+    const roomFor = (reach: number) => (reach > 1e-6 ? Math.ceil(reach) + 1 : 0)
+    return { x: Math.max(least, roomFor(x)), y: Math.max(least, roomFor(y)) }
+  }
+
+  /**
+   * How far the typewriter's cursor may stand out of the line. It counts wherever the cursor is, and while it doesn't
+   * show, so that the raster stays as it is.
+   */
+  #cursorReach({ text, start }: TextLine): { x: number; above: number; below: number } {
+    const { cursorGap = 0, cursorWidth, cursorSize, cursorShape } = this.input
+    if (!cursorGap && !cursorWidth && !cursorSize) return NOWHERE
+    const fontSize = Math.max(...this.styles.segments(text, start).map(({ style }) => style.fontSize))
+    const { width, height, top } = textCursorMetrics(fontSize, cursorShape, cursorWidth, cursorSize)
+    const gap = 1 + fontSize * cursorGap
+    return { x: Math.max(Math.abs(gap), gap + width), above: -top, below: top + height }
   }
 
   #roomForMovement(): Room {
@@ -203,6 +216,11 @@ export class TextGeometry implements PlacedText {
   }
 }
 
+function movedLine({ placement, y, ...line }: PlacedLine, by: Room): PlacedLine {
+  const [textX, hyphenX] = [placement.textX + by.x, placement.hyphenX + by.x]
+  return { ...line, placement: { ...placement, textX, hyphenX }, y: y + by.y }
+}
+
 function clampSize(size: number, least: number): number {
   return Math.min(MAX_LAYOUT, Math.max(least, Math.ceil(Number.isFinite(size) ? size : least)))
 }
@@ -214,33 +232,4 @@ function bleedRoom(bleed = 0): number {
 function axisDeltaOf({ charTransforms }: TextLayoutInput): AxisDeltaAt | undefined {
   const hasDelta = charTransforms?.some((transform) => transform?.axisDelta)
   return hasDelta ? (index) => charTransforms![index]?.axisDelta : undefined
-}
-
-const STROKE_SHARES = { outside: 1, center: 0.5, inside: 0 } as const
-
-/** How far the widest stroke reaches out of its letters. */
-function strokeRoom({ styleRuns, strokePaint }: TextLayoutInput): number {
-  let room = 0
-  for (const run of styleRuns ?? []) {
-    if (!run.strokeWidth || (run.strokePaint ?? strokePaint)?.type === 'none') continue
-    room = Math.max(room, run.strokeWidth * STROKE_SHARES[run.strokePosition ?? 'center'])
-  }
-  return Math.ceil(room)
-}
-
-function largestFontSize({ fontSize, styleRuns }: TextLayoutInput): number {
-  return Math.max(fontSize, ...(styleRuns ?? []).map((run) => run.fontSize ?? 0))
-}
-
-/** Kept also while the cursor doesn't show, so that the raster stays as it is when it blinks. */
-function cursorRoom(input: TextLayoutInput): Room {
-  const { cursorGap = 0, cursorWidth, cursorSize, cursorShape } = input
-  if (!cursorGap && !cursorWidth && !cursorSize) return { x: 0, y: 0 }
-  const fontSize = largestFontSize(input)
-  const { width, height } = textCursorMetrics(fontSize, cursorShape, cursorWidth, cursorSize)
-  const gap = 1 + fontSize * cursorGap
-  return {
-    x: Math.ceil(Math.max(Math.abs(gap), gap + width)) + 1,
-    y: Math.ceil(Math.max(0, (height - fontSize) / 2)),
-  }
 }

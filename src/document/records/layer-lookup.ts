@@ -24,3 +24,20 @@ function searchLayer(layers: readonly Layer[], layerId: string, known: Map<strin
   known.set(layerId, index)
   return layers[index]!
 }
+
+/** Whether a layer above it in the chain of parents is among the given ones. */
+export function isCarried(comp: Composition, layer: Layer, carriers: ReadonlySet<string>): boolean {
+  const seen = new Set([layer.id])
+  for (let parent = findLayer(comp, layer.parentId); parent && !seen.has(parent.id);) {
+    if (carriers.has(parent.id)) return true
+    seen.add(parent.id)
+    parent = findLayer(comp, parent.parentId)
+  }
+  return false
+}
+
+/** A child goes with its parent by itself. Moved, turned or scaled together with it, it would be changed twice. */
+export function withoutCarried(comp: Composition, layers: readonly Layer[]): Layer[] {
+  const carriers = new Set(layers.map(({ id }) => id))
+  return layers.filter((layer) => !isCarried(comp, layer, carriers))
+}

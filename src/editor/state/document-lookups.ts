@@ -53,16 +53,11 @@ export function wouldMatteCycle(comp: Composition, layerId: string, matteId: str
   return false
 }
 
-/** Whether the layer, or one in the chain of its parents, is among the given ones. */
-export function isOrFollowsAny(comp: Composition, ids: ReadonlySet<string>, layerId: string): boolean {
+export function isAncestorOrSelf(comp: Composition, ancestorId: string, layerId: string): boolean {
   for (const link of chainOf(comp, layerId, (layer) => layer.parentId)) {
-    if (ids.has(link.id)) return true
+    if (link.id === ancestorId) return true
   }
   return false
-}
-
-export function isAncestorOrSelf(comp: Composition, ancestorId: string, layerId: string): boolean {
-  return isOrFollowsAny(comp, new Set([ancestorId]), layerId)
 }
 
 export function markerOwnerId(target: MarkerTarget): string {

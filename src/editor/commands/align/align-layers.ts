@@ -9,7 +9,7 @@ import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { createAnchorMover } from './anchor-mover.ts'
-import { layerCompBounds, offsetLayerPosition } from './fit-layers.ts'
+import { layerCompBounds, offsetLayerPosition, parentsFirst } from './fit-layers.ts'
 
 export type AlignOperation = 'left' | 'center-h' | 'right' | 'top' | 'center-v' | 'bottom'
 export type AlignReference = 'auto' | 'selection' | 'composition'
@@ -38,18 +38,11 @@ function selectedBounds({ comp, time }: { comp: Composition; time: number }): La
   return movableLayers(comp).map((layer) => ({ layer, bounds: layerCompBounds(comp, layer, time) }))
 }
 
-function depthOf(comp: Composition, layer: Layer): number {
-  const seen = new Set<string>()
-  for (let at: Layer | null = layer; at && !seen.has(at.id); at = findLayer(comp, at.parentId)) seen.add(at.id)
-  return seen.size
-}
-
 /** Parents go first and take their children along, which then only need the rest. */
 function moveLayers(layers: readonly Layer[], wayOf: (layer: Layer, bounds: Bounds) => Vec2): void {
   const { comp } = activeScene()!
-  const sorted = layers.toSorted((a, b) => depthOf(comp, a) - depthOf(comp, b))
   runInUndoBatch(() => {
-    for (const { id } of sorted) {
+    for (const { id } of parentsFirst(comp, layers)) {
       const now = activeScene()!
       const layer = findLayer(now.comp, id)!
       offsetLayerPosition(layer, now.comp, now.time, wayOf(layer, layerCompBounds(now.comp, layer, now.time)))

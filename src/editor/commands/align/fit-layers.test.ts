@@ -39,3 +39,16 @@ it('keeps the proportions and the height when it fits the width, and flips back 
   flipLayers('horizontal', [id])
   expect(layerOf(id).transform.scale).toEqual(scale)
 })
+
+it('fits a child as well as its parent, and flips both as one', () => {
+  const parent = store().addLayer('shape')
+  store().setPropertyValue(parent, 'props.shape.size', { x: 400, y: 300 })
+  store().setLayerParent(id, parent)
+  fitLayersToComp('width', [id, parent])
+  for (const each of [id, parent]) {
+    expect(boundsOf(each)).toMatchObject({ minX: expect.closeTo(0, 0), maxX: expect.closeTo(1920, 0) })
+  }
+  const mirrored = () => [id, parent].map((each) => Math.sign(layerOf(each).transform.scale.value.x))
+  flipLayers('horizontal', [id, parent])
+  expect(mirrored()).toEqual([1, -1])
+})

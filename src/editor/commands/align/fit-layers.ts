@@ -8,6 +8,7 @@ import { boundsOfLayerRect, compDeltaToParent3D } from '../../../document/geomet
 import { transformVector3 } from '../../../document/geometry/matrix-math.ts'
 import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import { findLayer, withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
@@ -48,12 +49,24 @@ function scaleLayer(layer: Layer, time: number, factor: Vec2) {
   editorStore.getState().setPropertyValue(layer.id, path, value, time)
 }
 
+/** A layer that is placed anew has to know where its parents will be. */
+export function parentsFirst(comp: Composition, layers: readonly Layer[]): Layer[] {
+  const depthOf = (layer: Layer) => {
+    const seen = new Set<string>()
+    for (let at: Layer | null = layer; at && !seen.has(at.id); at = findLayer(comp, at.parentId)) seen.add(at.id)
+    return seen.size
+  }
+  return layers.toSorted((a, b) => depthOf(a) - depthOf(b))
+}
+
 /** The layers that can be changed, by default those selected; sound has no place in the picture. */
-function changeableIds(layerIds: readonly string[] = editorStore.getState().selectedLayerIds): string[] {
-  const comp = getActiveComp(editorStore.getState().project)
-  const isMeant = (layer: Layer) =>
-    layerIds.includes(layer.id) && layer.type !== 'audio' && !isLayerLockedInComp(layer, comp)
-  return (comp?.layers ?? []).filter(isMeant).map(({ id }) => id)
+function changeableLayers(
+  comp: Composition,
+  layerIds: readonly string[] = editorStore.getState().selectedLayerIds,
+): Layer[] {
+  return comp.layers.filter(
+    (layer) => layerIds.includes(layer.id) && layer.type !== 'audio' && !isLayerLockedInComp(layer, comp),
+  )
 }
 
 export type FitMode = 'both' | 'width' | 'height'
@@ -98,16 +111,20 @@ function fitLayer(layerId: string, mode: FitMode, time: number) {
 
 /** Scales layers to the composition's frame, or to one of its sides, and centres them there. */
 export function fitLayersToComp(mode: FitMode, layerIds?: readonly string[]): void {
-  const { currentTime } = editorStore.getState()
+  const { project, currentTime } = editorStore.getState()
+  const comp = getActiveComp(project)
+  if (!comp) return
   runInUndoBatch(() => {
-    for (const id of changeableIds(layerIds)) fitLayer(id, mode, currentTime)
+    for (const { id } of parentsFirst(comp, changeableLayers(comp, layerIds))) fitLayer(id, mode, currentTime)
   })
 }
 
 export function flipLayers(direction: 'horizontal' | 'vertical', layerIds?: readonly string[]): void {
   const { project, currentTime } = editorStore.getState()
+  const comp = getActiveComp(project)
+  if (!comp) return
   const factor = direction === 'horizontal' ? { x: -1, y: 1 } : { x: 1, y: -1 }
   runInUndoBatch(() => {
-    for (const id of changeableIds(layerIds)) scaleLayer(findActiveLayer(project, id)!, currentTime, factor)
+    for (const layer of withoutCarried(comp, changeableLayers(comp, layerIds))) scaleLayer(layer, currentTime, factor)
   })
 }

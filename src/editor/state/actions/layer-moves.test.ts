@@ -78,3 +78,16 @@ it('nudges positions in keyframes and keeps the depth', () => {
     { time: 1, value: { x: 11, y: 1, z: 300 } },
   ])
 })
+
+it('nudges a child once that is selected with its parent, also when only the child can move', () => {
+  actions.setLayerParent('0', '1')
+  actions.setLayerParent('1', '2')
+  const steps = () => ['0', '1', '2'].map((id) => layerNamed(id).transform.position.value.x)
+  const before = steps()
+  const moved = () => steps().map((x, index) => x - before[index]!)
+  actions.nudgeLayers(['0', '2'], 10, 0, 0)
+  expect(moved()).toEqual([0, 0, 10])
+  actions.updateCompById('comp', (comp) => void (comp.layers[2]!.locked = true))
+  actions.nudgeLayers(['0', '2'], 10, 0, 0)
+  expect(moved()).toEqual([10, 0, 10])
+})

@@ -1,6 +1,7 @@
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
 import { setLayer3D } from '../../../document/geometry/three-d-values.ts'
 import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import { withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { findLayer } from '../document-lookups.ts'
 import { movableLayers, type StaggerOrder, staggerOrder } from '../layers/layer-selection.ts'
@@ -76,9 +77,11 @@ function nudgeLayers(layerIds: readonly string[], dx: number, dy: number, time: 
   if (dx === 0 && dy === 0) return
   changeActiveComp((comp) => {
     const before = plainRecord(comp)
-    const [nudged, locked] = [new Set(layerIds), lockedLayerIds(before)]
-    for (const [index, { id }] of before.layers.entries()) {
-      if (nudged.has(id) && !locked.has(id)) nudgeLayer(comp.layers[index]!, dx, dy, time)
+    const [chosen, locked] = [new Set(layerIds), lockedLayerIds(before)]
+    const free = before.layers.filter(({ id }) => chosen.has(id) && !locked.has(id))
+    const nudged = new Set(withoutCarried(before, free))
+    for (const [index, layer] of before.layers.entries()) {
+      if (nudged.has(layer)) nudgeLayer(comp.layers[index]!, dx, dy, time)
     }
   })
 }

@@ -13,6 +13,7 @@ import {
 } from '../../../document/geometry/matrix-math.ts'
 import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import { withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
 import { captureDraggedLayer, columnsOf, type GizmoDragLayer, handedness, turnedOrientation } from './dragged-layer.ts'
@@ -71,13 +72,17 @@ interface Setup extends GizmoDragOptions {
   noteRotation: (degrees: number) => void
 }
 
+/** Those of the layers that a drag changes itself. Cameras have no size. */
+export function changedLayers(comp: Composition, layers: readonly Layer[], operation: GizmoOperation): Layer[] {
+  return withoutCarried(comp, operation === 'scale' ? layers.filter((layer) => !isCameraLayer(layer)) : layers)
+}
+
 /** A drag of one of the gizmo's handles; null when the handle can't be dragged from there. */
 export function createGizmoDrag(options: GizmoDragOptions): GizmoDrag | null {
   const { comp, time, frame, operation, start, planeLock = false, radialScale = false } = options
   const isPlane = planeLock && operation !== 'rotate' && isAxisConstraint(options.constraint)
   const constraint = isPlane ? ((options.constraint + 4) as GizmoConstraint) : options.constraint
   const pivot = options.pivot ?? gizmoOriginPoint(frame)
-  const layers = operation === 'scale' ? options.layers.filter((layer) => !isCameraLayer(layer)) : options.layers
   const axisSet = { move: frame.moveAxes, rotate: frame.rotationAxes, scale: frame.scaleAxes }[operation]
   let feedback: GizmoDragFeedback = {
     operation,
@@ -99,7 +104,7 @@ export function createGizmoDrag(options: GizmoDragOptions): GizmoDrag | null {
       unitVector(axisSet[1], UNIT_AXES[1]),
       unitVector(axisSet[2], UNIT_AXES[2]),
     ],
-    dragged: layers.map((layer) => captureDraggedLayer(comp, layer, time)),
+    dragged: changedLayers(comp, options.layers, operation).map((layer) => captureDraggedLayer(comp, layer, time)),
     noteRotation: (rotationDegrees) => (feedback = { ...feedback, rotationDegrees }),
   }
   const apply = MAKERS[operation](setup)

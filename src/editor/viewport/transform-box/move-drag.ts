@@ -4,8 +4,7 @@ import { parentLayerMatrix2D } from '../../../document/geometry/layer-placement.
 import { readTransform } from '../../../document/geometry/transform-values.ts'
 import { withXY } from '../../../document/geometry/vectors.ts'
 import { layerViewFrame, offsetProjectedPoint, type ViewFrame } from '../../../document/geometry/view-frames.ts'
-import { findLayer } from '../../../document/records/layer-lookup.ts'
-import type { Composition } from '../../../document/records/document-types.ts'
+import { isCarried, withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
@@ -19,17 +18,6 @@ import { lockDeltaToAxis } from '../../services/viewport-input-state.ts'
 import { type BoxDrag, currentScene, draggableLayers, type DragScene } from '../drawing/box-drag.ts'
 import { writeProperties } from '../../state/write-properties.ts'
 import { findBoxes, isOutOfSight } from './shown-boxes.ts'
-
-/** Whether a layer above it in the chain of parents is among the given ones. */
-export function isCarried(comp: Composition, layer: Layer, carriers: ReadonlySet<string>): boolean {
-  const seen = new Set([layer.id])
-  for (let parent = findLayer(comp, layer.parentId); parent && !seen.has(parent.id);) {
-    if (carriers.has(parent.id)) return true
-    seen.add(parent.id)
-    parent = findLayer(comp, parent.parentId)
-  }
-  return false
-}
 
 interface MovedLayer {
   id: string
@@ -104,12 +92,13 @@ class MoveSnapping {
   }
 }
 
-/** Moves the selected layers as they are seen. Those that hang on others of them come along anyway. */
+/** Moves the selected layers as they are seen. */
 function moveSelection(scene: DragScene) {
   const { comp, time } = scene
-  const selected = draggableLayers(scene).filter((layer) => !isConnectorOrHull(layer))
-  const carriers = new Set(selected.map(({ id }) => id))
-  const layers = selected.filter((layer) => !isCarried(comp, layer, carriers))
+  const layers = withoutCarried(
+    comp,
+    draggableLayers(scene).filter((layer) => !isConnectorOrHull(layer)),
+  )
   const moved = layers.map((layer): MovedLayer => ({
     id: layer.id,
     position: readTransform(comp, layer, layer.transform.position, 'position', time, false),

@@ -3,6 +3,7 @@ import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
 import { parentWorldMatrixOf } from '../../../document/geometry/layer-placement.ts'
 import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import { readTransform } from '../../../document/geometry/transform-values.ts'
+import { withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { handedness } from '../gizmo/dragged-layer.ts'
@@ -23,7 +24,7 @@ export function createRotateDrag(scene: DragScene, box: LayerBox, cornerAngle: n
   const { comp, time } = scene
   const pivot = box.anchorComp
   const angleOf = ({ x, y }: Vec2) => Math.atan2(y - pivot.y, x - pivot.x)
-  const layers = layersDraggedWith(scene, box.layer.id).map((layer) => ({
+  const layers = withoutCarried(comp, layersDraggedWith(scene, box.layer.id)).map((layer) => ({
     id: layer.id,
     rotation: readTransform(comp, layer, layer.transform.rotation, 'rotation', time, false),
     sign: turningSign(scene, layer),

@@ -2,6 +2,7 @@ import { applyAffine2D, invertAffine2D } from '../../../document/geometry/affine
 import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
 import { readTransform } from '../../../document/geometry/transform-values.ts'
 import { withXY } from '../../../document/geometry/vectors.ts'
+import { withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { type BoxDrag, type DragScene, layersDraggedWith, type PointerSample } from '../drawing/box-drag.ts'
 import { writeProperties } from '../../state/write-properties.ts'
@@ -31,7 +32,7 @@ export function createScaleDrag(scene: DragScene, box: LayerBox, handle: BoxHand
   const { comp, time } = scene
   const toLocal = layerSpaceOf(box)
   const from = toLocal?.(start)
-  const layers = layersDraggedWith(scene, box.layer.id)
+  const layers = withoutCarried(comp, layersDraggedWith(scene, box.layer.id))
   if (!from || layers.length === 0) return null
   const anchor = readTransform(comp, box.layer, box.layer.transform.anchor, 'anchor', time, false)
   const scales = layers.map((layer) => ({

@@ -226,6 +226,16 @@ describe('handles', () => {
     expect(valueOf('a', 'rotation')).toBe(405)
   })
 
+  it('leave a child alone that is selected with its parent, and goes with it', async () => {
+    open(square('child', 0, 0, {}, { parentId: 'parent' }), square('parent', 300, 300))
+    editorStore.setState({ selectedLayerIds: ['child', 'parent'] })
+    await drag({ x: 400, y: 400 }, [{ x: 350, y: 500 }])
+    expect([valueOf('parent', 'scale'), valueOf('child', 'scale')]).toEqual([near(50, 200), near(100, 100)])
+    actions.undo()
+    await drag({ x: 425, y: 425 }, [{ x: 175, y: 425 }])
+    expect([valueOf('parent', 'rotation'), valueOf('child', 'rotation')]).toEqual([expect.closeTo(90, 0), 0])
+  })
+
   it('move the anchor point while the layer stays, at all its keyframes if wanted', async () => {
     const position = {
       value: { x: 0, y: 0 },

@@ -10,7 +10,6 @@ import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp, isSoloMuted } from '../../../document/records/solo-and-lock.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
-import { isOrFollowsAny } from '../../state/document-lookups.ts'
 
 export type SurfaceMode = 'textured' | 'solid' | 'wireframe'
 
@@ -36,12 +35,6 @@ export function transformableLayers3D(comp: Composition, layerIds: readonly stri
   return layerIds
     .flatMap((id) => findLayer(comp, id) ?? [])
     .filter((layer) => isKindShown(layer, display) && !isConnectorOrHull(layer) && !isLayerLockedInComp(layer, comp))
-}
-
-/** A child follows its parent by itself; moved as well, it would go twice as far. */
-export function withoutFollowers(comp: Composition, layers: readonly Layer[]): Layer[] {
-  const ids = new Set(layers.map(({ id }) => id))
-  return layers.filter(({ parentId }) => !parentId || !isOrFollowsAny(comp, ids, parentId))
 }
 
 /** A layer's content rectangle in its own pixels, and the matrix from there into the composition. */

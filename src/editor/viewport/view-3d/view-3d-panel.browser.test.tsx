@@ -160,6 +160,15 @@ describe('a transform by keys', () => {
     expect([valueOf('a', 'scale'), valueOf('a', 'orientation')]).toEqual([near(100, 100, 100), near(0, 0, 90)])
   })
 
+  it('turns and scales a child once that is selected with its parent', async () => {
+    const child = { ...card('child', { x: 0, y: 300, z: 0 }), parentId: 'a' }
+    await showThroughCamera(child, card('a', { x: 500, y: 300, z: 0 }))
+    actions.selectLayers(['child', 'a'])
+    await userEvent.keyboard('r30{Enter}s2{Enter}')
+    expect([valueOf('a', 'orientation'), valueOf('a', 'scale')]).toEqual([near(0, 0, 30), near(200, 200, 200)])
+    expect([valueOf('child', 'orientation'), valueOf('child', 'scale')]).toEqual([near(0, 0, 0), near(100, 100, 100)])
+  })
+
   it.each<[string, () => Promise<void> | void]>([
     ['Escape', () => userEvent.keyboard('{Escape}')],
     ['a right click', () => mouse.press('right').then(() => mouse.release())],

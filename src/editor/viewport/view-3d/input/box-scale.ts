@@ -6,6 +6,7 @@ import type { Layer } from '../../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
 import type { PropertyWrite } from '../../../state/actions/property-values.ts'
 import { editorStore } from '../../../state/editor-store.ts'
+import { changedLayers } from '../../gizmo/gizmo-drag.ts'
 import { resizeCursor } from '../../transform-box/box-cursors.ts'
 import { BOX_HANDLE_POINTS, projectBoxPoint, type ViewedScene } from '../layer-outlines.ts'
 import { isShownIn3DView, layerSurfaceFrame, type SurfaceFrame } from '../shown-layers.ts'
@@ -49,7 +50,7 @@ export function hitBoxHandle(view: View3D, point: Vec2): BoxHandleHit | null {
 
 /** What keeps the handle under the pointer, for all the layers alike. Null when the handle lies on the anchor. */
 export function createBoxScale(
-  { time, cam }: ViewedScene,
+  { comp, time, cam }: ViewedScene,
   { layer, frame: { world, center, size }, handle }: BoxHandleHit,
   layers: readonly Layer[],
 ): ((point: Vec2, isUniform: boolean) => PropertyWrite[]) | null {
@@ -61,9 +62,10 @@ export function createBoxScale(
   const lever = { x: leverOn('x'), y: leverOn('y') }
   if (lever.x === 0 && lever.y === 0) return null
   const toLayer = layerPlaneUnprojector(world, cam)
-  const targets = layers
-    .filter((target) => !isCameraLayer(target))
-    .map(({ id, transform }) => ({ id, scale: interpolateKeyframes(transform.scale, time) }))
+  const targets = changedLayers(comp, layers, 'scale').map(({ id, transform }) => ({
+    id,
+    scale: interpolateKeyframes(transform.scale, time),
+  }))
 
   return (point, isUniform) => {
     const hit = toLayer(point)

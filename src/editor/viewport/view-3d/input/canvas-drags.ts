@@ -7,6 +7,7 @@ import {
   planarPoint,
   projectValuePoint,
 } from '../../../../document/geometry/view-frames.ts'
+import { withoutCarried } from '../../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
@@ -15,7 +16,7 @@ import { editorStore } from '../../../state/editor-store.ts'
 import { writeProperties } from '../../../state/write-properties.ts'
 import { DRAG_THRESHOLD } from '../../drawing/point-drags.ts'
 import { layerOverlayOutline, type ViewedScene } from '../layer-outlines.ts'
-import { isShownIn3DView, withoutFollowers } from '../shown-layers.ts'
+import { isShownIn3DView } from '../shown-layers.ts'
 import type { View3D } from '../view-3d.ts'
 import { orbitView, panView, selectionPivot, zoomView } from '../view-operations.ts'
 import { createBoxScale, hitBoxHandle } from './box-scale.ts'
@@ -74,7 +75,7 @@ function navigationDrag(view: View3D, mode: 'orbit' | 'pan' | 'zoom', start: Vec
 /** Each layer follows the pointer at its own depth. */
 function moveDrag(view: View3D, viewed: ViewedScene, start: Vec2): View3DDrag {
   const { comp, time, cam } = viewed
-  const items = withoutFollowers(comp, view.transformable()).map((layer) => ({
+  const items = withoutCarried(comp, view.transformable()).map((layer) => ({
     id: layer.id,
     frame: layerViewFrame(comp, layer, time, cam),
     position: interpolateKeyframes(layer.transform.position, time),

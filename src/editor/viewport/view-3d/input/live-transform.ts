@@ -5,10 +5,9 @@ import { capturePointer } from '../../../kit/capture-pointer.ts'
 import { isComposingKey } from '../../../kit/key-events.ts'
 import { editorStore } from '../../../state/editor-store.ts'
 import { writeProperties } from '../../../state/write-properties.ts'
-import { combineGizmoDrags, createGizmoDrag } from '../../gizmo/gizmo-drag.ts'
+import { changedLayers, combineGizmoDrags, createGizmoDrag } from '../../gizmo/gizmo-drag.ts'
 import type { GizmoDrag } from '../../gizmo/gizmo-types.ts'
 import type { ViewedScene } from '../layer-outlines.ts'
-import { withoutFollowers } from '../shown-layers.ts'
 import type { View3D } from '../view-3d.ts'
 import { followLockedPointer, takeMouseButtons } from './pointer-lock.ts'
 import { choiceAfterKey, type TransformChoice, transformStatus, typedAfterKey, typedValue } from './transform-choice.ts'
@@ -30,13 +29,12 @@ const wrapModulo = (value: number, length: number) => ((value % length) + length
 function buildDrag({ comp, time, cam }: ViewedScene, request: LiveTransformRequest): GizmoDrag | null {
   const { layers, space, operation, constraint, planeLock, start } = request
   const options = { comp, time, operation, constraint, planeLock, start, scale: 1 }
-  const changed = operation === 'move' ? withoutFollowers(comp, layers) : layers
   if (request.pointerId !== undefined) {
     const frame = sharedGizmoFrame(comp, layers, time, cam, space)
-    return frame && createGizmoDrag({ ...options, layers: changed, frame })
+    return frame && createGizmoDrag({ ...options, layers, frame })
   }
   // By keys, each layer goes along its own axes.
-  const frames = gizmoFrames(comp, changed, time, cam, space)
+  const frames = gizmoFrames(comp, changedLayers(comp, layers, operation), time, cam, space)
   const last = frames.at(-1)?.frame
   if (!last) return null
   const pivot = gizmoOriginPoint(last)

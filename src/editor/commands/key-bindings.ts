@@ -8,7 +8,7 @@ type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'al
 const MODIFIER_CODE = /^(Control|Meta|Alt|Shift)(Left|Right)$/
 
 /** Letters and digits by what the layout types, everything else by its place on the keyboard. */
-function keyToken({ key, code }: KeyPress): string {
+export function keyToken({ key, code }: KeyPress): string {
   if (key.length === 1) {
     if (/[a-z]/i.test(key)) return `Key${key.toUpperCase()}`
     if (/\d/.test(key)) return `Digit${key}`

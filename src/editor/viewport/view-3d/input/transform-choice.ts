@@ -1,6 +1,6 @@
 import type { GizmoOrientation } from '../../../../document/geometry/gizmo-frame.ts'
 import { type GizmoConstraint, type GizmoOperation, isAxisConstraint } from '../../gizmo/gizmo-types.ts'
-import { VIEW3D_TRANSFORM_KEYS } from './view-3d-keys.ts'
+import { keyNameOf, VIEW3D_TRANSFORM_KEYS } from './view-3d-keys.ts'
 
 /** What a transform does. */
 export interface TransformChoice {
@@ -40,18 +40,20 @@ export function typedValue(typed: string, operation: GizmoOperation): number | u
 /** An axis key goes from global to local to free. Null for a key that chooses nothing. */
 export function choiceAfterKey(
   choice: TransformChoice,
-  { code, shiftKey }: Pick<KeyboardEvent, 'code' | 'shiftKey'>,
+  event: KeyboardEvent,
   firstSpace: GizmoOrientation,
 ): TransformChoice | null {
   const free: TransformChoice = { ...choice, constraint: VIEW_PLANE, planeLock: false, space: firstSpace }
-  const axis = AXIS_KEYS.get(code)
+  const { shiftKey } = event
+  const name = keyNameOf(event)
+  const axis = AXIS_KEYS.get(name)
   if (axis !== undefined) {
     const planeLock = shiftKey && choice.operation !== 'rotate'
     const isSame = choice.constraint === axis && choice.planeLock === planeLock
     if (!isSame) return { ...choice, constraint: axis, planeLock, space: 'global' }
     return choice.space === 'local' ? free : { ...choice, space: 'local' }
   }
-  const operation = shiftKey ? undefined : VIEW3D_TRANSFORM_KEYS.get(code)
+  const operation = shiftKey ? undefined : VIEW3D_TRANSFORM_KEYS.get(name)
   if (!operation) return null
   if (operation !== choice.operation) return { ...free, operation }
   if (operation !== 'rotate') return null

@@ -15,6 +15,11 @@ it.each([
   ['Ctrl Shift Numpad8', { kind: 'panStep', dx: 0, dy: -1 }],
   ['Shift Alt KeyZ', { kind: 'overlays' }],
   ['Alt KeyA', { kind: 'deselectAll' }],
+  // A German and a French keyboard, and one without Latin letters.
+  ['Shift Alt KeyY=Z', { kind: 'overlays' }],
+  ['KeyQ=a', { kind: 'selectAll' }],
+  ['KeyA=q', null],
+  ['KeyA=ф', { kind: 'selectAll' }],
   // These stay the editor's.
   ['Ctrl KeyA', null],
   ['Ctrl Equal', null],
@@ -23,7 +28,6 @@ it.each([
   const keys = chord.split(' ')
   const [ctrlKey, metaKey] = [keys.includes('Ctrl'), keys.includes('Meta')]
   const [shiftKey, altKey] = [keys.includes('Shift'), keys.includes('Alt')]
-  expect(view3DCommandForKey({ code: keys.at(-1)!, ctrlKey, metaKey, shiftKey, altKey, repeat: false })).toEqual(
-    command,
-  )
+  const [code, key = ''] = keys.at(-1)!.split('=') as [string, string?]
+  expect(view3DCommandForKey({ key, code, ctrlKey, metaKey, shiftKey, altKey, repeat: false })).toEqual(command)
 })

@@ -1,3 +1,4 @@
+import { keyToken } from '../../../commands/key-bindings.ts'
 import type { GizmoOperation } from '../../gizmo/gizmo-types.ts'
 import type { OrbitAxis, ViewFace } from '../view-navigator.ts'
 
@@ -9,8 +10,13 @@ export type View3DCommand =
   | { kind: 'ortho' | 'camera' | 'flip' | 'frameSelected' | 'frameAll' | 'walk' | 'overlays' }
   | { kind: 'selectAll' | 'deselectAll' }
 
-/** Keys are known by their place on the keyboard. */
-type KeyPress = Pick<KeyboardEvent, 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'repeat'>
+type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'repeat'>
+
+/** Letters by what they type, as in the whole program; digits and signs by their place on the keyboard. */
+export function keyNameOf(event: KeyPress): string {
+  const token = keyToken(event)
+  return token.startsWith('Key') ? token : event.code
+}
 
 /** Radians. */
 const VIEW3D_ORBIT_STEP = Math.PI / 12
@@ -22,11 +28,14 @@ export const VIEW3D_TRANSFORM_KEYS: ReadonlyMap<string, GizmoOperation> = new Ma
   ['KeyS', 'scale'],
 ])
 
-export function transformKeyFor({ code, ctrlKey, metaKey, altKey, shiftKey, repeat }: KeyPress): GizmoOperation | null {
-  return ctrlKey || metaKey || altKey || shiftKey || repeat ? null : (VIEW3D_TRANSFORM_KEYS.get(code) ?? null)
+export function transformKeyFor(event: KeyPress): GizmoOperation | null {
+  const { ctrlKey, metaKey, altKey, shiftKey, repeat } = event
+  if (ctrlKey || metaKey || altKey || shiftKey || repeat) return null
+  return VIEW3D_TRANSFORM_KEYS.get(keyNameOf(event)) ?? null
 }
 
-export const isConfirmKey = ({ code }: KeyPress) => code === 'Enter' || code === 'NumpadEnter' || code === 'Space'
+export const isConfirmKey = ({ code }: Pick<KeyPress, 'code'>) =>
+  code === 'Enter' || code === 'NumpadEnter' || code === 'Space'
 
 /** Nobody else hears of it, not even others who listen on the window. */
 export function consumeEvent(event: Event): void {
@@ -60,12 +69,14 @@ function commandForDigit(digit: string, ctrl: boolean, shift: boolean): View3DCo
   return ctrl ? null : { kind: SWITCH_DIGITS[digit]! }
 }
 
-export function view3DCommandForKey({ code, ctrlKey, metaKey, shiftKey, altKey }: KeyPress): View3DCommand | null {
-  const digit = /^(?:Digit|Numpad)(\d)$/.exec(code)?.[1]
+export function view3DCommandForKey(event: KeyPress): View3DCommand | null {
+  const { ctrlKey, metaKey, shiftKey, altKey } = event
+  const name = keyNameOf(event)
+  const digit = /^(?:Digit|Numpad)(\d)$/.exec(name)?.[1]
   if (digit) return altKey ? null : commandForDigit(digit, ctrlKey || metaKey, shiftKey)
   if (ctrlKey || metaKey) return null
   const isPlain = !altKey && !shiftKey
-  switch (code) {
+  switch (name) {
     case 'NumpadAdd':
     case 'Equal':
       return isPlain ? { kind: 'zoomStep', factor: 1 / ZOOM_STEP } : null

@@ -10,16 +10,9 @@ import { BarButton } from '../bar-button.tsx'
 import { useActiveComp } from '../use-active-comp.ts'
 import bar from '../viewport-footer.module.css'
 import type { View3DInput } from './input/view-3d-input.ts'
-import type { SurfaceMode } from './shown-layers.ts'
 import styles from './view-3d-footer.module.css'
-import { View3DMenu } from './view-3d-menu.tsx'
+import { VIEW3D_DISPLAY_MODES, View3DMenu } from './view-3d-menu.tsx'
 import type { View3D } from './view-3d.ts'
-
-const VIEW3D_DISPLAY_MODES: readonly { value: SurfaceMode; label: string }[] = [
-  { value: 'textured', label: 'Textured' },
-  { value: 'solid', label: 'Solid' },
-  { value: 'wireframe', label: 'Wireframe' },
-]
 
 export function View3DFooter({ input }: { input: View3DInput }) {
   const { view } = input

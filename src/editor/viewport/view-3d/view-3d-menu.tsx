@@ -1,5 +1,5 @@
-import { Box, ChevronDown, Focus, Footprints, Grid3x3, Maximize, Video } from 'lucide-react'
-import { useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { Box, ChevronDown, Focus, Footprints, Grid3x3, Image, Maximize, Square, Video } from 'lucide-react'
+import { useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { classNames } from '../../kit/class-names.ts'
 import { ContextMenuItemList } from '../../kit/context-menu/context-menu-item-list.tsx'
@@ -12,6 +12,7 @@ import { usePopupClosing } from '../../kit/popup-closing.ts'
 import { useStore } from '../../kit/use-store.ts'
 import type { View3DInput } from './input/view-3d-input.ts'
 import type { View3DCommand } from './input/view-3d-keys.ts'
+import type { SurfaceMode } from './shown-layers.ts'
 import styles from './view-3d-footer.module.css'
 import type { View3DState } from './view-3d.ts'
 import { VIEW_LABEL_NAMES, type ViewFace } from './view-navigator.ts'
@@ -27,6 +28,18 @@ const FACES: readonly (readonly [face: ViewFace, key: string, outline: string])[
   ['top', 'Numpad 7', 'M3 9l6-6h12l-6 6Z'],
   ['bottom', 'Ctrl+Numpad 7', 'M3 21l6-6h12l-6 6Z'],
 ]
+
+export const VIEW3D_DISPLAY_MODES: readonly { value: SurfaceMode; label: string }[] = [
+  { value: 'textured', label: 'Textured' },
+  { value: 'solid', label: 'Solid' },
+  { value: 'wireframe', label: 'Wireframe' },
+]
+
+const MODE_ICONS: Readonly<Record<SurfaceMode, ReactNode>> = {
+  textured: <Image size={18} strokeWidth={1.25} />,
+  solid: <Square size={18} strokeWidth={1.25} fill="currentColor" />,
+  wireframe: <Square size={18} strokeWidth={1.25} />,
+}
 
 function FaceIcon({ outline }: { outline: string }) {
   return (
@@ -47,6 +60,13 @@ function FaceIcon({ outline }: { outline: string }) {
 }
 
 function menuItems(input: View3DInput, { hud, framing, display }: View3DState): ContextMenuItem[] {
+  // A narrow panel has no room for them in its bar.
+  const modes = VIEW3D_DISPLAY_MODES.map(({ value, label }) => ({
+    label,
+    icon: MODE_ICONS[value],
+    active: value === display.mode,
+    onSelect: () => input.view.setDisplay({ mode: value }),
+  }))
   const runs = (command: View3DCommand) => ({ onSelect: () => input.run(command) })
   const projection = hud.isOrthographic && !framing ? 'Perspective' : 'Orthographic'
   const faces = FACES.map(([face, key, outline]) => ({
@@ -69,6 +89,8 @@ function menuItems(input: View3DInput, { hud, framing, display }: View3DState): 
     { type: 'iconRow', ariaLabel: 'Viewing angle', options: faces },
     { label: projection, icon: <Box />, shortcut: 'Numpad 5', ...runs({ kind: 'ortho' }) },
     { label: 'Walk Navigation', icon: <Footprints />, shortcut: 'Shift+`', ...runs({ kind: 'walk' }) },
+    { type: 'header', label: 'Display mode' },
+    { type: 'iconRow', ariaLabel: 'Display mode', options: modes },
     { type: 'separator' },
     {
       label: `${display.overlays ? 'Hide' : 'Show'} Grid & Cameras`,

@@ -22,7 +22,7 @@ export interface LayerPlane {
 }
 
 /** The depth is that of `point`, in the layer's own pixels. */
-export function layerPlaneDepth(world: Mat4, camera: CameraView, point: Vec2): LayerPlane {
+export function layerPlaneDepth(world: Mat4, camera: Pick<CameraView, 'view'>, point: Vec2): LayerPlane {
   const m = multiplyMat4(camera.view, world)
   const inView = transformPoint3(m, { x: point.x, y: point.y, z: 0 })
   const depth = Number.isFinite(inView.z) ? inView.z : 0

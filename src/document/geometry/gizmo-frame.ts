@@ -109,16 +109,19 @@ function sharedAxes({ scaleAxes }: GizmoAxes, view: Mat4, orientation: GizmoOrie
   return { moveAxes: axes, rotationAxes: axes, scaleAxes: axes }
 }
 
-/** The frames of several layers stand together, in the middle of their anchors. */
+/**
+ * The frames of several layers stand together, in the middle of their anchors. Cameras that differ from layer to layer
+ * must only stand elsewhere.
+ */
 export function gizmoFrames(
   comp: Composition,
   layers: readonly Layer[],
   t: number,
-  camera?: CameraView,
+  cameraOf?: (layer: Layer) => CameraView,
   orientation?: GizmoOrientation,
 ): { layer: Layer; frame: GizmoFrame }[] {
   const found = layers.flatMap((layer) => {
-    const frame = gizmoFrame3D(comp, layer, t, camera, orientation)
+    const frame = gizmoFrame3D(comp, layer, t, cameraOf?.(layer), orientation)
     return frame ? [{ layer, frame }] : []
   })
   if (found.length < 2) return found

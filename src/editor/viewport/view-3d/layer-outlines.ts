@@ -1,4 +1,3 @@
-import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import {
   clipToNearPlane,
   projectLayerPoint,
@@ -6,7 +5,8 @@ import {
 } from '../../../document/geometry/camera-projection.ts'
 import type { CameraView } from '../../../document/geometry/geometry-types.ts'
 import { multiplyMat4, transformPoint3 } from '../../../document/geometry/matrix-math.ts'
-import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import { isCameraLayer, isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import { readTransform } from '../../../document/geometry/transform-values.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
@@ -19,6 +19,13 @@ export interface ViewedScene {
   comp: Composition
   time: number
   cam: CameraView
+  /** The camera for what isn't in space, where the composition's own camera leaves it in place. */
+  flatCam: CameraView
+}
+
+/** What takes a layer to the canvas. */
+export function cameraFor({ cam, flatCam }: Pick<ViewedScene, 'cam' | 'flatCam'>, layer: Layer): CameraView {
+  return isLayer3D(layer) ? cam : flatCam
 }
 
 /** Corners and middles of the sides, clockwise from the top left, on a box that spans -0.5 to 0.5. */
@@ -54,13 +61,17 @@ export function projectBoxPoint(frame: SurfaceFrame, cam: CameraView, point: Vec
 }
 
 /** Null for cameras, and for layers without a surface. */
-export function layerOverlayOutline({ project, comp, time, cam }: ViewedScene, layer: Layer): LayerOutline | null {
+export function layerOverlayOutline(viewed: ViewedScene, layer: Layer): LayerOutline | null {
+  const { project, comp, time } = viewed
   const frame = isCameraLayer(layer) ? null : layerSurfaceFrame(project, comp, layer, time)
   if (!frame) return null
+  const cam = cameraFor(viewed, layer)
   const toView = multiplyMat4(cam.view, frame.world)
   const corners = BOX_CORNERS.map((corner) => transformPoint3(toView, pointOnBox(frame, corner)))
   const [visible = []] = clipToNearPlane(corners, cam.near)
-  const anchor = isConnectorOrHull(layer) ? frame.center : interpolateKeyframes(layer.transform.anchor, time)
+  const anchor = isConnectorOrHull(layer)
+    ? frame.center
+    : readTransform(comp, layer, layer.transform.anchor, 'anchor', time, true)
   return {
     frame,
     outline: visible.map((point) => projectViewPointClamped(cam, point)),

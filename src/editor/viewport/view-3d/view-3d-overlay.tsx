@@ -17,7 +17,13 @@ import { TransformGizmo } from '../gizmo/transform-gizmo.tsx'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { anchorPath } from '../transform-box/box-drawing.tsx'
 import type { View3DInput } from './input/view-3d-input.ts'
-import { BOX_HANDLE_POINTS, layerOverlayOutline, projectBoxPoint, type ViewedScene } from './layer-outlines.ts'
+import {
+  BOX_HANDLE_POINTS,
+  cameraFor,
+  layerOverlayOutline,
+  projectBoxPoint,
+  type ViewedScene,
+} from './layer-outlines.ts'
 import { isShownIn3DView, transformableLayers3D } from './shown-layers.ts'
 
 // Screen pixels.
@@ -46,7 +52,7 @@ export function View3DOverlay({ input, viewed, viewedCameraId }: View3DOverlayPr
   )
   const chosenSpace = useEditor(({ gizmoSpace }) => gizmoSpace)
   const colors = useStore(LabelColorOverrides, (state) => state.colors)
-  const { comp, time, cam } = viewed
+  const { comp, time } = viewed
   const shownLayer = (id: string | null) => {
     const layer = id === viewedCameraId ? null : findLayer(comp, id)
     return layer && isShownIn3DView(comp, layer, time, display) ? layer : null
@@ -61,7 +67,7 @@ export function View3DOverlay({ input, viewed, viewedCameraId }: View3DOverlayPr
   )
   const space = free.length > 1 ? 'global' : chosenSpace
   const hasGizmo = transform ? transform.status === null : canEdit && wantsGizmo && !isWalking
-  const frame = hasGizmo ? sharedGizmoFrame(comp, free, time, cam, space) : null
+  const frame = hasGizmo ? sharedGizmoFrame(comp, free, time, (layer) => cameraFor(viewed, layer), space) : null
 
   const pressFor = (operation: GizmoOperation) => (constraint: GizmoConstraint, event: PointerEvent) => {
     if (event.button !== 0) return
@@ -112,9 +118,9 @@ interface SelectedBoxProps {
 function SelectedBox({ viewed, layer, color, hasHandles, hasAnchor }: SelectedBoxProps) {
   const box = layerOverlayOutline(viewed, layer)
   if (!box || box.outline.length < 3) return null
-  const squares = BOX_HANDLE_POINTS.flatMap((handle) => projectBoxPoint(box.frame, viewed.cam, handle) ?? []).map(
-    ({ x, y }) => `M${x - HANDLE_SIZE / 2} ${y - HANDLE_SIZE / 2}h${HANDLE_SIZE}v${HANDLE_SIZE}h${-HANDLE_SIZE}Z`,
-  )
+  const squares = BOX_HANDLE_POINTS.flatMap(
+    (handle) => projectBoxPoint(box.frame, cameraFor(viewed, layer), handle) ?? [],
+  ).map(({ x, y }) => `M${x - HANDLE_SIZE / 2} ${y - HANDLE_SIZE / 2}h${HANDLE_SIZE}v${HANDLE_SIZE}h${-HANDLE_SIZE}Z`)
   return (
     <g data-layer-box={layer.id} stroke={color} strokeWidth={1.5} fill="none">
       <path d={linesPath([box.outline], true)} strokeLinejoin="round" />

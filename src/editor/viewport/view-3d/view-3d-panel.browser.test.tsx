@@ -67,15 +67,17 @@ afterEach(() => {
 })
 
 describe('the pointer', () => {
-  it('picks the nearest free layer, 3D before 2D, and gathers layers with a marquee', async () => {
+  it('picks the free layer that is seen, and gathers layers with a marquee', async () => {
     await showThroughCamera(
-      card('flat', { x: 500, y: 500 }, { size: { x: 600, y: 100 } }),
+      { ...card('locked', { x: 500, y: 500, z: -300 }), locked: true },
+      card('title', { x: 560, y: 500 }, { size: { x: 60, y: 100 } }),
       card('far', { x: 500, y: 500, z: 300 }, { size: { x: 400, y: 400 } }),
       card('near', { x: 500, y: 500, z: -100 }, { size: { x: 100, y: 100 } }),
-      { ...card('locked', { x: 500, y: 500, z: -300 }), locked: true },
+      card('flat', { x: 500, y: 500 }, { size: { x: 600, y: 100 } }),
     )
     for (const [x, id] of [
       [500, 'near'],
+      [560, 'title'],
       [630, 'far'],
       [750, 'flat'],
     ] as const) {

@@ -5,8 +5,10 @@ import type { CameraView } from '../../../document/geometry/geometry-types.ts'
 import { layerViewFrame } from '../../../document/geometry/view-frames.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
+import { useSpacePanHeld } from '../../kit/space-pan-state.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
+import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import { DockStore } from '../../state/dock/dock-store.ts'
 import { isPanelActive } from '../../state/dock/viewport-visibility.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
@@ -18,6 +20,7 @@ import { RendererNotice } from '../renderer-notice.tsx'
 import { useActiveComp } from '../use-active-comp.ts'
 import { View3DInput } from './input/view-3d-input.ts'
 import type { Size } from './scene/scene-space.ts'
+import { cameraFor } from './layer-outlines.ts'
 import { isKindShown } from './shown-layers.ts'
 import { View3DFooter } from './view-3d-footer.tsx'
 import { View3DOverlay } from './view-3d-overlay.tsx'
@@ -43,12 +46,13 @@ function Panel() {
     }
   }, [])
   const isHandTool = useEditor(({ activeTool }) => activeTool === 'hand')
+  const isPanMode = useSpacePanHeld() || isHandTool
   if (input === 'unsupported') return <RendererNotice status="unsupported" />
   return (
     <section className={styles.panel} aria-label="3D Viewport" data-select-scope="layers">
       <div
         className={styles.stage}
-        data-hand={isHandTool || undefined}
+        data-hand={isPanMode || undefined}
         onContextMenu={(event) => input && showMenu(event, input)}
       >
         <div ref={open} className={styles.picture} />
@@ -77,22 +81,25 @@ function showMenu(event: MouseEvent, input: View3DInput) {
 function Overlays({ input }: { input: View3DInput }) {
   const isShown = useStore(DockStore, ({ layout }) => isPanelActive(layout, 'view3d'))
   const cam = useStore(input.view.state, ({ hud }) => hud.cam)
+  const flatCam = useStore(input.view.state, ({ hud }) => hud.flatCam)
   return (
     isShown &&
-    cam && (
+    cam &&
+    flatCam && (
       <>
-        <SceneOverlays {...{ input, cam }} />
+        <SceneOverlays {...{ input, cam, flatCam }} />
         <GestureHints view={input.view} />
       </>
     )
   )
 }
 
-function SceneOverlays({ input, cam }: { input: View3DInput; cam: CameraView }) {
+function SceneOverlays({ input, cam, flatCam }: { input: View3DInput; cam: CameraView; flatCam: CameraView }) {
   const { state } = input.view
   const { frame, size } = useStore(state, ({ hud }) => hud)
   const display = useStore(state, (present) => present.display)
   const isWalking = useStore(state, (present) => present.isWalking)
+  const isLocked = useInteractionLocked()
   const project = useEditor((editor) => editor.project)
   const time = useEditor(({ currentTime }) => currentTime)
   const comp = useActiveComp((active) => active)
@@ -100,7 +107,9 @@ function SceneOverlays({ input, cam }: { input: View3DInput; cam: CameraView }) 
   const camera = frame && activeCameraLayer(comp, time)
   const viewedCameraId = camera?.id
   const spaceFor: SpaceFor = (owner, layer, at) =>
-    isKindShown(layer, display) && layer.id !== viewedCameraId ? layerViewFrame(owner, layer, at, cam) : null
+    isKindShown(layer, display) && layer.id !== viewedCameraId
+      ? layerViewFrame(owner, layer, at, cameraFor({ cam, flatCam }, layer))
+      : null
   return (
     <>
       {frame && (
@@ -109,10 +118,10 @@ function SceneOverlays({ input, cam }: { input: View3DInput; cam: CameraView }) 
           color={camera ? layerLabelColor(camera, colors) : 'var(--muted-foreground)'}
         />
       )}
-      <View3DOverlay {...{ input, viewedCameraId }} viewed={{ project, comp, time, cam }} />
+      <View3DOverlay {...{ input, viewedCameraId }} viewed={{ project, comp, time, cam, flatCam }} />
       <MotionPathOverlay
         scale={1}
-        suspended={isWalking}
+        suspended={isWalking || isLocked}
         compWidth={size.width}
         compHeight={size.height}
         spaceFor={spaceFor}

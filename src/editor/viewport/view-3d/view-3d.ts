@@ -19,12 +19,12 @@ import type { ViewedScene } from './layer-outlines.ts'
 import { LayerPainter } from './scene/layer-painter.ts'
 import { LayerTextureStore } from './scene/layer-texture-store.ts'
 import { PicturePacing } from './scene/picture-pacing.ts'
-import { type CameraFraming, cameraViewOf, framedRect, SceneCameras } from './scene/scene-cameras.ts'
+import { type CameraFraming, cameraViewOf, flatViewOf, framedRect, SceneCameras } from './scene/scene-cameras.ts'
 import { SceneRenderer3D } from './scene/scene-renderer-3d.ts'
 import { cameraPoseInScene, type Size } from './scene/scene-space.ts'
 import { readSceneTheme } from './scene/scene-theme.ts'
 import { transformableLayers3D, type View3DDisplay } from './shown-layers.ts'
-import { VIEW_LABEL_NAMES, ViewNavigator } from './view-navigator.ts'
+import { framingOf, VIEW_LABEL_NAMES, ViewNavigator } from './view-navigator.ts'
 
 /** What the last frame was drawn with. */
 export interface View3DHud {
@@ -33,6 +33,8 @@ export interface View3DHud {
   /** The composition on the canvas, in camera view. */
   frame: Rect | null
   cam: CameraView | null
+  /** For what isn't in space. */
+  flatCam: CameraView | null
   size: Size
 }
 
@@ -65,7 +67,14 @@ export class View3D {
     display: { overlays: true, mode: 'textured', showCompAnd2DLayers: true },
     lockCameraToView: false,
     framing: null,
-    hud: { label: 'User Perspective', isOrthographic: false, frame: null, cam: null, size: { width: 1, height: 1 } },
+    hud: {
+      label: 'User Perspective',
+      isOrthographic: false,
+      frame: null,
+      cam: null,
+      flatCam: null,
+      size: { width: 1, height: 1 },
+    },
     isWalking: false,
     isDragging: false,
     marquee: null,
@@ -82,6 +91,7 @@ export class View3D {
   readonly #pacing = new PicturePacing()
   readonly #stops: (() => void)[]
   #needsSync = true
+  #hasStarted = false
   #frameRequest: number | null = null
 
   /** Fills the element with a new canvas. Null when the machine has no context to give. */
@@ -105,13 +115,6 @@ export class View3D {
     })
     this.#scene = new SceneRenderer3D(textures, readSceneTheme(container))
     this.#stops = [...this.#watchDocument(), ...this.#watchPage(container)]
-    const bounds = this.scene.bounds()
-    if (!bounds) return
-    this.navigator.restore({
-      ...this.navigator.pose,
-      target: bounds.center,
-      distance: Math.max(2.6 * bounds.radius, 1),
-    })
   }
 
   /** Whether no other tab covers the panel. */
@@ -125,8 +128,10 @@ export class View3D {
     const comp = getActiveComp(project)
     if (this.#needsSync && comp) {
       this.#needsSync = false
-      const { display } = this.state.get()
-      this.#scene.sync({ project, comp, time, selectedLayerIds, display, viewedCameraId: this.viewedCamera?.id })
+      const { display, framing } = this.state.get()
+      const viewedCameraId = this.viewedCamera?.id
+      const isCameraView = framing !== null
+      this.#scene.sync({ project, comp, time, selectedLayerIds, display, isCameraView, viewedCameraId })
     }
     return this.#scene
   }
@@ -142,8 +147,8 @@ export class View3D {
   get viewed(): ViewedScene | null {
     const { project, currentTime: time } = editorStore.getState()
     const comp = getActiveComp(project)
-    const { cam } = this.state.get().hud
-    return comp && cam && { project, comp, time, cam }
+    const { cam, flatCam } = this.state.get().hud
+    return comp && cam && flatCam && { project, comp, time, cam, flatCam }
   }
 
   /** The selected layers that may be changed from here now. */
@@ -182,15 +187,18 @@ export class View3D {
     const { framing, hud: before } = this.state.get()
     const pose = framing && cameraPoseInScene(comp, compCameraView(comp, currentTime))
     const camera = pose ? this.#cameras.through(pose, size, comp, framing) : this.#cameras.free(navigator, size)
+    const flatCamera = pose ? this.#cameras.onto(size, comp, framing) : camera
+    const cam = cameraViewOf(camera, size, comp)
     this.#fitBuffer()
-    this.scene.render(this.#renderer, camera, pose ? new Vector3() : navigator.shown.target)
+    this.scene.render(this.#renderer, { camera, cam, flatCamera }, pose ? new Vector3() : navigator.shown.target)
 
     const isOrthographic = pose ? pose.orthoScale !== undefined : navigator.isOrthographic
     const hud: View3DHud = {
       label: `${pose ? 'Camera' : VIEW_LABEL_NAMES[navigator.label]} ${isOrthographic ? 'Orthographic' : 'Perspective'}`,
       isOrthographic: navigator.isOrthographic,
       frame: pose && framedRect(size, comp, framing),
-      cam: cameraViewOf(camera, size, comp),
+      cam,
+      flatCam: pose ? flatViewOf(cam, size, comp, framing) : cam,
       size,
     }
     if (!isSameValue(hud, before)) this.state.set({ hud })
@@ -206,6 +214,15 @@ export class View3D {
     // A page has few contexts, and loses its oldest when it asks for more.
     this.#renderer.forceContextLoss()
     this.canvas.remove()
+  }
+
+  /** The first view, at once and as large as the panel allows. */
+  #showAll() {
+    this.#hasStarted = true
+    const bounds = this.scene.bounds()
+    if (!bounds) return
+    const framing = framingOf(bounds.center, bounds.radius, this.size.width / this.size.height)
+    this.navigator.restore({ ...this.navigator.pose, ...framing })
   }
 
   readonly #requestSync = () => {
@@ -243,6 +260,7 @@ export class View3D {
     const sizes = new ResizeObserver(([entry]) => {
       const { width, height } = entry!.contentRect
       this.size = { width: Math.max(1, width), height: Math.max(1, height) }
+      if (!this.#hasStarted && width > 0 && height > 0) this.#showAll()
       this.requestDraw()
     })
     sizes.observe(container)

@@ -64,6 +64,12 @@ function orbited(pose: ViewPose, quaternion: Quaternion, pivot: Vector3 | null):
   return poseFromEye(eye, quaternion, depth > 0.01 ? limited(depth) : pose.distance)
 }
 
+/** What fits a sphere into the narrower side of the view. */
+export function framingOf(center: Vector3, radius: number, aspect: number): Pick<ViewPose, 'target' | 'distance'> {
+  const halfAngle = Math.atan(halfTanV(aspect) * Math.min(1, aspect))
+  return { target: center, distance: limited((Math.max(radius, 0.05) / Math.sin(halfAngle)) * 1.08) }
+}
+
 /** The free camera of the 3D view. Steps are animated, and each starts where the one before will end. */
 export class ViewNavigator {
   isOrthographic = false
@@ -156,10 +162,8 @@ export class ViewNavigator {
     this.#isAutoOrthographic = false
   }
 
-  /** Fits a sphere into the narrower side of the view. */
   frame(center: Vector3, radius: number, aspect: number): void {
-    const halfAngle = Math.atan(halfTanV(aspect) * Math.min(1, aspect))
-    this.#animateTo({ target: center, distance: limited((Math.max(radius, 0.05) / Math.sin(halfAngle)) * 1.08) }, 240)
+    this.#animateTo(framingOf(center, radius, aspect), 240)
   }
 
   setFromCamera(eye: Vector3, quaternion: Quaternion, distance: number): void {

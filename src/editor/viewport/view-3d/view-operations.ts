@@ -1,7 +1,8 @@
 import { MathUtils, type Quaternion, type Vector3 } from 'three'
 import { cameraLayerView, compCameraView } from '../../../document/geometry/layer-matrices.ts'
-import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import { isCameraLayer, isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { isInteractionLocked } from '../../services/interaction-lock.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -65,9 +66,11 @@ export function frameView(view: View3D, isSelectionOnly: boolean): void {
 export function selectionPivot(view: View3D): Vector3 | null {
   const { framing, lockCameraToView } = view.state.get()
   const comp = view.viewed?.comp
+  // A locked camera can't go round itself, nor round what stays in place on its picture.
+  const canPivot = (layer: Layer) => !(framing && lockCameraToView) || (isLayer3D(layer) && !isCameraLayer(layer))
   const ids = editorStore.getState().selectedLayerIds.filter((id) => {
     const layer = findLayer(comp, id)
-    return layer && !(framing && lockCameraToView && isCameraLayer(layer))
+    return layer && canPivot(layer)
   })
   return view.scene.bounds(ids)?.center ?? null
 }

@@ -12,10 +12,11 @@ import type { Layer } from '../../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
 import { lockDeltaToAxis } from '../../../services/viewport-input-state.ts'
+import { SpacePanState } from '../../../kit/space-pan-state.ts'
 import { editorStore } from '../../../state/editor-store.ts'
 import { writeProperties } from '../../../state/write-properties.ts'
 import { DRAG_THRESHOLD } from '../../drawing/point-drags.ts'
-import { layerOverlayOutline, type ViewedScene } from '../layer-outlines.ts'
+import { cameraFor, layerOverlayOutline, type ViewedScene } from '../layer-outlines.ts'
 import { isShownIn3DView } from '../shown-layers.ts'
 import type { View3D } from '../view-3d.ts'
 import { orbitView, panView, selectionPivot, zoomView } from '../view-operations.ts'
@@ -39,7 +40,8 @@ export interface View3DDrag {
 export function dragForPress(view: View3D, event: PointerEvent): View3DDrag | null {
   const { button, altKey, shiftKey, ctrlKey, metaKey } = event
   const start = view.pointOf(event)
-  const isHand = button === 0 && !altKey && editorStore.getState().activeTool === 'hand'
+  const isHandTool = !altKey && editorStore.getState().activeTool === 'hand'
+  const isHand = button === 0 && (SpacePanState.held || isHandTool)
   if (isHand || button === 1 || (button === 0 && altKey)) {
     return navigationDrag(view, isHand || shiftKey ? 'pan' : ctrlKey || metaKey ? 'zoom' : 'orbit', start)
   }
@@ -51,7 +53,7 @@ export function dragForPress(view: View3D, event: PointerEvent): View3DDrag | nu
     return { threshold: ANY_WAY, move: (point, isUniform) => writeProperties(scale(point, isUniform), viewed.time) }
 
   const { selectLayers, selectedLayerIds } = editorStore.getState()
-  const hitId = view.scene.pick(viewed.comp, viewed.cam, start)
+  const hitId = view.scene.pick(viewed, start)
   if (!hitId) return marqueeDrag(view, viewed, start, shiftKey)
   if (shiftKey || !selectedLayerIds.includes(hitId)) selectLayers([hitId], shiftKey ? 'toggle' : 'replace')
   return shiftKey ? null : moveDrag(view, viewed, start)
@@ -65,6 +67,7 @@ function navigationDrag(view: View3D, mode: 'orbit' | 'pan' | 'zoom', start: Vec
     move(point) {
       const [dx, dy] = [point.x - last.x, point.y - last.y]
       last = point
+      if (Math.hypot(point.x - start.x, point.y - start.y) >= DRAG_THRESHOLD) SpacePanState.markPanned()
       if (mode === 'orbit') orbitView(view, (navigator) => navigator.orbit(dx, dy, pivot))
       else if (mode === 'pan') panView(view, dx, dy)
       else zoomView(view, 1.006 ** dy)
@@ -74,10 +77,10 @@ function navigationDrag(view: View3D, mode: 'orbit' | 'pan' | 'zoom', start: Vec
 
 /** Each layer follows the pointer at its own depth. */
 function moveDrag(view: View3D, viewed: ViewedScene, start: Vec2): View3DDrag {
-  const { comp, time, cam } = viewed
+  const { comp, time } = viewed
   const items = withoutCarried(comp, view.transformable()).map((layer) => ({
     id: layer.id,
-    frame: layerViewFrame(comp, layer, time, cam),
+    frame: layerViewFrame(comp, layer, time, cameraFor(viewed, layer)),
     position: interpolateKeyframes(layer.transform.position, time),
   }))
   return {

@@ -1,5 +1,6 @@
 import { MathUtils } from 'three'
 import { type Drag, DragRunner } from '../../../kit/drag-runner.ts'
+import { SpacePanState } from '../../../kit/space-pan-state.ts'
 import { hoveredLayerStore } from '../../../services/viewport-input-state.ts'
 import type { View3D } from '../view-3d.ts'
 import { panView, zoomView } from '../view-operations.ts'
@@ -47,7 +48,8 @@ export class CanvasPointer {
   /** The view can be turned from anywhere, also with the pointer on the gizmo. */
   readonly #pressOverOverlay = (event: PointerEvent) => {
     const isOnGizmo = event.target instanceof Element && event.target.closest('[data-gizmo-part]') !== null
-    if (event.target === this.#view.canvas || !(event.button === 1 || (isOnGizmo && event.altKey))) return
+    const isNavigation = event.button === 1 || SpacePanState.held || (isOnGizmo && event.altKey)
+    if (event.target === this.#view.canvas || !isNavigation) return
     event.stopPropagation()
     this.#press(event)
   }
@@ -85,7 +87,7 @@ export class CanvasPointer {
     const point = view.pointOf(event)
     const handle = event.altKey ? null : hitBoxHandle(view, point)
     view.canvas.style.cursor = handle?.cursor ?? ''
-    this.#setHovered(handle?.layer.id ?? view.scene.pick(viewed.comp, viewed.cam, point))
+    this.#setHovered(handle?.layer.id ?? view.scene.pick(viewed, point))
   }
 
   #setHovered(id: string | null) {

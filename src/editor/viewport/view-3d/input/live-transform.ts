@@ -1,4 +1,5 @@
-import { gizmoFrames, gizmoOriginPoint, sharedGizmoFrame } from '../../../../document/geometry/gizmo-frame.ts'
+import { gizmoFrames, gizmoOriginPoint } from '../../../../document/geometry/gizmo-frame.ts'
+import { isLayer3D } from '../../../../document/geometry/three-d-switch.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
 import { capturePointer } from '../../../kit/capture-pointer.ts'
@@ -7,7 +8,7 @@ import { editorStore } from '../../../state/editor-store.ts'
 import { writeProperties } from '../../../state/write-properties.ts'
 import { changedLayers, combineGizmoDrags, createGizmoDrag } from '../../gizmo/gizmo-drag.ts'
 import type { GizmoDrag } from '../../gizmo/gizmo-types.ts'
-import type { ViewedScene } from '../layer-outlines.ts'
+import { cameraFor, type ViewedScene } from '../layer-outlines.ts'
 import type { View3D } from '../view-3d.ts'
 import { followLockedPointer, takeMouseButtons } from './pointer-lock.ts'
 import { choiceAfterKey, type TransformChoice, transformStatus, typedAfterKey, typedValue } from './transform-choice.ts'
@@ -26,15 +27,25 @@ type Modifiers = Pick<KeyboardEvent, 'shiftKey' | 'ctrlKey' | 'metaKey'>
 const MODIFIER_KEYS = new Set(['Shift', 'Control', 'Meta'])
 const wrapModulo = (value: number, length: number) => ((value % length) + length) % length
 
-function buildDrag({ comp, time, cam }: ViewedScene, request: LiveTransformRequest): GizmoDrag | null {
+function buildDrag(viewed: ViewedScene, request: LiveTransformRequest): GizmoDrag | null {
+  const { comp, time } = viewed
   const { layers, space, operation, constraint, planeLock, start } = request
   const options = { comp, time, operation, constraint, planeLock, start, scale: 1 }
+  const framesOf = (some: readonly Layer[]) => gizmoFrames(comp, some, time, (layer) => cameraFor(viewed, layer), space)
+  const changed = changedLayers(comp, layers, operation)
   if (request.pointerId !== undefined) {
-    const frame = sharedGizmoFrame(comp, layers, time, cam, space)
-    return frame && createGizmoDrag({ ...options, layers, frame })
+    const frames = framesOf(layers)
+    const last = frames.at(-1)?.frame
+    // Layers that are seen through different cameras go different ways.
+    const drags = [isLayer3D, (layer: Layer) => !isLayer3D(layer)].flatMap((isMeant) => {
+      const frame = frames.findLast(({ layer }) => isMeant(layer))?.frame
+      const own = changed.filter(isMeant)
+      return (frame && own.length > 0 && createGizmoDrag({ ...options, layers: own, frame })) || []
+    })
+    return last && drags.length > 0 ? combineGizmoDrags(drags, last, false) : null
   }
   // By keys, each layer goes along its own axes.
-  const frames = gizmoFrames(comp, changedLayers(comp, layers, operation), time, cam, space)
+  const frames = framesOf(changed)
   const last = frames.at(-1)?.frame
   if (!last) return null
   const pivot = gizmoOriginPoint(last)

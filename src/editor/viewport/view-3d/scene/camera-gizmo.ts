@@ -7,8 +7,8 @@ import {
 import type { CameraView } from '../../../../document/geometry/geometry-types.ts'
 import { invertMat4, transformPoint3 } from '../../../../document/geometry/matrix-math.ts'
 import type { Color, Vec2 } from '../../../../document/records/value-types.ts'
-import type { SceneChannels } from './scene-channels.ts'
 import { rootMatrix, type Size, toMatrix4 } from './scene-space.ts'
+import type { SheetDrawing } from './sheet-drawing.ts'
 import { placedByHand, SurfaceMaterial } from './surface-material.ts'
 
 /** How near the pointer has to be to a line, in screen pixels. */
@@ -38,10 +38,9 @@ export class CameraGizmo {
   /** In the composition. */
   #segments: Segment[] = []
 
-  constructor(channels: SceneChannels) {
-    const material = new SurfaceMaterial(channels.pass, { isDepthTested: true })
-    this.#lines = placedByHand(new LineSegments(new BufferGeometry(), material), 6)
-    channels.blended.add(this.#lines)
+  constructor({ pass, cameras }: SheetDrawing) {
+    this.#lines = placedByHand(new LineSegments(new BufferGeometry(), new SurfaceMaterial(pass)))
+    cameras.add(this.#lines)
   }
 
   show(view: CameraView, comp: Size, color: Color): void {

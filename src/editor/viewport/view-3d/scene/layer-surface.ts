@@ -1,13 +1,16 @@
-import { BufferGeometry, LineLoop, Matrix4, Mesh, PlaneGeometry, Vector3 } from 'three'
+import { BufferGeometry, LineLoop, Matrix4, Mesh, type Object3D, PlaneGeometry, Vector3 } from 'three'
 import { layerPlaneUnprojector, projectLayerPoint } from '../../../../document/geometry/camera-projection.ts'
+import { layerPlaneDepth } from '../../../../document/geometry/draw-order-3d.ts'
 import type { CameraView } from '../../../../document/geometry/geometry-types.ts'
+import { IDENTITY_MAT4 } from '../../../../document/geometry/matrix-math.ts'
+import type { Layer } from '../../../../document/records/layer-types.ts'
 import type { Color, Vec2 } from '../../../../document/records/value-types.ts'
+import type { PlacedPolygon, Polygon } from '../../../../render/compositor/space-3d/space-partition.ts'
 import { BOX_CORNERS } from '../layer-outlines.ts'
 import type { SurfaceFrame, SurfaceMode } from '../shown-layers.ts'
 import type { LayerPicture } from './layer-texture-store.ts'
-import type { SceneChannels } from './scene-channels.ts'
 import { toMat4, toMatrix4 } from './scene-space.ts'
-import { placedByHand, SurfaceMaterial } from './surface-material.ts'
+import { type PassUniform, placedByHand, SurfaceMaterial } from './surface-material.ts'
 
 /** The square of side 1 that every surface is made of. */
 export class UnitSquare {
@@ -25,32 +28,35 @@ export interface SurfaceLook {
   mode: SurfaceMode | null
   color: Color
   opacity: number
-  isFlat: boolean
   picture: LayerPicture | null
-  /** 0 is on top. */
-  stackIndex: number
 }
 
 const WHITE: Color = { r: 1, g: 1, b: 1, a: 1 }
 
 /** One layer as a rectangle in the scene. */
 export class LayerSurface {
-  readonly fill: Mesh<BufferGeometry, SurfaceMaterial>
+  /** In the composition's pixels. */
+  polygon!: PlacedPolygon
+  layer!: Layer
+  frame!: SurfaceFrame
+  mode: SurfaceMode | null = null
+  readonly #fill: Mesh<BufferGeometry, SurfaceMaterial>
   readonly #box: LineLoop<BufferGeometry, SurfaceMaterial>
-  readonly #channels: SceneChannels
+  /** Besides the fill, for a layer that others cut through. */
+  #parts: Mesh<BufferGeometry, SurfaceMaterial>[] = []
   /** From the unit square to the composition; its z axis is the normal. */
   #toComp = new Matrix4()
-  isFlat = false
-  stackIndex = 0
 
-  constructor(square: UnitSquare, channels: SceneChannels) {
-    this.#channels = channels
-    this.fill = placedByHand(new Mesh(square.fill, new SurfaceMaterial(channels.pass, { isDepthTested: true })))
-    this.#box = placedByHand(new LineLoop(square.outline, new SurfaceMaterial(channels.pass, { isDepthTested: false })))
-    this.#box.matrixWorld = this.fill.matrixWorld
+  constructor(square: UnitSquare, pass: PassUniform) {
+    this.#fill = placedByHand(new Mesh(square.fill, new SurfaceMaterial(pass)))
+    this.#box = placedByHand(new LineLoop(square.outline, new SurfaceMaterial(pass)))
+    this.#box.matrixWorld = this.#fill.matrixWorld
   }
 
-  place({ world, center, size }: SurfaceFrame, root: Matrix4): void {
+  place(layer: Layer, frame: SurfaceFrame, root: Matrix4): void {
+    const { world, center, size } = frame
+    this.layer = layer
+    this.frame = frame
     const placed = toMatrix4(world).multiply(
       new Matrix4().makeScale(size.x, size.y, 1).setPosition(center.x, center.y, 0),
     )
@@ -58,35 +64,44 @@ export class LayerSurface {
     // The layer's own z axis may be sheared, or scaled to nothing.
     const normal = new Vector3().crossVectors(x, y).normalize()
     this.#toComp = new Matrix4().makeBasis(x, y, normal).copyPosition(placed)
-    this.fill.matrixWorld.multiplyMatrices(root, this.#toComp)
-    this.fill.material.uniforms.uHatchSize.value.set(size.x, size.y)
+    this.#fill.matrixWorld.multiplyMatrices(root, this.#toComp)
+    this.#fill.material.uniforms.uHatchSize.value.set(size.x, size.y)
+    this.polygon = {
+      points: this.#cornersUnder(this.#toComp),
+      plane: layerPlaneDepth(world, { view: IDENTITY_MAT4 }, center),
+    }
   }
 
-  show({ mode, color, opacity, isFlat, picture, stackIndex }: SurfaceLook): void {
-    const { fill } = this
-    const { material } = fill
-    const { backdrop, blended, opaque, wires } = this.#channels
-    this.isFlat = isFlat
-    this.stackIndex = stackIndex
+  show({ mode, color, opacity, picture }: SurfaceLook): void {
+    const { material } = this.#fill
+    this.mode = mode
     material.uniforms.uPicture.value = picture?.texture ?? null
     material.uniforms.uWindow.value.fromArray(picture?.window ?? [0, 0, 0, 0])
-    material.uniforms.uPlaneDepth.value.w = 0
     material.setColor(picture ? WHITE : color, opacity)
-    material.setBlended(isFlat || opacity < 1)
-    material.depthTest = !isFlat
-    fill.renderOrder = -stackIndex
     this.#box.material.setColor(color)
+  }
 
-    const channel = isFlat ? backdrop : material.transparent ? blended : opaque
-    if (mode === null || mode === 'wireframe') fill.removeFromParent()
-    else if (fill.parent !== channel) channel.add(fill)
-    if (mode !== 'wireframe') this.#box.removeFromParent()
-    else if (!this.#box.parent) wires.add(this.#box)
+  /** What to draw for each part of the polygon. */
+  drawingsOf(parts: readonly Polygon[]): Object3D[] {
+    this.#dropParts()
+    if (this.mode === null) return []
+    if (this.mode === 'wireframe') return [this.#box]
+    if (parts.length < 2) return [this.#fill]
+    const toSquare = this.#toComp.clone().invert()
+    this.#parts = parts.map((points) => {
+      const corners = points.map(({ x, y, z }) => new Vector3(x, y, z).applyMatrix4(toSquare))
+      const fan = corners.slice(2).flatMap((_, index) => [0, index + 1, index + 2])
+      const geometry = new BufferGeometry().setFromPoints(corners).setIndex(fan)
+      return Object.assign(placedByHand(new Mesh(geometry, this.#fill.material)), {
+        matrixWorld: this.#fill.matrixWorld,
+      })
+    })
+    return this.#parts
   }
 
   /** In the scene. */
   corners(): Vector3[] {
-    return BOX_CORNERS.map(({ x, y }) => new Vector3(x, y, 0).applyMatrix4(this.fill.matrixWorld))
+    return this.#cornersUnder(this.#fill.matrixWorld)
   }
 
   /** How deep the rectangle lies under a point of the canvas, drawn or not; null beside it. */
@@ -98,9 +113,22 @@ export class LayerSurface {
   }
 
   dispose(): void {
-    for (const part of [this.fill, this.#box]) {
+    this.#dropParts()
+    for (const part of [this.#fill, this.#box]) {
       part.removeFromParent()
       part.material.dispose()
     }
+  }
+
+  #cornersUnder(matrix: Matrix4): Vector3[] {
+    return BOX_CORNERS.map(({ x, y }) => new Vector3(x, y, 0).applyMatrix4(matrix))
+  }
+
+  #dropParts() {
+    for (const part of this.#parts) {
+      part.removeFromParent()
+      part.geometry.dispose()
+    }
+    this.#parts = []
   }
 }

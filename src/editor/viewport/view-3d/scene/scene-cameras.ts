@@ -1,5 +1,6 @@
-import { MathUtils, Matrix4, OrthographicCamera, PerspectiveCamera, type Quaternion, type Vector3 } from 'three'
+import { MathUtils, Matrix4, OrthographicCamera, PerspectiveCamera, Quaternion, Vector3 } from 'three'
 import type { CameraView } from '../../../../document/geometry/geometry-types.ts'
+import { translationMat4 } from '../../../../document/geometry/matrix-math.ts'
 import type { Rect, Vec2 } from '../../../../document/records/value-types.ts'
 import { eyeOf, halfTanV, type ViewNavigator } from '../view-navigator.ts'
 import { type CameraPose, rootMatrix, SCENE_TO_CAMERA_FLIP, type Size, toMat4, UNITS_PER_PIXEL } from './scene-space.ts'
@@ -24,8 +25,9 @@ export function framedRect(canvas: Size, comp: Size, framing: CameraFraming): Re
   return { x: (canvas.width - w) / 2 + framing.pan.x, y: (canvas.height - h) / 2 + framing.pan.y, w, h }
 }
 
-/** The two cameras that the scene is drawn through. Each call sets one up and answers it. */
+/** The cameras that the scene is drawn through. Each call sets one up and answers it. */
 export class SceneCameras {
+  readonly #flat = new OrthographicCamera()
   readonly #perspective = new PerspectiveCamera()
   readonly #orthographic = new OrthographicCamera()
 
@@ -53,6 +55,15 @@ export class SceneCameras {
             (orthoScale + comp.width) * 20 + 2000,
           )
     return place(camera, pose.position, pose.quaternion, canvas, framing.pan)
+  }
+
+  /** Has the composition's plane fill its frame, wherever its camera stands. */
+  onto(canvas: Size, comp: Size, framing: CameraFraming): OrthographicCamera {
+    const top = (canvas.height / 2 / framingScale(canvas, comp, framing)) * UNITS_PER_PIXEL
+    const right = (top * canvas.width) / canvas.height
+    Object.assign(this.#flat, { left: -right, right, top, bottom: -top, near: 0, far: 2 })
+    place(this.#flat, new Vector3(0, 0, 1), new Quaternion(), canvas, framing.pan)
+    return this.#flat
   }
 
   #setPerspective({ width, height }: Size, halfTan: number, distance: number) {
@@ -100,4 +111,10 @@ export function cameraViewOf(camera: SceneCamera, { width, height }: Size, comp:
     near: 1,
     ...center,
   }
+}
+
+/** The same camera before the composition's plane, which then fills its frame. */
+export function flatViewOf(cam: CameraView, canvas: Size, comp: Size, framing: CameraFraming): CameraView {
+  const distance = cam.zoom / framingScale(canvas, comp, framing)
+  return { ...cam, view: translationMat4(-comp.width / 2, -comp.height / 2, distance) }
 }

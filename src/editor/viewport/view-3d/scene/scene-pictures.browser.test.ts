@@ -38,6 +38,9 @@ function pixelsOf(source: CanvasImageSource, corner: Vec2 = { x: 0, y: 0 }): Uin
   return copy.getImageData(0, 0, CANVAS_SIDE, CANVAS_SIDE).data
 }
 
+/** Of 255. */
+const COLOR_TOLERANCE = 4
+
 function drawn(): Uint8ClampedArray {
   view.draw(performance.now())
   return pixelsOf(view.canvas)
@@ -57,43 +60,72 @@ function colorsAround(x: number, y: number, reach: number): string[] {
   return [...colors]
 }
 
-/** Left, top, right and bottom of where a channel is bright and alone. */
-function extentOf(pixels: Uint8ClampedArray, channel: number): number[] {
-  const found: number[] = []
-  for (let start = 0; start < pixels.length; start += 4) {
-    if (pixels[start + channel]! > 128 && pixels[start + ((channel + 1) % 3)]! < 30) found.push(start / 4)
+/**
+ * How many pixels of the camera view differ from the composition: those whose colour is nowhere within a pixel of
+ * their place in the other picture, nor between two colours there.
+ */
+async function countMisses(): Promise<number> {
+  const { project, currentTime } = editorStore.getState()
+  const expected = await withDrawnFrame(project, activeComp(), currentTime, async (frame) =>
+    pixelsOf(frame, framed(0, 0)),
+  )
+  const found = drawn()
+  const [start, end] = [Math.ceil(framed(0, 0).x) + 2, Math.floor(framed(1000, 0).x) - 2]
+  const isNear = (pixel: number, channel: number) => {
+    let [least, most] = [255, 0]
+    for (const row of [-CANVAS_SIDE, 0, CANVAS_SIDE]) {
+      for (const column of [-1, 0, 1]) {
+        const value = expected[4 * (pixel + row + column) + channel]!
+        least = Math.min(least, value)
+        most = Math.max(most, value)
+      }
+    }
+    const value = found[4 * pixel + channel]!
+    return value >= least - COLOR_TOLERANCE && value <= most + COLOR_TOLERANCE
   }
-  const [xs, ys] = [found.map((index) => index % CANVAS_SIDE), found.map((index) => Math.floor(index / CANVAS_SIDE))]
-  return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)]
+  let misses = 0
+  for (let row = start; row < end; row++) {
+    for (let column = start; column < end; column++) {
+      const pixel = row * CANVAS_SIDE + column
+      if (![0, 1, 2].every((channel) => isNear(pixel, channel))) misses++
+    }
+  }
+  return misses
 }
 
-it.each(['perspective', 'orthographic'] as const)(
-  'shows layers through a %s camera where the composition does',
-  async (projection) => {
-    const camera = testLayer('camera', 'camera')
-    if (camera.props.type === 'camera') camera.props.camera.projection = projection
-    camera.transform.position = staticProperty({ x: 750, y: 400, z: -1300 })
-    camera.transform.orientation = staticProperty({ x: -4, y: -10, z: 6 })
-    const text = testLayer('text', 'text')
-    if (text.props.type === 'text')
-      Object.assign(text.props.text, { fill: staticProperty(GREEN), content: staticProperty('HIT') })
-    text.transform = card('text', { x: 500, y: 750, z: -100 }, { orientation: { x: 20, y: 0, z: 10 } }).transform
-    text.transform.scale = staticProperty({ x: 200, y: 200, z: 100 })
-    await open(
-      camera,
-      { ...text, threeD: true },
-      card('turned', { x: 300, y: 300, z: 250 }, { size: { x: 300.5, y: 120.2 }, orientation: { x: 0, y: 40, z: 20 } }),
-      card('rig', { x: 700, y: 300, z: 0 }, { color: BLUE, orientation: { x: 50, y: 0, z: 0 } }),
-    )
-    view.setDisplay({ overlays: false })
-    const { project } = editorStore.getState()
-    const expected = await withDrawnFrame(project, activeComp(), 0, async (frame) => pixelsOf(frame, framed(0, 0)))
-    const extents = (pixels: Uint8ClampedArray) => [0, 1, 2].flatMap((channel) => extentOf(pixels, channel))
-    const wanted = extents(expected)
-    const misses = () => extents(drawn()).map((edge, index) => edge - wanted[index]!)
-    await expect.poll(() => misses().filter((miss) => !(Math.abs(miss) <= 1)), { interval: 300 }).toEqual([])
-  },
-)
+const tilted = (x: number, y: number, z: number) => ({ orientation: { x, y, z } })
+const glass = (color: typeof RED, a: number) => ({ ...color, a })
+
+it.each<[string, ...Layer[]]>([
+  [
+    'layers below and above those in space',
+    card('title', { x: 300, y: 850 }, { size: { x: 400, y: 100 }, color: GREEN }),
+    card('near', { x: 400, y: 700, z: -100 }, { color: BLUE, size: { x: 300, y: 400 }, ...tilted(0, 30, 0) }),
+    card('ground', { x: 500, y: 400 }, { size: { x: 900, y: 300 }, opacity: 50 }),
+    card('far', { x: 600, y: 500, z: 300 }, { size: { x: 500, y: 700 }, ...tilted(20, 0, 10) }),
+  ],
+  [
+    'glass, and cards that cut through each other',
+    card(
+      'across',
+      { x: 500, y: 300, z: 0 },
+      { color: glass(GREEN, 0.4), size: { x: 500, y: 300 }, ...tilted(0, 60, 0) },
+    ),
+    card('along', { x: 500, y: 300, z: 0 }, { color: glass(RED, 0.7), size: { x: 500, y: 200 } }),
+    card('solid', { x: 500, y: 750, z: 0 }, { size: { x: 500, y: 300 }, ...tilted(50, 0, 0) }),
+    card(
+      'veil',
+      { x: 500, y: 750, z: 0 },
+      { size: { x: 400, y: 300 }, opacity: 50, color: BLUE, ...tilted(-30, 0, 0) },
+    ),
+  ],
+])('shows %s as the composition does, wherever the camera goes', async (_, ...layers) => {
+  const camera = testLayer('camera', 'camera')
+  camera.transform.position = staticProperty({ x: 750, y: 400, z: -1300 })
+  camera.transform.orientation = staticProperty({ x: -4, y: -10, z: 6 })
+  await open(camera, ...layers)
+  await expect.poll(countMisses, { interval: 300 }).toBe(0)
+})
 
 it('stacks layers of one plane as the timeline does, from any side, and others by their depth', async () => {
   const inPlane = (id: string, x: number, color: typeof RED, opacity = 100) =>

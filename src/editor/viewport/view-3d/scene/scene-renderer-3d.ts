@@ -1,28 +1,25 @@
-import { Box3, type Camera, LineLoop, Matrix4, Mesh, Sphere, Vector2, Vector3, type WebGLRenderer } from 'three'
-import { interpolateKeyframes } from '../../../../document/evaluation/keyframe-interpolation.ts'
-import type { CameraView } from '../../../../document/geometry/geometry-types.ts'
-import { cameraLayerView } from '../../../../document/geometry/layer-matrices.ts'
+import { Box3, LineLoop, Matrix4, Mesh, OrthographicCamera, Sphere, Vector3, type WebGLRenderer } from 'three'
+import { cameraLayerView, compCameraView } from '../../../../document/geometry/layer-matrices.ts'
 import { withMatrixMemory } from '../../../../document/geometry/matrix-memory.ts'
-import { isCameraLayer, isLayer3D } from '../../../../document/geometry/three-d-switch.ts'
+import { isCameraLayer } from '../../../../document/geometry/three-d-switch.ts'
+import { readTransform } from '../../../../document/geometry/transform-values.ts'
 import type { Composition, Project } from '../../../../document/records/document-types.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../../document/records/solo-and-lock.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
 import { layerLabelColor } from '../../../state/label-colors.ts'
-import { BOX_CORNERS } from '../layer-outlines.ts'
+import { BOX_CORNERS, cameraFor, type ViewedScene } from '../layer-outlines.ts'
 import { isShownIn3DView, layerSurfaceFrame, type View3DDisplay } from '../shown-layers.ts'
 import { CameraGizmo } from './camera-gizmo.ts'
-import { groupByPlane, shareDepths, type SharedPlane, sortByDepth } from './depth-order.ts'
 import { LayerSurface, UnitSquare } from './layer-surface.ts'
 import type { LayerTextureStore } from './layer-texture-store.ts'
-import { SceneChannels } from './scene-channels.ts'
 import { SceneGrid } from './scene-grid.ts'
 import { rootMatrix, type Size, UNITS_PER_PIXEL } from './scene-space.ts'
 import { type SceneTheme, themeColor } from './scene-theme.ts'
+import { type GridPlace, type SceneViews, SheetDrawing } from './sheet-drawing.ts'
+import { type Sheet, sheetsInSpace, sheetsOfStack } from './sheets.ts'
 import { placedByHand, SurfaceMaterial } from './surface-material.ts'
 
-/** Under all layers, however many there are. */
-const COMP_ORDER = -1_000_000
 /** Pixels. Hits nearer to each other than this are told apart by the stack. */
 const SAME_DEPTH = 0.01
 
@@ -32,6 +29,8 @@ export interface SceneContent {
   time: number
   selectedLayerIds: readonly string[]
   display: View3DDisplay
+  /** Whether the view looks through the composition's camera. */
+  isCameraView: boolean
   /** The camera that the view looks through, which isn't drawn. */
   viewedCameraId: string | undefined
 }
@@ -40,24 +39,26 @@ export interface SceneContent {
 export class SceneRenderer3D {
   theme: SceneTheme
   readonly #textures: LayerTextureStore
-  readonly #channels = new SceneChannels()
+  readonly #drawing = new SheetDrawing()
   readonly #square = new UnitSquare()
   readonly #grid = new SceneGrid()
-  readonly #compFill = placedByHand(new Mesh(this.#square.fill, this.#backdropMaterial()), COMP_ORDER)
-  readonly #compFrame = placedByHand(new LineLoop(this.#square.outline, this.#backdropMaterial()), COMP_ORDER + 0.5)
+  readonly #compFill = placedByHand(new Mesh(this.#square.fill, new SurfaceMaterial(this.#drawing.pass)))
+  readonly #compFrame = placedByHand(new LineLoop(this.#square.outline, new SurfaceMaterial(this.#drawing.pass)), 1)
   readonly #surfaces = new Map<string, LayerSurface>()
   readonly #cameras = new Map<string, CameraGizmo>()
-  #planes: SharedPlane[] = []
+  /** The lowest first. */
+  #sheets: Sheet[] = []
   #size: Size = { width: 1920, height: 1080 }
   #hasGrid = false
+  #isCameraView = false
 
   /** Takes over the texture store, and closes it with itself. */
   constructor(textures: LayerTextureStore, theme: SceneTheme) {
     this.#textures = textures
     this.theme = theme
     this.#compFrame.matrixWorld = this.#compFill.matrixWorld
-    this.#channels.backdrop.add(this.#compFill, this.#compFrame)
-    this.#channels.grid.add(this.#grid.mesh)
+    this.#drawing.backdrop.add(this.#compFill, this.#compFrame)
+    this.#drawing.grid.add(this.#grid.mesh)
   }
 
   /** After every change of what is shown, the theme included. */
@@ -67,6 +68,7 @@ export class SceneRenderer3D {
     const root = rootMatrix(comp)
     this.#size = { width, height }
     this.#hasGrid = display.overlays
+    this.#isCameraView = content.isCameraView
     const placed = new Matrix4().makeScale(width, height, 1).setPosition(width / 2, height / 2, 0)
     this.#compFill.matrixWorld.multiplyMatrices(root, placed)
     this.#compFill.material.setColor(bgColor, bgColor.a)
@@ -75,37 +77,47 @@ export class SceneRenderer3D {
 
     const kept = new Set<string>()
     withMatrixMemory(() => {
-      for (const [index, layer] of comp.layers.entries()) {
+      for (const layer of comp.layers) {
         if (!isShownIn3DView(comp, layer, time, display)) continue
-        const isKept = isCameraLayer(layer)
-          ? this.#syncCamera(content, layer)
-          : this.#syncLayer(content, layer, index, root)
+        const isKept = isCameraLayer(layer) ? this.#syncCamera(content, layer) : this.#syncLayer(content, layer, root)
         if (isKept) kept.add(layer.id)
       }
     })
     this.#retain(kept)
-    this.#planes = groupByPlane([...this.#surfaces.values()].filter(({ isFlat, fill }) => !isFlat && fill.parent))
+    const fromBottom = comp.layers.toReversed().flatMap(({ id }) => this.#surfaces.get(id) ?? [])
+    this.#sheets = content.isCameraView
+      ? sheetsOfStack(fromBottom, compCameraView(comp, time))
+      : sheetsInSpace(fromBottom)
+    this.#drawing.show(this.#sheets)
   }
 
   /** The grid is brightest round `focus`. */
-  render(renderer: WebGLRenderer, camera: Camera, focus: Vector3): void {
-    this.#grid.update(camera, focus, this.#size, this.theme)
-    sortByDepth(this.#planes, camera)
-    shareDepths(this.#planes, camera, renderer.getDrawingBufferSize(new Vector2()))
-    this.#channels.render(renderer, camera, this.#hasGrid ? (-UNITS_PER_PIXEL * this.#size.height) / 2 : null)
+  render(renderer: WebGLRenderer, views: SceneViews, focus: Vector3): void {
+    this.#grid.update(views.camera, focus, this.#size, this.theme)
+    this.#drawing.render(renderer, views, this.#hasGrid ? this.#gridPlace(views) : null)
   }
 
   /** The layer that a click at a point of the canvas means. A layer's whole rectangle counts, drawn or not. */
-  pick(comp: Composition, cam: CameraView, point: Vec2): string | null {
-    let nearest: { id: string; depth: number } | null = null
-    for (const layer of comp.layers) {
-      const depthThere = (this.#surfaces.get(layer.id) ?? this.#cameras.get(layer.id))?.depthAt(cam, point) ?? null
-      if (depthThere === null || isLayerLockedInComp(layer, comp)) continue
-      // 2D layers are drawn behind all others.
-      const depth = isLayer3D(layer) ? depthThere : Infinity
-      if (!nearest || depth < nearest.depth - SAME_DEPTH) nearest = { id: layer.id, depth }
+  pick(viewed: ViewedScene, point: Vec2): string | null {
+    const { comp } = viewed
+    const depthOf = (layer: Layer) => {
+      if (isLayerLockedInComp(layer, comp)) return null
+      const thing = this.#surfaces.get(layer.id) ?? this.#cameras.get(layer.id)
+      return thing?.depthAt(cameraFor(viewed, layer), point) ?? null
     }
-    return nearest?.id ?? null
+    const cameras = comp.layers.filter(({ id }) => this.#cameras.has(id))
+    for (const { surfaces, isByDepth } of this.#sheets.toReversed()) {
+      let nearest: { id: string; depth: number } | null = null
+      const layers = surfaces.toReversed().map(({ layer }) => layer)
+      for (const layer of isByDepth ? [...cameras, ...layers] : layers) {
+        const depth = depthOf(layer)
+        if (depth === null) continue
+        if (!isByDepth) return layer.id
+        if (!nearest || depth < nearest.depth - SAME_DEPTH) nearest = { id: layer.id, depth }
+      }
+      if (nearest) return nearest.id
+    }
+    return null
   }
 
   /** Of some layers, or of all that is shown. Null when that is nothing. */
@@ -125,24 +137,24 @@ export class SceneRenderer3D {
     }
   }
 
-  #backdropMaterial() {
-    return new SurfaceMaterial(this.#channels.pass, { isDepthTested: false })
+  /** Through the composition's camera, its own picture has no place in space: nothing is seen before or behind it. */
+  #gridPlace({ camera }: SceneViews): GridPlace {
+    if (camera instanceof OrthographicCamera || (this.#isCameraView && this.#compFill.visible)) return 'under'
+    return { height: (-UNITS_PER_PIXEL * this.#size.height) / 2 }
   }
 
-  #syncLayer({ project, comp, time, display }: SceneContent, layer: Layer, stackIndex: number, root: Matrix4): boolean {
+  #syncLayer({ project, comp, time, display }: SceneContent, layer: Layer, root: Matrix4): boolean {
     const frame = layerSurfaceFrame(project, comp, layer, time)
     if (!frame) return false
     let surface = this.#surfaces.get(layer.id)
-    if (!surface) this.#surfaces.set(layer.id, (surface = new LayerSurface(this.#square, this.#channels)))
+    if (!surface) this.#surfaces.set(layer.id, (surface = new LayerSurface(this.#square, this.#drawing.pass)))
     const mode = layer.isNull || layer.adjustment ? null : display.mode
-    surface.place(frame, root)
+    surface.place(layer, frame, root)
     surface.show({
       mode,
       color: themeColor(layerLabelColor(layer)),
-      opacity: interpolateKeyframes(layer.transform.opacity, time) / 100,
-      isFlat: !isLayer3D(layer),
+      opacity: readTransform(comp, layer, layer.transform.opacity, 'opacity', time, true) / 100,
       picture: mode === 'textured' ? this.#textures.request({ project, comp, layer, time, box: frame }) : null,
-      stackIndex,
     })
     return true
   }
@@ -151,7 +163,7 @@ export class SceneRenderer3D {
     const isSelected = selectedLayerIds.includes(layer.id)
     if (layer.id === viewedCameraId || (!display.overlays && !isSelected)) return false
     let gizmo = this.#cameras.get(layer.id)
-    if (!gizmo) this.#cameras.set(layer.id, (gizmo = new CameraGizmo(this.#channels)))
+    if (!gizmo) this.#cameras.set(layer.id, (gizmo = new CameraGizmo(this.#drawing)))
     gizmo.show(
       cameraLayerView(comp, layer, time),
       comp,

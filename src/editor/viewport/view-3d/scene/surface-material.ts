@@ -16,10 +16,9 @@ const FRAGMENT_SHADER = `
 // sRGB as it is shown. The picture is premultiplied, so that its edges filter without a dark rim; the output is straight.
 precision highp float;
 uniform sampler2D uPicture;
-uniform vec4 uWindow, uColor, uPlaneDepth;
+uniform vec4 uWindow, uColor;
 uniform vec3 uPass;
 uniform vec2 uHatchSize;
-uniform bool uIsBlended;
 in vec2 vOnBox;
 in float vHeight;
 out vec4 outColor;
@@ -33,9 +32,7 @@ void main() {
   } else if (uHatchSize.x > 0.0) {
     color.rgb *= mix(0.78, 0.64, smoothstep(0.42, 0.55, fract(dot(vOnBox, uHatchSize) / 60.0)));
   }
-  if (!uIsBlended) color.a = clamp((color.a - 0.5) / max(fwidth(color.a), 1e-4) + 0.5, 0.0, 1.0);
   if (color.a < max(uPass.z, 0.004) || uPass.x * (vHeight - uPass.y) < 0.0) discard;
-  gl_FragDepth = uPlaneDepth.w > 0.0 ? dot(uPlaneDepth.xyz, vec3(gl_FragCoord.xy, 1.0)) : gl_FragCoord.z;
   outColor = color;
 }`
 
@@ -54,36 +51,30 @@ export class SurfaceMaterial extends RawShaderMaterial {
     uColor: { value: Vector4 }
     /** The box in the layer's pixels; 0 for no hatching. */
     uHatchSize: { value: Vector2 }
-    uIsBlended: { value: boolean }
-    /** With w = 1, the depth as a function of the pixel, in place of the surface's own. */
-    uPlaneDepth: { value: Vector4 }
     uPass: PassUniform
   }
 
-  constructor(pass: PassUniform, { isDepthTested }: { isDepthTested: boolean }) {
-    super({ glslVersion: GLSL3, vertexShader: VERTEX_SHADER, fragmentShader: FRAGMENT_SHADER, side: DoubleSide })
+  constructor(pass: PassUniform) {
+    super({
+      glslVersion: GLSL3,
+      vertexShader: VERTEX_SHADER,
+      fragmentShader: FRAGMENT_SHADER,
+      side: DoubleSide,
+      transparent: true,
+      depthWrite: false,
+    })
     this.uniforms = {
       uPicture: { value: null },
       uWindow: { value: new Vector4(0, 0, 0, 0) },
       uColor: { value: new Vector4(1, 1, 1, 1) },
       uHatchSize: { value: new Vector2() },
-      uIsBlended: { value: true },
-      uPlaneDepth: { value: new Vector4(0, 0, 0, 0) },
       uPass: pass,
     }
-    this.depthTest = isDepthTested
-    this.setBlended(true)
   }
 
   setColor({ r, g, b }: Color, opacity = 1): void {
     this.opacity = Math.min(1, Math.max(0, opacity))
     this.uniforms.uColor.value.set(r, g, b, this.opacity)
-  }
-
-  /** What isn't blended is cut out along its picture's edge, and hides what lies behind it. */
-  setBlended(isBlended: boolean): void {
-    this.transparent = this.uniforms.uIsBlended.value = isBlended
-    this.depthWrite = this.alphaToCoverage = !isBlended
   }
 }
 

@@ -12,6 +12,10 @@ export function straightCubic(from: Vec2, to: Vec2): Cubic {
   return [from, from, to, to]
 }
 
+export function reversedCubic([start, startControl, endControl, end]: Cubic): Cubic {
+  return [end, endControl, startControl, start]
+}
+
 /** Whether both handles are missing. */
 export function isStraightCubic([p0, p1, p2, p3]: Cubic): boolean {
   return p0.x === p1.x && p0.y === p1.y && p2.x === p3.x && p2.y === p3.y

@@ -4,15 +4,15 @@ import {
   type Cubic,
   cubicPoint,
   cubicsToVertices,
-  type ReadonlyContour,
+  reversedCubic,
   straightCubic,
   subCurve,
 } from './bezier.ts'
-import { distanceToSegment, flattenContourAdaptive, flatteningTolerance, type FlatPoint, handleBox } from './flatten.ts'
+import { distanceToSegment, flattenContourAdaptive, type FlatPoint, handleBox } from './flatten.ts'
 import { canEncloseArea } from './path-bounds.ts'
 import { cornerVertex } from './path-model.ts'
 import { PointIndex } from './point-index.ts'
-import { curvesBetween, type Projection, ReferenceCurves, wayForward } from './reference-curves.ts'
+import { curvesAlong, isWayStraight, type Projection, type ReferenceCurves, waysBetween } from './reference-curves.ts'
 
 // Polygons that were cut out of curves become curves again: each part that still lies on its old curve takes over
 // that curve's piece.
@@ -21,15 +21,16 @@ function cornersAt(points: readonly Vec2[]): PathVertex[] {
   return points.map(({ x, y }) => cornerVertex(x, y))
 }
 
-/** Where one flattened edge lies on its segment, also when it starts or ends at a vertex between two segments. */
-function edgeOnSegment(from: FlatPoint, to: FlatPoint, count: number, closed: boolean) {
+/** The part of one segment between two flattened points, of which either may be a vertex between two segments. */
+function partBetween(from: FlatPoint, to: FlatPoint, cubics: readonly Cubic[], closed: boolean): Cubic | null {
+  const count = cubics.length
   const starts = [from]
   const ends = [to]
   if (from.t === 1 && (closed || from.seg + 1 < count)) starts.push({ ...from, seg: (from.seg + 1) % count, t: 0 })
   if (to.t === 0 && (closed || to.seg > 0)) ends.push({ ...to, seg: (to.seg + count - 1) % count, t: 1 })
   for (const start of starts) {
     const end = ends.find(({ seg, t }) => seg === start.seg && t - start.t > 1e-7)
-    if (end) return { segment: start.seg, start: start.t, end: end.t }
+    if (end) return subCurve(cubics[start.seg]!, start.t, end.t)
   }
   return null
 }
@@ -53,9 +54,10 @@ export function fitToReferenceCurve(
     const next = (i + 1) % points.length
     const from = nearest[i]
     const to = nearest[next]
-    const edge = from && to && edgeOnSegment(from, to, cubics.length, closed)
-    if (!edge) continue
-    const piece = subCurve(cubics[edge.segment]!, edge.start, edge.end)
+    if (!from || !to) continue
+    const against = partBetween(to, from, cubics, closed)
+    const piece = partBetween(from, to, cubics, closed) ?? (against && reversedCubic(against))
+    if (!piece) continue
     const middle = cubicPoint(piece, 0.5)
     const a = points[i]!
     const b = points[next]!
@@ -66,72 +68,60 @@ export function fitToReferenceCurve(
   return vertices
 }
 
-function isNearPolyline(curves: readonly Cubic[], line: readonly Vec2[], distance: number): boolean {
-  return curves.every((curve) =>
-    [0.25, 0.5, 0.75].every((t) => {
-      const { x, y } = cubicPoint(curve, t)
-      for (let i = 1; i < line.length; i++) {
-        const a = line[i - 1]!
-        const b = line[i]!
-        if (distanceToSegment(x, y, a.x, a.y, b.x, b.y) <= distance) return true
-      }
-      return false
-    }),
-  )
-}
-
-/** An edge of a polygon that runs along a reference. */
-interface EdgeOnCurve {
+/** Edges of a polygon that run along a reference. The way is negative when they run against it. */
+interface Run {
   from: Projection
-  to: Projection
   way: number
+  edges: number
 }
 
-/** For the edge from each point to the next; null where it follows no reference. */
-function edgesOnCurves(points: readonly Vec2[], curves: ReferenceCurves): (EdgeOnCurve | null)[] {
-  const projections = points.map((point) => curves.project(point))
-  const along = (from?: Projection | null, to?: Projection | null) => {
-    const way = wayForward(from, to)
-    return from && to && way !== null ? { from, to, way } : null
+/** Finds how far a closed polygon runs along the curves that it was cut out of. */
+class RunFinder {
+  readonly #points: readonly Vec2[]
+  readonly #curves: ReferenceCurves
+  readonly #tolerance: number
+  readonly #projections: readonly (Projection | null)[]
+
+  constructor(points: readonly Vec2[], curves: ReferenceCurves, tolerance: number) {
+    this.#points = points
+    this.#curves = curves
+    this.#tolerance = tolerance
+    this.#projections = points.map((point) => curves.project(point))
   }
-  return points.map((point, index) => {
-    const next = (index + 1) % points.length
-    const [from, to] = [projections[index], projections[next]]
-    return (
-      along(from, to) ??
-      along(from, from && curves.projectBeside(points[next]!, from)) ??
-      along(to && curves.projectBeside(point, to), to)
-    )
-  })
-}
 
-/** The longest stretch of edges from `start` that one run of reference curves can stand for. */
-function fitSpan(
-  points: readonly Vec2[],
-  onCurves: readonly (EdgeOnCurve | null)[],
-  start: number,
-  longest: number,
-  tolerance: number,
-): { curves: Cubic[]; edges: number } | null {
-  const count = points.length
-  const first = onCurves[start]
-  if (!first) return null
-  let run = 1
-  while (run < longest && onCurves[start + run]?.from === onCurves[start + run - 1]!.to) run++
-  for (let edges = run; edges > 0; edges--) {
-    const way = onCurves.slice(start, start + edges).reduce((sum, edge) => sum + edge!.way, 0)
-    const curves = curvesBetween(first.from, way)
-    const line = Array.from({ length: edges + 1 }, (_, i) => points[(start + i) % count]!)
-    if (curves.length > 0 && isNearPolyline(curves, line, 2 * tolerance)) return { curves, edges }
+  /** The longest run from a point on; null when its edge follows no reference. */
+  from(index: number, longest: number): Run | null {
+    const own = this.#projections[index % this.#points.length] ?? null
+    // Where two curves cross, the next point tells which of them goes on.
+    const next = this.#projections[(index + 1) % this.#points.length]
+    const other = next && next.reference !== own?.reference ? this.#projectOnto(next, index) : null
+    const [a, b] = [own, other].map((from) => from && this.#follow(from, index, longest))
+    return (b && b.edges > (a?.edges ?? 0) ? b : a) ?? null
   }
-  return null
-}
 
-/** The ring from a point on that must be a vertex anyway, so that its start doesn't cut a curve in two. */
-export function startingAtCorner(points: readonly Vec2[], curves: ReferenceCurves): readonly Vec2[] {
-  const edges = edgesOnCurves(points, curves)
-  const corner = edges.findIndex((edge, index) => !edge || edge.from !== edges.at(index - 1)?.to)
-  return corner > 0 ? [...points.slice(corner), ...points.slice(0, corner)] : points
+  #projectOnto(beside: Projection, index: number): Projection | null {
+    const at = index % this.#points.length
+    const own = this.#projections[at]
+    return own?.reference === beside.reference ? own : this.#curves.projectBeside(this.#points[at]!, beside)
+  }
+
+  #follow(from: Projection, index: number, longest: number): Run | null {
+    const count = this.#points.length
+    let way = 0
+    let edges = 0
+    for (let at = from; edges < longest; edges++) {
+      const to = this.#projectOnto(at, index + edges + 1)
+      if (!to) break
+      const [start, end] = [this.#points[(index + edges) % count]!, this.#points[(index + edges + 1) % count]!]
+      const step = waysBetween(at, to).find(
+        (each) => way * each >= 0 && isWayStraight(at, each, start, end, this.#tolerance),
+      )
+      if (step === undefined) break
+      way += step
+      at = to
+    }
+    return edges > 0 ? { from, way, edges } : null
+  }
 }
 
 function straightened(cubic: Cubic): Cubic {
@@ -146,45 +136,32 @@ function withoutPoints(cubics: readonly Cubic[]): Cubic[] {
   return cubics.filter(([from, , , to]) => Math.hypot(to.x - from.x, to.y - from.y) > 1e-6)
 }
 
-export interface SmoothPathOptions {
-  closed?: boolean
-  /** How far the curves may be from the points. */
-  tolerance?: number
-  /** The shortest edge of a flattened curve. */
-  epsilon?: number
-}
-
 /**
- * The polygon as few curves, taken from the references that it was cut out of. Parts that follow none of them stay
- * straight. Many polygons may share one `ReferenceCurves`.
+ * The closed polygon as few curves, taken from the references that it was cut out of. Parts that follow none of them
+ * stay straight.
  */
-export function fitSmoothPath(
-  points: readonly Vec2[],
-  references: readonly ReadonlyContour[] | ReferenceCurves,
-  options: SmoothPathOptions = {},
-): PathVertex[] {
+export function fitSmoothPath(points: readonly Vec2[], curves: ReferenceCurves, tolerance: number): PathVertex[] {
   const corners = cornersAt(points)
-  if (points.length < 3) return corners
-  const { closed = true } = options
-  const { size } = handleBox([{ vertices: corners }])
-  const tolerance = options.tolerance ?? flatteningTolerance(size)
-  const curves =
-    references instanceof ReferenceCurves
-      ? references
-      : new ReferenceCurves(references, tolerance, options.epsilon ?? Math.max(1e-5, 1e-7 * size))
-  if (curves.isEmpty) return corners
-  const onCurves = edgesOnCurves(points, curves)
-
-  const edgeCount = closed ? points.length : points.length - 1
+  if (points.length < 3 || curves.isEmpty) return corners
+  const count = points.length
+  const runs = new RunFinder(points, curves, tolerance)
+  const first = runs.from(0, count)
   const cubics: Cubic[] = []
-  for (let i = 0; i < edgeCount;) {
-    const span = fitSpan(points, onCurves, i, Math.min(edgeCount - i, closed ? edgeCount - 1 : edgeCount), tolerance)
-    if (span) cubics.push(...span.curves.map(straightened))
-    else cubics.push(straightCubic(points[i]!, points[(i + 1) % points.length]!))
-    i += span?.edges ?? 1
+  if (first?.edges === count) {
+    cubics.push(...curvesAlong({ ...first.from, position: 0 }, Math.round(first.way)))
+  } else {
+    // The first run ends where a vertex must be anyway: a start there cuts no curve in two.
+    const start = first?.edges ?? 0
+    for (let i = start; i < start + count;) {
+      const run = runs.from(i, start + count - i)
+      if (run) cubics.push(...curvesAlong(run.from, run.way).map(straightened))
+      else cubics.push(straightCubic(points[i % count]!, points[(i + 1) % count]!))
+      i += run?.edges ?? 1
+    }
   }
-  const vertices = cubicsToVertices(withoutPoints(cubics), closed)
-  if (closed ? !canEncloseArea(vertices) : vertices.length < 2) return corners
+  const vertices = cubicsToVertices(withoutPoints(cubics), true)
+  if (!canEncloseArea(vertices)) return corners
+  const { size } = handleBox([{ vertices: corners }])
   const withoutStubs = ({ x, y }: Vec2) => (Math.hypot(x, y) <= 1e-6 * size ? { x: 0, y: 0 } : { x, y })
   return vertices.map((vertex) => ({ p: vertex.p, in: withoutStubs(vertex.in), out: withoutStubs(vertex.out) }))
 }

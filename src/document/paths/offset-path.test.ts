@@ -155,6 +155,21 @@ describe('offset path', () => {
     }
   })
 
+  it('keeps both halves of a figure of eight curved', () => {
+    const vertex = (x: number, y: number, dx: number, dy: number): PathVertex => ({
+      p: { x, y },
+      in: { x: -dx, y: -dy },
+      out: { x: dx, y: dy },
+    })
+    const vertices = [vertex(0, 0, 60, 60), vertex(150, 0, 0, -60), vertex(0, 0.001, -60, 60), vertex(-150, 0, 0, -60)]
+    const halves = listContours(offsetPath({ closed: true, vertices }, 12))
+    const corners = halves.map((half) =>
+      half.vertices.filter((v) => Math.hypot(v.in.x, v.in.y, v.out.x, v.out.y) < 0.1),
+    )
+    // Only where the halves meet.
+    expect(corners.map(({ length }) => length <= 1)).toEqual([true, true])
+  })
+
   it('stays at the wanted distance from a curved shape', () => {
     const vertex = (p: Vec2, out: Vec2): PathVertex => ({ p, in: { x: -out.x, y: -out.y }, out })
     const bean: PathValue = {

@@ -88,32 +88,22 @@ function offsetMerged(path: PathValue, shapes: readonly Contour[], amount: numbe
   const fitted = polygons.flatMap((polygon) => {
     const points = cleanPolyline(polygon, shortest)
     if (points.length < 3 || Math.abs(polygonArea(points)) <= shortest * shortest) return []
-    return [fitSmoothPath(points, references, { tolerance: fitTolerance })]
+    return [fitSmoothPath(points, references, fitTolerance)]
   })
   return startNear(fitted, starts, fitTolerance).map((vertices) => ({ closed: true, vertices }))
 }
 
-/** Each contour moved for itself, running the way in which the polygons run, and where each of them starts. */
+/** Each contour moved for itself, and where each of them starts. */
 function mergedReferences(path: PathValue, shapes: readonly Contour[], amount: number, miterLimit: number) {
   const holes = holeContours(path)
   const contours = listContours(path)
-  const holeShapes = new Set(
-    shapes.filter((shape) => {
-      const index = contours.findIndex(({ vertices }) => vertices === shape.vertices)
-      return holes.has(index)
-    }),
-  )
   const starts: Vec2[] = []
   const references = shapes.map((shape): Contour => {
-    const isHole = holeShapes.has(shape)
+    const isHole = holes.has(contours.findIndex(({ vertices }) => vertices === shape.vertices))
     const distance = isHole ? -amount : amount
-    const moved = offsetContour(shape.vertices, true, distance, miterLimit, outwardOrientation(shape))
-    if (moved[0]) starts.push(moved[0].p)
-    return { closed: true, vertices: contourArea(shape) > 0 === isHole ? reversedVertices(moved) : moved }
+    const vertices = offsetContour(shape.vertices, true, distance, miterLimit, outwardOrientation(shape))
+    if (vertices[0]) starts.push(vertices[0].p)
+    return { closed: true, vertices }
   })
   return { contours: references, starts }
-}
-
-function reversedVertices(vertices: readonly PathVertex[]): PathVertex[] {
-  return vertices.toReversed().map((vertex) => ({ p: vertex.p, in: vertex.out, out: vertex.in }))
 }

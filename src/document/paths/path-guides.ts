@@ -3,7 +3,7 @@ import { numberParam } from '../evaluation/number-param.ts'
 import type { Asset, Composition } from '../records/document-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { PathValue, PathVertex, Vec2 } from '../records/value-types.ts'
-import { contourCubics, type Cubic, tangentAt } from './bezier.ts'
+import { contourCubics, type Cubic, reversedCubic, tangentAt } from './bezier.ts'
 import { flattenContour } from './flatten.ts'
 
 export interface GuideSample extends Vec2 {
@@ -63,7 +63,7 @@ export function textPathGuide(path: PathValue | null | undefined, flip = false):
   const points = flattenContour(contour, EDGES_PER_SEGMENT)
   const cubics = contourCubics(contour)
   const guide = flip
-    ? makeGuide(points.toReversed(), cubics.map(([a, b, c, d]): Cubic => [d, c, b, a]).toReversed(), closed)
+    ? makeGuide(points.toReversed(), cubics.map(reversedCubic).toReversed(), closed)
     : makeGuide(points, cubics, closed)
   if (guide && points.length <= MAX_POINTS) {
     const vertices = Float64Array.from(path.vertices.flatMap(vertexNumbers))

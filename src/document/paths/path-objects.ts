@@ -1,6 +1,6 @@
 import type { Region, RegionRing } from '../geometry/geometry-types.ts'
 import type { Contour, PathValue, Vec2 } from '../records/value-types.ts'
-import { fitSmoothPath, startingAtCorner } from './curve-fitting.ts'
+import { fitSmoothPath } from './curve-fitting.ts'
 import { flattenPathToPolylines, flatteningTolerance, handleBox } from './flatten.ts'
 import { canEncloseArea } from './path-bounds.ts'
 import { listContours, rebuildPath } from './path-model.ts'
@@ -81,7 +81,7 @@ export function polygonsToPaths(region: Region, sources: readonly Contour[], tol
   return region.flatMap((polygon) => {
     const contours = polygon.flatMap((ring): Contour[] => {
       const points = cornersOf(withoutRepeatedEnd(ring))
-      const vertices = points.length >= 3 ? fitSmoothPath(startingAtCorner(points, curves), curves, { tolerance }) : []
+      const vertices = points.length >= 3 ? fitSmoothPath(points, curves, tolerance) : []
       return canEncloseArea(vertices) ? [{ closed: true, vertices }] : []
     })
     return contours.length > 0 ? rebuildPath(CLOSED, contours) : []

@@ -1,6 +1,14 @@
 import type { Vec2 } from '../records/value-types.ts'
-import { contourCubics, type Cubic, cubicDerivative, cubicPoint, type ReadonlyContour, subCurve } from './bezier.ts'
-import { flattenContourAdaptive } from './flatten.ts'
+import {
+  contourCubics,
+  type Cubic,
+  cubicDerivative,
+  cubicPoint,
+  type ReadonlyContour,
+  reversedCubic,
+  subCurve,
+} from './bezier.ts'
+import { distanceToSegment, flattenContourAdaptive } from './flatten.ts'
 import { PointIndex } from './point-index.ts'
 
 interface Reference {
@@ -106,27 +114,46 @@ export class ReferenceCurves {
   }
 }
 
-/** How far one projection lies before another along their reference; null when the way leads back. */
-export function wayForward(from: Projection | null | undefined, to: Projection | null | undefined): number | null {
-  if (!from || !to || from.reference !== to.reference) return null
+/** The ways from one projection to another along their reference, the shorter first; negative ones run against it. */
+export function waysBetween(from: Projection, to: Projection): number[] {
+  if (from.reference !== to.reference) return []
   const { closed, cubics } = from.reference
-  let way = to.position - from.position
-  if (closed && way < 0) way += cubics.length
-  return way > 1e-9 && (!closed || way <= cubics.length / 2) ? way : null
+  const way = to.position - from.position
+  if (!closed) return [way]
+  const round = way > 0 ? way - cubics.length : way + cubics.length
+  return Math.abs(way) <= Math.abs(round) ? [way, round] : [round, way]
 }
 
-/** The reference's curves from one projection to a later one. */
-export function curvesBetween(from: Projection, way: number): Cubic[] {
-  const { cubics } = from.reference
-  const curves: Cubic[] = []
-  const end = from.position + way
-  let segment = Math.floor(from.position)
-  let start = from.position - segment
+/** The parts of the reference's curves that a way covers, in the direction of the reference. */
+function* partsAlong({ reference, position }: Projection, way: number) {
+  const { cubics } = reference
+  const end = Math.max(position, position + way)
+  let segment = Math.floor(Math.min(position, position + way))
+  let start = Math.min(position, position + way) - segment
   while (segment + 1e-6 < end) {
     const stop = Math.min(1, end - segment)
-    if (stop - start > 1e-6) curves.push(subCurve(cubics[segment % cubics.length]!, start, stop))
+    const cubic = cubics[(segment + cubics.length) % cubics.length]!
+    if (stop - start > 1e-6) yield { cubic, start, stop }
     segment++
     start = 0
   }
-  return curves
+}
+
+/** Whether the way that leads from one point to another stays beside the straight line between them. */
+export function isWayStraight(from: Projection, way: number, a: Vec2, b: Vec2, tolerance: number): boolean {
+  let isCovered = false
+  for (const { cubic, start, stop } of partsAlong(from, way)) {
+    isCovered = true
+    for (let k = 0; k <= 4; k++) {
+      const { x, y } = cubicPoint(cubic, start + ((stop - start) * k) / 4)
+      if (distanceToSegment(x, y, a.x, a.y, b.x, b.y) > tolerance) return false
+    }
+  }
+  return isCovered
+}
+
+/** The reference's curves from a projection on, in the direction of the way. */
+export function curvesAlong(from: Projection, way: number): Cubic[] {
+  const curves = Array.from(partsAlong(from, way), ({ cubic, start, stop }) => subCurve(cubic, start, stop))
+  return way > 0 ? curves : curves.map(reversedCubic).reverse()
 }

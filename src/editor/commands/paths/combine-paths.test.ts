@@ -2,8 +2,8 @@ import { expect, it } from 'vitest'
 import { contourArea } from '../../../document/paths/hole-contours.ts'
 import { listContours } from '../../../document/paths/path-model.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
-import type { PathValue } from '../../../document/records/value-types.ts'
-import { combinePaths } from './combine-paths.ts'
+import type { PathValue, PathVertex } from '../../../document/records/value-types.ts'
+import { type BooleanOperation, combinePaths } from './combine-paths.ts'
 
 const circle = (x: number, y: number) => primitiveShapePath('ellipse', { x, y }, { x: 100, y: 100 })
 const areasOf = (paths: PathValue[]) => paths.flatMap(listContours).map((contour) => Math.abs(contourArea(contour)))
@@ -19,4 +19,32 @@ it('keeps areas that two curves enclose', () => {
     ],
   }
   expect(areasOf(combinePaths('union', [circle(0, 0), leaf]))).toHaveLength(2)
+})
+
+const isSmooth = ({ in: before, out: after }: PathVertex) => Math.hypot(before.x, before.y, after.x, after.y) > 1
+const turned = ({ closed, vertices }: PathValue): PathValue => ({
+  closed,
+  vertices: vertices.toReversed().map((vertex) => ({ p: vertex.p, in: vertex.out, out: vertex.in })),
+})
+const sized = (kind: 'ellipse' | 'rectangle', x: number, side: number) =>
+  primitiveShapePath(kind, { x, y: 0 }, { x: side, y: side })
+
+it.each<[string, BooleanOperation, PathValue[], number[]]>([
+  ['a circle out of a circle', 'subtract', [sized('ellipse', 3.3, 51), sized('ellipse', 0, 200)], [4, 4]],
+  ['a circle out of a square', 'subtract', [sized('ellipse', 3.3, 51), sized('rectangle', 0, 200)], [0, 4]],
+  ['a bite out of a circle', 'subtract', [circle(60, 0), circle(0, 0)], [6]],
+  ['circles drawn against the clock', 'union', [turned(circle(60, 0)), turned(circle(0, 0))], [8]],
+  ['circles drawn either way', 'exclude', [turned(circle(60, 0)), circle(0, 0)], [6, 6]],
+])('keeps the curves of %s', (_, operation, paths, smooth) => {
+  const contours = combinePaths(operation, paths).flatMap(listContours)
+  expect(contours.map(({ vertices }) => vertices.filter(isSmooth).length)).toEqual(smooth)
+  expect(contours.map(({ vertices }) => vertices.length)).toEqual(smooth.map((count) => count || 4))
+})
+
+it('does not bring back a corner that was cut off', () => {
+  const frame = primitiveShapePath('rectangle', { x: 960, y: 540 }, { x: 1920, y: 1080 })
+  const corner = (x: number, y: number) => ({ p: { x, y }, in: { x: 0, y: 0 }, out: { x: 0, y: 0 } })
+  const mask = { closed: true, vertices: [corner(300, 200), corner(1500, 300), corner(900, 1100)] }
+  const [path] = combinePaths('intersect', [frame, mask])
+  expect(Math.max(...path!.vertices.map(({ p }) => p.y))).toBeCloseTo(1080, 1)
 })

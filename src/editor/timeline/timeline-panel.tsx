@@ -106,7 +106,12 @@ function useWidth(ref: RefObject<HTMLElement | null>): number {
 }
 
 /** Tells the view what it shows, and keeps its place when the zoom changes. Answers the zoom. */
-function useGeometry(view: TimelineView, { duration, fps }: Composition, trackPad: number, labelWidth: number): number {
+function useGeometry(
+  view: TimelineView,
+  { id, duration, fps }: Composition,
+  trackPad: number,
+  labelWidth: number,
+): number {
   const pxPerSec = useStore(view.store, (state) => state.pxPerSec)
   useLayoutEffect(
     () => view.setGeometry({ duration, fps, trackPad, labelWidth }),
@@ -117,6 +122,7 @@ function useGeometry(view: TimelineView, { duration, fps }: Composition, trackPa
     // A zoom that undoes another change of the width goes unnoticed by the browser's observers.
     view.measure()
   }, [view, pxPerSec])
+  useLayoutEffect(() => view.revealPlayhead(), [view, id])
   return pxPerSec
 }
 

@@ -54,6 +54,36 @@ it('keeps the playhead in its place, also with several steps before one layout',
   expect(zoom()).toBeCloseTo(96 * 1.96)
 })
 
+it('keeps what is seen when the playhead is out of sight', () => {
+  actions.setTime(9)
+  view.zoomAtPointer(4, 600)
+  layout()
+  const atMiddle = (tracks.scrollLeft + 500 - PAD) / zoom()
+  view.zoomAtPlayhead(zoom() * 1.4)
+  layout()
+  expect(screenXOf(atMiddle)).toBeCloseTo(500)
+  const atPointer = (tracks.scrollLeft + 100 - PAD) / zoom()
+  view.zoomAtPlayhead(zoom() * 1.4, 700)
+  layout()
+  expect(screenXOf(atPointer)).toBeCloseTo(100)
+})
+
+it('scrolls just as far as it takes to show the playhead', () => {
+  view.zoomAtPointer(4, 600)
+  layout()
+  const reveal = (time: number) => {
+    actions.setTime(time)
+    view.revealPlayhead()
+    return screenXOf(time)
+  }
+  expect(reveal(9)).toBeCloseTo(980)
+  const before = tracks.scrollLeft
+  reveal(8)
+  expect(tracks.scrollLeft).toBe(before)
+  expect(reveal(5)).toBeCloseTo(PAD)
+  expect(reveal(0)).toBeCloseTo(PAD)
+})
+
 it('keeps the time under the pointer', () => {
   view.zoomAtPointer(4, 900)
   layout()

@@ -6,6 +6,7 @@ import {
   timelineContentWidth,
   timeToPixel,
   TIMELINE_HEADER_SIZE,
+  timelineInset,
   zoomByDrag,
 } from '../kit/time-mapping.ts'
 import { editorStore } from '../state/editor-store.ts'
@@ -110,19 +111,31 @@ export class TimelineView {
     return { minZoom, maxZoom: Math.max(Math.min(maxPixelsPerSecond(fps), drawable), minZoom) }
   }
 
-  /** Zooms with the playhead standing still. */
-  zoomAtPlayhead(value: number): void {
-    const { currentTime } = editorStore.getState()
-    this.#zoomTo(value, () => ({ time: currentTime, screenX: this.#toPixel(currentTime) - this.#pendingScroll() }))
+  /**
+   * Zooms with the playhead standing still. While it is out of sight, the time under the pointer does, or without one
+   * that in the middle of the view.
+   */
+  zoomAtPlayhead(value: number, clientX?: number): void {
+    this.#zoomTo(value, () => {
+      const playhead = this.#playheadAnchor()
+      if (this.#isInView(playhead)) return playhead
+      return this.#anchorAt(clientX === undefined ? this.trackWidth / 2 : this.#toScreenX(clientX))
+    })
   }
 
   /** Zooms by a factor with the time under the pointer standing still. */
   zoomAtPointer(factor: number, clientX: number): void {
-    if (!this.#tracks) return
-    const { pxPerSec } = this.#store.get()
-    const screenX = clientX - this.#tracks.getBoundingClientRect().left - this.#geometry.labelWidth
-    const time = () => pixelToTime(screenX + this.#pendingScroll(), pxPerSec, this.#geometry.trackPad)
-    this.#zoomTo(pxPerSec * factor, () => ({ time: time(), screenX }))
+    this.#zoomTo(this.#store.get().pxPerSec * factor, () => this.#anchorAt(this.#toScreenX(clientX)))
+  }
+
+  /** Scrolls just as far as it takes to show the playhead. */
+  revealPlayhead(): void {
+    const playhead = this.#playheadAnchor()
+    if (this.trackWidth === 0 || this.#isInView(playhead)) return
+    const { trackPad } = this.#geometry
+    const isBefore = playhead.screenX < this.trackWidth / 2
+    this.#anchor = { time: playhead.time, screenX: isBefore ? trackPad : this.trackWidth - timelineInset(false) }
+    this.applyAnchor()
   }
 
   /** Shows a stretch of time as large as it fits, right of the ruler of values. */
@@ -142,9 +155,8 @@ export class TimelineView {
    */
   beginTimeZoomDrag(event: PressEvent, element: HTMLElement, onVertical?: (dy: number) => void): boolean {
     if (!this.#tracks || this.#endDrag) return false
-    const { pxPerSec: start, scrollLeft } = this.#store.get()
-    const screenX = this.trackWidth / 2
-    const anchor = { time: pixelToTime(screenX + scrollLeft, start, this.#geometry.trackPad), screenX }
+    const start = this.#store.get().pxPerSec
+    const anchor = this.#anchorAt(this.trackWidth / 2)
     const moves = new FrameBatcher<PressEvent>({
       merge: (_, move) => move,
       apply: ({ clientX, clientY }) => {
@@ -194,8 +206,25 @@ export class TimelineView {
     this.measure()
   }
 
-  #toPixel(time: number): number {
-    return timeToPixel(time, this.#store.get().pxPerSec, this.#geometry.trackPad)
+  #toScreenX(clientX: number): number {
+    return clientX - (this.#tracks?.getBoundingClientRect().left ?? 0) - this.#geometry.labelWidth
+  }
+
+  /** Keeps what is at a place of the screen there. */
+  #anchorAt(screenX: number): ZoomAnchor {
+    const { pxPerSec } = this.#store.get()
+    return { time: pixelToTime(screenX + this.#pendingScroll(), pxPerSec, this.#geometry.trackPad), screenX }
+  }
+
+  #playheadAnchor(): ZoomAnchor {
+    const time = editorStore.getState().currentTime
+    const x = timeToPixel(time, this.#store.get().pxPerSec, this.#geometry.trackPad)
+    return { time, screenX: x - this.#pendingScroll() }
+  }
+
+  /** The ruler of values covers what lies before the usual inset. */
+  #isInView({ screenX }: ZoomAnchor): boolean {
+    return screenX >= this.#geometry.trackPad - timelineInset(false) && screenX <= this.trackWidth
   }
 
   /** The scroll position at the present zoom: the one asked for, when its layout is still to come. */

@@ -1,4 +1,4 @@
-import { useRef, type PointerEvent } from 'react'
+import { useEffect, useRef, type PointerEvent } from 'react'
 import { startDragAutoScroll, type DragAutoScroller } from '../../kit/drag-auto-scroll.ts'
 import { clientXToTime } from '../../kit/time-mapping.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -31,6 +31,16 @@ interface Scrub {
 /** Pressing and dragging on the ruler moves the playhead, also while the pointer rests at an edge and the view scrolls. */
 export function useScrubbing(view: TimelineView) {
   const scrub = useRef<Scrub | null>(null)
+  useEffect(
+    () =>
+      // A drag scrolls by itself, and playback leaves the view alone.
+      editorStore.subscribe((state, previous) => {
+        const isSameComp = state.project.activeCompId === previous.project.activeCompId
+        if (state.currentTime === previous.currentTime || state.isPlaying || scrub.current || !isSameComp) return
+        view.revealPlayhead()
+      }),
+    [view],
+  )
 
   function update() {
     const tracks = timelineTracks()

@@ -103,7 +103,7 @@ function useWheel(tracksRef: React.RefObject<HTMLElement | null>, view: Timeline
     const onWheel = (event: WheelEvent) => {
       if (event.ctrlKey || event.metaKey) {
         event.preventDefault()
-        return view.zoomAtPlayhead(view.store.get().pxPerSec * Math.exp(-ZOOM_PER_PIXEL * event.deltaY))
+        return view.zoomAtPlayhead(view.store.get().pxPerSec * Math.exp(-ZOOM_PER_PIXEL * event.deltaY), event.clientX)
       }
       const sideways = event.deltaX || (event.shiftKey ? event.deltaY : 0)
       if (sideways === 0) return

@@ -1,3 +1,4 @@
+import { isKeyForOthers } from '../kit/key-events.ts'
 import { handleMacTextFieldShortcut } from '../kit/clipboard/text-field-keys.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
@@ -55,7 +56,7 @@ function dispatchKey(event: KeyboardEvent) {
   const { isPlaying, textEditLayerId, activeTool } = editorStore.getState()
   if (!isPlaying && runUndoOrRedo(event)) return
   if (textEditLayerId !== null && activeTool === 'text') return passToTextField(event)
-  if (!isPlaying && !isTextEntryElement(event.target)) runKeyCommand(event)
+  if (!isPlaying && !isKeyForOthers(event)) runKeyCommand(event)
 }
 
 function runUndoOrRedo(event: KeyboardEvent): boolean {

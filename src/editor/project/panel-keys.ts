@@ -1,11 +1,10 @@
+import { isKeyForOthers } from '../kit/key-events.ts'
 import { isInteractionLocked } from '../services/interaction-lock.ts'
 import { isKeyClaimedByView } from '../services/viewport-input-state.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
-import { isModalOpen } from '../state/modal-gate.ts'
 import { getSelectionScope, registerScopeHandler } from '../state/selection-scope.ts'
 import { deleteProjectItems, duplicateCompositions, selectedItems, visibleItems } from './item-actions.ts'
 import { ProjectPanelStore, selectItems, startRenaming } from './panel-state.ts'
-import { isTextEntryElement } from '../state/text-entry.ts'
 
 /** Keys for the panel that was worked in last. Answers what ends them. */
 export function installProjectPanelKeys(): () => void {
@@ -14,7 +13,7 @@ export function installProjectPanelKeys(): () => void {
     clearSelection: () => selectItems([]),
   })
   const takeKey = (event: KeyboardEvent) => {
-    if (getSelectionScope() !== 'files' || isModalOpen() || isTextEntryElement(event.target)) return
+    if (getSelectionScope() !== 'files' || isKeyForOthers(event)) return
     // A dialog that was opened from the panel is confirmed first.
     if (event.key === 'Enter' && document.querySelector('[data-floating-window][data-takes-escape]')) return
     if (isInteractionLocked() || isKeyClaimedByView(event) || !runKey(event)) return

@@ -1,13 +1,13 @@
+import { isKeyForOthers } from '../kit/key-events.ts'
 import { useEffect, useEffectEvent } from 'react'
 import { matchesShortcut } from '../commands/shortcuts.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { GraphEditorStore } from '../state/graph/graph-editor-store.ts'
-import { isTextEntryElement } from '../state/text-entry.ts'
 
 /** The two commands whose state is the panel's own. */
 export function useTimelineCommands(toggleLinkColumn: () => void) {
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.repeat || isTextEntryElement(event.target)) return
+    if (event.repeat || isKeyForOthers(event)) return
     if (matchesShortcut(event, 'view.graphEditor')) {
       event.preventDefault()
       GraphEditorStore.toggle()

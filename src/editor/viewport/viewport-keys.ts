@@ -1,3 +1,4 @@
+import { isKeyForOthers } from '../kit/key-events.ts'
 import { SpacePanState } from '../kit/space-pan-state.ts'
 import type { ShortcutCommandId } from '../commands/shortcut-commands.ts'
 import { matchesShortcut } from '../commands/shortcuts.ts'
@@ -6,7 +7,6 @@ import type { ToolId } from '../state/editor-store-types.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isModalOpen } from '../state/modal-gate.ts'
 import { isKeyClaimedByView, spaceDragGuard } from '../services/viewport-input-state.ts'
-import { isTextEntryElement } from '../state/text-entry.ts'
 
 const TOOL_SHORTCUTS: readonly (readonly [ShortcutCommandId, ToolId])[] = [
   ['tools.selection', 'select'],
@@ -39,8 +39,7 @@ export function watchViewportKeys(): () => void {
   let heldCode: string | null = null
 
   function press(event: KeyboardEvent) {
-    if (isTextEntryElement(event.target) || isKeyClaimedByView(event) || isModalOpen()) return
-    if (isTextBeingTyped()) return
+    if (isKeyForOthers(event) || isKeyClaimedByView(event) || isTextBeingTyped()) return
     if (matchesShortcut(event, 'playback.toggle')) {
       consume(event)
       if (spaceDragGuard.active || event.repeat) return

@@ -147,6 +147,19 @@ describe('keys', () => {
     field.remove()
   })
 
+  it('are left to an open list', async () => {
+    resize(800)
+    const list = document.querySelector<HTMLElement>('[aria-label="Zoom level"]')!
+    list.focus()
+    await userEvent.keyboard('{Enter}g')
+    expect([list.ariaExpanded, state().activeTool]).toEqual(['true', 'select'])
+    await userEvent.keyboard(' ')
+    expect([list.ariaExpanded, state().isPlaying]).toEqual(['false', false])
+    await userEvent.keyboard('h')
+    expect(state().activeTool).toBe('hand')
+    state().setActiveTool('select')
+  })
+
   it('are left to the text that is typed in the picture, whatever has the focus', async () => {
     state().addLayer('text')
     state().setActiveTool('text')

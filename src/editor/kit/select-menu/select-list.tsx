@@ -72,16 +72,20 @@ export function SelectList<Value extends string | number>(props: Props<Value>) {
     rows.followScroll()
   }
 
+  function chooseHighlighted() {
+    const option = shown[highlighted]
+    if (option) onChoose(option.value)
+    else onClose()
+  }
+
   useListKeys({
     ArrowDown: () => moveHighlight(1),
     ArrowUp: () => moveHighlight(-1),
     Escape: onClose,
-    Enter() {
-      const option = shown[highlighted]
-      if (option) onChoose(option.value)
-      else onClose()
-    },
+    Enter: chooseHighlighted,
     Tab: onClose,
+    // In a search field it is a character.
+    ...(!props.searchable && { ' ': chooseHighlighted }),
   })
 
   // Screen readers follow the highlight from the control that holds the focus.
@@ -185,12 +189,12 @@ function keepTyping(event: ReactKeyboardEvent) {
   if (!LIST_KEYS.has(event.key)) event.stopPropagation()
 }
 
-function useListKeys(actions: Readonly<Record<'ArrowDown' | 'ArrowUp' | 'Enter' | 'Escape' | 'Tab', () => void>>) {
+function useListKeys(actions: Readonly<Record<string, () => void>>) {
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
     if (isComposingKey(event) || !Object.hasOwn(actions, event.key)) return
     if (event.key !== 'Tab') event.preventDefault()
     if (event.key === 'Escape') event.stopImmediatePropagation()
-    actions[event.key as keyof typeof actions]()
+    actions[event.key]!()
   })
   useEffect(() => {
     const listener = (event: KeyboardEvent) => takeKey(event)

@@ -30,6 +30,7 @@ export function TitleBarPopupPanel({ label, role, id, className, children }: Pop
         tabIndex={-1}
         className={classNames(styles.popup, className)}
         data-takes-escape=""
+        data-takes-keys=""
         onKeyDown={role === 'menu' ? moveFocusInMenu : undefined}
       >
         {children}

@@ -77,6 +77,7 @@ function MarkerEditor({ request, marker }: MarkerEditorProps) {
       className={styles.editor}
       style={{ ...placeMarkerEditor(anchor, { width: innerWidth, height: innerHeight }), width: MARKER_EDITOR_WIDTH }}
       data-takes-escape=""
+      data-takes-keys=""
       onKeyDown={(event) => event.stopPropagation()}
     >
       <div className={styles.line}>

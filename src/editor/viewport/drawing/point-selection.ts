@@ -1,9 +1,8 @@
+import { isKeyForOthers } from '../../kit/key-events.ts'
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
 import { matchesShortcut } from '../../commands/shortcuts.ts'
 import { isKeyClaimedByView } from '../../services/viewport-input-state.ts'
-import { isModalOpen } from '../../state/modal-gate.ts'
 import { getSelectionScope, registerScopeHandler, type SelectionScope } from '../../state/selection-scope.ts'
-import { isTextEntryElement } from '../../state/text-entry.ts'
 
 /** Points of a layer or an effect, by ids that are unique there. */
 export interface PointSet {
@@ -68,7 +67,7 @@ export class PointSelection {
   }
 
   readonly #pressKey = (event: KeyboardEvent) => {
-    if (getSelectionScope() !== this.#points.scope || isTextEntryElement(event.target) || isModalOpen()) return
+    if (getSelectionScope() !== this.#points.scope || isKeyForOthers(event)) return
     if (isKeyClaimedByView(event) || !this.#run(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()

@@ -3,18 +3,16 @@ import { countPathVertices, mapPathVertices, vertexAtIndex } from '../../../docu
 import { deletePathVertex } from '../../../document/paths/vertex-edits.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { createHistoryGesture, type HistoryGesture } from '../../kit/history-gesture.ts'
-import { isComposingKey } from '../../kit/key-events.ts'
+import { isComposingKey, isKeyForOthers } from '../../kit/key-events.ts'
 import { isWorkingInGraph } from '../../commands/command-targets.ts'
 import { usesEnter } from '../../commands/key-commands.ts'
 import { matchesShortcut } from '../../commands/shortcuts.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { isModalOpen } from '../../state/modal-gate.ts'
 import { getSelectionScope, setSelectionScope } from '../../state/selection-scope.ts'
 import { type ResolvedPenTarget, resolvePenTarget } from '../drawing/pen-target.ts'
 import { finishDrawing } from './drawn-path.ts'
 import { changePoints, writePath } from './path-writing.ts'
 import type { VertexSelection } from './vertex-selection.ts'
-import { isTextEntryElement } from '../../state/text-entry.ts'
 
 const ARROWS: ReadonlyMap<string, readonly [x: number, y: number]> = new Map([
   ['ArrowLeft', [-1, 0]],
@@ -32,7 +30,7 @@ function consume(event: Event) {
 }
 
 const isLeftToOthers = (event: KeyboardEvent) =>
-  event.defaultPrevented || isComposingKey(event) || isTextEntryElement(event.target) || isModalOpen()
+  event.defaultPrevented || isComposingKey(event) || isKeyForOthers(event)
 
 /** The keys of the pen, wherever the focus is. Answers what ends the watch. */
 export function watchPenKeys(selection: VertexSelection): () => void {

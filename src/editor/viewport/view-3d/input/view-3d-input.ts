@@ -1,9 +1,8 @@
+import { isKeyForOthers } from '../../../kit/key-events.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
 import { registerViewKeyClaim } from '../../../services/viewport-input-state.ts'
 import { DockStore } from '../../../state/dock/dock-store.ts'
 import { editorStore } from '../../../state/editor-store.ts'
-import { isModalOpen } from '../../../state/modal-gate.ts'
-import { isTextEntryElement } from '../../../state/text-entry.ts'
 import { isKindShown } from '../shown-layers.ts'
 import type { View3D } from '../view-3d.ts'
 import {
@@ -25,9 +24,6 @@ import { WalkNavigation } from './walk-navigation.ts'
 const PAN_STEP = 0.08
 /** Held down, these keys would switch back and forth. */
 const SWITCHES: ReadonlySet<View3DCommand['kind']> = new Set(['walk', 'camera', 'ortho', 'overlays', 'flip'])
-
-/** While a menu or a list is open, the keys are its own, wherever the pointer has gone. */
-const OPEN_POPUP = '[role="menu"], [role="combobox"][aria-expanded="true"]'
 
 /** Keys, pointer and menu commands of a 3D view. Its keys count while the pointer is over it, wherever the focus is. */
 export class View3DInput {
@@ -81,8 +77,7 @@ export class View3DInput {
 
   #actionFor(event: KeyboardEvent): (() => void) | null {
     const start = this.#lastPoint
-    if (!start || !this.view.isShown || isTextEntryElement(event.target) || isModalOpen()) return null
-    if (document.querySelector(OPEN_POPUP)) return null
+    if (!start || !this.view.isShown || isKeyForOthers(event)) return null
     // Its keys go to the text, wherever the focus is.
     const { textEditLayerId, activeTool, gizmoSpace: space } = editorStore.getState()
     if (textEditLayerId !== null && activeTool === 'text') return null

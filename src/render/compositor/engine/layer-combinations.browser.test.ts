@@ -133,14 +133,32 @@ describe('a nested composition', () => {
     ])
   })
 
-  it('keeps fine lines evenly grey when it is scaled down', async () => {
+  it('loses no fine line when it is scaled down', async () => {
     const inner = { width: 240, height: 160 }
     const lines = Array.from({ length: 60 }, (_unused, i) =>
       box(inner, { at: { x: 4 * i, y: 0 }, size: { x: 1, y: 160 }, color: white }),
     )
     const child = scene(240, 160, lines)
     const image = await draw([scaled(nested(size, child), 17)], [child])
-    for (let x = 8; x < 40; x++) expect(Math.abs(bytesAt(image, x, 16)[3]! - 64)).toBeLessThanOrEqual(2)
+    // Each pixel covers one or two of them.
+    for (let x = 8; x < 40; x++) expect(Math.abs(bytesAt(image, x, 16)[3]! - 64)).toBeLessThanOrEqual(24)
+  })
+
+  it('is equally sharp at every size of a slow zoom', async () => {
+    const inner = { width: 1200, height: 8 }
+    const bars = Array.from({ length: 30 }, (_unused, i) =>
+      box(inner, { at: { x: 40 * i + ((7 * i) % 11), y: 0 }, size: { x: 19, y: 8 }, color: white }),
+    )
+    const child = scene(inner.width, inner.height, bars)
+    const outer = { width: 800, height: 1 }
+    for (const percent of [66, 51, 50.1, 49, 36, 35, 26, 24, 18, 17]) {
+      const comp = scene(outer.width, outer.height, [scaled(nested(outer, child), percent)])
+      const { data } = await renderScene(comp, { compositions: [comp, child] })
+      const alphas = data.filter((_value, index) => index % 4 === 3)
+      const contrast = alphas.reduce((sum, alpha, x) => sum + (alpha - (alphas[x - 1] ?? 0)) ** 2, 0)
+      // An edge anywhere on a pixel is divided between two steps.
+      expect.soft(contrast / 60, `${percent} %`).toBeCloseTo(2 / 3, 1)
+    }
   })
 })
 

@@ -157,10 +157,8 @@ function placeNested(engine: EngineContext, picture: NestedPicture, nested: Nest
   const { scope, pass } = engine
   const { job, child } = nested
   const placed = pictureToBuffer(engine, nested)
-  const halvings = {
-    x: halvingsFor(Math.hypot(placed[0], placed[1])),
-    y: halvingsFor(Math.hypot(placed[2], placed[3])),
-  }
+  const scale = { x: Math.hypot(placed[0], placed[1]), y: Math.hypot(placed[2], placed[3]) }
+  const halvings = { x: halvingsFor(scale.x), y: halvingsFor(scale.y) }
   const { target, isPremultiplied } = picture.level(pass, halvings)
   const { drawn } = target
   const corner = alignedCorner(placed, target)
@@ -173,6 +171,7 @@ function placeNested(engine: EngineContext, picture: NestedPicture, nested: Nest
   const toLayer = multiplyAffine2D(pictureToLayer(nested), [2 ** halvings.x, 0, 0, 2 ** halvings.y, 0, 0])
   const uniforms = baseUniforms(inverseForPass(toBuffer), child.width, child.height, job.comp)
   uniforms[20] = isPremultiplied ? 1 : 0
+  uniforms[22] = Math.min(scale.x, scale.y) < 1 ? 1 : 0
   // The pass takes its texture to be as large as the composition.
   const stretched: Affine2D = [
     child.width / target.width,
@@ -194,9 +193,10 @@ function placeNested(engine: EngineContext, picture: NestedPicture, nested: Nest
   return { ...drawing, quad: quadOf(levelToBuffer, covered) }
 }
 
+/** So many texels are read across each pixel. For still smaller layers the picture is halved first. */
+const WIDEST_PIXEL = 8
 const MOST_HALVINGS = 8
 
-/** Below half its size, smoothing would skip pixels of the picture. Then the nearest of its halves is read. */
 function halvingsFor(scale: number): number {
-  return scale < 0.5 - 1e-6 ? Math.min(MOST_HALVINGS, Math.round(-Math.log2(scale))) : 0
+  return Math.max(0, Math.min(MOST_HALVINGS, Math.ceil(-Math.log2(scale * WIDEST_PIXEL) - 1e-6)))
 }

@@ -13,8 +13,33 @@ interface ContentKind {
   isPremultiplied: boolean
   /** Linear light, to be shown with a gamma of 2.2. */
   isLinear: boolean
+  /** Each pixel shows the mean of all texels that it covers, so that a picture of any size is as sharp as it can be. */
+  isShrunk: boolean
 }
 
+// Two texels are read at once, between them.
+const shrunkGlsl = (isPremultiplied: boolean) => `
+vec2 covered(float texel, float from, float to) {
+  return clamp(min(vec2(texel + 1.0, texel + 2.0), to) - max(vec2(texel, texel + 1.0), from), 0.0, 1.0);
+}
+vec4 contentAt(vec2 uv) {
+  vec2 size = vec2(textureSize(uTex0, 0));
+  vec2 width = max(size * vec2(length(U_PARAMS1.xz), length(U_PARAMS1.yw)), 1.0);
+  vec2 from = uv * size - 0.5 * width;
+  vec2 to = from + width;
+  vec4 sum = vec4(0.0);
+  for (float y = floor(from.y); y < to.y; y += 2.0) {
+    vec2 rows = covered(y, from.y, to.y);
+    for (float x = floor(from.x); x < to.x; x += 2.0) {
+      vec2 columns = covered(x, from.x, to.x);
+      vec2 share = vec2(columns.x + columns.y, rows.x + rows.y);
+      vec2 place = vec2(x, y) + 0.5 + vec2(columns.y, rows.y) / max(share, 1e-6);
+      sum += share.x * share.y * ${isPremultiplied ? 'textureLod(uTex0, place / size, 0.0)' : 'samplePremultiplied(uTex0, place)'};
+    }
+  }
+  return straight(sum / (width.x * width.y));
+}
+`
 const PREMULTIPLIED_GLSL = `vec4 contentAt(vec2 uv) {
   vec4 c = texture(uTex0, uv);
   return vec4(c.rgb * (1.0 / max(c.a, 1e-5)), c.a);
@@ -26,8 +51,8 @@ vec4 contentAt(vec2 uv) { return sampleStraight(uTex0, uv * vec2(textureSize(uTe
 
 // uTex0 the content. 0 to 5 from the buffer to the layer's axes, counted in buffer pixels; 8, 9 half of the content's size
 // in these; 24 to 29 from the buffer to the texture.
-const texturedFrag = ({ isPremultiplied, isLinear }: ContentKind) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}
-${isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL}${TO_LOCAL_GLSL}
+const texturedFrag = ({ isPremultiplied, isLinear, isShrunk }: ContentKind) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}
+${isShrunk ? SAMPLE_STRAIGHT_GLSL + shrunkGlsl(isPremultiplied) : isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL}${TO_LOCAL_GLSL}
 void main() {
   vec2 share = clamp(min(U_SIZE.xy + 0.5 - abs(toLocal(gl_FragCoord.xy)), 2.0 * U_SIZE.xy), 0.0, 1.0);
   vec4 c = contentAt(mat2(U_PARAMS1.xy, U_PARAMS1.zw) * gl_FragCoord.xy + U_PARAMS2.xy);
@@ -40,11 +65,12 @@ const sources = new Map<string, string>()
 
 /**
  * A picture over its rectangle on the layer, for the uniforms of `baseUniforms`. Their slot 20 is 1 for premultiplied
- * pictures, 21 for linear light, and 30 for content that is read through the affine in 24 to 29, within the same borders.
+ * pictures, 21 for linear light, 22 for pictures without mipmaps that are shown smaller, and 30 for content that is read through the affine in 24 to 29, within the same borders.
  */
 export function texturedDrawing(texture: WebGLTexture, uniforms: PassUniforms, region: Rect | null): Drawing {
-  const kind = { isPremultiplied: uniforms[20]! > 0.5, isLinear: uniforms[21]! > 0.5 }
-  const key = `textured${kind.isPremultiplied ? '' : ':straight'}${kind.isLinear ? ':linear' : ''}`
+  const kind = { isPremultiplied: uniforms[20]! > 0.5, isLinear: uniforms[21]! > 0.5, isShrunk: uniforms[22]! > 0.5 }
+  const { isPremultiplied, isLinear, isShrunk } = kind
+  const key = `textured${isPremultiplied ? '' : ':straight'}${isLinear ? ':linear' : ''}${isShrunk ? ':shrunk' : ''}`
   let source = sources.get(key)
   if (!source) sources.set(key, (source = texturedFrag(kind)))
   return { key, source, uniforms: mappingSlots(uniforms), inputs: [texture], region }

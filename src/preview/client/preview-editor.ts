@@ -10,7 +10,6 @@ export interface PreviewEditorState {
   readonly previewResolution: number
   readonly workAreas: Readonly<Record<string, WorkArea | null>>
   readonly activeTool: string
-  readonly selectedLayerIds: readonly string[]
   readonly textEditLayerId: string | null
   readonly textEditSelection: TextSelection | null
   readonly idleCaching: boolean

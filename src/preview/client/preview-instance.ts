@@ -268,7 +268,7 @@ export class PreviewInstance {
     const hasScrubbed = !isPlaying && this.#time !== null && currentTime !== this.#time
     if (hasScrubbed) this.#interaction.noteScrub(now)
     const isInteractive = this.#dispatch.isEdited(project) || (hasScrubbed && this.#interaction.isScrubbing)
-    this.#interaction.update(now, isPlaying, isInteractive, (limit) => this.#dispatch.costs.exceeds(comp.id, limit))
+    this.#interaction.update(now, isPlaying, isInteractive, (limit) => this.#dispatch.isSlow(comp, limit, now))
   }
 
   #showLoading() {
@@ -384,7 +384,6 @@ const TICKING_MEMBERS = [
   'currentTime',
   'previewResolution',
   'activeTool',
-  'selectedLayerIds',
   'textEditLayerId',
   'textEditSelection',
   'workAreas',

@@ -90,6 +90,24 @@ it('lets short frames finish during a drag, and gives up a long one once until s
   expect(tick(500)).toBeUndefined()
 })
 
+it('lets a picture finish that only gets finer, and gives up a slow one again outside of drags', () => {
+  tick()
+  interaction.isDegraded = true
+  editor.set({ currentTime: 0.1 })
+  expect(tick(200)).toMatchObject({ resolution: 0.25 })
+  interaction.isDegraded = false
+  expect(tick(5000)).toBeUndefined()
+  answer(2)
+  expect(tick()).toMatchObject({ id: 3, resolution: 1 })
+  editor.set({ currentTime: 0.2 })
+  expect(tick(200)).toMatchObject({ id: 4 })
+  editor.set({ currentTime: 0.3 })
+  interaction.isPointerHeld = true
+  expect([tick(1000), tick(1200)]).toEqual([undefined, undefined])
+  interaction.isPointerHeld = false
+  expect(tick()).toMatchObject({ id: 5, time: 0.3 })
+})
+
 it('draws frames ahead once the user rests: round the work area, none twice', () => {
   editor.set({ idleCaching: true, currentTime: 0.4, workAreas: { comp: { start: 0.2, end: 0.5 } } })
   tick()
@@ -150,7 +168,7 @@ it('uses cached frames only for what they still show', () => {
   rename('Edited')
   expect(tick()).toMatchObject({ cacheReadable: false, cacheEligible: false })
   answer(2)
-  editor.set({ selectedLayerIds: ['x'] })
+  editor.set({ workAreas: { comp: { start: 0, end: 0.5 } } })
   expect(tick()).toMatchObject({ cacheReadable: true, cacheEligible: false })
   answer(3)
   editor.set({ textEditLayerId: 'text', textEditSelection: { start: 0, end: 1 } as never })

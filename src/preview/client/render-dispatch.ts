@@ -20,6 +20,8 @@ const PLAYING_DELAY_MS = 500
 const MAX_AWAITED_COSTS = 8
 /** Renders that take this long give way to newer states; shorter ones are let finish, or a drag would show nothing. */
 const OVERTAKE_MS = 100
+/** Older ones do so again and again, except during a drag. */
+const PATIENCE_MS = 2000
 /** While playing, a frame that takes longer is given up. */
 const STUCK_MS = 8000
 
@@ -33,6 +35,8 @@ interface PendingRender {
   compId: string
   fps: number
   project: Project
+  /** Everything but the document that the picture shows, however coarse it is. */
+  picture: string
   dispatchedAt: number
 }
 
@@ -134,16 +138,24 @@ export class RenderDispatch {
     return true
   }
 
-  /**
-   * A render that runs gives way to a newer state only when it would keep it waiting, and only once until something is
-   * shown: else a drag would show nothing before it rests.
-   */
-  #mayOvertake({ isPlaying }: PreviewEditorState, comp: Composition, now: number): boolean {
+  /** Whether the composition's frames take longer than that, or the one that runs does. */
+  isSlow(comp: Composition, limitMs: number, now: number): boolean {
     const running = this.#pending.get(this.lastId)
-    if (isPlaying) return running !== undefined && this.#isStuck(running, now)
+    return this.costs.exceeds(comp.id, limitMs) || (running !== undefined && now - running.dispatchedAt > limitMs)
+  }
+
+  /**
+   * A render that runs gives way to a newer picture only when it would keep it waiting, and only once until something
+   * is shown: else a drag would show nothing before it rests.
+   */
+  #mayOvertake(state: PreviewEditorState, comp: Composition, now: number): boolean {
+    const running = this.#pending.get(this.lastId)
+    if (state.isPlaying) return running !== undefined && this.#isStuck(running, now)
     if (!running?.isPresenting) return true
-    const isLong = this.costs.exceeds(comp.id, OVERTAKE_MS) || now - running.dispatchedAt > OVERTAKE_MS
-    return isLong && !this.#hasOvertaken
+    // A coarse picture comes sooner than the full one that follows it.
+    if (running.picture === pictureKey(state, comp) && keepsPictures(running.project, state.project)) return false
+    if (!this.#hasOvertaken) return this.isSlow(comp, OVERTAKE_MS, now)
+    return now - running.dispatchedAt > PATIENCE_MS && !this.#parts.interaction.isPointerHeld
   }
 
   #isStuck({ dispatchedAt }: PendingRender, now: number): boolean {
@@ -187,7 +199,7 @@ export class RenderDispatch {
       budget: budget(),
       diskBudget: getDiskCacheBytes(),
       ...this.#cacheUse(state, isPresenting, isDegraded, now),
-      liveMeshWanted: !isPlaying && state.activeTool === 'puppet',
+      liveMeshWanted: wantsLiveMesh(state),
       ...workAreaOf(state, comp),
       selection: selectionOf(state),
     }
@@ -205,6 +217,7 @@ export class RenderDispatch {
       compId: comp.id,
       fps: comp.fps,
       project,
+      picture: pictureKey(state, comp),
       dispatchedAt: now,
     })
     if (!isDegraded) this.#awaitCost(id, { projectId: project.id, compId: comp.id })
@@ -317,21 +330,25 @@ function selectionOf({ isPlaying, textEditLayerId, textEditSelection }: PreviewE
   return start === end ? null : { layerId: textEditLayerId, start, end }
 }
 
-/** Everything but the document that the picture depends on. */
-function stateKey(state: PreviewEditorState, comp: Composition, isDegraded: boolean): string {
-  const { isPlaying, textEditLayerId } = state
-  return [
+const wantsLiveMesh = ({ isPlaying, activeTool }: PreviewEditorState) => !isPlaying && activeTool === 'puppet'
+
+/** Everything but the document that the picture depends on, however coarse it is. */
+function pictureKey(state: PreviewEditorState, comp: Composition): string {
+  const textEditLayerId = state.isPlaying ? null : state.textEditLayerId
+  const selection = selectionOf(state)
+  return JSON.stringify([
     comp.id,
     state.currentTime,
     state.previewResolution,
-    isDegraded,
-    isPlaying,
-    JSON.stringify(state.workAreas[comp.id] ?? null),
-    state.activeTool,
-    state.selectedLayerIds.join(','),
-    isPlaying ? '' : (textEditLayerId ?? ''),
-    JSON.stringify(selectionOf(state)),
-  ].join('|')
+    wantsLiveMesh(state),
+    textEditLayerId,
+    selection,
+  ])
+}
+
+/** Everything but the document that a frame is asked for anew. */
+function stateKey(state: PreviewEditorState, comp: Composition, isDegraded: boolean): string {
+  return [pictureKey(state, comp), isDegraded, state.isPlaying, JSON.stringify(state.workAreas[comp.id])].join('|')
 }
 
 /** Bytes of one frame of the composition. */

@@ -25,7 +25,6 @@ export function createFakeEditor(project: Project, initial: Partial<PreviewEdito
     previewResolution: 1,
     workAreas: {},
     activeTool: 'select',
-    selectedLayerIds: [],
     textEditLayerId: null,
     textEditSelection: null,
     idleCaching: false,

@@ -66,6 +66,12 @@ export function countDrawnPixels(gl: WebGL2RenderingContext, width: number, heig
   if (work.deferred === 0 && work.pixels >= PENDING_PIXELS) flushGpuWork(gl)
 }
 
+/** For work that takes long for its pixels: nobody knows yet how many the GPU does at a time. */
+export function expectSlowWork(gl: WebGL2RenderingContext): void {
+  const work = gpuWork(gl)
+  work.pixelLimit = Math.min(work.pixelLimit, FIRST_LIMIT)
+}
+
 /** Waits until the GPU has done everything asked of it so far. */
 export function flushGpuWork(gl: WebGL2RenderingContext): void {
   if (!gl.isContextLost()) readProbePixel(gl)

@@ -1,8 +1,9 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { becomeOnlyInstance, type InstanceLock, type LaunchRequest } from './single-instance.ts'
 
 let folder: string
@@ -24,6 +25,25 @@ it('lets one of several starts at once run, which gets what the others were give
   expect(locks).toHaveLength(1)
   await expect.poll(() => taken.length).toBe(5)
   expect(taken).toEqual(expect.arrayContaining(starts.filter((_, index) => index !== winner)))
+})
+
+it('hands over once through a pipe that closes in both directions at the same time, as on Windows', async () => {
+  const closeWhole = function (this: Socket, data?: unknown) {
+    if (typeof data === 'string') this.write(data, () => this.destroy())
+    else this.destroy()
+    return this
+  }
+  const end = vi.spyOn(Socket.prototype, 'end').mockImplementation(closeWhole)
+  try {
+    const taken: LaunchRequest[] = []
+    const first = await becomeOnlyInstance(folder, { args: [], workingFolder: '/' }, (other) => void taken.push(other))
+    locks.push(first!)
+    const request = { args: ['"a\nb".qvel'], workingFolder: '/films' }
+    expect(await becomeOnlyInstance(folder, request, () => {})).toBeNull()
+    expect(taken).toEqual([request])
+  } finally {
+    end.mockRestore()
+  }
 })
 
 it('takes over from an instance that was killed', async () => {

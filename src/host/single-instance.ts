@@ -52,13 +52,19 @@ function lockAddress(userData: string): string {
   return own.length < 100 ? own : path.join(os.tmpdir(), `${name}.sock`)
 }
 
-/** Gives the request to a running instance; false when there is none. */
+/**
+ * Gives the request to a running instance; false when there is none. A line break ends it: the pipes of Windows can't be
+ * closed in one direction alone.
+ */
 function handOver(address: string, request: LaunchRequest): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(address)
     socket.setTimeout(HANDOVER_BUDGET_MS, () => socket.destroy())
-    socket.once('connect', () => socket.end(JSON.stringify(request)))
-    socket.once('data', () => resolve(true))
+    socket.once('connect', () => socket.write(`${JSON.stringify(request)}\n`))
+    socket.once('data', () => {
+      resolve(true)
+      socket.destroy()
+    })
     socket.once('error', () => resolve(false))
     socket.once('close', () => resolve(false))
   })
@@ -96,16 +102,17 @@ function isAnswered(address: string): Promise<boolean> {
 }
 
 function listen(address: string, onFurtherLaunch: (request: LaunchRequest) => void): Promise<Server | null> {
-  const server = createServer({ allowHalfOpen: true }, (socket) => {
+  const server = createServer((socket) => {
     let text = ''
     socket.setEncoding('utf8')
-    socket.on('data', (part: string) => (text += part))
     socket.on('error', () => {})
-    socket.on('end', () => {
+    socket.on('data', (part: string) => {
+      text += part
+      if (!text.endsWith('\n')) return
       // An instance that ends takes nothing more; without an answer the other start becomes the one.
       if (!server.listening) return socket.destroy()
-      socket.end('taken')
-      if (text) onFurtherLaunch(JSON.parse(text) as LaunchRequest)
+      socket.write('taken')
+      onFurtherLaunch(JSON.parse(text) as LaunchRequest)
     })
   })
   return new Promise((resolve, reject) => {

@@ -43,7 +43,7 @@ export default defineConfig({
         test: {
           name: 'node',
           isolate: true,
-          include: ['src/**/*.test.ts', 'tools/**/*.test.ts'],
+          include: ['src/**/*.test.ts', 'tools/**/*.test.ts', 'scripts/**/*.test.mjs'],
           exclude: ['**/*.browser.test.ts'],
         },
       },

@@ -1,10 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 
 const folder = 'build'
 /** A running application marks its build every few minutes; one that nobody marked for this long is not read any more. */
 const KEPT_MS = 20 * 60 * 1000
+const RENAME_BUDGET_MS = 15_000
 
 /**
  * Builds page and host unless that was done for these very sources, and answers the build's folder. Each build has a
@@ -26,14 +28,32 @@ export async function ensureBuild() {
     environments: { client: outDir('page'), host: outDir('host') },
   })
   await builder.buildApp()
-  try {
-    renameSync(unfinished, target)
-  } catch {
-    // Another start has built the same.
-    rmSync(unfinished, { recursive: true, force: true })
-  }
+  await publishBuild(unfinished, target)
   removeOldBuilds(target)
   return target
+}
+
+/** Windows renames no folder in which a virus scanner or the search index still reads a file. */
+export async function publishBuild(unfinished, target, { rename = renameSync, budgetMs = RENAME_BUDGET_MS } = {}) {
+  for (const limit = Date.now() + budgetMs; ; await wait(100)) {
+    try {
+      return rename(unfinished, target)
+    } catch (cause) {
+      // Another start has built the same.
+      if (existsSync(target)) return removeBuild(unfinished)
+      if (['EPERM', 'EACCES', 'EBUSY'].includes(cause.code) && Date.now() < limit) continue
+      throw new Error(`The finished build could not be renamed to ${target}: ${cause.message}`, { cause })
+    }
+  }
+}
+
+/** One that is still being read stays until a later start. */
+function removeBuild(build) {
+  try {
+    rmSync(build, { recursive: true, force: true, maxRetries: 5 })
+  } catch {
+    // It only takes room.
+  }
 }
 
 function stampOfSources() {
@@ -58,6 +78,6 @@ function removeOldBuilds(current) {
   for (const name of readdirSync(folder).filter((entry) => /^(app|unfinished)-/.test(entry))) {
     const build = path.join(folder, name)
     const age = Date.now() - (statSync(build, { throwIfNoEntry: false })?.mtimeMs ?? Date.now())
-    if (build !== current && age > KEPT_MS) rmSync(build, { recursive: true, force: true })
+    if (build !== current && age > KEPT_MS) removeBuild(build)
   }
 }

@@ -1,18 +1,23 @@
 import path from 'node:path'
 
+/** A program with its arguments, and what it finds in its environment besides the host's own. */
+export interface ProgramCall {
+  readonly program: string
+  readonly args: readonly string[]
+  readonly env?: Readonly<Record<string, string>>
+}
+
 /** By its full path: a bare name would also be looked for in the working folder. */
 export function windowsPowerShell(): string {
   const windows = process.env['SystemRoot'] ?? 'C:\\Windows'
-  return path.join(windows, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
+  return path.win32.join(windows, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
 }
 
-/** Arguments that run a script. */
-export function scriptArguments(script: string): string[] {
-  const stopping = `$ErrorActionPreference = 'Stop'\n${script}`
-  return ['-NoProfile', '-STA', '-EncodedCommand', Buffer.from(stopping, 'utf16le').toString('base64')]
-}
-
-/** A text as a value in a script, written so that nothing in it is read as a command. */
-export function textValue(text: string): string {
-  return `([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${Buffer.from(text).toString('base64')}')))`
+/**
+ * Runs a script with texts that it reads from its environment, where nothing in them can pass for a command. The script
+ * itself stays readable, because virus scanners stop encoded ones.
+ */
+export function powerShellCall(script: string, texts: Readonly<Record<string, string>>): ProgramCall {
+  const args = ['-NoProfile', '-STA', '-Command', `$ErrorActionPreference = 'Stop'\n${script}`]
+  return { program: windowsPowerShell(), args, env: texts }
 }

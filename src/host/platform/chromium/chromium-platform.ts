@@ -1,5 +1,6 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { DesktopPlatform, FileDialog, Question, WindowOptions } from '../desktop-platform.ts'
-import { launchBrowser } from './browser-process.ts'
+import { type BrowserProcess, launchBrowser } from './browser-process.ts'
 import { ChromiumWindow } from './chromium-window.ts'
 import { canFallBehind, hasDialogProgram } from './dialog-programs.ts'
 import { type DialogKind, showFileDialog } from './file-dialogs.ts'
@@ -7,11 +8,19 @@ import { showErrorBox, showQuestion } from './message-boxes.ts'
 import { freeProfile } from './profile-lock.ts'
 import { openInBrowser, openPath, showInFolder } from './system-opener.ts'
 
+/** Between the last word of a browser and its exit. */
+const EXIT_BUDGET_MS = 1000
+
 export interface ChromiumOptions {
   readonly executable: string
   /** Folder in which the browser keeps what the pages store. */
   readonly profile: string
   readonly extraSwitches: readonly string[]
+}
+
+interface StartedBrowser {
+  readonly browser: BrowserProcess
+  readonly window: ChromiumWindow
 }
 
 /** Windows are those of an installed Chromium, Chrome or Edge; dialogs and the rest are the system's own. */
@@ -28,15 +37,7 @@ export class ChromiumPlatform implements DesktopPlatform {
   }
 
   async openWindow(options: WindowOptions) {
-    await freeProfile(this.options.profile)
-    const browser = launchBrowser({ ...this.options, ...options })
-    const window = new ChromiumWindow(browser, options)
-    try {
-      await window.attach()
-    } catch {
-      browser.process.kill()
-      throw new Error(`No window could be opened with the browser ${this.options.executable}.`)
-    }
+    const { browser, window } = await this.startBrowser(options)
     this.gpuInfo = browser.pipe.send('SystemInfo.getInfo').catch(() => null)
     // There the browser's own picker may close on a double click, and hand nothing over.
     if (process.platform === 'linux' && !process.env['QUORVEL_BROWSER_PICKER'] && hasDialogProgram()) {
@@ -56,6 +57,24 @@ export class ChromiumPlatform implements DesktopPlatform {
   readonly showInFolder = showInFolder
   readonly openInBrowser = openInBrowser
   readonly gpuReport = () => this.gpuInfo
+
+  private async startBrowser(options: WindowOptions, isLastTry = false): Promise<StartedBrowser> {
+    const { executable, profile } = this.options
+    await freeProfile(profile)
+    const browser = launchBrowser({ ...this.options, ...options })
+    const window = new ChromiumWindow(browser, options)
+    try {
+      await window.attach()
+      return { browser, window }
+    } catch {
+      const code = await Promise.race([browser.exited, wait(EXIT_BUDGET_MS)])
+      // An update that was waiting has been put into place.
+      if (code === 0 && !browser.pipe.hasAnswered && !isLastTry) return this.startBrowser(options, true)
+      browser.process.kill()
+      const advice = 'Start Quorvel from another terminal, or name another browser in CHROMIUM.'
+      throw new Error(`No window could be opened with the browser ${executable}. ${advice}`)
+    }
+  }
 
   /** No other program's window can be raised from here, but a new one opens in front. */
   raiseDialog() {

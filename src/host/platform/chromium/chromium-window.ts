@@ -7,6 +7,7 @@ import type { BrowserProcess } from './browser-process.ts'
 import type { ProtocolEvent } from './debugging-pipe.ts'
 import { type DialogOwner, findWindowOf } from './dialog-programs.ts'
 import { type ChooseFiles, createPickerAnswer } from './page-pickers.ts'
+import { passStrayPage } from './system-opener.ts'
 
 interface RemoteValue {
   readonly result: { readonly value?: unknown; readonly objectId?: string }
@@ -20,6 +21,7 @@ interface TargetInfo {
   readonly targetId: string
   readonly type: string
   readonly url: string
+  readonly openerId?: string
 }
 
 /** What the editor's pages may use without a question; the browser refuses everything else. */
@@ -69,14 +71,14 @@ export class ChromiumWindow implements DesktopWindow {
         } else this.handle(event)
       })
     })
+    await pipe.send('Target.setDiscoverTargets', { discover: true })
+    const targetId = await Promise.race([found, this.browser.exited])
+    if (typeof targetId !== 'string') throw new Error('The browser ended before it opened a window.')
+    await this.prepare(targetId)
     void this.browser.exited.then(() => {
       this.closed.abort()
       this.options.listener.windowClosed()
     })
-    await pipe.send('Target.setDiscoverTargets', { discover: true })
-    const targetId = await Promise.race([found, this.browser.exited])
-    if (!targetId) throw new Error('The browser ended before it opened a window.')
-    await this.prepare(targetId)
   }
 
   async load(address: string) {
@@ -261,8 +263,9 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   /** Whatever opens a further window or tab: the application has just one. */
-  private refuseWindow({ targetId, url }: TargetInfo) {
+  private refuseWindow({ targetId, url, openerId }: TargetInfo) {
     if (allowsDevTools() && url.startsWith('devtools:')) return
+    if (!openerId && !isEditorUrl(url, this.options.origin)) passStrayPage(url, this.browser.process.spawnfile)
     this.browser.pipe.send('Target.closeTarget', { targetId }).catch(() => {})
   }
 

@@ -14,6 +14,8 @@ interface ProtocolAnswer {
 
 /** The browser's debugging protocol over two pipes: JSON texts, each followed by a zero byte. */
 export class DebuggingPipe {
+  /** Whether anything has come from the browser. */
+  hasAnswered = false
   private lastId = 0
   private isClosed = false
   private pieces: Buffer[] = []
@@ -57,6 +59,7 @@ export class DebuggingPipe {
   }
 
   private take(message: ProtocolAnswer | ProtocolEvent) {
+    this.hasAnswered = true
     if ('method' in message) {
       for (const listener of this.listeners) listener(message)
       return

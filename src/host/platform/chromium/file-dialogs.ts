@@ -1,33 +1,49 @@
 import { existsSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { scriptArguments, textValue, windowsPowerShell } from '../windows-powershell.ts'
 import type { FileDialog } from '../desktop-platform.ts'
-import { type DialogCommand, dialogCommand, type DialogOwner, runForOutput } from './dialog-programs.ts'
+import {
+  appleScript,
+  type DialogCommand,
+  dialogCommand,
+  type DialogOwner,
+  runDialog,
+  windowsDialog,
+} from './dialog-programs.ts'
 
 /** "open-several" answers a line for each file, and is shown on Linux alone. */
 export type DialogKind = 'open' | 'open-several' | 'save' | 'folder'
 
 /** Shows one of the system's own dialogs. Null when it's cancelled. */
 export async function showFileDialog(kind: DialogKind, dialog: FileDialog, owner: DialogOwner): Promise<string | null> {
-  const singleKind = kind === 'open-several' ? 'open' : kind
-  const command = dialogCommand(
-    {
-      zenity: () => zenityArguments(kind, dialog),
-      kdialog: () => kdeArguments(kind, dialog),
-      apple: () => appleDialog(singleKind, dialog),
-      windows: () => windowsDialog(singleKind, dialog),
-    },
-    owner,
-  )
+  const command = fileDialogCommand(kind, dialog, owner)
   if (!command) throw new Error('File dialogs need the program zenity or kdialog; install one of them.')
-  const chosen = await runForOutput(command, owner.signal)
+  const chosen = await runDialog(command, owner.signal)
   if (!chosen) return null
   const extension = kind === 'save' && dialog.filter ? `.${dialog.filter.extension}` : ''
   if (chosen.toLowerCase().endsWith(extension)) return chosen
   // With its extension the name may be that of another file, about which only the dialog can ask.
   const complete = chosen + extension
   return existsSync(complete) ? showFileDialog(kind, { ...dialog, start: complete }, owner) : complete
+}
+
+export function fileDialogCommand(
+  kind: DialogKind,
+  dialog: FileDialog,
+  owner: DialogOwner,
+  platform = process.platform,
+): DialogCommand | null {
+  const singleKind = kind === 'open-several' ? 'open' : kind
+  return dialogCommand(
+    {
+      zenity: () => zenityArguments(kind, dialog),
+      kdialog: () => kdeArguments(kind, dialog),
+      apple: () => appleDialog(singleKind, dialog),
+      windows: () => windowsFileDialog(singleKind, dialog),
+    },
+    owner,
+    platform,
+  )
 }
 
 function zenityArguments(kind: DialogKind, { title, start, filter }: FileDialog): string[] {
@@ -65,7 +81,6 @@ function kdeArguments(kind: DialogKind, { title, start, filter }: FileDialog): s
 
 type SingleKind = Exclude<DialogKind, 'open-several'>
 
-/** The texts are handed over as arguments, never as part of the script. */
 function appleDialog(kind: SingleKind, { title, start, filter }: FileDialog): DialogCommand {
   const folder = kind === 'save' ? path.dirname(start ?? '') : (start ?? '')
   const place = existsSync(folder) && path.isAbsolute(folder) ? folder : os.homedir()
@@ -74,33 +89,29 @@ function appleDialog(kind: SingleKind, { title, start, filter }: FileDialog): Di
     save: 'choose file name with prompt (item 1 of argv) default name (item 4 of argv)',
     folder: 'choose folder with prompt (item 1 of argv)',
   }[kind]
-  const script = `on run argv
-    return POSIX path of (${choose} default location (POSIX file (item 2 of argv)))
-  end run`
-  return ['osascript', '-e', script, title, place, filter?.extension ?? 'public.item', path.basename(start ?? '')]
+  const command = `return POSIX path of (${choose} default location (POSIX file (item 2 of argv)))`
+  return appleScript(command, [title, place, filter?.extension ?? 'public.item', path.basename(start ?? '')])
 }
 
-function windowsDialog(kind: SingleKind, { title, start, filter }: FileDialog): DialogCommand {
+function windowsFileDialog(kind: SingleKind, { title, start, filter }: FileDialog): DialogCommand {
+  const { basename, dirname, isAbsolute } = path.win32
   const type = { open: 'OpenFileDialog', save: 'SaveFileDialog', folder: 'FolderBrowserDialog' }[kind]
-  const isAbsolute = path.isAbsolute(start ?? '')
   const values = {
     ...(kind === 'folder' ? { Description: title, SelectedPath: start ?? '' } : { Title: title }),
     ...(kind === 'open' && { InitialDirectory: start ?? '' }),
     ...(kind === 'save' && {
-      FileName: path.basename(start ?? ''),
-      InitialDirectory: isAbsolute ? path.dirname(start ?? '') : '',
+      FileName: basename(start ?? ''),
+      InitialDirectory: isAbsolute(start ?? '') ? dirname(start ?? '') : '',
     }),
     ...(filter && { Filter: `${filter.name}|*.${filter.extension}`, DefaultExt: filter.extension }),
   }
-  const script = `
-    Add-Type -AssemblyName System.Windows.Forms
-    [Console]::OutputEncoding = [Text.Encoding]::UTF8
-    $values = ${textValue(JSON.stringify(values))} | ConvertFrom-Json
+  const script = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
     $dialog = New-Object System.Windows.Forms.${type}
+    $values = $env:QUORVEL_DIALOG | ConvertFrom-Json
     foreach ($value in $values.PSObject.Properties) { $dialog.($value.Name) = $value.Value }
-    $front = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
-    if ($dialog.ShowDialog($front) -eq 'OK') { $dialog.${kind === 'folder' ? 'SelectedPath' : 'FileName'} } else { exit 1 }`
-  return [windowsPowerShell(), ...scriptArguments(script)]
+    if ($dialog.ShowDialog($front) -ne 'OK') { exit 2 }
+    $dialog.${kind === 'folder' ? 'SelectedPath' : 'FileName'}`
+  return windowsDialog(script, { QUORVEL_DIALOG: JSON.stringify(values) })
 }
 
 /** "*.qvel" for dialogs that compare letter by letter: `*.[qQ][vV][eE][lL]`. */

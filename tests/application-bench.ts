@@ -20,8 +20,8 @@ export class ApplicationBench {
   private hostProcess: number | undefined
   private lastPort = ''
 
-  /** Added to the application's environment. Tests fill the browser's own file picker, unless they take this away. */
-  readonly environment: NodeJS.ProcessEnv = { QUORVEL_BROWSER_PICKER: '1' }
+  /** Added to the application's environment. */
+  readonly environment: NodeJS.ProcessEnv = {}
 
   get userData() {
     return path.join(this.folder, 'config/Quorvel')
@@ -60,9 +60,9 @@ export class ApplicationBench {
     return this.launch(args)
   }
 
-  /** The next file dialog ends with this path; without one it's cancelled. */
-  answerDialog(filePath: string) {
-    writeFileSync(path.join(this.folder, 'answer--file-selection'), `${filePath}\n`)
+  /** The next file dialog ends with these paths; without an answer it's cancelled. */
+  answerDialog(...paths: string[]) {
+    writeFileSync(path.join(this.folder, 'answer--file-selection'), paths.map((file) => `${file}\n`).join(''))
   }
 
   /** The system's next question is answered with yes; otherwise with no. */

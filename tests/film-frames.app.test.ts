@@ -81,9 +81,8 @@ async function createComposition(name: string) {
 }
 
 async function importFiles(files: string[]) {
-  const chooser = page.waitForEvent('filechooser')
+  bench.answerDialog(...files)
   await named('Import media files or projects').click()
-  await (await chooser).setFiles(files)
 }
 
 const importEnded = () => expect.poll(() => named('Import media files or projects').isEnabled()).toBe(true)

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { ApplicationBench } from './application-bench.ts'
@@ -17,13 +17,12 @@ it('asks about picked files with layers and opens them, with nothing against the
   page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
   const drawing = path.join(bench.folder, 'Badge.svg')
   writeFileSync(drawing, DRAWING)
-  const picker = page.waitForEvent('filechooser')
+  bench.answerDialog(drawing, path.resolve('src/media/psd/testing/layers.psd'))
   await page
     .locator('[data-dock-panel="project"]')
     .getByRole('button', { name: /Import/ })
     .first()
     .click()
-  await (await picker).setFiles([drawing, 'src/media/psd/testing/layers.psd'])
   const timeline = page.locator('[data-dock-panel="timeline"]')
   await page.getByText('How should layers.psd be imported?').waitFor()
   await page.getByRole('button', { name: 'Confirm' }).click()
@@ -57,17 +56,13 @@ it('imports camera data from the File menu and exports them again', async () => 
     await page.getByRole('menuitem', { name: submenu, exact: true }).hover()
     await page.getByRole('menuitem', { name: 'Camera Data' }).click()
   }
-  const [picker] = await Promise.all([page.waitForEvent('filechooser'), chooseCameraData('Import')])
-  await picker.setFiles(file)
+  bench.answerDialog(file)
+  await chooseCameraData('Import')
   await page.locator('[data-dock-panel="timeline"]').getByText('Dolly').first().waitFor()
-  // Stands in for the browser's own dialog, which a test can't answer.
-  await page.evaluate(() => {
-    const write = async (blob: Blob) => Object.assign(window, { written: await blob.text() })
-    const handle = { name: 'out.json', createWritable: () => ({ write, close() {} }) }
-    Object.assign(window, { showSaveFilePicker: () => handle })
-  })
+  const written = path.join(bench.folder, 'out.json')
+  bench.answerDialog(written)
   await chooseCameraData('Export')
-  const written = await page.waitForFunction(() => (window as { written?: string }).written)
-  const { camera } = JSON.parse((await written.jsonValue())!) as typeof data
+  await expect.poll(() => existsSync(written)).toBe(true)
+  const { camera } = JSON.parse(readFileSync(written, 'utf8')) as typeof data
   expect(camera.frames[15]).toMatchObject({ zoom: 800, matrix: frames[0]!.matrix.with(12, 15) })
 })

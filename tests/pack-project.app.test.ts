@@ -35,9 +35,8 @@ it('packs a color-managed project that shows the same frame to another user in a
   page = await sender.start()
   const picture = path.join(sender.folder, 'my banner.jpg')
   writeFileSync(picture, readFileSync('public/splash-banner.jpg'))
-  const picking = page.waitForEvent('filechooser')
+  sender.answerDialog(picture)
   await chooseInMenu('Import', 'Media')
-  await (await picking).setFiles(picture)
   await page.getByText('my banner').first().dragTo(page.locator('[data-dock-panel="viewport"]'))
   await page.locator('[data-dock-panel="timeline"]').getByText('my banner').first().waitFor()
   const unmanaged = await saveFrame(sender)
@@ -58,7 +57,7 @@ it('packs a color-managed project that shows the same frame to another user in a
   await sender.close()
   const files = unzipSync(readFileSync(archive))
   expect(Object.keys(files)).toEqual([
-    'Hand over/assets/my_banner.jpeg',
+    'Hand over/assets/my_banner.jpg',
     'Hand over/color-management/settings.json',
     'Hand over/Hand over.qvel',
   ])

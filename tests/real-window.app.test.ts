@@ -25,7 +25,7 @@ describe.runIf(hasDesktop)('on a desktop of its own', () => {
       stdio: ['ignore', 'pipe', 'ignore'],
     })
     const display = `:${String((await once(server.stdout, 'data'))[0]).trim()}`
-    Object.assign(bench.environment, { DISPLAY: display, WAYLAND_DISPLAY: '', QUORVEL_BROWSER_PICKER: '' })
+    Object.assign(bench.environment, { DISPLAY: display, WAYLAND_DISPLAY: '' })
     desktop.push(spawn('openbox', { env: environment(), stdio: 'ignore' }), server)
     page = await bench.start()
   })

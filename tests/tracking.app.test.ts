@@ -45,9 +45,8 @@ beforeAll(async () => {
     await page.keyboard.type(`${pixels}\n`)
   }
   await button('Create').click()
-  const chooser = page.waitForEvent('filechooser')
+  bench.answerDialog(FOOTAGE)
   await named('Import media files or projects').click()
-  await (await chooser).setFiles(FOOTAGE)
   await named('Asset orbit').waitFor()
   await page.locator('[aria-label^="Import media files or projects"]:enabled').waitFor()
   await named('Asset orbit').click({ button: 'right' })

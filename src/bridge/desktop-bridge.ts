@@ -44,6 +44,13 @@ export interface OpenPathResult {
   revealed?: boolean
 }
 
+export interface SaveDialog {
+  title: string
+  defaultName: string
+  /** The kind of file, and what its names end with, without the dot. */
+  filter: { name: string; extension: string }
+}
+
 export interface DiagnosticReportResult {
   ok: boolean
   path: string
@@ -220,8 +227,8 @@ export interface DesktopBridge {
   openMediaFile(filePath: string): Promise<File | null>
   /** Like `getPathForFile`, but asks the host when the path isn't known yet. */
   findPathForFile(file: File): Promise<string | null>
-  /** Asks where a packed project is to go. Null when the dialog was cancelled. */
-  chooseArchivePath(defaultName: string): Promise<string | null>
+  /** Asks where a file is to be saved. Null when the dialog was cancelled. */
+  chooseSavePath(dialog: SaveDialog): Promise<string | null>
 }
 
 /** The global `zoomBridge` of the editor window. */

@@ -15,6 +15,7 @@ import type {
   PresetFileEntry,
   RecentProject,
   RenderOutputResult,
+  SaveDialog,
   SplashStatus,
   WindowControlAction,
 } from './desktop-bridge.ts'
@@ -39,7 +40,7 @@ export interface RequestChannels {
   'file:stream-write'(part: { id: number; position: number; data: Uint8Array }): RenderOutputResult
   'file:stream-close'(stream: { id: number }): RenderOutputResult
   'file:stream-abort'(stream: { id: number }): RenderOutputResult
-  'dialog:choose-archive'(defaultName: string): string | null
+  'dialog:choose-save-path'(dialog: SaveDialog): string | null
   'dialog:choose-directory'(start: { defaultPath: string | null }): string | null
   'shell:open-path'(filePath: string): OpenPathResult
   'shell:open-external'(url: string): boolean
@@ -131,7 +132,7 @@ export const BRIDGE_CHANNELS = {
   writeFileStream: { request: 'file:stream-write' },
   closeFileStream: { request: 'file:stream-close' },
   abortFileStream: { request: 'file:stream-abort' },
-  chooseArchivePath: { request: 'dialog:choose-archive' },
+  chooseSavePath: { request: 'dialog:choose-save-path' },
   chooseDirectory: { request: 'dialog:choose-directory' },
   openPath: { request: 'shell:open-path' },
   listFontFiles: { request: 'fonts:list-files' },

@@ -9,6 +9,13 @@ import { saveFileAs } from '../services/save-file-as.ts'
 import { getActiveComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
 
+const CAMERA_DATA = {
+  title: 'Export Camera Data',
+  description: 'Quorvel camera data',
+  mime: 'application/json',
+  extension: 'json',
+}
+
 /** The camera and the nulls of the open composition, frame by frame. */
 export async function exportCameraDataFile(): Promise<void> {
   const comp = getActiveComp(editorStore.getState().project)
@@ -19,8 +26,7 @@ export async function exportCameraDataFile(): Promise<void> {
   try {
     await runAsTask('Baking camera data…', async () => {
       const data = await runSteps(bakeCameraData(comp), new AbortController().signal)
-      const file = new Blob([JSON.stringify(data)], { type: 'application/json' })
-      await saveFileAs(file, cameraDataFileName(comp.name), 'Quorvel camera data', '.json')
+      await saveFileAs(new Blob([JSON.stringify(data)]), cameraDataFileName(comp.name), CAMERA_DATA)
     })
   } catch (error) {
     showErrorDialog('Could not export camera data', errorMessageOf(error, 'The camera data could not be exported.'))

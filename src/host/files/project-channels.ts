@@ -1,16 +1,16 @@
 import os from 'node:os'
 import path from 'node:path'
+import { saveFailure } from '../../base/save-failure.ts'
 import { PROJECT_EXTENSION } from '../../bridge/app-config.ts'
+import type { SaveDialog } from '../../bridge/desktop-bridge.ts'
 import type { HostServices } from '../host-services.ts'
 import { bytes, nothing, orNull, record, text } from '../bridge/payload-checks.ts'
 import { errorCode } from './busy-retry.ts'
 import { existingDirectory } from './folder-tests.ts'
 import { createRecentProjects } from './recent-projects.ts'
-import { saveFailure } from './save-failure.ts'
 import { finishWrites, writeFileSafely } from './safe-write.ts'
 
 const projectFilter = { name: 'Quorvel Project', extension: PROJECT_EXTENSION }
-const archiveFilter = { name: 'ZIP archive', extension: 'zip' }
 
 /** Opening, saving and remembering projects. */
 export function registerProjectChannels({ channels, link, session, platform, folders, log, onQuit }: HostServices) {
@@ -36,11 +36,7 @@ export function registerProjectChannels({ channels, link, session, platform, fol
     return platform.chooseFile({ title: 'Open Project', start: await startFolder(), filter: projectFilter })
   }
 
-  async function chooseSavePath(
-    defaultName: string,
-    title = 'Save Project',
-    filter = projectFilter,
-  ): Promise<string | null> {
+  async function chooseSavePath({ title, defaultName, filter }: SaveDialog): Promise<string | null> {
     const start = path.join(await startFolder(), path.basename(defaultName))
     return platform.chooseSavePath({ title, start, filter })
   }
@@ -54,18 +50,19 @@ export function registerProjectChannels({ channels, link, session, platform, fol
     return chosen === null ? false : reopen(chosen)
   })
 
-  channels.answer('dialog:choose-archive', text, (name) => chooseSavePath(name, 'Pack Project', archiveFilter))
+  const saveDialog = record({ title: text, defaultName: text, filter: record({ name: text, extension: text }) })
+  channels.answer('dialog:choose-save-path', saveDialog, chooseSavePath)
 
   const saved = record({ defaultName: text, contents: bytes, existingPath: orNull(text) })
   channels.answer('file:save', saved, async ({ defaultName, contents, existingPath }) => {
-    const target = existingPath || (await chooseSavePath(defaultName))
+    const target = existingPath || (await chooseSavePath({ title: 'Save Project', defaultName, filter: projectFilter }))
     if (!target) return null
     void log.append(`file:save begin bytes=${contents.length} path=${target}`)
     try {
       await writeFileSafely(target, contents)
     } catch (error) {
       void log.append(`file:save FAILED (${errorCode(error)}) :: ${(error as Error).message}`)
-      throw saveFailure(target, error)
+      throw new Error(saveFailure(path.basename(target), errorCode(error), (error as Error).message), { cause: error })
     }
     void log.append(`file:save done bytes=${contents.length}`)
     await recents.record(target)

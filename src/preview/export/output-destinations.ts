@@ -60,20 +60,20 @@ export async function openExportStream(
   }
 }
 
-/** A file on the host's disk that gets its name once it is complete. `subject` is what messages call it. */
-export async function openHostStream(dirPath: string, name: string, subject = 'render'): Promise<FileSink | null> {
+/** A file on the host's disk that gets its name once it is complete. */
+async function openHostStream(dirPath: string, name: string): Promise<FileSink | null> {
   const bridge = globalThis.quorvel!
   const { ok, id } = await bridge.openFileStream(dirPath, name)
   if (!ok || id === undefined) return null
   return {
     async write(position, data) {
       const result = await bridge.writeFileStream(id, position, data)
-      if (!result.ok) throw new Error(withCode(`Couldn't write ${subject} to disk`, result))
+      if (!result.ok) throw new Error(withCode("Couldn't write render to disk", result))
     },
     async finish() {
       const result = await bridge.closeFileStream(id)
       const partial = result.path ? `; partial file kept at ${result.path}` : ''
-      if (!result.ok || !result.path) throw new Error(withCode(`Couldn't finalize ${subject}`, result) + partial)
+      if (!result.ok || !result.path) throw new Error(withCode("Couldn't finalize render", result) + partial)
       return { message: `Saved to ${shortenHomePath(result.path)}`, savedPath: result.path, download: null }
     },
     async abort() {

@@ -15,7 +15,7 @@ let parts: Uint8Array<ArrayBuffer>[] = []
 
 function useHost(answers: Partial<DesktopBridge> = {}) {
   const fake = createFakeDesktopBridge({
-    chooseArchivePath: async () => '/out/Cut.zip',
+    chooseSavePath: async () => '/out/Cut.zip',
     openFileStream: async () => ({ ok: true, id: 1 }),
     writeFileStream: async (_id, _position, data) => ({ ok: parts.push(new Uint8Array(data)) > 0 }),
     closeFileStream: async () => ({ ok: true, path: '/out/Cut.zip' }),
@@ -141,7 +141,9 @@ it('takes back what it wrote when the disk fills up', async () => {
     abortFileStream: async () => ({ ok: (isAborted = true) }),
   })
   const assets = [await asset('long.mp4', 'x'.repeat(20_000_000), 'video/mp4')]
-  await expect(packProject(projectWith({ assets }))).rejects.toThrow('(ENOSPC)')
+  await expect(packProject(projectWith({ assets }))).rejects.toThrow(
+    '“Cut.zip” could not be written. The disk is full.',
+  )
   expect(isAborted).toBe(true)
 })
 

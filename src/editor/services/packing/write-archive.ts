@@ -1,4 +1,3 @@
-import type { FileSink } from '../../../preview/export/output-destinations.ts'
 import type { PackageEntry } from './package-entries.ts'
 
 /** Each write is a message to the host, so small parts are gathered. */
@@ -12,7 +11,7 @@ const BUFFER_COUNT = 3
  */
 export async function writeArchive(
   entries: readonly PackageEntry[],
-  write: FileSink['write'],
+  write: (position: number, data: Uint8Array<ArrayBuffer>) => Promise<unknown>,
   onProgress: (fraction: number) => void,
 ): Promise<void> {
   const { BlobReader, ZipWriter } = await import('@zip.js/zip.js')

@@ -3,13 +3,17 @@ import { defaultProjectFileName } from '../feedback/saved-file.ts'
 import { saveFileAs } from '../save-file-as.ts'
 import { encodeProjectFile } from './project-payload.ts'
 
-const PROJECT_MIME = 'application/vnd.quorvel.project'
+const PROJECT_FILE = {
+  title: 'Save Project',
+  description: 'Quorvel project',
+  mime: 'application/vnd.quorvel.project',
+  extension: 'qvel',
+}
 
 /** Saves without the host. Answers the file's name, or null when the user cancelled. */
 export async function downloadProjectFile(
   project: Project,
   fileName = defaultProjectFileName(project.name),
 ): Promise<string | null> {
-  const file = new Blob([await encodeProjectFile(project)], { type: PROJECT_MIME })
-  return saveFileAs(file, fileName, 'Quorvel project', '.qvel')
+  return saveFileAs(new Blob([await encodeProjectFile(project)]), fileName, PROJECT_FILE)
 }

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { DesktopPlatform, FileDialog, Question, WindowOptions } from '../desktop-platform.ts'
 import { type BrowserProcess, launchBrowser } from './browser-process.ts'
 import { ChromiumWindow } from './chromium-window.ts'
-import { canFallBehind, hasDialogProgram } from './dialog-programs.ts'
+import { canFallBehind, replacesPickers } from './dialog-programs.ts'
 import { type DialogKind, showFileDialog } from './file-dialogs.ts'
 import { showErrorBox, showQuestion } from './message-boxes.ts'
 import { freeProfile } from './profile-lock.ts'
@@ -39,8 +39,7 @@ export class ChromiumPlatform implements DesktopPlatform {
   async openWindow(options: WindowOptions) {
     const { browser, window } = await this.startBrowser(options)
     this.gpuInfo = browser.pipe.send('SystemInfo.getInfo').catch(() => null)
-    // There the browser's own picker may close on a double click, and hand nothing over.
-    if (process.platform === 'linux' && !process.env['QUORVEL_BROWSER_PICKER'] && hasDialogProgram()) {
+    if (replacesPickers()) {
       await window.answerPickers((kind, dialog) => this.choose(kind, dialog))
     }
     return (this.window = window)

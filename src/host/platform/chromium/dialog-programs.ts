@@ -71,9 +71,10 @@ export function windowsDialog(script: string, texts: Readonly<Record<string, str
   return { ...powerShellCall(prepared, texts), refusal: 2 }
 }
 
-/** For Linux, which may have none. */
-export function hasDialogProgram(): boolean {
-  return Boolean(process.env['QUORVEL_DIALOG_SCRIPT'] || findProgram('zenity') || findProgram('kdialog'))
+/** On Linux the browser's own picker may close on a double click, and hand nothing over. */
+export function replacesPickers(platform = process.platform): boolean {
+  const hasProgram = platform === 'linux' && (findProgram('zenity') ?? findProgram('kdialog'))
+  return Boolean(process.env['QUORVEL_DIALOG_SCRIPT'] || hasProgram)
 }
 
 /** zenity attaches its messages to a window, but not its file dialogs; those of macOS belong to another program. */

@@ -1,9 +1,9 @@
 import { APP_VERSION } from '../../../../bridge/app-config.ts'
 import { SKILL_FOLDER_NAME } from '../../../../formulas/reference/formula-guide.ts'
-import { downloadFile } from '../../../../preview/export/output-destinations.ts'
 import { desktopChooseDirectory } from '../../../services/desktop/choose-directory.ts'
-import { pickPageFile, pickPageFolder } from '../../../services/desktop/page-folder-picker.ts'
+import { pickPageFolder } from '../../../services/desktop/page-folder-picker.ts'
 import { errorMessageOf, showErrorDialog } from '../../../services/feedback/error-dialog-store.ts'
+import { saveFileAs } from '../../../services/save-file-as.ts'
 import { desktopSavePreset } from '../../../services/presets/desktop-presets.ts'
 import { getActiveComp } from '../../../state/document-lookups.ts'
 import { editorStore } from '../../../state/editor-store.ts'
@@ -12,7 +12,12 @@ import { FormulaSkillExport } from './skill-files.ts'
 export type SkillExportMode = 'folder' | 'zip'
 type SkillFiles = ReadonlyMap<string, string>
 
-const ZIP_TYPE = 'application/zip'
+const SKILL_ARCHIVE = {
+  title: 'Export AI Skill',
+  description: 'Quorvel formula AI skill',
+  mime: 'application/zip',
+  extension: 'zip',
+}
 
 /** A folder that is only half written then is no skill. */
 const guideLast = (files: SkillFiles) =>
@@ -44,15 +49,10 @@ async function writeSkillToDirectory(directory: FileSystemDirectoryHandle, files
 }
 
 async function writeSkillZip(files: SkillFiles): Promise<boolean> {
-  const name = `${SKILL_FOLDER_NAME}-${APP_VERSION}.zip`
-  const handle = await pickPageFile(name, { description: 'Quorvel formula AI skill', accept: { [ZIP_TYPE]: ['.zip'] } })
-  if (handle === null) return false
   const { strToU8, zipSync } = await import('fflate')
   const entries = [...files].map(([path, text]) => [`${SKILL_FOLDER_NAME}/${path}`, strToU8(text)] as const)
-  const archive = new Blob([zipSync(Object.fromEntries(entries)).slice()], { type: ZIP_TYPE })
-  if (handle) await writeFile(handle, archive)
-  else downloadFile(archive, name)
-  return true
+  const archive = new Blob([zipSync(Object.fromEntries(entries)).slice()])
+  return (await saveFileAs(archive, `${SKILL_FOLDER_NAME}-${APP_VERSION}.zip`, SKILL_ARCHIVE)) !== null
 }
 
 async function writeSkillFolder(files: SkillFiles): Promise<boolean> {

@@ -1,0 +1,19 @@
+const FULL = 'The disk is full.'
+const PROTECTED = 'You have no permission to write there.'
+const REASONS = new Map([
+  ['ENOSPC', FULL],
+  ['EDQUOT', FULL],
+  ['EACCES', PROTECTED],
+  ['EPERM', PROTECTED],
+  ['EROFS', PROTECTED],
+  ['ENOENT', 'Its folder does not exist, or takes no files.'],
+  ['ENOTDIR', 'Its folder does not exist, or takes no files.'],
+  ['EISDIR', 'A folder has this name.'],
+  ['ENAMETOOLONG', 'Its name is too long.'],
+  ['EBUSY', 'Another program is using it.'],
+])
+
+/** Why a file could not be written, for the user. `details` stand in for a code that has no sentence. */
+export function saveFailure(fileName: string, code = '', details = code): string {
+  return `“${fileName}” could not be written. ${REASONS.get(code) ?? details}`.trimEnd()
+}

@@ -1,3 +1,5 @@
+import os from 'node:os'
+import path from 'node:path'
 import type { Page } from 'playwright'
 import { afterAll, expect, it } from 'vitest'
 import { ApplicationBench } from './application-bench.ts'
@@ -78,6 +80,20 @@ it('has each change of the preferences take effect at once, and again after a re
   bench.answerDialog(bench.folder)
   await button('Browse…').first().click()
   await expect.poll(() => named('Default folder for renders').inputValue()).toBe(bench.folder)
+  const presets = named('Folder for effect presets')
+  await page.evaluate(() => {
+    document.body.dataset['changes'] = ''
+    addEventListener('quorvel:presets-dir-changed', () => (document.body.dataset['changes'] += '.'))
+  })
+  await presets.pressSequentially('looks')
+  await page.keyboard.press('Enter')
+  await page.getByText('Type the whole path of a folder').waitFor()
+  await presets.fill('~/looks')
+  await page.keyboard.press('Enter')
+  await openPreferences('File Paths')
+  expect(await presets.inputValue()).toBe(path.join(os.homedir(), 'looks'))
+  // The host reads the folder each time.
+  expect(await page.evaluate(() => document.body.dataset['changes'])).toBe('.')
 
   await showPage('Performance')
   await choose('Preview renderer', 'Legacy')

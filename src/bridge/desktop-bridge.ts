@@ -223,6 +223,8 @@ export interface DesktopBridge {
 
   // Beyond the members that every host offers:
 
+  /** The user's own folder, for which "~" stands. */
+  readonly homeFolder: string
   /** A `File` backed by the disk, of any size and at once: bytes are read when they are asked for. Null when missing. */
   openMediaFile(filePath: string): Promise<File | null>
   /** Like `getPathForFile`, but asks the host when the path isn't known yet. */

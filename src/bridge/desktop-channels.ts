@@ -105,6 +105,7 @@ export type BridgeChannel =
 type LocalMember =
   | 'platform'
   | 'systemRamGb'
+  | 'homeFolder'
   | 'softwareRendering'
   | 'getPathForFile'
   | 'readMediaFile'

@@ -32,6 +32,7 @@ export function createFakeDesktopBridge(answers: Partial<DesktopBridge> = {}): F
   const members: Record<string, unknown> = {
     platform: 'linux',
     systemRamGb: 16,
+    homeFolder: '/home/me',
     softwareRendering: false,
     getPathForFile: () => null,
     readMediaFile: async () => null,

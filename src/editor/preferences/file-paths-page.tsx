@@ -1,5 +1,6 @@
 import { FolderOpen } from 'lucide-react'
-import { useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react'
+import { typedFolderPath } from '../../media/asset-store/desktop-paths.ts'
 import {
   getPresetsDir,
   getRenderDir,
@@ -78,32 +79,55 @@ interface FolderFieldProps {
   placeholder: string
   ariaLabel: string
   read: () => string
-  onChange: (text: string) => void
+  onChange: (folder: string) => void
   /** Answers null when the user chose none. */
   onBrowse: () => Promise<string | null>
 }
 
+/** Stores what is typed when the field is left: the host reads the folder for presets at once. */
 function FolderField({ label, description, placeholder, ariaLabel, read, onChange, onBrowse }: FolderFieldProps) {
-  // As typed: what is stored has no blanks at its ends.
   const [text, setText] = useState(read)
-  function change(changed: string | null) {
-    if (changed === null) return
-    setText(changed)
-    onChange(changed)
+  const [isRefused, setRefused] = useState(false)
+
+  function store(typed: string | null): boolean {
+    if (typed === null) return true
+    const bridge = globalThis.quorvel
+    const folder = bridge && typed.trim() ? typedFolderPath(typed, bridge) : typed.trim()
+    setText(folder ?? typed)
+    setRefused(folder === null)
+    if (folder !== null && folder !== read()) onChange(folder)
+    return folder !== null
   }
+  // A field that goes with its window isn't left.
+  const storeLast = useEffectEvent(() => store(text))
+  useEffect(() => () => void storeLast(), [])
+
+  function storeOnEnter(event: KeyboardEvent) {
+    // The window would close over the message.
+    if (event.key === 'Enter' && !store(text)) event.preventDefault()
+  }
+
+  const refusal = (
+    <span role="alert" className={styles.refusal}>
+      Type the whole path of a folder, or choose one with Browse.
+    </span>
+  )
   return (
-    <SettingsRow label={label} description={description} stacked>
+    <SettingsRow label={label} description={isRefused ? refusal : description} stacked>
       <input
         type="text"
         className={classNames(SETTINGS_INPUT_CLASS, styles.grow)}
         value={text}
         placeholder={placeholder}
         aria-label={ariaLabel}
+        aria-invalid={isRefused}
         autoComplete="off"
         spellCheck={false}
-        onChange={(event) => change(event.target.value)}
+        onChange={(event) => setText(event.target.value)}
+        onBlur={() => store(text)}
+        onKeyDown={storeOnEnter}
       />
-      <button type="button" className={SETTINGS_BUTTON_CLASS} onClick={() => void onBrowse().then(change)}>
+      <button type="button" className={SETTINGS_BUTTON_CLASS} onClick={() => void onBrowse().then(store)}>
         <FolderOpen aria-hidden />
         Browse…
       </button>

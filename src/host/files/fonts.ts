@@ -2,6 +2,7 @@ import { readdir, readFile, stat } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import type { FontFileEntry } from '../../bridge/desktop-bridge.ts'
+import { isWithin } from './folder-tests.ts'
 import type { HostServices } from '../host-services.ts'
 import { anything, nothing } from '../bridge/payload-checks.ts'
 
@@ -59,7 +60,7 @@ async function scanFontDir(folder: string, depth = 0): Promise<FontFileEntry[]> 
 export async function readFontFile(filePath: unknown, folders: readonly string[]): Promise<Uint8Array | null> {
   if (typeof filePath !== 'string' || !filePath) return null
   const target = path.resolve(filePath)
-  const isInside = folders.some((folder) => target.startsWith(path.resolve(folder) + path.sep))
+  const isInside = folders.some((folder) => isWithin(folder, target))
   if (!isInside || !isFontName(target)) return null
   const found = await stat(target).catch(() => null)
   return found?.isFile() && found.size <= MAX_FONT_BYTES ? readFile(target).catch(() => null) : null

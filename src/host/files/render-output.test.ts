@@ -48,6 +48,12 @@ it('leaves nothing behind when the page goes, and refuses other pages and wrong 
   await expect.poll(() => existsSync(path.join(folder, 'film.mp4.partial'))).toBe(false)
 })
 
+it('writes nothing beside the program when a folder is named without its root', async () => {
+  const { page } = makePage('editor')
+  expect(await output.saveFile('~/renders', 'a.png', new Uint8Array(1))).toMatchObject({ ok: false, code: 'ENOENT' })
+  expect(await output.openStream(page, 'renders', 'a.mp4')).toEqual({ ok: false, code: 'ENOENT' })
+})
+
 it('lets one of two renders at once write a file, and the next when that has its name', async () => {
   const { page } = makePage('editor')
   const open = () => output.openStream(page, folder, 'film.mp4')

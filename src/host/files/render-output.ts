@@ -147,6 +147,8 @@ export class RenderOutput {
 
 /** Windows refuses to make the root of a drive, although it is there. */
 async function ensureFolder(dirPath: string) {
+  // It would be made where the program was started.
+  if (!path.isAbsolute(dirPath)) throw Object.assign(new Error(`${dirPath} is not a whole path.`), { code: 'ENOENT' })
   if (!(await existingDirectory(dirPath))) await mkdir(longPath(dirPath), { recursive: true })
 }
 

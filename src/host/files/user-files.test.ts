@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { isWithin } from './folder-tests.ts'
 import { listFontFiles, readFontFile } from './fonts.ts'
 import { PresetWatcher, savePreset, scanPresets } from './presets.ts'
 
@@ -29,6 +30,18 @@ it('saves presets inside their folder only', async () => {
   expect(await save('new/glow.qvelfx')).toBe(path.join(folder, 'mine/new/glow.qvelfx'))
   expect(readFileSync(path.join(folder, 'mine/new/glow.qvelfx'), 'utf8')).toBe('text')
   expect(await save('../mine-too/glow.qvelfx')).toBeNull()
+  // Neither in the home folder nor where the program was started.
+  for (const dirPath of ['~/presets', ''])
+    expect(await savePreset({ dirPath, relPath: 'a.qvelfx', contents: '' })).toBeNull()
+})
+
+it.each([
+  ['E:\\', 'E:\\glow.qvelfx', true],
+  ['E:\\looks', 'E:\\looks\\..warm.qvelfx', true],
+  ['E:\\looks', 'E:\\looks-too\\a.qvelfx', false],
+  ['E:\\looks', 'F:\\looks\\a.qvelfx', false],
+])('below %s lies %s: %s', (root, target, expected) => {
+  expect(isWithin(root, target, path.win32)).toBe(expected)
 })
 
 it('tells once of a burst of changes, and nothing after it stopped', async () => {
@@ -39,10 +52,14 @@ it('tells once of a burst of changes, and nothing after it stopped', async () =>
   expect(watcher.watch(folder)).toBe(true)
   for (const name of ['a', 'b', 'sub/c']) put(name)
   await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(1))
+  put('new/d')
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(2))
+  put('new/e')
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(3))
   expect(watcher.watch('')).toBe(false)
   put('d')
   await wait(300)
-  expect(changed).toHaveBeenCalledTimes(1)
+  expect(changed).toHaveBeenCalledTimes(3)
 })
 
 it('lists and reads fonts of the font folders alone', async () => {

@@ -43,6 +43,7 @@ export interface PageFacts {
   readonly platform: string
   /** GiB; null when unknown. */
   readonly systemRamGb: number | null
+  readonly homeFolder: string
   readonly softwareRendering: boolean
   readonly allowsDevTools: boolean
   readonly splashPath: string

@@ -14,6 +14,7 @@ const transport = {
 const local = {
   platform: 'linux',
   systemRamGb: 15.6,
+  homeFolder: '/home/me',
   softwareRendering: false,
   getPathForFile: () => null,
   openMediaFile: () => Promise.resolve(null),
@@ -24,7 +25,7 @@ const local = {
 const bridge = createDesktopBridge(local, transport) as unknown as Record<string, (...args: unknown[]) => unknown>
 
 it('has every member that the editor knows', () => {
-  expect(Object.keys(bridge)).toHaveLength(67)
+  expect(Object.keys(bridge)).toHaveLength(68)
   expect((bridge as unknown as DesktopBridge).systemRamGb).toBe(15.6)
 })
 

@@ -33,11 +33,11 @@ function install() {
 }
 
 function installEditorBridge(connection: HostConnection, files: PageFiles) {
-  const { platform, systemRamGb, softwareRendering } = facts
+  const { platform, systemRamGb, homeFolder, softwareRendering } = facts
   const { getPathForFile, findPathForFile, openMediaFile, readMediaFile } = files
   const local = { getPathForFile, findPathForFile, openMediaFile, readMediaFile }
   globalThis.quorvel = createDesktopBridge(
-    { platform, systemRamGb: systemRamGb ?? NaN, softwareRendering, ...local },
+    { platform, systemRamGb: systemRamGb ?? NaN, homeFolder, softwareRendering, ...local },
     connection,
   )
   globalThis.zoomBridge = createZoomBridge(connection)

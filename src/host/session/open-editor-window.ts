@@ -29,6 +29,7 @@ export async function openEditorWindow(
   const facts = {
     platform: process.platform,
     systemRamGb: os.totalmem() / 2 ** 30,
+    homeFolder: os.homedir(),
     softwareRendering,
     allowsDevTools: allowsDevTools(),
     splashPath: SPLASH_PATH,

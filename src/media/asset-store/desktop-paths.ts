@@ -1,3 +1,4 @@
+import type { DesktopBridge } from '../../bridge/desktop-bridge.ts'
 import { mediaKindOfFile } from '../import/media-kind.ts'
 
 // Paths of the user's system as texts, with either separator.
@@ -25,6 +26,15 @@ export function joinPath(folder: string, name: string): string {
 }
 
 const isAbsolutePath = (path: string) => /^([a-z]:[\\/]|\\\\|\/)/i.test(path)
+
+/** A folder as the user typed it, with "~" written out. Null for one that isn't named from its root. */
+export function typedFolderPath(
+  text: string,
+  { homeFolder, platform }: Pick<DesktopBridge, 'homeFolder' | 'platform'>,
+) {
+  const path = text.trim().replace(/^~(?=$|[\\/])/, () => homeFolder)
+  return (platform === 'win32' ? isAbsolutePath(path) : path.startsWith('/')) ? path : null
+}
 
 /** A path stored in a project, which may be relative to the project's file. Null when that file is not known. */
 export function resolveProjectPath(storedPath: string, projectPath: string | null | undefined): string | null {

@@ -40,7 +40,12 @@ export class ChromiumPlatform implements DesktopPlatform {
     const { browser, window } = await this.startBrowser(options)
     this.gpuInfo = browser.pipe.send('SystemInfo.getInfo').catch(() => null)
     if (replacesPickers()) {
-      await window.answerPickers((kind, dialog) => this.choose(kind, dialog))
+      await window.answerPickers((kind, dialog) =>
+        this.choose(kind, dialog).catch((error: Error) => {
+          void this.showError('Could not choose files', error.message)
+          return null
+        }),
+      )
     }
     return (this.window = window)
   }

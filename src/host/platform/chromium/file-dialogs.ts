@@ -94,14 +94,14 @@ function appleDialog(kind: SingleKind, { title, start, filter }: FileDialog): Di
 }
 
 function windowsFileDialog(kind: SingleKind, { title, start, filter }: FileDialog): DialogCommand {
-  const { basename, dirname, isAbsolute } = path.win32
+  const place = path.win32.parse(start ?? '')
   const type = { open: 'OpenFileDialog', save: 'SaveFileDialog', folder: 'FolderBrowserDialog' }[kind]
   const values = {
     ...(kind === 'folder' ? { Description: title, SelectedPath: start ?? '' } : { Title: title }),
     ...(kind === 'open' && { InitialDirectory: start ?? '' }),
     ...(kind === 'save' && {
-      FileName: basename(start ?? ''),
-      InitialDirectory: isAbsolute(start ?? '') ? dirname(start ?? '') : '',
+      FileName: place.base,
+      InitialDirectory: place.root ? place.dir : '',
     }),
     ...(filter && { Filter: `${filter.name}|*.${filter.extension}`, DefaultExt: filter.extension }),
   }

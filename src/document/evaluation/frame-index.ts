@@ -15,6 +15,11 @@ export function frameIndexAtTime(time: number, fps: number): number {
   return Math.max(0, Math.floor((time + frameTimeEpsilon(1 / fps)) * fps))
 }
 
+/** The start of a composition's last frame, beyond which the playhead never goes. */
+export function lastFrameTime(duration: number, fps: number): number {
+  return (Math.max(1, Math.round(duration * fps)) - 1) / fps
+}
+
 /** Of its image sequence or its video; undefined when unknown. */
 export function assetFrameRate({ sequence, fps }: Pick<Asset, 'sequence' | 'fps'>): number | undefined {
   return [sequence?.fps, fps].find(isPositiveFinite)

@@ -1,7 +1,9 @@
+import type { Composition } from '../records/document-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import { evaluateProperty } from './evaluate-property.ts'
 import type { EvaluationContext } from './evaluation-context.ts'
+import { frameIndexAtTime, lastFrameTime } from './frame-index.ts'
 
 export function timeRemapPropertyOf(layer: Layer): AnimatedProperty<number> | undefined {
   const { props } = layer
@@ -19,6 +21,20 @@ export function remappedSourceTime(layer: Layer, t: number, context?: Evaluation
 /** The time within the layer's medium; `offset` is where in it the layer begins. */
 export function layerSourceTime(layer: Layer, offset: number, t: number, context?: EvaluationContext): number {
   return remappedSourceTime(layer, t, context) ?? t - layer.inPoint + offset
+}
+
+/** The time of its composition that a precomp layer shows. Retimed past the end it holds the last frame, as films do. */
+export function precompSourceTime(
+  layer: Layer,
+  child: Pick<Composition, 'duration' | 'fps'> | undefined,
+  t: number,
+  context?: EvaluationContext,
+): number {
+  const time = layerSourceTime(layer, layer.props.type === 'precomp' ? layer.props.precomp.timeOffset : 0, t, context)
+  if (!child || !timeRemapPropertyOf(layer)) return time
+  const last = lastFrameTime(child.duration, child.fps)
+  const isPastEnd = frameIndexAtTime(time, child.fps) > frameIndexAtTime(last, child.fps)
+  return isPastEnd ? last : time
 }
 
 export function videoSourceTime(layer: Layer, t: number): number {

@@ -3,7 +3,7 @@ import { defaultEvaluationContext, makeEvaluationContext } from '../evaluation/e
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { strokeStyleAt } from '../evaluation/stroke-style.ts'
-import { layerSourceTime } from '../evaluation/time-remap.ts'
+import { precompSourceTime } from '../evaluation/time-remap.ts'
 import { linkedOutline } from '../paths/layer-outlines.ts'
 import { strokedPathBounds } from '../paths/path-bounds.ts'
 import { intrinsicMediaSize } from '../paths/path-guides.ts'
@@ -63,7 +63,7 @@ function heldSourceBox(layer: Layer, project: MediaSources, t: number): Centered
   if (props.type !== 'precomp' || !props.precomp.holdsSource) return null
   const child = project.compositions?.find(({ id }) => id === props.precomp.compId)
   const source = heldSourceOf(layer, child)
-  return source && layerContentBox(source, child!, project, layerSourceTime(layer, props.precomp.timeOffset, t))
+  return source && layerContentBox(source, child!, project, precompSourceTime(layer, child, t))
 }
 
 function centered(size: Vec2): CenteredRect {

@@ -1,6 +1,6 @@
 import { runStepsSync, type Steps } from '../../base/cooperative-tasks.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import { setEvaluationComp } from '../evaluation/evaluation-context.ts'
+import { defaultEvaluationContext, setEvaluationComp } from '../evaluation/evaluation-context.ts'
 import type { CompFrame, LayerRenderState } from '../evaluation/frame-types.ts'
 import { heldDiscreteValue } from '../evaluation/held-value.ts'
 import { hasStabilizeScaleToFit } from '../evaluation/stabilization.ts'
@@ -20,7 +20,7 @@ import { affine2DToMat4, multiplyMat4 } from './matrix-math.ts'
 import { MatrixMemory, withMatrixMemory } from './matrix-memory.ts'
 import { isLayer3D } from './three-d-switch.ts'
 import { stabilizationMatrix } from './tracker-matrices.ts'
-import { layerSourceTime } from '../evaluation/time-remap.ts'
+import { precompSourceTime } from '../evaluation/time-remap.ts'
 
 /**
  * The layers that a composition shows at one time, one a step. The caller has set the assets and compositions of the
@@ -107,7 +107,9 @@ function renderState(
     state.textState = styleSnapshotAt(text, propertyKeyTime(text.content, t))
   }
   if (layer.props.type === 'precomp' && layer.props.precomp.holdsSource) {
-    state.sourceTime = layerSourceTime(layer, layer.props.precomp.timeOffset, t)
+    const { compId } = layer.props.precomp
+    const child = defaultEvaluationContext.compositions?.find(({ id }) => id === compId)
+    state.sourceTime = precompSourceTime(layer, child, t)
   }
   if (stabilizeSample) state.stabilizeSample = stabilizeSample
   return state

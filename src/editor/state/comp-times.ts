@@ -1,7 +1,7 @@
+import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import { findComp } from './document-lookups.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
-import { clampToCompDuration, lastFrameTime } from './time-functions.ts'
 
 // These work on the working copy of an updater. They never commit.
 
@@ -10,15 +10,19 @@ export function rememberCompTime(draft: EditorStoreState): void {
   if (Number.isFinite(draft.currentTime)) draft.compTimes[draft.project.activeCompId] = draft.currentTime
 }
 
+function clampToFrames({ duration, fps }: Composition, time: number): number {
+  return Math.min(lastFrameTime(duration, fps), Math.max(0, time))
+}
+
 export function restoredCompTime(draft: EditorStoreState, comp: Composition | null): number {
-  return comp && Object.hasOwn(draft.compTimes, comp.id) ? clampToCompDuration(comp, draft.compTimes[comp.id]!) : 0
+  return comp && Object.hasOwn(draft.compTimes, comp.id) ? clampToFrames(comp, draft.compTimes[comp.id]!) : 0
 }
 
 /** Keeps the playhead within the composition, when that is the active one. */
 export function clampTimeToComp(draft: EditorStoreState, compId: string): void {
   const comp = compId === draft.project.activeCompId ? findComp(draft.project, compId) : null
   if (!comp) return
-  draft.currentTime = Math.min(lastFrameTime(comp.duration, comp.fps), Math.max(0, draft.currentTime))
+  draft.currentTime = clampToFrames(comp, draft.currentTime)
 }
 
 /** Writes the work areas into the project, which keeps them when it is saved. */

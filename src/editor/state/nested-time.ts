@@ -1,12 +1,7 @@
-import { layerSourceTime, remappedSourceTime, timeRemapPropertyOf } from '../../document/evaluation/time-remap.ts'
+import { precompSourceTime, remappedSourceTime, timeRemapPropertyOf } from '../../document/evaluation/time-remap.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { clampToCompDuration, snapToCompFrame } from './time-functions.ts'
-
-/** The time inside the composition that a layer shows; null for other layers. */
-export function precompSourceTime(layer: Layer, time: number): number | null {
-  return layer.props.type === 'precomp' ? layerSourceTime(layer, layer.props.precomp.timeOffset, time) : null
-}
 
 function shows(outer: Composition, innerId: string) {
   return ({ props }: Layer) => props.type === 'precomp' && props.precomp.compId === innerId && outer.id !== innerId
@@ -61,9 +56,9 @@ function mapOutwards(outer: Composition, innerId: string, time: number): number 
   return snapToCompFrame(outer, Math.min(to, Math.max(from, mapped)))
 }
 
-function mapInwards(outer: Composition, innerId: string, time: number): number | null {
-  const layer = outer.layers.findLast(shows(outer, innerId))
-  return layer ? precompSourceTime(layer, time) : null
+function mapInwards(outer: Composition, inner: Composition, time: number): number | null {
+  const layer = outer.layers.findLast(shows(outer, inner.id))
+  return layer ? precompSourceTime(layer, inner, time) : null
 }
 
 /** The same moment in another composition; null when neither shows the other. */
@@ -80,7 +75,7 @@ export function mapTimeBetweenComps(
   let mapped: number | null = time
   for (let step = 1; step < path.length && mapped !== null; step++) {
     const [previous, next] = [path[step - 1]!, path[step]!]
-    mapped = outwards ? mapOutwards(next, previous.id, mapped) : mapInwards(previous, next.id, mapped)
+    mapped = outwards ? mapOutwards(next, previous.id, mapped) : mapInwards(previous, next, mapped)
   }
   return mapped
 }

@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest'
+import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
 import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { mapTimeBetweenComps } from './nested-time.ts'
 import {
   formatTimecode,
   formatTimeLabel,
-  lastFrameTime,
   parseTimecode,
   rulerStep,
   rulerUnit,
@@ -78,4 +78,6 @@ it('finds the same moment in a nested composition and around it', () => {
     ],
   }
   expect(map(reversed, 'inner', 'outer', 4)).toBeCloseTo(6, 6)
+  reversed.props.precomp.timeRemap = staticProperty(inner.duration)
+  expect(map(reversed, 'outer', 'inner', 3)).toBe(lastFrameTime(inner.duration, inner.fps))
 })

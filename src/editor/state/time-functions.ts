@@ -12,11 +12,6 @@ export function frameEndTime(time: number, fps: number): number {
   return roundToFrame(time, fps) + 1 / fps
 }
 
-/** The start of the last frame, beyond which the playhead never goes. */
-export function lastFrameTime(duration: number, fps: number): number {
-  return (Math.max(1, Math.round(duration * fps)) - 1) / fps
-}
-
 /** The timeline's nearest zoom. */
 export function maxPixelsPerSecond(fps: number): number {
   return 40 * Math.max(1, fps)

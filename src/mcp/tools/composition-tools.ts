@@ -2,7 +2,7 @@ import type { Composition, Project } from '../../document/records/document-types
 import type { NewCompositionSettings } from '../../document/records/layer-factory.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { clampName } from '../../editor/state/names.ts'
-import { lastFrameTime } from '../../editor/state/time-functions.ts'
+import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
 import { optionalNumberArg, optionalStringArg, requireStringArg } from '../argument-readers.ts'
 import { parseMcpColor } from '../client-values.ts'
 import { type ArgumentSchema, McpRawResult, type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'

@@ -51,6 +51,7 @@ function openComp(compId: string, time?: number) {
     showComp(draft, compId)
     const comp = findComp(draft.project, compId)
     if (comp && time !== undefined && Number.isFinite(time)) draft.currentTime = snapToCompFrame(comp, time)
+    clampTimeToComp(draft, compId)
     draft.compTimes[compId] = draft.currentTime
   })
 }

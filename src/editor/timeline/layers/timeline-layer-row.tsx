@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useCallback, useEffect, useRef, useState, type MouseEvent } from 'react'
+import { precompSourceTime } from '../../../document/evaluation/time-remap.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
@@ -10,7 +11,7 @@ import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
-import { precompSourceTime } from '../../state/nested-time.ts'
+import { findComp } from '../../state/document-lookups.ts'
 import { hoveredLayerStore } from '../../services/viewport-input-state.ts'
 import { column, layerLineMarkers, STRIP_AREA } from '../element-markers.ts'
 import cells from '../label-cells.module.css'
@@ -145,9 +146,10 @@ function useRenaming(layer: Layer, isLocked: boolean) {
 /** Opens a nested composition at the time that it shows now, and the name of any other layer for typing. */
 function answerDoubleClick({ target }: MouseEvent, layer: Layer, startRenaming: () => void) {
   if (!(target instanceof Element) || target.closest('button, input, [data-lock-toggle], [data-solo-toggle]')) return
-  const { currentTime, openComp } = editorStore.getState()
+  const { project, currentTime, openComp } = editorStore.getState()
   if (layer.props.type === 'precomp') {
-    openComp(layer.props.precomp.compId, precompSourceTime(layer, currentTime) ?? undefined)
+    const { compId } = layer.props.precomp
+    openComp(compId, precompSourceTime(layer, findComp(project, compId) ?? undefined, currentTime))
   } else if (target.closest('[data-layer-name]')) startRenaming()
 }
 

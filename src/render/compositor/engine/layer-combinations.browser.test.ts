@@ -201,3 +201,14 @@ it.each([false, true])('follows links of a time remap above another composition;
   const image = await draw([remapped, nested(size, other, { continuousRaster: collapsed }), control], [child, other])
   expect(bytesAt(image, 24, 16)).toEqual([255, 0, 0, 255])
 })
+
+it.each([false, true])(
+  'holds the last frame of a retimed composition, as of a film; collapsed: %s',
+  async (collapsed) => {
+    const child = scene(48, 32, [box(size, { ...whole, color: red, outPoint: 1 })], { duration: 1 })
+    const retimed = nested(size, child, { continuousRaster: collapsed })
+    if (retimed.props.type === 'precomp') retimed.props.precomp.timeRemap = staticProperty(1)
+    const image = await draw([retimed], [child])
+    expect(bytesAt(image, 24, 16)).toEqual([255, 0, 0, 255])
+  },
+)

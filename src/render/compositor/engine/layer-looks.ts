@@ -78,8 +78,7 @@ function stillComposition(engine: EngineContext, comp: Composition, time: number
   if (comp.layers.some((layer) => isAnimated(layer) || videoTrackingOf(layer))) return null
   const sources: unknown[] = [comp]
   for (const layer of comp.layers) {
-    const offset = layer.props.type === 'precomp' ? layer.props.precomp.timeOffset : 0
-    const timeIn = (child: Composition) => childCompTime(layer, child, comp, offset, time)
+    const timeIn = (child: Composition) => childCompTime(layer, child, comp, time)
     const own =
       isLayerActiveAt(layer, time) &&
       sourcesOf(engine, { layer, effects: evaluateLayerEffects(layer, time, comp), time, timeIn }, depth)

@@ -116,10 +116,9 @@ function drawApart(
 
 /** The time of the composition that a layer shows. */
 export function nestedTime({ state, comp, time, contentTime }: LayerJob, child: Composition): number {
-  const { layer, values, spliced } = state
-  const offset = typeof values['timeOffset'] === 'number' ? values['timeOffset'] : 0
+  const { layer, spliced } = state
   const asked = contentTime ?? time
-  return childCompTime(layer, child, spliced?.comp ?? comp, offset, spliced ? spliced.remap(asked) : asked)
+  return childCompTime(layer, child, spliced?.comp ?? comp, spliced ? spliced.remap(asked) : asked)
 }
 
 /** A layer with motion blur lends its settings to a composition that has none of its own. */

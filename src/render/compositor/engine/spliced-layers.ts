@@ -1,6 +1,6 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
-import { layerSourceTime, snapTimeToRates } from '../../../document/evaluation/time-remap.ts'
+import { precompSourceTime, snapTimeToRates } from '../../../document/evaluation/time-remap.ts'
 import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isContinuousRasterPrecomp } from '../../../document/geometry/draw-rules.ts'
 import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
@@ -15,13 +15,13 @@ import type { LayerFrame, LayerState, SplicedGroup } from './layer-job.ts'
 export const MAX_NEST_DEPTH = 12
 
 /** What a precomp layer shows at a time of the composition around it, in which the links of its time remap are found. */
-export function exactChildTime(layer: Layer, parent: Composition, offset: number, time: number): number {
-  return layerSourceTime(layer, offset, time, makeEvaluationContext(parent))
+export function exactChildTime(layer: Layer, child: Composition, parent: Composition, time: number): number {
+  return precompSourceTime(layer, child, time, makeEvaluationContext(parent))
 }
 
 /** The same, moved to a frame of both compositions. */
-export function childCompTime(layer: Layer, child: Composition, parent: Composition, offset: number, time: number) {
-  return snapTimeToRates(exactChildTime(layer, parent, offset, time), child.fps, parent.fps)
+export function childCompTime(layer: Layer, child: Composition, parent: Composition, time: number): number {
+  return snapTimeToRates(exactChildTime(layer, child, parent, time), child.fps, parent.fps)
 }
 
 export interface FrameRequest {
@@ -70,10 +70,9 @@ function* splicedStates(outer: LayerState, child: Composition, request: FrameReq
 /** How a precomp layer maps times and places of its composition into the one around it. */
 function groupOf(outer: LayerState, child: Composition, { comp, time }: FrameRequest): SplicedGroup {
   const { layer } = outer
-  const offset = typeof outer.values['timeOffset'] === 'number' ? outer.values['timeOffset'] : 0
   const { width, height } = child
   const outerAt = (t: number) => (t === time ? outer : evaluateLayerRenderState(comp, layer, t))
-  const remap = (t: number) => exactChildTime(layer, comp, offset, t)
+  const remap = (t: number) => exactChildTime(layer, child, comp, t)
   return {
     comp: child,
     remap,

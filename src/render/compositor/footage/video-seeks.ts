@@ -152,14 +152,14 @@ function flowAt({ opticalFlow }: VideoProps, time: number, fps: number): VideoSe
 
 function* planPrecomp(plan: Plan, group: Group, layer: Layer, moments: Moments): Steps<void> {
   if (layer.props.type !== 'precomp') return
-  const { compId, timeOffset } = layer.props.precomp
+  const { compId } = layer.props.precomp
   const child = plan.compositions.get(compId)
   const { owner, open } = group
   if (!child || !plan.withFootage.has(child) || open.length > MAX_NEST_DEPTH || open.includes(compId)) return
   const inner = [...open, compId]
-  const toFrame = (time: number) => childCompTime(layer, child, owner, timeOffset, time)
+  const toFrame = (time: number) => childCompTime(layer, child, owner, time)
   if (layer.visible && isContinuousRasterPrecomp(layer, owner)) {
-    const remap = (time: number) => exactChildTime(layer, owner, timeOffset, group.remap(time))
+    const remap = (time: number) => exactChildTime(layer, child, owner, group.remap(time))
     const remapToFrame = (time: number) => toFrame(group.remapToFrame(time))
     yield* planGroup(plan, { owner: child, drawn: group.drawn, remap, remapToFrame, open: inner }, moments)
     return

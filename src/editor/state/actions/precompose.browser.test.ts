@@ -83,11 +83,21 @@ it.each<[string, Layer[]]>([
     ],
   ],
   ['particles, which go inside with their transform', [star(fx('particle-emitter'))]],
-])('leaves the picture as it is when everything is kept on a layer with %s', async (_what, layers) => {
+])('leaves the picture as it is when a layer is pre-composed in each way, with %s', async (_what, layers) => {
   open(layers)
   const before = await frames()
   expect(before.data.some((value) => value > 0)).toBe(true)
-  expect(actions.precompose(['it'], { mode: 'leave' })).not.toBe('')
+  for (const mode of ['leave', 'move'] as const) {
+    expect(actions.precompose(['it'], { mode })).not.toBe('')
+    expect(largestDifference(await frames(), before), mode).toBeLessThanOrEqual(3)
+    actions.undo()
+  }
+})
+
+it('keeps the displacement when a layer moves inside without its map', async () => {
+  open([star(fx('displacement-map', { mapLayer: 'map' })), { ...centered('solid', size), id: 'map', visible: false }])
+  const before = await frames()
+  actions.precompose(['it'])
   expect(largestDifference(await frames(), before)).toBeLessThanOrEqual(3)
 })
 

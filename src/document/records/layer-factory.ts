@@ -10,6 +10,7 @@ import type {
   LayerProps,
   LayerType,
   MediaAudioProps,
+  OpticalFlowProps,
   ShapeKind,
   ShapeProps,
   TextAlign,
@@ -113,11 +114,11 @@ export function createMaskEffect(): EffectInstance {
     enabled: true,
     params: {
       path: staticProperty(emptyPath()),
-      mode: staticProperty(0),
+      mode: heldNumber(0),
       feather: staticProperty(0),
       opacity: staticProperty(100),
       expansion: staticProperty(0),
-      inverted: staticProperty(0),
+      inverted: heldNumber(0),
     },
   }
 }
@@ -213,8 +214,19 @@ function newTextProps(options: NewLayerOptions): TextProps {
   }
 }
 
-function heldNumber(value: number): AnimatedProperty<number> {
+/** It steps from key to key. */
+export function heldNumber(value: number): AnimatedProperty<number> {
   return { ...staticProperty(value), holdOnly: true }
+}
+
+export function newOpticalFlow(): OpticalFlowProps {
+  return {
+    enabled: heldNumber(0),
+    engine: heldNumber(1),
+    motionBlur: heldNumber(0),
+    shutterAngle: staticProperty(180),
+    blurQuality: heldNumber(4),
+  }
 }
 
 function newVideoProps(assetId: string): Extract<LayerProps, { type: 'video' }> {
@@ -224,13 +236,7 @@ function newVideoProps(assetId: string): Extract<LayerProps, { type: 'video' }> 
       assetId,
       startTime: 0,
       muted: true,
-      opticalFlow: {
-        enabled: heldNumber(0),
-        engine: heldNumber(1),
-        motionBlur: heldNumber(0),
-        shutterAngle: staticProperty(180),
-        blurQuality: heldNumber(4),
-      },
+      opticalFlow: newOpticalFlow(),
       ...mediaAudioProps(),
     },
   }
@@ -309,6 +315,7 @@ export function createLayer(type: LayerType, comp: Composition, options: NewLaye
     effects: [],
     props: PROPS_OF_TYPE[type](comp, options),
     ...(type === 'camera' && { threeD: true }),
+    ...(type === 'precomp' && { continuousRaster: false }),
     ...(type === 'shape' && {
       adjustment: options.adjustment === true,
       bornAdjustment: options.adjustment === true,

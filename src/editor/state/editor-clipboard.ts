@@ -1,4 +1,4 @@
-import type { Composition } from '../../document/records/document-types.ts'
+import type { Composition, LutFile, Project } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer, TextProps } from '../../document/records/layer-types.ts'
 import type { Keyframe, Modifier } from '../../document/records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../document/records/value-predicates.ts'
@@ -61,9 +61,24 @@ export interface CopiedEffects {
 export type EditorClipboard = CopiedLayers | CopiedKeyframes | CopiedEffects
 
 let clipboard: EditorClipboard | null = null
+/** Of the project that was copied from. */
+let lutFiles: readonly LutFile[] = []
 
 export function getEditorClipboard(): EditorClipboard | null {
   return clipboard
+}
+
+function keep(copied: EditorClipboard): true {
+  clipboard = copied
+  lutFiles = getState().project.lutFiles ?? []
+  return true
+}
+
+/** Gives the project of a working copy the colour tables that pasted effects name and it lacks. */
+export function pasteLutFiles(project: Project, effects: readonly EffectInstance[]): void {
+  const named = new Set(effects.map(({ params }) => params['file']?.value))
+  const missing = lutFiles.filter(({ id }) => named.has(id) && !project.lutFiles?.some((known) => known.id === id))
+  if (missing.length > 0) project.lutFiles = [...(project.lutFiles ?? []), ...missing]
 }
 
 function expansionOf(ids: readonly string[]): CopiedExpansion {
@@ -77,8 +92,7 @@ export function copyLayers(layerIds: readonly string[]): boolean {
   const layers = comp?.layers.filter(({ id }) => layerIds.includes(id)) ?? []
   if (!comp || layers.length === 0) return false
   const ids = layers.flatMap(({ id, effects }) => [id, ...effects.map((effect) => effect.id)])
-  clipboard = { kind: 'layers', layers, comp, expansion: expansionOf(ids) }
-  return true
+  return keep({ kind: 'layers', layers, comp, expansion: expansionOf(ids) })
 }
 
 export function copyEffects(layerId: string, ids: readonly string[]): boolean {
@@ -91,8 +105,7 @@ export function copyEffects(layerId: string, ids: readonly string[]): boolean {
   })
   if (effects.length === 0 && pinned.length === 0) return false
   const expansion = expansionOf(effects.map(({ id }) => id))
-  clipboard = { kind: 'effects', effects, pinned, sourceLayerId: layerId, sourceLayer, expansion }
-  return true
+  return keep({ kind: 'effects', effects, pinned, sourceLayerId: layerId, sourceLayer, expansion })
 }
 
 export function valueKindOf(value: PropertyValue): CopiedValueKind {
@@ -156,7 +169,7 @@ export function copyKeyframes(refs: readonly KeyframeRef[]): boolean {
   }
   if (entries.length === 0) return false
   const start = Math.min(...entries.map(({ keyframes }) => keyframes[0]!.time))
-  clipboard = {
+  return keep({
     kind: 'keyframes',
     sourceLayerIds: [...new Set(entries.map(({ sourceLayerId }) => sourceLayerId))],
     sourceEffects: [...sourceEffects.values()],
@@ -164,6 +177,5 @@ export function copyKeyframes(refs: readonly KeyframeRef[]): boolean {
       ...entry,
       keyframes: entry.keyframes.map((key) => ({ ...key, time: key.time - start })),
     })),
-  }
-  return true
+  })
 }

@@ -9,7 +9,13 @@ import {
   makeHoldOnly,
 } from '../../../document/records/discrete-properties.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
-import { defaultCameraProps, defaultCameraTransform, staticProperty } from '../../../document/records/layer-factory.ts'
+import {
+  defaultCameraProps,
+  defaultCameraTransform,
+  heldNumber,
+  newOpticalFlow,
+  staticProperty,
+} from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer, OpticalFlowProps, VideoProps } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -49,16 +55,7 @@ function migrateRasterizing(layer: Layer & { rasterize?: boolean }) {
   delete layer.rasterize
 }
 
-const held = (value: number): AnimatedProperty<number> => ({ ...staticProperty(value), holdOnly: true })
-
-const OPTICAL_FLOW_DEFAULTS: Record<Exclude<keyof OpticalFlowProps, 'locked'>, () => AnimatedProperty<number>> = {
-  enabled: () => held(0),
-  engine: () => held(1),
-  motionBlur: () => held(0),
-  shutterAngle: () => staticProperty(180),
-  blurQuality: () => held(4),
-}
-
+type FlowProperty = Exclude<keyof OpticalFlowProps, 'locked'>
 /** Earlier versions had a shutter speed, as in 1/60 s, and a resolution. */
 type StoredOpticalFlow = Partial<OpticalFlowProps> & { shutterSpeed?: AnimatedProperty<number>; resolution?: unknown }
 
@@ -67,8 +64,8 @@ function migrateOpticalFlow(video: VideoProps, fps: number) {
   if (!flow.shutterAngle && flow.shutterSpeed) flow.shutterAngle = angleOfSpeed(flow.shutterSpeed, fps)
   delete flow.shutterSpeed
   delete flow.resolution
-  for (const [name, create] of Object.entries(OPTICAL_FLOW_DEFAULTS)) {
-    flow[name as keyof typeof OPTICAL_FLOW_DEFAULTS] ??= create()
+  for (const [name, initial] of Object.entries(newOpticalFlow()) as [FlowProperty, AnimatedProperty<number>][]) {
+    flow[name] ??= initial
   }
   const { blurQuality } = flow
   if (blurQuality?.value === 2) blurQuality.value = 4
@@ -91,7 +88,7 @@ const zero = () => staticProperty(0)
 
 const ADDED_PARAMS: ReadonlyMap<string, NewParams> = new Map<string, NewParams>([
   ['particle-emitter', { normalDirection: zero, fluidTurbulence: zero, selfCollision: zero, emitterCollision: zero }],
-  ['text-typewriter', { cursorShape: () => held(0), cursorSize: () => staticProperty(60) }],
+  ['text-typewriter', { cursorShape: () => heldNumber(0), cursorSize: () => staticProperty(60) }],
 ])
 
 function migrateEffect(effect: EffectInstance) {

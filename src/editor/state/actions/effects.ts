@@ -11,7 +11,7 @@ import type { AnimatedProperty } from '../../../document/records/property-types.
 import { isSoloMuted } from '../../../document/records/solo-and-lock.ts'
 import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
-import { type CopiedEffects, getEditorClipboard } from '../editor-clipboard.ts'
+import { type CopiedEffects, getEditorClipboard, pasteLutFiles } from '../editor-clipboard.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { changeLayer } from '../layer-change.ts'
 import { applicableDefinition, copyEffectFor } from '../layers/effect-copies.ts'
@@ -118,6 +118,7 @@ function pasteOnto(draft: EditorStoreState, layer: Layer, copied: CopiedEffects)
   }
   const newIds = addCopies(draft, layer, sources, sourceLayerId)
   for (const snapshot of copied.pinned) pastePinnedGroup(layer, snapshot)
+  pasteLutFiles(draft.project, copied.effects)
   if (newIds.size > 0) {
     copyPanelExpansion(draft.project, newIds.set(sourceLayerId, layer.id), copied.expansion)
   }

@@ -13,6 +13,7 @@ import {
   type CopiedProperty,
   type CopiedValueKind,
   getEditorClipboard,
+  pasteLutFiles,
   valueKindOf,
 } from '../editor-clipboard.ts'
 import type { EditorStoreState, KeyframeRef } from '../editor-store-types.ts'
@@ -121,6 +122,7 @@ function matchEffect(
   )
   mapCopiedEffectReferences([created], new Map([[instance.id, created.id]]), sourceLayerId, layer.id)
   layer.effects.push(created)
+  pasteLutFiles(draft.project, [created])
   return created
 }
 

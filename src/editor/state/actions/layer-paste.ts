@@ -3,7 +3,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { shapePropsOf } from '../../../document/records/value-predicates.ts'
 import { changeDocument } from '../document-commit.ts'
 import { compContainsComp, findComp, getActiveComp } from '../document-lookups.ts'
-import { getEditorClipboard } from '../editor-clipboard.ts'
+import { getEditorClipboard, pasteLutFiles } from '../editor-clipboard.ts'
 import { nameCopiesInFormulas } from '../layers/formula-names.ts'
 import { copyLayersAsNew } from '../layers/layer-copies.ts'
 import { mapIdsBy, mapLayerReferences } from '../layers/layer-references.ts'
@@ -65,6 +65,10 @@ function pasteLayers() {
     const stack = before.layers.toSpliced(firstContentIndex(before.layers), 0, ...layers)
     nameCopiesInFormulas(layers, sources, copied.comp, { ...before, layers: stack }, newIds)
     comp.layers = stack
+    pasteLutFiles(
+      draft.project,
+      layers.flatMap(({ effects }) => effects),
+    )
     copyPanelExpansion(draft.project, newIds, copied.expansion)
     draft.selectedLayerIds = layers.map(({ id }) => id)
   })

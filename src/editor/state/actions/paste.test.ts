@@ -56,6 +56,24 @@ describe('pasted layers', () => {
   })
 })
 
+it('takes the colour tables of effects along into another project', () => {
+  const table = { id: 'table', name: 'Warm.cube', data: 'AAAA' }
+  const graded = (id: string) =>
+    testLayer('solid', id, { effects: [{ ...blur('lut'), params: { file: { value: 'table', keyframes: [] } } }] })
+  const paste: [copy: () => void, paste: () => void][] = [
+    [() => actions.copyLayers(['graded']), () => actions.pasteLayers()],
+    [() => actions.copyEffects('graded', ['lut']), () => actions.pasteEffects(['other'])],
+  ]
+  for (const [copyFrom, pasteInto] of paste) {
+    openTestComp([graded('graded')])
+    actions.addLutFile(table)
+    copyFrom()
+    openTestComp([testLayer('solid', 'other')])
+    pasteInto()
+    expect(editorStore.getState().project.lutFiles).toEqual([table])
+  }
+})
+
 it('leaves layers out of a project that lacks their media', () => {
   const image = testLayer('image', 'picture', {}, { assetId: 'gone' })
   openTestComp([image, testLayer('text', 'title')])

@@ -89,7 +89,7 @@ it.each<[string, Layer[]]>([
   expect(before.data.some((value) => value > 0)).toBe(true)
   for (const mode of ['leave', 'move'] as const) {
     expect(actions.precompose(['it'], { mode })).not.toBe('')
-    expect(largestDifference(await frames(), before), mode).toBeLessThanOrEqual(3)
+    expect(largestDifference(await frames(), before), `${mode}`).toBeLessThanOrEqual(3)
     actions.undo()
   }
 })

@@ -13,18 +13,18 @@ import { evaluateEffectParam, trackedCorners } from './layer-effects.ts'
 /**
  * The layer with what its modifiers make of its own properties and those of its effects at a time, in place of the
  * modifiers, so that it can be measured and drawn outside its composition. The transform keeps its modifiers. A layer
- * that has none is returned itself, and a copy as long as its values stay the same.
+ * that has none is returned itself, and a copy as long as its values stay the same: ask only for records that no one
+ * changes any more.
  */
 export function evaluatedLayer(layer: Layer, comp: Composition, t: number): Layer {
-  const props = evaluatedProps(layer, comp, t)
+  const props = knownCopy(layer.props, evaluatedProps(layer, comp, t))
   const copies = layer.effects.map((effect) => evaluatedEffect(effect, layer, comp, t))
-  const effects = copies.some((copy, index) => copy !== layer.effects[index])
-    ? knownCopy(layer.effects, copies)
-    : layer.effects
+  const isPlain = copies.every((copy, index) => copy === layer.effects[index])
+  const effects = knownCopy(layer.effects, isPlain ? layer.effects : copies)
   return props === layer.props && effects === layer.effects ? layer : knownCopy(layer, { ...layer, props, effects })
 }
 
-/** The same for the layer's own properties alone. */
+/** The same for the layer's own properties alone. Every call makes a copy of its own. */
 export function evaluatedProps(layer: Layer, comp: Composition, t: number): LayerProps {
   return evaluatedRecord(layer.props, 'props', (property, path) =>
     evaluateProperty(property, t, makeEvaluationContext(comp, layer, path)),
@@ -36,12 +36,12 @@ function evaluatedEffect(effect: EffectInstance, layer: Layer, comp: Composition
   if (isPinnedToTrackers(effect)) {
     const corners = Object.entries(trackedCorners(comp, layer, effect, t))
     const params = Object.fromEntries(corners.map(([id, value]) => [id, staticProperty(value)]))
-    return knownCopy(effect, { ...effect, cornerPinMode: 'manual', params })
+    return { ...effect, cornerPinMode: 'manual', params }
   }
   const params = evaluatedRecord(effect.params, `effects.${effect.id}`, (property, path, id) =>
     evaluateEffectParam(effect, id, property, t, makeEvaluationContext(comp, layer, path)),
   )
-  return params === effect.params ? effect : knownCopy(effect, { ...effect, params })
+  return params === effect.params ? effect : { ...effect, params }
 }
 
 type Evaluate = (property: AnimatedProperty, path: string, name: string) => PropertyValue
@@ -57,7 +57,7 @@ function evaluatedRecord<T extends object>(record: T, path: string, evaluate: Ev
       : evaluatedRecord(member, `${path}.${name}`, evaluate)
     if (shown !== member) (copy ??= { ...record })[name] = shown as typeof member
   }
-  return copy ? knownCopy(record, copy) : record
+  return copy ?? record
 }
 
 function evaluatedMember(property: AnimatedProperty, path: string, name: string, evaluate: Evaluate) {
@@ -66,13 +66,14 @@ function evaluatedMember(property: AnimatedProperty, path: string, name: string,
   const value = evaluate(property, `${path}.${name}`, name)
   // What is keyed counts before the styles of a keyed text, so a key has to remain.
   const keyframes = property.keyframes.slice(0, 1).map((key) => ({ ...key, value }))
-  return knownCopy(property, { ...property, value, keyframes, modifiers: [] })
+  return { ...property, value, keyframes, modifiers: [] }
 }
 
 const lastCopies = new WeakMap<object, object>()
 
 /** The last copy of the same record, if it holds the same. */
 function knownCopy<T extends object>(record: T, copy: T): T {
+  if (copy === record) return record
   const last = lastCopies.get(record) as T | undefined
   if (last && isSameValue(last, copy)) return last
   lastCopies.set(record, copy)

@@ -120,6 +120,9 @@ export interface FormulaLanguage {
   compileFormula: (source: string) => CompiledFormula
 }
 
+/** The size of the frame round a text without a box of its own; null where nothing can be measured. */
+export type TextFrameMeasure = (comp: Composition, layer: Layer, t: number) => Vec2 | null
+
 interface EvaluationHooks {
   convertPointLink: PointLinkConverter | null
   readTrackPoint: TrackPointReader | null
@@ -127,6 +130,7 @@ interface EvaluationHooks {
   space3D: Evaluation3DHooks | null
   formulas: FormulaLanguage | null
   audio: AudioAnalysis | null
+  measureTextFrame: TextFrameMeasure | null
 }
 
 const hooks: EvaluationHooks = {
@@ -136,6 +140,7 @@ const hooks: EvaluationHooks = {
   space3D: null,
   formulas: null,
   audio: null,
+  measureTextFrame: null,
 }
 
 /** What higher layers of the program lend to evaluation, installed once per thread. Null means unavailable. */
@@ -163,6 +168,10 @@ export function setFormulaLanguage(language: FormulaLanguage | null): void {
 
 export function setAudioAnalysis(audio: AudioAnalysis | null): void {
   hooks.audio = audio
+}
+
+export function setTextFrameMeasure(measureTextFrame: TextFrameMeasure | null): void {
+  hooks.measureTextFrame = measureTextFrame
 }
 
 /** Formulas that nest deeper than this see plain keyframe values. */

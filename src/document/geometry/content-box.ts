@@ -1,5 +1,5 @@
 import type { Bounds } from './bounds.ts'
-import { defaultEvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
+import { defaultEvaluationContext, evaluationHooks, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { strokeStyleAt } from '../evaluation/stroke-style.ts'
@@ -12,7 +12,6 @@ import type { Asset, Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps } from '../records/layer-types.ts'
 import { isShapeLike } from '../records/value-predicates.ts'
 import type { PathValue, Vec2 } from '../records/value-types.ts'
-import { measureTextWidth } from '../text/text-width.ts'
 import { evaluatedProps } from './evaluated-layer.ts'
 import { heldSourceOf } from './held-source.ts'
 import type { CenteredRect } from './layer-planes.ts'
@@ -39,7 +38,7 @@ export function layerContentBox(layer: Layer, comp: Composition, project: MediaS
     case 'solid':
       return centered(props.solid.size ?? { x: comp.width, y: comp.height })
     case 'text':
-      return centered(textSize(props.text, t))
+      return centered(textSize({ ...layer, props }, props.text, comp, t))
     case 'image':
     case 'video':
     case 'precomp':
@@ -112,27 +111,8 @@ function linkedOutlineBox(comp: Composition, layer: Layer, shape: ShapeProps, t:
   return bounds ? boxOfBounds(bounds) : { center: { x: comp.width / 2, y: comp.height / 2 }, size: NOTHING.size }
 }
 
-const MAX_TEXT_SIZE = 4096
-
-function textSize(text: TextProps, t: number): Vec2 {
-  if (text.boxSize) {
-    const { x, y } = interpolateKeyframes(text.boxSize, t)
-    return { x: Math.max(2, x), y: Math.max(2, y) }
-  }
-  const fontSize = interpolateKeyframes(text.fontSize, t)
-  const letterSpacing = interpolateKeyframes(text.letterSpacing, t)
-  const font = `${text.fontWeight} ${fontSize}px ${JSON.stringify(text.fontFamily)}`
-  const lines = interpolateKeyframes(text.content, t).split('\n')
-  let widest = 0
-  for (const line of lines) {
-    const width = measureTextWidth(font, line || ' ')
-    if (width === null) return { x: 100, y: 100 }
-    widest = Math.max(widest, width + Math.max(0, line.length - 1) * letterSpacing)
-  }
-  const margin = 2 * Math.ceil(0.25 * fontSize)
-  const limit = (size: number) => Math.min(MAX_TEXT_SIZE, Math.max(2, size))
-  return {
-    x: limit(Math.ceil(widest) + margin),
-    y: limit(Math.ceil(fontSize * text.lineHeight * lines.length) + margin),
-  }
+function textSize(layer: Layer, text: TextProps, comp: Composition, t: number): Vec2 {
+  if (!text.boxSize) return evaluationHooks.measureTextFrame?.(comp, layer, t) ?? { x: 100, y: 100 }
+  const { x, y } = interpolateKeyframes(text.boxSize, t)
+  return { x: Math.max(2, x), y: Math.max(2, y) }
 }

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import {
   createComposition,
   createLayer,
@@ -6,7 +6,7 @@ import {
   type NewLayerOptions,
   staticProperty,
 } from '../records/layer-factory.ts'
-import type { Layer, LayerType, ShapeProps, TextProps, Transform } from '../records/layer-types.ts'
+import type { Layer, LayerType, ShapeProps, Transform } from '../records/layer-types.ts'
 import { boxCornersOverlap, quadsOverlap } from './box-overlap.ts'
 import { layerContentBox } from './content-box.ts'
 import { hitTestLayers, layersInDrawOrder3D } from './hit-test.ts'
@@ -60,34 +60,10 @@ describe('the content of a layer', () => {
     expect(sizeOf(layer('a', 'camera'))).toEqual({ x: 2, y: 2 })
   })
 
-  describe('of a text', () => {
-    /** Ten pixels for every character. */
-    class FakeCanvas {
-      getContext = () => ({ font: '', measureText: (text: string) => ({ width: text.length * 10 }) })
-    }
-    beforeEach(() => void vi.stubGlobal('OffscreenCanvas', FakeCanvas))
-    afterEach(() => void vi.unstubAllGlobals())
-
-    function text(content: string, props: Partial<TextProps> = {}) {
-      const made = layer('a', 'text')
-      if (made.props.type === 'text') {
-        made.props.text = {
-          ...made.props.text,
-          content: staticProperty(content),
-          fontSize: staticProperty(20),
-          ...props,
-        }
-      }
-      return made
-    }
-
-    it('is measured, with a margin of a quarter of the font size', () => {
-      // 20 · 1.2 a line, and a margin of 5 on each side.
-      expect(sizeOf(text(''))).toEqual({ x: 20, y: 34 })
-      expect(sizeOf(text('abc\nabcde', { letterSpacing: staticProperty(2) }))).toEqual({ x: 68, y: 58 })
-      expect(sizeOf(text('a'.repeat(999)))).toMatchObject({ x: 4096 })
-      expect(sizeOf(text('abc', { boxSize: at(80, 1) }))).toEqual({ x: 80, y: 2 })
-    })
+  it('is a text box, however small', () => {
+    const text = layer('a', 'text')
+    if (text.props.type === 'text') text.props.text = { ...text.props.text, boxSize: at(80, 1) }
+    expect(sizeOf(text)).toEqual({ x: 80, y: 2 })
   })
 })
 

@@ -4,18 +4,16 @@ import { defaultEvaluationContext, setEvaluationComp } from '../evaluation/evalu
 import type { CompFrame, LayerRenderState } from '../evaluation/frame-types.ts'
 import { heldDiscreteValue } from '../evaluation/held-value.ts'
 import { hasStabilizeScaleToFit } from '../evaluation/stabilization.ts'
-import { propertyKeyTime } from '../evaluation/modifiers/loop.ts'
 import type { Composition } from '../records/document-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { isConnectorOrHull } from '../records/value-predicates.ts'
-import { styleSnapshotAt } from '../text/style-snapshots.ts'
 import { IDENTITY_AFFINE, multiplyAffine2D } from './affine-2d.ts'
 import { isLayerActiveAt } from './draw-rules.ts'
 import type { Affine2D, Mat4 } from './geometry-types.ts'
 import { evaluateLayerEffects } from './layer-effects.ts'
 import { composeLayerMatrix2D, layerWorldMatrix } from './layer-matrices.ts'
-import { evaluateLayerValues } from './layer-values.ts'
+import { evaluateLayerValues, shownTextStyle } from './layer-values.ts'
 import { affine2DToMat4, multiplyMat4 } from './matrix-math.ts'
 import { MatrixMemory, withMatrixMemory } from './matrix-memory.ts'
 import { isLayer3D } from './three-d-switch.ts'
@@ -103,8 +101,7 @@ function renderState(
   }
   if (world) state.world = world
   if (layer.props.type === 'text') {
-    const { text } = layer.props
-    state.textState = styleSnapshotAt(text, propertyKeyTime(text.content, t))
+    state.textState = shownTextStyle(layer.props.text, t)
   }
   if (layer.props.type === 'precomp' && layer.props.precomp.holdsSource) {
     const { compId } = layer.props.precomp

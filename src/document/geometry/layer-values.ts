@@ -5,7 +5,7 @@ import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { strokeStyleAt } from '../evaluation/stroke-style.ts'
 import { linkedOutline } from '../paths/layer-outlines.ts'
 import type { Composition } from '../records/document-types.ts'
-import type { Layer, ShapeProps, TextProps, VideoProps } from '../records/layer-types.ts'
+import type { Layer, ShapeProps, TextProps, TextStyleSnapshot, VideoProps } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import { styleSnapshotAt } from '../text/style-snapshots.ts'
@@ -96,10 +96,15 @@ function videoValues(video: VideoProps, t: number): LayerValues {
   }
 }
 
+/** The style of its own that a keyed text shows at a time; null when the layer's counts. */
+export function shownTextStyle(text: TextProps, t: number): TextStyleSnapshot | null {
+  return styleSnapshotAt(text, propertyKeyTime(text.content, t))
+}
+
 /** Where a keyed text has a style of its own, that counts before the layer's, but for what is itself keyed. */
 function textValues(text: TextProps, t: number, fps: number): LayerValues {
   const keyTime = propertyKeyTime(text.content, t)
-  const style = styleSnapshotAt(text, keyTime)
+  const style = shownTextStyle(text, t)
   const own = style ?? text
   const valueOf = <T extends PropertyValue>(property: AnimatedProperty<T>, styled: T | undefined) =>
     property.keyframes.length > 0 || styled === undefined ? evaluateProperty(property, t) : styled

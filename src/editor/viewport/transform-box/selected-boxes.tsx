@@ -1,6 +1,7 @@
-import { useMemo } from 'react'
+import { useMemo, useSyncExternalStore } from 'react'
 import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { fontRegistryVersion, subscribeFontRegistry } from '../../../render/content/fonts/font-registry.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
 import type { ToolId } from '../../state/editor-store-types.ts'
@@ -17,11 +18,13 @@ export function useBoxes(layerIds: readonly string[]): LayerBox[] {
   const comp = useActiveComp((active) => active)
   const project = useEditor((state) => state.project)
   const time = useEditor(({ currentTime }) => currentTime)
+  // Texts change their size when their fonts arrive.
+  const fonts = useSyncExternalStore(subscribeFontRegistry, fontRegistryVersion)
   return useMemo(() => {
     const ids = new Set(layerIds)
     const layers = comp.layers.filter(({ id }) => ids.has(id))
     return findBoxes(comp, project, layers, time)
-  }, [comp, project, time, layerIds])
+  }, [comp, project, time, layerIds, fonts])
 }
 
 /** More boxes than this are drawn together, and as outlines only while anything is dragged. */

@@ -7,6 +7,7 @@ import type { Asset, ColorManagementSettings, Composition } from '../../../docum
 import type { Color } from '../../../document/records/value-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { installFormulas } from '../../../formulas/install-formulas.ts'
+import { installTextFrames } from '../../content/text/text-frame.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { currentColorManagement } from '../color/color-providers.ts'
@@ -61,6 +62,7 @@ export class RenderEngine {
 
   constructor(gl: WebGL2RenderingContext) {
     installSpatialEvaluation()
+    installTextFrames()
     installFormulas()
     installAudioAnalysis()
     if (EffectRegistry.size === 0) installEffectCatalogue()

@@ -27,7 +27,7 @@ type TextValues = Pick<
 
 /** A text layer's layout before any animator. The selection is one of the text as it is stored. */
 export function textLayoutInput(
-  state: LayerRenderState,
+  state: Pick<LayerRenderState, 'layer' | 'values' | 'textState'>,
   selection: TextSelection | null,
   selectionOnly = false,
 ): TextLayoutInput {
@@ -56,7 +56,10 @@ export function textLayoutInput(
 }
 
 /** A text with styles of its own for each key has its paints there, also when it has none. */
-function paintsOf({ layer, textState }: LayerRenderState): TextProps | TextStyleSnapshot | undefined {
+function paintsOf({
+  layer,
+  textState,
+}: Pick<LayerRenderState, 'layer' | 'textState'>): TextProps | TextStyleSnapshot | undefined {
   if (textState) return textState
   return layer.props.type === 'text' ? layer.props.text : undefined
 }

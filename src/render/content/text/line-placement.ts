@@ -69,7 +69,7 @@ export function placeLine(line: TextLine, context: LineContext): LinePlacement {
   const x = left + (spaceExtra ? 0 : spare * ALIGNED_SHARES[context.align])
   const isRtl = baseDir === 'rtl'
   const textX = isRtl ? x + hyphenWidth : x
-  return { baseDir, runs, mrX, textX, textW, hyphenX: isRtl ? x : x + textW, spaceExtra }
+  return { baseDir, runs, mrX, textX, textW, hyphenX: isRtl ? x : x + textW, trailing, spaceExtra }
 }
 
 /** How much of a line's spare room lies on its left; for justified text, of lines that aren't stretched. */

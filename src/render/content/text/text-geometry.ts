@@ -16,7 +16,7 @@ import type { PlacedLine, PlacedText } from './placed-text.ts'
  * Pixels of a layout on one side. Rasters have fewer, so that larger texts are drawn at a smaller scale instead of
  * being cut.
  */
-const MAX_LAYOUT = 32768
+export const MAX_LAYOUT = 32768
 /** Room for letters that move stops here: text must not lose its sharpness to letters far outside the picture. */
 const MAX_WITH_MOVEMENT = 4096
 /** Point text has at least this much room round it, in font sizes. */

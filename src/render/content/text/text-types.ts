@@ -150,6 +150,8 @@ export interface LinePlacement {
   textX: number
   textW: number
   hyphenX: number
+  /** The letter spacing after the last letter, which alignment leaves out. */
+  trailing: number
   /** Added to every space of a justified line. */
   spaceExtra: number
 }

@@ -24,6 +24,7 @@ export function useBoxes(layerIds: readonly string[]): LayerBox[] {
     const ids = new Set(layerIds)
     const layers = comp.layers.filter(({ id }) => ids.has(id))
     return findBoxes(comp, project, layers, time)
+    // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [comp, project, time, layerIds, fonts])
 }
 

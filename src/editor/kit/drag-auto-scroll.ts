@@ -25,7 +25,8 @@ export interface DragAutoScroller {
 
 /**
  * While something is dragged near or beyond the container's edges, scrolls it once a frame. `onScrolled` is called
- * after each frame that scrolled; the caller then applies the drag again, as other things lie under the pointer.
+ * after each frame that scrolled; the caller then applies the drag again, as other things lie under the pointer. A
+ * container whose upper edge lies under a fixed header says so by its style `scroll-padding-top`.
  */
 export function startDragAutoScroll(
   container: HTMLElement,
@@ -43,8 +44,12 @@ export function startDragAutoScroll(
     return speed(beyond) - speed(before)
   }
 
+  const headerHeight = parseFloat(getComputedStyle(container).scrollPaddingTop) || 0
   const vertical = options.vertical ?? {
-    bounds: () => container.getBoundingClientRect(),
+    bounds() {
+      const { top, bottom } = container.getBoundingClientRect()
+      return { top: top + headerHeight, bottom }
+    },
     scrollBy(pixels: number) {
       const before = container.scrollTop
       container.scrollTop += pixels

@@ -61,7 +61,7 @@ it('puts the highlight under the chosen segment, at once when nothing was chosen
 })
 
 /** The scroll positions after one frame with the pointer at a place, in a box of 200 × 200 pixels at 100, 100. */
-async function scrolled(x: number, y: number, options?: AutoScrollOptions) {
+async function scrolled(x: number, y: number, options?: AutoScrollOptions, headerHeight = 0) {
   const host = mount(
     <div style={{ position: 'fixed', left: 100, top: 100, width: 200, height: 200, overflow: 'auto' }}>
       <div style={{ width: 900, height: 900 }} />
@@ -69,6 +69,7 @@ async function scrolled(x: number, y: number, options?: AutoScrollOptions) {
   )
   const container = host.firstElementChild as HTMLElement
   container.scrollTo(300, 300)
+  container.style.scrollPaddingTop = `${headerHeight}px`
   const after = await new Promise<number[]>((resolve) => {
     const scroller = startDragAutoScroll(container, finish, options)
     function finish() {
@@ -92,6 +93,8 @@ it('scrolls faster the farther a drag goes beyond the edge', async () => {
   expect(await scrolled(200, 200)).toEqual([0, 0])
   expect(await scrolled(60, 60, { axes: 'y' })).toEqual([0, -14])
   expect(await scrolled(200, 200, { insetLeft: 100, axes: 'x' })).toEqual([-4, 0])
+  expect(await scrolled(200, 140)).toEqual([0, 0])
+  expect(await scrolled(200, 140, {}, 40)).toEqual([0, -4])
   const scrollBy = vi.fn<(pixels: number) => boolean>(() => false)
   await scrolled(200, 50, { vertical: { bounds: () => ({ top: 50, bottom: 300 }), scrollBy } })
   expect(scrollBy).toHaveBeenCalledWith(-4)

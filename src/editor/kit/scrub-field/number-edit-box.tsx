@@ -1,4 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
 import { classNames } from '../class-names.ts'
 import { useKeyHistoryGesture } from '../history-gesture.ts'
 import { isComposingKey } from '../key-events.ts'
@@ -77,11 +78,13 @@ export function NumberEditBox({
     const target = findNextNumericField(event.currentTarget, event.shiftKey)
     if (!target) return
     event.preventDefault()
-    commit(event.currentTarget.value)
-    onEnd()
-    requestAnimationFrame(() => {
-      if (target.isConnected) activateNumericField(target)
+    const text = event.currentTarget.value
+    // At once: the next key is meant for the next field, if the number that was typed leaves it there.
+    flushSync(() => {
+      commit(text)
+      onEnd()
     })
+    if (target.isConnected) flushSync(() => activateNumericField(target))
   }
 
   function handleKey(event: KeyboardEvent<HTMLInputElement>) {

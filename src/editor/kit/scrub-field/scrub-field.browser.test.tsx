@@ -142,8 +142,10 @@ describe('typing', () => {
         <ScrubField label="Outside" value={4} onChange={() => {}} />
       </>,
     )
-    await edit('{Tab}')
-    await vi.waitFor(() => expect(box()?.ariaLabel).toMatch(/^Hidden/))
+    await mouse.click(idle())
+    box()!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true }))
+    // Without any delay, as the next digit may follow at once.
+    expect(document.activeElement?.ariaLabel).toMatch(/^Hidden/)
     await userEvent.keyboard('{Tab}')
     await vi.waitFor(() => expect(document.activeElement).toBe(document.querySelector('input:enabled')))
     await userEvent.keyboard('{Tab}')

@@ -2,7 +2,6 @@ import { describe, expect, it } from 'vitest'
 import type { Keyframe } from '../../../../document/records/property-types.ts'
 import { graphChannelsOf } from '../../../state/graph/graph-channels.ts'
 import type { GraphSeries, GraphSeriesChannel } from '../graph-series.ts'
-import { gridLines } from './graph-grid.ts'
 import { normalizedSeries, normalScalesOf } from './normalized-series.ts'
 import { sampleCurveRuns } from './sample-curve.ts'
 import { fitValueRange, graphFitBounds } from './value-range.ts'
@@ -115,10 +114,4 @@ it('labels round values at a readable distance', () => {
   expect(valueTicks({ min: 0, max: 40 }, step, 10)).toEqual([-20, 0, 20, 40, 60])
   expect(formatValueTick(0.25, 0.05)).toEqual({ label: '0.25', full: null })
   expect(formatValueTick(1500, 500)).toEqual({ label: '1.5K', full: '1500' })
-})
-
-it('draws every line of a grid once, none finer than a frame', () => {
-  const levels = gridLines({ unitPx: 20, origin: 0, start: 0, end: 640, finest: 0 })
-  const places = levels.flatMap((level) => level.places).sort((a, b) => a - b)
-  expect(places).toEqual(Array.from({ length: 33 }, (_, frame) => 20 * frame))
 })

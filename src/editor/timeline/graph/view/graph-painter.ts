@@ -60,7 +60,7 @@ export function paintGraph(canvas: HTMLCanvasElement, state: GraphViewState): vo
   const { inputs, series, width, height, normalized } = state
   const scale = scaleOf(state)
   context.fillStyle = inputs.look.color
-  drawGrids(context, scale, { width, height, fps: inputs.fps, duration: inputs.duration })
+  drawGrids(context, state)
   drawReferences(context, scale, width, height, normalized)
   drawCurves(context, state, scale)
   const content = { series, selection: inputs.selection, scale }

@@ -1,11 +1,14 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { createMemorySettings, replaceSettingsStorage } from '../../../base/settings-storage.ts'
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
+import { unmount } from '../../kit/testing/browser-input.ts'
 import { DockStore } from '../../state/dock/dock-store.ts'
 import { isViewportVisible } from '../../state/dock/viewport-visibility.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { mountRows, pointAt } from '../../timeline/layers/testing/rows-fixture.tsx'
 import { startEditorServices } from './editor-services.ts'
 
 const restoreSettings = replaceSettingsStorage(createMemorySettings())
@@ -37,6 +40,23 @@ it('keeps browser habits out of the page', () => {
     isRefused(new DragEvent('drop', { ...options, dataTransfer: files })),
     isRefused(new DragEvent('drop', { ...options, dataTransfer: text })),
   ]).toEqual([true, false, true, true, false, true, false])
+})
+
+it.each([
+  ['darwin', 3],
+  ['linux', 2],
+])('on %s leaves %i of three layers selected after a press with Ctrl on the bar of one', async (platform, count) => {
+  vi.stubGlobal('quorvel', { platform })
+  openTestComp(['A', 'B', 'C'].map((name) => testLayer('solid', name)))
+  actions.selectLayers(['A', 'B', 'C'])
+  await mountRows()
+  const { x, y } = pointAt('B', 1)
+  const press = { ...options, clientX: x, clientY: y, pointerId: 1 }
+  document.elementFromPoint(x, y)!.dispatchEvent(new PointerEvent('pointerdown', { ...press, ctrlKey: true }))
+  expect(editorStore.getState().selectedLayerIds).toHaveLength(count)
+  window.dispatchEvent(new PointerEvent('pointerup', press))
+  unmount()
+  vi.unstubAllGlobals()
 })
 
 beforeEach(() => {

@@ -1,4 +1,5 @@
 import { openTextFieldMenu } from '../../kit/clipboard/text-field-menu.ts'
+import { isMacPlatform } from '../../kit/platform.ts'
 import { isTextEntryElement } from '../../state/text-entry.ts'
 
 /** Keeps the page from behaving like a document in a browser. Answers what ends that. */
@@ -12,6 +13,9 @@ export function installPageGuards(): () => void {
   for (const type of ['mousedown', 'auxclick'] as const) {
     window.addEventListener(type, (event) => event.button === 1 && event.preventDefault(), { signal, capture: true })
   }
+  for (const type of ['pointerdown', 'mousedown'] as const) {
+    window.addEventListener(type, takeControlForRightButton, { signal, capture: true })
+  }
   window.addEventListener('wheel', (event) => hasControl(event) && event.preventDefault(), { signal, passive: false })
   if (globalThis.quorvel) window.addEventListener('contextmenu', openTextFieldMenu, { signal, capture: true })
   // In the application's window the host keeps all keys from the browser.
@@ -22,6 +26,11 @@ export function installPageGuards(): () => void {
 }
 
 const hasControl = (event: MouseEvent | KeyboardEvent) => event.ctrlKey || event.metaKey
+
+/** On macOS a press with Ctrl asks for the menu, yet browsers report it as one of the left button. */
+function takeControlForRightButton(event: MouseEvent) {
+  if (event.button === 0 && event.ctrlKey && isMacPlatform()) Object.defineProperty(event, 'button', { value: 2 })
+}
 
 function refuseZoomKeys(event: KeyboardEvent) {
   if (hasControl(event) && '+=-_0'.includes(event.key)) event.preventDefault()

@@ -1,5 +1,5 @@
 import type { PointerEvent } from 'react'
-import { isMacPlatform, isCommandPress } from '../../kit/platform.ts'
+import { isCommandPress } from '../../kit/platform.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { TimeDragHandle } from '../time-drag.ts'
@@ -22,7 +22,6 @@ function clickOf(ref: KeyframeRef, keys: Keys, replaces: boolean, isSelected: bo
  * selected; with Alt it moves copies, with Ctrl it stretches the selection by its first or last keyframe.
  */
 export function pressKeyframe(event: PointerEvent, ref: KeyframeRef, drag: TimeDragHandle): void {
-  if (event.ctrlKey && isMacPlatform()) return
   const { selectedKeyframes, selectKeyframes } = editorStore.getState()
   const isSelected = isKeyframeSelected(selectedKeyframes, ref)
   const scales = !event.altKey && isCommandPress(event)

@@ -1,6 +1,6 @@
 import { createStore } from '../../../../base/observable-store.ts'
 import { openContextMenu } from '../../../kit/context-menu/context-menu-store.ts'
-import { isMacPlatform, isCommandPress } from '../../../kit/platform.ts'
+import { isCommandPress } from '../../../kit/platform.ts'
 import { KeyframeContextMenu } from '../../keyframes/keyframe-menu.tsx'
 import { refOf, selectedIdsIn } from '../view/graph-points.ts'
 import { type GraphInputs, GraphView } from '../view/graph-view.ts'
@@ -42,8 +42,7 @@ export class GraphSession {
   /** A press on the curves, or on the controls of the box around the selected keyframes. */
   press(event: PointerEvent, surface: HTMLElement): void {
     const { locked } = this.view.store.get().inputs
-    const asksForMenu = event.ctrlKey && isMacPlatform()
-    if (event.button !== 0 || asksForMenu || locked || this.drags.isRunning || this.navigation.isPanning) return
+    if (event.button !== 0 || locked || this.drags.isRunning || this.navigation.isPanning) return
     const drag = this.#dragFor(event, surface)
     if (drag) beginGraphDrag(this.drags, this.view, drag, event, surface)
   }

@@ -6,7 +6,7 @@ import { installScopeTracker } from '../state/selection-scope.ts'
 import { invokeCommand } from './command-handlers.ts'
 import { FxConsoleStore } from './fx-console-store.ts'
 import { KEY_COMMANDS } from './key-commands.ts'
-import type { ShortcutCommandId } from './shortcut-commands.ts'
+import { isStepCommand, type ShortcutCommandId } from './shortcut-commands.ts'
 import { matchesShortcut, matchesShortcutIgnoringShift } from './shortcuts.ts'
 import { isTextEntryElement } from '../state/text-entry.ts'
 
@@ -92,9 +92,10 @@ function passToTextField(event: KeyboardEvent) {
 }
 
 function runKeyCommand(event: KeyboardEvent) {
-  for (const { ids, isStep, isMeant, run } of KEY_COMMANDS) {
-    const matches = isStep ? matchesShortcutIgnoringShift : matchesShortcut
-    const id = ids.find((candidate: ShortcutCommandId) => matches(event, candidate))
+  const matches = (id: ShortcutCommandId) =>
+    isStepCommand(id) ? matchesShortcutIgnoringShift(event, id) : matchesShortcut(event, id)
+  for (const { ids, isMeant, run } of KEY_COMMANDS) {
+    const id = ids.find(matches)
     if (!id || (isMeant && !isMeant(id))) continue
     if (run(id, event) !== false) event.preventDefault()
     return

@@ -49,7 +49,8 @@ const KEY_TEXTS: readonly (readonly [part: RegExp | string, text: string])[] = [
 export function formatBinding(binding: KeyBinding): string {
   const isMac = isMacPlatform()
   const modifiers = new Map([
-    ['Mod', isMac ? '⌘' : 'Ctrl'],
+    // With the space bar, Cmd is the system's own search.
+    ['Mod', !isMac ? 'Ctrl' : binding.endsWith('Space') ? '⌃' : '⌘'],
     ['Alt', isMac ? '⌥' : 'Alt'],
     ['Shift', '⇧'],
   ])

@@ -22,8 +22,6 @@ import type { ShortcutCommandId } from './shortcut-commands.ts'
 export interface KeyCommand {
   /** Tested in this order. */
   ids: readonly ShortcutCommandId[]
-  /** Shift makes the step ten times as large. */
-  isStep?: true
   /** While it answers false, the key may be another command. */
   isMeant?: (id: ShortcutCommandId) => boolean
   /** Answers false to leave the key to the browser. */
@@ -268,7 +266,6 @@ export const KEY_COMMANDS: readonly KeyCommand[] = [
   },
   {
     ids: ['playback.frameForward', 'playback.frameBack'],
-    isStep: true,
     run: (id, event) => {
       const frames = id === 'playback.frameForward' ? stepOf(event) : -stepOf(event)
       onComp(({ fps }, { setTime }) => setTime(now() + frames / fps))()
@@ -306,7 +303,6 @@ export const KEY_COMMANDS: readonly KeyCommand[] = [
   },
   {
     ids: idsOf(NUDGES),
-    isStep: true,
     isMeant: () => hasLayers() && getSelectionScope() === 'layers',
     run: (id, event) => {
       const [x, y] = NUDGES[id as keyof typeof NUDGES]

@@ -196,3 +196,6 @@ export const SHORTCUT_COMMANDS: readonly ShortcutCommand[] = SHORTCUT_CATEGORIES
     description,
   })),
 )
+
+/** With Shift these do the same ten times as far. */
+export const isStepCommand = (id: string) => /^(playback\.frame(Back|Forward)|layers\.nudge\w+)$/.test(id)

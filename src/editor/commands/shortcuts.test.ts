@@ -42,10 +42,11 @@ describe('a key press', () => {
   })
 
   it('is shown as the platform writes it', () => {
-    const texts = () => ['Mod+Shift+KeyZ', 'Alt+Shift+Digit8', 'NumpadEqual', 'Delete', ''].map(formatBinding)
-    expect(texts()).toEqual(['Ctrl+⇧+Z', 'Alt+⇧+8', 'Numpad=', 'Del', ''])
+    const texts = () =>
+      ['Mod+Shift+KeyZ', 'Alt+Shift+Digit8', 'NumpadEqual', 'Delete', 'Mod+Space', ''].map(formatBinding)
+    expect(texts()).toEqual(['Ctrl+⇧+Z', 'Alt+⇧+8', 'Numpad=', 'Del', 'Ctrl+Space', ''])
     onMac()
-    expect(texts()).toEqual(['⌘⇧Z', '⌥⇧8', 'Numpad=', 'Del', ''])
+    expect(texts()).toEqual(['⌘⇧Z', '⌥⇧8', 'Numpad=', 'Del', '⌃Space', ''])
   })
 
   it('is a command by any of its bindings, also with Shift where that strengthens it', () => {
@@ -89,6 +90,19 @@ describe('shortcuts', () => {
     expect(stored()).toEqual({ 'tools.puppet': [] })
     shortcuts.resetAllShortcuts()
     expect([stored(), shortcuts.bindingsFor('tools.puppet')]).toEqual([null, ['KeyP']])
+  })
+
+  it('of a step are its own with Shift too, until another command is given those very keys', () => {
+    const conflict = (binding: string) => shortcuts.findShortcutConflict('edit.undo', binding)?.id
+    expect(['Shift+PageDown', 'Shift+ArrowUp', 'Shift+Home'].map(conflict)).toEqual([
+      'playback.frameForward',
+      'layers.nudgeUp',
+      undefined,
+    ])
+    shortcuts.assignShortcut('edit.undo', 'Shift+PageDown')
+    const steps = (...held: 'shift'[]) =>
+      shortcuts.matchesShortcutIgnoringShift(press('PageDown', 'PageDown', ...held), 'playback.frameForward')
+    expect([steps(), steps('shift')]).toEqual([true, false])
   })
 
   it('fill at most three slots', () => {

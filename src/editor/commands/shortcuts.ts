@@ -3,7 +3,7 @@ import { createStore } from '../../base/observable-store.ts'
 import { settingsStorage } from '../../base/settings-storage.ts'
 import { useStore } from '../kit/use-store.ts'
 import { bindingFromEvent, formatBinding, type KeyBinding } from './key-bindings.ts'
-import { SHORTCUT_COMMANDS, type ShortcutCommand, type ShortcutCommandId } from './shortcut-commands.ts'
+import { isStepCommand, SHORTCUT_COMMANDS, type ShortcutCommand, type ShortcutCommandId } from './shortcut-commands.ts'
 
 /** The most bindings that one command holds. */
 export const MAX_SHORTCUT_BINDINGS = 3
@@ -57,20 +57,24 @@ export function matchesShortcut(event: KeyboardEvent, id: ShortcutCommandId): bo
 
 const withoutShift = (binding: KeyBinding) => binding.replace('Shift+', '')
 
-/** For commands that Shift makes stronger: ten frames instead of one. */
+const holdsIgnoringShift = (id: string, binding: KeyBinding) =>
+  bindingsFor(id).map(withoutShift).includes(withoutShift(binding))
+
+/** For commands that Shift makes stronger: ten frames instead of one. Another command may have those very keys. */
 export function matchesShortcutIgnoringShift(event: KeyboardEvent, id: ShortcutCommandId): boolean {
-  return bindingsFor(id)
-    .map(withoutShift)
-    .includes(withoutShift(bindingFromEvent(event)))
+  const binding = bindingFromEvent(event)
+  return holdsIgnoringShift(id, binding) && (matchesShortcut(event, id) || holdersOf(binding, id).length === 0)
 }
 
 function holdersOf(binding: KeyBinding, exceptId: string): ShortcutCommand[] {
   return SHORTCUT_COMMANDS.filter(({ id }) => id !== exceptId && bindingsFor(id).includes(binding))
 }
 
-/** Another command with the same keys. */
+/** Another command with the same keys, or one that takes them as its own with Shift. */
 export function findShortcutConflict(id: string, binding: KeyBinding): ShortcutCommand | null {
-  return holdersOf(binding, id)[0] ?? null
+  const takesItWithShift = ({ id: other }: ShortcutCommand) =>
+    other !== id && isStepCommand(other) && holdsIgnoringShift(other, binding)
+  return holdersOf(binding, id)[0] ?? SHORTCUT_COMMANDS.find(takesItWithShift) ?? null
 }
 
 /** Null brings the defaults back. */

@@ -6,7 +6,7 @@ type KeyRules = Pick<PageFacts, 'platform' | 'allowsDevTools'>
 const EDITING = /^([ACVXYZ ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Control|Meta|Shift|Alt)$/
 /** With Shift as well, these are the browser's again. */
 const SHIFTED = /^([AC]|Delete)$/
-/** Quit, hide, minimise. */
+/** Quit, hide, minimise; with Ctrl as well, F is for full screen. */
 const MAC_SYSTEM = /^[QHM]$/
 
 /**
@@ -35,7 +35,7 @@ export function keepKeysFromBrowser(rules: KeyRules) {
 }
 
 /** Browsers keep adding keys of their own, so this names the few that they may have. */
-function isBrowserKey(event: KeyboardEvent, { platform, allowsDevTools }: KeyRules): boolean {
+export function isBrowserKey(event: KeyboardEvent, { platform, allowsDevTools }: KeyRules): boolean {
   const { ctrlKey, metaKey, altKey, shiftKey, keyCode } = event
   const key = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : event.key
   const isMac = platform === 'darwin'
@@ -43,7 +43,7 @@ function isBrowserKey(event: KeyboardEvent, { platform, allowsDevTools }: KeyRul
   // Ctrl with Alt types characters on many keyboards.
   if (event.getModifierState('AltGraph') || (ctrlKey && altKey)) return false
   if (isMac ? metaKey : ctrlKey) {
-    if (isMac && MAC_SYSTEM.test(key)) return false
+    if (isMac && (MAC_SYSTEM.test(key) || (ctrlKey && key === 'F'))) return false
     return !EDITING.test(key) || ((shiftKey || altKey) && SHIFTED.test(key))
   }
   if (altKey) return !isMac && /^([A-Z]|ArrowLeft|ArrowRight|Home)$/.test(key)

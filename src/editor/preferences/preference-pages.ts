@@ -1,8 +1,9 @@
-import { FilePlus2, Folder, Gauge, Keyboard, Plug, SlidersHorizontal } from 'lucide-react'
+import { FilePlus2, Folder, Gauge, Keyboard, SlidersHorizontal } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { FilePathsPage } from './file-paths-page.tsx'
 import { GeneralPreferencesPage } from './general-page.tsx'
 import { KeyboardShortcutsPage } from './keyboard-shortcuts-page.tsx'
+import { McpServerIcon } from './mcp-server-icon.tsx'
 import { McpSettingsPage } from './mcp-page.tsx'
 import { PerformancePreferencesPage } from './performance-page.tsx'
 import { ProjectDefaultsPage } from './project-defaults-page.tsx'
@@ -45,7 +46,13 @@ export const PREFERENCE_PAGES: readonly PreferencePage[] = [
     body: PerformancePreferencesPage,
   },
   { id: 'files', label: 'File Paths', subtitle: 'Default folders for saving.', icon: Folder, body: FilePathsPage },
-  { id: 'mcp', label: 'MCP Server', subtitle: 'Let AI agents control Quorvel.', icon: Plug, body: McpSettingsPage },
+  {
+    id: 'mcp',
+    label: 'MCP Server',
+    subtitle: 'Let AI agents control Quorvel.',
+    icon: McpServerIcon,
+    body: McpSettingsPage,
+  },
 ]
 
 const PREFERENCE_PAGE_ALIASES: ReadonlyMap<string, string> = new Map([

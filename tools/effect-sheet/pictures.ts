@@ -3,12 +3,11 @@ import type { Asset, Composition } from '../../src/document/records/document-typ
 import { createComposition, createLayer, staticProperty, vec2 } from '../../src/document/records/layer-factory.ts'
 import type { EffectInstance, Layer, ShapeKind } from '../../src/document/records/layer-types.ts'
 import type { Color, Vec2 } from '../../src/document/records/value-types.ts'
+import { MAP_LAYER_ID, PATH_LAYER_ID } from '../../src/render/testing/telling-settings.ts'
 
 // What the effects are drawn on.
 
 /** Lie hidden below every picture, for effects that read another layer. */
-export const MAP_LAYER_ID = 'map'
-export const PATH_LAYER_ID = 'path'
 
 const SIZE = { width: 1920, height: 1080 }
 const PORTRAIT: Asset = { id: 'photograph', name: 'photograph.jpg', type: 'image', width: 512, height: 288 }

@@ -8,8 +8,8 @@ import { RenderEngine } from '../../src/render/compositor/engine/render-engine.t
 import { createGpuContext } from '../../src/render/compositor/gpu/gpu-context.ts'
 import { registerBuiltinFonts } from '../../src/render/content/fonts/builtin-fonts.ts'
 import { BUILTIN_EFFECTS } from '../../src/render/effects/catalogue/builtin-effects.ts'
-import { TELLING_SETTINGS } from '../../src/render/testing/telling-settings.ts'
-import { compositionsWith, loadAssets, MAP_LAYER_ID, PATH_LAYER_ID } from './pictures.ts'
+import { tellingValue } from '../../src/render/testing/telling-settings.ts'
+import { compositionsWith, loadAssets } from './pictures.ts'
 
 const TIME = 1
 const LARGE_SHEET = 6
@@ -43,15 +43,10 @@ function parseValue({ type }: EffectParamDefinition, text: string): PropertyValu
   return { closed: false, vertices: points.map(([px, py]) => ({ p: { x: px, y: py }, in: flat, out: flat })) }
 }
 
-function standardValue({ id }: EffectDefinition, param: EffectParamDefinition): PropertyValue {
-  if (param.type === 'layer') return param.layerFilter === 'path' ? PATH_LAYER_ID : MAP_LAYER_ID
-  return TELLING_SETTINGS[id]?.[param.id] ?? param.default
-}
-
 function instanceOf({ definition, settings }: Sample): EffectInstance {
   const params = definition.params.map((param) => {
     const typed = settings.get(param.id)
-    return [param.id, staticProperty(typed === null ? standardValue(definition, param) : parseValue(param, typed))]
+    return [param.id, staticProperty(typed === null ? tellingValue(definition, param) : parseValue(param, typed))]
   })
   return { id: 'sample', effectId: definition.id, enabled: true, params: Object.fromEntries(params) }
 }

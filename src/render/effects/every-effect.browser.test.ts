@@ -1,23 +1,16 @@
 import { beforeAll, describe, expect, it } from 'vitest'
-import type { EffectDefinition } from '../../document/effects/effect-types.ts'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
 import { createLayer, staticProperty, vec2 } from '../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
-import type { PropertyValue, Vec2 } from '../../document/records/value-types.ts'
-import type { Picture } from '../testing/pass-bench.ts'
-import { box, nested, renderScene, scene } from '../testing/scene-bench.ts'
-import { TELLING_SETTINGS } from '../testing/telling-settings.ts'
-import { BUILTIN_EFFECTS } from './catalogue/builtin-effects.ts'
-
-/** These need sound, files, pins or settings of the user, and are tested where those are. */
-const NEEDS_MORE = new Set(['pseudo-effect', 'audio-spectrum', 'puppet', 'mesh-warp', 'lut'])
-const drawn = BUILTIN_EFFECTS.filter(
-  ({ id, audioOnly }) => !audioOnly && !NEEDS_MORE.has(id) && !id.startsWith('ocio-'),
-)
+import type { Vec2 } from '../../document/records/value-types.ts'
+import { createFrameTrials, type TrialFrame } from '../testing/frame-trials.ts'
+import { largestDifference, type Picture } from '../testing/pass-bench.ts'
+import { box, nested, scene } from '../testing/scene-bench.ts'
+import { TELLING_EFFECTS, tellingEffect } from '../testing/telling-settings.ts'
 
 const SIZE = { width: 480, height: 270 }
 /** Smaller than the composition, as previews are. */
-const FRAME = { width: 240, height: 135, time: 1.1 }
+const FRAME = { width: 240, time: 1.1 }
 /** A composition that shows it, even hidden, has float frames. */
 const EXR: Asset = { id: 'light', name: 'light.exr', type: 'image', hdr: { format: 'exr' } }
 
@@ -54,6 +47,7 @@ function subjectOf(category: string): Layer {
   }
   const layer = nested(SIZE, patches)
   layer.transform.scale = staticProperty(vec2(70))
+  layer.transform.position = staticProperty(vec2(100, 60))
   return category === 'Time' ? moving(layer) : layer
 }
 
@@ -66,7 +60,9 @@ function guide(comp: Composition): Layer {
   return { ...layer, id: 'path', transform, props: { ...layer.props, shape } }
 }
 
-async function draw(category: string, effects: EffectInstance[], isFloat: boolean): Promise<Picture> {
+const draw = createFrameTrials()
+
+function frameWith(category: string, effects: EffectInstance[], isFloat: boolean): TrialFrame {
   const comp = scene(SIZE.width, SIZE.height, [])
   const map = box(SIZE, { at: vec2(120, 70), size: vec2(200, 100), color: colour(1, 0.9, 0.3), id: 'map' })
   const others = [map, guide(comp), ...(isFloat ? [createLayer('image', comp, { assetId: EXR.id })] : [])]
@@ -74,16 +70,7 @@ async function draw(category: string, effects: EffectInstance[], isFloat: boolea
     { ...subjectOf(category), effects, inPoint: 0, outPoint: 10 },
     ...others.map((layer) => ({ ...layer, visible: false, inPoint: 0, outPoint: 10 })),
   ]
-  return renderScene(comp, { ...FRAME, compositions: [comp, patches], assets: [EXR] })
-}
-
-function tellingInstance({ id, params }: EffectDefinition): EffectInstance {
-  const valueOf = (param: EffectDefinition['params'][number]): PropertyValue => {
-    if (param.type === 'layer') return param.layerFilter === 'path' ? 'path' : 'map'
-    return TELLING_SETTINGS[id]?.[param.id] ?? param.default
-  }
-  const values = params.map((param) => [param.id, staticProperty(valueOf(param))])
-  return { id: 'sample', effectId: id, enabled: true, params: Object.fromEntries(values) }
+  return { comp, ...FRAME, compositions: [comp, patches], assets: [EXR] }
 }
 
 function changedPixels(a: Picture, b: Picture): number {
@@ -100,13 +87,20 @@ describe.each([
 ])('in %s frames', (_name, isFloat) => {
   const plain = new Map<string, Picture>()
   beforeAll(async () => {
-    for (const category of new Set(drawn.map((effect) => effect.category))) {
-      plain.set(category, await draw(category, [], isFloat))
+    for (const category of new Set(TELLING_EFFECTS.map((effect) => effect.category))) {
+      plain.set(category, await draw(frameWith(category, [], isFloat)))
     }
   })
 
-  it.each(drawn.map((effect) => [effect.id, effect] as const))('%s changes the picture', async (_id, effect) => {
-    const image = await draw(effect.category, [tellingInstance(effect)], isFloat)
-    expect(changedPixels(image, plain.get(effect.category)!)).toBeGreaterThan(60)
-  })
+  it.each(TELLING_EFFECTS.map((effect) => [effect.id, effect] as const))(
+    '%s changes the picture, and the border of the frame nothing of that',
+    async (_id, effect) => {
+      const frame = frameWith(effect.category, [tellingEffect(effect)], isFloat)
+      const image = await draw(frame)
+      expect(changedPixels(image, plain.get(effect.category)!)).toBeGreaterThan(60)
+      // The motion that temporal blur finds isn't exact.
+      const tolerance = effect.id === 'temporal-blur' ? 40 : 6
+      expect(largestDifference(image, await draw(frame, 'withRoom'))).toBeLessThanOrEqual(tolerance)
+    },
+  )
 })

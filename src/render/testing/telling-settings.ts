@@ -1,4 +1,8 @@
+import type { EffectDefinition, EffectParamDefinition } from '../../document/effects/effect-types.ts'
+import { staticProperty } from '../../document/records/layer-factory.ts'
+import type { EffectInstance } from '../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../document/records/value-types.ts'
+import { BUILTIN_EFFECTS } from '../effects/catalogue/builtin-effects.ts'
 
 const point = (x: number, y: number): PropertyValue => ({ x, y })
 
@@ -13,7 +17,7 @@ const HALF_WAY = { completion: 50 }
  * Settings under which effects show what they do, on layers of some hundred pixels. Those that aren't listed already do
  * so at their defaults.
  */
-export const TELLING_SETTINGS: Readonly<Record<string, Readonly<Record<string, PropertyValue>>>> = {
+const TELLING_SETTINGS: Readonly<Record<string, Readonly<Record<string, PropertyValue>>>> = {
   wrap: { offset: point(100, 60) },
   sharpen: { amount: 300 },
   'unsharp-mask': { amount: 150, radius: 5 },
@@ -90,4 +94,26 @@ export const TELLING_SETTINGS: Readonly<Record<string, Readonly<Record<string, P
   'wave-path': { amount: 20 },
   twist: { angle: 60 },
   'round-corners': { radius: 40 },
+}
+
+/** These need sound, files, pins or settings of the user, and are tested where those are. */
+const NEEDS_MORE = new Set(['pseudo-effect', 'audio-spectrum', 'puppet', 'mesh-warp', 'lut'])
+
+/** Every effect that shows what it does with no more than other layers. */
+export const TELLING_EFFECTS = BUILTIN_EFFECTS.filter(
+  ({ id, audioOnly }) => !audioOnly && !NEEDS_MORE.has(id) && !id.startsWith('ocio-'),
+)
+
+/** For effects that need them, layers with these ids show what they do. */
+export const MAP_LAYER_ID = 'map'
+export const PATH_LAYER_ID = 'path'
+
+export function tellingValue({ id }: EffectDefinition, param: EffectParamDefinition): PropertyValue {
+  if (param.type === 'layer') return param.layerFilter === 'path' ? PATH_LAYER_ID : MAP_LAYER_ID
+  return TELLING_SETTINGS[id]?.[param.id] ?? param.default
+}
+
+export function tellingEffect(definition: EffectDefinition): EffectInstance {
+  const values = definition.params.map((param) => [param.id, staticProperty(tellingValue(definition, param))])
+  return { id: 'sample', effectId: definition.id, enabled: true, params: Object.fromEntries(values) }
 }

@@ -47,6 +47,7 @@ export function createEngineContext(gl: WebGL2RenderingContext): EngineContext {
     getTextSelection: null,
     onSourceReady: null,
     publishesMeshes: false,
+    takesShortcuts: true,
   }
   // The parts know the context, and the context its parts.
   const complete = context as EngineContext & { parts: EngineContext['parts'] }

@@ -78,6 +78,11 @@ export interface EngineContext {
   onSourceReady: (() => void) | null
   /** The editor shows the deformed meshes of puppets and warps, which the frame gives away. */
   publishesMeshes: boolean
+  /**
+   * Whether what can't be seen is left out, and what was drawn before is shown again. Without that, frames look the same
+   * and take longer: for tests that compare both.
+   */
+  takesShortcuts: boolean
 }
 
 /** Runs steps under a changed scope. */

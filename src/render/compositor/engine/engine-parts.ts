@@ -88,6 +88,12 @@ export interface PaddedLayers extends EnginePart {
   localContentRect(state: LayerState, comp: Composition): CenteredRect
   /** Draws a layer and its effects in a buffer that has room for what they carry beyond the frame. */
   render(job: LayerJob): Steps<RenderTarget | null>
+  /** Draws a picture on which some of the layer's effects will run, with the room that they need for it. */
+  inRoom(
+    job: LayerJob,
+    effects: readonly EvaluatedEffect[],
+    draw: () => Steps<RenderTarget | null>,
+  ): Steps<RenderTarget | null>
   /** How far, in buffer pixels, the effects of an adjustment layer read and write beyond the frame on each side. */
   overscan(frame: LayerFrame): { left: number; top: number; right: number; bottom: number } | null
 }

@@ -48,7 +48,9 @@ export function routeOf(engine: EngineContext, job: LayerJob, rules: RouteRules)
   const isProjected = Boolean(sweep ?? plan)
   const by = (kind: LayerRoute['kind'], draw: LayerRoute['draw']) => ({ kind, draw, isProjected, plan })
   if (camera && rules.followsTime && hasEffectWith(effects, 'timeEffect')) {
-    return by('timed', () => timeEffects.render(job, blur, camera))
+    // From the first of them on, effects run on what was drawn at several times.
+    const later = effects.slice(effects.findIndex((effect) => hasEffectWith([effect], 'timeEffect')))
+    return by('timed', () => padding.inRoom(job, later, () => timeEffects.render(job, blur, camera)))
   }
   if (sweep) return by('swept', () => motionBlur.renderSweep3D(job, sweep))
   if (plan) return by('projected', () => projection.render(job, plan))

@@ -40,7 +40,8 @@ export class LayerStack {
     this.#own = own
     this.#needsStraight = needsStraight
     this.#below = own.next()
-    this.#canGather = !engine.frame.isFloat || engine.gl.getExtension('EXT_float_blend') !== null
+    const canBlend = !engine.frame.isFloat || engine.gl.getExtension('EXT_float_blend') !== null
+    this.#canGather = engine.takesShortcuts && canBlend
   }
 
   /** Content that is one pass away, in normal mode. */

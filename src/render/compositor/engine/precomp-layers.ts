@@ -47,7 +47,7 @@ export function* precompLayerContent(
   if (!window) return own.next()
   const apart: NestedJob = { job, child, window }
   const isShownAgain = engine.frame.sharedIds.has(child.id) || job.contentTime !== undefined
-  if (isShownAgain) {
+  if (isShownAgain && engine.takesShortcuts) {
     const kept = yield* engine.parts.nested.get(keyOf(engine, apart), (keeper) =>
       drawApart(engine, keeper, apart, false),
     )

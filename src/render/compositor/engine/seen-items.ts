@@ -23,6 +23,11 @@ export function seenItems(
   items: readonly DrawItem[],
   shown: Rect,
 ): SeenItem[] {
+  if (!engine.takesShortcuts) {
+    return items
+      .filter(({ state }) => !state.isMatteSource && state.opacity > 0)
+      .map((item) => ({ item, needed: allPixels(engine.scope), hidden: null }))
+  }
   const seen: SeenItem[] = []
   let needed = shown
   let hidden: Rect | null = null

@@ -50,7 +50,7 @@ export class StillLayerCache implements StillLayers {
 
   /** The layer's entry, if an earlier frame found it looking as it does now. */
   #sameAsBefore(key: string, job: LayerJob, route: LayerRoute): Entry | null {
-    const look = lookOf(this.#engine, job, route)
+    const look = this.#engine.takesShortcuts ? lookOf(this.#engine, job, route) : null
     if (!look) return null
     const frame = currentFrame(this.#engine.gl)
     const known = this.#entries.get(key)

@@ -53,7 +53,7 @@ function sourceWindowOf(engine: EngineContext, job: LayerJob, { sourcePad, outpu
 /** For each effect, what is looked at of its result. */
 function shownResults(engine: EngineContext, job: LayerJob, visible: Rect | null | undefined): Bounds[] {
   let shown: Bounds = visible ? boundsOfRect(visible) : EVERYWHERE
-  if (!visible) return job.state.effects.map(() => shown)
+  if (!visible || !engine.takesShortcuts) return job.state.effects.map(() => EVERYWHERE)
   const place = effectPlace(engine, job)
   const areas = job.state.effects.toReversed().map((effect) => {
     const area = shown

@@ -28,7 +28,8 @@ function padSide(before: number, after: number, size: number, maxSide: number): 
   const wanted = [before, after].map((pad) => (Number.isNaN(pad) ? 0 : Math.max(0, Math.min(pad, 1e6))))
   const total = wanted[0]! + wanted[1]!
   if (total === 0) return { before: 0, size }
-  const [first, second] = wanted.map((pad) => Math.ceil(total > room ? (pad * room) / total : pad))
+  // GPUs compare neighbours by pairs of pixels, which are to stay the same pairs whatever the room.
+  const [first, second] = wanted.map((pad) => 2 * Math.ceil((total > room ? (pad * room) / total : pad) / 2))
   const extra = Math.min(room, steppedUp(first! + second!))
   return { before: Math.min(first!, extra), size: size + extra }
 }

@@ -32,18 +32,36 @@ export function createPaddedLayers(engine: EngineContext): PaddedLayers {
   return {
     localContentRect: (state, comp) => localContentRect(engine, state, comp),
     render: (job) => renderPadded(engine, job, maxSide),
+    inRoom: (job, effects, draw) => {
+      const frame = frameBounds(engine.scope)
+      const place = { ...effectPlace(engine, job), effects }
+      const area = neededArea({ content: EVERYWHERE, frame, visible: halfBeyond(frame), place })
+      return drawInRoom(engine, padGeometry(area, engine.scope, maxSide), draw)
+    },
     overscan: (frame) => overscanOf(engine, frame, maxSide),
   }
 }
 
 function renderPadded(engine: EngineContext, job: LayerJob, maxSide: number): Steps<RenderTarget | null> {
-  const { geometry, array, pad } = planPadding(engine, job, maxSide)
+  const { geometry, array } = planPadding(engine, job, maxSide)
   const { left, top, width, height } = geometry
   if (width === engine.scope.width && height === engine.scope.height && !array) return drawPlainLayer(engine, job)
+  const visible = { x: left, y: top, w: engine.scope.width, h: engine.scope.height }
+  return drawInRoom(engine, geometry, () => drawWithEffects(engine, job, { array, visible }), array?.sourcePad)
+}
+
+/** Draws in a buffer that holds the frame and what lies round it, and returns the frame. */
+function drawInRoom(
+  engine: EngineContext,
+  { left, top, width, height }: PadGeometry,
+  draw: () => Steps<RenderTarget | null>,
+  sourcePad?: Vec2,
+): Steps<RenderTarget | null> {
+  const { scope } = engine
+  if (width === scope.width && height === scope.height && !sourcePad) return draw()
+  const padOffset = sourcePad ?? { x: (scope.padOffset?.x ?? 0) + left, y: (scope.padOffset?.y ?? 0) + top }
   return withTargets(engine, function* (own) {
-    const scope = { width, height, padOffset: array?.sourcePad ?? pad }
-    const visible = { x: left, y: top, w: engine.scope.width, h: engine.scope.height }
-    const picture = own.take(yield* within(engine, scope, () => drawWithEffects(engine, job, { array, visible })))
+    const picture = own.take(yield* within(engine, { width, height, padOffset }, draw))
     if (!picture) return null
     const cropped = own.next()
     runCrop(engine.pass, picture, cropped, left, top)
@@ -60,8 +78,6 @@ function drawWithEffects(engine: EngineContext, job: LayerJob, options: EffectRu
 
 interface Padding {
   geometry: PadGeometry
-  /** Of the layer's final place. */
-  pad: Vec2
   array: PaddedArrayPlan | undefined
 }
 
@@ -90,7 +106,7 @@ function planPadding(engine: EngineContext, job: LayerJob, maxSide: number): Pad
   const pad = { x: before.x + x, y: before.y + y }
   const moved = movable >= 0 ? recenterOffset(source, width, height, { x, y }) : null
   const sourcePad = moved && { x: before.x + moved.x, y: before.y + moved.y }
-  return { geometry, pad, array: sourcePad ? { effectIndex: movable, sourcePad, outputPad: pad } : undefined }
+  return { geometry, array: sourcePad ? { effectIndex: movable, sourcePad, outputPad: pad } : undefined }
 }
 
 const SOURCE_MARGIN = 4

@@ -37,6 +37,7 @@ export interface DrawnPass {
 /** The pixels that a pass has to draw. Null when there are none. */
 export function passRegion(engine: EngineContext, effectJob: EffectJob, drawnPass: DrawnPass): Rect | null {
   const { width, height } = engine.scope
+  if (!engine.takesShortcuts) return allPixels(engine.scope)
   const drawn = drawnPass.isClipped
     ? contentFootprint(engine, effectJob)
     : changedPixels(engine.scope, effectJob, drawnPass)

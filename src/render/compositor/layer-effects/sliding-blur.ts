@@ -58,6 +58,7 @@ interface Stop {
 export function slidingBlur(engine: EngineContext, samples: readonly LayerJob[]): Steps<RenderTarget | null> | null {
   const { scope, maxTextureSide } = engine
   const { state } = samples[0]!
+  if (!engine.takesShortcuts) return null
   if (samples.length < FEWEST_SAMPLES || scope.groupMatrix || state.effects.length === 0) return null
   if (!state.effects.every(slidesWithLayer) || !isStaticContent(state)) return null
   const slot = SLOTS.find((moving) =>

@@ -2,6 +2,7 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { temporalBlurFrameWindow, temporalBlurSettings } from '../../effects/catalogue/temporal-blur-settings.ts'
+import { scaledSize } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 
@@ -30,7 +31,9 @@ export function drawTemporalBlur(
     if (!right) return current
     const windowFrames = (window.right - window.left) * (comp.fps > 0 ? comp.fps : 30)
     const { fraction } = window
-    const blurred = yield* temporalBlur.render({ current, left, right, params: effect.params, fraction, windowFrames })
+    const { width, height } = scaledSize(comp, engine.scope.resScale)
+    const pictures = { current, left, right, frameSide: Math.max(width, height) }
+    const blurred = yield* temporalBlur.render({ ...pictures, params: effect.params, fraction, windowFrames })
     return own.take(blurred) ?? current
   })
 }

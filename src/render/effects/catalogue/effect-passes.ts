@@ -1,5 +1,8 @@
 import type { EffectPass, PictureReach } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { SPECTRUM_REACH } from '../../compositor/layer-effects/spectrum-extent.ts'
+import { asNumber } from './param-values.ts'
+import { temporalBlurSettings } from './temporal-blur-settings.ts'
 import { ARRAY_AND_FILL_PASSES } from '../shaders/arrays-and-fill.ts'
 import { BLUR_AND_SHARPEN_PASSES } from '../shaders/blur-and-sharpen.ts'
 import { COLOUR_PASSES } from '../shaders/color.ts'
@@ -11,7 +14,7 @@ import { KEYING_AND_MASK_PASSES } from '../shaders/keying-and-masks.ts'
 import { LIGHTING_PASSES } from '../shaders/lighting.ts'
 import { NOISE_AND_SCREENING_PASSES } from '../shaders/noise-and-screening.ts'
 import { PARTICLE_FIELD_PASSES } from '../shaders/particle-field.ts'
-import { readsAnywhere } from '../shaders/pass-reach.ts'
+import { readsAnywhere, readsAround } from '../shaders/pass-reach.ts'
 import { PROCEDURAL_PATTERN_PASSES } from '../shaders/procedural-patterns.ts'
 import { STICKY_NOTE_PASSES } from '../shaders/sticky-note.ts'
 import { STYLIZE_PASSES } from '../shaders/stylize.ts'
@@ -47,6 +50,10 @@ export const EFFECT_REACH: ReadonlyMap<string, readonly PictureReach[]> = new Ma
   ['glow', GLOW_REACH],
   ['mesh-warp', [{ reads: readsAnywhere }]],
   ['puppet', [{ reads: readsAnywhere }]],
-  ['distance-to-edge', []],
+  [
+    'distance-to-edge',
+    [{ reads: readsAnywhere, staysWithin: (params: EvaluatedParams) => asNumber(params['bothSides']) < 0.5 }],
+  ],
+  ['temporal-blur', [{ reads: readsAround((params) => 250 * temporalBlurSettings(params).exposure) }]],
   ['turing-pattern', []],
 ])

@@ -65,6 +65,8 @@ export interface TemporalBlurJob {
   fraction: number
   /** From left to right. */
   windowFrames: number
+  /** The longer one of the frame, in pixels of the pictures, which may reach beyond it. */
+  frameSide: number
 }
 
 export interface TuringPatternJob extends PictureJob {

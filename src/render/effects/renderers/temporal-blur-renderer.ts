@@ -33,7 +33,7 @@ export class TemporalBlurRenderer implements PictureRenderer<TemporalBlurJob> {
     const { current, left, right, fraction } = job
     const settings = temporalBlurSettings(job.params)
     const blurFrames = Math.min(LONGEST_BLUR_FRAMES, settings.exposure / job.windowFrames)
-    const scale = Math.min(1, settings.analysisSize / Math.max(current.width, current.height))
+    const scale = Math.min(1, settings.analysisSize / job.frameSide)
     const width = Math.max(1, Math.floor(current.width * scale))
     const height = Math.max(1, Math.floor(current.height * scale))
     const copies = new Map<RenderTarget, Uint8Array>()

@@ -26,7 +26,7 @@ describe('Temporal Blur', () => {
     )
   const blur = (from: number, to: number, params: EvaluatedParams = {}) => {
     const job = { current: squareAt((from + to) / 2), left: squareAt(from), right: squareAt(to) }
-    return draw(renderer.render({ ...job, params, fraction: 0.5, windowFrames: 1 }))!
+    return draw(renderer.render({ ...job, params, fraction: 0.5, windowFrames: 1, frameSide: job.current.width }))!
   }
   const alphas = (image: ReturnType<typeof blur>) => Array.from({ length: 160 }, (_, x) => pixelAt(image, x, 45)[3]!)
 

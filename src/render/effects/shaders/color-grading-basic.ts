@@ -2,6 +2,7 @@ import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { colourPass } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { readsAround } from './pass-reach.ts'
 
 /**
  * `graded`: what the grading passes write for a pixel `c` and its new colour. In standard frames, a pixel is graded as
@@ -104,6 +105,8 @@ export const BASIC_GRADE_PASS: EffectPass = colourPass(
       slots[8] = asNumber(params['saturation']) / 100
     }),
   {
+    // Details are what differs from the surroundings.
+    reads: readsAround((params) => (asNumber(params['texture']) === 0 && asNumber(params['clarity']) === 0 ? 0 : 7)),
     isNeutral: (params) =>
       ['temperature', 'tint', 'exposure', 'saturation', ...PERCENTAGES].every((id) => asNumber(params[id]) === 0),
   },

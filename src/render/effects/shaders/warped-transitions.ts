@@ -182,9 +182,11 @@ const VITRIFICATION = `float lightAt(vec2 offset, float otherwise) {
   return mix(otherwise, clamp(luma601(c.rgb), 0.0, 1.0), c.a);
 }
 void main() {
-  float here = clamp(luma601(texelHere().rgb), 0.0, 1.0);
+  vec4 own = texelHere();
+  float here = clamp(luma601(own.rgb), 0.0, 1.0);
   float apart = bufferPx(2.0);
-  vec2 slope = vec2(lightAt(vec2(apart, 0.0), here), lightAt(vec2(0.0, apart), here)) - here;
+  // Transparent pixels have no brightness that could differ from others.
+  vec2 slope = own.a * (vec2(lightAt(vec2(apart, 0.0), here), lightAt(vec2(0.0, apart), here)) - here);
   vec4 c = sampleStraight(uTex0, gl_FragCoord.xy + slope * bufferPx(U_PARAMS0.y) * U_PARAMS0.x);
   c.a *= remaining(clamp(luma601(c.rgb), 0.0, 1.0), 1.0, U_PARAMS0.x, U_PARAMS0.z, 0.0);
   fragColor = c;
@@ -199,5 +201,4 @@ export const VITRIFICATION_PASS = {
     VITRIFICATION,
   ),
   reads: readsAround((params) => 2 + asNumber(params['displacement'], 60) * progressOf(params)),
-  staysWithin: () => false,
 }

@@ -76,9 +76,16 @@ it.each([
     [{ id: 'm', type: 'framedrop', frameRate: staticProperty(NaN) }],
     [{ id: 'm', type: 'framedrop', frameRate: staticProperty(12) }],
   ],
+  [`${COMP}.width`, 1e9, 30_000],
   ['appVersion', 5, undefined],
 ])('completes %s: %j', async (path, value, completed) => {
   expect(await openWith(path, value)).toEqual(completed)
+})
+
+it('gives a project without compositions one to begin with', async () => {
+  const stored = { ...createProject(), compositions: [], activeCompId: 'gone' }
+  const { project } = await readProjectFile(await encryptProjectText(JSON.stringify(stored)))
+  expect(project.compositions.map(({ id }) => id)).toEqual([project.activeCompId])
 })
 
 it.each([

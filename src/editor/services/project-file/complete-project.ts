@@ -5,6 +5,9 @@ import { isRecord } from '../../state/dock/stored-layout.ts'
 import { type Check, having, isColor, isNumber, isText, listOf } from '../record-checks.ts'
 import { checkOptional, completeLike, completeProperties, demand, type Fields, recordsOf } from './complete-records.ts'
 
+/** The settings allow less, but imported documents can be so large. */
+const MAX_SIDE = 30_000
+
 const isPositive: Check = (value) => isNumber(value) && (value as number) > 0
 const isReference: Check = (value) => value === null || isText(value)
 const isFile = having({ path: isText, data: isText })
@@ -19,6 +22,11 @@ const isColorConfig: Check = (config) =>
 export function completeProject(stored: object): void {
   const project = stored as Fields
   const comps = recordsOf(project, 'compositions')
+  if (comps.length === 0) {
+    // The editor always has one to show.
+    const comp = createComposition()
+    Object.assign(project, { compositions: [comp], activeCompId: comp.id })
+  }
   for (const comp of comps) completeComposition(comp)
   const activeCompId = comps[0]?.['id'] ?? ''
   completeLike(project, { id: generateId('proj'), name: 'Untitled Project', assets: [], activeCompId })
@@ -62,6 +70,7 @@ function completeAsset(asset: Fields) {
 function completeComposition(comp: Fields) {
   completeLike(comp, createComposition())
   for (const name of ['width', 'height', 'fps', 'duration']) demand(isPositive(comp[name]), name)
+  for (const side of ['width', 'height']) comp[side] = Math.min(comp[side] as number, MAX_SIDE)
   checkOptional(comp, { folderId: isReference, labelColor: isText, rigidBodyWorld: isRecord })
   completeMarkers(comp)
   for (const layer of recordsOf(comp, 'layers')) completeLayer(layer, comp as unknown as Composition)

@@ -1,4 +1,5 @@
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
 import { requireFloatTargets } from '../gpu/gpu-context.ts'
 import { createPassRunner } from '../gpu/pass-runner.ts'
 import { ProgramCache } from '../gpu/program-cache.ts'
@@ -60,12 +61,15 @@ export interface FrameSetup {
   document: ReachableDocument
   /** Of the surface that the frame is for. */
   width: number
+  /** What is drawn, if that isn't the composition's own frame. */
+  region?: Rect | undefined
   mode: RenderMode
   isColorManaged: boolean
 }
 
 /** Prepares the context for a frame: what holds for all of it, and where drawing begins. */
-export function setUpFrame(engine: EngineContext, { comp, document, width, mode, isColorManaged }: FrameSetup): void {
+export function setUpFrame(engine: EngineContext, setup: FrameSetup): void {
+  const { comp, document, width, mode, isColorManaged, region } = setup
   const { assets, compositions, sharedIds } = document
   const isFloat = isColorManaged || document.hasExr
   if (isFloat) requireFloatTargets(engine.gl)
@@ -73,6 +77,8 @@ export function setUpFrame(engine: EngineContext, { comp, document, width, mode,
   engine.frame = { mode, isColorManaged, isFloat, assets, compositions, sharedIds }
   engine.frameIncomplete = false
   engine.lackingMedia = []
-  const resScale = Math.min(1, Math.max(0.01, width / comp.width))
-  engine.scope = { ...NO_SCOPE, ...scaledSize(comp, resScale), resScale, openCompositions: [comp.id] }
+  const size = region ? { width: region.w, height: region.h } : comp
+  const resScale = Math.min(1, Math.max(0.01, width / size.width))
+  const padOffset = region ? { x: -region.x * resScale, y: -region.y * resScale } : null
+  engine.scope = { ...NO_SCOPE, ...scaledSize(size, resScale), resScale, padOffset, openCompositions: [comp.id] }
 }

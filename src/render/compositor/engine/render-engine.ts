@@ -4,7 +4,7 @@ import { installAudioAnalysis } from '../../audio-analysis/audio-analysis.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { installSpatialEvaluation } from '../../../document/geometry/spatial-evaluation.ts'
 import type { Asset, ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
-import type { Color } from '../../../document/records/value-types.ts'
+import type { Color, Rect } from '../../../document/records/value-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { installFormulas } from '../../../formulas/install-formulas.ts'
 import { installTextFrames } from '../../content/text/text-frame.ts'
@@ -34,6 +34,8 @@ export interface RenderJob {
   assets: readonly Asset[]
   /** Every composition that nested layers may name; only `comp` by default. */
   compositions?: readonly Composition[]
+  /** What the target shows, in the composition's pixels; it may reach beyond the frame, which it is by default. */
+  region?: Rect
   /** 'scrub' by default. */
   mode?: RenderMode
   hasTransparentBackground?: boolean
@@ -115,8 +117,8 @@ export class RenderEngine {
     const reachable = reachableDocument(comp, compositions, job.assets)
     const isColorManaged = await this.#prepareColor(job.assets, reachable)
     signal?.throwIfAborted()
-    const { mode = 'scrub', target } = job
-    setUpFrame(context, { comp, document: reachable, width: target.width, mode, isColorManaged })
+    const { mode = 'scrub', target, region } = job
+    setUpFrame(context, { comp, document: reachable, width: target.width, region, mode, isColorManaged })
     this.#warming.begin(reachable.effectIds, context.frame.isFloat)
     await this.#drawFrame(job, compositions, async () => {
       await context.parts.videos.seek(comp, time, { flowCacheOnly }, signal)

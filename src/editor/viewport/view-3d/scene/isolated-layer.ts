@@ -1,31 +1,100 @@
-import { getEffectDefinition } from '../../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../../document/effects/effect-registry.ts'
+import type { EvaluatedEffect } from '../../../../document/evaluation/frame-types.ts'
+import {
+  type Bounds,
+  boundsAround,
+  growBounds,
+  mapBounds,
+  sizeOfBounds,
+  uniteBounds,
+} from '../../../../document/geometry/bounds.ts'
+import { IDENTITY_AFFINE } from '../../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../../document/geometry/geometry-types.ts'
+import { evaluateLayerEffects } from '../../../../document/geometry/layer-effects.ts'
+import { composeLayerMatrix2D } from '../../../../document/geometry/layer-matrices.ts'
 import type { CenteredRect } from '../../../../document/geometry/layer-planes.ts'
-import { isCameraLayer } from '../../../../document/geometry/three-d-switch.ts'
+import { placeLayer } from '../../../../document/geometry/layer-render-state.ts'
+import { isCameraLayer, isLayer3D } from '../../../../document/geometry/three-d-switch.ts'
 import type { Composition, Project } from '../../../../document/records/document-types.ts'
-import { defaultTransform } from '../../../../document/records/layer-factory.ts'
-import type { EffectInstance, Layer } from '../../../../document/records/layer-types.ts'
+import { defaultTransform, staticProperty } from '../../../../document/records/layer-factory.ts'
+import type { Layer } from '../../../../document/records/layer-types.ts'
 import { isConnectorOrHull } from '../../../../document/records/value-predicates.ts'
+import { readsLayers, shapesContent } from '../../../../render/compositor/engine/effect-lists.ts'
 import { isAnimated, isDynamicEffect } from '../../../../render/compositor/engine/static-content.ts'
+import { shownThroughEffects } from '../../../../render/compositor/layer-effects/effect-reach.ts'
 import { fontRegistryVersion } from '../../../../render/content/fonts/font-registry.ts'
 import { findComp } from '../../../state/document-lookups.ts'
-import { animatedPropertiesOf } from '../../../state/properties/animated-properties.ts'
 
-/** A picture of what one layer shows within its content rectangle. */
+/** A picture of one layer by itself. */
 export interface PictureRequest {
   project: Project
   comp: Composition
+  /** With values in place of its modifiers. */
   layer: Layer
   time: number
+  /** Round its content, in its own pixels. */
   box: CenteredRect
 }
 
-/** Left out are effects that need the layer's place among others, or a simulation of their own. */
-function keptForTexture(effect: EffectInstance): boolean {
-  if (!effect.enabled || effect.effectId === 'particle-emitter') return false
-  const takesLayer = getEffectDefinition(effect)?.params.some(
-    ({ id, type }) => type === 'layer' && effect.params[id]?.value,
-  )
-  return !takesLayer
+/** A layer as it is drawn for its picture: flat in the composition, where effects find what they find there. */
+interface FlatLayer {
+  layer: Layer
+  effects: readonly EvaluatedEffect[]
+  /** From the layer's pixels to the composition's. */
+  matrix: Affine2D
+  /** All that it draws on, in the composition's pixels. */
+  region: Bounds
+}
+
+/** Larger layers are drawn more finely, but not endlessly so. */
+const LARGEST_SCALE = 16
+/** By which letters may reach beyond their box, of its height. */
+const OVERHANG = 0.25
+
+/** Particles fly off, and letters and paths may be moved. */
+const drawsAnywhere = (effect: EvaluatedEffect) => effect.effectId === 'particle-emitter' || shapesContent(effect)
+
+export function flatLayer({ comp, layer, time, box }: PictureRequest): FlatLayer {
+  const effects = evaluateLayerEffects(layer, time, comp)
+  const isHull = isConnectorOrHull(layer)
+  const placed: Layer = {
+    ...layer,
+    visible: true,
+    solo: false,
+    threeD: false,
+    motionBlur: false,
+    blendMode: 'normal',
+    continuousRaster: false,
+    // The mattes of layers in space cover the screen.
+    matteLayerId: isLayer3D(layer) ? null : layer.matteLayerId,
+    // The surface has the opacity.
+    transform: { ...layer.transform, opacity: staticProperty(100) },
+  }
+  const isPlain = effects.length === 0 && !placed.matteLayerId && !isHull
+  const alone = isPlain ? uprightLayer(comp, placed, time) : placed
+  const content = boundsAround(box.center, box.size.x, box.size.y)
+  const overhang = layer.type === 'text' ? OVERHANG * box.size.y : 0
+  const { matrix } = placeLayer(comp, alone, time)
+  const drawn = mapBounds(matrix, growBounds(content, overhang, overhang))
+  const { width, height } = comp
+  const near = uniteBounds(growBounds(drawn, width / 2, height / 2), { minX: 0, minY: 0, maxX: width, maxY: height })
+  const source = effects.some(drawsAnywhere) ? near : drawn
+  const region = shownThroughEffects(source, { matrix, scale: 1, content, effects }, near)
+  return {
+    layer: alone,
+    effects,
+    matrix: isHull ? IDENTITY_AFFINE : composeLayerMatrix2D(comp, alone, time, null, true),
+    region: isPlain ? region : growBounds(region, 1, 1),
+  }
+}
+
+/** Nothing but its scale tells where the layer lies, so moving and turning it doesn't change its picture. */
+function uprightLayer(comp: Composition, layer: Layer, time: number): Layer {
+  const [a, b, c, d] = composeLayerMatrix2D(comp, layer, time, null, true)
+  const needed = Math.min(LARGEST_SCALE, Math.max(1, Math.hypot(a, b), Math.hypot(c, d)))
+  const percent = 100 * 2 ** Math.ceil(Math.log2(needed) - 0.01)
+  const transform = { ...defaultTransform({ x: 0, y: 0 }), scale: staticProperty({ x: percent, y: percent }) }
+  return { ...layer, parentId: null, parentTrackerId: null, parentTrackerId2: null, transform }
 }
 
 function nestedComps(project: Project, { props }: Layer, found = new Set<Composition>()): Set<Composition> {
@@ -36,25 +105,29 @@ function nestedComps(project: Project, { props }: Layer, found = new Set<Composi
   return found
 }
 
-/** Links and formulas may read any other layer. */
-function readsOtherLayers(layer: Layer): boolean {
-  for (const { path, property } of animatedPropertiesOf(layer)) {
-    if (path.startsWith('transform.')) continue
-    if (property.modifiers?.some(({ type }) => type === 'parent' || type === 'formula')) return true
-  }
-  return false
-}
+/** A pattern that stays where it is while the layer moves. */
+const standsStill = ({ params }: EvaluatedEffect) => 'moveWithLayer' in params && !params['moveWithLayer']
 
 /** All that the picture depends on. Records are replaced when they change, so their identity is enough. */
-export function pictureKey({ project, comp, layer, time, box: { center, size } }: PictureRequest): unknown[] {
+export function pictureKey(request: PictureRequest): unknown[] {
+  const { project, comp, layer, time } = request
+  const { effects, matrix, region, layer: alone } = flatLayer(request)
   const isHull = isConnectorOrHull(layer)
   const isFilm = layer.type === 'video' || layer.type === 'precomp'
-  const hasAnimation =
-    isAnimated(layer.props) || layer.effects.some((effect) => keptForTexture(effect) && isDynamicEffect(effect))
-  const changesWithTime = isHull || isFilm || hasAnimation
+  const hasAnimation = isAnimated(layer.props) || layer.effects.some((each) => each.enabled && isDynamicEffect(each))
+  const followsOthers = isHull || Boolean(alone.matteLayerId) || effects.some(readsLayers)
+  const [a, b, c, d, x, y] = matrix
+  const { x: width, y: height } = sizeOfBounds(region)
+  const place = [a, b, c, d].map((part) => part * 100)
+  // Some effects count the time without saying so; what their passes are given tells.
+  const passes = effects.flatMap(({ effectId, params }) =>
+    (EffectRegistry.get(effectId)?.passes ?? []).map(({ uniforms }) => uniforms(params, 1, 1, time).join()),
+  )
   return [
-    changesWithTime && `${Math.round(time * comp.fps)} ${comp.fps} ${layer.inPoint}`,
-    ...[size.x, size.y, center.x, center.y].map((length) => Math.round(length * 100)),
+    (followsOthers || isFilm || hasAnimation) && `${Math.round(time * comp.fps)} ${comp.fps} ${layer.inPoint}`,
+    [...place, region.minX - x, region.minY - y, width, height].map((length) => Math.round(length * 100)).join(),
+    (followsOthers || effects.some(standsStill)) && `${x} ${y}`,
+    passes.join(),
     layer.props,
     layer.effects,
     layer.rasterize,
@@ -62,41 +135,14 @@ export function pictureKey({ project, comp, layer, time, box: { center, size } }
     project.colorManagement,
     project.lutFiles,
     (layer.type === 'text' || layer.type === 'precomp') && fontRegistryVersion(),
-    (isHull || (hasAnimation && readsOtherLayers(layer))) && comp.layers,
+    followsOthers && comp.layers,
     ...nestedComps(project, layer),
   ]
 }
 
-/**
- * A composition that shows the layer alone, with its content rectangle in the upper left corner. Connectors and hulls
- * are made in the composition itself, and stay where they are. The other layers remain, unseen, to be referred to.
- */
-export function isolateLayer({ comp, layer, box: { center, size } }: PictureRequest): Composition {
-  const isHull = isConnectorOrHull(layer)
-  const alone: Layer = {
-    ...layer,
-    visible: true,
-    solo: false,
-    matteLayerId: null,
-    motionBlur: false,
-    blendMode: 'normal',
-    continuousRaster: false,
-    effects: layer.effects.filter(keptForTexture),
-    // The surface has the opacity.
-    transform: { ...layer.transform, opacity: defaultTransform(center).opacity },
-    ...(!isHull && {
-      parentId: null,
-      parentTrackerId: null,
-      parentTrackerId2: null,
-      threeD: false,
-      transform: defaultTransform({ x: size.x / 2 - center.x, y: size.y / 2 - center.y }),
-    }),
-  }
+/** The composition with nothing to be seen but one layer. The others remain, to be referred to. */
+export function isolated(comp: Composition, alone: Layer): Composition {
   // A hull goes round 3D layers as the camera sees them.
-  const unseen = (other: Layer) => ({ ...other, visible: isHull && isCameraLayer(other) && other.visible, solo: false })
-  return {
-    ...comp,
-    ...(!isHull && { width: Math.ceil(size.x), height: Math.ceil(size.y) }),
-    layers: comp.layers.map((other) => (other.id === layer.id ? alone : unseen(other))),
-  }
+  const unseen = (other: Layer) => ({ ...other, visible: isCameraLayer(other) && other.visible, solo: false })
+  return { ...comp, layers: comp.layers.map((other) => (other.id === alone.id ? alone : unseen(other))) }
 }

@@ -1,19 +1,20 @@
-import { isConnectorOrHull } from '../../../../document/records/value-predicates.ts'
-import type { Rect } from '../../../../document/records/value-types.ts'
+import { multiplyAffine2D } from '../../../../document/geometry/affine-2d.ts'
+import { rectOfBounds } from '../../../../document/geometry/bounds.ts'
+import type { Affine2D } from '../../../../document/geometry/geometry-types.ts'
 import { installPageMedia } from '../../../../preview/client/page-media.ts'
 import { RenderEngine } from '../../../../render/compositor/engine/render-engine.ts'
 import { createGpuContext } from '../../../../render/compositor/gpu/gpu-context.ts'
 import { waitForGpu } from '../../../../render/compositor/gpu/gpu-work.ts'
 import { editorStore } from '../../../state/editor-store.ts'
-import { isolateLayer, type PictureRequest } from './isolated-layer.ts'
+import { flatLayer, isolated, type PictureRequest } from './isolated-layer.ts'
 
 const LONGEST_SIDE = 1024
 
 export interface PaintedLayer {
   /** Holds the picture until the next one is painted. */
   source: OffscreenCanvas
-  /** Where the layer's content rectangle lies on the source. It may reach beyond it. */
-  area: Rect
+  /** From the layer's pixels to the source, whose sides have a length of 1. */
+  toPicture: Affine2D
   isComplete: boolean
 }
 
@@ -39,32 +40,33 @@ export class LayerPainter implements Painter {
     const gpu = (this.#gpu ??= this.#open())
     if (!gpu) return null
     const { canvas, gl, engine } = gpu
-    const { project, layer, time, box } = request
+    const { project, comp, time } = request
     this.#forgetChangedMedia(engine, project.assets)
-    const comp = isolateLayer(request)
-    const scale = Math.min(1, LONGEST_SIDE / Math.max(comp.width, comp.height))
-    const width = Math.max(1, Math.round(comp.width * scale))
-    const height = Math.max(1, Math.round(comp.height * scale))
+    const { layer, matrix, region: bounds } = flatLayer(request)
+    const region = rectOfBounds(bounds)
+    const width = Math.max(1, Math.round(Math.min(region.w, (LONGEST_SIDE * region.w) / Math.max(region.w, region.h))))
+    const scale = width / region.w
+    const height = Math.max(1, Math.round(region.h * scale))
+    const alone = isolated(comp, layer)
     if (canvas.width !== width) canvas.width = width
     if (canvas.height !== height) canvas.height = height
     await engine.render({
-      comp,
+      comp: alone,
+      region,
       time,
       target: { fbo: null, width, height, flipY: true },
       assets: project.assets,
-      compositions: project.compositions.map((each) => (each.id === comp.id ? comp : each)),
+      compositions: project.compositions.map((each) => (each.id === comp.id ? alone : each)),
       hasTransparentBackground: true,
       flowCacheOnly: true,
       signal,
     })
     // Copying it sooner would hold the page until it is drawn.
     await waitForGpu(gl, signal, true)
-    const { center, size } = box
-    const corner = isConnectorOrHull(layer) ? { x: center.x - size.x / 2, y: center.y - size.y / 2 } : { x: 0, y: 0 }
-    const [across, down] = [width / comp.width, height / comp.height]
+    const [across, down] = [scale / width, scale / height]
     return {
       source: canvas,
-      area: { x: corner.x * across, y: corner.y * down, w: size.x * across, h: size.y * down },
+      toPicture: multiplyAffine2D([across, 0, 0, down, -region.x * across, -region.y * down], matrix),
       isComplete: !engine.frameIncomplete && !gl.isContextLost(),
     }
   }

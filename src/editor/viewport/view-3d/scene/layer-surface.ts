@@ -1,7 +1,10 @@
 import { BufferGeometry, LineLoop, Matrix4, Mesh, type Object3D, PlaneGeometry, Vector3 } from 'three'
+import { IDENTITY_AFFINE, invertLayerMatrix, multiplyAffine2D } from '../../../../document/geometry/affine-2d.ts'
+import { mapBounds, sizeOfBounds } from '../../../../document/geometry/bounds.ts'
 import { layerPlaneUnprojector, projectLayerPoint } from '../../../../document/geometry/camera-projection.ts'
 import { layerPlaneDepth } from '../../../../document/geometry/draw-order-3d.ts'
-import type { CameraView } from '../../../../document/geometry/geometry-types.ts'
+import type { Affine2D, CameraView, Mat4 } from '../../../../document/geometry/geometry-types.ts'
+import type { CenteredRect } from '../../../../document/geometry/layer-planes.ts'
 import { IDENTITY_MAT4 } from '../../../../document/geometry/matrix-math.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import type { Color, Vec2 } from '../../../../document/records/value-types.ts'
@@ -33,80 +36,97 @@ export interface SurfaceLook {
 
 const WHITE: Color = { r: 1, g: 1, b: 1, a: 1 }
 
+const fromSquare = ({ center, size }: CenteredRect): Affine2D => [size.x, 0, 0, size.y, center.x, center.y]
+
+/** From the unit square, laid over a rectangle of the layer, to the composition. Its z axis is the normal. */
+function squareToComp(world: Mat4, { center, size }: CenteredRect): Matrix4 {
+  const placed = toMatrix4(world).multiply(
+    new Matrix4().makeScale(size.x, size.y, 1).setPosition(center.x, center.y, 0),
+  )
+  const [x, y] = [new Vector3().setFromMatrixColumn(placed, 0), new Vector3().setFromMatrixColumn(placed, 1)]
+  // The layer's own z axis may be sheared, or scaled to nothing.
+  const normal = new Vector3().crossVectors(x, y).normalize()
+  return new Matrix4().makeBasis(x, y, normal).copyPosition(placed)
+}
+
+const cornersUnder = (matrix: Matrix4) => BOX_CORNERS.map(({ x, y }) => new Vector3(x, y, 0).applyMatrix4(matrix))
+
+/** Where a picture lies on its layer. An older one is stretched to the layer's present size. */
+function placePicture({ toPicture, box }: LayerPicture, frame: CenteredRect) {
+  const toOldBox = invertLayerMatrix(fromSquare(frame)) ?? IDENTITY_AFFINE
+  const matrix = multiplyAffine2D(toPicture, multiplyAffine2D(fromSquare(box), toOldBox))
+  const toLayer = invertLayerMatrix(matrix) ?? IDENTITY_AFFINE
+  const bounds = mapBounds(toLayer, { minX: 0, minY: 0, maxX: 1, maxY: 1 })
+  const center = { x: (bounds.minX + bounds.maxX) / 2, y: (bounds.minY + bounds.maxY) / 2 }
+  return { matrix, area: { center, size: sizeOfBounds(bounds) } }
+}
+
 /** One layer as a rectangle in the scene. */
 export class LayerSurface {
-  /** In the composition's pixels. */
-  polygon!: PlacedPolygon
   layer!: Layer
   frame!: SurfaceFrame
   mode: SurfaceMode | null = null
+  /** What is drawn of it, in the composition's pixels. Effects may make it larger than the layer's box. */
+  polygon!: PlacedPolygon
   readonly #fill: Mesh<BufferGeometry, SurfaceMaterial>
   readonly #box: LineLoop<BufferGeometry, SurfaceMaterial>
-  /** Besides the fill, for a layer that others cut through. */
+  /** In place of the fill, for a layer that others cut through. */
   #parts: Mesh<BufferGeometry, SurfaceMaterial>[] = []
-  /** From the unit square to the composition; its z axis is the normal. */
-  #toComp = new Matrix4()
+  #boxToComp = new Matrix4()
+  #fillToComp = new Matrix4()
 
   constructor(square: UnitSquare, pass: PassUniform) {
     this.#fill = placedByHand(new Mesh(square.fill, new SurfaceMaterial(pass)))
     this.#box = placedByHand(new LineLoop(square.outline, new SurfaceMaterial(pass)))
-    this.#box.matrixWorld = this.#fill.matrixWorld
   }
 
-  place(layer: Layer, frame: SurfaceFrame, root: Matrix4): void {
-    const { world, center, size } = frame
+  show(layer: Layer, frame: SurfaceFrame, { mode, color, opacity, picture }: SurfaceLook, root: Matrix4): void {
+    const { material } = this.#fill
+    const placed = picture && placePicture(picture, frame)
+    const area = placed?.area ?? frame
     this.layer = layer
     this.frame = frame
-    const placed = toMatrix4(world).multiply(
-      new Matrix4().makeScale(size.x, size.y, 1).setPosition(center.x, center.y, 0),
-    )
-    const [x, y] = [new Vector3().setFromMatrixColumn(placed, 0), new Vector3().setFromMatrixColumn(placed, 1)]
-    // The layer's own z axis may be sheared, or scaled to nothing.
-    const normal = new Vector3().crossVectors(x, y).normalize()
-    this.#toComp = new Matrix4().makeBasis(x, y, normal).copyPosition(placed)
-    this.#fill.matrixWorld.multiplyMatrices(root, this.#toComp)
-    this.#fill.material.uniforms.uHatchSize.value.set(size.x, size.y)
-    this.polygon = {
-      points: this.#cornersUnder(this.#toComp),
-      plane: layerPlaneDepth(world, { view: IDENTITY_MAT4 }, center),
-    }
-  }
-
-  show({ mode, color, opacity, picture }: SurfaceLook): void {
-    const { material } = this.#fill
     this.mode = mode
-    material.uniforms.uPicture.value = picture?.texture ?? null
-    material.uniforms.uWindow.value.fromArray(picture?.window ?? [0, 0, 0, 0])
+    this.#boxToComp = squareToComp(frame.world, frame)
+    this.#fillToComp = squareToComp(frame.world, area)
+    this.#box.matrixWorld.multiplyMatrices(root, this.#boxToComp)
+    this.#fill.matrixWorld.multiplyMatrices(root, this.#fillToComp)
+    this.polygon = {
+      points: cornersUnder(this.#fillToComp),
+      plane: layerPlaneDepth(frame.world, { view: IDENTITY_MAT4 }, frame.center),
+    }
+    material.uniforms.uHatchSize.value.set(area.size.x, area.size.y)
+    material.setPicture(picture?.texture ?? null, placed && multiplyAffine2D(placed.matrix, fromSquare(area)))
     material.setColor(picture ? WHITE : color, opacity)
     this.#box.material.setColor(color)
   }
 
-  /** What to draw for each part of the polygon. */
+  /** One for each part of the polygon. */
   drawingsOf(parts: readonly Polygon[]): Object3D[] {
     this.#dropParts()
-    if (this.mode === null) return []
     if (this.mode === 'wireframe') return [this.#box]
     if (parts.length < 2) return [this.#fill]
-    const toSquare = this.#toComp.clone().invert()
+    const toSquare = this.#fillToComp.clone().invert()
     this.#parts = parts.map((points) => {
       const corners = points.map(({ x, y, z }) => new Vector3(x, y, z).applyMatrix4(toSquare))
       const fan = corners.slice(2).flatMap((_, index) => [0, index + 1, index + 2])
-      const geometry = new BufferGeometry().setFromPoints(corners).setIndex(fan)
-      return Object.assign(placedByHand(new Mesh(geometry, this.#fill.material)), {
-        matrixWorld: this.#fill.matrixWorld,
-      })
+      const part = placedByHand(
+        new Mesh(new BufferGeometry().setFromPoints(corners).setIndex(fan), this.#fill.material),
+      )
+      part.matrixWorld = this.#fill.matrixWorld
+      return part
     })
     return this.#parts
   }
 
   /** In the scene. */
   corners(): Vector3[] {
-    return this.#cornersUnder(this.#fill.matrixWorld)
+    return cornersUnder(this.#box.matrixWorld)
   }
 
   /** How deep the rectangle lies under a point of the canvas, drawn or not; null beside it. */
   depthAt(cam: CameraView, point: Vec2): number | null {
-    const world = toMat4(this.#toComp)
+    const world = toMat4(this.#boxToComp)
     const hit = layerPlaneUnprojector(world, cam)(point)
     if (!hit || Math.abs(hit.x) > 0.5 || Math.abs(hit.y) > 0.5) return null
     return projectLayerPoint(world, cam, hit)?.depth ?? null
@@ -118,10 +138,6 @@ export class LayerSurface {
       part.removeFromParent()
       part.material.dispose()
     }
-  }
-
-  #cornersUnder(matrix: Matrix4): Vector3[] {
-    return BOX_CORNERS.map(({ x, y }) => new Vector3(x, y, 0).applyMatrix4(matrix))
   }
 
   #dropParts() {

@@ -21,7 +21,7 @@ beforeEach(() => {
       return {
         paint({ layer }) {
           painted.push(layer.id)
-          return Promise.resolve({ source, area: { x: 0, y: 0, w: 8, h: 8 }, isComplete })
+          return Promise.resolve({ source, toPicture: [1, 0, 0, 1, 0, 0], isComplete })
         },
         dispose() {},
       }

@@ -1,4 +1,6 @@
 import { CanvasTexture } from 'three'
+import type { Affine2D } from '../../../../document/geometry/geometry-types.ts'
+import type { CenteredRect } from '../../../../document/geometry/layer-planes.ts'
 import { type PictureRequest, pictureKey } from './isolated-layer.ts'
 import type { PaintedLayer, Painter } from './layer-painter.ts'
 
@@ -7,8 +9,10 @@ const RETRY_DELAYS_MS = [150, 300, 600, 1200, 2000, 2000, 2000, 2000]
 
 export interface LayerPicture {
   texture: CanvasTexture<OffscreenCanvas>
-  /** The part of the texture that covers the content rectangle, as fractions: x, y, width and height. */
-  window: readonly [number, number, number, number]
+  /** From the layer's pixels to the texture, whose sides have a length of 1. */
+  toPicture: Affine2D
+  /** Round the content that it shows. */
+  box: CenteredRect
 }
 
 interface Entry {
@@ -106,7 +110,7 @@ export class LayerTextureStore {
     const { request } = entry
     const painted = await this.#painter.paint(request, signal)
     if (!painted || this.#entries.get(request.layer.id) !== entry) return
-    entry.picture = copyPicture(painted, entry.picture)
+    entry.picture = copyPicture(painted, request.box, entry.picture)
     const delay = painted.isComplete ? undefined : RETRY_DELAYS_MS[entry.failures]
     entry.failures = painted.isComplete ? 0 : entry.failures + 1
     if (delay !== undefined && !this.#wanted.has(entry)) entry.retry = setTimeout(() => this.#enqueue(entry), delay)
@@ -114,11 +118,12 @@ export class LayerTextureStore {
   }
 }
 
-/** Keeps the whole pixels of the source that the layer touches. */
-function copyPicture({ source, area }: PaintedLayer, earlier: LayerPicture | null): LayerPicture {
-  const [left, top] = [Math.max(0, Math.floor(area.x)), Math.max(0, Math.floor(area.y))]
-  const width = Math.max(1, Math.min(source.width, Math.ceil(area.x + area.w)) - left)
-  const height = Math.max(1, Math.min(source.height, Math.ceil(area.y + area.h)) - top)
+function copyPicture(
+  { source, toPicture }: PaintedLayer,
+  box: CenteredRect,
+  earlier: LayerPicture | null,
+): LayerPicture {
+  const { width, height } = source
   const texture =
     earlier?.texture ??
     Object.assign(new CanvasTexture(new OffscreenCanvas(width, height)), {
@@ -134,7 +139,7 @@ function copyPicture({ source, area }: PaintedLayer, earlier: LayerPicture | nul
   }
   const context = canvas.getContext('2d')
   context?.clearRect(0, 0, width, height)
-  context?.drawImage(source, -left, -top)
+  context?.drawImage(source, 0, 0)
   texture.needsUpdate = true
-  return { texture, window: [(area.x - left) / width, (area.y - top) / height, area.w / width, area.h / height] }
+  return { texture, toPicture, box }
 }

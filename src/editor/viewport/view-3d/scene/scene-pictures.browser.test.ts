@@ -1,12 +1,13 @@
 import { afterEach, expect, it } from 'vitest'
 import { staticProperty } from '../../../../document/records/layer-factory.ts'
-import type { Layer } from '../../../../document/records/layer-types.ts'
-import type { Vec2 } from '../../../../document/records/value-types.ts'
+import type { EffectInstance, Layer } from '../../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../../document/records/property-types.ts'
+import type { PropertyValue, Vec2 } from '../../../../document/records/value-types.ts'
 import { withDrawnFrame } from '../../../../preview/export/frame-capture.ts'
 import { redrawn } from '../../../kit/testing/browser-input.ts'
 import { DockStore } from '../../../state/dock/dock-store.ts'
 import { editorStore } from '../../../state/editor-store.ts'
-import { activeComp, openTestComp, testLayer } from '../../../state/testing/test-store.ts'
+import { actions, activeComp, openTestComp, testLayer } from '../../../state/testing/test-store.ts'
 import { BLUE, CANVAS_SIDE, card, dockView, framed, GREEN, RED } from '../testing/view-fixture.tsx'
 import { View3D } from '../view-3d.ts'
 import { toggleCameraView } from '../view-operations.ts'
@@ -33,6 +34,7 @@ afterEach(() => {
 /** On black, as large as the canvas. */
 function pixelsOf(source: CanvasImageSource, corner: Vec2 = { x: 0, y: 0 }): Uint8ClampedArray {
   const copy = new OffscreenCanvas(CANVAS_SIDE, CANVAS_SIDE).getContext('2d', { willReadFrequently: true })!
+  copy.imageSmoothingQuality = 'high'
   copy.fillRect(0, 0, CANVAS_SIDE, CANVAS_SIDE)
   copy.drawImage(source, corner.x, corner.y, CANVAS_SIDE - 2 * corner.x, CANVAS_SIDE - 2 * corner.y)
   return copy.getImageData(0, 0, CANVAS_SIDE, CANVAS_SIDE).data
@@ -64,11 +66,7 @@ function colorsAround(x: number, y: number, reach: number): string[] {
  * How many pixels of the camera view differ from the composition: those whose colour is nowhere within a pixel of
  * their place in the other picture, nor between two colours there.
  */
-async function countMisses(): Promise<number> {
-  const { project, currentTime } = editorStore.getState()
-  const expected = await withDrawnFrame(project, activeComp(), currentTime, async (frame) =>
-    pixelsOf(frame, framed(0, 0)),
-  )
+function countMisses(expected: Uint8ClampedArray): number {
   const found = drawn()
   const [start, end] = [Math.ceil(framed(0, 0).x) + 2, Math.floor(framed(1000, 0).x) - 2]
   const isNear = (pixel: number, channel: number) => {
@@ -95,10 +93,39 @@ async function countMisses(): Promise<number> {
 
 const tilted = (x: number, y: number, z: number) => ({ orientation: { x, y, z } })
 const glass = (color: typeof RED, a: number) => ({ ...color, a })
+const effect = (effectId: string, params: Record<string, number> = {}): EffectInstance => ({
+  id: effectId,
+  effectId,
+  enabled: true,
+  params: Object.fromEntries(Object.entries(params).map(([id, value]) => [id, staticProperty(value)])),
+})
 
-it.each<[string, ...Layer[]]>([
+function text(id: string, content: string, percent: number, members: Partial<Layer> = {}): Layer {
+  const layer = testLayer('text', id, members)
+  if (layer.props.type === 'text')
+    Object.assign(layer.props.text, { fill: staticProperty(GREEN), content: staticProperty(content) })
+  layer.transform.scale = staticProperty({ x: percent, y: percent })
+  return layer
+}
+
+/** A bar whose width and colour a formula reads from the composition. */
+function drivenBar(layer: Layer): Layer {
+  const driven = <Value extends PropertyValue>(value: Value, expression: string): AnimatedProperty<Value> => ({
+    value,
+    keyframes: [],
+    modifiers: [{ id: 'formula', type: 'formula', expression }],
+  })
+  if (layer.props.type === 'shape') {
+    layer.props.shape.size = driven({ x: 50, y: 80 }, '[thisComp.width * 0.4, 80]')
+    layer.props.shape.fill = driven(RED, 'thisComp.width == 1000 ? [0, 1, 0, 1] : [1, 0, 1, 1]')
+  }
+  return layer
+}
+
+it.each<[string, 'perspective' | 'orthographic', ...Layer[]]>([
   [
     'layers below and above those in space',
+    'perspective',
     card('title', { x: 300, y: 850 }, { size: { x: 400, y: 100 }, color: GREEN }),
     card('near', { x: 400, y: 700, z: -100 }, { color: BLUE, size: { x: 300, y: 400 }, ...tilted(0, 30, 0) }),
     card('ground', { x: 500, y: 400 }, { size: { x: 900, y: 300 }, opacity: 50 }),
@@ -106,6 +133,7 @@ it.each<[string, ...Layer[]]>([
   ],
   [
     'glass, and cards that cut through each other',
+    'perspective',
     card(
       'across',
       { x: 500, y: 300, z: 0 },
@@ -119,12 +147,44 @@ it.each<[string, ...Layer[]]>([
       { size: { x: 400, y: 300 }, opacity: 50, color: BLUE, ...tilted(-30, 0, 0) },
     ),
   ],
-])('shows %s as the composition does, wherever the camera goes', async (_, ...layers) => {
+  [
+    'formulas and mattes',
+    'orthographic',
+    drivenBar(card('flat bar', { x: 500, y: 150 })),
+    drivenBar(card('bar in space', { x: 500, y: 350, z: 50 }, tilted(0, 40, 0))),
+    card('matted', { x: 500, y: 500 }, { size: { x: 900, y: 400 } }),
+    text('matte', 'HIT', 400, { visible: false }),
+  ],
+  [
+    'effects, which measure in pixels of the composition',
+    'perspective',
+    { ...text('glow', 'Hg', 300), effects: [effect('drop-shadow'), effect('glow')] },
+    {
+      ...card('blur', { x: 700, y: 250, z: 100 }, tilted(20, 30, 10)),
+      effects: [effect('gaussian-blur', { amount: 40 })],
+    },
+    { ...card('grain', { x: 250, y: 250 }, { size: { x: 400, y: 400 } }), effects: [effect('grain', { size: 50 })] },
+  ],
+])('shows %s as the composition does, while a %s camera moves', async (_, projection, ...layers) => {
   const camera = testLayer('camera', 'camera')
-  camera.transform.position = staticProperty({ x: 750, y: 400, z: -1300 })
+  if (camera.props.type === 'camera') camera.props.camera.projection = projection
+  const place = (time: number, x: number) => ({
+    id: `${time}`,
+    time,
+    value: { x, y: 400, z: -1300 },
+    easing: 'linear' as const,
+  })
+  camera.transform.position = { value: { x: 0, y: 0, z: 0 }, keyframes: [place(0, 500), place(2, 1000)] }
   camera.transform.orientation = staticProperty({ x: -4, y: -10, z: 6 })
+  const matted = layers.find(({ id }) => id === 'matted')
+  if (matted) matted.matteLayerId = 'matte'
   await open(camera, ...layers)
-  await expect.poll(countMisses, { interval: 300 }).toBe(0)
+  actions.setTime(1)
+  const expected = await withDrawnFrame(editorStore.getState().project, activeComp(), 1, async (frame) =>
+    pixelsOf(frame, framed(0, 0)),
+  )
+  // Where three colours meet, single pixels may mix them otherwise.
+  await expect.poll(() => countMisses(expected), { interval: 300, timeout: 10_000 }).toBeLessThan(10)
 })
 
 it('stacks layers of one plane as the timeline does, from any side, and others by their depth', async () => {

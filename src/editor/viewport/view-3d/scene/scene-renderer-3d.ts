@@ -1,4 +1,5 @@
 import { Box3, LineLoop, Matrix4, Mesh, OrthographicCamera, Sphere, Vector3, type WebGLRenderer } from 'three'
+import { evaluatedLayer } from '../../../../document/geometry/evaluated-layer.ts'
 import { cameraLayerView, compCameraView } from '../../../../document/geometry/layer-matrices.ts'
 import { withMatrixMemory } from '../../../../document/geometry/matrix-memory.ts'
 import { isCameraLayer } from '../../../../document/geometry/three-d-switch.ts'
@@ -149,13 +150,15 @@ export class SceneRenderer3D {
     let surface = this.#surfaces.get(layer.id)
     if (!surface) this.#surfaces.set(layer.id, (surface = new LayerSurface(this.#square, this.#drawing.pass)))
     const mode = layer.isNull || layer.adjustment ? null : display.mode
-    surface.place(layer, frame, root)
-    surface.show({
+    const picture = () =>
+      this.#textures.request({ project, comp, layer: evaluatedLayer(layer, comp, time), time, box: frame })
+    const look = {
       mode,
       color: themeColor(layerLabelColor(layer)),
       opacity: readTransform(comp, layer, layer.transform.opacity, 'opacity', time, true) / 100,
-      picture: mode === 'textured' ? this.#textures.request({ project, comp, layer, time, box: frame }) : null,
-    })
+      picture: mode === 'textured' ? picture() : null,
+    }
+    surface.show(layer, frame, look, root)
     return true
   }
 

@@ -1,4 +1,15 @@
-import { DoubleSide, GLSL3, RawShaderMaterial, type Object3D, type Texture, Vector2, Vector3, Vector4 } from 'three'
+import {
+  DoubleSide,
+  GLSL3,
+  Matrix3,
+  RawShaderMaterial,
+  type Object3D,
+  type Texture,
+  Vector2,
+  Vector3,
+  Vector4,
+} from 'three'
+import type { Affine2D } from '../../../../document/geometry/geometry-types.ts'
 import type { Color } from '../../../../document/records/value-types.ts'
 
 const VERTEX_SHADER = `
@@ -16,7 +27,8 @@ const FRAGMENT_SHADER = `
 // sRGB as it is shown. The picture is premultiplied, so that its edges filter without a dark rim; the output is straight.
 precision highp float;
 uniform sampler2D uPicture;
-uniform vec4 uWindow, uColor;
+uniform mat3 uToPicture;
+uniform vec4 uColor;
 uniform vec3 uPass;
 uniform vec2 uHatchSize;
 in vec2 vOnBox;
@@ -24,8 +36,8 @@ in float vHeight;
 out vec4 outColor;
 void main() {
   vec4 color = uColor;
-  if (uWindow.z > 0.0) {
-    vec2 uv = uWindow.xy + (vOnBox + 0.5) * uWindow.zw;
+  if (uToPicture[2].z > 0.0) {
+    vec2 uv = (uToPicture * vec3(vOnBox, 1.0)).xy;
     vec4 texel = texture(uPicture, uv);
     vec2 beyond = abs(uv - 0.5) - 0.5 - fwidth(uv);
     color *= vec4(texel.rgb / max(texel.a, 1e-4), max(beyond.x, beyond.y) > 0.0 ? 0.0 : texel.a);
@@ -46,8 +58,8 @@ export type PassUniform = { value: Vector3 }
 export class SurfaceMaterial extends RawShaderMaterial {
   declare uniforms: {
     uPicture: { value: Texture | null }
-    /** The part of the picture that covers the box: offset and extent. Without extent there is no picture. */
-    uWindow: { value: Vector4 }
+    /** Zeros without a picture. */
+    uToPicture: { value: Matrix3 }
     uColor: { value: Vector4 }
     /** The box in the layer's pixels; 0 for no hatching. */
     uHatchSize: { value: Vector2 }
@@ -65,11 +77,19 @@ export class SurfaceMaterial extends RawShaderMaterial {
     })
     this.uniforms = {
       uPicture: { value: null },
-      uWindow: { value: new Vector4(0, 0, 0, 0) },
+      uToPicture: { value: new Matrix3().multiplyScalar(0) },
       uColor: { value: new Vector4(1, 1, 1, 1) },
       uHatchSize: { value: new Vector2() },
       uPass: pass,
     }
+  }
+
+  /** `toPicture` leads from the surface to the picture, whose sides have a length of 1. */
+  setPicture(picture: Texture | null, toPicture: Affine2D | null): void {
+    this.uniforms.uPicture.value = picture
+    if (!toPicture) return void this.uniforms.uToPicture.value.multiplyScalar(0)
+    const [a, b, c, d, e, f] = toPicture
+    this.uniforms.uToPicture.value.set(a, c, e, b, d, f, 0, 0, 1)
   }
 
   setColor({ r, g, b }: Color, opacity = 1): void {

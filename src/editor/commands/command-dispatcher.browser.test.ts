@@ -175,7 +175,8 @@ describe('who has the keys', () => {
     ['a text field', 'Delete', '<input>', false],
     ['a ticked box, which only needs Space', 'Delete', '<input type="checkbox">', true],
     ['a button for Enter', 'Enter', '<button></button>', false],
-    ['no button for F2 when it lies in the panel', 'F2', '<div></div>', true],
+    ['no button for F2', 'F2', '<button></button>', true],
+    ['no slider, such as the bar of a layer', 'Enter', '<div role="slider" tabindex="0"></div>', true],
   ])('is %s', (_owner, keys, html, isTaken) => {
     actions.selectLayers(['A'])
     expect(press(keys, place(html))).toBe(isTaken)

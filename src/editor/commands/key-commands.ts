@@ -106,14 +106,14 @@ function paste() {
 }
 
 /** Controls for which Enter means something of their own. */
-const OWNERS_OF_ENTER = 'button, [role="combobox"], [role="menu"], [role="treeitem"], [role="tab"], [role="slider"]'
+const OWNERS_OF_ENTER = 'button, [role="combobox"], [role="menu"], [role="treeitem"], [role="tab"]'
 
 export function usesEnter(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(OWNERS_OF_ENTER) !== null
 }
 
-function rename({ target }: Event): boolean {
-  if (usesEnter(target)) return false
+function rename({ key, target }: KeyboardEvent): boolean {
+  if (key === 'Enter' && usesEnter(target)) return false
   const { selectedEffectIds, selectedLayerIds, startRename } = actions()
   const scope = getSelectionScope()
   const effectId = scope === 'effects' && selectedEffectIds.find((id) => !isPinnedGroupId(id))

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { timelineTracks } from '../element-markers.ts'
 import { layerOf, mountRows, pointAt, store } from './testing/rows-fixture.tsx'
@@ -68,6 +69,29 @@ it('trims down to a frame, and film only as far as it reaches, without moving it
   expect(layerOf(film).outPoint).toBe(5)
   await drag(shape, 2.98, -400)
   expect(times(shape)).toEqual([30, 31])
+})
+
+it('steps by the arrow keys when it was reached by keyboard, and is what other keys are meant for', async () => {
+  const [id, other] = [addShape(1, 3), addShape(1, 3)]
+  await mountRows()
+  const bar = document.querySelector<HTMLElement>(`[role="slider"][data-layer-id="${id}"]`)!
+  store().selectLayers([other])
+  await mouse.click(bar)
+  await userEvent.keyboard('{ArrowRight}')
+  expect(times(id)).toEqual([30, 90])
+  store().selectLayers([other])
+  bar.blur()
+  bar.focus()
+  await userEvent.keyboard('{ArrowRight>3/}{ArrowLeft}')
+  expect([times(id), times(other)]).toEqual([
+    [32, 92],
+    [30, 90],
+  ])
+  store().undo()
+  store().undo()
+  expect(times(id)).toEqual([30, 90])
+  await userEvent.keyboard('{F2}')
+  expect(store().selectedLayerIds).toEqual([id])
 })
 
 it('ends a drag when the window loses the focus, and goes on with the tracks when they scroll', async () => {

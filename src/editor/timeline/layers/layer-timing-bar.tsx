@@ -1,15 +1,19 @@
-import type { PointerEvent } from 'react'
+import type { KeyboardEvent, PointerEvent } from 'react'
 import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { timeToPixel } from '../../kit/time-mapping.ts'
 import { useStore } from '../../kit/use-store.ts'
+import { matchesShortcut } from '../../commands/shortcuts.ts'
+import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
 import { layerSourceOffset, layerSourceRange } from '../../state/layers/source-range.ts'
+import { setSelectionScope } from '../../state/selection-scope.ts'
 import { layerBarMarkers } from '../element-markers.ts'
 import { useTimeDrag, type TimeArea } from '../time-drag.ts'
+import { useTimeKeys } from '../time-keys.ts'
 import { applyBarDrag, beginBarDrag, type BarDragMode } from './bar-drag.ts'
 import type { ClickGuard } from './click-guard.ts'
 import { producesAudio } from './layer-facts.ts'
@@ -34,6 +38,7 @@ export function LayerTimingBar({ layer, area, isLocked, isSelected, clicks }: La
   const sourceDuration = useStoreWhenOnScreen(({ project }) => layerSourceRange(layer, project)?.duration)
   const hasSound = useStoreWhenOnScreen(({ project }) => layer.audio !== false && producesAudio(layer, project.assets))
   const drag = useBarPresses(layer, area, isLocked, clicks)
+  const keyHandlers = useBarKeys(layer, isLocked)
   const { pxPerSec, trackPad } = area
   const isFixed = isCameraLayer(layer)
   const sourceStart = layer.inPoint - layerSourceOffset(layer)
@@ -56,6 +61,7 @@ export function LayerTimingBar({ layer, area, isLocked, isSelected, clicks }: La
       <div
         {...layerBarMarkers(layer.id, isLocked)}
         {...drag.handlers}
+        {...keyHandlers}
         role="slider"
         tabIndex={isLocked || isFixed ? -1 : 0}
         aria-label={`${layer.name} timing: ${layer.inPoint.toFixed(2)}s to ${layer.outPoint.toFixed(2)}s`}
@@ -76,6 +82,26 @@ export function LayerTimingBar({ layer, area, isLocked, isSelected, clicks }: La
       </div>
     </>
   )
+}
+
+/** Reached by keyboard, a bar takes the arrow keys, and the keys of the timeline are meant for its layer. */
+function useBarKeys(layer: Layer, isLocked: boolean) {
+  const fps = useStoreWhenOnScreen(({ project }) => getActiveComp(project)?.fps ?? 30)
+  const { isFromKeyboard, handlers } = useTimeKeys((frames) => {
+    if (!isLocked && !isCameraLayer(layer)) applyBarDrag(beginBarDrag('move', layer.id), frames / fps, Infinity, false)
+  })
+
+  function pressKey(event: KeyboardEvent) {
+    handlers.onKeyDown(event)
+    const { selectedLayerIds, selectLayers } = editorStore.getState()
+    const isForLayer =
+      matchesShortcut(event.nativeEvent, 'edit.rename') || matchesShortcut(event.nativeEvent, 'edit.delete')
+    if (!isForLayer || !isFromKeyboard()) return
+    setSelectionScope('layers')
+    if (!selectedLayerIds.includes(layer.id)) selectLayers([layer.id])
+  }
+
+  return { ...handlers, onKeyDown: pressKey }
 }
 
 function useBarPresses(layer: Layer, area: TimeArea, isLocked: boolean, clicks: ClickGuard) {

@@ -84,6 +84,19 @@ it('is pulled apart with Alt, joined again, and deleted with Ctrl', async () => 
   expect(marker()).toBeUndefined()
 })
 
+it('takes the keys that a button in time promises', async () => {
+  await userEvent.keyboard('{Tab}{ArrowRight}{Shift>}{ArrowRight}{/Shift}')
+  expect(marker()!.time).toBeCloseTo(2 + 11 / 30)
+  await userEvent.keyboard('{Enter}')
+  expect(document.querySelector('[role="dialog"]')).not.toBeNull()
+  await userEvent.keyboard('{Escape}')
+  await mouse.click(pin())
+  await userEvent.keyboard('{ArrowRight}')
+  expect(marker()!.time).toBeCloseTo(2 + 11 / 30)
+  await userEvent.keyboard('{Delete}')
+  expect(marker()).toBeUndefined()
+})
+
 it('has an editor for its colour and length, which goes when markers are locked', async () => {
   await mouse.click(pin())
   await mouse.press('left', 2)

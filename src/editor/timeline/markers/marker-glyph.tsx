@@ -1,5 +1,6 @@
-import { memo, type MouseEvent, type PointerEvent, type ReactNode } from 'react'
+import { memo, type KeyboardEvent, type MouseEvent, type PointerEvent, type ReactNode } from 'react'
 import type { Marker } from '../../../document/records/layer-types.ts'
+import { matchesShortcut } from '../../commands/shortcuts.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { openContextMenu, type ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
 import { modifierKeyPrefix, isCommandPress } from '../../kit/platform.ts'
@@ -12,7 +13,8 @@ import { DEFAULT_MARKER_COLOR, normalizeLabelColor } from '../../state/label-col
 import { formatTimecode } from '../../state/time-functions.ts'
 import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
 import { useTimeDrag, type TimeDragHandle } from '../time-drag.ts'
-import { resolveMarkerDrag, splitMarker, type MarkerDragMode } from './marker-drag.ts'
+import { useTimeKeys } from '../time-keys.ts'
+import { type MarkerDragInput, resolveMarkerDrag, splitMarker, type MarkerDragMode } from './marker-drag.ts'
 import styles from './marker-glyph.module.css'
 import { MARKER_WIDTH, markerGlyphPath } from './marker-shape.ts'
 import { MarkerLockStore, openMarkerEditorAt } from './marker-stores.ts'
@@ -109,14 +111,28 @@ interface MarkerButtonProps {
 
 /** The pin, or one of the ends of a range. */
 function MarkerButton({ glyph, drag, isFrozen, mode, label, title, height, children }: MarkerButtonProps) {
+  const { target, marker, fps } = glyph
+  const keys = useTimeKeys((frames) => {
+    if (!isFrozen) moveMarker(glyph, spanOf(glyph, mode), frames / fps)
+  })
+
   function openEditor(event: MouseEvent) {
     event.stopPropagation()
-    openMarkerEditorAt(glyph.target, glyph.marker.id, event.currentTarget)
+    openMarkerEditorAt(target, marker.id, event.currentTarget)
+  }
+
+  function pressKey(event: KeyboardEvent) {
+    keys.handlers.onKeyDown(event)
+    if (isFrozen || !matchesShortcut(event.nativeEvent, 'edit.delete')) return
+    // It would remove what is selected.
+    event.preventDefault()
+    editorStore.getState().removeMarker(target, marker.id)
   }
 
   return (
     <button
       {...drag.handlers}
+      {...keys.handlers}
       type="button"
       tabIndex={isFrozen ? -1 : 0}
       aria-label={label}
@@ -124,13 +140,48 @@ function MarkerButton({ glyph, drag, isFrozen, mode, label, title, height, child
       className={mode === 'move' ? styles.pin : classNames(styles.handle, styles[mode])}
       style={{ height }}
       onPointerDown={(event) => pressMarker(event, mode, glyph, drag)}
-      onClick={(event) => event.stopPropagation()}
+      onKeyDown={pressKey}
+      onClick={(event) => {
+        event.stopPropagation()
+        // By the Enter key.
+        if (event.detail === 0) openEditor(event)
+      }}
       onDoubleClick={openEditor}
       onContextMenu={(event) => openContextMenu(event, markerMenu(glyph, event.currentTarget))}
     >
       {children}
     </button>
   )
+}
+
+type DraggedSpan = Pick<MarkerDragInput, 'start' | 'end' | 'mode'>
+
+/** At the times that it shows. */
+function spanOf({ marker, timeOffset = 0 }: MarkerGlyphProps, mode: MarkerDragMode): DraggedSpan {
+  const start = marker.time + timeOffset
+  return { start, end: start + (marker.duration ?? 0), mode }
+}
+
+/** Moves what the span stands for by seconds. `pxPerSec` is the zoom under a pointer. */
+function moveMarker(
+  props: MarkerGlyphProps,
+  span: DraggedSpan,
+  delta: number,
+  isSnapping = false,
+  pxPerSec = Infinity,
+) {
+  const { marker, target, timeOffset = 0, fps, minTime, maxTime } = props
+  const wanted = (span.mode === 'end' ? span.end : span.start) + delta
+  const times = span.mode === 'move' && span.end > span.start ? [wanted, wanted + span.end - span.start] : [wanted]
+  const next = resolveMarkerDrag({
+    ...span,
+    time: isSnapping ? wanted + snapOffset(times, pxPerSec, target, marker.id) : wanted,
+    fps,
+    minTime,
+    maxTime,
+    joinDistance: 3 / pxPerSec,
+  })
+  editorStore.getState().updateMarker(target, marker.id, { ...next, time: next.time - timeOffset })
 }
 
 function pressMarker(event: PointerEvent, mode: MarkerDragMode, props: MarkerGlyphProps, drag: TimeDragHandle) {
@@ -140,26 +191,14 @@ function pressMarker(event: PointerEvent, mode: MarkerDragMode, props: MarkerGly
   event.stopPropagation()
   if (isCommandPress(event)) return removeMarker(target, marker.id)
   if (event.ctrlKey) return
-  const time = marker.time + timeOffset
   const isSplit = event.altKey && !marker.duration
-  const span = isSplit
-    ? splitMarker(time, { fps, pxPerSec, minTime, maxTime })
-    : { start: time, end: time + (marker.duration ?? 0), mode }
+  const present = spanOf(props, mode)
+  const span = isSplit ? splitMarker(present.start, { fps, pxPerSec, minTime, maxTime }) : present
   drag.begin(event, {
     threshold: 3,
-    apply(delta, { isSnapping, pxPerSec: zoom }) {
+    apply(delta, how) {
       if (MarkerLockStore.get().markersLocked) return drag.cancel()
-      const wanted = (span.mode === 'end' ? span.end : span.start) + delta
-      const times = span.mode === 'move' && span.end > span.start ? [wanted, wanted + span.end - span.start] : [wanted]
-      const next = resolveMarkerDrag({
-        ...span,
-        time: isSnapping ? wanted + snapOffset(times, zoom, target, marker.id) : wanted,
-        fps,
-        minTime,
-        maxTime,
-        joinDistance: 3 / zoom,
-      })
-      updateMarker(target, marker.id, { ...next, time: next.time - timeOffset })
+      moveMarker(props, span, delta, how.isSnapping, how.pxPerSec)
     },
   })
   if (!isSplit) return

@@ -4,6 +4,7 @@ import { timelineContentWidth, timeToPixel } from '../../kit/time-mapping.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { TimelineView } from '../timeline-view.ts'
+import { useTimeKeys } from '../time-keys.ts'
 import { useTrackSpan } from '../track-span.ts'
 import { CacheBar } from './cache-bar.tsx'
 import { rulerTicks } from './ruler-ticks.ts'
@@ -24,6 +25,10 @@ interface TimeRulerProps {
 export const TimeRuler = memo(function TimeRuler(props: TimeRulerProps) {
   const { view, comp, workArea, pxPerSec, trackPad, children } = props
   const rulerRef = useRef<HTMLDivElement>(null)
+  const keys = useTimeKeys((frames) => {
+    const { currentTime, setTime } = editorStore.getState()
+    setTime(currentTime + frames / comp.fps)
+  })
   useEffect(() => tellCurrentTime(rulerRef.current!), [])
   return (
     <div
@@ -38,6 +43,7 @@ export const TimeRuler = memo(function TimeRuler(props: TimeRulerProps) {
       style={{ width: timelineContentWidth(comp.duration, pxPerSec, trackPad) }}
       onContextMenu={(event) => event.preventDefault()}
       {...useScrubbing(view)}
+      {...keys.handlers}
     >
       <Ticks view={view} duration={comp.duration} fps={comp.fps} pxPerSec={pxPerSec} trackPad={trackPad} />
       <CacheBar compId={comp.id} fps={comp.fps} pxPerSec={pxPerSec} trackPad={trackPad} />

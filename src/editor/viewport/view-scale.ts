@@ -11,8 +11,12 @@ export const RULER_BAND = 20
 /** However far the view is panned, so much of the composition stays in it. */
 const KEPT_IN_VIEW = 80
 
+/** Beside the fitted composition. The panel's border takes presses that come nearer. */
+const FIT_MARGIN = 6
+
 export function fitScale(area: Size, comp: Size, rulerBand: number): number {
-  const scale = Math.min((area.width - rulerBand) / comp.width, (area.height - rulerBand) / comp.height, 1)
+  const taken = rulerBand + 2 * FIT_MARGIN
+  const scale = Math.min((area.width - taken) / comp.width, (area.height - taken) / comp.height, 1)
   return Math.max(MIN_VIEWER_SCALE, scale)
 }
 

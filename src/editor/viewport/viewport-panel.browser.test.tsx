@@ -10,7 +10,7 @@ import { activeComp, openTestComp, testLayer } from '../state/testing/test-store
 import { spaceDragGuard } from '../services/viewport-input-state.ts'
 import { ViewportPanel } from './viewport-panel.tsx'
 
-const WIDTH = 400
+const WIDTH = 412
 const HEIGHT = 336
 const STAGE_HEIGHT = 300
 
@@ -58,14 +58,14 @@ async function fitByMenu() {
 
 describe('the view', () => {
   it('fits the panel beside the rulers, also after a resize, and never enlarges', async () => {
-    expect(rounded(frame())).toEqual([0, 50, 400, 200])
+    expect(rounded(frame())).toEqual([6, 50, 400, 200])
     state().toggleRulers()
-    await vi.waitFor(() => expect(rounded(frame())).toEqual([20, 65, 380, 190]))
-    resize(320)
-    await vi.waitFor(() => expect(rounded(frame())).toEqual([20, 85, 300, 150]))
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([26, 65, 380, 190]))
+    resize(332)
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([26, 85, 300, 150]))
     state().toggleRulers()
     changeDocumentWithoutUndo(({ project }) => Object.assign(project.compositions[0]!, { width: 100, height: 100 }))
-    await vi.waitFor(() => expect(rounded(frame())).toEqual([110, 100, 100, 100]))
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([116, 100, 100, 100]))
   })
 
   it('zooms about the pointer, and back to the whole composition', async () => {
@@ -79,7 +79,7 @@ describe('the view', () => {
     const zoom = document.querySelector('[aria-label="Zoom level"]')!
     expect(zoom.textContent).toBe('200%')
     await fitByMenu()
-    await vi.waitFor(() => expect(rounded(frame())).toEqual([0, 50, 400, 200]))
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([6, 50, 400, 200]))
     expect(zoom.textContent).toBe('Fit (50%)')
   })
 
@@ -90,9 +90,9 @@ describe('the view', () => {
     await mouse.moveBy(-60, 20)
     await mouse.release()
     const left = rounded(frame())
-    expect(left).toEqual([-660, -230, 1600, 800])
+    expect(left).toEqual([-654, -230, 1600, 800])
     state().setActiveComp('other')
-    await vi.waitFor(() => expect(rounded(frame())).toEqual([0, 50, 400, 200]))
+    await vi.waitFor(() => expect(rounded(frame())).toEqual([6, 50, 400, 200]))
     state().setActiveComp('comp')
     await vi.waitFor(() => expect(rounded(frame())).toEqual(left))
     resize(300)
@@ -113,7 +113,7 @@ describe('keys', () => {
     await mouse.moveBy(30, 10)
     await mouse.release()
     await userEvent.keyboard('{/ }')
-    expect([state().isPlaying, rounded(frame())]).toEqual([false, [30, 60, 400, 200]])
+    expect([state().isPlaying, rounded(frame())]).toEqual([false, [36, 60, 400, 200]])
     spaceDragGuard.active = true
     await userEvent.keyboard(' ')
     spaceDragGuard.active = false

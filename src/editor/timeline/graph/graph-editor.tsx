@@ -1,3 +1,4 @@
+import { ChartSpline } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type PointerEvent } from 'react'
 import { classNames } from '../../kit/class-names.ts'
 import { useSpacePanHeld } from '../../kit/space-pan-state.ts'
@@ -80,13 +81,13 @@ export function GraphEditor(props: GraphEditorProps) {
       onPointerUp={(event) => navigation.release(event.nativeEvent)}
       onPointerCancel={navigation.cancel}
     >
-      <GraphPlot session={session} />
+      <GraphPlot session={session} isEmpty={props.graphs.length === 0} />
       <GraphBottomBar view={view} />
     </div>
   )
 }
 
-function GraphPlot({ session }: { session: GraphSession }) {
+function GraphPlot({ session, isEmpty }: { session: GraphSession; isEmpty: boolean }) {
   const { view, drags, hover } = session
   const surfaceRef = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => view.attach(surfaceRef.current!), [view])
@@ -110,6 +111,13 @@ function GraphPlot({ session }: { session: GraphSession }) {
         <GraphOverlay view={view} />
       </div>
       <ValueRuler view={view} />
+      {isEmpty && (
+        <p className={styles.hint}>
+          <span>
+            Select a property, or switch on <ChartSpline aria-label="the graph toggle" /> in its row, to see its curve
+          </span>
+        </p>
+      )}
     </div>
   )
 }

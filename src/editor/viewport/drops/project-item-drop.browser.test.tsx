@@ -26,7 +26,7 @@ beforeEach(async () => {
   openTestComp([], { width: 800, height: 400 })
   for (const id of ['a', 'b']) state().addAsset({ id, name: id, type: 'image', width: 100, height: 50 })
   mount(
-    <div style={{ position: 'absolute', inset: 0, width: 400, height: 300 }}>
+    <div style={{ position: 'absolute', inset: 0, width: 412, height: 300 }}>
       <ViewportPanel />
     </div>,
   )

@@ -1,6 +1,6 @@
 import type { Layer, Marker } from './layer-types.ts'
 import type { RigidBodyWorldSettings } from './rigid-body-types.ts'
-import type { Color } from './value-types.ts'
+import type { Color, Vec2 } from './value-types.ts'
 
 export interface MotionBlurSettings {
   enabled: boolean
@@ -24,6 +24,8 @@ export interface Composition {
   markers?: Marker[]
   folderId?: string | null
   labelColor?: string
+  /** How far crops and new sizes have moved what it shows. The editor's guides, which undo leaves alone, follow it. */
+  contentShift?: Vec2
   rigidBodyWorld?: Partial<RigidBodyWorldSettings>
   /** Of the file that it was made from. */
   importKey?: string

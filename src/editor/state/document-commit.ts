@@ -1,6 +1,7 @@
 import { isSameValue } from '../../base/same-value.ts'
 import { normalizeCompCamera } from '../../document/geometry/comp-camera.ts'
 import type { Composition } from '../../document/records/document-types.ts'
+import { findComp } from './document-lookups.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
 import { applyUpdater, getState, setState } from './store-state.ts'
 import { isSameDocument, recordUndoSnapshot } from './undo-history.ts'
@@ -14,7 +15,22 @@ function commitDocChange(before: EditorStoreState, changed: EditorStoreState): E
   const compositions = changed.project.compositions.map((comp) => (known.has(comp) ? comp : withOneCamera(comp)))
   const isNormal = compositions.every((comp, index) => comp === changed.project.compositions[index])
   const project = isNormal ? changed.project : { ...changed.project, compositions }
-  return { ...changed, project, docVersion: before.docVersion + 1 }
+  return { ...changed, project, guides: guidesWithContent(before, changed), docVersion: before.docVersion + 1 }
+}
+
+/** Guides stay beside what a composition shows when that moves in its frame. */
+function guidesWithContent(
+  before: EditorStoreState,
+  { project, guides }: EditorStoreState,
+): EditorStoreState['guides'] {
+  let moved = guides
+  for (const [compId, lines] of Object.entries(guides)) {
+    const [from, to] = [findComp(before.project, compId), findComp(project, compId)]
+    if (!from || !to || from.contentShift === to.contentShift) continue
+    const shift = (axis: 'x' | 'y') => (to.contentShift?.[axis] ?? 0) - (from.contentShift?.[axis] ?? 0)
+    moved = { ...moved, [compId]: lines.map((guide) => ({ ...guide, pos: guide.pos + shift(guide.axis) })) }
+  }
+  return moved
 }
 
 function withOneCamera(comp: Composition): Composition {

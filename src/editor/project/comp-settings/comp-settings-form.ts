@@ -109,6 +109,9 @@ function moveIntoFrame(comp: Composition, form: CompSettingsForm, opened: Compos
   const dy = direction * ((height - kept.h) / 2 - kept.y)
   if (dx !== 0 || dy !== 0) {
     for (const { parentId, transform } of comp.layers) if (!parentId) movePosition(transform.position, dx, dy)
+    const { x, y } = comp.contentShift ?? { x: 0, y: 0 }
+    if (x + dx === 0 && y + dy === 0) delete comp.contentShift
+    else comp.contentShift = { x: x + dx, y: y + dy }
   }
   return width !== opened.width || height !== opened.height || form.crop !== null
 }

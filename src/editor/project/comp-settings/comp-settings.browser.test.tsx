@@ -98,6 +98,26 @@ it('crops to what is seen, also after the size was changed', async () => {
   expect(position()).toEqual(before)
 })
 
+it('takes the guides along with the layers, and back when it is undone', async () => {
+  const { id } = comp()
+  store().addGuide(id, 'x', 500)
+  store().addGuide(id, 'y', 40)
+  const guides = () => store().guides[id]!.map(({ pos }) => pos)
+  await openSettings()
+  await mouse.click(named('Crop composition'))
+  store().setCompCrop({ x: 300, y: 10, w: 1000, h: 800 })
+  invokeCommand('comp.applyCrop')
+  await vi.waitFor(() => expect(guides()).toEqual([200, 30]))
+  await mouse.click(button('OK'))
+  await vi.waitFor(() => expect(named('Composition name')).toBeNull())
+  expect([size(), guides()]).toEqual([
+    [1000, 800],
+    [200, 30],
+  ])
+  store().undo()
+  expect(guides()).toEqual([500, 40])
+})
+
 it('creates a composition only when it is confirmed', async () => {
   const count = () => store().project.compositions.length
   firePageEvent('quorvel:open-new-comp', undefined)

@@ -71,7 +71,8 @@ function completeComposition(comp: Fields) {
   completeLike(comp, createComposition())
   for (const name of ['width', 'height', 'fps', 'duration']) demand(isPositive(comp[name]), name)
   for (const side of ['width', 'height']) comp[side] = Math.min(comp[side] as number, MAX_SIDE)
-  checkOptional(comp, { folderId: isReference, labelColor: isText, rigidBodyWorld: isRecord })
+  const isPoint = having({ x: isNumber, y: isNumber })
+  checkOptional(comp, { folderId: isReference, labelColor: isText, contentShift: isPoint, rigidBodyWorld: isRecord })
   completeMarkers(comp)
   for (const layer of recordsOf(comp, 'layers')) completeLayer(layer, comp as unknown as Composition)
 }

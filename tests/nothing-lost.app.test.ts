@@ -56,17 +56,30 @@ it('shows one file dialog at a time, and takes no input meanwhile', async () => 
   expect([bench.dialogs.length, await inTimeline('Last word').count()]).toEqual([2, 1])
 })
 
-it('offers to end a page that hangs, and keeps its last edit', async () => {
-  await renameLayer('Last word', 'Before the loop')
+async function hang() {
   await page.evaluate(() => {
     setTimeout(() => {
       for (;;);
     })
   })
+}
+
+it('offers to end a page that hangs, and keeps its last edit', async () => {
+  await renameLayer('Last word', 'Before the loop')
+  await hang()
   bench.agreeToQuestion()
   bench.signal('SIGINT')
   expect(await bench.ended()).toBe(0)
   expect(bench.dialogs.at(-1)).toContain('Quorvel is not responding')
   await startWithLastSession()
   await inTimeline('Before the loop').waitFor()
+})
+
+it('keeps the last edit of a page that hangs while the user logs out', async () => {
+  await renameLayer('Before the loop', 'Before the end')
+  await hang()
+  bench.signal('SIGTERM')
+  expect(await bench.ended()).toBe(0)
+  await startWithLastSession()
+  await inTimeline('Before the end').waitFor()
 })

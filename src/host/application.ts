@@ -92,11 +92,11 @@ function registerServices(services: HostServices) {
 function endOnSignals(session: EditorSession) {
   process.once('SIGINT', () => {
     session.requestClose()
-    process.once('SIGINT', () => void session.endNow())
+    process.once('SIGINT', () => session.endNow())
   })
   // They may come more than once: from the terminal, and from the program that started this one.
-  process.on('SIGTERM', () => void session.endNow())
-  process.on('SIGHUP', () => void session.endNow())
+  process.on('SIGTERM', () => session.endNow())
+  process.on('SIGHUP', () => session.endNow())
 }
 
 /** Serves the editor for a browser on this machine, without the host's services. */

@@ -12,22 +12,17 @@ import {
 } from '../launch-arguments.ts'
 import type { DesktopWindow, WindowListener } from '../platform/desktop-platform.ts'
 import type { LaunchRequest } from '../single-instance.ts'
-import { HangWatch } from './hang-watch.ts'
 import { openEditorWindow, SPLASH_PATH, type SessionServices } from './open-editor-window.ts'
+import { PageClosing, type PageWork } from './page-closing.ts'
 import { ProjectDelivery } from './project-delivery.ts'
 
 const STOPPED_PATH = '/src/host/splash/stopped.html'
 const SPLASH_WAIT_MS = 500
 const LAUNCH_NET_MS = 30_000
-/** For the page to store its session when the application must end. */
-const LAST_WRITE_BUDGET_MS = 5000
 /** A window that has kept its size for so long is no longer being dragged. */
 const RESIZE_REST_MS = 400
 
 type Pending = { readonly project: string } | 'software'
-
-/** State of one editor page, as the page reports it. */
-const freshPage = { isReady: false, isDirty: false, isRendering: false, mayClose: false }
 
 /**
  * The application's window from splash to close. Another project, and the change to software rendering, are never put
@@ -37,7 +32,9 @@ export class EditorSession implements WindowListener {
   readonly projects = new ProjectDelivery()
   /** Told whether a render to file runs, at each report of the page. */
   readonly renderingListeners = new Set<(isRendering: boolean) => void>()
-  page = { ...freshPage }
+  private readonly closing: PageClosing
+  /** The editor's page takes projects. */
+  private isReady = false
   private args: readonly string[] = []
   private window: DesktopWindow | null = null
   /** What follows when the page has closed. Kept until it shows, as the window may be closing by itself. */
@@ -53,13 +50,12 @@ export class EditorSession implements WindowListener {
   private splashLoaded: () => void = () => {}
   private launchNet: NodeJS.Timeout | undefined
   private resizeRest: NodeJS.Timeout | undefined
-  private lastWrite: NodeJS.Timeout | undefined
-  private hangWatch: HangWatch | null = null
   private readonly services: SessionServices
 
   constructor(services: SessionServices) {
     this.services = services
-    services.link.onPageStarted = () => void (this.page = { ...freshPage })
+    this.closing = new PageClosing(services, () => void this.endPage())
+    services.link.onPageStarted = () => this.forgetPage()
     services.link.onResized = () => this.resized()
     services.link.onVeilPressed = () => services.platform.raiseDialog()
   }
@@ -72,7 +68,7 @@ export class EditorSession implements WindowListener {
   async start({ args, workingFolder }: LaunchRequest, label = 'Starting Up') {
     this.args = args
     // An earlier page has been asked, and leaves now.
-    this.page = { ...freshPage, mayClose: true }
+    this.forgetPage(true)
     this.status = { label, progress: null }
     this.hasRecoveryClaim = args.includes(GPU_RECOVERY_FLAG)
     this.isEnding = false
@@ -92,7 +88,7 @@ export class EditorSession implements WindowListener {
 
   /** Opens a project in the coming editor page, or, when one is live, in a new session after it. */
   async openProject(filePath: string) {
-    if (this.page.isReady && this.window) {
+    if (this.isReady && this.window) {
       await this.relaunchWithProject(filePath)
       return
     }
@@ -101,7 +97,7 @@ export class EditorSession implements WindowListener {
       const project = await this.projects.read(filePath)
       // Another was asked for while this one was read.
       if (this.wantedProject !== filePath) return
-      if (this.isWorkAtStake) {
+      if (this.closing.isWorkAtStake) {
         await this.relaunchWithProject(filePath)
         return
       }
@@ -123,17 +119,16 @@ export class EditorSession implements WindowListener {
       return false
     }
     this.pending = { project: filePath }
-    this.requestClose()
+    this.closing.request()
     return true
   }
 
   /** Starts again without the GPU, unasked: the page has stored its checkpoint. */
   restartInSoftware(): boolean {
-    if (this.isSoftwareRendering || this.pending === 'software' || this.page.isRendering) return false
+    if (this.isSoftwareRendering || this.pending === 'software' || this.closing.isRendering) return false
     this.pending = 'software'
-    this.page.mayClose = true
     // The page gets its answer first.
-    setTimeout(() => this.requestClose(), 50)
+    setTimeout(() => this.closing.confirm(), 50)
     return true
   }
 
@@ -156,20 +151,14 @@ export class EditorSession implements WindowListener {
   }
 
   /** Ends without asking, once the page has stored its unsaved work as the last session. */
-  async endNow() {
-    if (this.lastWrite) return
+  endNow() {
     this.pending = null
-    const page = this.services.link.currentPage
-    if (!page || !this.isWorkAtStake) return this.endPage()
-    page.send('menu:command', 'end-request')
-    this.lastWrite = setTimeout(() => void this.endPage(), LAST_WRITE_BUDGET_MS)
+    this.closing.endNow()
   }
 
   /** Closes the editor, or has the page ask first when work would be lost. */
   requestClose() {
-    this.hangWatch?.hurry()
-    if (this.isWorkAtStake) this.services.link.currentPage?.send('menu:command', 'close-request')
-    else void this.endPage()
+    this.closing.request()
   }
 
   cancelClose() {
@@ -177,18 +166,16 @@ export class EditorSession implements WindowListener {
   }
 
   confirmClose() {
-    this.page.mayClose = true
-    this.requestClose()
+    this.closing.confirm()
   }
 
-  setWorkState(state: { readonly isDirty?: boolean; readonly isRendering?: boolean }) {
-    Object.assign(this.page, state)
-    if (state.isDirty || state.isRendering) this.window?.countAsUsed()
-    if (state.isRendering !== undefined) this.renderingListeners.forEach((listener) => listener(state.isRendering!))
+  setWorkState(work: PageWork) {
+    this.closing.setWork(work)
+    if (work.isRendering !== undefined) this.renderingListeners.forEach((listener) => listener(work.isRendering!))
   }
 
   pageReady() {
-    this.page.isReady = true
+    this.isReady = true
     this.setWorkState({ isRendering: false })
     this.deliverPendingProject()
   }
@@ -199,12 +186,12 @@ export class EditorSession implements WindowListener {
   }
 
   setTitle(fileName: string | null) {
-    const mark = this.page.isDirty ? '• ' : ''
+    const mark = this.closing.isDirty ? '• ' : ''
     this.services.link.setTitle(fileName ? `${mark}${fileName} — ${APP_NAME}` : APP_NAME)
   }
 
   async windowControl(action: 'minimize' | 'maximize' | 'close') {
-    if (action === 'close') this.requestClose()
+    if (action === 'close') this.closing.request()
     else if (action === 'minimize') await this.window?.setState('minimized')
     else await this.window?.setState((await this.isMaximized()) ? 'normal' : 'maximized')
   }
@@ -233,24 +220,21 @@ export class EditorSession implements WindowListener {
   pageGone(reason: string, exitCode: number) {
     void this.services.log.append(`render-process-gone reason=${reason} exitCode=${exitCode}`)
     // A dead page can't be asked, and must not hold the window.
-    this.page = { ...freshPage }
+    this.forgetPage()
     this.cancelClose()
     this.services.link.endPage()
     void this.window?.load(EDITOR_ORIGIN + STOPPED_PATH).catch(() => {})
   }
 
   mayLeavePage(): boolean {
-    if (!this.isWorkAtStake) return true
-    this.services.link.currentPage?.send('menu:command', 'close-request')
-    return false
+    return this.closing.mayLeave()
   }
 
   windowClosed() {
     this.window = this.services.link.window = null
     this.services.link.endPage()
-    this.hangWatch?.stop()
-    for (const timer of [this.launchNet, this.resizeRest, this.lastWrite]) clearTimeout(timer)
-    this.lastWrite = undefined
+    this.closing.windowClosed()
+    for (const timer of [this.launchNet, this.resizeRest]) clearTimeout(timer)
     const next = this.nextLaunch
     this.nextLaunch = null
     const following = this.pending ? this.startPending() : next && this.start(next)
@@ -258,22 +242,15 @@ export class EditorSession implements WindowListener {
     else this.services.onEnd()
   }
 
-  private get isWorkAtStake(): boolean {
-    const { isDirty, isRendering, mayClose } = this.page
-    return (isDirty || isRendering) && !mayClose
+  private forgetPage(mayClose = false) {
+    this.isReady = false
+    this.closing.forgetPage(mayClose)
   }
 
   private resized() {
     void this.tellMaximized()
     clearTimeout(this.resizeRest)
     this.resizeRest = setTimeout(() => void this.window?.keepSmallestSize(), RESIZE_REST_MS)
-  }
-
-  /** Once its script is broken off, the page can mostly still store its work. */
-  private endHungPage() {
-    void this.services.log.append('the page hangs and is ended')
-    void this.window?.interrupt()
-    void this.endNow()
   }
 
   private async tellMaximized() {
@@ -305,7 +282,7 @@ export class EditorSession implements WindowListener {
       await this.window.load(server.enterAddress(SPLASH_PATH))
     } else {
       this.window = link.window = await openEditorWindow(this.services, this.isSoftwareRendering, this)
-      this.hangWatch = new HangWatch(this.window, this.services.platform, () => this.endHungPage())
+      this.closing.watch(this.window, () => this.endNow())
       await this.window.setState('maximized')
     }
   }
@@ -325,7 +302,7 @@ export class EditorSession implements WindowListener {
 
   private deliverPendingProject() {
     const page = this.services.link.currentPage
-    if (!this.page.isReady || !page) return
+    if (!this.isReady || !page) return
     const project = this.projects.take()
     if (project) page.send('project:open', project)
   }

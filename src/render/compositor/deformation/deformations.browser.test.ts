@@ -7,7 +7,7 @@ import { PUPPET_OVERLAY_MESHES } from '../../content/puppet/overlay-meshes.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture, pixelAt } from '../../testing/pass-bench.ts'
-import { box, drawFrame, frameSteps, scene } from '../../testing/scene-bench.ts'
+import { box, drawFrame, frameSteps, scene, textLayer } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
 
 const size = { width: 96, height: 64 }
@@ -96,6 +96,30 @@ describe('a layer with puppet pins', () => {
     expect(stained(image, 0.01)).toEqual([])
     expect(alphaSum(image) / 1200).toBeGreaterThan(0.95)
     expect(alphaSum(image) / 1200).toBeLessThan(1.2)
+  })
+
+  it('leaves nothing in the gaps that open between its letters', async () => {
+    const frame = { width: 160, height: 90 }
+    const pulled = puppet([
+      [-45, 0, -45, -15],
+      [0, 0, 0, 10],
+      [45, 0, 45, -15],
+    ])
+    const comp = scene(160, 90, [{ ...textLayer(frame, 'Puppet', 30), effects: [pulled] }])
+    const image = await vi.waitUntil(() => {
+      engine.frameIncomplete = false
+      const drawn = drawFrame(engine, comp)
+      return !engine.frameIncomplete && drawn
+    })
+    const isVisible = (x: number, y: number) => image.data[4 * (y * frame.width + x) + 3]! > 0.05
+    const steps = [-2, -1, 0, 1, 2]
+    const specks = Array.from(
+      { length: 160 * 90 },
+      (_, index) => [index % 160, Math.floor(index / 160)] as const,
+    ).filter(
+      ([x, y]) => isVisible(x, y) && steps.flatMap((dy) => steps.filter((dx) => isVisible(x + dx, y + dy))).length < 3,
+    )
+    expect(specks).toEqual([])
   })
 
   it('has the same clean colours in float frames', () => {

@@ -42,9 +42,12 @@ vec4 smoothed(vec2 position) {
 }
 void main() {
   if (uErases > 0.5) { outColor = vec4(0.0); return; }
-  // Where the picture is squeezed, a pixel shows the mean of all that falls on it.
+  // Where the picture is squeezed, a pixel shows the mean of all that falls on it. Triangles thinner than a pixel show
+  // what lies in their middle: around it are other triangles.
   vec2 across = dFdx(vSource);
   vec2 down = dFdy(vSource);
+  across *= min(1.0, 36.0 / max(dot(across, across), 1e-6));
+  down *= min(1.0, 36.0 / max(dot(down, down), 1e-6));
   ivec2 count = ivec2(clamp(ceil(vec2(length(across), length(down)) - 0.3), 1.0, 6.0));
   vec4 sum = vec4(0.0);
   for (int y = 0; y < count.y; y++) {

@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import { staticProperty } from '../../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../../document/records/layer-types.ts'
-import type { AnimatedProperty } from '../../../../document/records/property-types.ts'
+import type { AnimatedProperty, Modifier } from '../../../../document/records/property-types.ts'
 import type { PropertyValue, Vec2 } from '../../../../document/records/value-types.ts'
 import { withDrawnFrame } from '../../../../preview/export/frame-capture.ts'
 import { redrawn } from '../../../kit/testing/browser-input.ts'
@@ -108,6 +108,19 @@ function text(id: string, content: string, percent: number, members: Partial<Lay
   return layer
 }
 
+/** Much longer than what its record says. */
+function counter(layer: Layer): Layer {
+  const variable = {
+    ...{ id: 'count', type: 'textvar', varName: 'count', mode: 'counter', counterValue: staticProperty(12_345_678) },
+    ...{ decimals: 0, separator: true, timeFormat: '', timeOffset: staticProperty(0) },
+    ...{ frameOffset: staticProperty(0), padding: 0 },
+  } satisfies Modifier
+  if (layer.props.type === 'text') {
+    layer.props.text.content = { value: '<count>', keyframes: [], modifiers: [variable] }
+  }
+  return layer
+}
+
 /** A bar whose width and colour a formula reads from the composition. */
 function drivenBar(layer: Layer): Layer {
   const driven = <Value extends PropertyValue>(value: Value, expression: string): AnimatedProperty<Value> => ({
@@ -150,9 +163,10 @@ it.each<[string, 'perspective' | 'orthographic', ...Layer[]]>([
   [
     'formulas and mattes',
     'orthographic',
+    counter(text('counter', '', 200)),
     drivenBar(card('flat bar', { x: 500, y: 150 })),
     drivenBar(card('bar in space', { x: 500, y: 350, z: 50 }, tilted(0, 40, 0))),
-    card('matted', { x: 500, y: 500 }, { size: { x: 900, y: 400 } }),
+    card('matted', { x: 500, y: 500 }, { size: { x: 900, y: 400 }, color: BLUE }),
     text('matte', 'HIT', 400, { visible: false }),
   ],
   [
@@ -183,8 +197,8 @@ it.each<[string, 'perspective' | 'orthographic', ...Layer[]]>([
   const expected = await withDrawnFrame(editorStore.getState().project, activeComp(), 1, async (frame) =>
     pixelsOf(frame, framed(0, 0)),
   )
-  // Where three colours meet, single pixels may mix them otherwise.
-  await expect.poll(() => countMisses(expected), { interval: 300, timeout: 10_000 }).toBeLessThan(10)
+  // Single pixels mix their colours otherwise, where three meet and along thin strokes. A fault shows in hundreds.
+  await expect.poll(() => countMisses(expected), { interval: 300, timeout: 10_000 }).toBeLessThan(20)
 })
 
 it('stacks layers of one plane as the timeline does, from any side, and others by their depth', async () => {

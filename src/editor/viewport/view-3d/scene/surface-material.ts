@@ -38,7 +38,8 @@ void main() {
   vec4 color = uColor;
   if (uToPicture[2].z > 0.0) {
     vec2 uv = (uToPicture * vec3(vOnBox, 1.0)).xy;
-    vec4 texel = texture(uPicture, uv);
+    // Mixed from two of its sizes, a picture made smaller would be softer than in the composition.
+    vec4 texel = texture(uPicture, uv, -0.5);
     vec2 beyond = abs(uv - 0.5) - 0.5 - fwidth(uv);
     color *= vec4(texel.rgb / max(texel.a, 1e-4), max(beyond.x, beyond.y) > 0.0 ? 0.0 : texel.a);
   } else if (uHatchSize.x > 0.0) {

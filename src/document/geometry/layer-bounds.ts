@@ -7,7 +7,7 @@ import type { Composition } from '../records/document-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { PathValue, Vec2, Vector } from '../records/value-types.ts'
 import { isConnectorOrHull } from '../records/value-predicates.ts'
-import { applyAffine2D } from './affine-2d.ts'
+import { applyAffine2D, IDENTITY_AFFINE } from './affine-2d.ts'
 import { clipToNearPlane, projectLayerPoint, projectViewPoint, projectViewPointClamped } from './camera-projection.ts'
 import { layerContentBox, type MediaSources } from './content-box.ts'
 import { evaluatedProps } from './evaluated-layer.ts'
@@ -86,6 +86,18 @@ export function layerBox(comp: Composition, project: MediaSources, layer: Layer,
         }
     return { layer, matrix, size, centerLocal: center, ...shown }
   })
+}
+
+/** The box of a surface in space, as a view with a camera of its own shows it. */
+export function surfaceBox(
+  layer: Layer,
+  surface: CenteredRect & { world: Mat4 },
+  camera: CameraView,
+  anchor: Vector,
+): LayerBox {
+  const { world, size, center } = surface
+  const projection = { world, camera, plane: projectedOverlayMapper(world, camera) }
+  return { layer, matrix: IDENTITY_AFFINE, size, centerLocal: center, ...projectedCorners(projection, surface, anchor) }
 }
 
 function anchorAt(comp: Composition, layer: Layer, t: number): Vector {

@@ -28,6 +28,8 @@ export interface TransformGizmoProps {
   scale: number
   components?: { location: boolean; rotation: boolean; scale: boolean }
   planeHandles?: boolean
+  /** Where the disc of the free turn lets presses through to whoever holds the gizmo, as the data of a path. */
+  keptFree?: string
   /** Of the drag that is running. */
   feedback?: GizmoDragFeedback | null
   guideExtent?: number
@@ -54,29 +56,34 @@ const PLANE_NAMES = ['YZ', 'XZ', 'XY'] as const
 
 /** The handles that move, turn and scale layers in space. Belongs into an SVG. */
 export function TransformGizmo(props: TransformGizmoProps) {
-  const { scale, feedback, guideExtent = 5000 / scale } = props
+  const { scale, feedback, keptFree, guideExtent = 5000 / scale } = props
   const [hovered, setHovered] = useState<GizmoPart | null>(null)
   const onPress = { move: props.onMoveDown, rotate: props.onRotateDown, scale: props.onScaleDown }
+  const handles = shownHandles(props)
+  const firstAbove = handles.findIndex(({ part }) => part !== 'rotate-trackball')
+  const drawn = handles.map(({ part, operation, constraint, tooltip, axis, draw, hitArea }) => {
+    const isHovered = part === hovered && !feedback
+    const own = axis === undefined ? NEUTRAL_GIZMO_COLOR : GIZMO_AXIS_COLORS[GIZMO_AXIS_NAMES[axis]]
+    return (
+      <g
+        key={part}
+        data-gizmo-part={part}
+        data-app-tooltip={tooltip}
+        onPointerEnter={() => setHovered(part)}
+        onPointerLeave={() => setHovered((present) => (present === part ? null : present))}
+        onPointerDown={(event) => onPress[operation](constraint, event)}
+      >
+        <g pointerEvents="none">{draw?.(isHovered ? HOVERED_GIZMO_COLOR : own, isHovered)}</g>
+        {!feedback && hitArea}
+      </g>
+    )
+  })
   return (
     <g pointerEvents={feedback ? 'none' : undefined}>
       {feedback && <GizmoDragGuides feedback={feedback} scale={scale} guideExtent={guideExtent} />}
-      {shownHandles(props).map(({ part, operation, constraint, tooltip, axis, draw, hitArea }) => {
-        const isHovered = part === hovered && !feedback
-        const own = axis === undefined ? NEUTRAL_GIZMO_COLOR : GIZMO_AXIS_COLORS[GIZMO_AXIS_NAMES[axis]]
-        return (
-          <g
-            key={part}
-            data-gizmo-part={part}
-            data-app-tooltip={tooltip}
-            onPointerEnter={() => setHovered(part)}
-            onPointerLeave={() => setHovered((present) => (present === part ? null : present))}
-            onPointerDown={(event) => onPress[operation](constraint, event)}
-          >
-            <g pointerEvents="none">{draw?.(isHovered ? HOVERED_GIZMO_COLOR : own, isHovered)}</g>
-            {!feedback && hitArea}
-          </g>
-        )
-      })}
+      {drawn.slice(0, firstAbove)}
+      {keptFree && !feedback && <path data-under-gizmo d={keptFree} fill="none" pointerEvents="fill" />}
+      {drawn.slice(firstAbove)}
     </g>
   )
 }

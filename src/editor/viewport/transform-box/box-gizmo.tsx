@@ -13,7 +13,11 @@ import { TransformGizmo } from '../gizmo/transform-gizmo.tsx'
 import type { OverlayProps } from '../overlay-types.ts'
 import { useActiveComp } from '../use-active-comp.ts'
 import type { GizmoPress } from './gizmo-box-drag.ts'
+import { handleAreas } from './grabbed-part.ts'
+import { useBoxes } from './selected-boxes.tsx'
 import { hasBox } from './shown-boxes.ts'
+
+const NONE: readonly string[] = []
 
 interface BoxGizmoProps extends Pick<OverlayProps, 'scale' | 'compWidth' | 'compHeight'> {
   feedback: GizmoDragFeedback | null
@@ -72,6 +76,7 @@ function Gizmo({ scale, compWidth, compHeight, feedback, onPress }: BoxGizmoProp
         : gizmoFrame3D(comp, last, time, undefined, space)
     return frame && { layerId: last.id, handles: gizmoHandles3D(frame, scale) }
   }, [comp, time, selectedIds, space, scale, showsBoxes])
+  const boxes = useBoxes(showsBoxes ? selectedIds : NONE)
   if (!shown) return null
   const pressFor = (operation: GizmoOperation) => (constraint: GizmoConstraint, event: PointerEvent) =>
     onPress(event, { layerId: shown.layerId, operation, constraint })
@@ -82,6 +87,10 @@ function Gizmo({ scale, compWidth, compHeight, feedback, onPress }: BoxGizmoProp
         scale={scale}
         components={components}
         planeHandles={planeHandles}
+        keptFree={handleAreas(
+          boxes.filter(({ layer }) => !isLayerLockedInComp(layer, comp)),
+          scale,
+        )}
         feedback={feedback}
         guideExtent={(compWidth + compHeight) * 4}
         onMoveDown={pressFor('move')}

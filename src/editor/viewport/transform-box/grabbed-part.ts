@@ -1,5 +1,6 @@
 import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { linesPath } from '../gizmo/gizmo-drag-guides.tsx'
 import {
   type BoxAxes,
   type BoxHandle,
@@ -33,13 +34,40 @@ function distanceFrom(handle: Vec2, axes: BoxAxes, point: Vec2, scale: number): 
   return { x: x * axes.x.x + y * axes.x.y, y: x * axes.y.x + y * axes.y.y }
 }
 
-/** Handles of small boxes reach less far inwards, so that there is room left to move the layer by. */
+/**
+ * How far a handle is hit to its left or top, and to its right or bottom. Those of small boxes reach less far inwards,
+ * so that there is room left to move the layer by.
+ */
+function reachOf(handle: BoxHandle, sides: Vec2, axis: 'x' | 'y'): readonly [before: number, after: number] {
+  const inward = Math.min(HANDLE_REACH, sides[axis] / 4)
+  return [handle[axis] < 0 ? HANDLE_REACH : inward, handle[axis] > 0 ? HANDLE_REACH : inward]
+}
+
 function isOnHandle(away: Vec2, handle: BoxHandle, sides: Vec2): boolean {
   return (['x', 'y'] as const).every((axis) => {
-    const inward = Math.min(HANDLE_REACH, sides[axis] / 4)
-    const out = away[axis] * handle[axis]
-    return handle[axis] === 0 ? Math.abs(away[axis]) <= inward : out <= HANDLE_REACH && out >= -inward
+    const [before, after] = reachOf(handle, sides, axis)
+    return away[axis] >= -before && away[axis] <= after
   })
+}
+
+/** Where the handles of boxes are hit, as the data of an SVG path. */
+export function handleAreas(boxes: readonly LayerBox[], scale: number): string {
+  const areas = boxes.flatMap((box) => {
+    if (isOutOfSight(box)) return []
+    const axes = boxAxes(box)
+    const sides = sideLengths(box, scale)
+    return shownHandles(box, scale).flatMap((handle) => {
+      const at = handlePoint(box, handle)
+      const [left, right] = reachOf(handle, sides, 'x')
+      const [up, down] = reachOf(handle, sides, 'y')
+      const corner = (x: number, y: number): Vec2 => ({
+        x: at!.x + (x * axes.x.x + y * axes.y.x) / scale,
+        y: at!.y + (x * axes.x.y + y * axes.y.y) / scale,
+      })
+      return at ? [[corner(-left, -up), corner(right, -up), corner(right, down), corner(-left, down)]] : []
+    })
+  })
+  return linesPath(areas, true)
 }
 
 function isInZone(away: Vec2, handle: BoxHandle): boolean {
@@ -50,7 +78,12 @@ function isInZone(away: Vec2, handle: BoxHandle): boolean {
 }
 
 /** The handle or corner under a point of the composition. Later boxes lie over earlier ones. */
-export function findGrabbedPart(boxes: readonly LayerBox[], point: Vec2, scale: number): GrabbedPart | null {
+export function findGrabbedPart(
+  boxes: readonly LayerBox[],
+  point: Vec2,
+  scale: number,
+  canRotate = true,
+): GrabbedPart | null {
   for (const box of boxes.toReversed()) {
     if (isOutOfSight(box)) continue
     const axes = boxAxes(box)
@@ -60,7 +93,7 @@ export function findGrabbedPart(boxes: readonly LayerBox[], point: Vec2, scale: 
       return at ? [{ handle, away: distanceFrom(at, axes, point, scale) }] : []
     })
     const onHandle = aways.find(({ handle, away }) => isOnHandle(away, handle, sides))
-    const found = onHandle ?? aways.find(({ handle, away }) => isInZone(away, handle))
+    const found = onHandle ?? aways.find(({ handle, away }) => canRotate && isInZone(away, handle))
     if (!found) continue
     const { handle } = found
     return { part: onHandle ? 'scale' : 'rotate', box, handle, angle: handleAngle(axes, handle) }

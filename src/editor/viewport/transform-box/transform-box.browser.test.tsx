@@ -286,3 +286,14 @@ it('moves a layer in space by its gizmo, and as it is seen by itself', async () 
   expect([box().left, box().y]).toEqual([expect.closeTo(left - 60, 1), expect.closeTo(y + 30, 1)])
   expect(valueOf('a', 'position')).toMatchObject({ z: expect.closeTo(800) })
 })
+
+it('scales by the handles of a box also where the gizmo lies over them', async () => {
+  const position = staticProperty({ x: 500, y: 500, z: 0 })
+  open(square('a', 0, 0, { position } as Partial<Transform>, { threeD: true }))
+  const gizmoComponents = { location: true, rotation: true, scale: true }
+  editorStore.setState({ selectedLayerIds: ['a'], gizmoEnabled: true, gizmoComponents })
+  const { x, y } = at(570, 570)
+  await vi.waitFor(() => expect(document.elementFromPoint(x, y)?.closest('[data-gizmo-part]')).not.toBeNull())
+  await drag({ x: 600, y: 600 }, [{ x: 700, y: 650 }])
+  expect(valueOf('a', 'scale')).toMatchObject(near(200, 150))
+})

@@ -3,6 +3,7 @@ import {
   projectLayerPoint,
   projectViewPointClamped,
 } from '../../../document/geometry/camera-projection.ts'
+import { type LayerBox, surfaceBox } from '../../../document/geometry/layer-bounds.ts'
 import type { CameraView } from '../../../document/geometry/geometry-types.ts'
 import { multiplyMat4, transformPoint3 } from '../../../document/geometry/matrix-math.ts'
 import { isCameraLayer, isLayer3D } from '../../../document/geometry/three-d-switch.ts'
@@ -28,22 +29,15 @@ export function cameraFor({ cam, flatCam }: Pick<ViewedScene, 'cam' | 'flatCam'>
   return isLayer3D(layer) ? cam : flatCam
 }
 
-/** Corners and middles of the sides, clockwise from the top left, on a box that spans -0.5 to 0.5. */
-export const BOX_HANDLE_POINTS: readonly Vec2[] = [
+/** Clockwise from the top left, on a box that spans -0.5 to 0.5. */
+export const BOX_CORNERS: readonly Vec2[] = [
   { x: -0.5, y: -0.5 },
-  { x: 0, y: -0.5 },
   { x: 0.5, y: -0.5 },
-  { x: 0.5, y: 0 },
   { x: 0.5, y: 0.5 },
-  { x: 0, y: 0.5 },
   { x: -0.5, y: 0.5 },
-  { x: -0.5, y: 0 },
 ]
 
-export const BOX_CORNERS = BOX_HANDLE_POINTS.filter(({ x, y }) => x !== 0 && y !== 0)
-
 export interface LayerOutline {
-  frame: SurfaceFrame
   /** On the canvas, cut off at the camera's near plane; empty behind it. */
   outline: Vec2[]
   /** Whether nothing was cut off. */
@@ -55,9 +49,14 @@ function pointOnBox({ center, size }: SurfaceFrame, { x, y }: Vec2): Vec3 {
   return { x: center.x + x * size.x, y: center.y + y * size.y, z: 0 }
 }
 
-/** Where a point of the box is on the canvas; null behind the camera. */
-export function projectBoxPoint(frame: SurfaceFrame, cam: CameraView, point: Vec2): Vec2 | null {
-  return projectLayerPoint(frame.world, cam, pointOnBox(frame, point))
+/** The boxes of layers as they are on the canvas, with the handles that they have room for. */
+export function boxesOnCanvas(viewed: ViewedScene, layers: readonly Layer[]): LayerBox[] {
+  const { project, comp, time } = viewed
+  return layers.flatMap((layer) => {
+    const frame = isCameraLayer(layer) ? null : layerSurfaceFrame(project, comp, layer, time)
+    const anchor = readTransform(comp, layer, layer.transform.anchor, 'anchor', time, true)
+    return frame ? [surfaceBox(layer, frame, cameraFor(viewed, layer), anchor)] : []
+  })
 }
 
 /** Null for cameras, and for layers without a surface. */
@@ -73,7 +72,6 @@ export function layerOverlayOutline(viewed: ViewedScene, layer: Layer): LayerOut
     ? frame.center
     : readTransform(comp, layer, layer.transform.anchor, 'anchor', time, true)
   return {
-    frame,
     outline: visible.map((point) => projectViewPointClamped(cam, point)),
     isQuad: corners.every(({ z }) => z >= cam.near),
     anchor: projectLayerPoint(frame.world, cam, anchor),

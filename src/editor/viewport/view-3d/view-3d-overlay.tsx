@@ -16,14 +16,10 @@ import type { GizmoConstraint, GizmoOperation } from '../gizmo/gizmo-types.ts'
 import { TransformGizmo } from '../gizmo/transform-gizmo.tsx'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { anchorPath } from '../transform-box/box-drawing.tsx'
+import { handleAreas } from '../transform-box/grabbed-part.ts'
+import { handlePoint, shownHandles } from '../transform-box/shown-boxes.ts'
 import type { View3DInput } from './input/view-3d-input.ts'
-import {
-  BOX_HANDLE_POINTS,
-  cameraFor,
-  layerOverlayOutline,
-  projectBoxPoint,
-  type ViewedScene,
-} from './layer-outlines.ts'
+import { boxesOnCanvas, cameraFor, layerOverlayOutline, type ViewedScene } from './layer-outlines.ts'
 import { isShownIn3DView, transformableLayers3D } from './shown-layers.ts'
 
 // Screen pixels.
@@ -100,7 +96,13 @@ export function View3DOverlay({ input, viewed, viewedCameraId }: View3DOverlayPr
             hasAnchor={!transform && !(frame && free.length === 1 && free[0] === layer)}
           />
         ))}
-      {frame && <LayerGizmo {...{ input, frame, pressFor }} layer={free.at(-1)!} />}
+      {frame && (
+        <LayerGizmo
+          {...{ input, frame, pressFor }}
+          layer={free.at(-1)!}
+          keptFree={canEdit ? handleAreas(boxesOnCanvas(viewed, free), 1) : ''}
+        />
+      )}
       {transform?.status && <GizmoDragGuides feedback={transform.feedback} scale={1} guideExtent={GUIDE_EXTENT} />}
       {marquee && <PointMarquee marquee={marquee} scale={1} />}
     </OverlayDrawing>
@@ -118,9 +120,9 @@ interface SelectedBoxProps {
 function SelectedBox({ viewed, layer, color, hasHandles, hasAnchor }: SelectedBoxProps) {
   const box = layerOverlayOutline(viewed, layer)
   if (!box || box.outline.length < 3) return null
-  const squares = BOX_HANDLE_POINTS.flatMap(
-    (handle) => projectBoxPoint(box.frame, cameraFor(viewed, layer), handle) ?? [],
-  ).map(({ x, y }) => `M${x - HANDLE_SIZE / 2} ${y - HANDLE_SIZE / 2}h${HANDLE_SIZE}v${HANDLE_SIZE}h${-HANDLE_SIZE}Z`)
+  const squares = boxesOnCanvas(viewed, [layer])
+    .flatMap((shown) => shownHandles(shown, 1).flatMap((handle) => handlePoint(shown, handle) ?? []))
+    .map(({ x, y }) => `M${x - HANDLE_SIZE / 2} ${y - HANDLE_SIZE / 2}h${HANDLE_SIZE}v${HANDLE_SIZE}h${-HANDLE_SIZE}Z`)
   return (
     <g data-layer-box={layer.id} stroke={color} strokeWidth={1.5} fill="none">
       <path d={linesPath([box.outline], true)} strokeLinejoin="round" />
@@ -150,10 +152,11 @@ interface LayerGizmoProps {
   input: View3DInput
   layer: Layer
   frame: GizmoFrame
+  keptFree: string
   pressFor: (operation: GizmoOperation) => (constraint: GizmoConstraint, event: PointerEvent) => void
 }
 
-function LayerGizmo({ input, layer, frame, pressFor }: LayerGizmoProps) {
+function LayerGizmo({ input, layer, frame, keptFree, pressFor }: LayerGizmoProps) {
   const feedback = useStore(input.view.state, ({ transform }) => transform?.feedback)
   const chosen = useEditor(({ gizmoComponents }) => gizmoComponents)
   const planeHandles = useEditor(({ gizmoPlaneHandles }) => gizmoPlaneHandles)
@@ -165,6 +168,7 @@ function LayerGizmo({ input, layer, frame, pressFor }: LayerGizmoProps) {
         scale={1}
         components={feedback ? { ...components, [COMPONENT_OF[feedback.operation]]: true } : components}
         planeHandles={planeHandles}
+        keptFree={keptFree}
         feedback={feedback ?? null}
         guideExtent={GUIDE_EXTENT}
         onMoveDown={pressFor('move')}

@@ -8,6 +8,7 @@ import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { centerOf, mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
+import { SpacePanState } from '../../kit/space-pan-state.ts'
 import { hoveredLayerStore } from '../../services/viewport-input-state.ts'
 import { DockStore } from '../../state/dock/dock-store.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -70,15 +71,15 @@ describe('the pointer', () => {
   it('picks the free layer that is seen, and gathers layers with a marquee', async () => {
     await showThroughCamera(
       { ...card('locked', { x: 500, y: 500, z: -300 }), locked: true },
-      card('title', { x: 560, y: 500 }, { size: { x: 60, y: 100 } }),
+      card('title', { x: 590, y: 500 }, { size: { x: 60, y: 100 } }),
       card('far', { x: 500, y: 500, z: 300 }, { size: { x: 400, y: 400 } }),
       card('near', { x: 500, y: 500, z: -100 }, { size: { x: 100, y: 100 } }),
       card('flat', { x: 500, y: 500 }, { size: { x: 600, y: 100 } }),
     )
     for (const [x, id] of [
       [500, 'near'],
-      [560, 'title'],
-      [630, 'far'],
+      [590, 'title'],
+      [660, 'far'],
       [750, 'flat'],
     ] as const) {
       await mouse.click(framed(x, 520))
@@ -143,6 +144,56 @@ describe('the pointer', () => {
     await inOneStep(() => drag(arrow, { x: 2 * arrow.x - pivot.x, y: 2 * arrow.y - pivot.y }))
     expect(valueOf('a', 'position')).toEqual({ ...near(300, 400, 0), z: expect.toSatisfy((z: number) => z < 100) })
   })
+})
+
+it('scales by handles that lie under the gizmo, and moves small layers by their inside', async () => {
+  await showThroughCamera(
+    card('a', { x: 500, y: 500, z: 0 }),
+    card('small', { x: 200, y: 200, z: 0 }, { size: { x: 60, y: 60 } }),
+  )
+  const gizmoComponents = { location: true, rotation: true, scale: true }
+  editorStore.setState({ gizmoEnabled: true, gizmoComponents, selectedLayerIds: ['a'] })
+  await redrawn()
+  expect(document.elementFromPoint(framed(560, 560).x, framed(560, 560).y)?.closest('[data-gizmo-part]')).not.toBeNull()
+  await inOneStep(() => drag(framed(600, 600), framed(700, 650)))
+  expect([valueOf('a', 'scale'), valueOf('a', 'orientation')]).toEqual([near(200, 150, 100), near(0, 0, 0)])
+  editorStore.setState({ gizmoEnabled: false, selectedLayerIds: ['small'] })
+  await inOneStep(() => drag(framed(200, 200), framed(300, 200)))
+  expect([valueOf('small', 'position'), valueOf('small', 'scale')]).toEqual([near(300, 200, 0), near(100, 100, 100)])
+})
+
+it('is panned with Space held, wherever the pointer is, and keeps the selection', async () => {
+  await showView([card('a', { x: 500, y: 500, z: 0 })])
+  actions.selectLayers(['a'])
+  onTestFinished(() => SpacePanState.setHeld(false))
+  SpacePanState.resetPanned()
+  SpacePanState.setHeld(true)
+  const anchor = () => centerOf(document.querySelector('[data-layer-anchor]')!)
+  await redrawn()
+  const start = anchor()
+  await drag({ x: 20, y: 20 }, { x: 50, y: 40 })
+  expect(anchor()).toEqual({ x: expect.closeTo(start.x + 30, 0), y: expect.closeTo(start.y + 20, 0) })
+  expect([state().selectedLayerIds, SpacePanState.panned]).toEqual([['a'], true])
+})
+
+it('opens with the whole composition in a narrow panel, and has no paths to drag while anything plays', async () => {
+  const position = { id: 'k', time: 0, value: { x: 0, y: 500 }, easing: 'linear' as const }
+  const moving = card('a', { x: 0, y: 500 }, { size: { x: 1000, y: 1000 } })
+  moving.transform.position = {
+    value: position.value,
+    keyframes: [position, { ...position, id: 'l', time: 2, value: { x: 900, y: 500 } }],
+  }
+  await showView([moving], {}, 200)
+  actions.setTime(1)
+  actions.selectLayers(['a'])
+  await redrawn()
+  const { left, right } = document.querySelector('[data-layer-box] path')!.getBoundingClientRect()
+  expect([left > 0, right < 200]).toEqual([true, true])
+  const paths = () => document.querySelector('[data-motion-path]') !== null
+  expect(paths()).toBe(true)
+  editorStore.setState({ isPlaying: true })
+  await redrawn()
+  expect(paths()).toBe(false)
 })
 
 describe('a transform by keys', () => {

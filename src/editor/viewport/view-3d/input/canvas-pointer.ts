@@ -4,6 +4,7 @@ import { SpacePanState } from '../../../kit/space-pan-state.ts'
 import { hoveredLayerStore } from '../../../services/viewport-input-state.ts'
 import type { View3D } from '../view-3d.ts'
 import { panView, zoomView } from '../view-operations.ts'
+import { resizeCursor } from '../../transform-box/box-cursors.ts'
 import { hitBoxHandle } from './box-scale.ts'
 import { dragForPress } from './canvas-drags.ts'
 
@@ -15,6 +16,7 @@ const WHEEL_UNITS = [1, 33, 400]
 /** Presses, drags, the wheel and hovering on the view's canvas. */
 export class CanvasPointer {
   readonly #view: View3D
+  readonly #stage: HTMLElement
   readonly #runner = new DragRunner()
   #hoveredId: string | null = null
   #wheelRest: ReturnType<typeof setTimeout> | undefined
@@ -22,12 +24,13 @@ export class CanvasPointer {
   /** `stage` holds the canvas and what lies over it. Listens until the signal ends it. */
   constructor(view: View3D, stage: HTMLElement, signal: AbortSignal) {
     this.#view = view
+    this.#stage = stage
     const { canvas } = view
     canvas.addEventListener('pointerdown', this.#press, { signal })
-    canvas.addEventListener('pointermove', (event) => this.#runner.move(event) || this.#hover(event), { signal })
+    stage.addEventListener('pointermove', this.#followPointer, { signal })
     canvas.addEventListener('pointerup', this.#runner.release, { signal })
     canvas.addEventListener('lostpointercapture', this.#runner.cancel, { signal })
-    canvas.addEventListener('pointerleave', () => this.#setHovered(null), { signal })
+    canvas.addEventListener('pointerleave', this.#leave, { signal })
     stage.addEventListener('pointerdown', this.#pressOverOverlay, { signal, capture: true })
     stage.addEventListener('wheel', this.#turnWheel, { signal, passive: false })
   }
@@ -47,9 +50,10 @@ export class CanvasPointer {
 
   /** The view can be turned from anywhere, also with the pointer on the gizmo. */
   readonly #pressOverOverlay = (event: PointerEvent) => {
-    const isOnGizmo = event.target instanceof Element && event.target.closest('[data-gizmo-part]') !== null
-    const isNavigation = event.button === 1 || SpacePanState.held || (isOnGizmo && event.altKey)
-    if (event.target === this.#view.canvas || !isNavigation) return
+    const { target, button, altKey } = event
+    const isOnGizmo = target instanceof Element && target.closest('[data-gizmo-part]') !== null
+    const isNavigation = button === 1 || SpacePanState.held || (isOnGizmo && altKey)
+    if (target === this.#view.canvas || !(isNavigation || this.#isMeant(event))) return
     event.stopPropagation()
     this.#press(event)
   }
@@ -80,14 +84,28 @@ export class CanvasPointer {
     this.#runner.begin(running, press, view.canvas)
   }
 
+  /** The gizmo lets through what is meant for the handles under it. */
+  #isMeant({ target }: PointerEvent): boolean {
+    return target === this.#view.canvas || (target instanceof Element && target.matches('[data-under-gizmo]'))
+  }
+
+  readonly #followPointer = (event: PointerEvent) => {
+    if (!this.#runner.move(event) && this.#isMeant(event)) this.#hover(event)
+  }
+
+  readonly #leave = () => {
+    this.#stage.style.cursor = ''
+    this.#setHovered(null)
+  }
+
   #hover(event: PointerEvent) {
     const view = this.#view
     const { viewed } = view
     if (this.#isBusy || !viewed) return
     const point = view.pointOf(event)
     const handle = event.altKey ? null : hitBoxHandle(view, point)
-    view.canvas.style.cursor = handle?.cursor ?? ''
-    this.#setHovered(handle?.layer.id ?? view.scene.pick(viewed, point))
+    this.#stage.style.cursor = handle ? resizeCursor(handle.angle) : ''
+    this.#setHovered(handle?.box.layer.id ?? view.scene.pick(viewed, point))
   }
 
   #setHovered(id: string | null) {

@@ -41,11 +41,15 @@ export function dockView(): void {
   DockStore.replaceLayout(openPanelInLayout(DockStore.get().layout, 'view3d'))
 }
 
-export async function showView(layers: readonly Layer[], members: Partial<Composition> = {}): Promise<void> {
+export async function showView(
+  layers: readonly Layer[],
+  members: Partial<Composition> = {},
+  width = CANVAS_SIDE,
+): Promise<void> {
   openTestComp(layers, members)
   dockView()
   mount(
-    <div style={{ position: 'absolute', left: 0, top: 0, width: CANVAS_SIDE, height: CANVAS_SIDE + FOOTER_HEIGHT }}>
+    <div style={{ position: 'absolute', left: 0, top: 0, width, height: CANVAS_SIDE + FOOTER_HEIGHT }}>
       <Viewport3D />
     </div>,
   )

@@ -37,15 +37,13 @@ export function createMotionBlur(engine: EngineContext): MotionBlur {
 /** Whether drawing at several times gives another picture than drawing once. */
 export function blurSweepMatters(job: LayerJob, settings: MotionBlurSettings): boolean {
   const { state, comp, time } = job
-  const { layer, spliced } = state
-  if (hasAnimatedEffects(layer)) return true
+  if (hasAnimatedEffects(state.layer)) return true
   if (isStaticContent(state)) {
     if (standsStill(state)) return false
     const times = blurSubTimes(time, comp, settings)
     return times.some((t) => !isNearly(matrixAt(job, t), state.matrix, 1e-9))
   }
-  const onlyMoves = layer.type === 'precomp' || (spliced?.hasMotionBlur && !layer.motionBlur)
-  return onlyMoves ? transformSweeps(job, settings) : true
+  return state.layer.type === 'precomp' ? transformSweeps(job, settings) : true
 }
 
 function transformSweeps(job: LayerJob, settings: MotionBlurSettings): boolean {

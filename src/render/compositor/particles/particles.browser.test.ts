@@ -6,8 +6,8 @@ import type { EffectInstance, Layer } from '../../../document/records/layer-type
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { effect } from '../../testing/layer-effects.ts'
-import { bytesAt, passBench, type Picture, pixelAt } from '../../testing/pass-bench.ts'
-import { box, drawFrame, inSpace, nested, scene } from '../../testing/scene-bench.ts'
+import { bytesAt, largestDifference, passBench, type Picture, pixelAt } from '../../testing/pass-bench.ts'
+import { box, drawFrame, inSpace, nested, ramp, scene, transformed } from '../../testing/scene-bench.ts'
 import { createEngineContext, setUpFrame } from '../engine/create-engine-context.ts'
 import { evaluatedIn } from '../engine/evaluation-steps.ts'
 import { reachableDocument } from '../engine/reachable-document.ts'
@@ -133,6 +133,21 @@ describe('particles of a layer', () => {
     const position = staticProperty({ x: 22, y: 8 })
     const comp = scene(size.width, size.height, [{ ...shown, transform: { ...shown.transform, position } }])
     expect(row(await draw(comp, 0.4, [comp, child]))).toEqual(run(19, 25))
+  })
+
+  it('are blurred with the composition that they are nested in, whether it moves or stands still', async () => {
+    const child = scene(size.width, size.height, [dot({ effects: [emitter({ rate: 5, speed: 200, spread: 0 })] })])
+    const group = nested(size, child, { continuousRaster: true, motionBlur: true })
+    const { motionBlur } = scene(1, 1, [])
+    const blurred = { motionBlur: { ...motionBlur, enabled: true, shutterAngle: 720 } }
+    const [still, moving] = [staticProperty({ x: 16, y: 8 }), ramp({ x: 16, y: 8 }, { x: 16.01, y: 8 }, 0.8)].map(
+      (position) => scene(size.width, size.height, [transformed(group, { position })], blurred),
+    )
+    const image = await draw(still!, 0.4, [still!, child])
+    const moved = drawFrame(engine, moving!, { time: 0.4, compositions: [moving!, child] })
+    expect(largestDifference(image, moved)).toBeLessThanOrEqual(3)
+    const shown = image.data.filter((value, index) => index % 4 === 3 && value > 0)
+    expect(shown.some((alpha) => alpha < 0.9)).toBe(true)
   })
 
   it('may be brighter than white in float frames', async () => {

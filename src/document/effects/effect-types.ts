@@ -94,7 +94,7 @@ export interface SecondaryMapLayer {
 }
 
 /**
- * Boxes after each other; a bell that is cut off at twice its sigma and known at `side` points to each side; or such a
+ * Boxes after each other, the last one smaller by the fraction of their count; a bell that is cut off at twice its sigma and known at `side` points to each side; or such a
  * bell cut to a disc.
  */
 export type BlurProfile = { kind: 'boxes'; count: number } | { kind: 'cut-bell'; side: number } | { kind: 'disc' }

@@ -51,9 +51,11 @@ const GAUSSIAN: BlurKernel = { weights: gaussianWeights, variance: (size) => var
 /** Boxes after each other, each reaching as far as the size. The outermost pixels lie partly in them. */
 function boxes(count: number): BlurKernel {
   const box = (size: number) => normalized(series(Math.ceil(size), (at) => Math.min(1, size + 1 - at)))
+  const shares = Array.from({ length: Math.ceil(count) }, (_unused, index) => Math.min(1, count - index))
+  const all = (size: number) => shares.map((share) => box(share * size))
   return {
-    variance: (size) => count * varianceOf(box(size)),
-    weights: (size) => Array.from({ length: count }, () => box(size)).reduce(convolved),
+    variance: (size) => all(size).reduce((sum, weights) => sum + varianceOf(weights), 0),
+    weights: (size) => all(size).reduce(convolved),
   }
 }
 

@@ -112,6 +112,12 @@ describe('blurs on halved pictures', () => {
       premultiplied(drawEffect('gaussian-blur', harsh, { radius: size }, { format: 'rgba32f' }))
     expect(largestDifference(draw(before), draw(after))).toBeLessThan(2)
   })
+
+  it.each([24, 48, 72, 96])('do not jump where a growing radius, at %d, takes another box', (radius) => {
+    const draw = (size: number) => fast('fast-box-blur', { radius: size })
+    const [before, after] = [draw(radius - 0.1), draw(radius + 0.1)]
+    expect(largestDifference(before, after)).toBeLessThan(3)
+  })
 })
 
 describe('blurs that repeat edge pixels', () => {

@@ -84,9 +84,9 @@ function channelBlurPass(rank: number): EffectPass {
 
 export const CHANNEL_BLUR_PASSES: readonly EffectPass[] = [0, 1, 2, 3].map(channelBlurPass)
 
-/** Wide boxes are repeated more often, so that the result stays round. */
+/** Wide boxes are repeated more often, so that the result stays round. Each further one sets in with no width. */
 function boxCount(radius: number): number {
-  return Math.min(6, 2 + Math.floor(Math.log2(1 + radius / 24)))
+  return Math.min(6, 2 + Math.max(0, Math.log2(radius / 24)))
 }
 
 export const FAST_BOX_BLUR_PASS = plainBlurPass({

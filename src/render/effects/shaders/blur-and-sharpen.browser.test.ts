@@ -95,6 +95,14 @@ describe('blurs', () => {
     expect(Math.max(...wide.map((weight, x) => Math.abs(weight - (wide[x - 1] ?? 0))))).toBeLessThan(3e-4)
   })
 
+  it.each(['gaussian-blur', 'fast-box-blur'])('%s is as wide in a smaller picture', (id) => {
+    const variance = (resolution: number) => {
+      const weights = row(drawEffect(id, line, { radius: 40, dimensions: 1 }, { ...FLOAT, resolution }), 0)
+      return sum(weights.map((weight, x) => weight * ((x - 300) / resolution) ** 2))
+    }
+    expect(variance(0.25) / variance(1)).toBeCloseTo(1, 1.6)
+  })
+
   it('Channel Blur leaves the channels sharp that it is not asked for', () => {
     const drawn = drawEffect('channel-blur', line, { redBlur: 40, greenBlur: 3 }, FLOAT)
     expect(pixelAt(drawn, 300, 0)[2]).toBeCloseTo(1, 2)

@@ -94,8 +94,8 @@ export interface SecondaryMapLayer {
 }
 
 /**
- * Boxes after each other, the last one smaller by the fraction of their count; a bell that is cut off at twice its sigma and known at `side` points to each side; or such a
- * bell cut to a disc.
+ * Boxes after each other, of which a count of 2.5 has two and one of half the size; a bell that is cut off at twice its
+ * sigma and known at `side` points to each side; or such a bell cut to a disc.
  */
 export type BlurProfile = { kind: 'boxes'; count: number } | { kind: 'cut-bell'; side: number } | { kind: 'disc' }
 
@@ -103,6 +103,8 @@ export type BlurProfile = { kind: 'boxes'; count: number } | { kind: 'cut-bell';
 export interface PassBlur {
   /** In composition pixels: twice the sigma of a bell, or how far a box reaches. */
   size: number
+  /** It is at least so many pixels of the buffer in size. */
+  leastPixels?: number
   /** A gaussian when there is none. */
   profile?: BlurProfile
   /** Of length 1; without it the blur goes to all sides. Only gaussians can be slanted. */

@@ -45,8 +45,9 @@ function reachOfProfile(profile: BlurProfile | undefined): number {
   return profile.kind === 'boxes' ? profile.count : 1 + 1 / profile.side
 }
 
-function reachOfBlur({ size, profile, direction = { x: 1, y: 1 } }: PassBlur, scale: number): Bounds {
-  const reach = reachOfProfile(profile) * Math.max(0, size) * scale
+function reachOfBlur(blur: PassBlur, scale: number): Bounds {
+  const { size, leastPixels = 0, profile, direction = { x: 1, y: 1 } } = blur
+  const reach = reachOfProfile(profile) * Math.max(leastPixels, size * scale)
   return boxOfReach(Math.abs(direction.x) * reach, Math.abs(direction.y) * reach)
 }
 

@@ -29,10 +29,10 @@ const WIDEST_SIGMA = Math.floor(MAX_STAGE_WEIGHTS / 3)
 
 /** `resScale` is buffer pixels per composition pixel. */
 export function blurStages(blur: PassBlur, resScale: number): BlurStage[] {
-  const { direction, profile, isTransparentOutside = false } = blur
+  const { direction, profile, isTransparentOutside = false, leastPixels = 0 } = blur
   // A box holds its middle pixel whole, which is less of a pixel in smaller pictures.
   const middle = profile?.kind === 'boxes' ? (1 - resScale) / 2 : 0
-  const size = Math.max(0, blur.size * resScale - middle) || 0
+  const size = Math.max(leastPixels, blur.size * resScale - middle) || 0
   const kernel = kernelOf(profile)
   const premultiply = shrinking(BLUR_STAGE_PROGRAMS.premultiply, { x: 1, y: 1 }, isTransparentOutside)
   if (size < 0.01) return [premultiply]

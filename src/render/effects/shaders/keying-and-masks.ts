@@ -7,6 +7,7 @@ import { HSL_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { isBlendedAway, packNumbers, rgbOf } from './color-passes.ts'
 import { BLURRED_GLSL, gaussianBlur } from './gaussian-blur.ts'
 import { EFFECT_PRELUDE_GLSL, type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { boxOfReach } from './pass-reach.ts'
 
 // 12 to 14 the key colour; 20 compared by RGB, hue or chroma; 21 tolerance, 22 softness, 23 keeps the colour instead of
 // removing it, 24 shows the matte. Only alpha changes.
@@ -74,16 +75,21 @@ const STENCIL_PASS: EffectPass = {
   staysWithin: () => true,
 }
 
-// 20 how many composition pixels the edge moves inwards. A
-// straight edge, blurred by a sigma of that many pixels, is this opaque one sigma inside and outside of where it was.
-const CHOKER_APPLY_FRAG = `${BLURRED_GLSL}void main() {
+// 20 how many composition pixels the edge moves inwards. A straight edge, blurred by a sigma of that many pixels, is this
+// opaque one sigma inside and outside of where it was.
+const CHOKER_APPLY_FRAG = `${BLURRED_GLSL}float alphaAt(float x, float y) { return blurredAt(gl_FragCoord.xy + vec2(x, y)).a; }
+void main() {
   vec4 blurred = straight(blurredAt(gl_FragCoord.xy));
   vec4 original = texelHere();
   float edge = U_PARAMS0.x > 0.0 ? 0.8413 : 0.1587;
-  float width = max(fwidth(blurred.a), 0.02);
+  vec2 slope = 0.5 * vec2(alphaAt(1.0, 0.0) - alphaAt(-1.0, 0.0), alphaAt(0.0, 1.0) - alphaAt(0.0, -1.0));
+  float width = max(length(slope), 0.02);
   // Grown edges have the colours of their neighbourhood, the inside keeps its own.
   vec3 colour = mix(blurred.rgb, original.rgb, smoothstep(0.0, 0.5, original.a));
-  fragColor = abs(U_PARAMS0.x) < 0.01 ? original : vec4(colour, smoothstep(edge - width, edge + width, blurred.a));
+  vec4 moved = vec4(colour, smoothstep(edge - width, edge + width, blurred.a));
+  // A blur can't tell where within a pixel an edge lies, so the first pixel of the way is faded to.
+  float share = min(bufferPx(abs(U_PARAMS0.x)), 1.0);
+  fragColor = share < 1.0 ? straight(mix(premultiplied(original), premultiplied(moved), share)) : moved;
 }
 `
 
@@ -95,7 +101,9 @@ const ALPHA_OFFSET_PASSES: readonly EffectPass[] = [
     key: 'choker-apply',
     glsl: `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${CHOKER_APPLY_FRAG}`,
     uniforms: packNumbers(20, ['choke']),
-    blurs: (params) => [gaussianBlur(2 * Math.abs(chokeOf(params)), params)],
+    blurs: (params) => [{ ...gaussianBlur(2 * Math.abs(chokeOf(params)), params), leastPixels: 2 }],
+    // For the slope.
+    reads: () => boxOfReach(1),
     isNeutral: isUnmoved,
     staysWithin: (params) => chokeOf(params) >= 0,
   },

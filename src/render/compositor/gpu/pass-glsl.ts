@@ -1,10 +1,14 @@
 // What the engine's fragment shaders start with, and the helpers that they share.
 
-/** Precision and the uniform block with its names; follows the version line. */
+/**
+ * Precision, the uniform block with its names, and where the composition's corner lies in the buffer; follows the version
+ * line.
+ */
 export const UBLOCK_PRELUDE_GLSL = `precision highp float;
 precision highp int;
 precision highp sampler2D;
 uniform vec4 uBlock[8];
+uniform vec2 uOrigin;
 #define U_M0 uBlock[0]
 #define U_M1 uBlock[1]
 #define U_SIZE uBlock[2]

@@ -16,7 +16,7 @@ const OVER_GLSL = `vec4 over(vec4 src, vec4 dst, vec3 blended) {
 `
 
 // From 0 up to, not at, 1. Counted from the composition's corner, so that room round the frame doesn't move the pattern.
-const DISSOLVE_GLSL = `${CELL_NOISE_GLSL}uniform vec2 uOrigin;
+const DISSOLVE_GLSL = `${CELL_NOISE_GLSL}
 float dissolveHash(vec2 p) { return float(cellBits(ivec3(floor(p - uOrigin), 0)).x >> 8u) / 16777216.0; }
 `
 const headGlsl = (mode: BlendMode) =>

@@ -1,4 +1,6 @@
-import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EffectPass, PictureReach } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite, asPoint } from '../catalogue/param-values.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
@@ -11,7 +13,8 @@ import { bounded } from './pattern-param-values.ts'
 const BLOCK_SIZE_GLSL = `int blockSize() { return clamp(min(textureSize(uTex0, 0).x, textureSize(uTex0, 0).y), 1, 64); }
 `
 
-// 20, 21 the middle of the area and 22, 23 its size on the layer, 24 samples to each side of a mean.
+// 20, 21 the middle of the area and 22, 23 its size on the layer, 24 samples to each side of a mean, 25 lets
+// the mean fade from the middle to the ellipse within the area.
 const BLOCK_FRAG = `${BLOCK_SIZE_GLSL}void main() {
   fragColor = vec4(0.0);
   int n = blockSize();
@@ -23,15 +26,19 @@ const BLOCK_FRAG = `${BLOCK_SIZE_GLSL}void main() {
   vec4 sum = vec4(0.0);
   for (float y = 0.5; y < side; y++) {
     for (float x = 0.5; x < side; x++) {
-      vec2 at = fromLocal(corner + vec2(x, y) / side * cell);
-      if (all(greaterThanEqual(at, vec2(0.0))) && all(lessThanEqual(at, last))) sum += samplePremultiplied(uTex0, at);
+      vec2 place = corner + vec2(x, y) / side * cell;
+      vec2 away = 2.0 * (place - U_PARAMS0.xy) / U_PARAMS0.zw;
+      float share = U_PARAMS1.y > 0.5 ? max(1.0 - dot(away, away), 0.0) : 1.0;
+      vec2 at = fromLocal(place);
+      bool isInside = all(greaterThanEqual(at, vec2(0.0))) && all(lessThanEqual(at, last));
+      if (isInside && share > 0.0) sum += samplePremultiplied(uTex0, at) * share;
     }
   }
   fragColor = straight(sum / (side * side));
 }
 `
 
-// 20 adds up the row that is left.
+// 20 adds up the row that is left, 21 what the shares of all places come to.
 const FOLD_FRAG = `${BLOCK_SIZE_GLSL}void main() {
   fragColor = vec4(0.0);
   int n = blockSize();
@@ -40,7 +47,7 @@ const FOLD_FRAG = `${BLOCK_SIZE_GLSL}void main() {
   if (here.y > 0 || here.x >= (isRow ? 1 : n)) return;
   vec4 sum = vec4(0.0);
   for (int i = 0; i < n; i++) sum += premultiplied(texelFetch(uTex0, isRow ? ivec2(i, 0) : ivec2(here.x, i), 0));
-  fragColor = straight(sum / float(n));
+  fragColor = straight(sum / (float(n) * U_PARAMS0.y));
 }
 `
 
@@ -57,25 +64,46 @@ void main() {
 /** To each side, by quality. */
 const SAMPLES: readonly number[] = [2, 3, 4, 6]
 
-const foldPass = (isRow: boolean): EffectPass =>
+const onBlock: PictureReach = {
+  reads: readsAnywhere,
+  shows: () => ({ minX: 0, minY: 0, maxX: 64, maxY: 64 }),
+}
+
+const foldPass = (isRow: boolean, shares = 1): EffectPass =>
   layerPicturePass('average-color-fold', FOLD_FRAG, {
-    reads: readsAnywhere,
-    uniforms: () => packUniforms((slots) => (slots[20] = Number(isRow))),
+    ...onBlock,
+    uniforms: () => packUniforms((slots) => slots.set([Number(isRow), shares], 20)),
   })
 
-export const AVERAGE_COLOR_PASSES: readonly EffectPass[] = [
-  layerPicturePass('average-color-block', BLOCK_FRAG, {
+interface MeanArea {
+  center: Readonly<Vec2>
+  size: readonly [width: number, height: number]
+  samples: number
+}
+
+/**
+ * Leaves the mean colour of an area of the layer in the picture's first pixel. A soft area counts less towards its round
+ * edge, so that the mean doesn't flicker while it moves over details.
+ */
+export function meanColorPasses(areaOf: (params: EvaluatedParams) => MeanArea, isSoft = false): readonly EffectPass[] {
+  const block = layerPicturePass('average-color-block', BLOCK_FRAG, {
+    ...onBlock,
     layerSpace: true,
-    reads: readsAnywhere,
     uniforms: (params) =>
       packUniforms((slots) => {
-        const { x, y } = asPoint(params['center'])
-        const size = ['width', 'height'].map((id) => Math.max(1, asFinite(params[id], 200)))
-        slots.set([asFinite(x), asFinite(y), ...size, SAMPLES[Math.round(asFinite(params['quality'], 2))] ?? 4], 20)
+        const { center, size, samples } = areaOf(params)
+        slots.set([asFinite(center.x), asFinite(center.y), ...size, samples, Number(isSoft)], 20)
       }),
-  }),
-  foldPass(false),
-  foldPass(true),
+  })
+  return [block, foldPass(false), foldPass(true, isSoft ? Math.PI / 8 : 1)]
+}
+
+export const AVERAGE_COLOR_PASSES: readonly EffectPass[] = [
+  ...meanColorPasses((params) => ({
+    center: asPoint(params['center']),
+    size: [Math.max(1, asFinite(params['width'], 200)), Math.max(1, asFinite(params['height'], 200))],
+    samples: SAMPLES[Math.round(asFinite(params['quality'], 2))] ?? 4,
+  })),
   layerPicturePass('average-color-apply', APPLY_FRAG, {
     needsOriginal: true,
     reads: readsAnywhere,

@@ -32,7 +32,7 @@ void main() {
   way *= size * U_PARAMS0.z * 0.01;
   float steps = length(way) / pixelSize();
   float count = clamp(ceil(steps), clamp(U_PARAMS1.x, 3.0, 256.0), 256.0);
-  float shift = steps > 1.5 * count ? pixelNoise(floor(gl_FragCoord.xy)) : 0.5;
+  float shift = steps > 1.5 * count ? noiseHere() : 0.5;
   vec3 colour = vec3(0.0);
   vec3 weights = vec3(0.0);
   float alpha = 0.0;

@@ -54,10 +54,13 @@ float octaves(vec3 n, float pixel) {
   float sum = 0.0;
   float weights = 0.0;
   float weight = 1.0;
-  for (float i = 0.0; i < clamp(U_PARAMS2.z, 1.0, 8.0); i++) {
+  float count = clamp(U_PARAMS2.z, 1.0, 8.0);
+  for (float i = 0.0; i < count; i++) {
     float share = 1.0 - smoothstep(0.5, 1.0, pixel * effectRes() * exp2(i));
     if (share <= 0.0) break;
     float seen = min((1.0 - smoothstep(0.5, 1.0, pixel * exp2(i))) / share, 1.0);
+    // The last one sets in softly.
+    share *= min(count - i, 1.0);
     float value = meanOf(type, kind);
     if (seen > 0.0) value = mix(value, shaped(octaveAt(n, type > 2.5, kind), type), seen);
     sum += value * weight * share;

@@ -1,17 +1,20 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { EVERYWHERE } from '../../../document/geometry/bounds.ts'
 import { BLEND_FUNCTIONS_GLSL } from '../../compositor/passes/blend-functions-glsl.ts'
 import { LIGHT_RAYS_TRANSFER_MODES, LIGHT_SWEEP_RECEPTION_MODES } from '../catalogue/effect-blend-modes.ts'
 import { asNumber, asPoint, optionCodeLookup } from '../catalogue/param-values.ts'
+import { meanColorPasses } from './average-color-shaders.ts'
 import { FLOAT_COLOUR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { rgbOf } from './color-passes.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 import { readsAnywhere, readsOnLayer } from './pass-reach.ts'
 import { FIXED_INPUT_GLSL } from './warp-passes.ts'
 
-// 12 to 14 the light's colour. 20 the intensity, 21 the radius, 22 how soft the beams are, in percent, 23 square, 24, 25
+// uTex0 holds the mean colour round the centre in its first pixel, uTex1 the layer. 12 to 14 the light's colour. 20 the intensity, 21 the radius, 22 how soft the beams are, in percent, 23 square, 24, 25
 // the centre, 26 the angle in radians, 27 takes the colour from the layer, 28 may go beyond white, 29 the blend mode.
-const RAY_BURST_FRAG = `float beamAt(vec2 cell) {
+const RAY_BURST_FRAG = `uniform sampler2D uTex1;
+float beamAt(vec2 cell) {
   vec2 p = fract(cell * vec2(123.34, 456.21));
   p += dot(p, p + 45.32);
   return fract(p.x * p.y);
@@ -23,14 +26,10 @@ float beamNoise(vec2 p) {
   float above = mix(beamAt(cell), beamAt(cell + vec2(1.0, 0.0)), w.x);
   return mix(above, mix(beamAt(cell + vec2(0.0, 1.0)), beamAt(cell + 1.0), w.x), w.y);
 }
-// The mean colour round the centre, and how much there is of it.
-vec4 sourceLight(vec2 center, float radius) {
-  vec4 sum = vec4(0.0);
-  for (float i = 0.0; i < 12.0; i++) {
-    float angle = 2.39996323 * i;
-    sum += inputAt(toInput(center + vec2(cos(angle), sin(angle)) * sqrt((i + 0.5) / 12.0) * radius));
-  }
-  return vec4(sum.a > 1e-4 ? sum.rgb / sum.a : vec3(1.0), sum.a / 12.0);
+// Where next to nothing lies round the centre, the light is white.
+vec4 sourceLight() {
+  vec4 mean = texelFetch(uTex0, ivec2(0), 0);
+  return vec4(mix(vec3(1.0), mean.rgb, min(25.0 * mean.a, 1.0)), mean.a);
 }
 float lightAt(vec2 d, float radius) {
   float soft = clamp(U_PARAMS0.z, 0.0, 100.0) / 100.0;
@@ -43,11 +42,11 @@ float lightAt(vec2 d, float radius) {
   return 1.5 * exp(-away / radius) + beams * tail * tail;
 }
 void main() {
-  vec4 layer = texelHere();
+  vec4 layer = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
   fragColor = layer;
   if (isFlat()) return;
   float radius = max(U_PARAMS0.y, 1.0);
-  vec4 source = sourceLight(U_PARAMS1.xy, radius);
+  vec4 source = sourceLight();
   float brightness = clamp(luma601(source.rgb) * source.a + 0.1, 0.0, 1.0);
   vec3 colour = U_PARAMS1.w > 0.5 ? source.rgb : U_COLOR1.rgb;
   float light = lightAt(toLocal(gl_FragCoord.xy) - U_PARAMS1.xy, radius) * U_PARAMS0.x / 100.0 * brightness;
@@ -103,7 +102,14 @@ const RADIANS = Math.PI / 180
 const raysCode = optionCodeLookup(LIGHT_RAYS_TRANSFER_MODES.canon)
 const sweepCode = optionCodeLookup(LIGHT_SWEEP_RECEPTION_MODES.canon)
 
-export const RAY_BURST_PASS = lightPass(
+const isDark = (params: EvaluatedParams) => asNumber(params['intensity']) < 0.01
+
+const sourcePasses = meanColorPasses((params) => {
+  const size = 2 * Math.max(1, asNumber(params['radius']))
+  return { center: asPoint(params['center']), size: [size, size], samples: 4 }
+}, true)
+
+const burstPass = lightPass(
   'cc-light-rays',
   RAY_BURST_FRAG,
   (params) =>
@@ -115,13 +121,18 @@ export const RAY_BURST_PASS = lightPass(
       slots.set([...light, x, y, asNumber(params['direction']) * RADIANS, ...flags, raysCode(params['transfer'])], 20)
     }),
   {
-    isNeutral: (params) => asNumber(params['intensity']) < 0.01,
-    readsPerPixel: () => 64,
+    isNeutral: isDark,
+    needsOriginal: true,
     reads: readsAnywhere,
     // Light falls where there is nothing, too.
     shows: () => EVERYWHERE,
   },
 )
+
+export const RAY_BURST_PASSES: readonly EffectPass[] = [
+  ...sourcePasses.map((pass) => ({ ...pass, isNeutral: isDark })),
+  burstPass,
+]
 
 export const SHINE_PASS = lightPass(
   'cc-light-sweep',

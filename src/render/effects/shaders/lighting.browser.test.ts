@@ -167,6 +167,15 @@ describe('lights', () => {
     expect(pixelOf(capped, [0, 0])[0]).toBe(1)
   })
 
+  it('Ray Burst keeps its brightness while its centre moves over fine detail', () => {
+    const stripes = picture(SIDE, SIDE, (x, y) => ((x + (y >> 2)) % 7 < 3 ? [1, 1, 1, 1] : CLEAR))
+    const lights = Array.from({ length: 8 }, (_unused, x) => {
+      const settings = { ...plain, transfer: 0, radius: 20, center: { x, y: 0 } }
+      return pixelOf(drawEffect('cc-light-rays', stripes, settings, FLOAT), [x, 0])[3]!
+    })
+    expect(Math.max(...lights) / Math.min(...lights)).toBeLessThan(1.02)
+  })
+
   it.each<[name: string, params: EvaluatedParams, at: Point, expected: Pixel]>([
     ['adds its light', { sweepIntensity: 50 }, [0, 0], [4.5, 2.5, 0.5, 1]],
     ['fades to the sides of its band', { sweepIntensity: 100, width: 10 }, [3, 0], [4.4, 2.4, 0.4, 1]],

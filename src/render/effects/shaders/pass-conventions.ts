@@ -12,7 +12,6 @@ const VERSION_LINE = '#version 300 es'
  */
 export const EFFECT_PRELUDE_GLSL = `${VERSION_LINE}
 ${UBLOCK_PRELUDE_GLSL}uniform sampler2D uTex0;
-uniform vec2 uOrigin;
 out vec4 fragColor;
 float effectRes() { return U_SIZE.w > 0.0 ? U_SIZE.w : 1.0; }
 vec2 compPx() { return (gl_FragCoord.xy - uOrigin) / effectRes(); }

@@ -41,7 +41,7 @@ void main() {
   vec2 d = toLocal(gl_FragCoord.xy) - U_PARAMS1.xy;
   float length = pathLength(d, toBuffer);
   float count = clamp(ceil(length * min(U_PARAMS1.z, 1.0)), clamp(samples(), 4.0, 256.0), 256.0);
-  float t = (length > count ? pixelNoise(floor(gl_FragCoord.xy)) : 0.5) / count;
+  float t = (length > count ? noiseHere() : 0.5) / count;
   vec2 size = vec2(textureSize(uTex0, 0));
   mat2 toTexture = mat2(toBuffer[0] / size, toBuffer[1] / size);
   vec2 center = fromLocal(U_PARAMS1.xy) / size;

@@ -51,7 +51,7 @@ void main() {
   bool keepsAlpha = U_PARAMS0.z > 0.5;
   float count = min(U_PARAMS0.y, 64.0);
   // Where samples lie further apart than pixels, each pixel has its own, so that no copies are seen.
-  float shift = length(motion) > count ? pixelNoise(floor(gl_FragCoord.xy)) : 0.5;
+  float shift = length(motion) > count ? noiseHere() : 0.5;
   vec4 sum = vec4(0.0);
   for (float i = 0.0; i < count; i++) {
     vec2 p = gl_FragCoord.xy - 0.5 + motion * ((i + shift) / count - 0.5);

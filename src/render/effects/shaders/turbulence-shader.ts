@@ -26,8 +26,10 @@ float layeredNoise(vec3 place, float octaves) {
   float weight = 0.55;
   float weights = 0.0;
   for (float i = 0.0; i < min(octaves, 6.0); i++) {
-    sum += noise(place) * weight;
-    weights += weight;
+    // The last one sets in softly.
+    float share = weight * min(octaves - i, 1.0);
+    sum += noise(place) * share;
+    weights += share;
     place = TURN * place * 1.97 + vec3(13.7, 9.2, 5.4);
     weight *= 0.52;
   }

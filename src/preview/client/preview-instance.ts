@@ -43,6 +43,9 @@ export interface PreviewInstanceOptions {
 const LOADING_MS = 120
 const MAX_DISPATCH_ERRORS = 5
 const DISPATCH_RETRY_MS = 250
+/** After so much quiet the preview only looks now and then whether time has changed anything. */
+const QUIET_MS = 1000
+const LOOK_MS = 250
 
 /** One start of the preview: it draws what the editor holds, and playback keeps to what is shown. */
 export class PreviewInstance {
@@ -65,6 +68,7 @@ export class PreviewInstance {
   #hasShown = false
   #isDestroyed = false
   #refresh = 0
+  #look: ReturnType<typeof setTimeout> | undefined
   #isTickQueued = false
   #dispatchErrors = 0
   #project: Project | null = null
@@ -113,7 +117,7 @@ export class PreviewInstance {
     this.#queries = new WorkerQueries({ editor, link, dispatch: this.#dispatch, isReady })
     this.#install()
     link.heartbeat.arm()
-    this.#refresh = requestAnimationFrame(this.#onRefresh)
+    this.#followDisplay()
   }
 
   get engine(): RenderEngine | null {
@@ -124,6 +128,7 @@ export class PreviewInstance {
     if (this.#isDestroyed) return
     this.#isDestroyed = true
     cancelAnimationFrame(this.#refresh)
+    clearTimeout(this.#look)
     for (const cleanUp of this.#cleanUps) cleanUp()
     this.#mirror.destroy()
     this.#media.destroy()
@@ -170,7 +175,25 @@ export class PreviewInstance {
   readonly #onRefresh = () => {
     if (this.#isDestroyed) return
     this.#tick()
-    if (!this.#isDestroyed) this.#refresh = requestAnimationFrame(this.#onRefresh)
+    if (this.#isDestroyed) return
+    if (this.#isQuiet()) this.#look = setTimeout(this.#onRefresh, LOOK_MS)
+    else this.#followDisplay()
+  }
+
+  #followDisplay() {
+    clearTimeout(this.#look)
+    this.#look = undefined
+    cancelAnimationFrame(this.#refresh)
+    this.#refresh = requestAnimationFrame(this.#onRefresh)
+  }
+
+  /** Whether nothing moves that a tick would have to follow, so that the page can sleep. */
+  #isQuiet(): boolean {
+    if (isRenderJobActive()) return true
+    // On the page's own thread, frames are drawn ahead in the gaps between refreshes.
+    if (this.#pacer || !this.#isReady || this.#editor.getState().isPlaying) return false
+    if (this.#dispatch.isWanted && this.#editor.isVisible()) return false
+    return !this.#interaction.isPointerHeld && performance.now() - this.#interaction.lastActivity > QUIET_MS
   }
 
   /** Between display refreshes, as soon as the present change is complete. */
@@ -279,12 +302,14 @@ export class PreviewInstance {
 
   #onEditorChange(state: PreviewEditorState, previous: PreviewEditorState) {
     if (state.isPlaying !== previous.isPlaying) this.#dispatch.lastPlayChange = performance.now()
+    if (this.#look !== undefined) this.#followDisplay()
     if (this.#isReady && !state.isPlaying && TICKING_MEMBERS.some((key) => state[key] !== previous[key])) {
       this.#queueTick()
     }
   }
 
   #onVisibility(isVisible: boolean) {
+    this.#followDisplay()
     this.#sendVisibility(isVisible)
     if (!isVisible) {
       this.#dispatch.forgetRenders()

@@ -77,6 +77,11 @@ export class RenderDispatch {
     this.#parts = parts
   }
 
+  /** Whether a picture to be shown is being drawn, or is to be asked for. */
+  get isWanted(): boolean {
+    return this.#isDirty || this.presentingSince !== null
+  }
+
   /** A new picture is wanted although nothing in the editor changed. */
   want(afterMs = 0): void {
     this.#isDirty = true

@@ -1,5 +1,5 @@
-import { LoaderCircle, Play, RefreshCw } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { Play, RefreshCw } from 'lucide-react'
+import { useState } from 'react'
 import type { CameraTrack } from '../../../document/records/tracking-types.ts'
 import { BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { SectionRow } from '../../kit/panel/sections.tsx'
@@ -70,7 +70,7 @@ export function AnalysisStep({ isFormReopened, onFormReopened }: AnalysisStepPro
           />
         </div>
       )}
-      {isRunning && <CameraAnalysisProgress icon={<LoaderCircle className={styles.spinner} aria-hidden />} />}
+      {isRunning && <CameraAnalysisProgress />}
       {!isSummary && (
         <div className={styles.buttons}>
           {(isRunning || solve) && (
@@ -168,7 +168,7 @@ function AnalysisForm({ choices, hasSource, onChange }: AnalysisFormProps) {
   )
 }
 
-export function CameraAnalysisProgress({ icon }: { icon?: ReactNode }) {
+export function CameraAnalysisProgress() {
   const { label, detail, percent } = cameraAnalysisProgress(useTracking((state) => state.phase))
-  return <RunProgress name="3D tracking progress" label={label} detail={detail} value={percent} max={100} icon={icon} />
+  return <RunProgress name="3D tracking progress" label={label} detail={detail} value={percent} max={100} />
 }

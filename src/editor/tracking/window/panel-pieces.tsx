@@ -55,14 +55,12 @@ interface RunProgressProps {
   name: string
   value: number
   max: number
-  icon?: ReactNode
 }
 
-export function RunProgress({ label, detail, name, value, max, icon }: RunProgressProps) {
+export function RunProgress({ label, detail, name, value, max }: RunProgressProps) {
   return (
     <div className={styles.progress}>
       <div className={styles.progressTexts}>
-        {icon}
         <span className={styles.progressLabel}>{label}</span>
         <span className={styles.progressDetail}>{detail}</span>
       </div>

@@ -4,6 +4,7 @@ import { createMemorySettings, replaceSettingsStorage, settingsStorage } from '.
 import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
 import { mount, unmount } from '../kit/testing/browser-input.ts'
 import { findTooltipTarget, resolveTooltipText } from '../kit/tooltips/element-tooltip.ts'
+import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { openTestComp, testLayer } from '../state/testing/test-store.ts'
 import { RENDER_SETTINGS_KEY } from '../../preview/export/render-settings.ts'
 import { ExportDialog } from './export-dialog.tsx'
@@ -45,6 +46,16 @@ it('renders with what was chosen, and keeps that for the next time', async () =>
   await expect.element(page.getByText('Guides & Effects')).not.toBeInTheDocument()
   await userEvent.keyboard('{Escape}')
   expect(close).toHaveBeenCalledOnce()
+})
+
+it('follows a composition that is changed while it renders', async () => {
+  const back = [testLayer('solid', 'back')]
+  openTestComp(back, { width: 64, height: 36, duration: 30, fps: 10 })
+  mount(<ExportDialog onClose={() => {}} />)
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('group', { name: 'Render configuration' })).toHaveAttribute('inert')
+  changeDocumentWithoutUndo(({ project }) => void (project.compositions[0]!.fps = 20))
+  await vi.waitFor(() => expect(JSON.parse(settingsStorage.get(RENDER_SETTINGS_KEY)!)).toMatchObject({ outputFps: 20 }))
 })
 
 it('explains its number fields', async () => {

@@ -124,17 +124,20 @@ function useExportForm(subject: ExportSubject, run: ExportRun, clearPreview: () 
     ...openingForm(subject, readRenderSettings(), getRenderDir()),
     ...rememberedLocation(),
   }))
+  const set = (part: Partial<ExportForm>) => setForm((before) => ({ ...before, ...part }))
   function change(part: Partial<ExportForm>) {
     if (run.state === 'rendering') return
     if (run.state !== 'idle') run.reset()
     if (run.state === 'done') clearPreview()
-    setForm((before) => ({ ...before, ...part }))
+    set(part)
   }
   useEffect(() => writeRenderSettings(storedSettings(form, { comp, workArea: null })), [form, comp])
   const [followed, setFollowed] = useState(comp)
   if (followed !== comp) {
     setFollowed(comp)
-    change(followComposition(form, comp))
+    // A render that runs keeps the settings that it began with, and its result afterwards.
+    const follow = run.state === 'rendering' ? set : change
+    follow(followComposition(form, comp))
   }
   return [form, change] as const
 }

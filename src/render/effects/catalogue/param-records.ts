@@ -21,10 +21,14 @@ function param(
   return { id, name, type, default: value, ...more }
 }
 
+/** By default a drag of 200 pixels runs through the whole range, which is far too quick for the long ones. */
+const FASTEST_DRAG = 1
+
 function rangeFields(range: Range | null): More {
   if (!range) return {}
   const [min, max, step] = range
-  return step === undefined ? { min, max } : { min, max, step }
+  const limited = max - min > 200 * FASTEST_DRAG ? { min, max, perPixel: FASTEST_DRAG } : { min, max }
+  return step === undefined ? limited : { ...limited, step }
 }
 
 export function number(id: string, name: string, value: number, range: Range | null, more?: More) {

@@ -15,7 +15,7 @@ export const PATH_EFFECTS: readonly EffectRecord[] = [
     pathOnly: true,
     params: [
       number('amount', 'Amount', 0, [-1000, 1000, 0.1]),
-      number('copies', 'Copies', 1, [1, 50, 1], { integer: true }),
+      number('copies', 'Copies', 1, [1, 50, 1], { integer: true, perPixel: 0.1 }),
       number('copyOffset', 'Copy Offset', 0, [-50, 50, 1], { integer: true }),
       number('miterLimit', 'Miter Limit', 4, [1, 100, 0.1]),
       checkbox('union', 'Union', 1),

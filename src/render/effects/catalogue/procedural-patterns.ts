@@ -69,7 +69,7 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
       point('anchor', 'Anchor', [0, 0]),
       number('size', 'Cell Size', 64, [1, 4000, 0.1], { perPixel: 0.4 }),
       number('rotation', 'Direction', 0, null, { rotation: true, aliases: ['Rotation'] }),
-      number('border', 'Border', 3, [0, 500, 0.5]),
+      number('border', 'Border', 3, [0, 500, 0.5], { perPixel: 0.25 }),
       number('feather', 'Feather', 0, [0, 200, 0.5]),
       checkbox('invert', 'Invert Grid'),
       color('color', 'Color', [1, 1, 1], { colorAlpha: true }),

@@ -91,7 +91,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
       number('threshold', 'Threshold', 0.5, [0, 1, 0.01]),
       number('radius', 'Radius', 24, [0, 2000, 0.5]),
       number('exposure', 'Exposure', 0, [-10, 20, 0.05]),
-      number('intensity', 'Intensity', 1, [0, 50, 0.05]),
+      number('intensity', 'Intensity', 1, [0, 50, 0.05], { perPixel: 0.05 }),
       number('falloff', 'Falloff', 0.5, [0.05, 1, 0.01]),
       number('softKnee', 'Threshold Softness', 0.5, [0, 1, 0.01]),
       number('saturation', 'Glow Saturation', 100, [0, 200, 1], { unit: '%' }),
@@ -153,7 +153,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
       }),
       number('randScale', 'Scale', 0, [0, 20000, 1], { perPixel: 0.5, signedIf: { param: 'mapSource', equals: 1 } }),
       number('randRotation', 'Rotation', 0, [0, 360000, 1], {
-        perPixel: 18,
+        perPixel: 1,
         signedIf: { param: 'mapSource', equals: 1 },
       }),
       number('randOpacity', 'Opacity', 0, [0, 100, 1], { signedIf: { param: 'mapSource', equals: 1 } }),
@@ -168,7 +168,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     params: [
       QUALITY_PARAM,
       choice('mode', 'Mode', 0, ['Zoom', 'Linear', 'Radial']),
-      number('amount', 'Amount', 2, [0, 1000, 0.1]),
+      number('amount', 'Amount', 2, [0, 1000, 0.1], { perPixel: 0.1 }),
       number('angle', 'Linear Angle', 0, [0, 360, 1]),
       point('center', 'Dispersion Center', [0, 0], { showIf: { param: 'mode', notEquals: 1 } }),
       number('distortion', 'Lens Distortion', 0, [-1, 1, 0.01]),

@@ -29,7 +29,10 @@ function variationParams(wavelength: number): readonly EffectParamDefinition[] {
   return [
     choice('mode', 'Mode', 0, ['Random', 'Waves', 'Uniform', 'Pulse']),
     number('progress', 'Progress', 50, [0, 100, 0.1], { showIf: { param: 'mode', equals: 3 } }),
-    number('waveWidth', 'Wavelength', wavelength, [1, 1000, 0.1], { showIf: { param: 'mode', in: [1, 3] } }),
+    number('waveWidth', 'Wavelength', wavelength, [1, 1000, 0.1], {
+      perPixel: 0.1,
+      showIf: { param: 'mode', in: [1, 3] },
+    }),
     number('pulseSmoothness', 'Smoothness', 100, [0, 100, 0.1], { showIf: { param: 'mode', equals: 3 } }),
     number('seed', 'Random Seed', 0, [0, 1000, 1], { integer: true, showIf: { param: 'mode', equals: 0 } }),
     number('evolution', 'Evolution', 0, null, { step: 1, showIf: { param: 'mode', notIn: [2, 3] } }),

@@ -9,7 +9,7 @@ export const TIME_EFFECTS: readonly EffectRecord[] = [
     timeEffect: true,
     params: [
       number('echoTime', 'Echo Time (ms)', -33, [-5000, 5000, 1], { perPixel: 0.5, integer: true }),
-      number('numEchoes', 'Number Of Echoes', 1, [0, 32, 1]),
+      number('numEchoes', 'Number Of Echoes', 1, [0, 32, 1], { perPixel: 0.1 }),
       number('substeps', 'Substeps', 1, [1, 64, 1], { perPixel: 0.1, integer: true }),
       number('startingIntensity', 'Starting Intensity', 1, [0, 1, 0.01]),
       number('decay', 'Decay', 1, [0, 1, 0.01]),

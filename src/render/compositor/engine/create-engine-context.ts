@@ -78,7 +78,7 @@ export function setUpFrame(engine: EngineContext, setup: FrameSetup): void {
   engine.frameIncomplete = false
   engine.lackingMedia = []
   const size = region ? { width: region.w, height: region.h } : comp
-  const resScale = Math.min(1, Math.max(0.01, width / size.width))
+  const resScale = Math.min(1, Math.max(region ? 0 : 0.01, width / size.width))
   const padOffset = region ? { x: -region.x * resScale, y: -region.y * resScale } : null
   engine.scope = { ...NO_SCOPE, ...scaledSize(size, resScale), resScale, padOffset, openCompositions: [comp.id] }
 }

@@ -4,7 +4,8 @@ import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { reachableDocument } from '../engine/reachable-document.ts'
 import { colorManagementConfig, loadColorConfig } from './color-configs.ts'
-import { ocioEffectTransformSpec, withoutLutFolders } from './color-effects.ts'
+import { ocioEffectTransformSpec } from './color-effects.ts'
+import { ocioFailureText } from './ocio-module.ts'
 import { deleteTransform } from './color-transforms.ts'
 
 // Frames are drawn without a colour effect whose transform can't be built. Whoever shows or delivers them says so.
@@ -32,7 +33,7 @@ export async function colorEffectFailure(
     }
     return failures.get(key) ?? null
   } catch (error) {
-    const reason = withoutLutFolders(error instanceof Error ? error.message : String(error))
+    const reason = ocioFailureText(error)
     if (key !== undefined) failures.set(key, reason)
     return reason
   }

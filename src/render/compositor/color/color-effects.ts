@@ -120,11 +120,6 @@ function fileRequest({ loaded, params, workingSpace, lutFiles }: EffectSetting, 
   }
 }
 
-/** For the library's messages: the folders are those of its memory, and say nothing to the user. */
-export function withoutLutFolders(message: string): string {
-  return message.replaceAll(/\/luts\/[^/]+\//g, '')
-}
-
 const writtenLuts = new Set<string>()
 
 /** Puts the file into the library's memory once. Ids and names come from project files and become part of a path. */

@@ -71,6 +71,11 @@ it('keeps the files of a custom configuration apart, and inside their folder', a
   expect(ocioConfigKey(own('a.txt', '1'))).not.toBe(ocioConfigKey(own('a.txt', '2')))
   expect((await loadColorConfig(own('luts/a.txt', '1'))).info.colorSpaces.map(({ name }) => name)).toEqual(['raw'])
   await expect(loadColorConfig(own('../../luts/a.txt', '1'))).rejects.toThrow('outside its folder')
+  const broken = loadColorConfig({
+    ...own('a.txt', '1'),
+    files: [{ path: 'config.ocio', data: text('a: [') }],
+  } as ColorConfigRef)
+  await expect(broken).rejects.toThrow(/^Loading the OCIO profile 'config.ocio' failed/)
 })
 
 describe('effects', () => {

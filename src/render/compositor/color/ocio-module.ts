@@ -11,3 +11,9 @@ export function loadOcioModule(): Promise<Ocio> {
   })
   return loading
 }
+
+/** A failure in the library's words, without the folders of its own memory, which say nothing to the user. */
+export function ocioFailureText(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error)
+  return message.replace(/^Error: /, '').replaceAll(/\/(luts|configs)\/[^/]+\//g, '')
+}

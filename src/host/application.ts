@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { EDITOR_ORIGIN } from '../bridge/app-config.ts'
 import { ChannelRegistry } from './bridge/channel-registry.ts'
@@ -19,7 +18,7 @@ import { ChromiumPlatform } from './platform/chromium/chromium-platform.ts'
 import { EditorSession } from './session/editor-session.ts'
 import { registerSessionChannels } from './session/session-channels.ts'
 import { becomeOnlyInstance, type LaunchRequest } from './single-instance.ts'
-import { userFolders } from './user-folders.ts'
+import { makeUserFolder, userFolders } from './user-folders.ts'
 import { PageServer } from './web/page-server.ts'
 
 /** A save to a slow disk is finished. */
@@ -37,7 +36,7 @@ export async function runApplication(request: LaunchRequest, pageRoot: string): 
     return
   }
 
-  mkdirSync(folders.browserProfile, { recursive: true })
+  makeUserFolder(folders.browserProfile)
   const extraSwitches = (process.env['QUORVEL_BROWSER_SWITCHES'] ?? '').split(' ').filter(Boolean)
   const platform = new ChromiumPlatform({ executable: browser, profile: folders.browserProfile, extraSwitches })
   const usesDevServer = request.args.includes('--dev-server')

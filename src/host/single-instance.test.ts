@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
@@ -54,6 +54,13 @@ it('takes over from an instance that was killed', async () => {
   const lock = await becomeOnlyInstance(folder, { args: [], workingFolder: '/' }, () => {})
   expect(lock).not.toBeNull()
   locks.push(lock!)
+})
+
+it('says so when a file lies in the place of its folder', async () => {
+  const file = path.join(folder, 'Quorvel')
+  writeFileSync(file, '')
+  const starting = becomeOnlyInstance(file, { args: [], workingFolder: '/' }, () => {})
+  await expect(starting).rejects.toThrow('There is a file in its place')
 })
 
 // Nobody may add to this folder, not even the administrator.

@@ -5,6 +5,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorCode } from './files/busy-retry.ts'
+import { unusableFolder } from './user-folders.ts'
 
 /** What a further start of the application was given. */
 export interface LaunchRequest {
@@ -39,8 +40,7 @@ export async function becomeOnlyInstance(
       await wait(50)
     }
   } catch (cause) {
-    const advice = 'Check that the disk has room and that you may write to this folder.'
-    throw new Error(`Quorvel cannot write to its folder ${userData} (${errorCode(cause)}). ${advice}`, { cause })
+    throw unusableFolder(userData, cause)
   }
 }
 

@@ -1,6 +1,8 @@
+import { mkdirSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { APP_NAME } from '../bridge/app-config.ts'
+import { errorCode } from './files/busy-retry.ts'
 
 export interface UserFolders {
   /** Settings, the recent list, and what the editor's pages store. */
@@ -25,6 +27,23 @@ export function userFolders(browser: string, env = process.env, platform = proce
     logs: platform === 'darwin' ? path.join(home, 'Library/Logs', APP_NAME) : path.join(userData, 'logs'),
     browserProfile: isSnap ? path.join(home, 'snap/chromium/common', APP_NAME) : path.join(userData, 'browser'),
   }
+}
+
+export function makeUserFolder(folder: string) {
+  try {
+    mkdirSync(folder, { recursive: true })
+  } catch (cause) {
+    throw unusableFolder(folder, cause)
+  }
+}
+
+/** A sentence for the user. */
+export function unusableFolder(folder: string, cause: unknown): Error {
+  const isFile = ['EEXIST', 'ENOTDIR'].includes(errorCode(cause))
+  const advice = isFile
+    ? 'There is a file in its place: move it away.'
+    : 'Check that the disk has room and that you may write to this folder.'
+  return new Error(`${APP_NAME} cannot write to its folder ${folder} (${errorCode(cause)}). ${advice}`, { cause })
 }
 
 function settingsFolder(home: string, env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string {

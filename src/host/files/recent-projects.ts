@@ -1,23 +1,15 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { PROJECT_EXTENSION } from '../../bridge/app-config.ts'
 import type { RecentProject } from '../../bridge/desktop-bridge.ts'
+import { writeFileSafely } from './safe-write.ts'
 
 const MAX_ENTRIES = 10
-
-interface FileSystem {
-  mkdir(folder: string, options: { recursive: true }): Promise<unknown>
-  readFile(filePath: string, encoding: 'utf8'): Promise<string>
-  writeFile(filePath: string, text: string): Promise<unknown>
-  rename(from: string, to: string): Promise<unknown>
-  rm(filePath: string, options: { force: true }): Promise<unknown>
-}
 
 export interface RecentProjectsOptions {
   /** The file that keeps the list; asked for at every write. */
   filePath: () => string
   platform?: NodeJS.Platform
-  fs?: FileSystem
   onChange?: (projects: RecentProject[]) => void
 }
 
@@ -36,7 +28,6 @@ export interface RecentProjects {
 export function createRecentProjects({
   filePath,
   platform = process.platform,
-  fs = { mkdir, readFile, writeFile, rename, rm },
   onChange = () => {},
 }: RecentProjectsOptions): RecentProjects {
   const paths = platform === 'win32' ? path.win32 : path.posix
@@ -63,7 +54,7 @@ export function createRecentProjects({
   function load() {
     return (loading ??= (async () => {
       try {
-        const stored: unknown = JSON.parse(await fs.readFile(filePath(), 'utf8'))
+        const stored: unknown = JSON.parse(await readFile(filePath(), 'utf8'))
         entries = Array.isArray(stored) ? sanitize(stored) : []
       } catch {
         entries = []
@@ -77,12 +68,10 @@ export function createRecentProjects({
     lastWrite = lastWrite.then(async () => {
       const target = filePath()
       try {
-        await fs.mkdir(paths.dirname(target), { recursive: true })
-        await fs.writeFile(`${target}.tmp`, text)
-        await fs.rename(`${target}.tmp`, target)
+        await mkdir(path.dirname(target), { recursive: true })
+        await writeFileSafely(target, Buffer.from(text))
       } catch {
         // The list is a convenience: the earlier file stays.
-        await fs.rm(`${target}.tmp`, { force: true }).catch(() => {})
       }
     })
     onChange(list())

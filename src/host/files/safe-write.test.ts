@@ -64,6 +64,13 @@ it.skipIf(process.getuid?.() === 0)('leaves a file alone that the user has prote
   expect(readFileSync(inFolder('final.qvel'), 'utf8')).toBe('earlier')
 })
 
+it('takes the place of no folder, and lets only the owner read what is private', async () => {
+  await expect(writeFileSafely(folder, new Uint8Array(1))).rejects.toMatchObject({ code: 'EISDIR' })
+  writeFileSync(inFolder('settings.json'), 'earlier')
+  await writeFileSafely(inFolder('settings.json'), Buffer.from('new'), { isPrivate: true })
+  expect(statSync(inFolder('settings.json')).mode & 0o777).toBe(0o600)
+})
+
 it('fails when the folder is missing', async () => {
   await expect(writeFileSafely(inFolder('gone/scene.qvel'), new Uint8Array(1))).rejects.toMatchObject({
     code: 'ENOENT',

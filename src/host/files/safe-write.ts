@@ -13,6 +13,8 @@ let lastFollowed: Promise<unknown> = Promise.resolve()
 interface WriteOptions {
   /** One of many pictures, which can be made again: the disk may write them in its own time, and the caller retries. */
   readonly isRender?: boolean
+  /** Only its owner may read it, whatever the earlier file allowed. */
+  readonly isPrivate?: boolean
 }
 
 /**
@@ -43,34 +45,39 @@ export async function finishWrites(): Promise<void> {
   await Promise.allSettled(running.values())
 }
 
-async function replaceFile(target: string, contents: Uint8Array, { isRender }: WriteOptions) {
+async function replaceFile(target: string, contents: Uint8Array, { isRender, isPrivate }: WriteOptions) {
   const existing = await stat(target).catch(() => null)
+  // The rename would fail after all has been written, on Windows with another reason.
+  if (existing?.isDirectory()) throw Object.assign(new Error(`${target} is a folder.`), { code: 'EISDIR' })
   // A new file could take the place of one that the user has protected.
   if (existing) await access(target, constants.W_OK)
+  const kept = isPrivate ? null : existing
   const sibling = siblingOf(target)
   let file: FileHandle
   try {
     // What a crash left under this name goes first. The flag refuses a link that someone puts in its place.
     await rm(sibling, { force: true })
-    file = await open(sibling, 'wx', existing ? existing.mode & 0o777 : 0o666)
+    file = await open(sibling, 'wx', isPrivate ? 0o600 : kept ? kept.mode & 0o777 : 0o666)
   } catch (error) {
-    if (!existing || !REFUSES_NEW_FILES.has(errorCode(error))) throw error
+    if (!kept || !REFUSES_NEW_FILES.has(errorCode(error))) throw error
     return overwriteInPlace(target, contents)
   }
   try {
     try {
       // The mode given to `open` has passed the umask. Some file systems have no modes.
-      if (existing) await file.chmod(existing.mode & 0o777).catch(() => {})
+      if (kept) await file.chmod(kept.mode & 0o777).catch(() => {})
       await file.writeFile(contents)
       if (!isRender) await file.sync()
     } finally {
       await file.close()
     }
-    if (existing) await keepOwners(sibling, existing)
+    if (kept) await keepOwners(sibling, kept)
     await (isRender ? rename(sibling, target) : retryWhileBusy(RENAME_ATTEMPTS, () => rename(sibling, target)))
   } catch (error) {
     await rm(sibling, { force: true }).catch(() => {})
-    throw error
+    // On Windows a file that another program holds open can't be replaced. One that is protected was refused before.
+    const isHeld = process.platform === 'win32' && errorCode(error) === 'EPERM'
+    throw isHeld ? Object.assign(new Error(`${target} is in use.`, { cause: error }), { code: 'EBUSY' }) : error
   }
   if (!isRender) await syncFolder(path.dirname(target))
 }

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isPlainObject } from '../../base/is-plain-object.ts'
 import { errorCode } from '../files/busy-retry.ts'
+import { writeFileSafely } from '../files/safe-write.ts'
 
 export interface McpSettings {
   readonly enabled: boolean
@@ -54,15 +55,12 @@ export async function loadSettings(filePath: string): Promise<McpSettings> {
   return settings
 }
 
-/** Unlike other files, it never keeps the rights of the one that it replaces: only its owner may read the token. */
 export async function persistSettings(filePath: string, { enabled, readOnly, port, token }: McpSettings) {
-  const temporary = `${filePath}.${randomBytes(12).toString('hex')}.tmp`
   try {
     await mkdir(path.dirname(filePath), { recursive: true, mode: 0o700 })
-    await writeFile(temporary, JSON.stringify({ enabled, readOnly, port, token }), { flag: 'wx', mode: 0o600 })
-    await rename(temporary, filePath)
+    const text = JSON.stringify({ enabled, readOnly, port, token })
+    await writeFileSafely(filePath, Buffer.from(text), { isPrivate: true })
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {})
     const message = "Could not securely save MCP settings. Check that the app's data folder is writable."
     throw new Error(message, { cause: error })
   }

@@ -5,7 +5,8 @@ import { readAssetMedia, revokeUnusedAssetUrls, storeAssetMedia } from '../../..
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { beginUndoBatch, endUndoBatch } from '../../state/undo-history.ts'
-import { startSessionAutosave } from '../session/session-autosave.ts'
+import { StatusMessageStore } from '../feedback/status-message.ts'
+import { flushSessionAutosave, startSessionAutosave } from '../session/session-autosave.ts'
 import { SessionStore } from './autosave.ts'
 
 let restoreStore: () => void
@@ -30,6 +31,23 @@ it('stores the last change also when the editor ends right after it', async () =
   actions.renameLayer('A', 'Last')
   end()
   await expect.poll(firstName).toBe('Last')
+})
+
+it('tells once that nothing can be stored, and again after it could', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const save = vi.spyOn(SessionStore.prototype, 'save')
+  const full = new DOMException('', 'QuotaExceededError')
+  save.mockRejectedValueOnce(full).mockRejectedValueOnce(full).mockResolvedValueOnce().mockRejectedValueOnce(full)
+  const ids: unknown[] = []
+  for (const name of ['first', 'second', 'stored', 'third']) {
+    const end = startSessionAutosave()
+    actions.renameLayer('A', name)
+    end()
+    await flushSessionAutosave()
+    ids.push(StatusMessageStore.get().message?.id)
+  }
+  expect(StatusMessageStore.get().message?.text).toContain('Autosave failed')
+  expect([ids[1] === ids[0], ids[2] === ids[0], ids[3] === ids[0]]).toEqual([true, true, false])
 })
 
 it('waits for the end of a drag', async () => {

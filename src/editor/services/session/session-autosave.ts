@@ -2,6 +2,7 @@ import type { Project } from '../../../document/records/document-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isPreviewActive } from '../../state/previews.ts'
 import { isUndoBatchOpen } from '../../state/undo-history.ts'
+import { showStatusMessage } from '../feedback/status-message.ts'
 import { saveAutosavedSession } from '../project-file/autosave.ts'
 
 const REST_MS = 800
@@ -15,12 +16,20 @@ let waiting: { project: Project; since: number } | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 let lastWrite: Promise<void> = Promise.resolve()
 
+let isFailing = false
+
+/** Once, until a session can be stored again. */
+function tellFailure(error: unknown) {
+  console.error('[persistence] save failed:', error)
+  if (!isFailing) showStatusMessage('Autosave failed: is the disk full? Save the project yourself.', 'error', 20_000)
+  isFailing = true
+}
+
 /** Writes what waits at once. Settles when all is stored, or has failed. */
 export function flushSessionAutosave(): Promise<void> {
   clearTimeout(timer)
   if (waiting) {
-    const logFailure = (error: unknown) => console.error('[persistence] save failed:', error)
-    lastWrite = saveAutosavedSession(waiting.project).catch(logFailure)
+    lastWrite = saveAutosavedSession(waiting.project).then(() => void (isFailing = false), tellFailure)
     waiting = null
   }
   return lastWrite

@@ -25,5 +25,7 @@ const desktopPrograms = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', 
 if (process.platform === 'linux') for (const program of Object.entries(desktopPrograms)) ensureCommand(...program)
 const display =
   needsDisplay && ensureCommand('xvfb-run', 'xvfb') ? ['xvfb-run', '-a', '-s', '-screen 0 1600x1000x24'] : []
-const passed = run(...display, ...node('vitest/vitest.mjs', 'run', ...process.argv.slice(2)))
+// The application's tests end it by signals, by which Windows would kill it.
+const projects = process.platform === 'win32' ? ['--project=!app'] : []
+const passed = run(...display, ...node('vitest/vitest.mjs', 'run', ...projects, ...process.argv.slice(2)))
 process.exitCode = passed && !broken.length ? 0 : 1

@@ -1,9 +1,13 @@
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { expect, it } from 'vitest'
 import { projectPathFromArgv, relaunchArgs, softwareRelaunchArgs } from './launch-arguments.ts'
 
+const film = path.resolve('/films/my film.qvel')
+
 it.each([
-  [['--x.qvel', 'a.txt', 'film/a.QVEL', '/b.qvel'], '/home/me/film/a.QVEL'],
-  [['FILE:///films/my%20film.qvel'], '/films/my film.qvel'],
+  [['--x.qvel', 'a.txt', 'film/a.QVEL', '/b.qvel'], path.resolve('/home/me/film/a.QVEL')],
+  [[pathToFileURL(film).href.replace('file:', 'FILE:')], film],
   [['https://example.org/a.qvel', 'file://%zz.qvel'], null],
 ])('finds the project in %j', (args, expected) => {
   expect(projectPathFromArgv(args, '/home/me')).toBe(expected)

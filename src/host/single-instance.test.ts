@@ -46,7 +46,8 @@ it('hands over once through a pipe that closes in both directions at the same ti
   }
 })
 
-it('takes over from an instance that was killed', async () => {
+// A pipe of Windows goes with its process.
+it.skipIf(process.platform === 'win32')('takes over from an instance that was killed', async () => {
   const socket = path.join(folder, 'instance.sock')
   const script = `require('node:net').createServer().listen(${JSON.stringify(socket)}, () => process.kill(process.pid, 'SIGKILL'))`
   spawnSync(process.execPath, ['-e', script])

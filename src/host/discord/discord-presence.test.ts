@@ -22,9 +22,10 @@ beforeEach(async () => {
     connected.on('error', () => {})
     connected.on('data', (bytes) => received.push(...decodeFrames(bytes).frames))
   })
-  const endpoint = path.join(folder, 'discord-ipc-1')
+  const place = process.platform === 'win32' ? `\\\\.\\pipe\\${path.basename(folder)}` : folder
+  const endpoint = path.join(place, 'discord-ipc-1')
   await new Promise<void>((resolve) => server.listen(endpoint, resolve))
-  const paths = [path.join(folder, 'discord-ipc-0'), endpoint]
+  const paths = [path.join(place, 'discord-ipc-0'), endpoint]
   presence = new DiscordPresence({ clientId: '42', paths, onLog: (message) => void log.push(message) })
 })
 afterEach(() => {

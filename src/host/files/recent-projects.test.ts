@@ -15,6 +15,7 @@ it('keeps the ten newest projects, each once, and stores every change in order',
   const changes: RecentProject[][] = []
   const recents = createRecentProjects({
     filePath: () => filePath,
+    platform: 'linux',
     onChange: (projects) => void changes.push(projects),
   })
   await Promise.all(Array.from({ length: 11 }, (_, index) => recents.record(`/films/${index}.qvel`)))
@@ -32,7 +33,7 @@ it('keeps the ten newest projects, each once, and stores every change in order',
 it('reads what earlier versions or people left in the file', async () => {
   const load = (text: string) => {
     writeFileSync(filePath, text)
-    return createRecentProjects({ filePath: () => filePath }).load()
+    return createRecentProjects({ filePath: () => filePath, platform: 'linux' }).load()
   }
   expect(await load('{"0": "/a.qvel"}')).toEqual([])
   expect(await load('[broken')).toEqual([])

@@ -14,6 +14,8 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { writeFileSafely } from './safe-write.ts'
 
+// It has no such rights, and lets only administrators make links.
+const isWindows = process.platform === 'win32'
 let folder: string
 beforeEach(() => void (folder = mkdtempSync(path.join(os.tmpdir(), 'safe-write-'))))
 afterEach(() => rmSync(folder, { recursive: true }))
@@ -48,7 +50,7 @@ it('ends with the last of several saves at once, whole', async () => {
   expect(readdirSync(folder)).toEqual(['scene.qvel'])
 })
 
-it('replaces the file behind a link and keeps its access rights', async () => {
+it.skipIf(isWindows)('replaces the file behind a link and keeps its access rights', async () => {
   writeFileSync(inFolder('real.qvel'), 'earlier')
   chmodSync(inFolder('real.qvel'), 0o664)
   symlinkSync('real.qvel', inFolder('link.qvel'))
@@ -60,12 +62,15 @@ it('replaces the file behind a link and keeps its access rights', async () => {
 
 it.skipIf(process.getuid?.() === 0)('leaves a file alone that the user has protected', async () => {
   writeFileSync(inFolder('final.qvel'), 'earlier', { mode: 0o444 })
-  await expect(writeFileSafely(inFolder('final.qvel'), Buffer.from('new'))).rejects.toMatchObject({ code: 'EACCES' })
+  await expect(writeFileSafely(inFolder('final.qvel'), Buffer.from('new'))).rejects.toThrow(/EACCES|EPERM/)
   expect(readFileSync(inFolder('final.qvel'), 'utf8')).toBe('earlier')
 })
 
-it('takes the place of no folder, and lets only the owner read what is private', async () => {
+it('takes the place of no folder', async () => {
   await expect(writeFileSafely(folder, new Uint8Array(1))).rejects.toMatchObject({ code: 'EISDIR' })
+})
+
+it.skipIf(isWindows)('lets only the owner read what is private', async () => {
   writeFileSync(inFolder('settings.json'), 'earlier')
   await writeFileSafely(inFolder('settings.json'), Buffer.from('new'), { isPrivate: true })
   expect(statSync(inFolder('settings.json')).mode & 0o777).toBe(0o600)

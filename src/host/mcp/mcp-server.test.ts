@@ -179,7 +179,8 @@ it('stays off without a sound token, and keeps the new one where only its owner 
   expect(status).toMatchObject({ enabled: false, running: false, readOnly: true, port: 7420 })
   expect(token).toMatch(/^[\w-]{43}$/)
   expect(readFileSync(settingsPath, 'utf8')).toBe(`{"enabled":false,"readOnly":true,"port":7420,"token":"${token}"}`)
-  expect(statSync(settingsPath).mode & 0o077).toBe(0)
+  // Windows keeps such files from others by the rights of the user's folder.
+  if (process.platform !== 'win32') expect(statSync(settingsPath).mode & 0o077).toBe(0)
 })
 
 it('reports a taken port, and moves to another', async () => {

@@ -13,7 +13,8 @@ const pair = (key: string, width = 2) => ({
   right: image(width, 200),
 })
 
-describe('the helper', () => {
+// The helper of these tests is a script, which Windows doesn't run as a program.
+describe.skipIf(process.platform === 'win32')('the helper', () => {
   let root: string
   let flow: OpticalFlowProcess
   let told: OpticalFlowStatus[]

@@ -45,7 +45,7 @@ it('asks macOS for dialogs that come to the front, with all texts as arguments',
 
 it('asks Windows by readable scripts, with all texts in the environment', () => {
   const save = fileDialogCommand('save', { title: "It's", start: 'C:\\Films\\cut.qvel', filter }, {}, 'win32')
-  expect(save?.program).toBe('C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe')
+  expect(save?.program).toMatch(/^C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe$/i)
   expect(save?.args.slice(0, 3)).toEqual(['-NoProfile', '-STA', '-Command'])
   expect(linesOf(save, /New-Object|ShowDialog|FileName/)).toEqual([
     '$front = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }',

@@ -15,27 +15,35 @@ export function ensurePackages() {
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major < 20 || (major === 20 && minor < 19))
     giveUp(`Quorvel needs Node 20.19 or newer; this is ${process.version}.`)
+  const packagesOf = (file) => JSON.parse(readFileSync(file, 'utf8')).packages
   const isInstalled = existsSync('node_modules/.package-lock.json')
-  if (isInstalled && namesSamePackages()) return
+  if (isInstalled && isComplete(packagesOf('node_modules/.package-lock.json'), packagesOf('package-lock.json'))) return
   console.log('Installing packages …')
-  const npm = process.env.npm_execpath
-  const [program, args] = npm ? [process.execPath, [npm]] : ['npm', []]
+  const [program, ...args] = npmCommand()
   // What is there already may be in use by a running editor: only add to it.
   const command = isInstalled ? ['install', '--no-save'] : ['ci']
-  const { status } = spawnSync(program, [...args, ...command, '--no-audit', '--no-fund', '--loglevel=error'], {
+  const { status, error } = spawnSync(program, [...args, ...command, '--no-audit', '--no-fund', '--loglevel=error'], {
     stdio: 'inherit',
   })
-  if (status !== 0) giveUp('The packages could not be installed: npm could not fetch them.')
+  if (error) giveUp(`The packages could not be installed: npm could not be started (${error.code}).`)
+  if (status !== 0) giveUp('The packages could not be installed: see above what npm says.')
 }
 
-/** npm notes in node_modules what it installed; newer entries in the lock file mean that something is missing. */
-function namesSamePackages() {
-  const read = (file) => JSON.parse(readFileSync(file, 'utf8')).packages
-  const installed = read('node_modules/.package-lock.json')
-  const isForHere = ({ os: systems, cpu, libc, optional }) => !systems && !cpu && !libc && !optional
-  return Object.entries(read('package-lock.json')).every(
-    ([name, wanted]) => !name || !isForHere(wanted) || installed[name]?.version === wanted.version,
-  )
+/** Beside Node, npm is a script; on Windows only the command line can start it. */
+export function npmCommand({ npm_execpath: script } = process.env, platform = process.platform) {
+  if (script) return [process.execPath, script]
+  return platform === 'win32' ? ['cmd.exe', '/d', '/c', 'npm'] : ['npm']
+}
+
+/**
+ * npm notes in node_modules what it installed. Newer entries in the lock file mean that something is missing, and packages
+ * for another system that the folder was copied from there.
+ */
+export function isComplete(installed, wanted, { platform, arch } = process) {
+  const isForAll = ({ os: systems, cpu, libc, optional }) => !systems && !cpu && !libc && !optional
+  const isForHere = ({ os: systems = [platform], cpu = [arch] }) => systems.includes(platform) && cpu.includes(arch)
+  const isThere = ([name, entry]) => !name || !isForAll(entry) || installed[name]?.version === entry.version
+  return Object.entries(wanted).every(isThere) && Object.values(installed).every(isForHere)
 }
 
 /** Finds or installs a browser, and names it in CHROMIUM for everything that is started from here. */

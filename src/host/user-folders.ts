@@ -20,13 +20,20 @@ export function userFolders(browser: string, env = process.env, platform = proce
   }
   const home = os.homedir()
   const userData = path.join(settingsFolder(home, env, platform), APP_NAME)
-  // A browser in a snap package may not enter hidden folders.
-  const isSnap = browser.startsWith('/snap/')
   return {
     userData,
     logs: platform === 'darwin' ? path.join(home, 'Library/Logs', APP_NAME) : path.join(userData, 'logs'),
-    browserProfile: isSnap ? path.join(home, 'snap/chromium/common', APP_NAME) : path.join(userData, 'browser'),
+    browserProfile: profileApart(browser, home, env, platform) ?? path.join(userData, 'browser'),
   }
+}
+
+/** Where the browser's profile can't lie among the settings. */
+function profileApart(browser: string, home: string, env: NodeJS.ProcessEnv, platform: NodeJS.Platform) {
+  // A browser in a snap package may not enter hidden folders.
+  if (browser.startsWith('/snap/')) return path.join(home, 'snap/chromium/common', APP_NAME)
+  // Settings may be copied from a server at each log-in, and the autosaved session can be large.
+  if (platform !== 'win32') return null
+  return path.join(env['LOCALAPPDATA'] ?? path.join(home, 'AppData/Local'), APP_NAME, 'browser')
 }
 
 export function makeUserFolder(folder: string) {

@@ -42,6 +42,3 @@ export function softwareRelaunchArgs(args: readonly string[]): string[] {
 function namesProject(arg: string): boolean {
   return arg.toLowerCase().endsWith(`.${PROJECT_EXTENSION}`)
 }
-
-/** Whether the browser's tools for developers may be opened. */
-export const allowsDevTools = (): boolean => process.env['QUORVEL_DEVTOOLS'] === '1'

@@ -1,6 +1,5 @@
 import path from 'node:path'
-
-const RESERVED_ON_WINDOWS = /^(con|prn|aux|nul|(com|lpt)[1-9])$/i
+import { avoidDeviceName } from '../../base/device-names.ts'
 
 /** The name under which an output is written: the page's, without what the system can't have in a name. */
 export function safeBasename(fileName: string, platform: NodeJS.Platform = process.platform): string {
@@ -12,8 +11,7 @@ export function safeBasename(fileName: string, platform: NodeJS.Platform = proce
   let stem = name.slice(0, name.length - extension.length).replace(/[\0-\x1f]/g, '')
   if (platform === 'win32') stem = stem.replace(/[. ]+$/, '')
   if (/^\.*$/.test(stem)) stem = 'render'
-  if (platform === 'win32' && RESERVED_ON_WINDOWS.test(stem)) stem += '_'
-  return stem + extension
+  return (platform === 'win32' ? avoidDeviceName(stem) : stem) + extension
 }
 
 /** The form of a path that Windows takes at any length. */

@@ -87,6 +87,7 @@ it('tries again while a file is busy, ever more patiently, and gives up at once 
 
 it.each([
   ['win32', 'CON.png', 'CON_.png'],
+  ['win32', 'con.a.png', 'con_.a.png'],
   ['win32', 'clip. .mp4', 'clip.mp4'],
   ['win32', 'C:\\other\\a.mov', 'a.mov'],
   ['linux', 'CON.png', 'CON.png'],

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { EDITOR_ORIGIN } from '../../bridge/app-config.ts'
 import { pageScript, type PageLink } from '../bridge/page-link.ts'
-import { allowsDevTools } from '../launch-arguments.ts'
+import { allowsDevTools } from '../dev-tools.ts'
 import { SEND_BINDING } from '../page/bridge-messages.ts'
 import type { DesktopWindow, WindowListener, DesktopPlatform } from '../platform/desktop-platform.ts'
 import type { DiagnosticsLog } from '../diagnostics-log.ts'

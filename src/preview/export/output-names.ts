@@ -1,6 +1,6 @@
+import { avoidDeviceName } from '../../base/device-names.ts'
 import { isSequenceFormat, type OutputFormat } from './output-formats.ts'
 
-const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
 // eslint-disable-next-line no-control-regex
 const CONTROL_CHARACTERS = /[\u0000-\u001f]/g
 
@@ -15,7 +15,7 @@ export function sanitizeOutputName(text: string): string {
     .replace(/^-|-$/g, '')
     .replace(/[. ]+$/, '')
   if (name === '' || name === '.' || name === '..') return 'render'
-  return DEVICE_NAME.test(name) ? `${name}_` : name
+  return avoidDeviceName(name)
 }
 
 /** What the render is called where it is written: a file, or the folder of a sequence. */

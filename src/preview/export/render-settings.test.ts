@@ -39,7 +39,7 @@ it.each([
   ['Title...', 'Title'],
   ['   ', 'render'],
   ['COM3', 'COM3_'],
-  ['con.x', 'con.x'],
+  ['con.x', 'con_.x'],
 ])('makes a file name of %j', (text, name) => {
   expect(sanitizeOutputName(text)).toBe(name)
 })

@@ -1,10 +1,10 @@
+import { isDeviceName } from '../../../base/device-names.ts'
 import type { Asset } from '../../../document/records/document-types.ts'
 import { MEDIA_MIME_BY_EXTENSION } from '../../../media/asset-store/mime-types.ts'
 import { isMediaFileName } from '../../../media/import/media-kind.ts'
 
 // Names within a package, which has to unpack on every system.
 
-const RESERVED_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i
 // oxlint-disable-next-line no-control-regex
 const FORBIDDEN_CHARACTERS = /[<>:"/\\|?*\u0000-\u001f]/g
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
@@ -12,7 +12,7 @@ const EXTENSION = /\.([a-z\d]{1,8})$/i
 /** For media that say nothing of their format, which readers find in the bytes anyway. */
 const USUAL_EXTENSIONS = { image: 'png', video: 'mp4', audio: 'wav' } as const
 
-const unreserved = (name: string) => (RESERVED_NAME.test(name) ? `_${name}` : name)
+const unreserved = (name: string) => (isDeviceName(name) ? `_${name}` : name)
 const extensionOf = (name = '') => EXTENSION.exec(name)?.[1]?.toLowerCase()
 
 /** Of the archive, its one folder and the project file in it. */
@@ -70,5 +70,5 @@ export function packageLutFileName(lutName: string, used: Set<string>): string {
 export function isPortablePath(path: string): boolean {
   return path
     .split('/')
-    .every((name) => /[^. ]$/.test(name) && name.search(FORBIDDEN_CHARACTERS) < 0 && !RESERVED_NAME.test(name))
+    .every((name) => /[^. ]$/.test(name) && name.search(FORBIDDEN_CHARACTERS) < 0 && !isDeviceName(name))
 }

@@ -41,15 +41,13 @@ interface FileSubmenuProps {
   label: string
   icon: ReactNode
   className?: string
-  /** Scrolls beyond a few entries; unset for content that scrolls by itself. */
-  scrollable?: boolean
   /** Told when the submenu closes but the menu stays. */
   onClose?: () => void
   children: ReactNode
 }
 
 /** An entry that opens a menu beside it, under the pointer or by key. */
-export function FileSubmenu({ label, icon, className, scrollable = false, onClose, children }: FileSubmenuProps) {
+export function FileSubmenu({ label, icon, className, onClose, children }: FileSubmenuProps) {
   const areaRef = useRef<HTMLDivElement>(null)
   const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const submenu = useSubmenu(label)
@@ -119,7 +117,7 @@ export function FileSubmenu({ label, icon, className, scrollable = false, onClos
       {isOpen && (
         <>
           <SubmenuHoverBridge />
-          <SubmenuPanel label={label} scrollable={scrollable}>
+          <SubmenuPanel label={label} scrollable={false}>
             <div className={className}>
               <LeaveContext value={leave}>{children}</LeaveContext>
             </div>

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { EDITOR_WINDOW } from '../../../bridge/app-config.ts'
-import { allowsDevTools } from '../../launch-arguments.ts'
+import { allowsDevTools } from '../../dev-tools.ts'
 import { DebuggingPipe } from './debugging-pipe.ts'
 
 export interface BrowserLaunch {

@@ -180,7 +180,8 @@ it('stays off without a sound token, and keeps the new one where only its owner 
   expect(token).toMatch(/^[\w-]{43}$/)
   expect(readFileSync(settingsPath, 'utf8')).toBe(`{"enabled":false,"readOnly":true,"port":7420,"token":"${token}"}`)
   // Windows keeps such files from others by the rights of the user's folder.
-  if (process.platform !== 'win32') expect(statSync(settingsPath).mode & 0o077).toBe(0)
+  const rightsOfOthers = process.platform === 'win32' ? 0 : statSync(settingsPath).mode & 0o077
+  expect(rightsOfOthers).toBe(0)
 })
 
 it('reports a taken port, and moves to another', async () => {

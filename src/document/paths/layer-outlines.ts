@@ -1,8 +1,11 @@
+import { defaultEvaluationContext, setEvaluationComp } from '../evaluation/evaluation-context.ts'
 import type { EvaluatedParams } from '../evaluation/frame-types.ts'
 import { heldDiscreteValue } from '../evaluation/held-value.ts'
+import { precompSourceTime } from '../evaluation/time-remap.ts'
 import { numberParam } from '../evaluation/number-param.ts'
 import { applyAffine2D, invertLayerMatrix } from '../geometry/affine-2d.ts'
 import type { Affine2D, CameraView, Mat4 } from '../geometry/geometry-types.ts'
+import { heldSourceOf } from '../geometry/held-source.ts'
 import { evaluateLayerEffects } from '../geometry/layer-effects.ts'
 import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from '../geometry/layer-matrices.ts'
 import { isAffineProjection, pathVertexBounds } from '../geometry/layer-planes.ts'
@@ -65,9 +68,26 @@ export function linkedOutline(comp: Composition, layer: Layer, t: number): PathV
   return layer.props.type === 'connector' ? connectorPath(comp, layer, t) : convexHullPath(comp, layer, t)
 }
 
+/** The shape or text that a layer shows in a composition of its own counts as the layer's. */
+function withSourceOf<Result>(layer: Layer, t: number, read: (source: Layer, t: number) => Result): Result {
+  const { comp, compositions } = defaultEvaluationContext
+  const childId = layer.props.type === 'precomp' && layer.props.precomp.holdsSource && layer.props.precomp.compId
+  const child = childId ? compositions?.find(({ id }) => id === childId) : undefined
+  const held = heldSourceOf(layer, child)
+  if (!held) return read(layer, t)
+  const time = precompSourceTime(layer, child, t)
+  setEvaluationComp(child)
+  try {
+    return read(held, time)
+  } finally {
+    setEvaluationComp(comp)
+  }
+}
+
 /** What a hull encloses of one layer, in composition pixels. */
 function enclosedPoints(comp: Composition, layer: Layer, t: number, respectArrays: boolean): Vec2[] {
-  if (layer.adjustment || (layer.type !== 'shape' && !isMediaSizedLayer(layer))) return []
+  const isEnclosed = withSourceOf(layer, t, (source) => source.type === 'shape' || isMediaSizedLayer(source))
+  if (layer.adjustment || !isEnclosed) return []
   const matrix = shownLayerMatrix(comp, layer, t)
   const copies = respectArrays ? arrayCopyMatrices(comp, layer, t, matrix) : []
   if (isLayer3D(layer)) return projectedHullPoints(comp, layer, t, copies)
@@ -77,19 +97,21 @@ function enclosedPoints(comp: Composition, layer: Layer, t: number, respectArray
 }
 
 function contentPoints(comp: Composition, layer: Layer, t: number): readonly Vec2[] {
-  return layer.type === 'shape' ? shapeOutlinePoints(layer, t) : maskedMediaOutline(comp, layer, t).flat()
+  return withSourceOf(layer, t, (source, time) =>
+    source.type === 'shape' ? shapeOutlinePoints(source, time) : maskedMediaOutline(comp, layer, t).flat(),
+  )
 }
 
 function projectedHullPoints(comp: Composition, layer: Layer, t: number, copies: readonly Affine2D[][]): Vec2[] {
   const camera = compCameraView(comp, t)
   const toView = multiplyMat4(camera.view, shownWorldMatrix(comp, layer, t))
   const inView = (points: readonly Vec2[]) => points.map(({ x, y }) => transformPoint3(toView, { x, y, z: 0 }))
+  const path = withSourceOf(layer, t, shapeLayerPath)
   let polylines: Vec3[][]
   if (copies.length > 0) {
     polylines = [inView(hullWithArrayCopies(contentPoints(comp, layer, t), copies))]
-  } else if (layer.type === 'shape') {
-    const path = shapeLayerPath(layer, t)
-    polylines = path ? listContours(path).map((contour) => projectContour3D(contour, toView, camera, 16, 4)) : []
+  } else if (path) {
+    polylines = listContours(path).map((contour) => projectContour3D(contour, toView, camera, 16, 4))
   } else {
     polylines = maskedMediaOutline(comp, layer, t).map(inView)
   }
@@ -220,7 +242,7 @@ export function referencedLayerOutline(
       const path = linkedOutline(comp, layer, t)
       return path && toTarget(grow(applyPathEffects(layer, t, path)))
     }
-    const outline = shapeLayerPath(layer, t)
+    const outline = withSourceOf(layer, t, shapeLayerPath)
     if (!outline) return null
     const grown = grow(outline)
     const matrix = composeLayerMatrix2D(comp, layer, t, new Set([layer.id]), true)

@@ -12,30 +12,9 @@ import { effectCategory } from './layers/effect-order.ts'
 import { animatedPropertiesOf } from './properties/animated-properties.ts'
 import { EASING_PRESETS } from './properties/easing-presets.ts'
 import { getPropertyAtPath, listLayerKeyframeRefs } from './properties/property-access.ts'
+import { createRandom, type Random } from './testing/random.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from './testing/test-store.ts'
 import { runInUndoBatch } from './undo-history.ts'
-
-/** Mulberry32: the same edits in every run. */
-function createRandom(seed: number) {
-  let state = seed
-  const next = () => {
-    state = (state + 0x6d2b79f5) | 0
-    let t = Math.imul(state ^ (state >>> 15), 1 | state)
-    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t
-    return ((t ^ (t >>> 14)) >>> 0) / 4294967296
-  }
-  const upTo = (count: number) => Math.floor(next() * count)
-  return {
-    upTo,
-    chance: (share: number) => next() < share,
-    pick: <Item>(items: readonly Item[]) => items[upTo(items.length)]!,
-    some: <Item>(items: readonly Item[]) => items.filter(() => next() < 0.3),
-    time: () => upTo(250) / 25,
-    number: () => Math.round((next() * 400 - 100) * 100) / 100,
-  }
-}
-
-type Random = ReturnType<typeof createRandom>
 
 const TYPES: readonly LayerType[] = ['shape', 'solid', 'text', 'camera', 'connector', 'convexHull']
 const KINDS: readonly ModifierKind[] = ['wiggle', 'loop', 'bounce', 'time', 'parent', 'framedrop', 'formula']

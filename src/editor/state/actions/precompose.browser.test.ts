@@ -94,6 +94,13 @@ it.each<[string, Layer[]]>([
   }
 })
 
+it.each(['leave', 'move'] as const)('keeps a text on its path when the path is pre-composed (%s)', async (mode) => {
+  open([text(fx('text-path', { pathLayer: 'guide' })), guide])
+  const before = await frames()
+  actions.precompose(['guide'], { mode })
+  expect(largestDifference(await frames(), before)).toBeLessThanOrEqual(3)
+})
+
 it('keeps the displacement when a layer moves inside without its map', async () => {
   open([star(fx('displacement-map', { mapLayer: 'map' })), { ...centered('solid', size), id: 'map', visible: false }])
   const before = await frames()

@@ -1,5 +1,4 @@
 import { generateId } from '../../../base/ids.ts'
-import { isSameValue } from '../../../base/same-value.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { createComposition, createLayer } from '../../../document/records/layer-factory.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
@@ -7,13 +6,13 @@ import type { PropertySource } from '../../../document/records/property-types.ts
 import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
-import { bakeReplacedDrifts, followCompStart } from '../layers/comp-start.ts'
-import { sourcesOfModifier } from '../layers/followed-sources.ts'
+import { detachSides } from '../layers/comp-division.ts'
+import { followCompStart } from '../layers/comp-start.ts'
 import { forgetRemovedLayers, mapLayerReferences } from '../layers/layer-references.ts'
 import { deselectLayers, takeOutLayers } from '../layers/layer-removal.ts'
 import { copyNeededLayers, mutedCopy } from '../layers/needed-copies.ts'
-import { changeParentKeepingLook, isPlainlyParented, unparentKeepingLook } from '../layers/parenting.ts'
-import { bakeLostSources, bakeModifiers, redirectLinks } from '../layers/property-links.ts'
+import { changeParentKeepingLook, isPlainlyParented } from '../layers/parenting.ts'
+import { bakeLostSources, redirectLinks } from '../layers/property-links.ts'
 import { goesWithSource, hasOwnSource, pathOnPrecomp, TRANSPARENT, wrapLayerSource } from '../layers/source-comp.ts'
 import { deselectKeyframes } from '../properties/keyframe-refs.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
@@ -79,13 +78,14 @@ function handMattesOver(comp: Composition, precomp: Layer, moved: readonly Layer
   }
 }
 
-function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonly Layer[], options: PrecomposeOptions) {
-  const { width, height, fps, duration, motionBlur } = plainRecord(comp)
-  const index = plainRecord(comp).layers.indexOf(moved[0]!)
-  const start = options.duration === 'trim' ? Math.min(...moved.map(({ inPoint }) => inPoint)) : 0
-  const end = options.duration === 'trim' ? Math.max(...moved.map(({ outPoint }) => outPoint)) : duration
+/** An empty composition for the layers, and the layer that will show it. */
+function newPrecomp(comp: Composition, moved: readonly Layer[], { name, duration }: PrecomposeOptions) {
+  const isTrimmed = duration === 'trim'
+  const start = isTrimmed ? Math.min(...moved.map(({ inPoint }) => inPoint)) : 0
+  const end = isTrimmed ? Math.max(...moved.map(({ outPoint }) => outPoint)) : comp.duration
+  const { width, height, fps, motionBlur } = comp
   const inner = createComposition({
-    name: options.name ?? `${comp.name} Precomp`,
+    name: name ?? `${comp.name} Precomp`,
     width,
     height,
     fps,
@@ -99,38 +99,46 @@ function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonl
     outPoint: start + inner.duration,
     solo: moved.some(({ solo }) => solo),
   }
-  const movedIds = new Set(moved.map(({ id }) => id))
-  const isMoved = (id: string) => movedIds.has(id)
-  handMattesOver(comp, precomp, moved, isMoved)
-  const copiesInside = copyNeededLayers(comp, isMoved)
-  const copiesOutside = copyNeededLayers(comp, (id) => !isMoved(id))
-  for (const { id } of copiesInside) movedIds.add(id)
-  comp.layers.push(...copiesInside, ...copiesOutside)
+  return { inner, precomp }
+}
 
+/** Gives both sides copies of what they need of each other, and makes them independent. Answers who goes inside. */
+function divide(comp: Composition, moved: readonly Layer[], inner: Composition, precomp: Layer, time: number) {
+  const ids = new Set(moved.map(({ id }) => id))
+  const isMoved = (id: string) => ids.has(id)
+  handMattesOver(comp, precomp, moved, isMoved)
+  const whole = plainRecord(comp)
+  const copiesInside = copyNeededLayers(whole, comp, isMoved)
+  const copiesOutside = copyNeededLayers(whole, comp, (id) => !isMoved(id))
+  comp.layers.push(...copiesInside, ...copiesOutside)
+  const copyIds = new Set(copiesInside.map(({ id }) => id))
+  const insideIds = new Set([...ids, ...copyIds])
+  const { layers } = plainRecord(comp)
+  const [insiders, outsiders] = [true, false].map((isInside) =>
+    layers.filter(({ id }) => insideIds.has(id) === isInside),
+  ) as [Layer[], Layer[]]
+  const outside = { ...plainRecord(comp), layers: outsiders.toSpliced(layers.indexOf(insiders[0]!), 0, precomp) }
+  const inside = { ...inner, layers: insiders }
+  detachSides(comp, { insideIds, copyIds, start: precomp.inPoint, inside, outside }, time)
+  return insideIds
+}
+
+function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonly Layer[], options: PrecomposeOptions) {
   const before = plainRecord(comp)
-  const inside = { ...inner, layers: before.layers.filter(({ id }) => isMoved(id)) }
-  const outside = { ...before, layers: before.layers.filter(({ id }) => !isMoved(id)).toSpliced(index, 0, precomp) }
+  const { inner, precomp } = newPrecomp(before, moved, options)
+  const insideIds = divide(comp, moved, inner, precomp, draft.currentTime)
+  const isOutside = (id: string) => !insideIds.has(id) && findLayer(before, id) !== null
   for (const layer of comp.layers) {
-    const plain = plainRecord(layer)
-    const after = isMoved(layer.id) ? inside : outside
-    bakeModifiers(before, layer, (modifier, entry) => {
-      const [old, next] = [before, after].map((each) => sourcesOfModifier(each, plain, entry, modifier))
-      return !isSameValue(old, next)
-    })
-    if (start !== 0 && isMoved(layer.id)) bakeReplacedDrifts(before, layer)
-    const { parentId } = layer
-    if (parentId && isMoved(layer.id) !== isMoved(parentId)) unparentKeepingLook(before, layer, draft.currentTime)
-    if (!isMoved(layer.id)) continue
-    const isOutside = (id: string) => !isMoved(id) && findLayer(before, id) !== null
+    if (!insideIds.has(layer.id)) continue
     mapLayerReferences(layer, (id, target) => (target === 'layer' && isOutside(id) ? null : id))
-    followCompStart(layer, start, fps)
+    followCompStart(layer, precomp.inPoint, inner.fps)
     if (moved.length === 1 && layer.markers) {
       inner.markers = markersWithin(plainRecord(layer.markers), inner.duration)
       delete layer.markers
     }
   }
-  inner.layers = takeOutLayers(comp, ({ id }) => isMoved(id))
-  comp.layers.splice(index, 0, precomp)
+  inner.layers = takeOutLayers(comp, ({ id }) => insideIds.has(id))
+  comp.layers.splice(before.layers.indexOf(moved[0]!), 0, precomp)
   forgetRemovedLayers(comp, inner.layers)
   draft.project.compositions.push(inner)
   deselectLayers(draft, moved)

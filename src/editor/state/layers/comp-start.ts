@@ -12,24 +12,22 @@ import { bakeModifiers } from './property-links.ts'
 const CLOCK_WORDS = /\b(?:time|wiggle|random|timeToFrames|posterizeTime|valueAtTime)\b/
 const CLOCK_EFFECTS: ReadonlySet<string> = new Set(['grain', 'twitch', 'stutter'])
 
-/**
- * Whether a layer runs on the time of its composition in a way that `followCompStart` can't keep, so that it would look
- * otherwise in one that begins at `start`.
- */
-export function isBoundToCompTime({ layers }: Composition, layer: Layer, start: number): boolean {
+/** Whether a modifier runs on the time of its composition in a way that `followCompStart` can't keep. */
+export function isBoundToStart({ layers }: Composition, modifier: Modifier, start: number): boolean {
+  if (modifier.type === 'formula') return CLOCK_WORDS.test(modifier.expression)
+  if (modifier.type === 'framedrop') return Math.abs(((start * modifier.frameRate.value + 0.5) % 1) - 0.5) > 1e-6
+  // What was heard before the start still counts.
+  const isHeardBefore = (id: string | null) => layers.some((layer) => layer.id === id && layer.inPoint < start)
+  return modifier.type === 'audio' && modifier.additive && isHeardBefore(modifier.layerId)
+}
+
+/** Whether a layer would look otherwise in a composition that begins at `start`. */
+export function isBoundToCompTime(comp: Composition, layer: Layer, start: number): boolean {
   if (start === 0) return false
   if (layer.effects.some(({ effectId, enabled }) => enabled && CLOCK_EFFECTS.has(effectId))) return true
-  const isBound = (modifier: Modifier) => {
-    if (modifier.type === 'formula') return CLOCK_WORDS.test(modifier.expression)
-    if (modifier.type === 'framedrop') return Math.abs(((start * modifier.frameRate.value + 0.5) % 1) - 0.5) > 1e-6
-    // What was heard before the start still counts.
-    return (
-      modifier.type === 'audio' &&
-      modifier.additive &&
-      layers.some(({ id, inPoint }) => id === modifier.layerId && inPoint < start)
-    )
-  }
-  return [...animatedPropertiesOf(layer)].some(({ property }) => enabledModifiers(property).some(isBound))
+  return [...animatedPropertiesOf(layer)].some(({ property }) =>
+    enabledModifiers(property).some((modifier) => isBoundToStart(comp, modifier, start)),
+  )
 }
 
 function addToSetting(setting: AnimatedProperty<number>, amount: number) {

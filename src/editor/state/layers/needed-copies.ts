@@ -1,7 +1,6 @@
 import { isCameraLayer, isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { plainRecord } from '../working-copy.ts'
 import { copyLayersAsNew } from './layer-copies.ts'
 import { type LayerUse, mapLayerReferences } from './layer-references.ts'
 import { bakeLostSources } from './property-links.ts'
@@ -10,13 +9,14 @@ import { bakeLostSources } from './property-links.ts'
 const GIVEN_BY_COPIES: ReadonlySet<LayerUse | undefined> = new Set(['matte', 'focus', 'effect', 'sound'])
 
 function hiddenCopy(source: Layer): Layer {
-  const { markers: _, preSolo: __, ...copy } = copyLayersAsNew([source]).layers[0]!
+  // What serves another layer isn't cut out itself.
+  const { markers: _, preSolo: __, matteLayerId: ___, ...copy } = copyLayersAsNew([source]).layers[0]!
   return { ...copy, visible: isCameraLayer(source) && source.visible, audio: false, solo: false, locked: false }
 }
 
 /** Heard by modifiers and effects alone. It depends on no other layer of the composition that the sound is in. */
 export function mutedCopy(sound: Layer, comp: Composition): Layer {
-  const copy = { ...hiddenCopy(sound), parentId: null, matteLayerId: null, effects: [] }
+  const copy = { ...hiddenCopy(sound), parentId: null, effects: [] }
   const { props } = copy
   // Levels are those of the volume's keyframes.
   if (props.type === 'audio') delete props.audio.volume.modifiers
@@ -28,10 +28,9 @@ export function mutedCopy(sound: Layer, comp: Composition): Layer {
 /**
  * For a composition that is about to be divided: layers on the side of `isHere` that need the picture, the outline or
  * the sound of one on the other side are made to name a copy of it, and layers in space get the camera. Answers the
- * copies, which belong to this side.
+ * copies, which belong to this side. `before` is the composition in which none of them has been changed yet.
  */
-export function copyNeededLayers(comp: Composition, isHere: (id: string) => boolean): Layer[] {
-  const before = plainRecord(comp)
+export function copyNeededLayers(before: Composition, comp: Composition, isHere: (id: string) => boolean): Layer[] {
   const copies = new Map<string, Layer>()
 
   function copyOf(source: Layer, use: LayerUse | undefined): Layer {

@@ -1,4 +1,5 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import { layerContentCenter, layerContentSize } from '../../../document/geometry/content-box.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import {
@@ -12,6 +13,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { PARTICLE_EMITTER_EFFECT_ID } from '../../../render/effects/catalogue/particle-emitter.ts'
 import { listLayerKeyframeTimes } from '../properties/property-access.ts'
 import { copyRecord } from '../working-copy.ts'
+import { followCompStart } from './comp-start.ts'
 import { mapLayerReferences } from './layer-references.ts'
 import { mutedCopy } from './needed-copies.ts'
 import { redirectLinks } from './property-links.ts'
@@ -127,6 +129,11 @@ export function wrapLayerSource(layer: Layer, outer: Composition, project: Proje
     return sounds.get(id)!.id
   })
   comp.layers = [inner, ...guides, ...sounds.values()]
+  if (timedMedium(layer.props) && !timeRemapPropertyOf(layer)) {
+    // The composition begins with the medium, not with the one around it.
+    for (const each of comp.layers) followCompStart(each, layer.inPoint - layerSourceOffset(layer), outer.fps)
+    Object.assign(inner, { inPoint: 0, outPoint: comp.duration })
+  }
   const precomp = precompProps(layer, layerSourceOffset(layer), comp.id)
   const isOutline = GROWING_TYPES.has(layer.type)
   return {
@@ -136,7 +143,7 @@ export function wrapLayerSource(layer: Layer, outer: Composition, project: Proje
       props: { type: 'precomp', precomp: isOutline ? { ...precomp, holdsSource: true } : precomp },
       effects: layer.effects.filter((effect) => !belongsToSource(effect)),
       // Outlines and letters stay sharp when the layer is scaled up.
-      ...(isOutline && { continuousRaster: true }),
+      continuousRaster: isOutline || (layer.continuousRaster ?? false),
     },
   }
 }

@@ -5,9 +5,10 @@ import {
 } from '../../../document/evaluation/evaluation-context.ts'
 import type { LayerRenderState } from '../../../document/evaluation/frame-types.ts'
 import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
-import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
+import { layerSourceTime, precompSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { centerOffsetMatrix, IDENTITY_AFFINE, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
 import { evaluateCompFrame, evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
 import { affine2DToMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
@@ -42,6 +43,8 @@ function shownValues(values: object) {
 
 class FrameReader {
   readonly #project: Project
+  /** Layers that others need just now. One that needs itself in turn shows nothing. */
+  readonly #open = new Set<string>()
 
   constructor(project: Project) {
     this.#project = project
@@ -54,26 +57,24 @@ class FrameReader {
 
   #drawnBy(comp: Composition, state: LayerRenderState, time: number): DrawnLayer[] {
     const { layer, matrix, opacity } = state
-    const effects = state.effects.map(({ effectId, params }) => ({
-      effectId,
-      params: Object.fromEntries(
-        Object.entries(params).map(([id, value]) => [
-          id,
-          typeof value === 'string' ? this.#shownBy(comp, value, time) : value,
-        ]),
-      ),
-    }))
+    const effects = state.effects.map(({ effectId, params }) => {
+      const shown = Object.entries(params).map(([id, value]) => [
+        id,
+        typeof value === 'string' ? this.#takenFrom(comp, value, time, id === 'audioLayer') : value,
+      ])
+      return { effectId, params: Object.fromEntries(shown) as object }
+    })
     const matte = layer.matteLayerId
       ? [
           {
-            shown: this.#shownBy(comp, layer.matteLayerId, time),
+            shown: this.#takenFrom(comp, layer.matteLayerId, time),
             source: layer.matteSource ?? 'alpha',
             isInverted: layer.matteInverted ?? false,
           },
         ]
       : []
     const camera = state.world && compCameraView(comp, time)
-    const sourceTime = layerSourceTime(layer, layerSourceOffset(layer), time, makeEvaluationContext(comp))
+    const context = makeEvaluationContext(comp)
     const inner = layer.props.type === 'precomp' ? findComp(this.#project, layer.props.precomp.compId) : null
     if (!inner) {
       return [
@@ -85,13 +86,15 @@ class FrameReader {
           effects,
           mattes: matte,
           ...(state.world && { space: { world: state.world, camera } }),
-          ...(layer.props.type === 'video' && { sourceTime }),
+          ...(layer.type === 'video' && {
+            sourceTime: layerSourceTime(layer, layerSourceOffset(layer), time, context),
+          }),
         },
       ]
     }
     const place = centerOffsetMatrix(matrix, inner.width, inner.height)
     const center = centerOffsetMatrix(IDENTITY_AFFINE, inner.width, inner.height)
-    return this.layersOf(inner, sourceTime).map((drawn) => ({
+    return this.layersOf(inner, precompSourceTime(layer, inner, time, context)).map((drawn) => ({
       ...drawn,
       matrix: multiplyAffine2D(place, drawn.matrix),
       opacity: opacity * drawn.opacity,
@@ -104,11 +107,16 @@ class FrameReader {
   }
 
   /** What a layer shows or sounds like that another one names; a text that names none stays. */
-  #shownBy(comp: Composition, id: string, time: number): unknown {
+  #takenFrom(comp: Composition, id: string, time: number, isSound = false): unknown {
     const layer = findLayer(comp, id)
     if (!layer) return id
-    if (layer.type === 'audio') return this.#heardFrom(comp, layer, time)
-    return this.#drawnBy(comp, evaluateLayerRenderState(comp, layer, time, true), time)
+    if (isSound) return this.#heardFrom(comp, layer, time)
+    if (!isLayerActiveAt(layer, time) || this.#open.has(id)) return []
+    this.#open.add(id)
+    const drawn = this.#drawnBy(comp, evaluateLayerRenderState(comp, layer, time, true), time)
+    this.#open.delete(id)
+    // Its own matte doesn't count.
+    return drawn.map((each) => ({ ...each, mattes: [] }))
   }
 
   #heardFrom(comp: Composition, layer: Layer, time: number) {

@@ -56,7 +56,8 @@ describe('the focus of a lens blur', () => {
     expect(valueOf('size')).toEqual(near(400, 50))
     await compMouse.drag(at(160, 0), at(480, 0))
     expect(valueOf('innerScale')).toBe(0.98)
-    await compMouse.drag(at(0, 0), at(60, 20), 'Shift')
+    // Grabbed a little beside its handle, which keeps that distance.
+    await compMouse.drag(at(7, 8), at(67, 28), 'Shift')
     expect(valueOf('center')).toEqual(near(60, 0))
     for (let step = 0; step < 4; step++) actions.undo()
     expect([valueOf('size'), valueOf('center')]).toEqual([radial.size, { x: 0, y: 0 }])

@@ -6,17 +6,32 @@ import type { OverlayProps } from '../overlay-types.ts'
 import type { BoxDrag } from '../drawing/box-drag.ts'
 import { useBoxDrags } from '../drawing/use-box-drags.ts'
 
-/** Begins the drag of an element of an `EffectOverlay`; null leaves the press without one. */
-export type Grab = (event: PointerEvent<SVGElement>, createDrag: (start: Vec2) => BoxDrag | null) => void
+/**
+ * Begins the drag of an element of an `EffectOverlay`; null leaves the press without one. A handle, by its place in the
+ * composition, keeps its distance to the pointer.
+ */
+export type Grab = (
+  event: PointerEvent<SVGElement>,
+  createDrag: (start: Vec2) => BoxDrag | null,
+  handle?: Vec2 | null,
+) => void
+
+/** Around a handle, in pixels of the screen: beside it a press would move the layer. */
+export const HIT_RADIUS = 13
 
 export function useEffectDrags(scale: number) {
   const { isDragging, begin, move, end } = useBoxDrags()
-  const grab: Grab = (event, createDrag) => {
+  const grab: Grab = (event, createDrag, handle) => {
     const surface = event.currentTarget.ownerSVGElement
     if (event.button !== 0 || !surface) return
     consumePress(event.nativeEvent)
-    const drag = createDrag(compPointOf(surface, scale, event))
-    if (drag) begin(drag, event, surface, scale)
+    const pressed = compPointOf(surface, scale, event)
+    const start = handle ?? pressed
+    const drag = createDrag(start)
+    if (!drag) return
+    const grabbed = (point: Vec2) => ({ x: point.x + start.x - pressed.x, y: point.y + start.y - pressed.y })
+    const update: BoxDrag['update'] = (move) => drag.update({ ...move, point: grabbed(move.point) })
+    begin({ ...drag, update }, event, surface, scale)
   }
   return { isDragging, grab, move, end }
 }

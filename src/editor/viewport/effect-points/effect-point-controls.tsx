@@ -3,7 +3,7 @@ import { useEditor } from '../../kit/use-editor.ts'
 import { effectLabelColor } from '../../state/label-colors.ts'
 import type { OverlayProps } from '../overlay-types.ts'
 import { useActiveComp } from '../use-active-comp.ts'
-import { EffectOverlay, type Grab, useEffectDrags } from './effect-overlay.tsx'
+import { EffectOverlay, HIT_RADIUS, type Grab, useEffectDrags } from './effect-overlay.tsx'
 import { createEffectPointDrag, type EffectPoint, effectPoints } from './effect-points.ts'
 
 /** A crosshair for every point of the selected effects. */
@@ -31,7 +31,6 @@ function EffectPoints({ scale, suspended, compWidth, compHeight }: OverlayProps)
 // Screen pixels.
 const ARM = 9
 const RING = 5
-const HIT_RADIUS = 13
 
 function Crosshair({ point, scale, grab }: { point: EffectPoint; scale: number; grab: Grab }) {
   const { at, effect, name, isDriven } = point
@@ -61,7 +60,9 @@ function Crosshair({ point, scale, grab }: { point: EffectPoint; scale: number; 
         pointerEvents="all"
         data-app-tooltip={isDriven ? `${name} (driven by modifier)` : name}
         style={{ cursor: isDriven ? 'default' : 'move' }}
-        onPointerDown={isDriven ? undefined : (event) => grab(event, (start) => createEffectPointDrag(point, start))}
+        onPointerDown={
+          isDriven ? undefined : (event) => grab(event, (start) => createEffectPointDrag(point, start), at)
+        }
       />
     </g>
   )

@@ -5,7 +5,7 @@ import { useEditor } from '../../kit/use-editor.ts'
 import { effectLabelColor } from '../../state/label-colors.ts'
 import type { OverlayProps } from '../overlay-types.ts'
 import { useActiveComp } from '../use-active-comp.ts'
-import { EffectOverlay, useEffectDrags } from './effect-overlay.tsx'
+import { EffectOverlay, HIT_RADIUS, useEffectDrags } from './effect-overlay.tsx'
 import { createFocusDrag, type FocusPart, type LensBlurFocus, lensBlurFocus } from './lens-blur-focus.ts'
 
 /** Where the selected lens blur leaves its layer sharp. */
@@ -24,11 +24,11 @@ function FocusRegion({ scale, suspended, compWidth, compHeight }: OverlayProps) 
   const { lines, handles } =
     focus.shape === 'radial' ? radialRegion(focus) : linearRegion(focus, 0.25 * Math.min(compWidth, compHeight))
   const color = effectLabelColor(focus.effect.id, focus.effect)
-  const pressOf = (part: FocusPart) => ({
+  const pressOf = (part: FocusPart, handle?: Vec2) => ({
     pointerEvents: 'all',
     style: { cursor: 'move' },
     onPointerDown: (event: Parameters<typeof drags.grab>[0]) =>
-      drags.grab(event, (start) => createFocusDrag(focus, part, start)),
+      drags.grab(event, (start) => createFocusDrag(focus, part, start), handle),
   })
   return (
     <EffectOverlay label="Lens blur focus controls" {...{ drags, compWidth, compHeight }}>
@@ -51,20 +51,20 @@ function FocusRegion({ scale, suspended, compWidth, compHeight }: OverlayProps) 
         const radius = 6 / scale
         return (
           at && (
-            <rect
-              key={part}
-              data-focus-handle={part}
-              x={at.x - radius}
-              y={at.y - radius}
-              width={2 * radius}
-              height={2 * radius}
-              rx={isSquare ? 0 : radius}
-              fill={color}
-              stroke="#000"
-              strokeOpacity={0.7}
-              strokeWidth={1.5 / scale}
-              {...pressOf(part)}
-            />
+            <g key={part} data-focus-handle={part}>
+              <rect
+                x={at.x - radius}
+                y={at.y - radius}
+                width={2 * radius}
+                height={2 * radius}
+                rx={isSquare ? 0 : radius}
+                fill={color}
+                stroke="#000"
+                strokeOpacity={0.7}
+                strokeWidth={1.5 / scale}
+              />
+              <circle cx={at.x} cy={at.y} r={HIT_RADIUS / scale} fill="none" {...pressOf(part, at)} />
+            </g>
           )
         )
       })}

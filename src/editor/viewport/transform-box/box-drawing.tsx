@@ -25,7 +25,7 @@ export const BoxDrawing = memo(function BoxDrawing({ box, color, scale, hasHandl
   return (
     <g data-layer-box={box.layer.id} stroke={color} strokeWidth={1.5 / scale} fill="none">
       <path d={linesPath([outline], true)} strokeLinejoin="round" />
-      {hasHandles && <path d={handlesPath(box, scale)} fill={color} stroke="none" />}
+      {hasHandles && <path d={handlesPath(box, scale)} fill={color} stroke="none" data-box-handles="" />}
       {anchor && <path d={anchorPath(box.anchorComp, ANCHOR_SIZES[anchor] / scale)} data-layer-anchor />}
     </g>
   )
@@ -53,7 +53,7 @@ export function ManyBoxes({ boxes, color, scale, hasHandles, anchorOf }: ManyBox
           true,
         )}
       />
-      <path d={handles.join('')} fill={color} stroke="none" />
+      <path d={handles.join('')} fill={color} stroke="none" data-box-handles="" />
       <path d={anchors.join('')} />
     </g>
   )

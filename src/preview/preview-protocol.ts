@@ -129,6 +129,8 @@ export type PreviewWorkerCall =
   | ({ type: 'render' } & RenderRequest)
   | { type: 'media-result'; id: number; result?: MediaResult; error?: string }
   | { type: 'ping'; id: number }
+  /** The last call. */
+  | { type: 'end' }
 
 export type PreviewWorkerReport =
   | { type: 'ready' }

@@ -24,6 +24,9 @@ export function openPreviewPort(thread: RenderThread, events: PortEvents): Previ
   return thread === 'worker' ? new WorkerPort(events) : new LocalPort(events)
 }
 
+/** A worker that takes longer to free what it holds is ended as it is. */
+const END_MS = 1000
+
 class WorkerPort implements PreviewPort {
   readonly engine = null
   readonly #worker = takePreviewWorker()
@@ -47,8 +50,12 @@ class WorkerPort implements PreviewPort {
 
   /** A worker that never got a message serves the next client. */
   close(): void {
-    if (this.#isSpent) this.#worker.terminate()
-    else parkPreviewWorker(this.#worker)
+    const worker = this.#worker
+    if (!this.#isSpent) return parkPreviewWorker(worker)
+    worker.onmessage = worker.onmessageerror = null
+    worker.onerror = (event) => event.preventDefault()
+    worker.postMessage({ type: 'end' } satisfies PreviewWorkerCall)
+    setTimeout(() => worker.terminate(), END_MS)
   }
 }
 
@@ -74,6 +81,6 @@ class LocalPort implements PreviewPort {
 
   close(): void {
     this.#isClosed = true
-    this.#worker.destroy()
+    void this.#worker.destroy()
   }
 }

@@ -84,15 +84,14 @@ export class PreviewWorker {
     return this.#drawing?.engine ?? null
   }
 
-  /** For a thread that goes on without it. */
-  destroy(): void {
+  /** Frees all it holds, once the frame that is being drawn has ended. */
+  destroy(): Promise<void> {
     this.#isStopped = true
     this.#running?.abort()
     for (const cleanUp of this.#cleanUps) cleanUp()
     const drawing = this.#drawing
     this.#drawing = null
-    // A frame that is being drawn ends first.
-    void this.#chain.then(() => {
+    return this.#chain.then(() => {
       drawing?.queue.destroy()
       drawing?.cache.destroy()
       drawing?.engine.destroy()

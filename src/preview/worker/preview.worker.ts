@@ -5,7 +5,10 @@ const worker = new PreviewWorker((report, transfer = []) => self.postMessage(rep
   ownsThread: true,
 })
 
-self.onmessage = ({ data }: MessageEvent<PreviewWorkerCall>) => worker.receive(data)
+self.onmessage = ({ data }: MessageEvent<PreviewWorkerCall>) => {
+  if (data.type === 'end') void worker.destroy().finally(() => self.close())
+  else worker.receive(data)
+}
 self.onunhandledrejection = (event) => {
   event.preventDefault()
   console.error('[preview worker] unhandled rejection:', event.reason)

@@ -7,8 +7,14 @@ export class ProjectDelivery {
   pending: OpenedProjectFile | null = null
   private readonly delivered = new Set<string>()
 
+  /** Fails with a sentence for the user. */
   async read(filePath: string): Promise<OpenedProjectFile> {
-    const contents = new Uint8Array(await readFile(filePath))
+    const contents = await readFile(filePath).then(
+      (bytes) => new Uint8Array(bytes),
+      (cause: unknown) => {
+        throw new Error(`${filePath} could not be read.`, { cause })
+      },
+    )
     this.delivered.add(filePath)
     return { path: filePath, name: path.basename(filePath), contents }
   }

@@ -65,14 +65,7 @@ const LAYER_MEMBERS: ReadonlyMap<string, LayerMember> = new Map<string, LayerMem
 
 const CAMERA_MEMBERS: ReadonlyMap<string, CameraMember> = new Map<string, CameraMember>([
   ['zoom', (site, layer) => propertyObjectAt(site, layer, 'props.camera.zoom')],
-  [
-    'orthoScale',
-    (site, layer, camera) =>
-      // Cameras of older projects have none.
-      (camera.orthoScale as AnimatedProperty | undefined)
-        ? propertyObjectAt(site, layer, 'props.camera.orthoScale')
-        : compOf(site.context).width,
-  ],
+  ['orthoScale', (site, layer) => propertyObjectAt(site, layer, 'props.camera.orthoScale')],
   ['orthographic', (_, __, camera) => camera.projection === 'orthographic'],
   ['depthOfField', (site, layer, camera) => makeHostObject((name) => depthOfFieldMember(site, layer, camera, name))],
   [

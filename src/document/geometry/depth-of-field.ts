@@ -3,7 +3,7 @@ import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import type { Composition } from '../records/document-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
-import type { CameraProps, Layer } from '../records/layer-types.ts'
+import type { Layer } from '../records/layer-types.ts'
 import { CAMERA_NEAR } from './camera-projection.ts'
 import { activeCameraLayer } from './camera-settings.ts'
 import type { CameraLens, CameraView } from './geometry-types.ts'
@@ -77,9 +77,8 @@ function cameraNumber(
   withModifiers: boolean,
   fallback: number,
 ): number {
-  // Cameras from older projects lack some of them.
-  const property = camera.props.type === 'camera' ? (camera.props.camera as Partial<CameraProps>)[name] : undefined
-  if (!property) return fallback
+  if (camera.props.type !== 'camera') return fallback
+  const property = camera.props.camera[name]
   const value = withModifiers
     ? evaluateProperty(property, t, makeEvaluationContext(comp, camera, `props.camera.${name}`))
     : interpolateKeyframes(property, t)

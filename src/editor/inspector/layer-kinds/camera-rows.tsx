@@ -1,5 +1,4 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { CameraProps, Layer } from '../../../document/records/layer-types.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
@@ -30,12 +29,8 @@ const PROJECTIONS = [
 ] as const
 
 function changeProjection(layerId: string, projection: CameraProps['projection']) {
-  const comp = getActiveComp(editorStore.getState().project)!
   updateCamera(layerId, (camera) => {
     camera.projection = projection
-    // Cameras of earlier versions have none.
-    const { orthoScale }: Partial<CameraProps> = camera
-    if (!orthoScale) camera.orthoScale = staticProperty(comp.width)
   })
 }
 

@@ -91,9 +91,6 @@ describe('cameras', () => {
     show(testLayer('camera', 'camera'))
     actions.setPropertyValue('camera', 'props.camera.zoom', 500)
     await vi.waitFor(() => expect(panelText()).toContain('90.0°'))
-    actions.updateLayer('camera', ({ props }) => {
-      if (props.type === 'camera') delete (props.camera as Partial<CameraProps>).orthoScale
-    })
     await choose('Camera type', 'Orthographic')
     expect(camera()).toMatchObject({ projection: 'orthographic', orthoScale: { value: 1000 } })
     expect(panelText()).not.toContain('Field of View')

@@ -172,17 +172,15 @@ function shapeSection(layer: Layer): SectionPlan[] {
   const shape = shapePropsOf(layer)
   const isNull = layer.isNull ?? layer.name === 'Null'
   if (!shape || !isShapeLike(layer) || isNull || isBornAdjustment(layer)) return []
-  // Shapes of earlier versions lack what they never had.
-  const { trimStart, taperStart }: Partial<ShapeProps> = shape
   const groups: GroupPlan[] = [
     {
       id: 'shape:stroke',
       title: 'Stroke',
       isClosedAtFirst: true,
-      rows: trimStart ? [...STROKE_MENUS, ...TRIM_ROWS] : STROKE_MENUS,
+      rows: [...STROKE_MENUS, ...TRIM_ROWS],
     },
+    { id: 'shape:taper', title: 'Taper', isClosedAtFirst: true, rows: TAPER_ROWS },
   ]
-  if (taperStart) groups.push({ id: 'shape:taper', title: 'Taper', isClosedAtFirst: true, rows: TAPER_ROWS })
   const title = isConnectorOrHull(layer) ? 'Appearance' : shapeKindLabel(shape.kind)
   return [{ id: 'options', title, pinned: 'shape', rows: shapeRows(layer, shape), groups }]
 }

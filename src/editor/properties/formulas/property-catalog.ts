@@ -122,8 +122,7 @@ const TAPER = [
   ['taperEndEase', 'Taper End Ease'],
 ] as const
 
-/** Records of earlier versions lack some of a shape's members. */
-function shapeItems(type: LayerType, shape: Partial<ShapeProps>): ListedProperty[] {
+function shapeItems(type: LayerType, shape: ShapeProps): ListedProperty[] {
   const { kind } = shape
   const pairs: (readonly [string, string])[] = []
   if (type === 'shape') pairs.push(kind === 'path' ? ['path', 'Path'] : ['size', 'Size'])
@@ -139,9 +138,9 @@ function shapeItems(type: LayerType, shape: Partial<ShapeProps>): ListedProperty
   if (kind === 'rectangle') pairs.push(['cornerRadius', 'Corner Radius'])
   if (kind === 'polygon' || kind === 'star') pairs.push(['points', 'Points'])
   if (kind === 'star') pairs.push(['innerRadius', 'Inner Radius'])
-  if (shape.trimStart) pairs.push(...DASH_AND_TRIM)
-  if (shape.gradientOffset && shape.strokePaint?.type === 'path') pairs.push(['gradientOffset', 'Gradient Offset'])
-  if (shape.taperStart) pairs.push(...TAPER)
+  pairs.push(...DASH_AND_TRIM)
+  if (shape.strokePaint?.type === 'path') pairs.push(['gradientOffset', 'Gradient Offset'])
+  pairs.push(...TAPER)
   return itemsAt('props.shape.', pairs)
 }
 

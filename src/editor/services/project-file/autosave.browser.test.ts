@@ -80,6 +80,23 @@ it('still has the last session after this one was written, also one that was sto
   expect((await atNextStart())?.compositions).toEqual(open().compositions)
 })
 
+it('completes a session of an earlier version, and refuses a damaged one', async () => {
+  const store = new SessionStore()
+  const { compositions, ...project } = open()
+  const save = (change: (layer: Record<string, unknown>) => void) => {
+    const [comp] = structuredClone(compositions)
+    change(comp!.layers[0] as unknown as Record<string, unknown>)
+    return store.save({ ...project, compositions: [comp!] })
+  }
+  await save((layer) => {
+    delete layer['transform']
+    layer['inPoint'] = Number.NaN
+  })
+  expect((await atNextStart())!.compositions).toEqual(compositions)
+  await save((layer) => (layer['effects'] = 'none'))
+  await expect(atNextStart()).rejects.toThrow('effects')
+})
+
 it('writes only what changed, and holds a whole session whatever fails', async () => {
   const config = { kind: 'custom', name: 'c', configPath: 'c.ocio', files: [{ path: 'c.ocio', data: 'AA' }] }
   const colorManagement = { enabled: true, config, workingSpace: 'w', display: 'd', view: 'v' }

@@ -3,6 +3,7 @@ import { generateId } from '../../../base/ids.ts'
 import { keyValueStore } from '../../../base/key-value-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { attachAssetObjectUrls, removeStaleAssetMedia, storeLostMedia } from '../../../media/asset-store/asset-media.ts'
+import { completeProject } from './complete-project.ts'
 import { migrateProject } from './migrate-project.ts'
 import { assetsOf, joinSession, outlineOf, partKeysOf, type StoredSession } from './session-parts.ts'
 
@@ -40,10 +41,12 @@ export class SessionStore {
     return this.lastWrite
   }
 
+  /** Null when there is none. Fails for one that is damaged. */
   async load(): Promise<Project | null> {
     const stored = await readSession(this.restorableKey)
     if (!stored) return null
     const project = joinSession(stored, await keyValueStore.getMany(partKeysOf(stored)))
+    completeProject(project)
     return migrateProject({ ...project, assets: await attachAssetObjectUrls(project.assets) })
   }
 

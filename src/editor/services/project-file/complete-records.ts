@@ -5,10 +5,12 @@ import { NEW_MODIFIER_SETTINGS } from '../../state/actions/modifiers.ts'
 import { isRecord } from '../../state/dock/stored-layout.ts'
 import { type Check, isModifier, isNumber, isText, MODIFIER_CHECKS, VALUE_CHECKS } from '../record-checks.ts'
 
-// What a file lacks is filled in or left out, in place; what has a wrong form throws. Null counts as lacking, since that
-// is how a number that wasn't one is written, and one such number must not cost the user a whole project.
+// What a file or session lacks is filled in or left out, in place; what has a wrong form throws. A number that isn't one
+// counts as lacking, and null too, as which it is written to files: it must not cost the user a whole project.
 
 export type Fields = Record<string, unknown>
+
+const isLacking = (value: unknown) => value === undefined || value === null || Number.isNaN(value)
 
 export function demand(isSound: boolean, what: string): asserts isSound {
   if (!isSound) throw new TypeError(`A record has a wrong "${what}".`)
@@ -31,7 +33,7 @@ export function recordsOf(owner: Fields, name: string): Fields[] {
 /** Fields that may be absent. */
 export function checkOptional(owner: Fields, checks: Readonly<Record<string, Check>>): void {
   for (const [name, check] of Object.entries(checks)) {
-    if (owner[name] === null && !check(null)) delete owner[name]
+    if (isLacking(owner[name]) && !check(owner[name])) delete owner[name]
     demand(owner[name] === undefined || check(owner[name]), name)
   }
 }
@@ -42,7 +44,7 @@ const isProperty = (value: unknown): value is Fields => isRecord(value) && ('key
 export function completeLike(record: Fields, usual: object): void {
   for (const [name, usualField] of Object.entries(usual) as [string, unknown][]) {
     const field = record[name]
-    if (field === undefined || field === null) record[name] = structuredClone(usualField)
+    if (isLacking(field)) record[name] = structuredClone(usualField)
     else if (usualField === null) demand(isText(field), name)
     else if (typeof usualField !== 'object') demand(typeof field === typeof usualField, name)
     else if (Array.isArray(usualField)) demand(Array.isArray(field), name)
@@ -73,7 +75,7 @@ function completeProperty(property: Fields, name: string, usualValue?: unknown):
     demand(/\bnull\b/.test(JSON.stringify(value ?? null)), name)
     return false
   }
-  const keys = recordsOf(property, 'keyframes').filter(({ time, value }) => (time ?? null) !== null && isThere(value))
+  const keys = recordsOf(property, 'keyframes').filter(({ time, value }) => !isLacking(time) && isThere(value))
   for (const key of keys) {
     key['id'] ??= generateId('kf')
     key['easing'] ??= 'linear'

@@ -49,7 +49,9 @@ export async function saveStartupProject(project: Project): Promise<StartupProje
 /** Media of the earlier one that nothing else uses. Those that can't be deleted stay. */
 async function deleteUnusedMedia(previous: StartupProjectRecord | null, kept: readonly string[]) {
   if (!previous) return
-  const session = await loadAutosavedSession().catch(() => null)
+  // Those of a session that can't be read are told from others at the next start.
+  const session = await loadAutosavedSession().catch(() => undefined)
+  if (session === undefined) return
   const open = editorStore.getState().project.assets
   const used = new Set([...kept, ...[...open, ...(session?.assets ?? [])].map(({ id }) => id)])
   const unused = previous.info.assetIds.filter((id) => !used.has(id))

@@ -4,25 +4,23 @@ import type { Layer } from './layer-types.ts'
 /** Where each layer stood when its list was last searched. Only a hint: every hit is checked. */
 const positions = new WeakMap<readonly Layer[], Map<string, number>>()
 
-/** The layer with an id, without walking through the whole composition each time. */
-export function findLayer(comp: Composition | undefined, layerId: string | null | undefined): Layer | null {
-  if (!comp || !layerId) return null
-  const { layers } = comp
+/** Where the layer with an id stands, without walking through the whole list each time; -1 for none. */
+export function layerIndex(layers: readonly Layer[], layerId: string): number {
   let known = positions.get(layers)
   if (!known) {
     known = new Map(layers.map((layer, index) => [layer.id, index]))
     positions.set(layers, known)
   }
-  const hinted = layers[known.get(layerId) ?? -1]
-  return hinted?.id === layerId ? hinted : searchLayer(layers, layerId, known)
+  const hinted = known.get(layerId)
+  if (hinted !== undefined && layers[hinted]?.id === layerId) return hinted
+  // A list that is being edited may have changed since it was last searched.
+  const index = layers.findIndex((layer) => layer.id === layerId)
+  if (index >= 0) known.set(layerId, index)
+  return index
 }
 
-/** A list that is being edited may have changed since it was last searched. */
-function searchLayer(layers: readonly Layer[], layerId: string, known: Map<string, number>): Layer | null {
-  const index = layers.findIndex((layer) => layer.id === layerId)
-  if (index < 0) return null
-  known.set(layerId, index)
-  return layers[index]!
+export function findLayer(comp: Composition | undefined, layerId: string | null | undefined): Layer | null {
+  return (comp && layerId && comp.layers[layerIndex(comp.layers, layerId)]) || null
 }
 
 /** Whether a layer above it in the chain of parents is among the given ones. */

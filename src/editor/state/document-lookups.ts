@@ -1,4 +1,6 @@
+import { isDraft, original } from 'immer'
 import type { Composition, Project } from '../../document/records/document-types.ts'
+import { findLayer as findInRecord, layerIndex } from '../../document/records/layer-lookup.ts'
 import type { Layer, Marker } from '../../document/records/layer-types.ts'
 import type { MarkerTarget } from './editor-store-types.ts'
 
@@ -11,9 +13,12 @@ export function getActiveComp(project: Project): Composition | null {
   return findComp(project, project.activeCompId) ?? project.compositions[0] ?? null
 }
 
-/** For working copies too, where the indexed search of the document's own `findLayer` would copy every layer. */
+/** For working copies too: a layer mostly stands where it did in the original, so that no other has to be looked at. */
 export function findLayer(comp: Composition | null, layerId: string | null | undefined): Layer | null {
-  return comp?.layers.find((layer) => layer.id === layerId) ?? null
+  if (!comp || !layerId) return null
+  if (!isDraft(comp)) return findInRecord(comp, layerId)
+  const hinted = comp.layers[layerIndex(original(comp)!.layers, layerId)]
+  return hinted?.id === layerId ? hinted : (comp.layers.find(({ id }) => id === layerId) ?? null)
 }
 
 /** Layer ids given to actions mean layers of the active composition. */

@@ -29,11 +29,13 @@ export interface PathPicture {
 }
 
 /** Tells the places in view at which no mark of the kind stands yet. */
-function createFreePlaces({ area, scale }: PathPicture, cellSize: number): (at: Vec2) => boolean {
+function createFreePlaces({ area, scale }: PathPicture, isCrowded: boolean): (at: Vec2) => boolean {
+  const cellSize = isCrowded ? KEY_SIZE + OUTLINE : 1
   const [left, top] = [area.x - KEY_SIZE, area.y - KEY_SIZE]
   const columns = Math.ceil((area.w + 2 * KEY_SIZE) / cellSize)
   const rows = Math.ceil((area.h + 2 * KEY_SIZE) / cellSize)
-  const taken = new Uint8Array(columns * rows)
+  // A crowd shares few cells. Else there is one for each pixel, and emptying them all would take longer than painting.
+  const taken: Record<number, number> = isCrowded ? new Uint8Array(columns * rows) : {}
   return ({ x, y }) => {
     const column = Math.floor((x * scale - left) / cellSize)
     const row = Math.floor((y * scale - top) / cellSize)
@@ -45,9 +47,8 @@ function createFreePlaces({ area, scale }: PathPicture, cellSize: number): (at: 
 
 /** The marks of each path that can be seen; where several fall on the same pixels, the topmost. */
 function visibleMarks(picture: PathPicture, isCrowded: boolean) {
-  const cellSize = isCrowded ? KEY_SIZE + OUTLINE : 1
   const [isFreeForDot, isFreeForHandle, isFreeForKey, isFreeForSelected] = Array.from({ length: 4 }, () =>
-    createFreePlaces(picture, cellSize),
+    createFreePlaces(picture, isCrowded),
   )
   const marks = picture.paths.toReversed().map(({ geometry, color, selectedIds }) => {
     const plain: Vec2[] = []

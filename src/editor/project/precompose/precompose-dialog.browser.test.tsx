@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { setAudioAnalysis } from '../../../document/evaluation/evaluation-context.ts'
+import { installAudioAnalysis } from '../../../render/audio-analysis/audio-analysis.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { followOpenProject } from '../../state/page-evaluation.ts'
 import { activeComp, layerNames, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { PrecomposeDialogHost } from './precompose-dialog.tsx'
 
@@ -59,6 +62,22 @@ it('names the layers that can no longer follow each other', async () => {
   expect(document.body.textContent).not.toContain(note)
   await mouse.click(choices()[1]!)
   expect(document.body.textContent).toContain(note)
+})
+
+it('waits until it is known how loud the sounds are that layers follow', async () => {
+  setAudioAnalysis({ averagedBandLevel: () => 0, isBandReady: () => false })
+  store().addAsset({ id: 'song', name: 'song', type: 'audio', duration: 5 })
+  const song = store().addLayer('audio', { assetId: 'song' })
+  store().addModifier('b', 'transform.rotation', 'audio')
+  const modifier = activeComp().layers.at(-1)!.transform.rotation.modifiers![0]!
+  store().updateModifier('b', 'transform.rotation', modifier.id, { layerId: song })
+  const unfollow = followOpenProject()
+  await open('b')
+  expect(document.body.textContent).toContain('Analyzing audio…')
+  await userEvent.keyboard('{Enter}')
+  expect(compNames()).toEqual(['Precomp 1'])
+  unfollow()
+  installAudioAnalysis()
 })
 
 it('only moves several layers, and closes without a change when the selection changes', async () => {

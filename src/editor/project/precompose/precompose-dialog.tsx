@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { onAudioAnalysisReady } from '../../../render/audio-analysis/audio-analysis.ts'
 import { useFocusReturn } from '../../kit/focus-return.ts'
 import { SectionNote } from '../../kit/panel/sections.tsx'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
@@ -16,6 +17,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { isBoundToCompTime } from '../../state/layers/comp-start.ts'
 import { hasOwnSource } from '../../state/layers/source-comp.ts'
 import { partingsOf } from '../../state/layers/partings.ts'
+import { areSoundLevelsKnown } from '../../state/layers/sound-levels.ts'
 import { clampName, MAX_NAME_LENGTH } from '../../state/names.ts'
 import styles from './precompose-dialog.module.css'
 
@@ -69,6 +71,18 @@ function partingNote(layerIds: readonly string[]): string | null {
   return `${followers} will no longer follow ${listNames(partings.map(({ followed }) => followed))}.`
 }
 
+/** Motion that follows a sound can become keyframes as soon as the sound is analysed. */
+function useSoundLevels(): boolean {
+  const read = () => areSoundLevelsKnown(getActiveComp(editorStore.getState().project)!)
+  const [areKnown, setKnown] = useState(read)
+  useEffect(() => {
+    const readAgain = () => setKnown(read())
+    readAgain()
+    return onAudioAnalysisReady(readAgain)
+  }, [])
+  return areKnown
+}
+
 function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
   const bodyRef = useRef<HTMLDivElement>(null)
   const layer = useEditor(({ project }) => (layerIds.length === 1 ? findActiveLayer(project, layerIds[0]!) : null))
@@ -76,12 +90,14 @@ function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
   const [duration, setDuration] = useState(() => defaultDuration(layerIds))
   const [mode, setMode] = useState<Mode>(layer && hasOwnSource(layer) ? 'leave' : 'move')
   const [note] = useState(() => partingNote(layerIds))
+  const isReady = useSoundLevels()
   const defaultName = useEditor(({ project }) => defaultPrecompName(project.compositions))
   useModalWindow()
   useFocusReturn(bodyRef)
   useEffect(closeWhenOutdated, [])
 
   function commit() {
+    if (!isReady) return
     editorStore.getState().precompose(layerIds, { name: clampName(name) || defaultName, duration, mode })
     close()
   }
@@ -122,7 +138,12 @@ function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
             </PrecomposeField>
           )}
           {mode === 'move' && note && <SectionNote>{note}</SectionNote>}
-          <DialogFooter onCancel={close} onConfirm={commit} confirmLabel="Pre-compose" />
+          <DialogFooter
+            onCancel={close}
+            onConfirm={commit}
+            confirmLabel={isReady ? 'Pre-compose' : 'Analyzing audio…'}
+            confirmDisabled={!isReady}
+          />
         </div>
       </FloatingWindow>
     </>

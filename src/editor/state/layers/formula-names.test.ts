@@ -52,6 +52,14 @@ describe('formulas', () => {
     expect(formulas(reader)[0]).toContain(expected)
   })
 
+  it('follow a layer that has the name of its file when it shows another file', () => {
+    for (const id of ['day', 'night']) actions.addAsset({ id, name: id, type: 'image', width: 64, height: 64 })
+    const picture = actions.addLayer('image', { assetId: 'day', name: 'day', targetIds: [] })
+    modify(leader, 'transform.rotation', 'formula', { expression: 'thisComp.layer("day").rotation + 5' })
+    actions.replaceLayerSource(picture, { kind: 'asset', id: 'night' })
+    expect(formulas('Leader')).toEqual(['thisComp.layer("night").rotation + 5'])
+  })
+
   it('count the layer that another one now hides behind its name', () => {
     const other = addNamed('Other')
     actions.renameLayer(other, 'Leader')

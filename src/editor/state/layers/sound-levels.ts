@@ -1,0 +1,26 @@
+import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
+import { evaluationStatus, makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { findLayer } from '../../../document/records/layer-lookup.ts'
+import { enabledModifiers } from '../../../document/records/value-predicates.ts'
+import { animatedPropertiesOf } from '../properties/animated-properties.ts'
+
+/**
+ * Whether the levels of all sounds are known that something in the composition follows. Until then values that follow
+ * them stand still, also where they are read to become keyframes. Asks for the missing ones.
+ */
+export function areSoundLevelsKnown(comp: Composition): boolean {
+  const wasPending = evaluationStatus.pendingAudio
+  evaluationStatus.pendingAudio = false
+  for (const layer of comp.layers) {
+    for (const { path, property } of animatedPropertiesOf(layer)) {
+      for (const modifier of enabledModifiers(property)) {
+        const sound = modifier.type === 'audio' ? findLayer(comp, modifier.layerId) : null
+        if (sound) evaluateProperty(property, Math.max(sound.inPoint, 0), makeEvaluationContext(comp, layer, path))
+      }
+    }
+  }
+  const areKnown = !evaluationStatus.pendingAudio
+  evaluationStatus.pendingAudio = wasPending
+  return areKnown
+}

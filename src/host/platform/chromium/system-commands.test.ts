@@ -1,7 +1,7 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { WindowOptions } from '../desktop-platform.ts'
 import type { ProgramCall } from '../windows-powershell.ts'
 import { browserSwitches } from './browser-process.ts'
@@ -121,12 +121,15 @@ it.skipIf(process.platform === 'win32').each([
 ])('opens a browser that %s, and then says what to try', async (_case, code, starts) => {
   const profile = mkdtempSync(path.join(os.tmpdir(), 'browser-'))
   const executable = path.join(profile, 'browser')
-  writeFileSync(executable, `#!/bin/sh\necho start >> '${profile}/starts'\nexit ${code}\n`)
+  writeFileSync(executable, `#!/bin/sh\necho "start$__COMPAT_LAYER" >> '${profile}/starts'\nexit ${code}\n`)
+  // In that layer a browser would start itself anew, without the pipes.
+  vi.stubEnv('__COMPAT_LAYER', 'RunAsInvoker')
   chmodSync(executable, 0o700)
   const options = { address: 'http://a.b/', origin: 'http://a.b', port: 1, softwareRendering: false } as WindowOptions
   const opening = new ChromiumPlatform({ executable, profile, extraSwitches: [] }).openWindow(options)
   await expect(opening).rejects.toThrow('name another browser in CHROMIUM')
   expect(readFileSync(path.join(profile, 'starts'), 'utf8')).toBe('start\n'.repeat(starts))
+  vi.unstubAllEnvs()
   rmSync(profile, { recursive: true })
 })
 

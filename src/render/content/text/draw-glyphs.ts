@@ -42,12 +42,25 @@ function selectFont(canvas: TextCanvas, run: GlyphRun, boost: number): void {
   canvas.direction = run.dir
 }
 
+/** A canvas sets text that is less steep than this on whole pixels. */
+export const LEAST_TILT = 0.0005
+
+/** Too little to be seen, but from now on letters can stand between two pixels. The point at `x` stays where it is. */
+export function tiltCanvas(canvas: TextCanvas, tilt: number, x: number): void {
+  canvas.transform(1, tilt, 0, 1, 0, -tilt * x)
+}
+
 /** Draws on the given canvas, whose state changes but for transforms and clips. */
 export function drawGlyphRun(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {
   const { boost } = drawing.geometry
   selectFont(canvas, run, boost)
+  // At their own size letters stand on whole pixels already, and are sharper there.
+  const tilt = drawing.scale === 1 ? 0 : (1.1 * LEAST_TILT) / drawing.scale
+  const middle = run.x + run.width / 2
+  if (tilt) tiltCanvas(canvas, tilt, middle)
   if (boost === 0 || !hasArabic(run.text)) drawGlyphs(drawing, canvas, run, pass)
   else drawStretched(drawing, canvas, run, pass)
+  if (tilt) tiltCanvas(canvas, -tilt, middle)
 }
 
 function drawGlyphs(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {

@@ -3,9 +3,12 @@ import { characterGroups, hasCharacterChanges, LEAST_ALPHA, type CharacterGroup 
 import { drawGlyphRun, drawUnderline, type GlyphRun, type TextDrawing, type TextPass } from './draw-glyphs.ts'
 import { drawMoved, withTransformedStyle } from './draw-moved.ts'
 import { drawPartialArabic } from './draw-partial-arabic.ts'
-import { scriptShift } from './drawn-reach.ts'
+import { letterMiddle } from './drawn-reach.ts'
 import { glyphsOf, type LinePiece, linePieces, rangeBox, wordsIn } from './line-positions.ts'
 import type { PlacedLine } from './placed-text.ts'
+
+/** At its ends, a longer piece would stand visibly higher and lower. */
+const LONG_LINE = 800
 
 export function drawTextLine(drawing: TextDrawing, placed: PlacedLine, pass: TextPass): void {
   for (const piece of linePieces(drawing.geometry.styles, placed)) drawPiece(drawing, placed, piece, pass)
@@ -15,8 +18,9 @@ export function drawTextLine(drawing: TextDrawing, placed: PlacedLine, pass: Tex
 
 function drawPiece(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, pass: TextPass): void {
   const { line, placement } = placed
-  if (!placement.spaceExtra) return drawRange(drawing, placed, piece, pass)
-  // The blanks of a justified line differ from the font's, so that its words are drawn one by one.
+  // Words are drawn one by one where the blanks differ from the font's, and where the line is too long to be tilted.
+  const isWhole = !placement.spaceExtra && (drawing.scale === 1 || placement.textW <= LONG_LINE)
+  if (isWhole) return drawRange(drawing, placed, piece, pass)
   const { style, joinedStart, joinedEnd } = piece
   const isUnderlined = style.underline && !hasCharacterChanges(drawing)
   const wordStyle = isUnderlined ? { ...style, underline: false } : style
@@ -29,7 +33,7 @@ function drawPiece(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, p
     drawRange(drawing, placed, { ...piece, ...word, ...joined, style: wordStyle }, pass)
   }
   if (isUnderlined && pass !== 'stroke') {
-    const y = placed.y + scriptShift(style)
+    const y = letterMiddle(drawing.geometry.canvas, placed, style)
     drawUnderline(drawing, { ...rangeBox(placed, piece.run, piece.start, piece.end), y, style })
   }
 }
@@ -41,7 +45,8 @@ function drawRange(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, p
     : [{ start, end, alpha: 1, transform: null }]
   const isPart = start > joinedStart || end < joinedEnd
   if ((isPart || groups.length > 1) && hasArabic(placed.line.text.slice(start, end))) {
-    const word = { run, start: joinedStart, end: joinedEnd, style, groups, y: placed.y + scriptShift(style) }
+    const y = letterMiddle(drawing.geometry.canvas, placed, style)
+    const word = { run, start: joinedStart, end: joinedEnd, style, groups, y }
     if (drawPartialArabic(drawing, placed, word, pass)) return
   }
   for (const group of groups) if (group.alpha > LEAST_ALPHA) drawGroup(drawing, placed, piece, group, pass)
@@ -53,7 +58,7 @@ function drawGroup(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, g
   const { alpha, transform } = group
   const { x, width } = rangeBox(placed, run, group.start, group.end)
   const text = glyphsOf(placed, group.start, group.end, style)
-  const plain: GlyphRun = { text, x, y: placed.y + scriptShift(style), width, style, dir: run.dir }
+  const plain: GlyphRun = { text, x, y: letterMiddle(canvas, placed, style), width, style, dir: run.dir }
   if (!transform && alpha === 1) return drawGlyphRun(drawing, canvas, plain, pass)
   const glyphs = withTransformedStyle(drawing, plain, transform)
   canvas.save()
@@ -63,14 +68,22 @@ function drawGroup(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, g
 }
 
 /** In the style of the letter before it, but without stroke and underline. */
-function drawHyphen(drawing: TextDrawing, { line, placement, y }: PlacedLine): void {
+function drawHyphen(drawing: TextDrawing, placed: PlacedLine): void {
+  const { line, placement } = placed
   const { canvas, styles, input } = drawing.geometry
   const style = { ...styles.at(line.end - 1), strokeWidth: 0, underline: false }
   const alpha = Math.min(1, input.charAlphas?.[line.end - 1] ?? 1)
   if (alpha <= LEAST_ALPHA) return
   canvas.save()
   canvas.globalAlpha *= alpha
-  const hyphen: GlyphRun = { text: '-', x: placement.hyphenX, y: y + scriptShift(style), width: 0, style, dir: 'ltr' }
+  const hyphen: GlyphRun = {
+    text: '-',
+    x: placement.hyphenX,
+    y: letterMiddle(canvas, placed, style),
+    width: 0,
+    style,
+    dir: 'ltr',
+  }
   drawGlyphRun(drawing, canvas, hyphen, 'fill')
   canvas.restore()
 }

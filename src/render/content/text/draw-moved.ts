@@ -3,7 +3,7 @@ import type { Color } from '../../../document/records/value-types.ts'
 import type { CharTransform } from '../../../document/text/char-transform.ts'
 import { blurRun } from './blurred-glyphs.ts'
 import { effectiveFontSize, trackingPx } from './character-styles.ts'
-import type { GlyphRun, TextDrawing } from './draw-glyphs.ts'
+import { type GlyphRun, LEAST_TILT, tiltCanvas, type TextDrawing } from './draw-glyphs.ts'
 import { measureGlyphs } from './glyph-metrics.ts'
 import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
 
@@ -42,6 +42,8 @@ export function drawMoved(
   canvas.save()
   const blurred = blur > 0 ? blurRun(drawing, run, transform, { x, y }) : run
   canvas.translate(x, y)
+  // It has to last while they are small.
+  tiltCanvas(canvas, 2 * LEAST_TILT, 0)
   if (rot) canvas.rotate((rot * Math.PI) / 180)
   if (sx !== 1 || sy !== 1) canvas.scale(sx, sy)
   canvas.translate(-pivotX, -pivotY)

@@ -16,6 +16,7 @@ export interface GlyphMetrics {
 
 interface FontMetrics {
   texts: Map<string, GlyphMetrics>
+  baseline?: number
   hasJoinedForms?: boolean
   drawsTatweel?: boolean
 }
@@ -72,6 +73,17 @@ function measureDrawn(canvas: TextCanvas, style: ResolvedTextStyle, text: string
   texts.set(key, metrics)
   keptCharacters += key.length + 10
   return metrics
+}
+
+/** From the middle, where text is placed, down to the line on which the style's letters stand. */
+export function baselineBelowMiddle(canvas: TextCanvas, style: ResolvedTextStyle): number {
+  const font = metricsOf(style)
+  if (font.baseline === undefined) {
+    applyCanvasFont(canvas, style)
+    canvas.textBaseline = 'middle'
+    font.baseline = -canvas.measureText('H').alphabeticBaseline
+  }
+  return font.baseline
 }
 
 const SAMPLE = '\u0628\u0633\u0645 \u0633\u0644\u0627\u0645'

@@ -1,13 +1,12 @@
 import { rotateGlyphTransform, type GuideSample, type PathGuide } from '../../../document/paths/path-guides.ts'
 import type { CharTransform } from '../../../document/text/char-transform.ts'
 import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
-import { applyCanvasFont } from './canvas-font.ts'
 import { caretBoundaryAfter, caretXInRun } from './carets.ts'
-import { effectiveFontSize, measureStyleKey } from './character-styles.ts'
-import { scriptShift } from './drawn-reach.ts'
+import { letterMiddle } from './drawn-reach.ts'
+import { baselineBelowMiddle } from './glyph-metrics.ts'
 import { ALIGNED_SHARES } from './line-placement.ts'
 import type { PlacedLine, PlacedText } from './placed-text.ts'
-import type { LinePlacement, ResolvedTextStyle, TextCanvas, TextLayoutInput } from './text-types.ts'
+import type { LinePlacement, TextLayoutInput } from './text-types.ts'
 
 /** Twice how far the path reaches from the layer's origin, its handles included. */
 export function pathExtents({ vertices }: PathValue): Vec2 {
@@ -76,24 +75,13 @@ export function pathGlyphPlacements(
 ): (CharTransform | null)[] {
   const { input, styles, canvas } = geometry
   const placements: (CharTransform | null)[] = Array(input.content.length).fill(null)
-  const centring = new Map<string, number>()
   let unit = 0
   for (const { start, end, sample } of glyphsOnGuide(geometry, placed, guide)) {
     const style = styles.at(placed.line.start + start)
-    const key = measureStyleKey(style)
-    if (!centring.has(key)) centring.set(key, baselineBelowMiddle(canvas, style))
     const pathTo = { x: geometry.width / 2 + sample.x, y: geometry.height / 2 + sample.y }
-    const pivotY = placed.y + scriptShift(style) + centring.get(key)!
+    const pivotY = letterMiddle(canvas, placed, style) + baselineBelowMiddle(canvas, style)
     const own = input.charTransforms?.[placed.line.start + start]
     placements.fill(rotateGlyphTransform(own, sample, pathTo, pivotY, unit++), start, end)
   }
   return placements
-}
-
-function baselineBelowMiddle(canvas: TextCanvas, style: ResolvedTextStyle): number {
-  applyCanvasFont(canvas, style)
-  canvas.textBaseline = 'alphabetic'
-  const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = canvas.measureText('Hxg')
-  canvas.textBaseline = 'middle'
-  return ascent > 0 || descent > 0 ? (ascent - descent) / 2 : 0.3 * effectiveFontSize(style)
 }

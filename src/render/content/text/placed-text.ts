@@ -9,6 +9,8 @@ export interface PlacedLine {
   placement: LinePlacement
   /** The middle of the line, on which its letters stand. */
   y: number
+  /** The layer's origin. */
+  originY: number
   /** Its Arabic letters in joined forms. */
   clusters: readonly ArabicCluster[] | null
 }

@@ -180,6 +180,14 @@ describe('drawn text', () => {
     expect(last).toBeLessThan(caret(3) - 10)
   })
 
+  it('stands on its path', () => {
+    const corner = { in: { x: 0, y: 0 }, out: { x: 0, y: 0 } }
+    const vertices = [-60, 60].map((x) => ({ p: { x, y: 0 }, ...corner }))
+    const textPath = { path: { closed: false, vertices }, offset: 0, flip: false, orient: true }
+    const { rows, columns, isInked, height } = draw(text('HH', { fontSize: 80, textPath }))
+    expect(rows.findLast((y) => columns.some((x) => isInked(x, y)))).toBe(height / 2 - 1)
+  })
+
   it('is as wide when its letters are drawn one by one', () => {
     const whole = inkedColumns(draw(text('AVATAR To fi')))
     const letters = draw(animated(text('AVATAR To fi'), 'random-letter', { mode: 2, position: { x: 0, y: 5 } }))

@@ -117,7 +117,8 @@ export class TextGeometry implements PlacedText {
       align: input.align,
     })
     const y = this.#top + this.layout.tops[index]! + this.layout.heights[index]! / 2
-    return { line, placement, y, clusters: hasArabic(line.text) ? shapeArabic(line.text) : null }
+    const originY = this.#top + this.contentHeight / 2
+    return { line, placement, y, originY, clusters: hasArabic(line.text) ? shapeArabic(line.text) : null }
   }
 
   #layOutBox() {
@@ -155,7 +156,9 @@ export class TextGeometry implements PlacedText {
     const reach = measureMovedReach(this)
     const marginOf = (size: number, needed: number, wanted: number) => {
       const limit = (side: number) => Math.max(0, Math.floor((side - size) / 2))
-      return Math.min(Math.max(needed, Math.min(wanted, limit(MAX_WITH_MOVEMENT))), limit(MAX_LAYOUT))
+      // The layer's origin lies on a pixel's edge, so that letters of an odd size aren't blurred.
+      const half = (size % 2) / 2
+      return Math.min(Math.max(needed, Math.min(wanted, limit(MAX_WITH_MOVEMENT))), limit(MAX_LAYOUT)) + half
     }
     return {
       x: marginOf(contentWidth, still.x, Math.max(still.x + moved.x, Math.ceil(reach.x))),
@@ -216,9 +219,9 @@ export class TextGeometry implements PlacedText {
   }
 }
 
-function movedLine({ placement, y, ...line }: PlacedLine, by: Room): PlacedLine {
+function movedLine({ placement, y, originY, ...line }: PlacedLine, by: Room): PlacedLine {
   const [textX, hyphenX] = [placement.textX + by.x, placement.hyphenX + by.x]
-  return { ...line, placement: { ...placement, textX, hyphenX }, y: y + by.y }
+  return { ...line, placement: { ...placement, textX, hyphenX }, y: y + by.y, originY: originY + by.y }
 }
 
 function clampSize(size: number, least: number): number {

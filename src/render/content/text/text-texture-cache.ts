@@ -1,5 +1,5 @@
 import { uploadImageTexture } from '../../compositor/gpu/texture-uploads.ts'
-import { fittingScale, resetCanvas, SOFTWARE_CANVAS } from '../../compositor/raster/raster-canvas.ts'
+import { fittingScale, prepareRaster, SOFTWARE_CANVAS } from '../../compositor/raster/raster-canvas.ts'
 import { snapRasterScale } from '../../compositor/raster/raster-scale.ts'
 import { RasterStore } from '../../compositor/raster/raster-store.ts'
 import { registerBuiltinFonts } from '../fonts/builtin-fonts.ts'
@@ -98,9 +98,7 @@ function currentFontChange(isExact = true): number {
 
 /** Empties the canvas and makes it count in layer pixels. */
 function prepareCanvas(ctx: OffscreenCanvasRenderingContext2D, width: number, height: number, scale: number): void {
-  const pixels = (length: number) => Math.max(1, Math.round(length * scale))
-  resetCanvas(ctx, pixels(width), pixels(height))
-  ctx.setTransform(scale, 0, 0, scale, 0, 0)
+  prepareRaster(ctx, width, height, scale)
   ctx.textBaseline = 'middle'
   ctx.textAlign = 'left'
 }

@@ -1,0 +1,76 @@
+import { beforeAll, expect, it, vi } from 'vitest'
+import { staticProperty } from '../../../document/records/layer-factory.ts'
+import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
+import { effect } from '../../testing/layer-effects.ts'
+import { passBench } from '../../testing/pass-bench.ts'
+import { renderScene, scene, sharedEngine, textLayer, transformed } from '../../testing/scene-bench.ts'
+
+const size = { width: 160, height: 90 }
+
+function text(content: string, props: Partial<TextProps> = {}, effects: Layer['effects'] = []): Layer {
+  const layer = { ...textLayer(size, content, 33), effects }
+  if (layer.props.type === 'text') Object.assign(layer.props.text, { fontWeight: 900, ...props })
+  return layer
+}
+
+/** The rows that the text covers, as alphas of one column, and the middle of all its ink from that of the picture. */
+async function drawn(layer: Layer, shownWidth = size.width) {
+  const scale = shownWidth / size.width
+  const job = { width: shownWidth, height: size.height * scale }
+  const { data } = await renderScene(scene(size.width, size.height, [layer]), job)
+  const alphaAt = (x: number, y: number) => data[4 * (y * job.width + x) + 3]!
+  const middle = { x: 0, y: 0 }
+  let sum = 0
+  const rows: number[] = []
+  for (let y = 0; y < job.height; y++) {
+    rows.push(0)
+    for (let x = 0; x < job.width; x++) {
+      const alpha = alphaAt(x, y)
+      rows[y] = Math.max(rows[y]!, alpha)
+      sum += alpha
+      middle.x += alpha * (x + 0.5)
+      middle.y += alpha * (y + 0.5)
+    }
+  }
+  return { rows, x: (middle.x / sum - job.width / 2) / scale, y: (middle.y / sum - job.height / 2) / scale }
+}
+
+/** The longest way from one of the places to the next. */
+const longestStep = (places: readonly number[]) =>
+  Math.max(...places.slice(1).map((place, index) => Math.abs(place - places[index]!)))
+
+beforeAll(async () => {
+  const engine = sharedEngine(passBench().gl)
+  await vi.waitUntil(async () => (await drawn(text('H')), !engine.frameIncomplete), 10_000)
+})
+
+it('keeps its place in a slow zoom and at every preview resolution', async () => {
+  const places: { x: number; y: number }[] = []
+  for (let scale = 1; scale < 1.8; scale += 0.04) {
+    const { x, y } = await drawn(
+      transformed(text('H H'), { scale: staticProperty({ x: 100 * scale, y: 100 * scale }) }),
+    )
+    places.push({ x: x / scale, y: y / scale })
+  }
+  expect(longestStep(places.map(({ x }) => x))).toBeLessThan(0.15)
+  expect(longestStep(places.map(({ y }) => y))).toBeLessThan(0.15)
+  const half = await drawn(text('H H'), size.width / 2)
+  expect([half.x, half.y]).toEqual([expect.closeTo(places[0]!.x, 0), expect.closeTo(places[0]!.y, 0)])
+})
+
+it('moves its letters by less than a pixel at a time', async () => {
+  const heights: number[] = []
+  for (let y = 0; y < 1.5; y += 0.1) {
+    const moved = effect('text-transform-letter', { completion: 0, opacity: 100, position: { x: 0, y } })
+    heights.push((await drawn(text('HH', {}, [moved]))).y)
+  }
+  expect(heights.at(-1)! - heights[0]!).toBeGreaterThan(1.2)
+  expect(longestStep(heights)).toBeLessThan(0.35)
+})
+
+it('is as sharp in lines of any height', async () => {
+  for (const lineHeight of [1.2, 1.24]) {
+    const { rows } = await drawn(text('HH', { lineHeight }))
+    expect(rows.filter((alpha) => alpha > 0.05 && alpha < 0.95)).toEqual([])
+  }
+})

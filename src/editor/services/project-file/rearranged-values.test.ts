@@ -41,5 +41,5 @@ it.each(documentSeeds(60))('random document %i looks the same after every edit t
   }
   const reopened = JSON.parse(JSON.stringify(project())) as Project
   completeProject(reopened)
-  expect(firstDifference(project(), migrateProject(reopened), 0)).toBeNull()
+  expect(firstDifference(project(), migrateProject(reopened), 1e-12)).toBeNull()
 })

@@ -45,11 +45,13 @@ export function bakeModifiers(
     const target = lastLost < 0 ? null : getPropertyAtPath(layer, path)
     if (!target) continue
     const last = modifiers.findLastIndex(({ type }, index) => index === lastLost || KEY_READERS.has(type))
-    const baked = { ...property, modifiers: modifiers.slice(0, last + 1) }
+    const kept = modifiers.slice(last + 1)
+    // What follows a sound is held to its range, which only the property itself tells.
+    const baked = kept.length > 0 ? { ...property, modifiers: modifiers.slice(0, last + 1) } : property
     const context = makeEvaluationContext(before, plain, path)
     const easing = isHoldOnlyProperty(plain, path) ? 'hold' : 'linear'
     const keyed = sampledProperty(before, (time) => evaluateProperty(baked, time, context), easing)
-    Object.assign(target, keyed, { modifiers: copyRecord(modifiers.slice(last + 1)) })
+    Object.assign(target, keyed, { modifiers: copyRecord(kept) })
   }
 }
 

@@ -29,8 +29,10 @@ export const SHARED_NAMES = 'give names, some of them twice'
 export const REARRANGING_EDITS: Readonly<Record<string, (random: Random) => void>> = {
   'keep everything on a layer'(random) {
     const layer = random.pick(activeComp().layers)
-    // The settings of a retimed film have no clock of their own inside. A text takes the path as it sees it.
+    // The settings of a retimed film have no clock of their own inside, a text takes the path as it sees it, and hulls see
+    // a shape in one composition, but not in two.
     const isOther =
+      (layer.props.type === 'precomp' && layer.props.precomp.holdsSource) ||
       (layer.type === 'video' && timeRemapPropertyOf(layer) !== undefined) ||
       layer.effects.some(({ effectId }) => effectId === 'text-path')
     if (hasOwnSource(layer) && !isOther) actions.precompose([layer.id], { mode: 'leave' })

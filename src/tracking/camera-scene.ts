@@ -2,23 +2,23 @@ import type { Affine2D, Mat4 } from '../document/geometry/geometry-types.ts'
 import {
   cross,
   dot,
-  eulerXYZToMat4,
   mat4ToEulerXYZ,
   multiplyMat4,
   rotationZMat4,
   transformVector3,
 } from '../document/geometry/matrix-math.ts'
-import { nearestEquivalentAngle, slerpEulerXYZ } from '../document/geometry/orientation.ts'
+import { nearestEquivalentAngle } from '../document/geometry/orientation.ts'
 import { addVectors, lerpVectors, scaleVector, subtractVectors, vectorLength } from '../document/geometry/vectors.ts'
 import type { Composition } from '../document/records/document-types.ts'
-import type { CameraTrack, OriginPlane, SolvedCameraFrame, Triple } from '../document/records/tracking-types.ts'
-import type { Vec3 } from '../document/records/value-types.ts'
-import { rotationFromAxisAngle } from './camera-solver/math/rotations.ts'
+import type { CameraTrack, OriginPlane, Triple } from '../document/records/tracking-types.ts'
+import type { Vec2, Vec3 } from '../document/records/value-types.ts'
+import { rotationFromAxisAngle, slerpRotation } from './camera-solver/math/rotations.ts'
+import type { Matrix3 } from './camera-solver/math/three-space.ts'
 
 /** Where the footage lies in its composition at one time. */
 export interface CameraSceneSample {
   time: number
-  /** May lie between two frames of the source. */
+  /** That is shown. Lies between two where Optical Flow draws what was between them. */
   sourceFrame: number
   matrix: Affine2D
 }
@@ -29,6 +29,8 @@ export interface CameraSceneKey {
   /** Degrees. */
   orientation: Vec3
   zoom: number
+  /** From the middle of the composition to that of the footage. */
+  lensShift: Vec2
 }
 
 /** A camera that moves as the real one did, and the surface that was chosen as the origin. */
@@ -38,8 +40,8 @@ export interface CameraTrackScene {
   axes: [Vec3, Vec3, Vec3]
   surfaceOrientation: Vec3
   squareSize: number
-  /** How far the footage is from the middle of the composition, where the camera looks from. */
-  maxCenterOffset: number
+  /** How far the footage's corners are from where a camera can see them, because it is scaled unevenly. */
+  maxDrift: number
 }
 
 export function isCameraSolveUsable(track: CameraTrack | null | undefined): track is CameraTrack {
@@ -67,8 +69,7 @@ function turnedBack(matrix: Mat4): Mat4 {
   )
 }
 
-function rotationOf({ rot }: SolvedCameraFrame): Mat4 {
-  const r = rotationFromAxisAngle(rot)
+function toMat4(r: Matrix3): Mat4 {
   return fromRows(toVector([r[0], r[1], r[2]]), toVector([r[3], r[4], r[5]]), toVector([r[6], r[7], r[8]]))
 }
 
@@ -82,14 +83,12 @@ export interface CameraPose {
 /** The camera at a frame of the analysis, or between two. */
 function cameraPoseAt({ frames }: CameraTrack, index: number): CameraPose {
   const clamped = Math.min(frames.length - 1, Math.max(0, index))
-  const fraction = clamped - Math.floor(clamped)
   const from = frames[Math.floor(clamped)]!
-  const to = frames[Math.min(frames.length - 1, Math.floor(clamped) + 1)]!
-  const rotation = rotationOf(from)
-  if (fraction === 0) return { rotation, center: toVector(from.center), focal: from.focal }
-  const turn = slerpEulerXYZ(mat4ToEulerXYZ(rotation), mat4ToEulerXYZ(rotationOf(to)), fraction)
+  const to = frames[Math.ceil(clamped)]!
+  const fraction = clamped - Math.floor(clamped)
+  const [start, end] = [from, to].map(({ rot }) => rotationFromAxisAngle(rot))
   return {
-    rotation: eulerXYZToMat4(turn),
+    rotation: toMat4(slerpRotation(start!, end!, fraction)),
     center: lerpVectors(toVector(from.center), toVector(to.center), fraction) as Vec3,
     focal: from.focal + (to.focal - from.focal) * fraction,
   }
@@ -110,6 +109,11 @@ function placeSamples(track: CameraTrack, samples: readonly CameraSceneSample[])
     return { ...sample, pose, scale: Math.sqrt(Math.max(0, a * d - b * c)), roll: rotationZMat4(degrees) }
   })
   return placed.every(({ scale }) => scale > 1e-6) ? placed : null
+}
+
+/** How far a point a pixel from the middle is from where an evenly scaled picture has it. */
+function unevenness([a, b, c, d]: Affine2D): number {
+  return Math.hypot(a - d, b + c) / 2
 }
 
 /** Stands a scene upright when its surface is a floor or a ceiling that the camera doesn't look straight at. */
@@ -137,7 +141,10 @@ export function computeCameraTrackScene(
   const frame = track.frames[origin.frame]
   if (!frame) return 'The origin no longer matches this analysis. Set it again.'
   const place = toVector(origin.position)
-  const depth = transformVector3(rotationOf(frame), subtractVectors(place, toVector(frame.center)) as Vec3).z
+  const depth = transformVector3(
+    toMat4(rotationFromAxisAngle(frame.rot)),
+    subtractVectors(place, toVector(frame.center)) as Vec3,
+  ).z
   if (depth <= 0) return 'The origin is behind the camera. Set it again on a frame where the surface is visible.'
 
   const originFrame = track.startFrame + origin.frame
@@ -157,13 +164,13 @@ export function computeCameraTrackScene(
     axes: [rowOf(turnedBack(surface), 0), rowOf(turnedBack(surface), 1), rowOf(turnedBack(surface), 2)],
     surfaceOrientation: mat4ToEulerXYZ(surface),
     squareSize: 2 * origin.size * unit,
-    maxCenterOffset: Math.max(...samples.map(({ matrix }) => Math.hypot(matrix[4] - middle.x, matrix[5] - middle.y))),
+    maxDrift: Math.max(...samples.map(({ matrix }) => unevenness(matrix))) * (Math.hypot(...track.size) / 2),
   }
 }
 
 function sceneKeys(placed: readonly PlacedSample[], toScene: Mat4, place: Vec3, unit: number, middle: Vec3) {
   const keys: CameraSceneKey[] = []
-  for (const { time, pose, scale, roll } of placed) {
+  for (const { time, pose, scale, roll, matrix } of placed) {
     const view = multiplyMat4(multiplyMat4(roll, pose.rotation), turnedBack(toScene))
     const angles = mat4ToEulerXYZ(turnedBack(view))
     const previous = keys.at(-1)?.orientation ?? angles
@@ -177,6 +184,7 @@ function sceneKeys(placed: readonly PlacedSample[], toScene: Mat4, place: Vec3, 
         z: nearestEquivalentAngle(angles.z, previous.z),
       },
       zoom: scale * pose.focal,
+      lensShift: { x: matrix[4] - middle.x, y: matrix[5] - middle.y },
     })
   }
   return keys

@@ -3,13 +3,8 @@ import type { Layer } from '../records/layer-types.ts'
 import { videoTrackingOf } from '../records/property-paths.ts'
 import type { StabilizeSettings, Tracker, VideoTracking } from '../records/tracking-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
-import {
-  centeredSourcePoint,
-  differenceOf,
-  interpolatedTrackerPosition,
-  okTrackedFrames,
-  trackerFrameAt,
-} from './tracker-samples.ts'
+import { centeredSourcePoint, differenceOf, interpolatedTrackerPosition, okTrackedFrames } from './tracker-samples.ts'
+import { shownFilmFrame } from './time-remap.ts'
 import { clipPolygon } from '../geometry/clip-polygon.ts'
 
 function trackerWithId(tracking: VideoTracking, id: string | null): Tracker | undefined {
@@ -79,12 +74,12 @@ function stabilizationOf(layer: Layer): Stabilization | null {
   return { tracking: tracking!, settings, positionTracker }
 }
 
-/** Changes from one frame of the video to the next, never between them. */
+/** Changes only with the picture that the video shows. */
 export function stabilizationMotionAt(layer: Layer, t: number): Affine2D | null {
   const found = stabilizationOf(layer)
   if (!found) return null
   const { tracking, settings, positionTracker } = found
-  return stabilizationMotion(tracking, settings, positionTracker, trackerFrameAt(layer, tracking, t))
+  return stabilizationMotion(tracking, settings, positionTracker, shownFilmFrame(layer, tracking.fps, t))
 }
 
 /** The matrix moved from doing nothing towards its full effect. */

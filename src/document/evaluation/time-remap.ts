@@ -1,5 +1,5 @@
 import type { Composition } from '../records/document-types.ts'
-import type { Layer } from '../records/layer-types.ts'
+import type { Layer, VideoProps } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import { evaluateProperty } from './evaluate-property.ts'
 import type { EvaluationContext } from './evaluation-context.ts'
@@ -39,6 +39,18 @@ export function precompSourceTime(
 
 export function videoSourceTime(layer: Layer, t: number): number {
   return layer.props.type === 'video' ? layerSourceTime(layer, layer.props.video.startTime, t) : 0
+}
+
+export function hasOpticalFlowAt({ opticalFlow }: VideoProps, t: number): boolean {
+  return !!opticalFlow?.enabled && evaluateProperty(opticalFlow.enabled, t) >= 0.5
+}
+
+/** The frame of its film that a layer shows. Lies between two of them where Optical Flow draws what was between. */
+export function shownFilmFrame(layer: Layer, fps: number, t: number): number {
+  const time = videoSourceTime(layer, t)
+  const frame = frameIndexAtTime(time, fps)
+  const isBetween = time * fps > frame && layer.props.type === 'video' && hasOpticalFlowAt(layer.props.video, t)
+  return isBetween ? time * fps : frame
 }
 
 /** Down to the frames of the slower of two rates. Rates that aren't above 0 don't count. */

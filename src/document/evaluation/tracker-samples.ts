@@ -3,17 +3,11 @@ import type { Layer } from '../records/layer-types.ts'
 import { isLayerTrackPointPath, trackerForPath, videoTrackingOf } from '../records/property-paths.ts'
 import type { Tracker, TrackerRef, TrackSample, VideoTracking } from '../records/tracking-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
-import { frameIndexAtTime } from './frame-index.ts'
-import { videoSourceTime } from './time-remap.ts'
+import { shownFilmFrame } from './time-remap.ts'
 
 export type TrackerSamples = Tracker['samples']
 
 export const TRACKER_SMOOTH_MAX = 100
-
-/** The frame of the tracked video that the layer shows. */
-export function trackerFrameAt(layer: Layer, tracking: VideoTracking, t: number): number {
-  return frameIndexAtTime(videoSourceTime(layer, t), tracking.fps)
-}
 
 const okFrameLists = new WeakMap<TrackerSamples, readonly number[]>()
 
@@ -122,7 +116,7 @@ export function trackPointAt(layer: Layer, path: string, t: number): Vec2 | null
   if (!tracking) return null
   if (isLayerTrackPointPath(path)) return { x: 0, y: 0 }
   const tracker = trackerForPath(layer, path)
-  return tracker && interpolatedTrackerPosition(tracker, trackerFrameAt(layer, tracking, t))
+  return tracker && interpolatedTrackerPosition(tracker, shownFilmFrame(layer, tracking.fps, t))
 }
 
 /** From source pixels to the layer's own, whose origin is the middle of the picture. */
@@ -137,7 +131,7 @@ export function trackerMatrix(layer: Layer, tracker: string | TrackerRef, t: num
   const tracking = videoTrackingOf(layer)
   const primary = tracking?.trackers.find(({ id }) => id === ref.trackerId)
   if (!tracking || !primary) return [1, 0, 0, 1, 0, 0]
-  const frame = trackerFrameAt(layer, tracking, t)
+  const frame = shownFilmFrame(layer, tracking.fps, t)
   const point = interpolatedTrackerPosition(primary, frame)
   const { x, y } = centeredSourcePoint(tracking, point)
   const turn = secondTrackerTurn(tracking, primary, ref, frame, point)

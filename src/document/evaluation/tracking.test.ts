@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { createComposition, createLayer } from '../records/layer-factory.ts'
+import { createComposition, createLayer, staticProperty } from '../records/layer-factory.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { StabilizeSettings, Tracker, TrackSample } from '../records/tracking-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
@@ -84,6 +84,17 @@ describe('tracked points', () => {
     const once = smoothedTrackerSamples({ ...jumpy, smooth: 1 })
     expect([0, 1, 2, 3, 4].map((frame) => once[frame]?.x)).toEqual([0, 4, 4, 8, 0])
     expect(smoothedTrackerSamples(jumpy)).toBe(jumpy.samples)
+  })
+
+  it('move between frames only where Optical Flow draws what was there', () => {
+    const points = [100, 110].map((x) => ({ x, y: 50 }))
+    const layer = trackedVideo([tracker('a', points)])
+    const matrix = () => [trackerMatrix(layer, 'a', 0.05)[4], stabilizationMotionAt(layer, 0.05)?.[4]]
+    expect(matrix()).toEqual([0, 0])
+    if (layer.props.type !== 'video') throw new Error('not a video')
+    const [on, off] = [staticProperty(1), staticProperty(0)]
+    layer.props.video.opticalFlow = { enabled: on, engine: on, motionBlur: off, shutterAngle: off, blurQuality: off }
+    expect(matrix()).toEqual([5, -5])
   })
 
   it('carry a layer that follows two trackers, turned and scaled with the line between them', () => {

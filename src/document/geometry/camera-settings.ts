@@ -4,6 +4,7 @@ import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
+import type { Vec2 } from '../records/value-types.ts'
 import { defaultCameraZoom } from './camera-projection.ts'
 import { isLayerActiveAt } from './draw-rules.ts'
 
@@ -34,6 +35,13 @@ export function cameraOrthoScaleAt(comp: Composition, layer: Layer, t: number, w
   return cameraNumber(comp, layer, t, scale, 'props.camera.orthoScale', withModifiers) ?? comp.width
 }
 
+/** Where in the composition the lens looks straight ahead. */
+export function cameraLensCenterAt(comp: Composition, layer: Layer, t: number, withModifiers = true): Vec2 {
+  const shift = layer.props.type === 'camera' ? layer.props.camera.lensShift : undefined
+  const value = cameraValue(comp, layer, t, shift, 'props.camera.lensShift', withModifiers)
+  return { x: comp.width / 2 + (value?.x ?? 0), y: comp.height / 2 + (value?.y ?? 0) }
+}
+
 function cameraNumber(
   comp: Composition,
   layer: Layer,
@@ -42,9 +50,20 @@ function cameraNumber(
   path: string,
   withModifiers: boolean,
 ): number | null {
+  const value = cameraValue(comp, layer, t, property, path, withModifiers)
+  return value !== null && Number.isFinite(value) ? Math.max(1, value) : null
+}
+
+function cameraValue<Value extends number | Vec2>(
+  comp: Composition,
+  layer: Layer,
+  t: number,
+  property: AnimatedProperty<Value> | undefined,
+  path: string,
+  withModifiers: boolean,
+): Value | null {
   if (!property) return null
-  const value = withModifiers
+  return withModifiers
     ? evaluateProperty(property, t, makeEvaluationContext(comp, layer, path))
     : interpolateKeyframes(property, t)
-  return Number.isFinite(value) ? Math.max(1, value) : null
 }

@@ -6,7 +6,13 @@ import type { AnimatedProperty } from '../records/property-types.ts'
 import type { PropertyValue, Vec3, Vector } from '../records/value-types.ts'
 import { affineFromTransform, centerOffsetMatrix, IDENTITY_AFFINE, multiplyAffine2D } from './affine-2d.ts'
 import { defaultCompCamera, orthographicCamera, projectLayerPoint, viewMatrixFromWorld } from './camera-projection.ts'
-import { activeCameraLayer, cameraOrthoScaleAt, cameraZoomAt, isOrthographicCamera } from './camera-settings.ts'
+import {
+  activeCameraLayer,
+  cameraLensCenterAt,
+  cameraOrthoScaleAt,
+  cameraZoomAt,
+  isOrthographicCamera,
+} from './camera-settings.ts'
 import type { Affine2D, CameraView, Mat4 } from './geometry-types.ts'
 import { affine2DToMat4, multiplyMat4, transformToMat4 } from './matrix-math.ts'
 import { currentMoment, type PlanarTransform, rememberedMatrices } from './matrix-memory.ts'
@@ -192,13 +198,13 @@ export function cameraLayerView(comp: Composition, cameraLayer: Layer, t: number
   const world: Mat4 = [a, b, c, d, e, f, g, h, i, j, k, l, full[12], full[13], full[14], 1]
   const fallbacks = cameraLayer.parentId ? [worldOf({ ...unscaled, parentId: null })] : []
   const view = viewMatrixFromWorld(world, fallbacks)
+  const { x: centerX, y: centerY } = cameraLensCenterAt(comp, cameraLayer, t, withModifiers)
   if (isOrthographicCamera(cameraLayer)) {
-    return orthographicCamera(view, cameraOrthoScaleAt(comp, cameraLayer, t, withModifiers), comp.width, comp.height)
+    const scale = cameraOrthoScaleAt(comp, cameraLayer, t, withModifiers)
+    return { ...orthographicCamera(view, scale, comp.width, comp.height), centerX, centerY }
   }
-  return {
-    ...defaultCompCamera(comp.width, comp.height, cameraZoomAt(comp, cameraLayer, t, withModifiers)),
-    view,
-  }
+  const zoom = cameraZoomAt(comp, cameraLayer, t, withModifiers)
+  return { ...defaultCompCamera(comp.width, comp.height, zoom), view, centerX, centerY }
 }
 
 /** From the pixels of content of the given size, which start at its top left corner, to the composition. */

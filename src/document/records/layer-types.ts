@@ -252,6 +252,8 @@ export interface AudioProps extends MediaAudioProps {
 export interface CameraProps {
   projection: 'perspective' | 'orthographic'
   zoom: AnimatedProperty<number>
+  /** From the middle of the picture to the point that the lens looks straight at. Set by a solved camera. */
+  lensShift?: AnimatedProperty<Vec2>
   orthoScale: AnimatedProperty<number>
   depthOfField: boolean
   depthOfFieldLocked?: boolean

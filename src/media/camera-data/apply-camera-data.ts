@@ -3,11 +3,12 @@ import { generateId } from '../../base/ids.ts'
 import { decomposeRotationScale, mat4ToEulerXYZ } from '../../document/geometry/matrix-math.ts'
 import { isCameraLayer } from '../../document/geometry/three-d-switch.ts'
 import { setLayer3D } from '../../document/geometry/three-d-values.ts'
+import { vectorToArray } from '../../document/geometry/vectors.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import { createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { CameraProps, Layer, Transform } from '../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../document/records/property-types.ts'
-import type { Vec3 } from '../../document/records/value-types.ts'
+import type { Vec3, Vector } from '../../document/records/value-types.ts'
 import {
   roundTo,
   type CameraData,
@@ -46,12 +47,13 @@ function moveCamera(layer: Layer, track: CameraTrack, focusLayerId: string | nul
   delete layer.parentTrackerId
   delete layer.parentTrackerId2
   delete layer.parentTrackerMode
-  if (layer.props.type === 'camera')
-    Object.assign(layer.props.camera, lensOf(track, layer.props.camera), { focusLayerId })
+  if (layer.props.type !== 'camera') return
+  const { lensShift: _old, ...camera } = layer.props.camera
+  layer.props.camera = { ...camera, ...lensOf(track, camera), focusLayerId }
 }
 
 function lensOf({ frames, projection, depthOfField }: CameraTrack, current: CameraProps): Partial<CameraProps> {
-  const keyed = (read: (frame: CameraSample) => number, isHeld = false) =>
+  const keyed = <Value extends number | Vector>(read: (frame: CameraSample) => Value, isHeld = false) =>
     keyframesFromSamples(
       frames.map((frame) => ({ time: frame.time, value: read(frame) })),
       isHeld,
@@ -60,6 +62,9 @@ function lensOf({ frames, projection, depthOfField }: CameraTrack, current: Came
     projection,
     depthOfField,
     zoom: keyed(({ zoom }) => zoom),
+    ...(frames.some(({ lensShiftX, lensShiftY }) => lensShiftX || lensShiftY) && {
+      lensShift: keyed(({ lensShiftX: x = 0, lensShiftY: y = 0 }) => ({ x, y })),
+    }),
     ...(projection === 'orthographic' && {
       orthoScale: keyed(({ orthoScale = 0 }) => (orthoScale > 0 ? orthoScale : current.orthoScale.value)),
     }),
@@ -93,13 +98,13 @@ function transformFromMatrixSamples(samples: readonly MatrixSample[], hasScale: 
   }
 }
 
-function isSameSample(a: number | Vec3, b: number | Vec3): boolean {
-  const [first, second] = [a, b].map((value) => (typeof value === 'number' ? [value] : [value.x, value.y, value.z]))
+function isSameSample(a: number | Vector, b: number | Vector): boolean {
+  const [first, second] = [a, b].map((value) => (typeof value === 'number' ? [value] : vectorToArray(value)))
   return first!.every((value, index) => Math.abs(value - second![index]!) <= SAME_WITHIN)
 }
 
 /** Static when nothing changes. A held property only gets keys where it steps. */
-function keyframesFromSamples<Value extends number | Vec3>(
+function keyframesFromSamples<Value extends number | Vector>(
   samples: readonly { time: number; value: Value }[],
   isHeld = false,
 ): AnimatedProperty<Value> {

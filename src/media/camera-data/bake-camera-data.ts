@@ -1,7 +1,12 @@
 import type { Steps } from '../../base/cooperative-tasks.ts'
 import { APP_NAME, APP_VERSION } from '../../bridge/app-config.ts'
 import { cameraViewMatrix } from '../../document/geometry/camera-projection.ts'
-import { cameraOrthoScaleAt, cameraZoomAt, isOrthographicCamera } from '../../document/geometry/camera-settings.ts'
+import {
+  cameraLensCenterAt,
+  cameraOrthoScaleAt,
+  cameraZoomAt,
+  isOrthographicCamera,
+} from '../../document/geometry/camera-settings.ts'
 import { cameraDepthOfField, cameraFocusLayer } from '../../document/geometry/depth-of-field.ts'
 import type { Mat4 } from '../../document/geometry/geometry-types.ts'
 import { cameraLayerView, layerWorldMatrix } from '../../document/geometry/layer-matrices.ts'
@@ -83,10 +88,13 @@ function cameraSample(comp: Composition, camera: Layer, time: number) {
   const view = cameraViewMatrix(cameraLayerView(comp, camera, time))
   const zoom = cameraZoomAt(comp, camera, time)
   const lens = cameraDepthOfField(comp, camera, time)
+  const { x, y } = cameraLensCenterAt(comp, camera, time)
+  const isShifted = camera.props.type === 'camera' && camera.props.camera.lensShift
   const angleOver = (side: number) => round((Math.atan(side / 2 / zoom) * 360) / Math.PI)
   return {
     matrix: invertMat4(view) ?? view,
     zoom: round(zoom),
+    ...(isShifted && { lensShiftX: round(x - comp.width / 2), lensShiftY: round(y - comp.height / 2) }),
     orthoScale: round(cameraOrthoScaleAt(comp, camera, time)),
     fovHorizontal: angleOver(comp.width),
     fovVertical: angleOver(comp.height),

@@ -31,7 +31,8 @@ function orbit(projection: CameraProps['projection']): Composition {
   Object.assign(mark.transform, { anchor: staticProperty({ x: 20, y: 5 }), scale: staticProperty({ x: -50, y: 200 }) })
   camera.parentId = rig.id
   camera.transform.xRotation = staticProperty(15)
-  Object.assign(lensOf(camera), { projection, zoom: ramp(500, 900), orthoScale: ramp(600, 300), focusLayerId: mark.id })
+  const lens = { zoom: ramp(500, 900), lensShift: ramp({ x: 0, y: 9 }, { x: 60, y: 9 }), orthoScale: ramp(600, 300) }
+  Object.assign(lensOf(camera), { projection, ...lens, focusLayerId: mark.id })
   return { ...comp, layers: [camera, rig, mark] }
 }
 
@@ -52,6 +53,7 @@ it.each(['perspective', 'orthographic'] as const)(
     for (const frame of [0, 21, 22, 44, 59]) {
       const [wanted, found] = [source, target].map((comp) => cameraLayerView(comp, comp.layers[0]!, frame / 30))
       expect(found!.view).toEqual(near(wanted!.view))
+      expect([found!.centerX, found!.centerY]).toEqual(near([320 + frame, 189]))
       expect(again.camera!.frames[frame]!.zoom).toBeCloseTo(500 + (400 * frame) / 60, 2)
       expect(again.nulls.map(({ frames }) => frames[frame]!.matrix)).toEqual(
         written.nulls.map(({ frames }) => near(frames[frame]!.matrix)),
@@ -70,6 +72,7 @@ it('takes a sparse file into the camera that is there', () => {
   camera.transform.opacity = staticProperty(40)
   const frames = [5, 0, 10].map((frame) => ({ frame, matrix, zoom: 700, blades: frame < 10 ? 5.2 : 8 }))
   applyCameraData(comp, readCameraData(file({ camera: { frames }, nulls: [{ inPoint: 1, outPoint: 1, frames }] })))
+  expect(lensOf(camera)).not.toHaveProperty('lensShift')
   expect(comp.layers.slice(0, 2)).toMatchObject([
     {
       id: camera.id,

@@ -9,7 +9,16 @@ export interface MatrixSample {
   matrix: Mat4
 }
 
-const LENS_VALUES = ['orthoScale', 'focusDistance', 'fStop', 'blades', 'apertureRotation', 'apertureRatio'] as const
+const LENS_VALUES = [
+  'lensShiftX',
+  'lensShiftY',
+  'orthoScale',
+  'focusDistance',
+  'fStop',
+  'blades',
+  'apertureRotation',
+  'apertureRatio',
+] as const
 
 export type CameraSample = MatrixSample & { zoom: number } & Partial<Record<(typeof LENS_VALUES)[number], number>>
 

@@ -82,8 +82,10 @@ function transformSection(layer: Layer): SectionPlan {
 
 function cameraSections(layer: Layer): SectionPlan[] {
   if (layer.props.type !== 'camera') return []
-  const isFlat = layer.props.camera.projection === 'orthographic'
+  const { projection, lensShift } = layer.props.camera
+  const isFlat = projection === 'orthographic'
   const lens = isFlat ? cameraRow('orthoScale', 'Orthographic Scale') : cameraRow('zoom', 'Zoom')
+  const rows = lensShift ? [lens, cameraRow('lensShift', 'Lens Shift')] : [lens]
   const aperture: GroupPlan = {
     id: 'depthOfField.aperture',
     title: 'Aperture',
@@ -99,7 +101,7 @@ function cameraSections(layer: Layer): SectionPlan[] {
     ],
   }
   return [
-    { id: 'camera', title: 'Camera Options', special: ['cameraType'], rows: [lens], specialBelow: ['fieldOfView'] },
+    { id: 'camera', title: 'Camera Options', special: ['cameraType'], rows, specialBelow: ['fieldOfView'] },
     {
       id: 'depthOfField',
       title: 'Depth of Field',

@@ -163,7 +163,10 @@ function layerItems(layer: Layer): ListedProperty[] {
   }
   if (props.type !== 'camera') return []
   const isOrthographic = props.camera.projection === 'orthographic'
-  return itemsAt('props.camera.', [isOrthographic ? ['orthoScale', 'Orthographic Scale'] : ['zoom', 'Zoom']])
+  return itemsAt('props.camera.', [
+    isOrthographic ? ['orthoScale', 'Orthographic Scale'] : ['zoom', 'Zoom'],
+    ...(props.camera.lensShift ? ([['lensShift', 'Lens Shift']] as const) : []),
+  ])
 }
 
 function* builtinSections({ props }: Layer, producesAudio: boolean): Iterable<PropertySection> {

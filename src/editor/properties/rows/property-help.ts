@@ -29,6 +29,7 @@ const HELP: ReadonlyMap<string, string> = new Map([
   ['props.shape.taperEndWidth', 'How thick the outline ends, in percent of its width.'],
   ['props.shape.taperEndEase', 'How gently the outline leaves its full width.'],
   ['props.camera.zoom', 'The distance, in pixels, at which layers appear at their own size.'],
+  ['props.camera.lensShift', 'How far from the middle of the picture the lens looks straight ahead, in pixels.'],
   ['props.camera.orthoScale', 'The width of the view in pixels.'],
   ['props.camera.focusDistance', 'The distance from the camera at which layers are sharp.'],
   ['props.camera.fStop', 'The opening of the lens: smaller numbers blur more.'],

@@ -10,9 +10,10 @@ const once = { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 }
 describe(`${FRAMES} frames of 640 × 360 rendered, solved, and rendered with a square on the floor`, () => {
   for (const [name, shot] of Object.entries({ ...SHOTS, fastPan: fastPan(FRAMES) })) {
     const matchMove = async () => {
-      const footage = await shootFootage({ shot, frames: FRAMES, width: 640, height: 360 })
+      const footage = await shootFootage({ shot, frames: FRAMES, fps: 25, width: 640, height: 360 })
       const solve = await analyzeFootage(footage)
-      console.log(name, compareWithTruth(solve, shot), await measureSlip(footage, solve))
+      console.log(name, compareWithTruth(solve, shot))
+      console.log(await measureSlip(footage, solve, { fps: 25, offset: { x: 0, y: 0 } }))
     }
     bench(name, matchMove, once)
   }

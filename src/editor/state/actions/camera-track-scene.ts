@@ -1,4 +1,4 @@
-import { videoSourceTime } from '../../../document/evaluation/time-remap.ts'
+import { shownFilmFrame } from '../../../document/evaluation/time-remap.ts'
 import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.ts'
 import { setLayer3D } from '../../../document/geometry/three-d-values.ts'
 import { subtractVectors, vectorLength } from '../../../document/geometry/vectors.ts'
@@ -33,10 +33,14 @@ function sceneSamples(comp: Composition, layer: Layer, solveFps: number): Camera
     const time = (first + index) / comp.fps
     return {
       time,
-      sourceFrame: videoSourceTime(layer, time) * solveFps,
+      sourceFrame: shownFilmFrame(layer, solveFps, time),
       matrix: composeLayerMatrix2D(comp, layer, time, new Set([layer.id]), true),
     }
   })
+}
+
+function isSteady(values: readonly number[]): boolean {
+  return Math.max(...values) - Math.min(...values) < 0.001
 }
 
 function sceneCamera(comp: Composition, { keys, origin }: CameraTrackScene, name: string): Layer {
@@ -45,8 +49,14 @@ function sceneCamera(comp: Composition, { keys, origin }: CameraTrackScene, name
   camera.transform.orientation = keyedProperty(keys, ({ orientation }) => orientation)
   if (camera.props.type !== 'camera') return camera
   const zooms = keys.map(({ zoom }) => zoom)
-  const isSteady = Math.max(...zooms) - Math.min(...zooms) < 0.001
-  camera.props.camera.zoom = isSteady ? staticProperty(zooms[0]!) : keyedProperty(keys, ({ zoom }) => zoom)
+  camera.props.camera.zoom = isSteady(zooms) ? staticProperty(zooms[0]!) : keyedProperty(keys, ({ zoom }) => zoom)
+  const [xs, ys] = [keys.map(({ lensShift }) => lensShift.x), keys.map(({ lensShift }) => lensShift.y)]
+  if (!isSteady([0, ...xs]) || !isSteady([0, ...ys])) {
+    const isStill = isSteady(xs) && isSteady(ys)
+    camera.props.camera.lensShift = isStill
+      ? staticProperty(keys[0]!.lensShift)
+      : keyedProperty(keys, ({ lensShift }) => lensShift)
+  }
   camera.props.camera.focusDistance = staticProperty(vectorLength(subtractVectors(origin, keys[0]!.position)))
   return camera
 }
@@ -88,11 +98,8 @@ function buildCameraTrackScene(layerId: string): CameraSceneResult {
     getActiveComp(draft.project)!.layers.splice(index, 0, { ...camera, ...shared }, { ...square, ...shared })
     draft.selectedLayerIds = [square.id]
   })
-  if (scene.maxCenterOffset <= 1) return { ok: true }
-  return {
-    ok: true,
-    warning: "The footage isn't centred in the composition, so the scene can drift slightly from it.",
-  }
+  if (scene.maxDrift <= 1) return { ok: true }
+  return { ok: true, warning: 'The footage is scaled unevenly, so the scene drifts from it away from its middle.' }
 }
 
 export const cameraTrackSceneActions: CameraTrackSceneActions = { buildCameraTrackScene }

@@ -100,19 +100,33 @@ it('has either trackers or a solved camera', () => {
   expect(trackingOf()).not.toHaveProperty('camera')
 })
 
-it('builds a scene in which the square lies on the surface in the footage, at every time', () => {
+it.each([
+  [25, 0, false],
+  [24, 60, false],
+  [30, 60, false],
+  [60, -90, false],
+  [60, 0, true],
+])('in a composition of %i fps the square lies on the surface that is shown', (fps, offset, hasFlow) => {
+  const video = structuredClone(layerNamed('video'))
+  video.transform.position = staticProperty({ x: 500 + offset, y: 500 - offset / 2 })
+  if (hasFlow && video.props.type === 'video') {
+    const [on, off] = [staticProperty(1), staticProperty(0)]
+    video.props.video.opticalFlow = { enabled: on, engine: on, motionBlur: off, shutterAngle: off, blurQuality: off }
+  }
+  openTestComp([video], { fps })
   actions.setCameraTrack('video', solve())
   expect(actions.buildCameraTrackScene('video')).toEqual({ ok: true })
   const comp = activeComp()
   const square = layerNamed('Track Square')
-  for (const index of [0, 3, 9]) {
-    const time = index / 25
+  for (let compFrame = 0; compFrame < 0.35 * fps; compFrame++) {
+    const time = compFrame / fps
     const seen = projectLayerPoint(
       layerWorldMatrix(comp, square, time, new Set([square.id])),
       compCameraView(comp, time),
       { x: 0, y: 0 },
     )!
     // Where the solve has the origin, in the middle of the footage's pixels, and then as the layer places it.
+    const index = hasFlow ? time * 25 : Math.floor(time * 25 + 1e-6)
     const angle = index * 0.02
     const [x, y, z] = [0.2 - index * 0.1, 0.1, 2]
     const depth = z * Math.cos(angle) - x * Math.sin(angle)
@@ -122,6 +136,15 @@ it('builds a scene in which the square lies on the surface in the footage, at ev
     expect(seen.y).toBeCloseTo(b * source.x + d * source.y + f)
   }
   expect(actions.buildCameraTrackScene('video')).toMatchObject({ ok: false })
+})
+
+it('says when uneven scaling keeps the scene from following', () => {
+  actions.setCameraTrack('video', solve())
+  actions.setPropertyValue('video', 'transform.scale', { x: 200, y: 240 })
+  expect(actions.buildCameraTrackScene('video')).toMatchObject({
+    ok: true,
+    warning: expect.stringContaining('unevenly') as string,
+  })
 })
 
 it('says why there is no scene, and changes nothing', () => {

@@ -107,9 +107,17 @@ function middleOfPolygon(corners: readonly Vec2[]): Vec2 {
   return { x: x / area, y: y / area }
 }
 
-function buildSceneWithRedSquare({ comp, clip }: Footage, solve: CameraTrack): { square: Layer; half: number } {
-  const { width, height, fps, duration } = comp
-  openTestComp([film(comp, clip.id, { id: 'footage', outPoint: duration })], { width, height, fps, duration })
+/** How the footage lies in a composition of its own size. */
+export interface Framing {
+  fps: number
+  offset: Vec2
+}
+
+function buildSceneWithRedSquare({ comp, clip }: Footage, solve: CameraTrack, { fps, offset }: Framing) {
+  const { width, height, duration } = comp
+  const footage = film(comp, clip.id, { id: 'footage', outPoint: duration })
+  footage.transform.position = staticProperty({ x: width / 2 + offset.x, y: height / 2 + offset.y })
+  openTestComp([footage], { width, height, fps, duration })
   actions.setCameraTrack('footage', { ...solve, origin: fitOriginPlane(solve, pickFloorPoints(solve), 0)! })
   const built = actions.buildCameraTrackScene('footage')
   if (!built.ok) throw new Error(built.error)
@@ -126,22 +134,31 @@ function buildSceneWithRedSquare({ comp, clip }: Footage, solve: CameraTrack): {
  * Pixels: how far a square on the solved floor strays from the piece of the true floor that it covers on the first
  * frame, at its corners by the solved camera, and at its middle in the rendered film.
  */
-export async function measureSlip(footage: Footage, solve: CameraTrack) {
-  const { square, half } = buildSceneWithRedSquare(footage, solve)
+export async function measureSlip(footage: Footage, solve: CameraTrack, framing: Framing) {
+  const { square, half } = buildSceneWithRedSquare(footage, solve, framing)
+  const { fps, offset } = framing
+  const { take } = footage
   const comp = {
     ...activeComp(),
     layers: activeComp().layers.map((layer) => (layer.id === square.id ? square : layer)),
   }
   const corners = [0, 1, 2, 3].map((index) => ({ x: index % 3 ? half : -half, y: index < 2 ? -half : half }))
   const drawnAt = (frame: number) => corners.map((corner) => projectLayerPoint(...viewOf(comp, square, frame), corner)!)
-  const onFloor = drawnAt(0).map((corner) => unprojectToLayerPlane(...viewOf(footage.comp, footage.floor, 0), corner)!)
+  const onFloor = drawnAt(0).map(({ x, y }) =>
+    unprojectToLayerPlane(...viewOf(footage.comp, footage.floor, 0), { x: x - offset.x, y: y - offset.y })!,
+  )
+  const filmed = (corner: Vec2, frame: number) => {
+    const seen = projectLayerPoint(...viewOf(footage.comp, footage.floor, frame), corner)
+    return seen && { x: seen.x + offset.x, y: seen.y + offset.y }
+  }
   const distance = (a: Vec2, b: Vec2) => Math.hypot(a.x - b.x, a.y - b.y)
   const isInside = ({ x, y }: Vec2) => x > 0 && y > 0 && x < comp.width && y < comp.height
 
   return withReader(await renderFilm(comp, [footage.clip]), async (reader) => {
     const slip = { corners: 0, rendered: 0, framesSeen: 0 }
-    for (let frame = 0; frame < footage.take.frames; frame++) {
-      const truth = onFloor.map((corner) => projectLayerPoint(...viewOf(footage.comp, footage.floor, frame), corner))
+    for (let frame = 0; frame < Math.round(comp.duration * fps); frame++) {
+      const shown = Math.floor((frame * take.fps) / fps + 1e-6)
+      const truth = onFloor.map((corner) => filmed(corner, shown))
       if (!truth.every((corner) => corner !== null) || !truth.every(isInside)) continue
       const seen = middleOfRed(await reader.seekFrame(frame, reader.fps))
       slip.corners = Math.max(slip.corners, ...drawnAt(frame).map((corner, index) => distance(corner, truth[index]!)))

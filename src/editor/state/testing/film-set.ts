@@ -20,6 +20,7 @@ import {
 export interface Take {
   shot: Shot
   frames: number
+  fps: number
   width: number
   height: number
 }
@@ -96,7 +97,7 @@ function grain(comp: Composition): Layer {
 
 export async function buildFilmSet(take: Take): Promise<FilmSet> {
   const bgColor = { r: 0.5, g: 0.5, b: 0.5, a: 1 }
-  const comp = scene(take.width, take.height, [], { bgColor, duration: take.frames / 25 })
+  const comp = scene(take.width, take.height, [], { bgColor, fps: take.fps, duration: take.frames / take.fps })
   const [fine, coarse] = [await importTexture(0.3), await importTexture(0.07)]
   const floor = surface(comp, fine, [0, 1.5, 4.5], [16, 17], { x: 90 })
   const layers = [

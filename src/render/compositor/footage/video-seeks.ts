@@ -2,7 +2,7 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
-import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
+import { hasOpticalFlowAt, layerSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { isContinuousRasterPrecomp, isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { evaluateLayerEffects } from '../../../document/geometry/layer-effects.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
@@ -137,10 +137,11 @@ function planVideo(plan: Plan, group: Group, layer: Layer, video: VideoProps, mo
   }
 }
 
-function flowAt({ opticalFlow }: VideoProps, time: number, fps: number): VideoSeek['flow'] {
+function flowAt(video: VideoProps, time: number, fps: number): VideoSeek['flow'] {
+  const { opticalFlow } = video
   const valueOf = (name: Exclude<keyof OpticalFlowProps, 'locked'>, unset: number) =>
     opticalFlow?.[name] ? evaluateProperty(opticalFlow[name], time) : unset
-  const isEnabled = valueOf('enabled', 0) >= 0.5
+  const isEnabled = hasOpticalFlowAt(video, time)
   const code = isEnabled ? Math.round(valueOf('engine', 1)) : 1
   const engine = code === 2 ? 'blend' : code === 1 ? 'fast' : 'rife'
   if (!isEnabled || engine !== 'fast' || valueOf('motionBlur', 0) < 0.5) return { isEnabled, engine }

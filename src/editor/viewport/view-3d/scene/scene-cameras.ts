@@ -43,8 +43,9 @@ export class SceneCameras {
   }
 
   through(pose: CameraPose, canvas: Size, comp: Size, framing: CameraFraming): SceneCamera {
-    const { orthoScale, zoom } = pose
-    const halfHeight = canvas.height / 2 / framingScale(canvas, comp, framing)
+    const { orthoScale, zoom, lensShift } = pose
+    const scale = framingScale(canvas, comp, framing)
+    const halfHeight = canvas.height / 2 / scale
     const camera =
       orthoScale === undefined
         ? this.#setPerspective(canvas, halfHeight / zoom, pose.distance)
@@ -54,7 +55,8 @@ export class SceneCameras {
             0.01,
             (orthoScale + comp.width) * 20 + 2000,
           )
-    return place(camera, pose.position, pose.quaternion, canvas, framing.pan)
+    const pan = { x: framing.pan.x + lensShift.x * scale, y: framing.pan.y + lensShift.y * scale }
+    return place(camera, pose.position, pose.quaternion, canvas, pan)
   }
 
   /** Has the composition's plane fill its frame, wherever its camera stands. */
@@ -116,5 +118,6 @@ export function cameraViewOf(camera: SceneCamera, { width, height }: Size, comp:
 /** The same camera before the composition's plane, which then fills its frame. */
 export function flatViewOf(cam: CameraView, canvas: Size, comp: Size, framing: CameraFraming): CameraView {
   const distance = cam.zoom / framingScale(canvas, comp, framing)
-  return { ...cam, view: translationMat4(-comp.width / 2, -comp.height / 2, distance) }
+  const center = { centerX: canvas.width / 2 + framing.pan.x, centerY: canvas.height / 2 + framing.pan.y }
+  return { ...cam, ...center, view: translationMat4(-comp.width / 2, -comp.height / 2, distance) }
 }

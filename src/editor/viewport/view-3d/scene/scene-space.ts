@@ -2,6 +2,7 @@ import { Matrix4, Quaternion, Vector3 } from 'three'
 import { cameraViewMatrix, defaultCameraZoom } from '../../../../document/geometry/camera-projection.ts'
 import type { CameraView, Mat4 } from '../../../../document/geometry/geometry-types.ts'
 import { invertMat4 } from '../../../../document/geometry/matrix-math.ts'
+import type { Vec2 } from '../../../../document/records/value-types.ts'
 
 // The scene has the composition's centre at its origin, y up and z towards the viewer.
 
@@ -31,6 +32,8 @@ export interface CameraPose {
   quaternion: Quaternion
   /** Focal length in pixels. */
   zoom: number
+  /** From the middle of the picture to the point that the lens looks straight at, in the composition's pixels. */
+  lensShift: Vec2
   /** How many pixels wide an orthographic camera sees. */
   orthoScale: number | undefined
   /** Scene units to the point that it's taken to look at. */
@@ -47,5 +50,6 @@ export function cameraPoseInScene(comp: Size, view: CameraView): CameraPose | nu
     .decompose(position, quaternion, new Vector3())
   // The focal length of an orthographic camera is all but endless.
   const distance = UNITS_PER_PIXEL * (view.orthographic ? defaultCameraZoom(comp.width) : view.zoom)
-  return { position, quaternion, zoom: view.zoom, orthoScale: view.orthographic?.scale, distance }
+  const lensShift = { x: view.centerX - comp.width / 2, y: view.centerY - comp.height / 2 }
+  return { position, quaternion, zoom: view.zoom, lensShift, orthoScale: view.orthographic?.scale, distance }
 }

@@ -17,24 +17,21 @@ interface ContentKind {
   isShrunk: boolean
 }
 
-// Two texels are read at once, between them.
-const shrunkGlsl = (isPremultiplied: boolean) => `
-vec2 covered(float texel, float from, float to) {
-  return clamp(min(vec2(texel + 1.0, texel + 2.0), to) - max(vec2(texel, texel + 1.0), from), 0.0, 1.0);
-}
+// Not by the GPU's filter, whose coarse steps would show in effects that look closely.
+const shrunkGlsl = (isPremultiplied: boolean) => `${ALPHA_GLSL}
 vec4 contentAt(vec2 uv) {
-  vec2 size = vec2(textureSize(uTex0, 0));
+  ivec2 last = textureSize(uTex0, 0) - 1;
+  vec2 size = vec2(last + 1);
   vec2 width = max(size * vec2(length(U_PARAMS1.xz), length(U_PARAMS1.yw)), 1.0);
-  vec2 from = uv * size - 0.5 * width;
+  // The same wherever in a larger buffer the pixel lies.
+  vec2 from = round((uv * size - 0.5 * width) * 1024.0) / 1024.0;
   vec2 to = from + width;
   vec4 sum = vec4(0.0);
-  for (float y = floor(from.y); y < to.y; y += 2.0) {
-    vec2 rows = covered(y, from.y, to.y);
-    for (float x = floor(from.x); x < to.x; x += 2.0) {
-      vec2 columns = covered(x, from.x, to.x);
-      vec2 share = vec2(columns.x + columns.y, rows.x + rows.y);
-      vec2 place = vec2(x, y) + 0.5 + vec2(columns.y, rows.y) / max(share, 1e-6);
-      sum += share.x * share.y * ${isPremultiplied ? 'textureLod(uTex0, place / size, 0.0)' : 'samplePremultiplied(uTex0, place)'};
+  for (float y = floor(from.y); y < to.y; y++) {
+    for (float x = floor(from.x); x < to.x; x++) {
+      vec2 share = min(to, vec2(x, y) + 1.0) - max(from, vec2(x, y));
+      vec4 c = texelFetch(uTex0, clamp(ivec2(x, y), ivec2(0), last), 0);
+      sum += share.x * share.y * ${isPremultiplied ? 'c' : 'premultiplied(c)'};
     }
   }
   return straight(sum / (width.x * width.y));
@@ -52,7 +49,7 @@ vec4 contentAt(vec2 uv) { return sampleStraight(uTex0, uv * vec2(textureSize(uTe
 // uTex0 the content. 0 to 5 from the buffer to the layer's axes, counted in buffer pixels; 8, 9 half of the content's size
 // in these; 24 to 29 from the buffer to the texture.
 const texturedFrag = ({ isPremultiplied, isLinear, isShrunk }: ContentKind) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}
-${isShrunk ? SAMPLE_STRAIGHT_GLSL + shrunkGlsl(isPremultiplied) : isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL}${TO_LOCAL_GLSL}
+${isShrunk ? shrunkGlsl(isPremultiplied) : isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL}${TO_LOCAL_GLSL}
 void main() {
   vec2 share = clamp(min(U_SIZE.xy + 0.5 - abs(toLocal(gl_FragCoord.xy)), 2.0 * U_SIZE.xy), 0.0, 1.0);
   vec4 c = contentAt(mat2(U_PARAMS1.xy, U_PARAMS1.zw) * gl_FragCoord.xy + U_PARAMS2.xy);

@@ -77,7 +77,7 @@ export class HostConnection implements BridgeTransport {
     else unpack(message).then(request.resolve, request.reject)
   }
 
-  /** Byte arrays are copied at once, so the caller may change them afterwards. */
+  /** The caller leaves its byte arrays as they are until the request is answered. */
   private async pack(payload: unknown): Promise<OutgoingValue> {
     const fields = payload instanceof Uint8Array ? { '': payload } : payload
     if (fields === null || typeof fields !== 'object') return { packed: { value: fields } }

@@ -3,8 +3,8 @@ import threadText from './scratch-thread.ts?script-text'
 
 /** Several, so that the page fills one while the host empties another. */
 const FILE_COUNT = 3
-/** Buffers up to this size are used again: fresh memory costs several times what filling it does. */
-const SPARE_BYTES = 16 * 2 ** 20
+/** So much is copied at a time, as that holds the page. The buffers are used again: fresh memory costs far more. */
+const PIECE_BYTES = 4 * 2 ** 20
 
 export interface ScratchTransfer {
   readonly parts: readonly ScratchPart[]
@@ -31,9 +31,8 @@ export class ScratchFiles {
     this.askHost = askHost
   }
 
-  /** Null when this way isn't open here. The arrays are copied before anything else happens. */
+  /** Null when this way isn't open here. Until it answers, the arrays must stay as they are. */
   async write(arrays: readonly Uint8Array[]): Promise<ScratchTransfer | null> {
-    const bytes = this.join(arrays)
     if (!(await (this.isReady ??= this.open().catch(() => false)))) return null
     const name = this.free.pop() ?? (await new Promise<string>((resolve) => this.waiting.push(resolve)))
     const release = () => {
@@ -41,28 +40,29 @@ export class ScratchFiles {
       if (next) next(name)
       else this.free.push(name)
     }
+    const parts: ScratchPart[] = []
+    let offset = 0
     try {
-      const spare = await this.run({ kind: 'write', name, bytes }, [bytes.buffer])
-      if (spare && spare.byteLength <= SPARE_BYTES && this.spares.length < FILE_COUNT) this.spares.push(spare)
+      for (const array of arrays) {
+        parts.push({ scratch: name, offset, length: array.length })
+        for (let start = 0; start < array.length; start += PIECE_BYTES) {
+          await this.writePiece(name, offset + start, array.subarray(start, start + PIECE_BYTES))
+        }
+        offset += array.length
+      }
     } catch {
       release()
       return null
     }
-    let offset = 0
-    const parts = arrays.map(({ length }) => ({ scratch: name, offset: (offset += length) - length, length }))
     return { parts, release }
   }
 
-  private join(arrays: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
-    const size = arrays.reduce((sum, { length }) => sum + length, 0)
-    const spare = this.spares.pop()
-    const joined = spare && spare.byteLength >= size ? new Uint8Array(spare, 0, size) : new Uint8Array(size)
-    let offset = 0
-    for (const bytes of arrays) {
-      joined.set(bytes, offset)
-      offset += bytes.length
-    }
-    return joined
+  private async writePiece(name: string, at: number, piece: Uint8Array) {
+    const buffer = this.spares.pop() ?? new ArrayBuffer(PIECE_BYTES)
+    const bytes = new Uint8Array(buffer, 0, piece.length)
+    bytes.set(piece)
+    const spare = await this.run({ kind: 'write', name, at, bytes }, [buffer])
+    if (spare) this.spares.push(spare)
   }
 
   private async open(): Promise<boolean> {

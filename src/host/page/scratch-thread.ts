@@ -7,7 +7,7 @@ interface SyncFile {
   truncate(size: number): void
 }
 
-/** A file that grew beyond this gives its room back with the next small array. */
+/** A file that grew beyond this gives its room back with the next transfer. */
 const KEPT_BYTES = 64 * 2 ** 20
 const files = new Map<string, SyncFile>()
 
@@ -17,7 +17,7 @@ globalThis.onmessage = async ({ data }: MessageEvent<ScratchJob>) => {
       await create(data.names)
       postMessage(null)
     } else {
-      write(data.name, data.bytes)
+      write(data.name, data.at, data.bytes)
       postMessage(data.bytes.buffer, { transfer: [data.bytes.buffer] })
     }
   } catch (error) {
@@ -38,8 +38,8 @@ async function create(names: readonly string[]) {
   }
 }
 
-function write(name: string, bytes: Uint8Array) {
+function write(name: string, at: number, bytes: Uint8Array) {
   const file = files.get(name)!
-  if (file.write(bytes, { at: 0 }) !== bytes.length) throw new Error('The disk took only a part.')
-  if (bytes.length < KEPT_BYTES && file.getSize() > KEPT_BYTES) file.truncate(KEPT_BYTES)
+  if (at === 0 && file.getSize() > KEPT_BYTES) file.truncate(KEPT_BYTES)
+  if (file.write(bytes, { at }) !== bytes.length) throw new Error('The disk took only a part.')
 }

@@ -8,7 +8,7 @@ export interface ScratchPart {
 
 export type ScratchJob =
   | { readonly kind: 'create'; readonly names: readonly string[] }
-  | { readonly kind: 'write'; readonly name: string; readonly bytes: Uint8Array<ArrayBuffer> }
+  | { readonly kind: 'write'; readonly name: string; readonly at: number; readonly bytes: Uint8Array<ArrayBuffer> }
 
 /** A write hands its buffer back; a text tells why a job has failed. */
 export type ScratchAnswer = ArrayBuffer | null | string

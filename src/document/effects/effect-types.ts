@@ -2,7 +2,7 @@ import type { EvaluatedEffect, EvaluatedParams } from '../evaluation/frame-types
 import type { Bounds } from '../geometry/bounds.ts'
 import type { Affine2D } from '../geometry/geometry-types.ts'
 import type { LayerType } from '../records/layer-types.ts'
-import type { PropertyValue, Vec2 } from '../records/value-types.ts'
+import type { PropertyValue, Rect, Vec2 } from '../records/value-types.ts'
 
 /** The 32 floats of one GPU pass: `uBlock`, eight vectors in the shader. */
 export type PassUniforms = Float32Array
@@ -158,6 +158,28 @@ export interface PictureReach {
   staysWithin?: (params: EvaluatedParams) => boolean
 }
 
+/**
+ * Small pictures that are drawn one over the other before a pass, which gets them as its second picture, premultiplied.
+ * They read the pictures that the pass would.
+ */
+export interface PassPieces {
+  key: string
+  glsl: string
+  /** Places a piece as the triangle of `gl_VertexID / 3`. */
+  vertexGlsl: string
+  /** Which may show in a region, both it and what the input shows in pixels. Null for none. */
+  plan: (uniforms: PassUniforms, region: Rect, input: Rect | null) => PiecesPlan | null
+}
+
+export interface PiecesPlan {
+  rows: number
+  columns: number
+  /** As much work as a piece is. */
+  readsPerPiece: number
+  /** Those that draw the rows from the given one on. */
+  uniformsFrom: (row: number) => PassUniforms
+}
+
 /** One GPU pass of an effect. Slots are positions in the pass's uniforms. */
 export interface EffectPass extends PictureReach {
   key: string
@@ -177,6 +199,7 @@ export interface EffectPass extends PictureReach {
    * picture, and slots 0 to 7.
    */
   blurs?: (params: EvaluatedParams, time: number) => readonly PassBlur[]
+  pieces?: PassPieces
   layerSpace?: boolean
   contentSpace?: boolean
   contentCenterSlot?: number

@@ -72,5 +72,6 @@ export function effectPrograms(effectId: string, isFloat: boolean): PassProgram[
   if (own) return own(isFloat)
   const passes = EffectRegistry.get(effectId)?.passes ?? []
   const stages = passes.some(({ blurs }) => blurs) ? Object.values(BLUR_STAGE_PROGRAMS) : []
-  return [...passes.map((pass) => passProgram(pass, isFloat)), ...stages]
+  const pieces = passes.flatMap((pass) => pass.pieces ?? [])
+  return [...passes.map((pass) => passProgram(pass, isFloat)), ...pieces, ...stages]
 }

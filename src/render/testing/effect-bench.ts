@@ -7,6 +7,7 @@ import type { RenderTarget, TargetFormat } from '../compositor/engine/frame-type
 import { OwnedTargets, ScratchTargets } from '../compositor/engine/scratch-targets.ts'
 import { installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
 import { drawPassBlurs } from '../effects/renderers/pass-blurs.ts'
+import { drawPassPieces } from '../effects/renderers/pass-pieces.ts'
 import { passBench, type Picture } from './pass-bench.ts'
 
 // Runs all passes of one effect on a small picture, without a layer or a compositor around it.
@@ -45,9 +46,15 @@ export function drawEffect(id: string, input: Picture, params: EvaluatedParams =
     const uniforms = passUniforms(pass, values, input, job)
     const blurs = pass.blurs?.(values, job.time ?? 0)
     const source = pass.needsOriginal ? original : current
-    const others = blurs
-      ? runStepsSync(drawPassBlurs(tools, new OwnedTargets(tools.targets), { source, blurs, uniforms }))
+    const own = new OwnedTargets(tools.targets)
+    let others = blurs
+      ? runStepsSync(drawPassBlurs(tools, own, { source, blurs, uniforms }))
       : extraInputs(pass, { original, map, current }).map(({ texture }) => texture)
+    if (pass.pieces) {
+      const region = { x: 0, y: 0, w: input.width, h: input.height }
+      const job = { uniforms, inputs: [current.texture, ...others], current, region }
+      others = [runStepsSync(drawPassPieces(tools, own, pass.pieces, job)).texture]
+    }
     const glsl = (format !== 'rgba8' && pass.hdrGlsl) || pass.glsl
     bench.pass(output, glsl, glsl, uniforms, [current.texture, ...others])
     current = output

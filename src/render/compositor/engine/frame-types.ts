@@ -55,6 +55,8 @@ export interface PassOptions {
   isStacked?: boolean
   /** For passes that are stacked or added: what lies outside of it would change nothing, and isn't drawn. */
   quad?: Quad | undefined
+  /** Draws so many triangles with a vertex shader of the program's own. */
+  pieces?: { vertexSource: string; count: number }
   /** Adds straight colour to what the target holds, which is premultiplied. */
   isAdded?: boolean
 }

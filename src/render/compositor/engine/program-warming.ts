@@ -26,8 +26,8 @@ export class ProgramWarming {
       if (this.#known.has(state)) continue
       this.#known.add(state)
       const programs = effectPrograms(id, isFloat)
-      if (this.#programs.compilesInParallel) for (const { key, glsl } of programs) this.#programs.prepare(key, glsl)
-      else this.#waiting.push(...programs)
+      if (!this.#programs.compilesInParallel) this.#waiting.push(...programs)
+      else for (const { key, glsl, vertexGlsl } of programs) this.#programs.prepare(key, glsl, vertexGlsl)
     }
   }
 
@@ -36,9 +36,9 @@ export class ProgramWarming {
     while (this.#waiting.length > 0) {
       await nextTask()
       if (!isIdle()) return
-      const { key, glsl } = this.#waiting.shift()!
+      const { key, glsl, vertexGlsl } = this.#waiting.shift()!
       try {
-        this.#programs.get(key, glsl)
+        this.#programs.get(key, glsl, vertexGlsl)
       } catch {
         // Whoever draws with it will hear of it.
       }

@@ -28,8 +28,8 @@ export function createPassRunner(
   return (target, key, fragmentSource, uniforms, inputs, options = {}) => {
     const buffer = currentBuffer()
     const size = passSize(target, options, buffer)
-    const entry = programs.get(key, fragmentSource)
-    const { region, isStacked = false, isAdded = false } = options
+    const { region, isStacked = false, isAdded = false, pieces } = options
+    const entry = programs.get(key, fragmentSource, pieces?.vertexSource)
     const isBlended = isStacked || isAdded
     const quad = isBlended ? options.quad : undefined
     const setUp = () => {
@@ -45,8 +45,11 @@ export function createPassRunner(
     const writesEveryPixel = entry.writesEveryPixel && !isBlended
     if (isBlended) blendStraight(gl, isAdded ? gl.ONE : gl.ONE_MINUS_SRC_ALPHA)
     try {
-      drawRegion(gl, { target, size, region, writesEveryPixel, isQuad: Boolean(quad) }, setUp, () =>
-        bindInputs(gl, entry, inputs),
+      drawRegion(
+        gl,
+        { target, size, region, writesEveryPixel, isQuad: Boolean(quad), pieces: pieces?.count },
+        setUp,
+        () => bindInputs(gl, entry, inputs),
       )
     } finally {
       if (isBlended) gl.disable(gl.BLEND)
@@ -85,11 +88,12 @@ interface RegionJob {
   region: Rect | null | undefined
   writesEveryPixel: boolean
   isQuad?: boolean
+  pieces?: number | undefined
 }
 
 function drawRegion(
   gl: WebGL2RenderingContext,
-  { target, size: { width, height }, region: asked, writesEveryPixel, isQuad = false }: RegionJob,
+  { target, size: { width, height }, region: asked, writesEveryPixel, isQuad = false, pieces }: RegionJob,
   setUp: () => void,
   bindTextures?: () => void,
 ) {
@@ -101,7 +105,7 @@ function drawRegion(
   gl.bindFramebuffer(gl.FRAMEBUFFER, framebufferOf(target, region, writesEveryPixel))
   gl.viewport(0, 0, width, height)
   setUp()
-  drawTriangles(gl, region, { width, height }, isQuad)
+  drawTriangles(gl, region, { width, height }, isQuad, pieces)
   countDrawnPixels(gl, region.w, region.h)
 }
 
@@ -136,14 +140,21 @@ function setUniforms(gl: WebGL2RenderingContext, entry: ProgramEntry, uniforms: 
   })
 }
 
-function drawTriangles(gl: WebGL2RenderingContext, region: Rect, { width, height }: Size, isQuad: boolean) {
+function drawTriangles(
+  gl: WebGL2RenderingContext,
+  region: Rect,
+  { width, height }: Size,
+  isQuad: boolean,
+  pieces?: number,
+) {
   const isPart = region.w < width || region.h < height
   if (isPart) {
     gl.enable(gl.SCISSOR_TEST)
     gl.scissor(region.x, region.y, region.w, region.h)
   }
   try {
-    if (isQuad) gl.drawArrays(gl.TRIANGLE_STRIP, 4, 4)
+    if (pieces !== undefined) gl.drawArrays(gl.TRIANGLES, 0, 3 * pieces)
+    else if (isQuad) gl.drawArrays(gl.TRIANGLE_STRIP, 4, 4)
     else gl.drawArrays(gl.TRIANGLES, 0, 3)
   } finally {
     if (isPart) gl.disable(gl.SCISSOR_TEST)

@@ -27,6 +27,8 @@ export class ProgramCache {
   readonly #gl: WebGL2RenderingContext
   readonly #parallel: KHR_parallel_shader_compile | null
   readonly #vertexShader: WebGLShader
+  /** Of programs that don't simply draw over a whole target. */
+  readonly #ownVertexShaders = new Map<string, WebGLShader>()
   readonly #entries = new Map<string, ProgramEntry>()
   readonly #started = new Map<string, StartedProgram>()
   #awaited = ''
@@ -43,10 +45,10 @@ export class ProgramCache {
   }
 
   /** Hands a program to the driver without waiting for it. Its faults are reported when it is needed. */
-  prepare(key: string, fragmentSource: string): void {
+  prepare(key: string, fragmentSource: string, vertexSource?: string): void {
     if (this.#entries.has(key) || this.#started.has(key) || this.#gl.isContextLost()) return
     const shader = this.#startShader(this.#gl.FRAGMENT_SHADER, fragmentSource)
-    this.#started.set(key, this.#startProgram(this.#vertexShader, shader))
+    this.#started.set(key, this.#startProgram(this.#vertexShaderOf(vertexSource), shader))
   }
 
   isCompiling(key: string): boolean {
@@ -73,11 +75,11 @@ export class ProgramCache {
     return shader
   }
 
-  get(key: string, fragmentSource: string): ProgramEntry {
+  get(key: string, fragmentSource: string, vertexSource?: string): ProgramEntry {
     const known = this.#entries.get(key)
     if (known) return known
     const gl = this.#gl
-    this.prepare(key, fragmentSource)
+    this.prepare(key, fragmentSource, vertexSource)
     const started = this.#started.get(key)
     if (!started) throw new Error('Failed to create program')
     this.#started.delete(key)
@@ -105,7 +107,8 @@ export class ProgramCache {
     }
     this.#entries.clear()
     this.#started.clear()
-    this.#gl.deleteShader(this.#vertexShader)
+    for (const shader of [this.#vertexShader, ...this.#ownVertexShaders.values()]) this.#gl.deleteShader(shader)
+    this.#ownVertexShaders.clear()
   }
 
   /** A program that belongs to the caller. Deletes the fragment shader. */
@@ -115,6 +118,13 @@ export class ProgramCache {
 
   async #compiled(key: string): Promise<void> {
     while (this.isCompiling(key)) await new Promise<void>((resolve) => setTimeout(resolve, POLL_MS))
+  }
+
+  #vertexShaderOf(source: string | undefined): WebGLShader {
+    if (source === undefined) return this.#vertexShader
+    let shader = this.#ownVertexShaders.get(source)
+    if (!shader) this.#ownVertexShaders.set(source, (shader = this.#startShader(this.#gl.VERTEX_SHADER, source)))
+    return shader
   }
 
   #startShader(type: GLenum, source: string): WebGLShader {

@@ -2,6 +2,7 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
 import { drawPassBlurs } from '../../effects/renderers/pass-blurs.ts'
+import { drawPassPieces } from '../../effects/renderers/pass-pieces.ts'
 import { passProgram } from '../../effects/shaders/pass-conventions.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
@@ -68,7 +69,12 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
     const source = pass.needsOriginal ? effectJob.input : current
     const blurs = pass.blurs?.(effect.params, job.time)
     const blurred = blurs && (yield* drawPassBlurs(engine, own, { source, blurs, uniforms }))
-    const inputs = blurred ? [current.texture, ...blurred] : passInputs(effectJob, drawnPass, maps)
+    let inputs = blurred ? [current.texture, ...blurred] : passInputs(effectJob, drawnPass, maps)
+    if (pass.pieces) {
+      yield* engine.programs.ready(pass.pieces.key)
+      const pieces = yield* drawPassPieces(engine, own, pass.pieces, { uniforms, inputs, current, region: drawn })
+      inputs = [current.texture, pieces.texture]
+    }
     const reads = pass.readsPerPixel?.(uniforms) ?? 0
     yield* drawInBands(engine.gl, drawn, reads, (band) =>
       engine.pass(output, key, glsl, uniforms, inputs, { region: band }),

@@ -1,9 +1,12 @@
 // GLSL of the colour passes. They read straight colour at the fragment's own texel and write straight colour.
 
-/** `texelHere` of the current picture, and the two luminances that effects know. */
-export const TEXEL_AND_LUMA_GLSL = `vec4 texelHere() { return texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0); }
-float luma601(vec3 c) { return dot(c, vec3(0.299, 0.587, 0.114)); }
+/** The two luminances that effects know. */
+export const LUMA_GLSL = `float luma601(vec3 c) { return dot(c, vec3(0.299, 0.587, 0.114)); }
 float luma709(vec3 c) { return dot(c, vec3(0.2126, 0.7152, 0.0722)); }
+`
+
+/** `texelHere` of the current picture, luminances, and the ends of a colour. */
+export const TEXEL_AND_LUMA_GLSL = `${LUMA_GLSL}vec4 texelHere() { return texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0); }
 float largest(vec3 c) { return max(c.r, max(c.g, c.b)); }
 float smallest(vec3 c) { return min(c.r, min(c.g, c.b)); }
 `

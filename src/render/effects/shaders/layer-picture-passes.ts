@@ -4,15 +4,17 @@ import { FLOAT_COLOUR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, toHdrVariant } from './pass-conventions.ts'
 
-/**
- * For edges and patterns that are fixed to the layer. `pixelSpan`: how far a pixel reaches on the layer along a
- * direction, `pixelSize` on average. `patternCell`: the composition pixel or layer pixel that noise is drawn for, the same at every preview
- * resolution; the small shift keeps places that lie exactly between two from flickering.
- */
-const LAYER_PLACES_GLSL = `${TO_LOCAL_GLSL}${FROM_LOCAL_GLSL}const float TAU = 6.28318530718;
+/** Places on the layer. `pixelSpan`: how far a pixel reaches there along a direction, `pixelSize` on average. */
+export const LAYER_PLACES_GLSL = `${TO_LOCAL_GLSL}${FROM_LOCAL_GLSL}const float TAU = 6.28318530718;
 float pixelSpan(vec2 way) { return max(length(vec2(dot(way, U_M0.xy), dot(way, U_M0.zw))), 1e-5); }
 float pixelSize() { return 0.70710678 * length(vec2(pixelSpan(vec2(1.0, 0.0)), pixelSpan(vec2(0.0, 1.0)))); }
-vec2 patternCell(bool isOnLayer) {
+`
+
+/**
+ * `patternCell`: the composition pixel or layer pixel that noise is drawn for, the same at every preview resolution. The
+ * small shift keeps places that lie exactly between two from flickering.
+ */
+const PATTERN_CELL_GLSL = `vec2 patternCell(bool isOnLayer) {
   return floor((isOnLayer ? toLocal(gl_FragCoord.xy) : compPx()) + 1.0 / 64.0);
 }
 `
@@ -20,9 +22,13 @@ vec2 patternCell(bool isOnLayer) {
 /** What differs between standard and float frames. */
 const FLOAT_HELPERS = /COLOR_HDR|\b(dithered|limited|envelopeOf)\(/
 
+export function layerPictureGlsl(body: string): string {
+  const helpers = `${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${DITHERING_GLSL}${LAYER_PLACES_GLSL}${PATTERN_CELL_GLSL}`
+  return `${EFFECT_PRELUDE_GLSL}${helpers}${body}`
+}
+
 /** A pass whose shader may use colours, luminances, places on the layer and `dithered`. */
 export function layerPicturePass(key: string, body: string, settings: Omit<EffectPass, 'key' | 'glsl'>): EffectPass {
-  const helpers = `${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${DITHERING_GLSL}${LAYER_PLACES_GLSL}`
-  const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${body}`
+  const glsl = layerPictureGlsl(body)
   return { key, glsl, ...(FLOAT_HELPERS.test(body) ? { hdrGlsl: toHdrVariant(glsl) } : {}), ...settings }
 }

@@ -1,11 +1,13 @@
-import { PARTICLE_WALK_GLSL } from './particle-walk-glsl.ts'
+import { ANGLES_GLSL, SAMPLE_STRAIGHT_GLSL, UBLOCK_PRELUDE_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { LUMA_GLSL } from './color-models-glsl.ts'
+import { LAYER_PLACES_GLSL } from './layer-picture-passes.ts'
 
 // Particle Field: each cell of a lattice over the layer may hold a grain, which has the layer's colour at that cell, or
-// shows another layer. A pixel looks for all grains that can reach it.
-// 8, 9 the middle of the content, 10 the density, 12 the evolution in turns, 13 the seed, 14, 15 which of how many runs
-// this is, 16 to 19 where uTex1 shows the other layer, 20 the size of a cell, 21 that of a grain in cells, 22, 23 the
-// centre, 24, 25 how far grains move in cells, 26 how much they grow, 27 turn (degrees) and 28 fade, 29 the size of the
-// noise in cells, 30 the flags.
+// shows another layer. Each is drawn where it has moved to.
+// 8 the first column of cells, 9 how many there are, 10 the density, 12 the evolution in turns, 13 the seed, 14, 15 which
+// of how many runs this is, 16 to 19 where uTex1 shows the other layer, 20 the size of a cell, 21 that of a grain in
+// cells, 22, 23 the centre, 24, 25 how far grains move in cells, 26 how much they grow, 27 turn (degrees) and 28 fade, 29
+// the size of the noise in cells, 30 the flags, 31 the row to begin with.
 
 const RANDOM_GLSL = `uint mixedBits(uint h) {
   h = (h ^ (h >> 16)) * 0x7feb352du;
@@ -38,7 +40,7 @@ float wiggle(uint key, uint channel) {
 }
 `
 
-const GRAIN_GLSL = `bool has(int flag) { return (int(U_PARAMS2.z + 0.5) & flag) != 0; }
+const FLAGS_GLSL = `bool has(int flag) { return (int(U_PARAMS2.z + 0.5) & flag) != 0; }
 int choice(int shift) { return (int(U_PARAMS2.z + 0.5) >> shift) & 7; }
 bool showsLayer() { return has(128); }
 vec2 content() { return 0.5 * U_M1.zw; }
@@ -46,8 +48,9 @@ const int REPEATS_EDGE = 1;
 const int IS_SHARP = 2;
 const int HAS_MAP = 4;
 const int MAP_IS_DRAWN = 8;
+`
 
-// How grains of a cell vary: by noise, which may be the same for several cells, or by a map.
+const VARIATION_GLSL = `// How grains of a cell vary: by noise, which may be the same for several cells, or by a map.
 struct Variation { bool isMapped; float map; uvec4 keys; vec2 blend; };
 Variation variationOf(ivec2 cell, uint key, vec2 place) {
   Variation v = Variation(has(HAS_MAP), 0.0, uvec4(key), vec2(0.0));
@@ -94,7 +97,9 @@ vec4 colourOfCell(vec2 place, float pitch) {
   }
   return straight(sum / (side * side));
 }
-// The other layer, shrunk to a grain. A pixel shows the mean of what it covers.
+`
+
+const SHAPE_GLSL = `// The other layer, shrunk to a grain. A pixel shows the mean of what it covers.
 vec4 stampAt(vec2 p, vec2 reach) {
   vec2 shrunk = U_COLOR2.zw * pixelSize() / max(2.0 * reach, 1e-6);
   vec2 counts = clamp(ceil(shrunk - 0.01), 1.0, 6.0);
@@ -129,96 +134,116 @@ float cornerReach() {
 }
 `
 
-const FIELD_GLSL = `struct Field { float pitch; float soft; float apothem; float reach; vec2 moves; float mostMove; float cells; };
+/** How far from its cell a grain may move, in cells. */
+export const MOST_CELLS = 40
+
+const FIELD_GLSL = `struct Field { float soft; float apothem; float reach; float mostMove; };
 Field fieldOf() {
   float size = U_PARAMS0.x;
-  float growth = 1.0 + abs(U_PARAMS1.z);
-  float radius = 0.5 * U_PARAMS0.y * cornerReach() * growth;
-  vec2 moves = abs(U_PARAMS1.xy);
-  float cells = clamp(ceil(max(moves.x, moves.y) + radius), 1.0, 40.0);
+  float radius = 0.5 * U_PARAMS0.y * cornerReach() * (1.0 + abs(U_PARAMS1.z));
   float soft = max(0.5 * pixelSize(), 1e-5);
-  // No grain moves farther than pixels look for it.
-  float mostMove = max((cells - radius) * size, 0.0);
-  float pitch = size * (choice(11) == 2 ? 0.86602540 : 1.0);
-  return Field(pitch, soft, 0.5 * size * U_PARAMS0.y, radius * size + soft, min(moves * size, mostMove), mostMove, cells);
+  float cells = clamp(ceil(max(abs(U_PARAMS1.x), abs(U_PARAMS1.y)) + radius), 1.0, ${MOST_CELLS}.0);
+  return Field(soft, 0.5 * size * U_PARAMS0.y, radius * size + soft, max((cells - radius) * size, 0.0));
 }
-// What the grain of a cell adds to a place, premultiplied.
-vec4 grainAt(vec2 p, ivec2 cell, vec2 middle, Field field) {
-  vec2 left = max(abs(p - middle) - field.moves, 0.0);
-  if (dot(left, left) > field.reach * field.reach) return vec4(0.0);
-  uint key = keyOf(cell);
-  if (U_SIZE.z < 1.0 && unitOf(mixedBits(key)) >= U_SIZE.z) return vec4(0.0);
-  float runs = U_COLOR1.w;
-  if (showsLayer() && runs > 1.5 && floor(unitOf(mixedBits(key + 7u * 0xc2b2ae35u)) * runs) != U_COLOR1.z) return vec4(0.0);
-  Variation v = variationOf(cell, key, middle);
-  vec2 move = variedBy(v, 1u, vec3(U_PARAMS1.xy, 0.0)).xy * U_PARAMS0.x;
-  p -= middle + clamp(move, -field.mostMove, field.mostMove);
-  if (dot(p, p) > field.reach * field.reach) return vec4(0.0);
-  vec3 change = variedBy(v, 3u, vec3(U_PARAMS1.zw, U_PARAMS2.x));
-  float scale = max(1.0 + change.x, 0.0);
-  p = turned(p, -radians(change.y));
+`
+
+// Rows and columns count from the top left. Round a centre, each row is a ring, or so many grains of a spiral, of which
+// each is a golden angle on from the one before.
+const CELLS_GLSL = `float rowPitch() { return U_PARAMS0.x * (choice(11) == 2 ? 0.86602540 : 1.0); }
+struct Cell { bool exists; ivec2 id; vec2 middle; };
+Cell cellAt(int row, int column) {
+  int distribution = choice(11);
+  vec2 place = vec2(column, row);
+  Cell cell = Cell(true, ivec2(column, row), vec2(0.0));
+  if (distribution < 3) {
+    float shift = distribution > 0 && (row & 1) == 1 ? 1.0 : 0.5;
+    cell.middle = vec2((place.x + shift) * U_PARAMS0.x, (place.y + 0.5) * rowPitch());
+    return cell;
+  }
+  float count = max(1.0, floor(TAU * place.y + 0.5));
+  float away = place.y;
+  float turn = place.x / count;
+  if (distribution == 3) cell.exists = place.x < count;
+  else {
+    uint n = uint(row * int(U_SIZE.y) + column);
+    away = sqrt(float(n) * 2.0 / TAU);
+    turn = float(n * 1640531527u) / 4294967296.0;
+    float ring = floor(away);
+    cell.id = ivec2(int(n) - int(ceil(0.5 * TAU * ring * ring)), ring);
+  }
+  cell.middle = U_PARAMS0.zw + away * U_PARAMS0.x * vec2(cos(TAU * turn), sin(TAU * turn));
+  return cell;
+}
+`
+
+const PICTURES_GLSL = `uniform sampler2D uTex1;
+uniform sampler2D uTex2;
+`
+const GRAIN_GLSL = `${FLAGS_GLSL}${SHAPE_GLSL}${FIELD_GLSL}`
+
+export const GRAIN_FRAG = `${PICTURES_GLSL}flat in vec2 vMiddle;
+flat in vec3 vChange;
+flat in vec4 vColour;
+${GRAIN_GLSL}void main() {
+  Field field = fieldOf();
+  float scale = max(1.0 + vChange.x, 0.0);
+  vec2 p = turned(toLocal(gl_FragCoord.xy) - vMiddle, -radians(vChange.y));
   vec2 stamp = field.apothem * scale * U_COLOR2.zw / max(max(U_COLOR2.z, U_COLOR2.w), 1e-6);
   vec2 beyond = abs(p) - stamp;
   float away = showsLayer() ? max(beyond.x, beyond.y) : toShape(p, field.apothem * scale);
-  float coverage = 1.0 - smoothstep(-field.soft, field.soft, away);
-  if (coverage <= 0.0) return vec4(0.0);
-  vec4 c = colourOfCell(middle, field.pitch);
-  if (c.a <= 0.0) return vec4(0.0);
-  if (showsLayer()) c = stampAt(p, stamp) * vec2(1.0, c.a).xxxy;
-  return vec4(c.rgb, 1.0) * c.a * coverage * clamp(1.0 + change.z, 0.0, 1.0);
+  float coverage = (1.0 - smoothstep(-field.soft, field.soft, away)) * clamp(1.0 + vChange.z, 0.0, 1.0);
+  fragColor = vColour;
+  if (showsLayer() && coverage > 0.0) fragColor = stampAt(p, stamp) * vec2(1.0, vColour.a).xxxy;
+  fragColor.a *= coverage;
 }
 `
 
-// Rows are walked from the top, and upper grains lie on top. Those round a centre are found in any order and sorted: the
-// inner ones lie on top.
-const LAYERS_GLSL = `const int MOST_LAYERS = 8;
-vec4 grainsAt(vec2 p, Field field) {
-  Walk w = walkFor(p, field);
-  uint orders[MOST_LAYERS];
-  vec4 layers[MOST_LAYERS];
-  int count = 0;
-  vec4 seen = vec4(0.0);
-  vec2 rows = outer(w, field);
-  for (float a = rows.x; a <= rows.y; a++) {
-    vec2 columns = inner(w, field, a);
-    for (float b = columns.x; b <= columns.y; b++) {
-      Cell cell = cellAt(w, field, a, b);
-      vec4 grain = cell.exists ? grainAt(p, cell.id, cell.middle, field) : vec4(0.0);
-      if (grain.a <= 0.0) continue;
-      if (w.distribution < 3) {
-        seen += grain * (1.0 - seen.a);
-        if (seen.a > 0.9995) return seen;
-        continue;
-      }
-      int at = min(count, MOST_LAYERS - 1);
-      if (count == MOST_LAYERS && orders[at] < cell.order) continue;
-      for (; at > 0 && orders[at - 1] > cell.order; at--) {
-        orders[at] = orders[at - 1];
-        layers[at] = layers[at - 1];
-      }
-      orders[at] = cell.order;
-      layers[at] = grain;
-      count = min(count + 1, MOST_LAYERS);
-    }
-  }
-  for (int i = 0; i < count; i++) seen += layers[i] * (1.0 - seen.a);
-  return seen;
+// Upper grains lie on top, and left ones on those to their right; inner ones on outer ones. So the last is drawn first.
+// Those that don't show become a point beyond the picture.
+export const GRAIN_VERTEX_GLSL = `#version 300 es
+${UBLOCK_PRELUDE_GLSL}uniform sampler2D uTex0;
+${PICTURES_GLSL}flat out vec2 vMiddle;
+flat out vec3 vChange;
+flat out vec4 vColour;
+${SAMPLE_STRAIGHT_GLSL}${ANGLES_GLSL}${LAYER_PLACES_GLSL}${LUMA_GLSL}${RANDOM_GLSL}${GRAIN_GLSL}${VARIATION_GLSL}${CELLS_GLSL}bool isShown(uint key) {
+  float runs = U_COLOR1.w;
+  return (U_SIZE.z >= 1.0 || unitOf(mixedBits(key)) < U_SIZE.z) &&
+    (!showsLayer() || runs < 1.5 || floor(unitOf(mixedBits(key + 7u * 0xc2b2ae35u)) * runs) == U_COLOR1.z);
+}
+void main() {
+  int columns = int(U_SIZE.y);
+  int index = gl_VertexID / 3;
+  Cell cell = cellAt(int(U_PARAMS2.w) - index / columns, int(U_SIZE.x) + columns - 1 - index % columns);
+  uint key = keyOf(cell.id);
+  gl_Position = vec4(2.0, 2.0, 0.0, 1.0);
+  vMiddle = vec2(0.0);
+  vChange = vec3(0.0);
+  vColour = vec4(0.0);
+  if (!cell.exists || !isShown(key)) return;
+  vColour = colourOfCell(cell.middle, rowPitch());
+  if (vColour.a <= 0.0) return;
+  Field field = fieldOf();
+  Variation v = variationOf(cell.id, key, cell.middle);
+  vec2 move = variedBy(v, 1u, vec3(U_PARAMS1.xy, 0.0)).xy * U_PARAMS0.x;
+  vMiddle = cell.middle + clamp(move, -field.mostMove, field.mostMove);
+  vChange = variedBy(v, 3u, vec3(U_PARAMS1.zw, U_PARAMS2.x));
+  // A triangle round the circle that the grain can fill.
+  float turn = float(gl_VertexID % 3) * TAU / 3.0;
+  vec2 corner = fromLocal(vMiddle + 2.0 * field.reach * vec2(cos(turn), sin(turn)));
+  gl_Position = vec4(corner / vec2(textureSize(uTex0, 0)) * 2.0 - 1.0, 0.0, 1.0);
 }
 `
 
+// uTex1 holds the grains.
 export const PARTICLE_FIELD_FRAG = `uniform sampler2D uTex1;
-uniform sampler2D uTex2;
-${RANDOM_GLSL}${GRAIN_GLSL}${FIELD_GLSL}${PARTICLE_WALK_GLSL}${LAYERS_GLSL}void main() {
+${FLAGS_GLSL}void main() {
   vec4 here = texelHere();
   bool isFirst = U_COLOR1.z < 0.5;
   bool lacksLayer = showsLayer() && min(U_COLOR2.z, U_COLOR2.w) <= 0.5;
   fragColor = lacksLayer && U_COLOR1.w < 1.5 ? here : vec4(0.0);
-  if (lacksLayer || U_SIZE.z <= 0.0) return;
-  vec2 p = toLocal(gl_FragCoord.xy);
-  if (has(REPEATS_EDGE) && any(greaterThan(abs(p), content()))) {
-    fragColor = isFirst ? here : vec4(0.0);
-    return;
-  }
-  fragColor = straight(grainsAt(p, fieldOf()));
+  if (lacksLayer) return;
+  bool isOutside = has(REPEATS_EDGE) && any(greaterThan(abs(toLocal(gl_FragCoord.xy)), content()));
+  if (!isOutside) fragColor = straight(texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0));
+  else if (isFirst) fragColor = here;
 }
 `

@@ -1,9 +1,19 @@
 import { clamp } from '../../../base/clamp.ts'
-import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { PassUniforms, PiecesPlan } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import {
+  type Bounds,
+  boundsOfRect,
+  growBounds,
+  intersectBounds,
+  mapBounds,
+  moveBounds,
+} from '../../../document/geometry/bounds.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite, asNumber, asPoint } from '../catalogue/param-values.ts'
-import { layerPicturePass } from './layer-picture-passes.ts'
-import { PARTICLE_FIELD_FRAG } from './particle-field-shader.ts'
+import { layerPictureGlsl, layerPicturePass } from './layer-picture-passes.ts'
+import { GRAIN_FRAG, GRAIN_VERTEX_GLSL, MOST_CELLS, PARTICLE_FIELD_FRAG } from './particle-field-shader.ts'
 import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
 import { readsOnLayer } from './pass-reach.ts'
 
@@ -36,13 +46,73 @@ function packParticleField(params: EvaluatedParams): PassUniforms {
   })
 }
 
-/** Looking at a cell is as much work as some reads; each way in which its grain varies is as much as many more. */
-function readsOfCells(slots: PassUniforms): number {
-  const grain = slots[21]! * 1.5 * (1 + Math.abs(slots[26]!))
-  const cells = (move: number) => Math.min(81, 2 * Math.abs(move) + grain + 1)
+/** More could be asked for only where they are far smaller than pixels. */
+const MOST_GRAINS = 2 ** 23
+const SPIRAL_COLUMNS = 1024
+
+/** The cells within an area, or a few more, as rows and columns that the shader knows how to read. */
+interface CellRange {
+  firstColumn: number
+  columns: number
+  lastRow: number
+  rows: number
+}
+
+function cellsWithin(area: Bounds, size: number, center: Vec2, distribution: number): CellRange {
+  const { minX, minY, maxX, maxY } = moveBounds(area, -center.x, -center.y)
+  const nearest = Math.hypot(Math.max(minX, 0, -maxX), Math.max(minY, 0, -maxY)) / size
+  const farthest = Math.hypot(Math.max(-minX, maxX), Math.max(-minY, maxY)) / size
+  const range = (firstRow: number, lastRow: number, columns: number, firstColumn = 0) => {
+    return { firstColumn, columns, lastRow, rows: lastRow - firstRow + 1 }
+  }
+  if (distribution === 3) {
+    const lastRing = Math.ceil(farthest)
+    return range(Math.floor(nearest), lastRing, Math.ceil(2 * Math.PI * lastRing) + 1)
+  }
+  if (distribution === 4) {
+    const rowAt = (away: number) => Math.floor((Math.PI * away ** 2) / SPIRAL_COLUMNS)
+    return range(rowAt(nearest), rowAt(farthest), SPIRAL_COLUMNS)
+  }
+  const pitch = size * (distribution === 2 ? Math.sqrt(0.75) : 1)
+  const firstColumn = Math.floor(area.minX / size) - 1
+  const columns = Math.floor(area.maxX / size) - firstColumn + 1
+  return range(Math.floor(area.minY / pitch), Math.floor(area.maxY / pitch), columns, firstColumn)
+}
+
+function planGrains(slots: PassUniforms, region: Rect, input: Rect | null): PiecesPlan | null {
+  const toLayer = [...slots.subarray(0, 6)] as unknown as Affine2D
+  const flags = slots[FLAGS_SLOT]!
+  // In cells; the corners of a triangle are twice as far out as its sides.
+  const radius = slots[21]! * (1 + Math.abs(slots[26]!))
+  const [right, down] = [slots[24]!, slots[25]!].map((move) => Math.min(MOST_CELLS, Math.abs(move)) + radius)
+  const planFor = (size: number): PiecesPlan | null => {
+    const reached = (rect: Rect, x: number, y: number) =>
+      growBounds(mapBounds(toLayer, boundsOfRect(rect)), x * size, y * size)
+    const around = reached(region, right!, down!)
+    const repeatsEdge = (flags & 1) === 1
+    const within = repeatsEdge ? around : input && intersectBounds(around, reached(input, 1, 1))
+    if (!within) return null
+    const center = { x: slots[22]!, y: slots[23]! }
+    const { firstColumn, columns, lastRow, rows } = cellsWithin(within, size, center, (flags >> 11) & 7)
+    if (rows * columns > MOST_GRAINS) return planFor(2 * size)
+    const pixelsOfCell = size ** 2 / Math.abs(toLayer[0] * toLayer[3] - toLayer[1] * toLayer[2])
+    const uniformsFrom = (row: number) => {
+      const own = slots.slice()
+      own.set([firstColumn, columns], 8)
+      own[20] = size
+      own[31] = lastRow - row
+      return own
+    }
+    return { rows, columns, readsPerPiece: readsOfGrain(slots) + 3 * radius ** 2 * pixelsOfCell, uniformsFrom }
+  }
+  return planFor(slots[20]!)
+}
+
+/** Each way in which grains vary is as much work as many reads. */
+function readsOfGrain(slots: PassUniforms): number {
   const variations = slots.subarray(24, 29).filter((amount) => amount !== 0).length
   const noisesOfCell = slots[29]! > 1 ? 4 : 1
-  return 16 + (8 + 8 * variations * noisesOfCell) * cells(slots[24]!) * cells(slots[25]!)
+  return 24 + 24 * variations * noisesOfCell
 }
 
 /** Grains look for their colour where their cell is, and may have moved up to 40 cells from there. */
@@ -51,7 +121,7 @@ function grainReach(params: EvaluatedParams): number {
   const grain =
     (Math.max(0, asFinite(params['shapeSize'], 85)) / 100) * (1 + Math.abs(asFinite(params['randScale'])) / 100)
   const cells = Math.max(Math.abs(move.x), Math.abs(move.y)) / 100 + grain
-  return asFinite(params['size'], 16) * (Math.min(40, cells) + 1)
+  return asFinite(params['size'], 16) * (Math.min(MOST_CELLS, cells) + 1)
 }
 
 export const PARTICLE_FIELD_PASSES: EffectPassTable = {
@@ -73,7 +143,12 @@ export const PARTICLE_FIELD_PASSES: EffectPassTable = {
         availableBit: MAP_IS_DRAWN,
       },
       uniforms: packParticleField,
-      readsPerPixel: readsOfCells,
+      pieces: {
+        key: 'sand-grains',
+        vertexGlsl: GRAIN_VERTEX_GLSL,
+        glsl: layerPictureGlsl(GRAIN_FRAG),
+        plan: planGrains,
+      },
     }),
   ],
 }

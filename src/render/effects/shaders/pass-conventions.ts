@@ -28,6 +28,8 @@ export interface PassProgram {
   /** Under which it is kept once it is compiled. */
   key: string
   glsl: string
+  /** In place of the one that covers the target. */
+  vertexGlsl?: string
 }
 
 /** The program that draws a pass. */

@@ -50,12 +50,16 @@ export function tiltCanvas(canvas: TextCanvas, tilt: number, x: number): void {
   canvas.transform(1, tilt, 0, 1, 0, -tilt * x)
 }
 
+/** At their own size, letters that keep it stand on whole pixels already, and are sharper there. */
+export function isLevel({ scale, geometry }: TextDrawing): boolean {
+  return scale === 1 && !geometry.input.isResizing
+}
+
 /** Draws on the given canvas, whose state changes but for transforms and clips. */
 export function drawGlyphRun(drawing: TextDrawing, canvas: TextCanvas, run: GlyphRun, pass: TextPass): void {
   const { boost } = drawing.geometry
   selectFont(canvas, run, boost)
-  // At their own size letters stand on whole pixels already, and are sharper there.
-  const tilt = drawing.scale === 1 ? 0 : (1.1 * LEAST_TILT) / drawing.scale
+  const tilt = isLevel(drawing) ? 0 : (1.1 * LEAST_TILT) / drawing.scale
   const middle = run.x + run.width / 2
   if (tilt) tiltCanvas(canvas, tilt, middle)
   if (boost === 0 || !hasArabic(run.text)) drawGlyphs(drawing, canvas, run, pass)

@@ -1,6 +1,6 @@
 import { hasArabic } from './character-classes.ts'
 import { characterGroups, hasCharacterChanges, LEAST_ALPHA, type CharacterGroup } from './character-groups.ts'
-import { drawGlyphRun, drawUnderline, type GlyphRun, type TextDrawing, type TextPass } from './draw-glyphs.ts'
+import { drawGlyphRun, drawUnderline, isLevel, type GlyphRun, type TextDrawing, type TextPass } from './draw-glyphs.ts'
 import { drawMoved, withTransformedStyle } from './draw-moved.ts'
 import { drawPartialArabic } from './draw-partial-arabic.ts'
 import { letterMiddle } from './drawn-reach.ts'
@@ -19,7 +19,7 @@ export function drawTextLine(drawing: TextDrawing, placed: PlacedLine, pass: Tex
 function drawPiece(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, pass: TextPass): void {
   const { line, placement } = placed
   // Words are drawn one by one where the blanks differ from the font's, and where the line is too long to be tilted.
-  const isWhole = !placement.spaceExtra && (drawing.scale === 1 || placement.textW <= LONG_LINE)
+  const isWhole = !placement.spaceExtra && (isLevel(drawing) || placement.textW <= LONG_LINE)
   if (isWhole) return drawRange(drawing, placed, piece, pass)
   const { style, joinedStart, joinedEnd } = piece
   const isUnderlined = style.underline && !hasCharacterChanges(drawing)
@@ -33,7 +33,7 @@ function drawPiece(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, p
     drawRange(drawing, placed, { ...piece, ...word, ...joined, style: wordStyle }, pass)
   }
   if (isUnderlined && pass !== 'stroke') {
-    const y = letterMiddle(drawing.geometry.canvas, placed, style)
+    const y = letterMiddle(drawing.geometry, placed, style)
     drawUnderline(drawing, { ...rangeBox(placed, piece.run, piece.start, piece.end), y, style })
   }
 }
@@ -45,7 +45,7 @@ function drawRange(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, p
     : [{ start, end, alpha: 1, transform: null }]
   const isPart = start > joinedStart || end < joinedEnd
   if ((isPart || groups.length > 1) && hasArabic(placed.line.text.slice(start, end))) {
-    const y = letterMiddle(drawing.geometry.canvas, placed, style)
+    const y = letterMiddle(drawing.geometry, placed, style)
     const word = { run, start: joinedStart, end: joinedEnd, style, groups, y }
     if (drawPartialArabic(drawing, placed, word, pass)) return
   }
@@ -58,7 +58,7 @@ function drawGroup(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, g
   const { alpha, transform } = group
   const { x, width } = rangeBox(placed, run, group.start, group.end)
   const text = glyphsOf(placed, group.start, group.end, style)
-  const plain: GlyphRun = { text, x, y: letterMiddle(canvas, placed, style), width, style, dir: run.dir }
+  const plain: GlyphRun = { text, x, y: letterMiddle(drawing.geometry, placed, style), width, style, dir: run.dir }
   if (!transform && alpha === 1) return drawGlyphRun(drawing, canvas, plain, pass)
   const glyphs = withTransformedStyle(drawing, plain, transform)
   canvas.save()
@@ -79,7 +79,7 @@ function drawHyphen(drawing: TextDrawing, placed: PlacedLine): void {
   const hyphen: GlyphRun = {
     text: '-',
     x: placement.hyphenX,
-    y: letterMiddle(canvas, placed, style),
+    y: letterMiddle(drawing.geometry, placed, style),
     width: 0,
     style,
     dir: 'ltr',

@@ -1,8 +1,8 @@
-import { baselineBelowMiddle, measureGlyphs } from './glyph-metrics.ts'
+import { baselineBelowMiddle, evenBaseline, measureGlyphs } from './glyph-metrics.ts'
 import { effectiveFontSize, trackingPx } from './character-styles.ts'
 import { glyphsOf, linePieces, rangeBox } from './line-positions.ts'
 import type { PlacedLine, PlacedText } from './placed-text.ts'
-import type { ResolvedTextStyle, TextCanvas, TextLayoutInput } from './text-types.ts'
+import type { ResolvedTextStyle, TextLayoutInput } from './text-types.ts'
 
 /** How far raised and lowered characters are moved, in font sizes of the text round them. */
 const SCRIPT_SHIFTS = { sub: 0.18, super: -0.38 } as const
@@ -13,9 +13,14 @@ const STROKE_SHARES = { outside: 1, center: 0.5, inside: 0 } as const
  * Where the style's letters are drawn, by their middle. They stand on a whole pixel of the layer, where the canvas puts
  * them at their own size anyway: so they keep their place at any other.
  */
-export function letterMiddle(canvas: TextCanvas, { y, originY }: PlacedLine, style: ResolvedTextStyle): number {
-  const below = baselineBelowMiddle(canvas, style)
-  return originY + Math.round(y + scriptShift(style) + below - originY) - below
+export function letterMiddle(
+  { canvas, input }: Pick<PlacedText, 'canvas' | 'input'>,
+  { y, originY }: PlacedLine,
+  style: ResolvedTextStyle,
+): number {
+  const baseline = y + scriptShift(style) + evenBaseline(canvas, style)
+  const shown = input.isResizing ? baseline : originY + Math.round(baseline - originY)
+  return shown - baselineBelowMiddle(canvas, style)
 }
 
 function scriptShift({ script, fontSize }: ResolvedTextStyle): number {
@@ -49,7 +54,7 @@ export function lineReach(geometry: PlacedText, placed: PlacedLine): LineReach {
   const reach: LineReach = { left: -Infinity, right: -Infinity, above: -Infinity, below: -Infinity }
   const addGlyphs = (glyphs: string, style: ResolvedTextStyle, x: number, width: number, stroke: number) => {
     const ink = measureGlyphs(canvas, style, glyphs, trackingPx(style, boost))
-    const shift = letterMiddle(canvas, placed, style) - placed.y
+    const shift = letterMiddle(geometry, placed, style) - placed.y
     reach.left = Math.max(reach.left, (ink.left + stroke) * style.charWidth - x)
     reach.right = Math.max(
       reach.right,
@@ -66,7 +71,7 @@ export function lineReach(geometry: PlacedText, placed: PlacedLine): LineReach {
     const { top, height } = underlineExtent(style)
     reach.left = Math.max(reach.left, -x)
     reach.right = Math.max(reach.right, x + box.width - placement.textW)
-    reach.below = Math.max(reach.below, top + height + letterMiddle(canvas, placed, style) - placed.y)
+    reach.below = Math.max(reach.below, top + height + letterMiddle(geometry, placed, style) - placed.y)
   }
   if (line.hyphen) {
     const style = styles.at(line.end - 1)

@@ -1,6 +1,7 @@
 import { fontChanges } from '../fonts/font-registry.ts'
 import { applyCanvasFont, canvasFontText, setLetterSpacing } from './canvas-font.ts'
 import { hasArabic } from './character-classes.ts'
+import { effectiveFontSize } from './character-styles.ts'
 import { hasJoinedForm, withPlainLetters } from './joined-forms.ts'
 import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
 
@@ -17,6 +18,7 @@ export interface GlyphMetrics {
 interface FontMetrics {
   texts: Map<string, GlyphMetrics>
   baseline?: number
+  evenBaseline?: number
   hasJoinedForms?: boolean
   drawsTatweel?: boolean
 }
@@ -84,6 +86,18 @@ export function baselineBelowMiddle(canvas: TextCanvas, style: ResolvedTextStyle
     font.baseline = -canvas.measureText('H').alphabeticBaseline
   }
   return font.baseline
+}
+
+const LARGE = 1000
+
+/** The same as a share of the font size, which the canvas follows only roughly: it rounds the font's height. */
+export function evenBaseline(canvas: TextCanvas, style: ResolvedTextStyle): number {
+  const font = metricsOf(style)
+  if (font.evenBaseline === undefined) {
+    const large = baselineBelowMiddle(canvas, { ...style, fontSize: LARGE, script: null })
+    font.evenBaseline = (large / LARGE) * effectiveFontSize(style)
+  }
+  return font.evenBaseline
 }
 
 const SAMPLE = '\u0628\u0633\u0645 \u0633\u0644\u0627\u0645'

@@ -51,8 +51,13 @@ export function textLayoutInput(
     boxSize: values.boxSize ?? null,
     selection: selection && (values.textVarMap ? rawRangeToDisplay(values.textVarMap, selection) : selection),
     selectionOnly,
+    isResizing: state.layer.props.type === 'text' && isResizing(state.layer.props.text),
     styleRuns: values.styleRuns ?? null,
   }
+}
+
+function isResizing({ fontSize, boxSize }: TextProps): boolean {
+  return [fontSize, boxSize].some((size) => size && (size.keyframes.length > 1 || size.modifiers?.length))
 }
 
 /** A text with styles of its own for each key has its paints there, also when it has none. */

@@ -79,7 +79,7 @@ export function pathGlyphPlacements(
   for (const { start, end, sample } of glyphsOnGuide(geometry, placed, guide)) {
     const style = styles.at(placed.line.start + start)
     const pathTo = { x: geometry.width / 2 + sample.x, y: geometry.height / 2 + sample.y }
-    const pivotY = letterMiddle(canvas, placed, style) + baselineBelowMiddle(canvas, style)
+    const pivotY = letterMiddle(geometry, placed, style) + baselineBelowMiddle(canvas, style)
     const own = input.charTransforms?.[placed.line.start + start]
     placements.fill(rotateGlyphTransform(own, sample, pathTo, pivotY, unit++), start, end)
   }

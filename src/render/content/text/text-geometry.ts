@@ -79,8 +79,8 @@ export class TextGeometry implements PlacedText {
     const margins = this.#margins()
     this.marginX = margins.x
     this.marginY = margins.y
-    this.width = Math.max(2, width + 2 * margins.x)
-    this.height = Math.max(2, height + 2 * margins.y)
+    this.width = Math.max(2, Math.round(width + 2 * margins.x))
+    this.height = Math.max(2, Math.round(height + 2 * margins.y))
     this.#left = margins.x
     this.#top = margins.y
     for (const [index, placed] of this.#lines) this.#lines.set(index, movedLine(placed, margins))
@@ -91,9 +91,9 @@ export class TextGeometry implements PlacedText {
     return this.guide ? this.input.content.replaceAll('\n', ' ') : this.input.content
   }
 
-  /** Lines below a box aren't drawn. */
+  /** Lines below a box aren't drawn. As for their breaks, a part of a pixel counts as a whole one. */
   isHidden(index: number): boolean {
-    return this.isBox && this.layout.tops[index]! >= this.contentHeight
+    return this.isBox && this.layout.tops[index]! >= Math.ceil(this.contentHeight)
   }
 
   lineAt(index: number): PlacedLine {
@@ -125,7 +125,7 @@ export class TextGeometry implements PlacedText {
     const { boxSize, content, verticalAlign } = this.input
     const width = clampSize(boxSize!.x, 2)
     const height = clampSize(boxSize!.y, 2)
-    const lines = stackLines(this.styles, wrapTextLines(this.#plain, content, width))
+    const lines = stackLines(this.styles, wrapTextLines(this.#plain, content, Math.ceil(width)))
     return { layout: alignTextVertically(lines, height, verticalAlign), width, height }
   }
 
@@ -156,9 +156,9 @@ export class TextGeometry implements PlacedText {
     const reach = measureMovedReach(this)
     const marginOf = (size: number, needed: number, wanted: number) => {
       const limit = (side: number) => Math.max(0, Math.floor((side - size) / 2))
-      // The layer's origin lies on a pixel's edge, so that letters of an odd size aren't blurred.
-      const half = (size % 2) / 2
-      return Math.min(Math.max(needed, Math.min(wanted, limit(MAX_WITH_MOVEMENT))), limit(MAX_LAYOUT)) + half
+      const margin = Math.min(Math.max(needed, Math.min(wanted, limit(MAX_WITH_MOVEMENT))), limit(MAX_LAYOUT))
+      // The layer's origin, in the middle, lies on a pixel's edge, so that letters aren't blurred.
+      return Math.ceil(size / 2 + margin - 1e-6) - size / 2
     }
     return {
       x: marginOf(contentWidth, still.x, Math.max(still.x + moved.x, Math.ceil(reach.x))),
@@ -225,7 +225,7 @@ function movedLine({ placement, y, originY, ...line }: PlacedLine, by: Room): Pl
 }
 
 function clampSize(size: number, least: number): number {
-  return Math.min(MAX_LAYOUT, Math.max(least, Math.ceil(Number.isFinite(size) ? size : least)))
+  return Math.min(MAX_LAYOUT, Math.max(least, Number.isFinite(size) ? size : least))
 }
 
 function bleedRoom(bleed = 0): number {

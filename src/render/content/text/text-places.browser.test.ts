@@ -3,7 +3,7 @@ import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { passBench } from '../../testing/pass-bench.ts'
-import { renderScene, scene, sharedEngine, textLayer, transformed } from '../../testing/scene-bench.ts'
+import { ramp, renderScene, scene, sharedEngine, textLayer, transformed } from '../../testing/scene-bench.ts'
 
 const size = { width: 160, height: 90 }
 
@@ -14,9 +14,9 @@ function text(content: string, props: Partial<TextProps> = {}, effects: Layer['e
 }
 
 /** The rows that the text covers, as alphas of one column, and the middle of all its ink from that of the picture. */
-async function drawn(layer: Layer, shownWidth = size.width) {
+async function drawn(layer: Layer, shownWidth = size.width, time = 0) {
   const scale = shownWidth / size.width
-  const job = { width: shownWidth, height: size.height * scale }
+  const job = { width: shownWidth, height: size.height * scale, time }
   const { data } = await renderScene(scene(size.width, size.height, [layer]), job)
   const alphaAt = (x: number, y: number) => data[4 * (y * job.width + x) + 3]!
   const middle = { x: 0, y: 0 }
@@ -56,6 +56,13 @@ it('keeps its place in a slow zoom and at every preview resolution', async () =>
   expect(longestStep(places.map(({ y }) => y))).toBeLessThan(0.15)
   const half = await drawn(text('H H'), size.width / 2)
   expect([half.x, half.y]).toEqual([expect.closeTo(places[0]!.x, 0), expect.closeTo(places[0]!.y, 0)])
+})
+
+it('grows evenly with its font size', async () => {
+  const places: number[] = []
+  for (let time = 0; time < 3; time += 0.15)
+    places.push((await drawn(text('HH', { fontSize: ramp(40, 43, 3) }), size.width, time)).y)
+  expect(longestStep(places)).toBeLessThan(0.35)
 })
 
 it('moves its letters by less than a pixel at a time', async () => {

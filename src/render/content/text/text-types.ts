@@ -73,6 +73,8 @@ export interface TextLayoutInput extends TextBaseStyle, TextAnimation {
   selection: TextSelection | null
   /** Draws the selection without the text. */
   selectionOnly: boolean
+  /** The size changes with time: letters glide then, instead of keeping to whole pixels. */
+  isResizing?: boolean
   styleRuns: readonly StyleRun[] | null
 }
 

@@ -63,6 +63,19 @@ describe('masks', () => {
     expect(Math.max(...wide!) - Math.min(...wide!)).toBeLessThan(1)
   })
 
+  it('get softer evenly while their feather grows', () => {
+    // A soft edge lets through beyond it what it takes away inside.
+    const beyond = [1.5, 2, 3, 4, 5, 6, 8, 10, 16, 24, 25, 32].map((feather) => {
+      const outside = coverage(
+        [mask({ feather })],
+        Array.from({ length: 60 }, (_unused, x) => 10 + x),
+      )!
+      return outside.reduce((sum, percent) => sum + percent / 100, 0) / feather
+    })
+    const expected = 0.5 / Math.sqrt(2 * Math.PI)
+    for (const share of beyond) expect(Math.abs(share / expected - 1)).toBeLessThan(0.12)
+  })
+
   it('are none when no mask counts, and hide everything when they are cleared on purpose', () => {
     const path = { closed: false, vertices: [] }
     expect(coverage([mask({ mode: 2 }), mask({ path })], xs)).toBeNull()

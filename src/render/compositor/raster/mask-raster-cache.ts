@@ -24,10 +24,30 @@ interface CombinedMasks {
   layerToCanvas: Affine2D
 }
 
-/** Soft edges need few pixels. */
-function softScale(feather: number): number {
-  if (feather > 24) return 0.25
-  return feather > 2 ? 0.5 : 1
+interface SoftBlur {
+  /** Pixels of the canvas for one of the buffer. Soft edges need few. */
+  detail: number
+  radius: number
+  /** How much of the blurred shape shows; the rest is the sharp one. */
+  share: number
+}
+
+/**
+ * Canvases blur by whole pixels only: all radii near these give the same blur, of this variance, and smaller ones give
+ * none. A feather that grows slowly would go in steps. So a mask is painted smaller until one of them is right.
+ */
+const WIDE = { radius: 2.1, variance: 4.51 }
+const NARROW = { radius: 1, variance: 1.16 }
+/** Of edges as they are painted, in square pixels, and of enlarging them. */
+const PAINTED = 1 / 12
+const ENLARGED = 1 / 6
+
+function softBlur(feather: number): SoftBlur {
+  const wanted = feather ** 2 / 4
+  const detailOf = ({ variance }: typeof WIDE) => Math.sqrt((variance + PAINTED + ENLARGED) / (wanted + PAINTED))
+  if (detailOf(WIDE) <= 1) return { detail: detailOf(WIDE), radius: WIDE.radius, share: 1 }
+  if (detailOf(NARROW) <= 1) return { detail: detailOf(NARROW), radius: NARROW.radius, share: 1 }
+  return { detail: 1, radius: NARROW.radius, share: Math.sqrt(wanted / (NARROW.variance + ENLARGED)) }
 }
 
 function isSharp({ feather, isInverted, expansion }: MaskRasterSpec): boolean {
@@ -95,7 +115,7 @@ export class MaskRasterCache implements MaskRasters {
     const feather = Math.max(0, mask.feather) * scale
     // Blurring carries in what lies beyond the buffer, from three standard deviations away.
     const margin = Math.ceil(1.5 * feather) + 4
-    const detail = softScale(mask.feather)
+    const { detail, radius, share } = softBlur(feather)
     const pixels = (length: number) => Math.max(2, Math.round((length + 2 * margin) * detail))
     const shape = context2D(this.#shape)
     resetCanvas(shape, pixels(width), pixels(height))
@@ -105,9 +125,15 @@ export class MaskRasterCache implements MaskRasters {
 
     const blurred = context2D(this.#blurred)
     resetCanvas(blurred, this.#shape.width, this.#shape.height)
-    if (mask.feather > 0.01) blurred.filter = `blur(${(feather / 2) * detail}px)`
-    blurred.drawImage(this.#shape, 0, 0)
-    blurred.filter = 'none'
+    // In whole steps of a byte, which add up to an opaque inside.
+    const sharp = Math.round(255 * (1 - share)) / 255
+    blurred.globalCompositeOperation = 'lighter'
+    blurred.globalAlpha = sharp
+    if (sharp > 0) blurred.drawImage(this.#shape, 0, 0)
+    blurred.globalAlpha = 1 - sharp
+    blurred.filter = `blur(${radius}px)`
+    if (sharp < 1) blurred.drawImage(this.#shape, 0, 0)
+    Object.assign(blurred, { filter: 'none', globalAlpha: 1 })
     if (mask.isInverted) {
       blurred.globalCompositeOperation = 'source-out'
       blurred.fillStyle = '#fff'

@@ -14,7 +14,7 @@ import { isMotionBlurred, layerBlur, routeOf } from '../engine/layer-routes.ts'
 import { reEval } from '../engine/spliced-layers.ts'
 import { runDrawing } from '../passes/drawing.ts'
 import { runProject3D } from '../passes/project-3d-pass.ts'
-import { alignedDrawing } from '../passes/textured-passes.ts'
+import { pictureDrawing } from '../passes/stack-passes.ts'
 import { boundsAround, intersectBounds, mapBounds, rectOfBounds } from '../../../document/geometry/bounds.ts'
 import { localContentRect } from './content-rect.ts'
 import { PathPlacements } from './path-placements.ts'
@@ -110,7 +110,7 @@ function drawMap(engine: EngineContext, job: LayerJob, requesting: LayerJob, isC
   return withTargets(engine, function* (own) {
     const layer = own.take(yield* route.draw())
     const map = own.next()
-    if (layer) runDrawing(engine.pass, map, alignedDrawing(layer.drawnTexture, { x: 0, y: 0 }, layer.drawn, false))
+    if (layer) runDrawing(engine.pass, map, pictureDrawing(layer))
     return map
   })
 }

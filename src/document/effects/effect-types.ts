@@ -154,6 +154,8 @@ export interface PictureReach {
    * transparent pixels opaque anywhere.
    */
   shows?: (job: ShownJob) => Bounds
+  /** It gets ever fainter to its sides, so that nobody misses the end where there is no room for it. */
+  fades?: boolean
   /** Whether transparent pixels stay transparent, so that it needn't be drawn around what its input shows. */
   staysWithin?: (params: EvaluatedParams) => boolean
 }

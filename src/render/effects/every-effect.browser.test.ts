@@ -4,7 +4,7 @@ import { createLayer, staticProperty, vec2 } from '../../document/records/layer-
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 import { createFrameTrials, type TrialFrame } from '../testing/frame-trials.ts'
-import { largestDifference, type Picture } from '../testing/pass-bench.ts'
+import { differentPixels, type Picture } from '../testing/pass-bench.ts'
 import { box, nested, scene } from '../testing/scene-bench.ts'
 import { TELLING_EFFECTS, tellingEffect } from '../testing/telling-settings.ts'
 
@@ -73,14 +73,6 @@ function frameWith(category: string, effects: EffectInstance[], isFloat: boolean
   return { comp, ...FRAME, compositions: [comp, patches], assets: [EXR] }
 }
 
-function changedPixels(a: Picture, b: Picture): number {
-  let count = 0
-  for (let i = 0; i < a.data.length; i += 4) {
-    if ([0, 1, 2, 3].some((c) => Math.abs(a.data[i + c]! - b.data[i + c]!) > 0.02)) count++
-  }
-  return count
-}
-
 describe.each([
   ['standard', false],
   ['float', true],
@@ -97,10 +89,11 @@ describe.each([
     async (_id, effect) => {
       const frame = frameWith(effect.category, [tellingEffect(effect)], isFloat)
       const image = await draw(frame)
-      expect(changedPixels(image, plain.get(effect.category)!)).toBeGreaterThan(60)
+      expect(differentPixels(image, plain.get(effect.category)!, 5)).toBeGreaterThan(60)
       // The motion that temporal blur finds isn't exact.
       const tolerance = effect.id === 'temporal-blur' ? 40 : 6
-      expect(largestDifference(image, await draw(frame, 'withRoom'))).toBeLessThanOrEqual(tolerance)
+      // Single pixels may fall on the other side of a hard step.
+      expect(differentPixels(image, await draw(frame, 'withRoom'), tolerance)).toBeLessThan(10)
     },
   )
 })

@@ -37,6 +37,15 @@ export function largestDifference(a: Picture, b: Picture): number {
   )
 }
 
+/** How many pixels of two pictures of one size differ by more than so many of 255. */
+export function differentPixels(a: Picture, b: Picture, tolerance: number): number {
+  let count = 0
+  for (let i = 0; i < a.data.length; i += 4) {
+    if ([0, 1, 2, 3].some((c) => 255 * Math.abs(a.data[i + c]! - b.data[i + c]!) > tolerance)) count++
+  }
+  return count
+}
+
 export interface PassJob {
   /** The whole fragment source, from its version line on. */
   glsl: string

@@ -10,6 +10,7 @@ export function createRandom(seed: number) {
   const upTo = (count: number) => Math.floor(next() * count)
   return {
     upTo,
+    between: (min: number, max: number) => min + next() * (max - min),
     chance: (share: number) => next() < share,
     pick: <Item>(items: readonly Item[]) => items[upTo(items.length)]!,
     some: <Item>(items: readonly Item[]) => items.filter(() => next() < 0.3),

@@ -48,8 +48,9 @@ export function routeOf(engine: EngineContext, job: LayerJob, rules: RouteRules)
   const isProjected = Boolean(sweep ?? plan)
   const by = (kind: LayerRoute['kind'], draw: LayerRoute['draw']) => ({ kind, draw, isProjected, plan })
   if (camera && rules.followsTime && hasEffectWith(effects, 'timeEffect')) {
-    // From the first of them on, effects run on what was drawn at several times.
-    const later = effects.slice(effects.findIndex((effect) => hasEffectWith([effect], 'timeEffect')))
+    // From these on, effects run on what was drawn at several times.
+    const first = effects.findIndex(({ effectId }) => effectId === 'ghosts' || effectId === 'temporal-blur')
+    const later = first < 0 ? [] : effects.slice(first)
     return by('timed', () => padding.inRoom(job, later, () => timeEffects.render(job, blur, camera)))
   }
   if (sweep) return by('swept', () => motionBlur.renderSweep3D(job, sweep))

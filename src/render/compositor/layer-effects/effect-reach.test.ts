@@ -34,7 +34,7 @@ describe('how far an effect carries a layer beyond its content', () => {
     ['directional-blur', { length: 10, direction: 90 }, [15, 0, 15, 0]],
     ['fast-box-blur', { radius: 24, dimensions: 2 }, [0, 72, 0, 72]],
     ['channel-blur', { redBlur: 20, alphaBlur: 10 }, [30, 30, 30, 30]],
-    ['glow', { radius: 10 }, [320, 320, 320, 320]],
+    ['glow', { radius: 10 }, [100, 200, 320, 110]],
     ['drop-shadow', { direction: 90, distance: 20, softness: 8 }, [10, 10, 30, 10]],
     ['fill', {}, [0, 0, 0, 0]],
     ['fill', { invert: 1 }, [100, 200, 440, 110]],

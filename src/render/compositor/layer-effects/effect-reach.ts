@@ -12,6 +12,7 @@ import {
   type Bounds,
   EVERYWHERE,
   growBounds,
+  intersectBounds,
   isFiniteBounds,
   mapBounds,
   uniteBounds,
@@ -184,13 +185,16 @@ export function withEnds(bounds: Bounds, ends: Bounds): Bounds {
 
 /**
  * How far a layer's effects carry its picture beyond the given content, with everything in between. Effects that may
- * draw anywhere count as far as `visible`.
+ * draw anywhere, and light that fades, count as far as `visible`.
  */
 export function shownThroughEffects(content: Bounds, place: EffectPlace, visible: Bounds): Bounds {
   let reached = content
   let all = content
   for (const effect of place.effects) {
-    reached = withEnds(boundsAfterEffect(reached, effect, place), uniteBounds(reached, visible))
+    const ends = uniteBounds(reached, visible)
+    const after = boundsAfterEffect(reached, effect, place)
+    const isCut = reachingPasses(effect).some(({ fades }) => fades)
+    reached = isCut ? (intersectBounds(after, ends) ?? reached) : withEnds(after, ends)
     all = uniteBounds(all, reached)
   }
   return all

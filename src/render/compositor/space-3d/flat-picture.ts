@@ -4,7 +4,7 @@ import { nearPlanePixelSize } from '../../../document/geometry/camera-projection
 import type { Affine2D, CameraView, Mat3 } from '../../../document/geometry/geometry-types.ts'
 import { type CenteredRect, contentSamplePoints } from '../../../document/geometry/layer-planes.ts'
 import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
-import { bufferMatrix, scaledMatrix } from '../engine/buffer-space.ts'
+import { bufferMatrix, scaledMatrix, scaledSize } from '../engine/buffer-space.ts'
 import { type DrawScope, type EngineContext, within } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
@@ -40,8 +40,9 @@ export interface FlatPicture {
   readonly matrix: Affine2D
 }
 
-/** Buffers are at most this many times as long as those that the layer is projected into. */
-const MAX_OUTPUT_SIDES = 4
+/** Buffers are at most this many times as long as the frame, or of this length in small frames. */
+const MAX_FRAME_SIDES = 4
+const SMALLEST_LIMIT = 2048
 /** Transparent pixels round the picture. */
 const BORDER = 2
 
@@ -73,7 +74,10 @@ function flatScope(engine: EngineContext, job: LayerJob, views: readonly LayerVi
   const visible = visibleArea(engine, job, views)
   if (!visible) return null
   const areaAt = flatAreas(engine, job, views[0]!.content, visible)
-  const maxSide = Math.min(engine.maxTextureSide, MAX_OUTPUT_SIDES * Math.max(scope.width, scope.height))
+  // Not those of the buffer, which other layers may have made larger.
+  const frame = scaledSize(job.comp, scope.resScale)
+  const limit = Math.max(SMALLEST_LIMIT, MAX_FRAME_SIDES * Math.max(frame.width, frame.height))
+  const maxSide = Math.min(engine.maxTextureSide, limit)
   let resScale = scope.resScale * Math.max(...views.map((view) => rasterScaleOf(view, matrix)))
   for (let attempt = 0; attempt < 4; attempt++) {
     const area = areaAt(resScale)

@@ -103,6 +103,7 @@ void main() {
 `
 
 const readsRadii = (radii: number): PictureReach => ({
+  fades: true,
   reads: readsAround((params) => radii * Math.min(2000, asFinite(params['radius'], 24))),
   staysWithin: (params) => asFinite(params['intensity'], 1) <= 0,
 })

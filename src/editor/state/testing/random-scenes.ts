@@ -1,0 +1,113 @@
+import type { EffectDefinition, EffectParamDefinition } from '../../../document/effects/effect-types.ts'
+import type { Asset } from '../../../document/records/document-types.ts'
+import { staticProperty, vec2 } from '../../../document/records/layer-factory.ts'
+import type { BlendMode, ShapeKind } from '../../../document/records/layer-types.ts'
+import type { PropertyValue } from '../../../document/records/value-types.ts'
+import { TELLING_EFFECTS, tellingValue } from '../../../render/testing/telling-settings.ts'
+import type { Random } from './random.ts'
+import { actions, activeComp, openTestComp } from './test-store.ts'
+
+// Scenes as somebody might make them who tries everything, built by the editor's own actions.
+
+export const SCENE_SIZE = { width: 128, height: 72 }
+
+const SHAPES: readonly ShapeKind[] = ['rectangle', 'ellipse', 'star', 'polygon']
+const MODES: readonly BlendMode[] = ['multiply', 'screen', 'overlay', 'difference', 'luminosity']
+
+const color = (random: Random) => ({
+  r: random.between(0, 1),
+  g: random.between(0, 1),
+  b: random.between(0, 1),
+  a: random.chance(0.8) ? 1 : 0.5,
+})
+
+/** Of another value than the standard one, mostly near to it. */
+function wildValue(random: Random, definition: EffectDefinition, param: EffectParamDefinition): PropertyValue {
+  const standard = tellingValue(definition, param)
+  if (param.type === 'color') return color(random)
+  if (param.type === 'vec2') return vec2(random.between(-60, 60), random.between(-40, 40))
+  if (param.type === 'checkbox') return random.upTo(2)
+  if (param.type === 'enum')
+    return param.optionValues ? random.pick(param.optionValues) : random.upTo(param.options!.length)
+  if (param.type !== 'number' || typeof standard !== 'number') return standard
+  const end = random.chance(0.5) ? (param.max ?? 100) : (param.min ?? -100)
+  const value = standard + (end - standard) * random.between(0, 1) ** 3
+  return param.integer ? Math.round(value) : value
+}
+
+function addEffect(random: Random, layerId: string): void {
+  const definition = random.pick(TELLING_EFFECTS)
+  const isWild = random.chance(0.5)
+  const others = activeComp().layers.filter(({ id }) => id !== layerId)
+  const values = definition.params.map((param) => {
+    if (param.type === 'layer') return [param.id, staticProperty(others[0] ? random.pick(others).id : '')]
+    const value = isWild && random.chance(0.4) ? wildValue(random, definition, param) : tellingValue(definition, param)
+    return [param.id, staticProperty(value)]
+  })
+  actions.addEffect(layerId, definition.id, Object.fromEntries(values))
+}
+
+function addLayer(random: Random, assets: readonly Asset[]): string {
+  const asset = random.pick(assets)
+  const kind = random.pick(['shape', 'shape', 'text', 'solid', 'media', 'media', 'adjustment'] as const)
+  if (kind === 'media') return actions.addLayer(asset.type, { assetId: asset.id })
+  if (kind === 'adjustment') return actions.addLayer('shape', { adjustment: true, shapeSize: vec2(128, 72) })
+  if (kind !== 'shape') return actions.addLayer(kind, { defaultFill: color(random) })
+  const size = vec2(random.between(5, 120), random.between(5, 80))
+  return actions.addLayer('shape', { shapeKind: random.pick(SHAPES), shapeSize: size, defaultFill: color(random) })
+}
+
+function place(random: Random, layerId: string): void {
+  const set = (path: string, value: PropertyValue) => actions.setPropertyValue(layerId, path, value, 0)
+  const at = () => vec2(random.between(-40, 170), random.between(-30, 100))
+  set('transform.position', at())
+  if (random.chance(0.5)) set('transform.rotation', random.between(-180, 180))
+  if (random.chance(0.5)) set('transform.scale', vec2(random.between(20, 160), random.between(20, 160)))
+  if (random.chance(0.2)) set('transform.opacity', random.between(0, 100))
+  if (random.chance(0.3)) {
+    actions.addOrUpdateKeyframe(layerId, 'transform.position', 0)
+    actions.setPropertyValue(layerId, 'transform.position', at(), 2)
+  }
+  if (random.chance(0.2)) actions.setLayerBlendMode(layerId, random.pick(MODES))
+  if (random.chance(0.2)) {
+    actions.setLayersThreeD([layerId], true)
+    set('transform.yRotation', random.between(-85, 85))
+  }
+}
+
+/** Opens a composition with a scene in it. */
+export function buildRandomScene(random: Random, assets: readonly Asset[]): void {
+  openTestComp([], { ...SCENE_SIZE, duration: 4, bgColor: { r: 0, g: 0, b: 0, a: 0 } })
+  for (const asset of assets) actions.addAsset(asset)
+  if (random.chance(0.3)) {
+    actions.updateComp(({ motionBlur }) => {
+      motionBlur.enabled = true
+      // Layers that only slide are drawn in another way from twelve samples on.
+      motionBlur.samples = random.chance(0.3) ? 12 : 3
+    })
+  }
+  const count = 2 + random.upTo(3)
+  for (let i = 0; i < count; i++) {
+    const id = addLayer(random, assets)
+    actions.updateLayer(id, (layer) => {
+      layer.motionBlur = random.chance(0.4)
+      layer.inPoint = 0
+      layer.outPoint = 4
+    })
+    // Some stay as they come, filling the frame.
+    if (random.chance(0.35)) continue
+    place(random, id)
+    for (let more = random.upTo(3); more > 0; more--) addEffect(random, id)
+  }
+  const ids = activeComp().layers.map(({ id }) => id)
+  if (random.chance(0.3)) actions.setLayersMatte([random.pick(ids)], random.pick(ids))
+  if (random.chance(0.3)) actions.setLayerParent(random.pick(ids), random.pick(ids))
+  if (random.chance(0.3)) actions.addPuppetPin(random.pick(ids), vec2(-10, 0), 0, vec2(10, random.between(-30, 30)))
+  if (random.chance(0.3)) {
+    actions.precompose(random.some(ids).slice(0, 3))
+    const group = activeComp().layers.find(({ type }) => type === 'precomp')
+    if (group) place(random, group.id)
+    if (group && random.chance(0.5)) actions.updateLayer(group.id, (layer) => void (layer.continuousRaster = true))
+    if (group && random.chance(0.3)) actions.duplicateLayers([group.id])
+  }
+}

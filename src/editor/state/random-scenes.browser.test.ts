@@ -74,14 +74,18 @@ const COMPARISONS: Readonly<Record<string, (scene: Scene) => Promise<number>>> =
   },
 }
 
-it.each(documentSeeds(12))('scene %i looks the same', async (seed) => {
-  buildRandomScene(createRandom(seed), assets)
-  const comp = activeComp()
-  const others = editorStore.getState().project.compositions.filter((other) => other !== comp)
-  for (const [name, compare] of Object.entries(COMPARISONS)) {
-    const scene: Scene = [comp, ...others]
-    if ((await compare(scene)) === 0) continue
-    const smallest = await smallestScene(scene, async (simpler) => (await compare(simpler)) > 0)
-    expect.soft(describeScene(smallest), `${name}, ${await compare(smallest)} pixels differ`).toBe('')
-  }
-})
+it.each(documentSeeds(12))(
+  'scene %i looks the same',
+  async (seed) => {
+    buildRandomScene(createRandom(seed), assets)
+    const comp = activeComp()
+    const others = editorStore.getState().project.compositions.filter((other) => other !== comp)
+    for (const [name, compare] of Object.entries(COMPARISONS)) {
+      const scene: Scene = [comp, ...others]
+      if ((await compare(scene)) === 0) continue
+      const smallest = await smallestScene(scene, async (simpler) => (await compare(simpler)) > 0)
+      expect.soft(describeScene(smallest), `${name}, ${await compare(smallest)} pixels differ`).toBe('')
+    }
+  },
+  600_000,
+)

@@ -55,5 +55,6 @@ export const EFFECT_REACH: ReadonlyMap<string, readonly PictureReach[]> = new Ma
     [{ reads: readsAnywhere, staysWithin: (params: EvaluatedParams) => asNumber(params['bothSides']) < 0.5 }],
   ],
   ['temporal-blur', [{ reads: readsAround((params) => 250 * temporalBlurSettings(params).exposure) }]],
-  ['turing-pattern', []],
+  // On an adjustment layer, the pattern grows from the whole picture.
+  ['turing-pattern', [{ reads: readsAnywhere, staysWithin: () => true }]],
 ])

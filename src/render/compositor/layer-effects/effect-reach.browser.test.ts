@@ -47,6 +47,8 @@ const CASES: readonly [id: string, params: EvaluatedParams][] = [
   ['ripple', { radius: 100 }],
   ['wave-distort', { direction: 30, height: 20 }],
   ['turbulent-displace', { amount: 30, size: 20 }],
+  ['fast-box-blur', { radius: 24 }],
+  ['fast-box-blur', { radius: 36 }],
   ['drop-shadow', { distance: 30, softness: 20 }],
   ['long-shadow', { length: 50 }],
 ]

@@ -32,7 +32,7 @@ describe('how far an effect carries a layer beyond its content', () => {
     ['gaussian-blur', { radius: 10 }, [15, 15, 15, 15]],
     ['gaussian-blur', { radius: 10, repeatEdge: 1 }, [0, 0, 0, 0]],
     ['directional-blur', { length: 10, direction: 90 }, [15, 0, 15, 0]],
-    ['fast-box-blur', { radius: 24, dimensions: 2 }, [0, 72, 0, 72]],
+    ['fast-box-blur', { radius: 24, dimensions: 2 }, [0, 48, 0, 48]],
     ['channel-blur', { redBlur: 20, alphaBlur: 10 }, [30, 30, 30, 30]],
     ['glow', { radius: 10 }, [100, 200, 320, 110]],
     ['drop-shadow', { direction: 90, distance: 20, softness: 8 }, [10, 10, 30, 10]],

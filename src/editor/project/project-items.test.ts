@@ -29,8 +29,8 @@ function testProject(): Project {
     ...createProject(),
     compositions: [main, inner, other],
     assets: [
-      { id: 'clip', name: 'clip', type: 'video', width: 1920, height: 1080, duration: 2.5 },
-      { id: 'song', name: 'Song', type: 'audio', duration: 61, folderId: 'gone' },
+      { id: 'clip', name: 'shot 10', type: 'video', width: 1920, height: 1080, duration: 2.5 },
+      { id: 'song', name: 'Shot 9', type: 'audio', duration: 61, folderId: 'gone' },
     ],
     folders: [folder('top'), folder('deep', 'top'), folder('empty')],
   }
@@ -40,14 +40,14 @@ it('lists open folders with their contents, and finds everything by name, kind a
   const project = testProject()
   const list = (open: string[], search = '') =>
     buildProjectItemList(project, (id) => open.includes(id), search).map(({ name, depth }) => `${depth} ${name}`)
-  expect(list([])).toEqual(['0 clip', '0 empty', '0 main', '0 other', '0 Song', '0 top'])
+  expect(list([])).toEqual(['0 empty', '0 main', '0 other', '0 Shot 9', '0 shot 10', '0 top'])
   expect(list(['top', 'deep'])).toEqual([
-    ...['0 clip', '0 empty', '0 main', '0 other', '0 Song', '0 top'],
+    ...['0 empty', '0 main', '0 other', '0 Shot 9', '0 shot 10', '0 top'],
     ...['1 deep', '2 inner'],
   ])
   expect(list([], 'INNER')).toEqual(['0 inner'])
-  expect(list([], '2.5s')).toEqual(['0 clip'])
-  expect(list([], ' audio ')).toEqual(['0 Song'])
+  expect(list([], '2.5s')).toEqual(['0 shot 10'])
+  expect(list([], ' audio ')).toEqual(['0 Shot 9'])
 })
 
 it('tells what is selected, and where a new folder goes', () => {

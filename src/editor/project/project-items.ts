@@ -1,3 +1,4 @@
+import { compareNames } from '../../base/compare-names.ts'
 import type { Asset, Composition, Folder, Project } from '../../document/records/document-types.ts'
 import { folderAncestors } from '../state/layers/folders.ts'
 import {
@@ -26,8 +27,7 @@ export type ProjectItem = Placed &
 
 type ProjectRecords = Pick<Project, 'compositions' | 'assets' | 'folders'>
 
-const byName = new Intl.Collator(undefined, { sensitivity: 'base' })
-const sortByName = (items: readonly ProjectItem[]) => items.toSorted((a, b) => byName.compare(a.name, b.name))
+const sortByName = (items: readonly ProjectItem[]) => items.toSorted((a, b) => compareNames(a.name, b.name))
 
 /** The folder that an item lies in; null at the top, also when its folder is gone. */
 export function containingFolder({ record, kind }: ProjectItem, folders: readonly Folder[]): string | null {

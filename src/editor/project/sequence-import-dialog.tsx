@@ -81,7 +81,6 @@ function ImportImageSequenceDialog({ question }: { question: PendingSequenceChoi
                 checked={!left.includes(index)}
                 onChange={(isChosen) => setLeft(isChosen ? left.filter((other) => other !== index) : [...left, index])}
               >
-                {name}{' '}
                 <span className={styles.count}>
                   {files.length} frames
                   {sequences.some((other, at) => at !== index && other.name === name) && `, from ${files[0]!.name}`}

@@ -1,4 +1,4 @@
-const byName = new Intl.Collator(undefined, { numeric: true }).compare
+import { compareNames } from '../../base/compare-names.ts'
 
 /**
  * The files of a drop, and those inside dropped folders. Must be called while the drop is handled, as its data are gone
@@ -25,7 +25,7 @@ async function filesOfEntry(entry: FileSystemEntry): Promise<File[]> {
     if (more.length === 0) break
     inside.push(...more.filter(({ name }) => !name.startsWith('.')))
   }
-  inside.sort((a, b) => byName(a.name, b.name))
+  inside.sort((a, b) => compareNames(a.name, b.name))
   return (await Promise.all(inside.map(filesOfEntry))).flat()
 }
 

@@ -1,3 +1,4 @@
+import { compareNames } from '../../base/compare-names.ts'
 import { baseNameOfPath, getFilePath } from '../asset-store/desktop-paths.ts'
 import { isExrFile } from '../exr/exr-header.ts'
 import { reportImportNotice } from './import-notices.ts'
@@ -70,8 +71,7 @@ export async function pickReimportFrames(files: readonly File[]): Promise<File[]
   if (sequences.length > 0) {
     return sequences.reduce((most, group) => (group.files.length > most.files.length ? group : most)).files
   }
-  const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
-  return files.filter((file) => mediaKindOfFile(file) === 'image').toSorted((a, b) => byName.compare(a.name, b.name))
+  return files.filter((file) => mediaKindOfFile(file) === 'image').toSorted((a, b) => compareNames(a.name, b.name))
 }
 
 /** Says so when numbers are missing among frames, which then follow each other without a pause. */

@@ -43,7 +43,5 @@ export function effectMenuItems(menu: EffectMenu): ContextMenuItem[] {
       ...item('delete', 'Delete', menu.onDelete, { ...unlessLocked, danger: true }),
     ],
   ]
-  return groups
-    .filter((items) => items.length > 0)
-    .flatMap((items, index): ContextMenuItem[] => (index > 0 ? [{ type: 'separator' }, ...items] : items))
+  return groups.flatMap((items): ContextMenuItem[] => [{ type: 'separator' }, ...items])
 }

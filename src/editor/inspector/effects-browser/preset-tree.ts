@@ -1,3 +1,4 @@
+import { compareNames } from '../../../base/compare-names.ts'
 import type { EffectPresetEntry } from '../../services/presets/preset-file.ts'
 
 export interface PresetFolder {
@@ -12,7 +13,7 @@ export function findPresets(entries: readonly EffectPresetEntry[], search: strin
   return entries.filter(({ folder, name }) => `${folder.join('/')}/${name}`.toLowerCase().includes(query))
 }
 
-const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name)
+const byName = (a: { name: string }, b: { name: string }) => compareNames(a.name, b.name)
 
 export function presetTree(entries: readonly EffectPresetEntry[], name = '', depth = 0): PresetFolder {
   const inFolder = (folderName: string | undefined) => entries.filter(({ folder }) => folder[depth] === folderName)

@@ -64,7 +64,11 @@ export const ContextMenuStore: ReadableStore<ContextMenuState> & {
 type MenuRequest = Pick<MouseEvent, 'preventDefault' | 'stopPropagation' | 'clientX' | 'clientY' | 'button' | 'target'>
 
 /** Answers a context-menu event with these items. Menus of inner elements win over those around them. */
-export function openContextMenu(event: MenuRequest, items: readonly ContextMenuItem[]) {
+export function openContextMenu(event: MenuRequest, given: readonly ContextMenuItem[]) {
+  // Menus are put together of groups that may be empty, and a separator has to divide two.
+  const items = given.filter(
+    ({ type }, index) => type !== 'separator' || (index > 0 && given[index - 1]!.type !== 'separator'),
+  )
   event.preventDefault()
   event.stopPropagation()
   store.set({

@@ -11,7 +11,10 @@ const action = (label: string): ContextMenuItem => ({
   onSelect: () => log(`${label} ${ContextMenuStore.get().open}`),
 })
 const items: ContextMenuItem[] = [
+  { type: 'separator' },
   action('Cut'),
+  { type: 'separator' },
+  { type: 'separator' },
   { type: 'submenu', label: 'Arrange', items: [action('Front'), { type: 'submenu', label: 'More', items: [] }] },
   { type: 'submenu', label: 'Track', disabled: true, items: [action('Never')] },
   { label: 'Delete', disabled: true, onSelect: () => log('never') },
@@ -45,6 +48,8 @@ it('opens inside the window and closes before the chosen action runs', async () 
   await mouse.click({ x: innerWidth - 20, y: 100 }, 'right')
   await vi.waitFor(() => expect(menus()).toHaveLength(1))
   expect(menus()[0]!.getBoundingClientRect()).toMatchObject({ right: innerWidth - 8, top: 100 })
+  expect([...menus()[0]!.children].findIndex(({ role }) => role === 'separator')).toBe(1)
+  expect(document.querySelectorAll('[role="separator"]')).toHaveLength(1)
   await mouse.click(row('Delete'))
   await mouse.click(row('Cut'))
   expect(logged()).toEqual(['Cut false'])

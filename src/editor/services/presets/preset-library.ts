@@ -1,3 +1,4 @@
+import { compareNames } from '../../../base/compare-names.ts'
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
 import { readJsonSetting, settingsStorage } from '../../../base/settings-storage.ts'
 import type { PresetFileEntry } from '../../../bridge/desktop-bridge.ts'
@@ -41,7 +42,7 @@ async function readLibrary(): Promise<LibraryState> {
   const root = hasDesktopPresets() ? getPresetsDir() : ''
   const files = root ? await desktopListPresets(root) : readPagePresetLibrary()
   const entries = files.flatMap((file) => parsePresetEntry(file) ?? [])
-  return { entries: entries.toSorted((a, b) => a.relPath.localeCompare(b.relPath)), root, loading: false }
+  return { entries: entries.toSorted((a, b) => compareNames(a.relPath, b.relPath)), root, loading: false }
 }
 
 function refresh(): Promise<void> {

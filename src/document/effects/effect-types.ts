@@ -188,6 +188,8 @@ export interface EffectPass extends PictureReach {
   glsl: string
   /** Used in float frames. */
   hdrGlsl?: string
+  /** The mode in which its `blendColors` blends, by BLEND_MODE_CODES: the pass has a program for each. */
+  blendCode?: (params: EvaluatedParams) => number
   /** Packs the evaluated parameters; width and height are the buffer's. */
   uniforms: (params: EvaluatedParams, width: number, height: number, time: number) => PassUniforms
   /** Whether it would copy its input at these values, in standard and float frames alike; it is then left out. */

@@ -8,6 +8,7 @@ import { OwnedTargets, ScratchTargets } from '../compositor/engine/scratch-targe
 import { installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
 import { drawPassBlurs } from '../effects/renderers/pass-blurs.ts'
 import { drawPassPieces } from '../effects/renderers/pass-pieces.ts'
+import { passProgram } from '../effects/shaders/pass-conventions.ts'
 import { passBench, type Picture } from './pass-bench.ts'
 
 // Runs all passes of one effect on a small picture, without a layer or a compositor around it.
@@ -55,8 +56,8 @@ export function drawEffect(id: string, input: Picture, params: EvaluatedParams =
       const job = { uniforms, inputs: [current.texture, ...others], current, region }
       others = [runStepsSync(drawPassPieces(tools, own, pass.pieces, job)).texture]
     }
-    const glsl = (format !== 'rgba8' && pass.hdrGlsl) || pass.glsl
-    bench.pass(output, glsl, glsl, uniforms, [current.texture, ...others])
+    const { key, glsl } = passProgram(pass, format !== 'rgba8', values)
+    bench.pass(output, key, glsl, uniforms, [current.texture, ...others])
     current = output
   }
   const result = bench.read(current)

@@ -61,7 +61,8 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
     uniforms[RESOLUTION_SLOT] = engine.scope.resScale
     setMapSlots(uniforms, pass, maps)
     setSpaceSlots(engine, uniforms, effectJob, pass)
-    const { key, glsl } = passProgram(pass, engine.frame.isFloat)
+    const { key, glsl } = passProgram(pass, engine.frame.isFloat, effect.params)
+    engine.programs.prepare(key, glsl)
     yield* engine.programs.ready(key)
     const output = own.next()
     const drawn = passRegion(engine, effectJob, drawnPass)

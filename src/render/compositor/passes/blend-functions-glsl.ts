@@ -1,6 +1,4 @@
-import { BLEND_MODE_CODES, type BlendMode } from '../../../document/records/layer-types.ts'
-
-/** By code, for one channel of the layer (s) and of what lies below (d). */
+/** For one channel of the layer (s) and of what lies below (d), by the codes of BLEND_MODE_CODES. */
 const CHANNEL_FORMULAS: readonly string[] = [
   's',
   's * d',
@@ -53,28 +51,11 @@ vec3 setSat(vec3 c, float s) {
 }
 `
 
-const choose = (formulas: readonly string[], first: number) =>
-  formulas.map((formula, index) => `  if (code < ${first + index}.5) return ${formula};\n`).join('')
-
 /**
- * The blend modes, for shaders that are told which one: s is the layer, d what lies below. Codes as in
- * BLEND_MODE_CODES; `blendColors` takes 0 to 25 and isn't weighted by any alpha.
+ * `blendColors(s, d)` for one blend mode alone: GPUs may go through the formulas of all for each pixel. Codes are those
+ * of BLEND_MODE_CODES; any other, as that of dissolve, which only chooses pixels, leaves the layer's colour.
  */
-export const BLEND_FUNCTIONS_GLSL = `${COLOR_HELPERS_GLSL}float blendChannel(float s, float d, float code) {
-${choose(CHANNEL_FORMULAS, 0)}  return s;
-}
-vec3 blendNonSeparable(vec3 s, vec3 d, float code) {
-${choose(COLOR_FORMULAS, CHANNEL_FORMULAS.length)}  return s;
-}
-vec3 blendColors(vec3 s, vec3 d, float code) {
-  if (code > 19.5) return blendNonSeparable(clamp(s, 0.0, 1.0), clamp(d, 0.0, 1.0), code);
-  return vec3(blendChannel(s.r, d.r, code), blendChannel(s.g, d.g, code), blendChannel(s.b, d.b, code));
-}
-`
-
-/** `blendColors(s, d)` of one mode alone, which is far less work for each pixel. */
-export function blendFunctionGlsl(mode: BlendMode): string {
-  const code = BLEND_MODE_CODES[mode] ?? 0
+export function blendFunctionGlsl(code: number): string {
   const colorFormula = COLOR_FORMULAS[code - CHANNEL_FORMULAS.length]
   if (colorFormula) {
     return `${COLOR_HELPERS_GLSL}vec3 blendColors(vec3 s, vec3 d) {
@@ -84,7 +65,6 @@ export function blendFunctionGlsl(mode: BlendMode): string {
 }
 `
   }
-  // Dissolve only chooses pixels.
   return `${COLOR_HELPERS_GLSL}float blendChannel(float s, float d) { return ${CHANNEL_FORMULAS[code] ?? 's'}; }
 vec3 blendColors(vec3 s, vec3 d) {
   return vec3(blendChannel(s.r, d.r), blendChannel(s.g, d.g), blendChannel(s.b, d.b));

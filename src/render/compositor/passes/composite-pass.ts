@@ -1,5 +1,5 @@
 import { CELL_NOISE_GLSL } from '../../effects/shaders/cell-noise-glsl.ts'
-import type { BlendMode } from '../../../document/records/layer-types.ts'
+import { BLEND_MODE_CODES, type BlendMode } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
 import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
@@ -20,7 +20,7 @@ const DISSOLVE_GLSL = `${CELL_NOISE_GLSL}
 float dissolveHash(vec2 p) { return float(cellBits(ivec3(floor(p - uOrigin), 0)).x >> 8u) / 16777216.0; }
 `
 const headGlsl = (mode: BlendMode) =>
-  `${PASS_HEAD_GLSL}${blendFunctionGlsl(mode)}${OVER_GLSL}${mode === 'dissolve' ? DISSOLVE_GLSL : ''}`
+  `${PASS_HEAD_GLSL}${blendFunctionGlsl(BLEND_MODE_CODES[mode] ?? 0)}${OVER_GLSL}${mode === 'dissolve' ? DISSOLVE_GLSL : ''}`
 
 // Dissolve keeps or drops whole pixels; the opacity is the share that is kept.
 const coverageGlsl = (mode: BlendMode, whole: string, share: string) =>

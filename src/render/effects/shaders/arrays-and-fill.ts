@@ -1,35 +1,35 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import { BLEND_FUNCTIONS_GLSL } from '../../compositor/passes/blend-functions-glsl.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { LINEAR_ARRAY_PASS, PATH_ARRAY_PASS, RADIAL_ARRAY_PASS } from './array-shaders.ts'
 import { FILL_PASS } from './fill-shader.ts'
 import { GRID_PASS } from './grid-shader.ts'
-import { EFFECT_PRELUDE_GLSL, type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { BLEND_COLORS_GLSL, EFFECT_PRELUDE_GLSL, type EffectPassTable, packUniforms } from './pass-conventions.ts'
 
-// uTex1 the layer before its effects; 20 its opacity, 21 the blend mode, 22 keeps the alpha, 23 puts it behind.
+// uTex1 the layer before its effects; 20 its opacity, 21 keeps the alpha, 22 puts it behind.
 const COMPOSITE_FRAG = `uniform sampler2D uTex1;
 void main() {
   vec4 stack = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
   vec4 original = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
   original.a *= U_PARAMS0.x;
-  bool isBehind = U_PARAMS0.w > 0.5;
+  bool isBehind = U_PARAMS0.z > 0.5;
   vec4 top = isBehind ? stack : original;
   vec4 below = isBehind ? original : stack;
-  vec3 colour = mix(top.rgb, blendColors(top.rgb, below.rgb, U_PARAMS0.y), below.a);
+  vec3 colour = mix(top.rgb, blendColors(top.rgb, below.rgb), below.a);
   fragColor = straight(vec4(colour * top.a, top.a) + premultiplied(below) * (1.0 - top.a));
-  if (U_PARAMS0.z > 0.5) fragColor.a = stack.a;
+  if (U_PARAMS0.y > 0.5) fragColor.a = stack.a;
 }
 `
 
 const COMPOSITE_PASS: EffectPass = {
   key: 'composite-fx',
-  glsl: `${EFFECT_PRELUDE_GLSL}${BLEND_FUNCTIONS_GLSL}${COMPOSITE_FRAG}`,
+  glsl: `${EFFECT_PRELUDE_GLSL}${BLEND_COLORS_GLSL}${COMPOSITE_FRAG}`,
+  blendCode: (params) => asNumber(params['blend']),
   needsLayerOriginal: true,
   isNeutral: (params) => asNumber(params['opacity'], 100) <= 0,
   uniforms: (params) =>
     packUniforms((slots) => {
-      const settings = [asNumber(params['blend']), asNumber(params['rgbOnly']), asNumber(params['order'])]
-      slots.set([asNumber(params['opacity'], 100) / 100, ...settings], 20)
+      const flags = [asNumber(params['rgbOnly']), asNumber(params['order'])]
+      slots.set([asNumber(params['opacity'], 100) / 100, ...flags], 20)
     }),
 }
 

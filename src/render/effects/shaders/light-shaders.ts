@@ -1,18 +1,18 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { EVERYWHERE } from '../../../document/geometry/bounds.ts'
-import { BLEND_FUNCTIONS_GLSL } from '../../compositor/passes/blend-functions-glsl.ts'
 import { LIGHT_RAYS_TRANSFER_MODES, LIGHT_SWEEP_RECEPTION_MODES } from '../catalogue/effect-blend-modes.ts'
 import { asNumber, asPoint, optionCodeLookup } from '../catalogue/param-values.ts'
 import { meanColorPasses } from './average-color-shaders.ts'
 import { FLOAT_COLOUR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { rgbOf } from './color-passes.ts'
-import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
+import { BLEND_COLORS_GLSL, EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 import { readsAnywhere, readsOnLayer } from './pass-reach.ts'
 import { FIXED_INPUT_GLSL } from './warp-passes.ts'
 
-// uTex0 holds the mean colour round the centre in its first pixel, uTex1 the layer. 12 to 14 the light's colour. 20 the intensity, 21 the radius, 22 how soft the beams are, in percent, 23 square, 24, 25
-// the centre, 26 the angle in radians, 27 takes the colour from the layer, 28 may go beyond white, 29 the blend mode.
+// uTex0 holds the mean colour round the centre in its first pixel, uTex1 the layer. 12 to 14 the light's colour. 20 the
+// intensity, 21 the radius, 22 how soft the beams are, in percent, 23 square, 24, 25 the centre, 26 the angle in radians,
+// 27 takes the colour from the layer, 28 may go beyond white, 29 is negative for ways of blending that only it has.
 const RAY_BURST_FRAG = `uniform sampler2D uTex1;
 float beamAt(vec2 cell) {
   vec2 p = fract(cell * vec2(123.34, 456.21));
@@ -59,7 +59,7 @@ void main() {
     fragColor = vec4(colour * light / max(cover, 1e-5), cover);
   } else {
     colour = clamp(colour, 0.0, 1.0);
-    vec3 blended = mix(colour, blendColors(colour, layer.rgb, code), layer.a);
+    vec3 blended = mix(colour, blendColors(colour, layer.rgb), layer.a);
     fragColor = straight(vec4(blended * cover, cover) + premultiplied(layer) * (1.0 - cover));
   }
   if (U_PARAMS2.x < 0.5) fragColor.rgb = min(fragColor.rgb, 1.0);
@@ -67,7 +67,8 @@ void main() {
 `
 
 // 12 to 14 the light's colour. 20 the angle in radians, 21 smooth, 22 the band's width, 23 the intensity, 24, 25 a point
-// of its middle, 26 the intensity of edges and 27 their thickness, 28 how the layer takes the light.
+// of its middle, 26 the intensity of edges and 27 their thickness, 28 is negative for ways of taking the light that only
+// it has.
 const SHINE_FRAG = `void main() {
   vec4 layer = texelHere();
   fragColor = layer;
@@ -88,12 +89,12 @@ const SHINE_FRAG = `void main() {
   if (code < -2.5) fragColor = vec4(U_COLOR1.rgb, layer.a * share);
   else if (code < -1.5) fragColor.rgb = mix(layer.rgb, U_COLOR1.rgb, share);
   else if (code < -0.5) fragColor.rgb = layer.rgb + U_COLOR1.rgb * light;
-  else fragColor.rgb = mix(layer.rgb, blendColors(U_COLOR1.rgb, layer.rgb, code), share);
+  else fragColor.rgb = mix(layer.rgb, blendColors(U_COLOR1.rgb, layer.rgb), share);
 }
 `
 
 function lightPass(key: string, body: string, uniforms: EffectPass['uniforms'], rest: Partial<EffectPass>): EffectPass {
-  const helpers = `${FIXED_INPUT_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${BLEND_FUNCTIONS_GLSL}`
+  const helpers = `${FIXED_INPUT_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${BLEND_COLORS_GLSL}`
   const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${body}`
   return { key, glsl, hdrGlsl: toHdrVariant(glsl), layerSpace: true, uniforms, ...rest }
 }
@@ -121,6 +122,7 @@ const burstPass = lightPass(
       slots.set([...light, x, y, asNumber(params['direction']) * RADIANS, ...flags, raysCode(params['transfer'])], 20)
     }),
   {
+    blendCode: (params) => raysCode(params['transfer']),
     isNeutral: isDark,
     needsOriginal: true,
     reads: readsAnywhere,
@@ -146,6 +148,7 @@ export const SHINE_PASS = lightPass(
       slots.set([asNumber(params['direction']) * RADIANS, ...band, x, y, ...edges, sweepCode(params['reception'])], 20)
     }),
   {
+    blendCode: (params) => sweepCode(params['reception']),
     isNeutral: (params) =>
       asNumber(params['sweepIntensity']) <= 0 &&
       asNumber(params['edgeIntensity']) <= 0 &&

@@ -1,5 +1,7 @@
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { ANGLES_GLSL, SAMPLE_STRAIGHT_GLSL, UBLOCK_PRELUDE_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { blendFunctionGlsl } from '../../compositor/passes/blend-functions-glsl.ts'
 
 /** The passes of a family of effects by effect id, in the order in which they run. */
 export type EffectPassTable = Readonly<Record<string, readonly EffectPass[]>>
@@ -32,9 +34,20 @@ export interface PassProgram {
   vertexGlsl?: string
 }
 
-/** The program that draws a pass. */
-export function passProgram({ key, glsl, hdrGlsl }: EffectPass, isFloat: boolean): PassProgram {
-  return isFloat && hdrGlsl !== undefined ? { key: `fx-${key}-hdr`, glsl: hdrGlsl } : { key: `fx-${key}`, glsl }
+/** For passes with a `blendCode`: the colour s blended with d below it. `passProgram` adds the formula. */
+export const BLEND_COLORS_GLSL = 'vec3 blendColors(vec3 s, vec3 d);\n'
+
+/** The program that draws a pass; without parameters that of the first blend mode. */
+export function passProgram(
+  { key, glsl, hdrGlsl, blendCode }: EffectPass,
+  isFloat: boolean,
+  params: EvaluatedParams = {},
+): PassProgram {
+  const program =
+    isFloat && hdrGlsl !== undefined ? { key: `fx-${key}-hdr`, glsl: hdrGlsl } : { key: `fx-${key}`, glsl }
+  if (!blendCode) return program
+  const code = Math.round(blendCode(params))
+  return { key: `${program.key}:${code}`, glsl: program.glsl + blendFunctionGlsl(code) }
 }
 
 /** The uniforms of a pass; slots that `fill` leaves alone are 0, and slot 11 belongs to the compositor. */

@@ -1,17 +1,16 @@
 import type { Bounds } from '../../../document/geometry/bounds.ts'
 import type { EffectPass, EffectPlace } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { BLEND_FUNCTIONS_GLSL } from '../../compositor/passes/blend-functions-glsl.ts'
 import { effectBlendModeCode } from '../catalogue/effect-blend-modes.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { rgbOf } from './color-passes.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { BLURRED_GLSL, discBlur } from './gaussian-blur.ts'
-import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
+import { BLEND_COLORS_GLSL, EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
 // 12 to 14 the shadow's colour, 20 its opacity in percent, 21 its direction in radians, 22 how far it falls, 23 fades
-// it, 24 leaves the layer out, 25 the blend mode.
-const SHADOW_GLSL = `${DITHERING_GLSL}${BLEND_FUNCTIONS_GLSL}vec2 shadowWay() {
+// it, 24 leaves the layer out.
+const SHADOW_GLSL = `${DITHERING_GLSL}${BLEND_COLORS_GLSL}vec2 shadowWay() {
   return vec2(sin(U_PARAMS0.y), -cos(U_PARAMS0.y));
 }
 // Beyond the buffer is no alpha.
@@ -20,7 +19,7 @@ float insideBuffer(vec2 b) {
   return inside.x * inside.y;
 }
 vec3 shadowOn(vec4 below) {
-  return mix(U_COLOR1.rgb, blendColors(U_COLOR1.rgb, below.rgb, U_PARAMS1.y), below.a);
+  return mix(U_COLOR1.rgb, blendColors(U_COLOR1.rgb, below.rgb), below.a);
 }
 vec4 withShadow(vec4 layer, float alpha) {
   vec4 shadow = vec4(shadowOn(layer), alpha * U_PARAMS0.x / 100.0);
@@ -43,7 +42,7 @@ const DROP_SHADOW_FRAG = `${SOFT_SHADOW_GLSL}void main() {
 const INNER_SHADOW_FRAG = `${SOFT_SHADOW_GLSL}void main() {
   vec4 layer = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
   float share = (1.0 - thrownAlpha()) * U_PARAMS0.x / 100.0;
-  vec3 shaded = mix(layer.rgb, blendColors(U_COLOR1.rgb, layer.rgb, U_PARAMS1.y), layer.a > 0.0 ? share : 0.0);
+  vec3 shaded = mix(layer.rgb, blendColors(U_COLOR1.rgb, layer.rgb), layer.a > 0.0 ? share : 0.0);
   fragColor = dithered(U_PARAMS1.x > 0.5 ? vec4(U_COLOR1.rgb, share * layer.a) : vec4(shaded, layer.a));
 }
 `
@@ -87,7 +86,7 @@ function packShadow(distance: string, opacity: number): EffectPass['uniforms'] {
     packUniforms((slots) => {
       const direction = (asNumber(params['direction'], 135) * Math.PI) / 180
       const place = [asNumber(params['opacity'], opacity), direction, Math.max(0, asNumber(params[distance]))]
-      const flags = [asNumber(params['fade']), asNumber(params['shadowOnly']), effectBlendModeCode(params['blend'])]
+      const flags = [asNumber(params['fade']), asNumber(params['shadowOnly'])]
       slots.set(rgbOf(params, 'shadowColor'), 12)
       slots.set([...place, ...flags], 20)
     })
@@ -99,6 +98,7 @@ function shadowPass(key: string, body: string, distance: string, rest: Partial<E
     key,
     glsl,
     hdrGlsl: toHdrVariant(glsl),
+    blendCode: (params) => effectBlendModeCode(params['blend']),
     uniforms: packShadow(distance, distance === 'length' ? 75 : 50),
     isNeutral: isUnseen,
     ...rest,

@@ -1,8 +1,7 @@
 import type { EffectPass } from '../../src/document/effects/effect-types.ts'
 import { VERTEX_GLSL } from '../../src/render/compositor/gpu/pass-glsl.ts'
 import { texturedDrawing } from '../../src/render/compositor/passes/textured-passes.ts'
-import { COLOUR_PASSES } from '../../src/render/effects/shaders/color.ts'
-import { COLOUR_CORRECTION_PASSES } from '../../src/render/effects/shaders/color-correction.ts'
+import { BUILTIN_EFFECTS } from '../../src/render/effects/catalogue/builtin-effects.ts'
 import { hdrCheckCases } from './cases.ts'
 import type { HdrCheckPayload } from './check-types.ts'
 
@@ -30,7 +29,7 @@ const PASS_KEYS = [
 
 /** The very texts that the application compiles, and what they are tried with. */
 export function hdrCheckPayload(): HdrCheckPayload {
-  const passes = Object.values({ ...COLOUR_PASSES, ...COLOUR_CORRECTION_PASSES }).flat()
+  const passes = BUILTIN_EFFECTS.flatMap((effect) => effect.passes)
   const shaders = PASS_KEYS.flatMap((key) =>
     shadersOf(
       key,

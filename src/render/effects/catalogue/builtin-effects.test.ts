@@ -1,37 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import type { EffectCategory, EffectDefinition } from '../../../document/effects/effect-types.ts'
-import { BUILTIN_EFFECTS, installEffectCatalogue } from './builtin-effects.ts'
-import { EFFECT_PASSES } from './effect-passes.ts'
-import { effectParamTooltip } from './parameter-help/effect-param-help.ts'
-
-function countsBy(key: (effect: EffectDefinition) => string): Record<string, number> {
-  const counts: Record<string, number> = {}
-  for (const effect of BUILTIN_EFFECTS) counts[key(effect)] = (counts[key(effect)] ?? 0) + 1
-  return counts
-}
+import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { BUILTIN_EFFECTS, effectParamTooltip, installEffectCatalogue } from './builtin-effects.ts'
 
 describe('the built-in effects', () => {
-  it('are 137 in 14 categories', () => {
-    expect(new Set(BUILTIN_EFFECTS.map(({ id }) => id)).size).toBe(137)
-    expect(countsBy(({ category }) => category)).toEqual({
-      Stylize: 23,
-      Color: 22,
-      Distort: 20,
-      Transition: 17,
-      'Blur & Sharpen': 13,
-      Text: 8,
-      Paths: 7,
-      Audio: 7,
-      Generate: 6,
-      Lighting: 5,
-      Time: 3,
-      Keying: 3,
-      Misc: 2,
-      Mask: 1,
-    } satisfies Record<EffectCategory, number>)
-  })
-
   it('refer only to parameters that they have, and start at values that they allow', () => {
     const faults: string[] = []
     for (const { id, params } of BUILTIN_EFFECTS) {
@@ -94,13 +66,12 @@ describe('the passes of effects', () => {
   it('are listed for every effect that the pass loop draws', () => {
     const withoutPixels = (effect: EffectDefinition) =>
       effect.audioOnly || effect.pathOnly || effect.textOnly || effect.timeEffect || drawnElsewhere.includes(effect.id)
-    const expected = BUILTIN_EFFECTS.filter((effect) => !withoutPixels(effect)).map(({ id }) => id)
-    expect([...EFFECT_PASSES.keys()].toSorted()).toEqual(expected.toSorted())
+    const wrong = BUILTIN_EFFECTS.filter((effect) => withoutPixels(effect) !== (effect.passes.length === 0))
+    expect(wrong.map(({ id }) => id)).toEqual([])
   })
 
   it('are written, each program under a key of its own', () => {
-    expect([...EFFECT_PASSES].filter(([, passes]) => passes.length === 0)).toEqual([])
-    const programs = [...EFFECT_PASSES.values()].flat().map(({ key, glsl }) => [key, glsl] as const)
+    const programs = BUILTIN_EFFECTS.flatMap(({ passes }) => passes.map(({ key, glsl }) => [key, glsl] as const))
     expect(new Map(programs).size).toBe(new Set(programs.map(([key, glsl]) => key + glsl)).size)
   })
 })

@@ -7,15 +7,14 @@ import { BLUR_AND_SHARPEN_EFFECTS } from './blur-and-sharpen.ts'
 import { COLOUR_CORRECTION_EFFECT } from './color-correction.ts'
 import { COLOUR_EFFECTS } from './color.ts'
 import { DISTORT_EFFECTS } from './distort.ts'
-import { EFFECT_PASSES, EFFECT_REACH } from './effect-passes.ts'
 import { KEYING_AND_MASK_EFFECTS } from './keying-and-masks.ts'
 import { LIGHTING_EFFECTS } from './lighting.ts'
 import { LUT_OCIO_EFFECTS } from './lut-and-ocio.ts'
 import type { EffectRecord } from './param-records.ts'
-import { effectParamTooltip } from './parameter-help/effect-param-help.ts'
 import { PARTICLE_EMITTER_EFFECT } from './particle-emitter.ts'
 import { PATH_EFFECTS } from './path-effects.ts'
 import { PROCEDURAL_PATTERN_EFFECTS } from './procedural-patterns.ts'
+import { SHARED_PARAM_HELP } from './shared-help.ts'
 import { STYLIZE_EFFECTS } from './stylize.ts'
 import { TEXT_EFFECTS } from './text-effects.ts'
 import { TIME_EFFECTS } from './time-effects.ts'
@@ -184,7 +183,12 @@ const RECORDS: ReadonlyMap<string, EffectRecord> = new Map(
   ].map((effect) => [effect.id, effect]),
 )
 
-/** Parameters are copied, since families share some of them and help texts differ. */
+/** What a parameter sets, in the effect's own words or in those that hold for all. */
+export function effectParamTooltip(effectId: string, { id }: { readonly id: string }): string | undefined {
+  return RECORDS.get(effectId)?.params.find((param) => param.id === id)?.tooltip ?? SHARED_PARAM_HELP.get(id)
+}
+
+/** Parameters are copied, since families share some of them. */
 function completeEffect(id: string): EffectDefinition {
   const effect = RECORDS.get(id)
   if (!effect) throw new Error(`The catalogue has no effect "${id}"`)
@@ -192,8 +196,7 @@ function completeEffect(id: string): EffectDefinition {
     const tooltip = effectParamTooltip(id, param)
     return tooltip === undefined ? { ...param } : { ...param, tooltip }
   })
-  const reach = EFFECT_REACH.get(id)
-  return { ...effect, params, passes: EFFECT_PASSES.get(id) ?? [], ...(reach && { reach }) }
+  return { ...effect, params, passes: effect.passes ?? [] }
 }
 
 /** Every effect, shared by all and changed by none. */

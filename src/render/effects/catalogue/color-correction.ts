@@ -3,23 +3,15 @@ import {
   COLOR_CORRECTION_HUE_LIMIT,
   COLOR_CORRECTION_HUE_RANGES,
 } from '../../../document/effects/color-correction-limits.ts'
+import { COLOUR_CORRECTION_PASSES } from '../shaders/color-correction.ts'
+import { COLOR_CORRECTION_VS_CURVES } from './color-correction-curves.ts'
 import { flatVsCurvePath } from './curve-values.ts'
 import { number, other, point, type EffectRecord } from './param-records.ts'
 
-/** The curves that shift one quality of a colour by another. The mode is the shader's; only hues wrap around. */
-export const COLOR_CORRECTION_VS_CURVES = [
-  { id: 'hueVsHue', name: 'Hue vs Hue', input: 'Hue', output: 'Hue shift', mode: 0 },
-  { id: 'hueVsSat', name: 'Hue vs Saturation', input: 'Hue', output: 'Saturation', mode: 1 },
-  { id: 'hueVsLum', name: 'Hue vs Luminance', input: 'Hue', output: 'Luminance', mode: 2 },
-  { id: 'lumVsSat', name: 'Luminance vs Saturation', input: 'Luminance', output: 'Saturation', mode: 3 },
-  { id: 'satVsSat', name: 'Saturation vs Saturation', input: 'Saturation', output: 'Saturation', mode: 4 },
-  { id: 'satVsLum', name: 'Saturation vs Luminance', input: 'Saturation', output: 'Luminance', mode: 5 },
-] as const
-
 /** One parameter for each hue range. */
-function rangeParams(idStart: string, nameStart: string, limit: number) {
+function rangeParams(idStart: string, nameStart: string, limit: number, helpOn: (colors: string) => string) {
   return COLOR_CORRECTION_HUE_RANGES.map((range) =>
-    number(idStart + range, `${nameStart} ${range}`, 0, [-limit, limit, 1]),
+    number(idStart + range, `${nameStart} ${range}`, 0, [-limit, limit, 1], { tooltip: helpOn(range.toLowerCase()) }),
   )
 }
 
@@ -28,28 +20,77 @@ export const COLOUR_CORRECTION_EFFECT: EffectRecord = {
   name: 'Color Correction',
   category: 'Color',
   params: [
-    number('temperature', 'Temperature', 0, [-100, 100, 1]),
-    number('tint', 'Tint', 0, [-100, 100, 1]),
-    number('exposure', 'Exposure', 0, [-5, 5, 0.01]),
-    number('contrast', 'Contrast', 0, [-100, 100, 1]),
-    number('highlights', 'Highlights', 0, [-100, 100, 1]),
-    number('shadows', 'Shadows', 0, [-100, 100, 1]),
-    number('whites', 'Whites', 0, [-100, 100, 1]),
-    number('blacks', 'Blacks', 0, [-100, 100, 1]),
-    number('texture', 'Texture', 0, [-100, 100, 1]),
-    number('clarity', 'Clarity', 0, [-100, 100, 1]),
-    number('dehaze', 'Dehaze', 0, [-100, 100, 1]),
-    number('vibrance', 'Vibrance', 0, [-100, 100, 1]),
-    number('saturation', 'Saturation', 0, [-100, 100, 1]),
-    ...rangeParams('hue', 'Hue', COLOR_CORRECTION_HUE_LIMIT),
-    ...rangeParams('sat', 'Saturation', COLOR_CORRECTION_AMOUNT_LIMIT),
-    ...rangeParams('lum', 'Luminance', COLOR_CORRECTION_AMOUNT_LIMIT),
-    ...COLOR_CORRECTION_VS_CURVES.map(({ id, name }) => other('curve', id, name, flatVsCurvePath())),
-    point('shadowWheel', 'Shadows Wheel', [0, 0], { noPointControl: true }),
-    number('shadowLum', 'Shadows Luminance', 0, [-100, 100, 1]),
-    point('midWheel', 'Midtones Wheel', [0, 0], { noPointControl: true }),
-    number('midLum', 'Midtones Luminance', 0, [-100, 100, 1]),
-    point('highWheel', 'Highlights Wheel', [0, 0], { noPointControl: true }),
-    number('highLum', 'Highlights Luminance', 0, [-100, 100, 1]),
+    number('temperature', 'Temperature', 0, [-100, 100, 1], {
+      tooltip: 'Makes colors warmer or cooler. Positive values shift them toward orange, negative values toward blue.',
+    }),
+    number('tint', 'Tint', 0, [-100, 100, 1], {
+      tooltip: 'Balances green and magenta. Positive values shift colors toward magenta, negative values toward green.',
+    }),
+    number('exposure', 'Exposure', 0, [-5, 5, 0.01], {
+      tooltip: 'Adjusts exposure in stops. Each additional stop doubles the light.',
+    }),
+    number('contrast', 'Contrast', 0, [-100, 100, 1], {
+      tooltip: 'Increases or reduces the difference between dark and bright areas.',
+    }),
+    number('highlights', 'Highlights', 0, [-100, 100, 1], {
+      tooltip: 'Brightens or darkens only the bright areas. Lower it to recover detail in them.',
+    }),
+    number('shadows', 'Shadows', 0, [-100, 100, 1], {
+      tooltip: 'Brightens or darkens only the dark areas. Raise it to reveal detail in them.',
+    }),
+    number('whites', 'Whites', 0, [-100, 100, 1], { tooltip: 'Moves the brightest tones.' }),
+    number('blacks', 'Blacks', 0, [-100, 100, 1], { tooltip: 'Moves the darkest tones.' }),
+    number('texture', 'Texture', 0, [-100, 100, 1], {
+      tooltip: 'Emphasizes or softens fine detail such as skin, hair and fabric.',
+    }),
+    number('clarity', 'Clarity', 0, [-100, 100, 1], {
+      tooltip: 'Emphasizes or softens broader shapes, mostly in the midtones.',
+    }),
+    number('dehaze', 'Dehaze', 0, [-100, 100, 1], {
+      tooltip: 'Removes haze by deepening contrast and color. Negative values add haze.',
+    }),
+    number('vibrance', 'Vibrance', 0, [-100, 100, 1], {
+      tooltip: 'Strengthens weak colors more than those that are already strong.',
+    }),
+    number('saturation', 'Saturation', 0, [-100, 100, 1], {
+      tooltip: 'Strengthens or weakens all colors equally. At -100, the layer becomes gray.',
+    }),
+    ...rangeParams(
+      'hue',
+      'Hue',
+      COLOR_CORRECTION_HUE_LIMIT,
+      (colors) => `Shifts the hue of source ${colors} toward neighboring colors.`,
+    ),
+    ...rangeParams(
+      'sat',
+      'Saturation',
+      COLOR_CORRECTION_AMOUNT_LIMIT,
+      (colors) => `Increases or decreases the saturation of source ${colors}.`,
+    ),
+    ...rangeParams(
+      'lum',
+      'Luminance',
+      COLOR_CORRECTION_AMOUNT_LIMIT,
+      (colors) => `Brightens or darkens source ${colors} without targeting other color ranges.`,
+    ),
+    ...COLOR_CORRECTION_VS_CURVES.map(({ id, name, tooltip }) =>
+      other('curve', id, name, flatVsCurvePath(), { tooltip }),
+    ),
+    point('shadowWheel', 'Shadows Wheel', [0, 0], {
+      noPointControl: true,
+      tooltip: 'Tints the dark areas. The direction selects the hue, the distance from the center its strength.',
+    }),
+    number('shadowLum', 'Shadows Luminance', 0, [-100, 100, 1], { tooltip: 'Brightens or darkens the dark areas.' }),
+    point('midWheel', 'Midtones Wheel', [0, 0], {
+      noPointControl: true,
+      tooltip: 'Tints the midtones. The direction selects the hue, the distance from the center its strength.',
+    }),
+    number('midLum', 'Midtones Luminance', 0, [-100, 100, 1], { tooltip: 'Brightens or darkens the midtones.' }),
+    point('highWheel', 'Highlights Wheel', [0, 0], {
+      noPointControl: true,
+      tooltip: 'Tints the bright areas. The direction selects the hue, the distance from the center its strength.',
+    }),
+    number('highLum', 'Highlights Luminance', 0, [-100, 100, 1], { tooltip: 'Brightens or darkens the bright areas.' }),
   ],
+  passes: COLOUR_CORRECTION_PASSES,
 }

@@ -2,6 +2,7 @@ import { blendModeLabel } from '../../../document/effects/blend-mode-menus.ts'
 import type { EffectParamDefinition } from '../../../document/effects/effect-types.ts'
 import { BLEND_MODE_CODES, type BlendMode } from '../../../document/records/layer-types.ts'
 import { optionCodeLookup } from './param-values.ts'
+import { HELP_BLEND_MODE } from './shared-help.ts'
 
 /** The order is stored: an effect keeps its blend mode as an index into this list. */
 export const EFFECT_BLEND_MODES: readonly BlendMode[] = [
@@ -53,6 +54,7 @@ export const BLEND_MODE_PARAM: EffectParamDefinition = {
   type: 'enum',
   options: EFFECT_BLEND_MODE_NAMES,
   default: 0,
+  tooltip: HELP_BLEND_MODE,
 }
 
 export interface BlendModeOptions {

@@ -1,4 +1,5 @@
 import { checkbox, choice, number, text, type EffectRecord } from './param-records.ts'
+import { HELP_MIX } from './shared-help.ts'
 
 /** The library's interpolations; an effect stores the place in this list. */
 export const LUT_INTERPOLATIONS = ['best', 'nearest', 'linear', 'tetrahedral', 'cubic'] as const
@@ -27,9 +28,15 @@ export const LUT_FILE_EXTENSIONS: readonly string[] = [
   '.look',
 ]
 
-const DIRECTION = choice('direction', 'Direction', 0, ['Forward', 'Inverse'], { static: true })
-const INTERPOLATION = choice('interpolation', 'Interpolation', 0, LUT_INTERPOLATION_LABELS, { static: true })
-const MIX = number('mix', 'Mix', 100, [0, 100, 1], { unit: '%' })
+const DIRECTION = choice('direction', 'Direction', 0, ['Forward', 'Inverse'], {
+  static: true,
+  tooltip: 'Selects whether the transform is applied or undone.',
+})
+const INTERPOLATION = choice('interpolation', 'Interpolation', 0, LUT_INTERPOLATION_LABELS, {
+  static: true,
+  tooltip: 'Selects how values between the entries of the table are calculated. Best suits most files.',
+})
+const MIX = number('mix', 'Mix', 100, [0, 100, 1], { unit: '%', tooltip: HELP_MIX })
 
 export const LUT_OCIO_EFFECTS: readonly EffectRecord[] = [
   {
@@ -37,7 +44,16 @@ export const LUT_OCIO_EFFECTS: readonly EffectRecord[] = [
     name: 'LUT',
     category: 'Color',
     aliases: ['Apply Color LUT', 'Lookup Table', 'Color LUT'],
-    params: [text('file', 'File', { static: true, ocio: 'lutFile' }), DIRECTION, INTERPOLATION, MIX],
+    params: [
+      text('file', 'File', {
+        static: true,
+        ocio: 'lutFile',
+        tooltip: 'Selects the file that holds the color transform. It is stored in the project.',
+      }),
+      DIRECTION,
+      INTERPOLATION,
+      MIX,
+    ],
   },
   {
     id: 'ocio-colorspace',
@@ -45,8 +61,16 @@ export const LUT_OCIO_EFFECTS: readonly EffectRecord[] = [
     category: 'Color',
     aliases: ['OCIO Color Space Transform', 'OCIOColorSpace', 'Color Space Transform'],
     params: [
-      text('inputSpace', 'Input Space', { static: true, ocio: 'colorSpace' }),
-      text('outputSpace', 'Output Space', { static: true, ocio: 'colorSpace' }),
+      text('inputSpace', 'Input Space', {
+        static: true,
+        ocio: 'colorSpace',
+        tooltip: "Selects the color space in which the layer's colors are read. Automatic uses the working space.",
+      }),
+      text('outputSpace', 'Output Space', {
+        static: true,
+        ocio: 'colorSpace',
+        tooltip: 'Selects the color space to which the colors are converted.',
+      }),
       MIX,
     ],
   },
@@ -56,10 +80,26 @@ export const LUT_OCIO_EFFECTS: readonly EffectRecord[] = [
     category: 'Color',
     aliases: ['OCIO Display Transform', 'OCIODisplay', 'Display View Transform'],
     params: [
-      text('inputSpace', 'Input Space', { static: true, ocio: 'colorSpace' }),
-      text('display', 'Display', { static: true, ocio: 'display' }),
-      text('view', 'View', { static: true, ocio: 'view' }),
-      checkbox('invert', 'Invert', 0, { static: true }),
+      text('inputSpace', 'Input Space', {
+        static: true,
+        ocio: 'colorSpace',
+        tooltip: "Selects the color space in which the layer's colors are read. Automatic uses the working space.",
+      }),
+      text('display', 'Display', {
+        static: true,
+        ocio: 'display',
+        tooltip:
+          'Selects the display for which the colors are prepared. Automatic uses the default of the configuration.',
+      }),
+      text('view', 'View', {
+        static: true,
+        ocio: 'view',
+        tooltip: "Selects how the display renders the colors. Automatic uses the display's default.",
+      }),
+      checkbox('invert', 'Invert', 0, {
+        static: true,
+        tooltip: 'Undoes the transform, from display colors back to the input space.',
+      }),
       MIX,
     ],
   },
@@ -69,9 +109,21 @@ export const LUT_OCIO_EFFECTS: readonly EffectRecord[] = [
     category: 'Color',
     aliases: ['OCIO Look Transform', 'OCIOLookTransform'],
     params: [
-      text('look', 'Look', { static: true, ocio: 'look' }),
-      text('inputSpace', 'Input Space', { static: true, ocio: 'colorSpace' }),
-      text('outputSpace', 'Output Space', { static: true, ocio: 'colorSpace' }),
+      text('look', 'Look', {
+        static: true,
+        ocio: 'look',
+        tooltip: 'Selects the look of the color configuration to apply. With none, the effect does nothing.',
+      }),
+      text('inputSpace', 'Input Space', {
+        static: true,
+        ocio: 'colorSpace',
+        tooltip: "Selects the color space in which the layer's colors are read. Automatic uses the working space.",
+      }),
+      text('outputSpace', 'Output Space', {
+        static: true,
+        ocio: 'colorSpace',
+        tooltip: 'Selects the color space to which the colors are converted.',
+      }),
       DIRECTION,
       MIX,
     ],
@@ -82,10 +134,18 @@ export const LUT_OCIO_EFFECTS: readonly EffectRecord[] = [
     category: 'Color',
     aliases: ['OCIO File Transform', 'OCIOFileTransform'],
     params: [
-      text('file', 'File', { static: true, ocio: 'lutFile' }),
+      text('file', 'File', {
+        static: true,
+        ocio: 'lutFile',
+        tooltip: 'Selects the file that holds the color transform. It is stored in the project.',
+      }),
       DIRECTION,
       INTERPOLATION,
-      text('workingSpace', 'Working Space', { static: true, ocio: 'colorSpace' }),
+      text('workingSpace', 'Working Space', {
+        static: true,
+        ocio: 'colorSpace',
+        tooltip: 'Selects the color space that the file expects. Automatic applies the file without a conversion.',
+      }),
       MIX,
     ],
   },

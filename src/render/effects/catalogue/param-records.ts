@@ -4,8 +4,11 @@ import type { Color, Gradient, PropertyValue, Vec2 } from '../../../document/rec
 // Short forms of parameter records, so that each family reads as a table:
 // id, label, default, then what the type needs, then whatever else the record holds.
 
-/** An effect as its family states it; the catalogue adds passes and help texts. */
-export type EffectRecord = Omit<EffectDefinition, 'passes'>
+/**
+ * All that there is to know of an effect. Its passes are what the compositor's pass loop draws, `reach` how far it
+ * carries a layer when it is drawn in another way; without either it changes each pixel by itself.
+ */
+export type EffectRecord = Omit<EffectDefinition, 'passes'> & Partial<Pick<EffectDefinition, 'passes'>>
 
 type More = Partial<EffectParamDefinition>
 type Range = readonly [min: number, max: number, step?: number]

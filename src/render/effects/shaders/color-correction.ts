@@ -1,13 +1,13 @@
 import { COLOR_CORRECTION_HUE_RANGES } from '../../../document/effects/color-correction-limits.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { COLOR_CORRECTION_VS_CURVES } from '../catalogue/color-correction.ts'
+import { COLOR_CORRECTION_VS_CURVES } from '../catalogue/color-correction-curves.ts'
 import { normalizeCurvePoints } from '../catalogue/curve-values.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { BASIC_GRADE_PASS, GRADED_GLSL } from './color-grading-basic.ts'
 import { colourPass } from './color-passes.ts'
 import { CURVE_EVAL_GLSL, packCurve } from './curve-shaders.ts'
-import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { packUniforms } from './pass-conventions.ts'
 
 /**
  * Eight shifts, one for each hue range, mix into the one that a hue gets: `bandShift`. Every hue lies in a range, which
@@ -183,6 +183,9 @@ const WHEEL_PASS: EffectPass = colourPass(
   },
 )
 
-export const COLOUR_CORRECTION_PASSES: EffectPassTable = {
-  'color-correction': [BASIC_GRADE_PASS, ...MIX_PASSES, ...VS_CURVE_PASSES, WHEEL_PASS],
-}
+export const COLOUR_CORRECTION_PASSES: readonly EffectPass[] = [
+  BASIC_GRADE_PASS,
+  ...MIX_PASSES,
+  ...VS_CURVE_PASSES,
+  WHEEL_PASS,
+]

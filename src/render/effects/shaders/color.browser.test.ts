@@ -7,10 +7,9 @@ import { createEngineContext } from '../../compositor/engine/create-engine-conte
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
 import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'
 import { passBench, picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
+import { BUILTIN_EFFECTS } from '../catalogue/builtin-effects.ts'
 import { curvePath, sampleCurve } from '../catalogue/curve-values.ts'
 import { limitRampStops } from './color-ramp-shader.ts'
-import { COLOUR_PASSES } from './color.ts'
-import { COLOUR_CORRECTION_PASSES } from './color-correction.ts'
 
 const BEYOND: Pixel = [3, -0.25, 0.4, 1]
 
@@ -41,9 +40,9 @@ describe('colour effects', () => {
     expect(pixelAt(drawn, 5, 5)[0]).toBeGreaterThan(1.5)
   })
 
-  it.each(Object.entries({ ...COLOUR_PASSES, ...COLOUR_CORRECTION_PASSES }))(
-    'leave passes out only where these copy their input: %s',
-    (id, passes) => {
+  it.each(BUILTIN_EFFECTS.filter(({ category, passes }) => category === 'Color' && passes.length > 0))(
+    'leave passes out only where these copy their input: $id',
+    ({ id, passes }) => {
       const input = picture(4, 4, (x, y) => [x * 0.8 - 0.4, y / 3, 0.4, 1 - y / 4])
       for (const params of SETTINGS) {
         const values = { ...defaultValues(effectDefinition(id)), ...params }

@@ -1,5 +1,5 @@
 import { clamp } from '../../../base/clamp.ts'
-import type { PassUniforms, PiecesPlan } from '../../../document/effects/effect-types.ts'
+import type { EffectPass, PassUniforms, PiecesPlan } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import {
   type Bounds,
@@ -14,7 +14,7 @@ import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite, asNumber, asPoint } from '../catalogue/param-values.ts'
 import { layerPictureGlsl, layerPicturePass } from './layer-picture-passes.ts'
 import { GRAIN_FRAG, GRAIN_VERTEX_GLSL, MOST_CELLS, PARTICLE_FIELD_FRAG } from './particle-field-shader.ts'
-import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { packUniforms } from './pass-conventions.ts'
 import { readsOnLayer } from './pass-reach.ts'
 
 const FLAGS_SLOT = 30
@@ -124,31 +124,29 @@ function grainReach(params: EvaluatedParams): number {
   return asFinite(params['size'], 16) * (Math.min(MOST_CELLS, cells) + 1)
 }
 
-export const PARTICLE_FIELD_PASSES: EffectPassTable = {
-  sand: [
-    layerPicturePass('sand', PARTICLE_FIELD_FRAG, {
-      contentSpace: true,
-      reads: readsOnLayer(grainReach),
-      staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
-      mapLayerParam: 'instanceLayer',
-      mapLayerOptional: true,
-      mapLayerGate: { param: 'shape', equals: LAYER_SHAPE },
-      mapLayerRectSlot: 16,
-      mapLayerPositionIndependent: true,
-      mapLayerTightRect: true,
-      secondaryMapLayer: {
-        param: 'randomMapLayer',
-        gate: { param: 'mapSource', equals: 1 },
-        flagsSlot: FLAGS_SLOT,
-        availableBit: MAP_IS_DRAWN,
-      },
-      uniforms: packParticleField,
-      pieces: {
-        key: 'sand-grains',
-        vertexGlsl: GRAIN_VERTEX_GLSL,
-        glsl: layerPictureGlsl(GRAIN_FRAG),
-        plan: planGrains,
-      },
-    }),
-  ],
-}
+export const PARTICLE_FIELD_PASSES: readonly EffectPass[] = [
+  layerPicturePass('sand', PARTICLE_FIELD_FRAG, {
+    contentSpace: true,
+    reads: readsOnLayer(grainReach),
+    staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
+    mapLayerParam: 'instanceLayer',
+    mapLayerOptional: true,
+    mapLayerGate: { param: 'shape', equals: LAYER_SHAPE },
+    mapLayerRectSlot: 16,
+    mapLayerPositionIndependent: true,
+    mapLayerTightRect: true,
+    secondaryMapLayer: {
+      param: 'randomMapLayer',
+      gate: { param: 'mapSource', equals: 1 },
+      flagsSlot: FLAGS_SLOT,
+      availableBit: MAP_IS_DRAWN,
+    },
+    uniforms: packParticleField,
+    pieces: {
+      key: 'sand-grains',
+      vertexGlsl: GRAIN_VERTEX_GLSL,
+      glsl: layerPictureGlsl(GRAIN_FRAG),
+      plan: planGrains,
+    },
+  }),
+]

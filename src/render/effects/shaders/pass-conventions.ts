@@ -3,9 +3,6 @@ import type { EvaluatedParams } from '../../../document/evaluation/frame-types.t
 import { ANGLES_GLSL, SAMPLE_STRAIGHT_GLSL, UBLOCK_PRELUDE_GLSL } from '../../compositor/gpu/pass-glsl.ts'
 import { blendFunctionGlsl } from '../../compositor/passes/blend-functions-glsl.ts'
 
-/** The passes of a family of effects by effect id, in the order in which they run. */
-export type EffectPassTable = Readonly<Record<string, readonly EffectPass[]>>
-
 const VERSION_LINE = '#version 300 es'
 
 /**

@@ -2,7 +2,7 @@ import type { EffectPass, PassUniforms } from '../../../document/effects/effect-
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asPoint } from '../catalogue/param-values.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
-import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { packUniforms } from './pass-conventions.ts'
 import { readsAnywhere } from './pass-reach.ts'
 import { bounded, colorWithAlpha } from './pattern-param-values.ts'
 
@@ -148,23 +148,21 @@ const blurPass = (axisSlot: number): EffectPass =>
     },
   })
 
-export const STICKY_NOTE_PASSES: EffectPassTable = {
-  'stick-note': [
-    layerPicturePass('stick-note-shadow-mask', SHADOW_MASK_FRAG, {
-      contentSpace: true,
-      contentCenterSlot: 8,
-      reads: readsAnywhere,
-      isNeutral: hasNoShadow,
-      uniforms: packStickyNoteUniforms,
-    }),
-    blurPass(29),
-    blurPass(30),
-    layerPicturePass('stick-note', PAGE_FRAG, {
-      contentSpace: true,
-      contentCenterSlot: 8,
-      needsOriginal: true,
-      reads: readsAnywhere,
-      uniforms: packStickyNoteUniforms,
-    }),
-  ],
-}
+export const STICKY_NOTE_PASSES: readonly EffectPass[] = [
+  layerPicturePass('stick-note-shadow-mask', SHADOW_MASK_FRAG, {
+    contentSpace: true,
+    contentCenterSlot: 8,
+    reads: readsAnywhere,
+    isNeutral: hasNoShadow,
+    uniforms: packStickyNoteUniforms,
+  }),
+  blurPass(29),
+  blurPass(30),
+  layerPicturePass('stick-note', PAGE_FRAG, {
+    contentSpace: true,
+    contentCenterSlot: 8,
+    needsOriginal: true,
+    reads: readsAnywhere,
+    uniforms: packStickyNoteUniforms,
+  }),
+]

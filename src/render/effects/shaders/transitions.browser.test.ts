@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { drawEffect, type EffectJob } from '../../testing/effect-bench.ts'
 import { picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
-import { TRANSITION_PASSES } from './transitions.ts'
+import { TRANSITION_EFFECTS } from '../catalogue/transitions.ts'
 
 const FLOAT: EffectJob = { format: 'rgba32f' }
 const WHITE: Pixel = [1, 1, 1, 1]
@@ -19,7 +19,7 @@ const alphaAt = (image: Picture, x: number, y: number) => pixelAt(image, x, y)[3
 const SOFT: EvaluatedParams = { feather: 10, softness: 60 }
 
 describe('transitions', () => {
-  it.each(Object.keys(TRANSITION_PASSES))('%s leaves all at the beginning and nothing at the end', (id) => {
+  it.each(TRANSITION_EFFECTS.map(({ id }) => id))('%s leaves all at the beginning and nothing at the end', (id) => {
     expect(drawEffect(id, ramp, { ...SOFT, completion: 0 }, { ...FLOAT, runsAll: true })).toEqual({
       ...ramp,
       data: expect.toSatisfy((data: Float32Array) => data.every((value, i) => Math.abs(value - ramp.data[i]!) < 1e-4)),

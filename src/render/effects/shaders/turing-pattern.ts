@@ -1,7 +1,7 @@
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
-import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { packUniforms } from './pass-conventions.ts'
 import { bounded, colorWithAlpha } from './pattern-param-values.ts'
 
 // A pattern that grows on a coarse grid over the layer: each cell follows what its near neighbours are and shuns what
@@ -153,11 +153,9 @@ const turingPass = (key: string, body: string): EffectPass =>
   layerPicturePass(key, body, { uniforms: packTuringUniforms })
 
 /** In this order the renderer expects them. */
-export const TURING_PATTERN_PASSES: EffectPassTable = {
-  'turing-pattern': [
-    turingPass('turing-seed', TURING_SEED_FRAG),
-    turingPass('turing-blur', TURING_BLUR_FRAG),
-    turingPass('turing-react', TURING_REACT_FRAG),
-    turingPass('turing-composite', TURING_COMPOSITE_FRAG),
-  ],
-}
+export const TURING_PATTERN_PASSES: readonly EffectPass[] = [
+  turingPass('turing-seed', TURING_SEED_FRAG),
+  turingPass('turing-blur', TURING_BLUR_FRAG),
+  turingPass('turing-react', TURING_REACT_FRAG),
+  turingPass('turing-composite', TURING_COMPOSITE_FRAG),
+]

@@ -1,9 +1,6 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { LINEAR_ARRAY_PASS, PATH_ARRAY_PASS, RADIAL_ARRAY_PASS } from './array-shaders.ts'
-import { FILL_PASS } from './fill-shader.ts'
-import { GRID_PASS } from './grid-shader.ts'
-import { BLEND_COLORS_GLSL, EFFECT_PRELUDE_GLSL, type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { BLEND_COLORS_GLSL, EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
 
 // uTex1 the layer before its effects; 20 its opacity, 21 keeps the alpha, 22 puts it behind.
 const COMPOSITE_FRAG = `uniform sampler2D uTex1;
@@ -20,7 +17,7 @@ void main() {
 }
 `
 
-const COMPOSITE_PASS: EffectPass = {
+export const COMPOSITE_PASS: EffectPass = {
   key: 'composite-fx',
   glsl: `${EFFECT_PRELUDE_GLSL}${BLEND_COLORS_GLSL}${COMPOSITE_FRAG}`,
   blendCode: (params) => asNumber(params['blend']),
@@ -31,13 +28,4 @@ const COMPOSITE_PASS: EffectPass = {
       const flags = [asNumber(params['rgbOnly']), asNumber(params['order'])]
       slots.set([asNumber(params['opacity'], 100) / 100, ...flags], 20)
     }),
-}
-
-export const ARRAY_AND_FILL_PASSES: EffectPassTable = {
-  'linear-array': [LINEAR_ARRAY_PASS],
-  'radial-array': [RADIAL_ARRAY_PASS],
-  'path-array': [PATH_ARRAY_PASS],
-  fill: [FILL_PASS],
-  grid: [GRID_PASS],
-  composite: [COMPOSITE_PASS],
 }

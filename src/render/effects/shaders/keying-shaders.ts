@@ -2,11 +2,11 @@ import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { asFinite, asNumber } from '../catalogue/param-values.ts'
-import { CHROMA_KEY_PASSES, SCREEN_GREEN } from './chroma-key-shaders.ts'
+import { SCREEN_GREEN } from './chroma-key-shaders.ts'
 import { HSL_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { isBlendedAway, packNumbers, rgbOf } from './color-passes.ts'
 import { BLURRED_GLSL, gaussianBlur } from './gaussian-blur.ts'
-import { EFFECT_PRELUDE_GLSL, type EffectPassTable, packUniforms } from './pass-conventions.ts'
+import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
 import { boxOfReach } from './pass-reach.ts'
 
 // 12 to 14 the key colour; 20 compared by RGB, hue or chroma; 21 tolerance, 22 softness, 23 keeps the colour instead of
@@ -34,7 +34,7 @@ void main() {
 }
 `
 
-const LINEAR_COLOR_KEY_PASS: EffectPass = {
+export const LINEAR_COLOR_KEY_PASS: EffectPass = {
   key: 'linear-color-key',
   glsl: `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${LINEAR_COLOR_KEY_FRAG}`,
   uniforms: (params) =>
@@ -62,7 +62,7 @@ void main() {
 }
 `
 
-const STENCIL_PASS: EffectPass = {
+export const STENCIL_PASS: EffectPass = {
   key: 'stencil',
   glsl: `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${STENCIL_FRAG}`,
   uniforms: (params) =>
@@ -96,7 +96,7 @@ void main() {
 const chokeOf = (params: EvaluatedParams) => asNumber(params['choke'])
 const isUnmoved = (params: EvaluatedParams) => Math.abs(chokeOf(params)) < 0.01
 
-const ALPHA_OFFSET_PASSES: readonly EffectPass[] = [
+export const ALPHA_OFFSET_PASSES: readonly EffectPass[] = [
   {
     key: 'choker-apply',
     glsl: `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${CHOKER_APPLY_FRAG}`,
@@ -108,10 +108,3 @@ const ALPHA_OFFSET_PASSES: readonly EffectPass[] = [
     staysWithin: (params) => chokeOf(params) >= 0,
   },
 ]
-
-export const KEYING_AND_MASK_PASSES: EffectPassTable = {
-  'chroma-key': CHROMA_KEY_PASSES,
-  'linear-color-key': [LINEAR_COLOR_KEY_PASS],
-  'alpha-offset': ALPHA_OFFSET_PASSES,
-  stencil: [STENCIL_PASS],
-}

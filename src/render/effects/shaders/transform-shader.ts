@@ -3,9 +3,7 @@ import type { ShownJob } from '../../../document/effects/effect-types.ts'
 import { invertAffine2D, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, mapBounds } from '../../../document/geometry/bounds.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
-import { type EffectPassTable, packUniforms } from './pass-conventions.ts'
-import { BASIC_3D_PASS, CORNER_PIN_PASS } from './quad-shaders.ts'
-import { EXTEND_PASS } from './repeating-shaders.ts'
+import { packUniforms } from './pass-conventions.ts'
 import { transformEffectMatrix } from './transform-effect-matrix.ts'
 import { warpPass } from './warp-passes.ts'
 
@@ -28,7 +26,7 @@ function transformedBounds({ before, params, place: { matrix } }: ShownJob): Bou
   return mapBounds(multiplyAffine2D(matrix, multiplyAffine2D(transformEffectMatrix(params), inverse)), before)
 }
 
-const TRANSFORM_PASS = warpPass({
+export const TRANSFORM_PASS = warpPass({
   key: 'transform-fx',
   shows: transformedBounds,
   map: TRANSFORM_MAP,
@@ -49,10 +47,3 @@ const TRANSFORM_PASS = warpPass({
       if (inverse) slots.set([...inverse, opacity], 20)
     }),
 })
-
-export const TRANSFORM_PASSES: EffectPassTable = {
-  'basic-3d': [BASIC_3D_PASS],
-  'corner-pin': [CORNER_PIN_PASS],
-  'tile-edges': [EXTEND_PASS],
-  'transform-fx': [TRANSFORM_PASS],
-}

@@ -1,0 +1,51 @@
+/** The curves that shift one quality of a colour by another. The mode is the shader's; only hues wrap around. */
+export const COLOR_CORRECTION_VS_CURVES = [
+  {
+    id: 'hueVsHue',
+    name: 'Hue vs Hue',
+    input: 'Hue',
+    output: 'Hue shift',
+    mode: 0,
+    tooltip: 'Shifts individual hues. Raise or lower the curve at the hue to change.',
+  },
+  {
+    id: 'hueVsSat',
+    name: 'Hue vs Saturation',
+    input: 'Hue',
+    output: 'Saturation',
+    mode: 1,
+    tooltip: 'Changes the saturation of individual hues. Raise the curve at a hue to strengthen it.',
+  },
+  {
+    id: 'hueVsLum',
+    name: 'Hue vs Luminance',
+    input: 'Hue',
+    output: 'Luminance',
+    mode: 2,
+    tooltip: 'Changes the brightness of individual hues. Raise the curve at a hue to brighten it.',
+  },
+  {
+    id: 'lumVsSat',
+    name: 'Luminance vs Saturation',
+    input: 'Luminance',
+    output: 'Saturation',
+    mode: 3,
+    tooltip: 'Changes saturation by brightness, for example to calm colors in the shadows.',
+  },
+  {
+    id: 'satVsSat',
+    name: 'Saturation vs Saturation',
+    input: 'Saturation',
+    output: 'Saturation',
+    mode: 4,
+    tooltip: 'Changes saturation by how strong colors already are.',
+  },
+  {
+    id: 'satVsLum',
+    name: 'Saturation vs Luminance',
+    input: 'Saturation',
+    output: 'Luminance',
+    mode: 5,
+    tooltip: 'Changes brightness by how strong colors are.',
+  },
+] as const

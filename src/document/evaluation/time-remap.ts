@@ -58,13 +58,3 @@ export function snapTimeToRates(time: number, rateA: number, rateB: number): num
   const rate = Math.min(rateA > 0 ? rateA : Infinity, rateB > 0 ? rateB : Infinity)
   return rate === Infinity ? time : Math.floor(time * rate + 1e-6) / rate
 }
-
-const SPEED_STEP = 1 / 120
-
-/** Seconds of the medium per second of the composition; negative when it plays backwards. */
-export function timeRemapSpeed(layer: Layer, t: number, context?: EvaluationContext): number | null {
-  const remap = timeRemapPropertyOf(layer)
-  if (!remap) return null
-  const at = (time: number) => evaluateProperty(remap, time, context)
-  return (at(t + SPEED_STEP) - at(t - SPEED_STEP)) / (2 * SPEED_STEP)
-}

@@ -5,7 +5,7 @@ import type { StabilizeSettings, Tracker, TrackSample } from '../records/trackin
 import type { Vec2 } from '../records/value-types.ts'
 import { frameIndexAtTime } from './frame-index.ts'
 import { stabilizationFit, stabilizationMotionAt } from './stabilization.ts'
-import { remappedSourceTime, snapTimeToRates, timeRemapSpeed, videoSourceTime } from './time-remap.ts'
+import { remappedSourceTime, snapTimeToRates, videoSourceTime } from './time-remap.ts'
 import { interpolatedTrackerPosition, smoothedTrackerSamples, trackerMatrix } from './tracker-samples.ts'
 
 const FPS = 10
@@ -58,7 +58,6 @@ describe('source time', () => {
       ],
     }
     expect([remappedSourceTime(layer, 1), remappedSourceTime(layer, 3)]).toEqual([2, 0])
-    expect(timeRemapSpeed(layer, 3)).toBeCloseTo(-2, 9)
   })
 })
 

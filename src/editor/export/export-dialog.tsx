@@ -9,7 +9,6 @@ import { BUTTON_CLASS, DANGER_BUTTON_CLASS, ICON_BUTTON_CLASS, PRIMARY_BUTTON_CL
 import { SettingsPage } from '../kit/settings/settings-form.tsx'
 import { useEditor } from '../kit/use-editor.ts'
 import { useModalWindow } from '../kit/use-modal-window.ts'
-import { mixdownCompositionAudio } from '../../preview/audio/mixdown.ts'
 import { getFrameCache } from '../../preview/cache/frame-cache-access.ts'
 import type { ExportJob } from '../../preview/export/export-run.ts'
 import { isSequenceFormat } from '../../preview/export/output-formats.ts'
@@ -167,7 +166,6 @@ function createJob(form: ExportForm, subject: ExportSubject): ExportJob {
     disableEffects: form.disableEffects,
     // After any edit the preview's frames may show something else.
     cache: () => (editorStore.getState().project === project && getFrameCache() === cache ? cache : null),
-    mixdown: mixdownCompositionAudio,
   }
 }
 

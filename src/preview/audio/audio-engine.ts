@@ -1,12 +1,12 @@
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { ensureAudioProcessors } from './audio-processors.ts'
-import { collectAudioVoices, type AudioVoice } from './audio-voices.ts'
-import { BufferVoices, type VoiceGraph } from './buffer-voices.ts'
+import { collectAudioVoices, MIN_AUDIBLE_RATE, type AudioVoice } from './audio-voices.ts'
+import { BufferVoices } from './buffer-voices.ts'
 import { DecodedMedia } from './decoded-media.ts'
 import { ElementVoices } from './element-voices.ts'
 import { LagMute } from './lag-mute.ts'
 import { createLimiter } from './limiter.ts'
-import { MIN_AUDIBLE_RATE } from './mixdown.ts'
+import type { VoiceGraph } from './voice-strip.ts'
 
 /** From this part of real time on, sound plays at full speed. */
 export const AUDIO_FULL_PACE = 0.97

@@ -1,7 +1,8 @@
 import { isAudioOnlyEffect } from '../../document/effects/effect-definitions.ts'
 import { evaluateProperty } from '../../document/evaluation/evaluate-property.ts'
 import type { EvaluationContext } from '../../document/evaluation/evaluation-context.ts'
-import { layerSourceTime, timeRemapSpeed } from '../../document/evaluation/time-remap.ts'
+import { layerSourceTime, precompSourceTime } from '../../document/evaluation/time-remap.ts'
+import { isLayerActiveAt } from '../../document/geometry/draw-rules.ts'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer, MediaAudioProps } from '../../document/records/layer-types.ts'
 import { anySolo } from '../../document/records/solo-and-lock.ts'
@@ -18,8 +19,6 @@ interface Levels {
   volumeDb: number
   bassDb: number
   trebleDb: number
-  /** Against the time of the composition; negative plays backwards. */
-  speed: number
   /** The source's own effects first, then those of the compositions around it. */
   audioStages: readonly AudioStage[]
 }
@@ -31,10 +30,32 @@ export interface AudioVoice extends Levels {
   url: string
   /** In seconds. */
   mediaTime: number
+  /** Seconds of the medium per second of the composition, until its next frame; negative plays backwards. */
+  speed: number
+  /** The place in the medium at any other time of the same frame. */
+  mediaTimeAt: TimeMap
+}
+
+type TimeMap = (time: number) => number
+
+/** Slower sound isn't heard. */
+export const MIN_AUDIBLE_RATE = 0.0625
+/** The fastest that sound is played. */
+export const MAX_RATE = 16
+
+/** A composition on the way down to the sources. */
+interface Place {
+  comp: Composition
+  /** Its own time. */
+  t: number
+  /** Its own time at another one of the outermost composition. */
+  timeIn: TimeMap
+  prefix: string
+  levels: Levels
 }
 
 const MAX_DEPTH = 8
-const SILENT_START: Levels = { volumeDb: 0, bassDb: 0, trebleDb: 0, speed: 1, audioStages: [] }
+const AS_RECORDED: Levels = { volumeDb: 0, bassDb: 0, trebleDb: 0, audioStages: [] }
 
 /** Every source that is heard at a time, also in nested compositions. */
 export function collectAudioVoices(
@@ -47,40 +68,57 @@ export function collectAudioVoices(
   const media = new Map(assets.map((asset) => [asset.id, asset]))
   const nested = new Map(compositions.map((other) => [other.id, other]))
 
-  function collect(inside: Composition, t: number, prefix: string, inherited: Levels) {
-    if (open.has(inside.id) || open.size >= MAX_DEPTH) return
-    open.add(inside.id)
-    const hasSolo = anySolo(inside.layers)
-    for (const layer of inside.layers) {
-      if (layer.audio === false || (hasSolo && !layer.solo) || t < layer.inPoint || t >= layer.outPoint) continue
-      addLayer(layer, inside, t, prefix, inherited)
+  function collect(place: Place) {
+    const { layers, id } = place.comp
+    if (open.has(id) || open.size >= MAX_DEPTH) return
+    open.add(id)
+    const hasSolo = anySolo(layers)
+    for (const layer of layers) {
+      if (layer.audio !== false && (!hasSolo || layer.solo) && isLayerActiveAt(layer, place.t)) addLayer(layer, place)
     }
-    open.delete(inside.id)
+    open.delete(id)
   }
 
-  function addLayer(layer: Layer, inside: Composition, t: number, prefix: string, inherited: Levels) {
+  function addLayer(layer: Layer, { comp: inside, t, timeIn, prefix, levels }: Place) {
     const { props } = layer
     const context = { comp: inside, compositions, assets, targetLayer: layer }
     if (props.type === 'precomp') {
       const child = nested.get(props.precomp.compId)
-      const levels = levelsOf(layer, props.precomp, t, context, inherited)
-      if (child)
-        collect(child, layerSourceTime(layer, props.precomp.timeOffset, t, context), `${prefix}${layer.id}/`, levels)
+      if (!child) return
+      const timeInChild = (at: number) => precompSourceTime(layer, child, timeIn(at), context)
+      collect({
+        comp: child,
+        t: timeInChild(time),
+        timeIn: timeInChild,
+        prefix: `${prefix}${layer.id}/`,
+        levels: levelsOf(layer, props.precomp, t, context, levels),
+      })
       return
     }
     const source = props.type === 'audio' ? props.audio : props.type === 'video' ? props.video : null
     const asset = source && media.get(source.assetId)
     if (!asset?.objectUrl || (props.type === 'video' && asset.hasAudio === false)) return
+    const mediaTimeAt = (at: number) => layerSourceTime(layer, source!.startTime, timeIn(at), context)
     voices.push({
-      ...levelsOf(layer, source!, t, context, inherited),
+      ...levelsOf(layer, source!, t, context, levels),
       key: prefix + layer.id,
       url: asset.objectUrl,
-      mediaTime: layerSourceTime(layer, source!.startTime, t, context),
+      mediaTime: mediaTimeAt(time),
+      speed: speedDuring(mediaTimeAt, time, 1 / comp.fps),
+      mediaTimeAt,
     })
   }
 
-  collect(comp, time, '', SILENT_START)
+  collect({ comp, t: time, timeIn: (at) => at, prefix: '', levels: AS_RECORDED })
   return voices
+}
+
+/** The middle one of three looks: one of them may see a jump. None sees the next frame, which may begin with one. */
+function speedDuring(mediaTimeAt: TimeMap, time: number, duration: number): number {
+  const third = (0.999 * duration) / 3
+  const places = [0, 1, 2, 3].map((count) => mediaTimeAt(time + count * third))
+  const ways = [0, 1, 2].map((index) => places[index + 1]! - places[index]!)
+  return ways.toSorted((a, b) => a - b)[1]! / third
 }
 
 function levelsOf(
@@ -97,7 +135,6 @@ function levelsOf(
     volumeDb: inherited.volumeDb + read('volume'),
     bassDb: inherited.bassDb + read('bass'),
     trebleDb: inherited.trebleDb + read('treble'),
-    speed: inherited.speed * (timeRemapSpeed(layer, t, context) ?? 1),
     audioStages: effects.length > 0 ? [{ effects, time: t, context }, ...inherited.audioStages] : inherited.audioStages,
   }
 }

@@ -21,7 +21,7 @@ export class DecodedMedia {
       return null
     }
     this.#forward.set(url, 'loading')
-    void this.#decode(url, asset?.type === 'video')
+    void this.#decode(url)
     return null
   }
 
@@ -49,8 +49,8 @@ export class DecodedMedia {
     this.#bytes = 0
   }
 
-  async #decode(url: string, isVideo: boolean) {
-    const buffer = await decodeAudioUrl(url, isVideo)
+  async #decode(url: string) {
+    const buffer = await decodeAudioUrl(url)
     // The document may have been closed meanwhile.
     if (this.#forward.get(url) !== 'loading') return
     const bytes = buffer ? audioBufferBytes(buffer) : Infinity

@@ -20,15 +20,13 @@ function sharesOf(channelCount: number): { channel: number; side: number; gain: 
   )
 }
 
-/** Sound of which every channel is heard in stereo. */
-export function withAllChannelsHeard(buffer: AudioBuffer): AudioBuffer {
-  const { numberOfChannels, length, sampleRate } = buffer
-  if (KNOWN_CHANNEL_COUNTS.includes(numberOfChannels)) return buffer
-  const stereo = new AudioBuffer({ numberOfChannels: 2, length, sampleRate })
-  for (const { channel, side, gain } of sharesOf(numberOfChannels)) {
-    const sum = stereo.getChannelData(side)
-    const samples = buffer.getChannelData(channel)
-    for (let at = 0; at < length; at++) sum[at]! += samples[at]! * gain
+/** The same sound with every channel heard in stereo. */
+export function withAllChannelsHeard(channels: Float32Array[]): Float32Array[] {
+  if (KNOWN_CHANNEL_COUNTS.includes(channels.length)) return channels
+  const stereo = [0, 1].map(() => new Float32Array(channels[0]!.length))
+  for (const { channel, side, gain } of sharesOf(channels.length)) {
+    const [sum, samples] = [stereo[side]!, channels[channel]!]
+    for (let at = 0; at < sum.length; at++) sum[at]! += samples[at]! * gain
   }
   return stereo
 }

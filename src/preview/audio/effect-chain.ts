@@ -4,7 +4,7 @@ import type { EffectInstance } from '../../document/records/layer-types.ts'
 import { hasAudioProcessors } from './audio-processors.ts'
 import type { AudioStage } from './audio-voices.ts'
 import { AUDIO_EFFECT_UNITS, type AudioEffectUnit, type EffectValues } from './effect-units.ts'
-import type { GraphMoment } from './graph-changes.ts'
+import type { GraphMoment } from './graph-moments.ts'
 import type { ParamWriter } from './param-writers.ts'
 
 /** The effects that a voice runs through. */

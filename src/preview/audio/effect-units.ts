@@ -1,6 +1,6 @@
 import { clamp } from '../../base/clamp.ts'
 import { BITCRUSHER_PROCESSOR, hasAudioProcessors, PITCH_PROCESSOR } from './audio-processors.ts'
-import type { GraphMoment } from './graph-changes.ts'
+import type { GraphMoment } from './graph-moments.ts'
 import { dbToGain, type ParamWriter } from './param-writers.ts'
 import { ReverbRoom } from './reverb-room.ts'
 

@@ -1,8 +1,8 @@
 import { mediaStartOf, readContainer } from '../../render/containers/media-container.ts'
-import type { AudioVoice } from './audio-voices.ts'
-import { VoiceStrip, type VoiceGraph } from './buffer-voices.ts'
+import { MAX_RATE, type AudioVoice } from './audio-voices.ts'
 import { nodeWithAllChannelsHeard } from './downmix.ts'
 import { dbToGain } from './param-writers.ts'
+import { VoiceStrip, type VoiceGraph } from './voice-strip.ts'
 
 /** What an element doesn't tell of its file. */
 interface SoundFacts {
@@ -32,7 +32,7 @@ export class ElementVoices {
     const playing = this.#voiceOf(voice)
     if (!playing) return
     const { element } = playing
-    const rate = Math.min(16, speed)
+    const rate = Math.min(MAX_RATE, speed)
     if (driftOf(playing, voice) > 0.18 * Math.max(1, voice.speed)) {
       seek(playing, Math.max(0, voice.mediaTime + playing.latency * rate))
     }
@@ -121,7 +121,10 @@ function seek(voice: ElementVoice, mediaTime: number) {
 
 function connectElement(host: VoiceGraph, { element, channelCount }: ElementVoice): VoiceStrip | null {
   try {
-    return new VoiceStrip(host, nodeWithAllChannelsHeard(host.graph.createMediaElementSource(element), channelCount))
+    const source = host.graph.createMediaElementSource(element)
+    const strip = new VoiceStrip(host)
+    nodeWithAllChannelsHeard(source, channelCount).connect(strip.input)
+    return strip
   } catch {
     return null
   }

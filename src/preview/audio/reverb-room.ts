@@ -1,6 +1,6 @@
 import { clamp } from '../../base/clamp.ts'
 import { seededRandom } from '../../render/content/particles/seeded-random.ts'
-import type { GraphMoment } from './graph-changes.ts'
+import type { GraphMoment } from './graph-moments.ts'
 
 export interface RoomSettings {
   roomSize: number

@@ -56,7 +56,7 @@ export async function resolveAudioEncoding(
   media: Packages,
   format: OutputFormat,
   audioBitrateKbps: number,
-  { numberOfChannels, sampleRate }: AudioBuffer,
+  { numberOfChannels, sampleRate }: Pick<AudioBuffer, 'numberOfChannels' | 'sampleRate'>,
 ): Promise<AudioEncoding> {
   const isWav = format === 'wav'
   if (!isWav && !(Number.isFinite(audioBitrateKbps) && audioBitrateKbps > 0)) {

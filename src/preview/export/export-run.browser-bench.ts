@@ -53,7 +53,6 @@ async function exportAll(comp: Composition, format: ExportJob['format']) {
     location: { dirPath: null, pageFolder: null },
     disableEffects: false,
     cache: () => null,
-    mixdown: async () => ({ buffer: null, missingSources: 0 }),
     ...{ videoBitrateMbps: 8, audioBitrateKbps: 192, jpegQuality: 92 },
   }
   await runExport(job, { progress: () => {}, status: () => {}, showFrame: () => {} }, new AbortController().signal)

@@ -1,7 +1,8 @@
 import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
 import { describe, expect, it, vi } from 'vitest'
 import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
-import { createProject } from '../../document/records/layer-factory.ts'
+import { createLayer, createProject } from '../../document/records/layer-factory.ts'
+import { footageFile } from '../../media/testing/footage-files.ts'
 import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
 import { runExport, type ExportJob } from './export-run.ts'
@@ -29,7 +30,6 @@ function createJob(change: Partial<ExportJob> = {}): ExportJob {
     guides: null,
     disableEffects: false,
     cache: () => null,
-    mixdown: async () => ({ buffer: null, missingSources: 0 }),
     videoBitrateMbps: 8,
     audioBitrateKbps: 192,
     jpegQuality: 92,
@@ -101,10 +101,17 @@ describe('a film', () => {
   })
 
   it('has the composition’s sound, and says when some is missing', async () => {
-    const buffer = new AudioBuffer({ numberOfChannels: 2, length: 24_000, sampleRate: 48_000 })
-    const mixdown = async () => ({ buffer, missingSources: 1 })
+    const files = [await footageFile('tone.wav'), new File(['no sound'], 'broken')]
+    const assets = files.map((file) => ({
+      ...{ id: file.name, name: file.name, type: 'audio' as const },
+      objectUrl: URL.createObjectURL(file),
+    }))
+    const { comp } = createJob()
+    comp.layers.push(...assets.map(({ id }) => ({ ...createLayer('audio', comp, { assetId: id }), inPoint: 0.2 })))
     const click = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
-    const job = createJob({ format: 'mp4', mode: 'video-audio', mixdown, range: { start: 0.3, end: 0.8 }, fps: 5 })
+    const range = { start: 0.3, end: 0.8 }
+    const job = createJob({ comp, format: 'mp4', mode: 'video-audio', range, fps: 5 })
+    job.project = { ...job.project, compositions: [comp], assets }
     const { download, message } = await runExport(job, report, never())
     click.mockRestore()
     const { frames, hasSound } = await framesOf(download!)

@@ -1,7 +1,9 @@
-import type { AudioBufferSource, MetadataTags, Output, VideoSample } from 'mediabunny'
+import type { MetadataTags, Output, VideoSample } from 'mediabunny'
 import { nextTask } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
+import { mixdownCompositionAudio, type AudioMix } from '../audio/mixdown.ts'
+import { SOUND_RATE } from '../audio/sound-tracks.ts'
 import { layersWithFailedColorEffects } from '../../render/compositor/color/color-effect-failures.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { createContainer, loadEncoders, resolveAudioEncoding, resolveVideoCodec, type Packages } from './encoders.ts'
@@ -20,23 +22,6 @@ import { frameFileName, outputNameOf } from './output-names.ts'
 import { outputFrameCount } from './render-settings.ts'
 import type { RenderGuideOptions } from './render-guides.ts'
 
-const MIX_SAMPLE_RATE = 48_000
-
-/** The sound of a range; null when it is silent. */
-export interface AudioMix {
-  buffer: AudioBuffer | null
-  /** Sources that could not be decoded. */
-  missingSources: number
-}
-
-export type Mixdown = (
-  project: Project,
-  comp: Composition,
-  duration: number,
-  sampleRate: number,
-  start: number,
-) => Promise<AudioMix>
-
 /** Everything that one render needs; nothing of it changes while it runs. */
 export interface ExportJob extends QualityValues {
   project: Project
@@ -54,7 +39,6 @@ export interface ExportJob extends QualityValues {
   disableEffects: boolean
   /** The preview's frames, as long as they show this very project. */
   cache: () => FrameCacheReader | null
-  mixdown: Mixdown
 }
 
 export interface ExportReporter {
@@ -71,8 +55,13 @@ interface Run {
   signal: AbortSignal
   /** What was written with something missing. */
   missing: string[]
+  /** What was done: first the sound, from 0 to 1, then frames or, without any, the file. */
+  noteSound: (fraction: number) => void
   step: (count: number) => void
 }
+
+/** Of the time that frames take. */
+const SOUND_SHARE = 0.05
 
 /**
  * Renders a composition into a file or a folder. Rejects with `RenderCanceled` when the signal stops it; then and
@@ -80,8 +69,11 @@ interface Run {
  */
 export async function runExport(job: ExportJob, report: ExportReporter, signal: AbortSignal): Promise<DeliveredOutput> {
   const releaseJob = acquireRenderJob()
-  const total = job.mode === 'audio' ? 2 : outputFrameCount(job.range, job.fps) + 2
-  const run: Run = { job, report, signal, missing: [], step: (count) => report.progress(Math.min(1, count / total)) }
+  const frames = job.mode === 'audio' ? 0 : outputFrameCount(job.range, job.fps) + 1
+  const sound = job.mode === 'video' ? 0 : Math.max(1, SOUND_SHARE * frames)
+  const note = (count: number) => report.progress(Math.min(1, count / (sound + frames + 1)))
+  const noteSound = (fraction: number) => note(sound * fraction)
+  const run: Run = { job, report, signal, missing: [], noteSound, step: (count) => note(sound + count) }
   try {
     const output = await (job.mode === 'audio' ? exportSound(run) : exportPictures(run))
     report.progress(1)
@@ -94,38 +86,50 @@ export async function runExport(job: ExportJob, report: ExportReporter, signal: 
   }
 }
 
-async function mix(run: Run): Promise<AudioBuffer | null> {
-  const { project, comp, range, mixdown } = run.job
-  run.report.status('Preparing audio')
-  const { buffer, missingSources } = await mixdown(project, comp, range.end - range.start, MIX_SAMPLE_RATE, range.start)
-  if (missingSources > 0) run.missing.push(`Without the sound of ${missingSources} missing or unreadable file(s)`)
-  run.signal.throwIfAborted()
-  return buffer
+async function exportSound(run: Run): Promise<DeliveredOutput> {
+  return writeFile(run, (media, output) => startWithSound(run, media, output))
 }
 
-async function exportSound(run: Run): Promise<DeliveredOutput> {
-  const { range, audioBitrateKbps, metadata, baseName, location } = run.job
-  const media = await loadEncoders()
-  const length = Math.max(1, Math.ceil(MIX_SAMPLE_RATE * (range.end - range.start)))
-  const sound = (await mix(run)) ?? new AudioBuffer({ numberOfChannels: 2, length, sampleRate: MIX_SAMPLE_RATE })
-  const target = new media.BufferTarget()
-  const output = new media.Output({ format: createContainer(media, 'wav', metadata), target })
-  const source = new media.AudioBufferSource(await resolveAudioEncoding(media, 'wav', audioBitrateKbps, sound))
-  output.addAudioTrack(source)
+/** Starts a file with all of its sound, which is too large to be kept while frames are drawn. */
+async function startWithSound(run: Run, media: Packages, output: Output): Promise<void> {
+  const { mode, format, audioBitrateKbps, metadata } = run.job
+  const mix = mode === 'video' ? null : await mixSound(run)
+  let sound = null
+  // A sound file has sound even where nothing is heard.
+  if (mix?.buffer || mode === 'audio') {
+    const stereo = { numberOfChannels: 2, sampleRate: SOUND_RATE }
+    sound = new media.AudioBufferSource(await resolveAudioEncoding(media, format, audioBitrateKbps, stereo))
+    output.addAudioTrack(sound)
+  }
   output.setMetadataTags(metadata)
   await output.start()
-  run.step(1)
+  if (!mix || !sound) return
   run.report.status('Encoding audio')
-  await source.add(sound)
-  source.close()
-  await output.finalize()
-  run.report.status(savingStatus(location))
-  return saveExportFile(location, `${baseName}.wav`, bytesOf(target.buffer, output))
+  for (const [start, second] of secondsOf(mix)) {
+    run.signal.throwIfAborted()
+    await sound.add(second)
+    if (mode === 'audio') run.step(start / mix.length)
+  }
+  sound.close()
 }
 
-function bytesOf(buffer: ArrayBuffer | null, output: Output): Blob {
-  if (!buffer) throw new Error('Encoder produced no output')
-  return new Blob([buffer], { type: output.format.mimeType })
+async function mixSound({ job, report, signal, missing, noteSound }: Run): Promise<AudioMix> {
+  report.status('Preparing audio')
+  const mix = await mixdownCompositionAudio(job.project, job.comp, job.range, { signal, onProgress: noteSound })
+  if (mix.missingSources > 0) missing.push(`Without the sound of ${mix.missingSources} missing or unreadable file(s)`)
+  return mix
+}
+
+/** A mix in small parts, each with its first sample. */
+function* secondsOf({ buffer, start, length }: AudioMix): Generator<[number, AudioBuffer]> {
+  for (let at = 0; at < length; at += SOUND_RATE) {
+    const end = Math.min(length, at + SOUND_RATE)
+    const second = new AudioBuffer({ numberOfChannels: 2, length: end - at, sampleRate: SOUND_RATE })
+    for (const channel of buffer ? [0, 1] : []) {
+      second.copyToChannel(buffer!.getChannelData(channel).subarray(start + at, start + end), channel)
+    }
+    yield [at, second]
+  }
 }
 
 async function exportPictures(run: Run): Promise<DeliveredOutput> {
@@ -212,37 +216,41 @@ async function exportSequence(run: Run, frames: ExportFrames): Promise<Delivered
 }
 
 async function exportVideo(run: Run, frames: ExportFrames): Promise<DeliveredOutput> {
-  const { job, report } = run
-  const media = await loadEncoders()
+  const { job } = run
   const bitrate = job.videoBitrateMbps * 1e6
-  const codec = await resolveVideoCodec(media, job.format, { ...job, bitrate })
-  const name = outputNameOf(job.baseName, job.format)
-  const sink = await openExportStream(job.location, name)
-  const buffer = sink ? null : new media.BufferTarget()
-  const target = buffer ?? new media.StreamTarget(writableOf(sink!), { chunked: true })
-  const output = new media.Output({ format: createContainer(media, job.format), target })
-  try {
+  const codec = await resolveVideoCodec(await loadEncoders(), job.format, { ...job, bitrate })
+  return writeFile(run, async (media, output) => {
     const video = new media.VideoSampleSource({ codec, bitrate })
     output.addVideoTrack(video, { frameRate: job.fps })
-    const sound = job.mode === 'video-audio' ? await mix(run) : null
-    const audio = sound && (await addSound(run, media, output, sound))
-    output.setMetadataTags(job.metadata)
-    await output.start()
-    if (audio && sound) {
-      await audio.add(sound)
-      audio.close()
-    }
+    await startWithSound(run, media, output)
     await drawFrames(run, frames, async (frame, earlier) => {
       const sample = await createSample(run, media, frames, frame)
       // Closed also when an earlier frame failed.
       await earlier.then(() => video.add(sample)).finally(() => sample.close())
     })
     video.close()
-    report.status('Finalizing file')
+    run.report.status('Finalizing file')
+  })
+}
+
+/** Writes a file where the job wants it, or builds it in memory when that can't be done. */
+async function writeFile(
+  { job, report }: Run,
+  write: (media: Packages, output: Output) => Promise<void>,
+): Promise<DeliveredOutput> {
+  const { format, location, metadata, baseName } = job
+  const media = await loadEncoders()
+  const name = outputNameOf(baseName, format)
+  const sink = await openExportStream(location, name)
+  const buffer = sink ? null : new media.BufferTarget()
+  const target = buffer ?? new media.StreamTarget(writableOf(sink!), { chunked: true })
+  const output = new media.Output({ format: createContainer(media, format, metadata), target })
+  try {
+    await write(media, output)
     await output.finalize()
-    report.status(savingStatus(job.location))
+    report.status(savingStatus(location))
     if (sink) return await sink.finish()
-    return await saveExportFile(job.location, name, bytesOf(buffer!.buffer, output))
+    return await saveExportFile(location, name, bytesOf(buffer!.buffer, output))
   } catch (error) {
     if (output.state !== 'finalized') await output.cancel().catch(() => {})
     await sink?.abort().catch(() => {})
@@ -250,16 +258,15 @@ async function exportVideo(run: Run, frames: ExportFrames): Promise<DeliveredOut
   }
 }
 
+function bytesOf(buffer: ArrayBuffer | null, output: Output): Blob {
+  if (!buffer) throw new Error('Encoder produced no output')
+  return new Blob([buffer], { type: output.format.mimeType })
+}
+
 function writableOf(sink: FileSink) {
   return new WritableStream<{ data: Uint8Array<ArrayBuffer>; position: number }>({
     write: ({ data, position }) => sink.write(position, data),
   })
-}
-
-async function addSound({ job }: Run, media: Packages, output: Output, sound: AudioBuffer): Promise<AudioBufferSource> {
-  const source = new media.AudioBufferSource(await resolveAudioEncoding(media, job.format, job.audioBitrateKbps, sound))
-  output.addAudioTrack(source)
-  return source
 }
 
 /** The frame drawn last, as it is now. The preview gets what the encoder gets, so that it never waits for the GPU. */

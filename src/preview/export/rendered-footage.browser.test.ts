@@ -9,7 +9,6 @@ import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
 import { setVideoSourceLoader } from '../../render/compositor/engine/lazy-video-sources.ts'
 import { film, filmAsset } from '../../render/testing/film-bench.ts'
 import { scene } from '../../render/testing/scene-bench.ts'
-import { mixdownCompositionAudio } from '../audio/mixdown.ts'
 import { runExport, type ExportJob } from './export-run.ts'
 
 afterEach(() => vi.restoreAllMocks())
@@ -42,7 +41,6 @@ function render(layers: Layer[], assets: Asset[], fps: number) {
     location: { dirPath: null, pageFolder: null },
     disableEffects: false,
     cache: () => null,
-    mixdown: mixdownCompositionAudio,
     ...{ videoBitrateMbps: 8, audioBitrateKbps: 192, jpegQuality: 92 },
   }
   const report = { progress: () => {}, status: () => {}, showFrame: () => {} }
@@ -95,7 +93,7 @@ it('a render shows what can be read, and says how many frames lack which media',
 it.each(['h264-aac.mp4', 'h264-aac.mkv', 'vp9-opus.webm', 'animation-alpha-sound.mov', 'center-of-7.1.flac'])(
   'the tone of %s is heard when its frame is shown',
   async (name) => {
-    const sound = (await decodeAudioUrl(URL.createObjectURL(await footageFile(name)), !name.endsWith('flac')))!
+    const sound = (await decodeAudioUrl(URL.createObjectURL(await footageFile(name))))!
     const start = sound.getChannelData(0).findIndex((sample) => Math.abs(sample) > 0.1) / sound.sampleRate
     expect(Math.abs(start - 0.2)).toBeLessThan(0.008)
   },

@@ -31,7 +31,6 @@ export async function renderFilm(comp: Composition, assets: Asset[]): Promise<As
     location: { dirPath: null, pageFolder: null },
     disableEffects: false,
     cache: () => null,
-    mixdown: async () => ({ buffer: null, missingSources: 0 }),
     ...{ videoBitrateMbps: 8, audioBitrateKbps: 192, jpegQuality: 92 },
   }
   const report = { progress: () => {}, status: () => {}, showFrame: () => {} }

@@ -1,0 +1,76 @@
+import type { AudioStage, AudioVoice } from './audio-voices.ts'
+import { audioChainSignature, buildAudioEffectChain, type AudioEffectChain } from './effect-chain.ts'
+import { connectInOrder, createShelf } from './effect-units.ts'
+import { presentMoment, type GraphMoment } from './graph-moments.ts'
+import { dbToGain, smoothParamWriter, type ParamWriter } from './param-writers.ts'
+
+/** Where voices meet. */
+export interface VoiceGraph<Graph extends BaseAudioContext = AudioContext> {
+  graph: Graph
+  limiter: AudioNode
+}
+
+/** Shelves, volume and effects of one voice, whatever plays it. */
+export class VoiceStrip {
+  readonly #host: VoiceGraph<BaseAudioContext>
+  #write: ParamWriter
+  /** Sources connect here. */
+  readonly input: BiquadFilterNode
+  readonly #treble: BiquadFilterNode
+  readonly #gain: GainNode
+  #effects: AudioEffectChain | null = null
+
+  constructor(host: VoiceGraph<BaseAudioContext>) {
+    this.#host = host
+    this.#write = smoothParamWriter(host.graph)
+    this.input = createShelf(host.graph, 'lowshelf')
+    this.#treble = createShelf(host.graph, 'highshelf')
+    // Silent until it is told how loud it is.
+    this.#gain = new GainNode(host.graph, { gain: 0 })
+    connectInOrder(this.input, this.#treble, this.#gain, host.limiter)
+  }
+
+  /** Without a moment and a writer for it, the voice glides there from now on. */
+  update(
+    { volumeDb, bassDb, trebleDb, audioStages }: AudioVoice,
+    moment: GraphMoment = presentMoment(this.#host.graph),
+    write: ParamWriter = this.#write,
+  ): void {
+    write(this.input.gain, bassDb)
+    write(this.#treble.gain, trebleDb)
+    this.#updateEffects(audioStages, moment, write)
+    write(this.#gain.gain, dbToGain(volumeDb))
+  }
+
+  /** After a pause: the next values are set at once, and don't glide from those of another time. */
+  restart(): void {
+    this.#write = smoothParamWriter(this.#host.graph)
+  }
+
+  dispose(): void {
+    this.#gain.disconnect()
+    this.#effects?.dispose()
+  }
+
+  #updateEffects(stages: readonly AudioStage[], moment: GraphMoment, write: ParamWriter) {
+    const { graph, limiter } = this.#host
+    if (this.#effects && (stages.length === 0 || this.#effects.signature !== audioChainSignature(stages, graph))) {
+      this.#effects.dispose()
+      this.#effects = null
+      this.#reconnect(limiter)
+    }
+    if (stages.length > 0 && !this.#effects) {
+      this.#effects = buildAudioEffectChain(graph, stages)
+      if (this.#effects) {
+        this.#effects.output.connect(limiter)
+        this.#reconnect(this.#effects.input)
+      }
+    }
+    this.#effects?.update(stages, write, moment)
+  }
+
+  #reconnect(next: AudioNode) {
+    this.#gain.disconnect()
+    this.#gain.connect(next)
+  }
+}

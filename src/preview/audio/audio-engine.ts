@@ -6,6 +6,7 @@ import { DecodedMedia } from './decoded-media.ts'
 import { ElementVoices } from './element-voices.ts'
 import { LagMute } from './lag-mute.ts'
 import { createLimiter } from './limiter.ts'
+import { SOUND_RATE } from './sound-tracks.ts'
 import type { VoiceGraph } from './voice-strip.ts'
 
 /** From this part of real time on, sound plays at full speed. */
@@ -35,8 +36,8 @@ export class PreviewAudioEngine {
   #pausedProject: Project | null = null
   #pausedSince = 0
 
-  /** `pace` tells how well rendering keeps up: 1 is real time. */
-  sync(project: Project, comp: Composition, time: number, isPlaying: boolean, pace = 1): void {
+  /** `pace` tells how well rendering keeps up: 1 is real time. Nothing behind the end is heard, however late it comes. */
+  sync(project: Project, comp: Composition, time: number, isPlaying: boolean, pace = 1, end = comp.duration): void {
     this.#setVolume(project.uiState?.previewVolume ?? 1)
     if (!isPlaying) {
       this.pauseAll()
@@ -50,7 +51,8 @@ export class PreviewAudioEngine {
       return
     }
     this.#isPlaying = true
-    this.#play(project, comp, time, pace >= AUDIO_FULL_PACE ? 1 : Math.max(MIN_AUDIBLE_RATE, pace))
+    const rate = pace >= AUDIO_FULL_PACE ? 1 : Math.max(MIN_AUDIBLE_RATE, pace)
+    this.#play(project, comp, time, rate, (end - time) / rate)
   }
 
   pauseAll(): void {
@@ -74,7 +76,7 @@ export class PreviewAudioEngine {
     this.#graph = null
   }
 
-  #play(project: Project, comp: Composition, time: number, rate: number) {
+  #play(project: Project, comp: Composition, time: number, rate: number, secondsLeft: number) {
     const graph = this.#ensureGraph()
     if (graph?.graph.state === 'suspended') graph.graph.resume().catch(() => {})
     const tolerance = Math.max(0.1, 2.5 / Math.max(1, comp.fps))
@@ -85,17 +87,17 @@ export class PreviewAudioEngine {
       if (speed < 0) {
         const reversed = this.#media.getReversed(voice.url, project.assets)
         if (graph && reversed) {
-          graph.backward.sync(voice, reversed, -speed, tolerance)
+          graph.backward.sync(voice, reversed, { speed: -speed, tolerance, secondsLeft })
           backward.add(voice.key)
         }
         continue
       }
       const buffer = this.#media.get(voice.url, project.assets)
       if (graph && buffer) {
-        graph.forward.sync(voice, buffer, speed, tolerance)
+        graph.forward.sync(voice, buffer, { speed, tolerance, secondsLeft })
         forward.add(voice.key)
       } else {
-        this.#elements.sync(voice, speed, graph)
+        this.#elements.sync(voice, speed, secondsLeft, graph)
         elements.add(voice.key)
       }
     }
@@ -136,7 +138,8 @@ export class PreviewAudioEngine {
   #ensureGraph(): EngineGraph | null {
     if (this.#graph) return this.#graph
     try {
-      const graph = new AudioContext()
+      // At the rate of a device that has another one, decoded sound would be played with false tones.
+      const graph = new AudioContext({ sampleRate: SOUND_RATE })
       void ensureAudioProcessors(graph)
       const master = new GainNode(graph, { gain: this.#volume })
       master.connect(graph.destination)

@@ -13,6 +13,16 @@ interface BufferVoice {
   lastMediaTime: number
 }
 
+/** How a voice is to play just now. */
+interface Play {
+  /** Above 0 in both directions. */
+  speed: number
+  /** How far the voice may be from the timeline, in seconds. */
+  tolerance: number
+  /** Until the end of what is played. */
+  secondsLeft: number
+}
+
 /** Voices that play decoded sound, forwards or (from reversed buffers) backwards. */
 export class BufferVoices {
   readonly #host: VoiceGraph
@@ -25,7 +35,7 @@ export class BufferVoices {
   }
 
   /** Keeps the voice where the timeline is; beyond the medium's ends it is silent. */
-  sync(voice: AudioVoice, buffer: AudioBuffer, speed: number, tolerance: number): void {
+  sync(voice: AudioVoice, buffer: AudioBuffer, { speed, tolerance, secondsLeft }: Play): void {
     const offset = this.#direction === 1 ? voice.mediaTime : buffer.duration - voice.mediaTime
     if (offset < 0 || offset >= buffer.duration) return this.stop(voice.key)
     const now = this.#host.graph.currentTime
@@ -33,13 +43,15 @@ export class BufferVoices {
     if (this.#hasLostItsPlace(voice, now, tolerance * Math.max(1, speed))) this.stop(voice.key)
     const playing = this.#voices.get(voice.key) ?? this.#start(voice, buffer, offset, rate)
     if (Math.abs(playing.rate - rate) > 0.001) {
-      playing.mediaTime += this.#direction * (now - playing.graphTime) * playing.rate
+      playing.mediaTime = this.#placeOf(playing, now)
       playing.graphTime = now
       playing.rate = rate
       playing.source.playbackRate.setTargetAtTime(rate, now, GLIDE_SECONDS)
     }
     playing.lastMediaTime = voice.mediaTime
     playing.strip.update(voice)
+    const lead = (this.#direction * (this.#placeOf(playing, now) - voice.mediaTime)) / rate
+    playing.strip.endAt(now + secondsLeft - lead)
   }
 
   /** Those that aren't heard any more. */
@@ -59,9 +71,12 @@ export class BufferVoices {
   #hasLostItsPlace({ key, url, mediaTime }: AudioVoice, now: number, tolerance: number): boolean {
     const playing = this.#voices.get(key)
     if (!playing) return false
-    const expected = playing.mediaTime + this.#direction * (now - playing.graphTime) * playing.rate
     const hasTurned = this.#direction * (mediaTime - playing.lastMediaTime) < -0.0001
-    return playing.url !== url || hasTurned || Math.abs(expected - mediaTime) > tolerance
+    return playing.url !== url || hasTurned || Math.abs(this.#placeOf(playing, now) - mediaTime) > tolerance
+  }
+
+  #placeOf({ mediaTime, graphTime, rate }: BufferVoice, now: number): number {
+    return mediaTime + this.#direction * (now - graphTime) * rate
   }
 
   #start({ key, url, mediaTime }: AudioVoice, buffer: AudioBuffer, offset: number, rate: number): BufferVoice {

@@ -28,12 +28,12 @@ export class ElementVoices {
   /** By address; null while they are read. */
   readonly #facts = new Map<string, SoundFacts | null>()
 
-  sync(voice: AudioVoice, speed: number, host: VoiceGraph | null): void {
+  sync(voice: AudioVoice, speed: number, secondsLeft: number, host: VoiceGraph | null): void {
     const playing = this.#voiceOf(voice)
     if (!playing) return
     const { element } = playing
     const rate = Math.min(MAX_RATE, speed)
-    if (driftOf(playing, voice) > 0.18 * Math.max(1, voice.speed)) {
+    if (Math.abs(leadOf(playing, voice)) > 0.18 * Math.max(1, voice.speed)) {
       seek(playing, Math.max(0, voice.mediaTime + playing.latency * rate))
     }
     if (element.playbackRate !== rate) {
@@ -42,15 +42,17 @@ export class ElementVoices {
     }
     playing.strip ??= host && connectElement(host, playing)
     if (element.paused) playing.strip?.restart()
-    if (playing.strip) playing.strip.update(voice)
-    else element.volume = Math.min(1, Math.max(0, dbToGain(voice.volumeDb)))
+    if (playing.strip && host) {
+      playing.strip.update(voice)
+      playing.strip.endAt(host.graph.currentTime + secondsLeft - leadOf(playing, voice) / rate)
+    } else element.volume = Math.min(1, Math.max(0, dbToGain(voice.volumeDb)))
     if (element.paused) startElement(element, playing.start + voice.mediaTime, rate)
   }
 
   /** Before playback starts: brings the medium to its place. False while that has to wait. */
   prepare(voice: AudioVoice): boolean {
     const playing = this.#voiceOf(voice)
-    if (playing && driftOf(playing, voice) > 0.05) seek(playing, voice.mediaTime)
+    if (playing && Math.abs(leadOf(playing, voice)) > 0.05) seek(playing, voice.mediaTime)
     return playing !== null
   }
 
@@ -109,9 +111,9 @@ function readSoundFacts(url: string): Promise<SoundFacts> {
   }).catch(() => USUAL_SOUND)
 }
 
-/** In seconds; none while the element is on its way. */
-function driftOf({ element, start }: ElementVoice, { mediaTime }: AudioVoice): number {
-  return element.seeking ? 0 : Math.abs(element.currentTime - start - mediaTime)
+/** How far the element is ahead of the timeline, in seconds of the medium; not at all while it is on its way. */
+function leadOf({ element, start }: ElementVoice, { mediaTime }: AudioVoice): number {
+  return element.seeking ? 0 : element.currentTime - start - mediaTime
 }
 
 function seek(voice: ElementVoice, mediaTime: number) {

@@ -278,6 +278,11 @@ it('plays what is at the playhead, as loud as the preview is set, until it is st
   await heard(0.3, 1.2)
   await heard(0.15, 1.3, true, 0.5)
   await heard(0, 1.3, false)
+  await heard(0.1, 0.5)
+  // The next frame of the display, which would start the range anew, comes late.
+  engine.sync(project, comp, 0.9, true, 1, 1)
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  expect(readMasterPeaks()).toEqual({ left: expect.closeTo(0, 3), right: expect.closeTo(0, 3) })
   engine.destroy()
   expect(readMasterPeaks()).toBeNull()
 })

@@ -10,24 +10,30 @@ export interface VoiceGraph<Graph extends BaseAudioContext = AudioContext> {
   limiter: AudioNode
 }
 
+/** In seconds. */
+const SAME_MOMENT = 0.001
+
 /** Shelves, volume and effects of one voice, whatever plays it. */
 export class VoiceStrip {
   readonly #host: VoiceGraph<BaseAudioContext>
   #write: ParamWriter
   /** Sources connect here. */
-  readonly input: BiquadFilterNode
+  readonly input: GainNode
+  readonly #bass: BiquadFilterNode
   readonly #treble: BiquadFilterNode
   readonly #gain: GainNode
   #effects: AudioEffectChain | null = null
+  #end = Infinity
 
   constructor(host: VoiceGraph<BaseAudioContext>) {
     this.#host = host
     this.#write = smoothParamWriter(host.graph)
-    this.input = createShelf(host.graph, 'lowshelf')
+    this.input = new GainNode(host.graph)
+    this.#bass = createShelf(host.graph, 'lowshelf')
     this.#treble = createShelf(host.graph, 'highshelf')
     // Silent until it is told how loud it is.
     this.#gain = new GainNode(host.graph, { gain: 0 })
-    connectInOrder(this.input, this.#treble, this.#gain, host.limiter)
+    connectInOrder(this.input, this.#bass, this.#treble, this.#gain, host.limiter)
   }
 
   /** Without a moment and a writer for it, the voice glides there from now on. */
@@ -36,10 +42,18 @@ export class VoiceStrip {
     moment: GraphMoment = presentMoment(this.#host.graph),
     write: ParamWriter = this.#write,
   ): void {
-    write(this.input.gain, bassDb)
+    write(this.#bass.gain, bassDb)
     write(this.#treble.gain, trebleDb)
     this.#updateEffects(audioStages, moment, write)
     write(this.#gain.gain, dbToGain(volumeDb))
+  }
+
+  /** From a time of the graph on, nothing of the source is heard. */
+  endAt(time: number): void {
+    if (Math.abs(time - this.#end) < SAME_MOMENT) return
+    this.#end = time
+    const now = this.#host.graph.currentTime
+    this.input.gain.cancelScheduledValues(0).setValueAtTime(1, now).setValueAtTime(0, Math.max(now, time))
   }
 
   /** After a pause: the next values are set at once, and don't glide from those of another time. */

@@ -13,6 +13,10 @@ export interface ClockTick {
   isVisible: boolean
 }
 
+/** Where playback starts anew. */
+export const playbackEnd = ({ duration }: Composition, workArea: WorkArea | null | undefined): number =>
+  Math.min(workArea?.end ?? duration, duration)
+
 /** The playhead in wall time: at most one frame past the newest one that was shown. */
 export class PlaybackClock {
   /** Share of real time that playback reaches. */
@@ -43,7 +47,7 @@ export class PlaybackClock {
     }
     const room = Math.max(0, this.#reference + 2 / fps - 0.0001 - time)
     time += isVisible ? Math.min(elapsed, room) : elapsed
-    if (time >= Math.min(workArea?.end ?? duration, duration)) time = jumpTo(Math.max(0, workArea?.start ?? 0))
+    if (time >= playbackEnd(comp, workArea)) time = jumpTo(Math.max(0, workArea?.start ?? 0))
     this.#time = time
     this.#lastSet = Math.min(Math.max(0, duration - 1 / fps), Math.floor(time * fps + 1e-6) / fps)
     return { time: this.#lastSet, hasJumped }

@@ -1,6 +1,6 @@
 import type { Composition } from '../../document/records/document-types.ts'
 import { AUDIO_FULL_PACE } from '../audio/audio-engine.ts'
-import { PlaybackClock } from './playback-clock.ts'
+import { PlaybackClock, playbackEnd } from './playback-clock.ts'
 import type { PreviewEditor, PreviewSound } from './preview-editor.ts'
 
 /** After a longer pause of the display, playback goes on where it was. */
@@ -36,10 +36,10 @@ export class Playback {
   }
 
   playSound(comp: Composition, now: number, isAudible: boolean): void {
-    const { project, currentTime, isPlaying } = this.#editor.getState()
+    const { project, currentTime, isPlaying, workAreas } = this.#editor.getState()
     const shownPace = this.#editor.isVisible() ? this.clock.pace : 1
     const pace = this.clock.isStarting(now) ? Math.max(AUDIO_FULL_PACE, shownPace) : shownPace
-    this.#sound.sync(project, comp, currentTime, isPlaying && isAudible, pace)
+    this.#sound.sync(project, comp, currentTime, isPlaying && isAudible, pace, playbackEnd(comp, workAreas[comp.id]))
   }
 
   /** The time until the next tick doesn't count. */

@@ -37,7 +37,7 @@ export interface PreviewEditor {
 /** Plays a composition's sound in step with its pictures. */
 export interface PreviewSound {
   /** Called at every display refresh. A pace of 1 is real time, less means that frames come late. */
-  sync(project: Project, comp: Composition, time: number, isPlaying: boolean, pace: number): void
+  sync(project: Project, comp: Composition, time: number, isPlaying: boolean, pace: number, end: number): void
   /** Another document is coming. */
   releaseDocumentMedia(): void
   destroy(): void

@@ -7,18 +7,21 @@ import { ApplicationBench } from './application-bench.ts'
 const bench = new ApplicationBench()
 let page: Page
 
+type Pair = [number, number]
+
 const named = (label: string): Locator => page.locator(`[aria-label^="${label}"]`).first()
 const exactly = (label: string): Locator => page.locator(`[aria-label="${label}"]`).first()
 const panel = () => page.locator('[data-props-panel]')
 
 /** From a place in the element, as fractions of it, by so many pixels. */
-async function drag(element: Locator, [x, y]: [number, number], [right, down]: [number, number]) {
+async function drag(element: Locator, [x, y]: Pair, [right, down]: Pair, key?: string) {
   await element.scrollIntoViewIfNeeded()
   const box = (await element.boundingBox())!
   const from = { x: box.x + box.width * x, y: box.y + box.height * y }
   await page.mouse.move(from.x, from.y)
   await page.mouse.down()
   await page.mouse.move(from.x + right, from.y + down, { steps: 3 })
+  if (key) await page.keyboard.press(key)
   await page.mouse.up()
 }
 
@@ -73,7 +76,8 @@ interface Control {
   /** Brings it into view. */
   reveal?: () => Promise<unknown>
   label: string
-  work: (control: Locator) => Promise<unknown>
+  /** What the pointer does with it; by so many pixels, it drags it. */
+  work: Pair | ((control: Locator) => Promise<unknown>)
   /** What it shows of the document. */
   read: (control: Locator) => Promise<unknown>
 }
@@ -81,7 +85,6 @@ interface Control {
 const attribute = (name: string) => (control: Locator) => control.getAttribute(name)
 const text = (control: Locator) => control.textContent()
 const count = (selector: string) => (control: Locator) => control.locator(selector).count()
-const push = (right: number, down: number) => (control: Locator) => drag(control, [0.5, 0.5], [right, down])
 const valueNow = attribute('aria-valuenow')
 
 async function open(group: string) {
@@ -93,38 +96,36 @@ const CONTROLS: readonly Control[] = [
   { effect: 'Gaussian Blur', label: 'Repeat Edge Pixels', work: press, read: (box) => box.isChecked() },
   {
     effect: 'Fill',
-    label: 'Edit fill color',
-    async work(swatch) {
-      await swatch.click()
-      await drag(exactly('Saturation and brightness'), [0.5, 0.5], [20, 20])
-      await page.keyboard.press('Escape')
-    },
-    read: (swatch) => swatch.locator('span').getAttribute('style'),
+    reveal: () => exactly('Edit fill color').click(),
+    label: 'Saturation and brightness',
+    work: [20, 20],
+    read: () => exactly('Edit fill color').locator('span').getAttribute('style'),
   },
   { effect: 'Curves', label: 'Channel', work: (menu) => choose(menu, 'Red'), read: text },
   {
     effect: 'Curves',
     label: 'RGB Curve editor',
-    work: push(-30, -40),
+    work: [-30, -40],
     read: (plot) => plot.locator('polyline').getAttribute('points'),
   },
-  { effect: 'Color Correction', label: 'Contrast:', work: push(40, 0), read: text },
-  { effect: 'Color Correction', label: 'Exposure slider', work: push(20, 0), read: valueNow },
+  { effect: 'Color Correction', label: 'Contrast:', work: [40, 0], read: text },
+  { effect: 'Color Correction', label: 'Exposure slider', work: [20, 0], read: valueNow },
   {
     effect: 'Color Correction',
     reveal: () => open('Color Wheels'),
     label: 'Midtones color wheel',
-    work: push(90, -60),
+    work: [90, -60],
     read: valueNow,
   },
-  { effect: 'Color Correction', label: 'Shadows luminance', work: push(0, -30), read: valueNow },
+  { effect: 'Color Correction', label: 'Shadows luminance', work: [0, -30], read: valueNow },
   {
     effect: 'Color Ramp',
     label: 'Gradient ramp',
     work: press,
     read: () => page.locator('[aria-label^="Gradient stop"]').count(),
   },
-  { effect: 'Audio Spectrum', label: 'Sampled frequency range', work: push(40, 0), read: attribute('aria-valuetext') },
+  { effect: 'Color Ramp', label: 'Gradient stop 1', work: [40, 0], read: attribute('aria-label') },
+  { effect: 'Audio Spectrum', label: 'Sampled frequency range', work: [40, 0], read: attribute('aria-valuetext') },
   {
     effect: 'Particle Emitter',
     reveal: () => open('Collision'),
@@ -142,15 +143,22 @@ const CONTROLS: readonly Control[] = [
 ]
 
 it.each([...new Set(CONTROLS.map(({ effect }) => effect))])(
-  'the pointer works the controls of %s, each in one undo step',
+  'the pointer works the controls of %s, each in one undo step; Escape takes a drag back',
   async (effect) => {
     await addEffect(effect)
     for (const { reveal, label, work, read } of CONTROLS.filter((control) => control.effect === effect)) {
       await reveal?.()
-      const control = panel().locator(`[aria-label^="${label}"]:not(:disabled)`).first()
+      const control = page
+        .locator('[data-props-panel], [data-floating-window]')
+        .locator(`[aria-label^="${label}"]:not(:disabled)`)
+        .first()
       const before = await read(control)
-      await work(control)
+      if (typeof work === 'function') await work(control)
+      else await drag(control, [0.5, 0.5], work)
       await expect.poll(() => read(control), { message: label }).not.toEqual(before)
+      const after = await read(control)
+      if (typeof work !== 'function') await drag(control, [0.5, 0.5], work, 'Escape')
+      await expect.poll(() => read(control), { message: `${label}, taken back` }).toEqual(after)
       await undo()
       await expect.poll(() => read(control), { message: `${label}, undone` }).toEqual(before)
     }

@@ -45,6 +45,30 @@ describe.runIf(hasDesktop)('on a desktop of its own', () => {
     expect(bench.dialogs).toEqual([expect.stringContaining(`--attach=${Number(windows()[0])}`)])
   })
 
+  it('pushes a colour wheel beyond the edge of the screen, in one undo step; Escape takes that back', async () => {
+    await page.getByRole('tab', { name: 'banner' }).click()
+    await named('Search effects').fill('Color Correction')
+    await named('Apply Color Correction effect').dblclick()
+    await named('Expand Color Wheels').click()
+    const wheel = named('Midtones color wheel')
+    await wheel.scrollIntoViewIfNeeded()
+    const { x, y } = (await wheel.boundingBox())!
+    // Where the page begins on the screen.
+    const [left, top] = await page.evaluate(() => [screenX, screenY + outerHeight - innerHeight])
+    const offset = () => wheel.getAttribute('aria-valuenow')
+    async function push(...end: string[]) {
+      run('xdotool', 'mousemove', x + left! + 40, y + top! + 40, 'mousedown', 1)
+      for (let step = 0; step < 8; step++) run('xdotool', 'mousemove_relative', '--', -50, 0, 'sleep', 0.05)
+      await expect.poll(offset).toBe('1')
+      run('xdotool', ...end)
+    }
+    await push('mouseup', '1')
+    run('xdotool', 'key', 'ctrl+z')
+    await expect.poll(offset).toBe('0')
+    await push('key', 'Escape', 'mouseup', '1')
+    await expect.poll(offset).toBe('0')
+  })
+
   it('keeps the browser’s keys from it, also in a field that keeps its keys to itself', async () => {
     await page.locator('[data-dock-panel="timeline"]').getByText('banner').first().click()
     run('xdotool', 'key', 'F2')

@@ -7,12 +7,15 @@ export type UndoSnapshot = Pick<EditorStoreState, 'project' | 'workAreas'>
 
 const MAX_UNDO_STEPS = 60
 
-const undoStack: UndoSnapshot[] = []
+interface UndoStep extends UndoSnapshot {
+  /** What could be redone before the step was made. */
+  redone?: readonly UndoSnapshot[]
+}
+
+const undoStack: UndoStep[] = []
 const redoStack: UndoSnapshot[] = []
 let batchDepth = 0
 let isBatchRecorded = false
-/** What could be redone before the present batch. */
-let redoneBeforeBatch: UndoSnapshot[] = []
 let isSuppressed = false
 
 export function isRecordingSuppressed(): boolean {
@@ -30,16 +33,15 @@ export function withoutRecording<Result>(change: () => Result): Result {
   }
 }
 
-function push(stack: UndoSnapshot[], { project, workAreas }: UndoSnapshot) {
-  stack.push({ project, workAreas })
+function push(stack: UndoStep[], { project, workAreas }: UndoSnapshot, redone?: readonly UndoSnapshot[]) {
+  stack.push({ project, workAreas, redone })
   if (stack.length > MAX_UNDO_STEPS) stack.shift()
 }
 
 /** Adds an undo step that leads back to `before`. In a batch only the first one counts. */
 export function recordUndoSnapshot(before: UndoSnapshot): void {
   if (isSuppressed || isBatchRecorded) return
-  push(undoStack, before)
-  redoneBeforeBatch = redoStack.splice(0)
+  push(undoStack, before, redoStack.splice(0))
   isBatchRecorded = batchDepth > 0
 }
 
@@ -101,9 +103,17 @@ export function endUndoBatch(): void {
  * undo or redo of it. The batch stays open.
  */
 export function revertUndoBatch(restore: (before: UndoSnapshot) => void): void {
-  const before = batchDepth > 0 && isBatchRecorded ? undoStack.pop() : undefined
-  if (!before) return
-  redoStack.push(...redoneBeforeBatch.splice(0))
+  if (batchDepth > 0 && isBatchRecorded) revertNewestStep(restore)
+}
+
+/** The same for a step that is closed already, if it is the newest and leads back to this project. */
+export function revertUndoStep(project: Project, restore: (before: UndoSnapshot) => void): void {
+  if (batchDepth === 0 && undoStack.at(-1)?.project === project) revertNewestStep(restore)
+}
+
+function revertNewestStep(restore: (before: UndoSnapshot) => void) {
+  const before = undoStack.pop()!
+  redoStack.push(...(before.redone ?? []))
   isBatchRecorded = false
   withoutRecording(() => restore(before))
 }

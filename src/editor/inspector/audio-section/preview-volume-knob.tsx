@@ -1,17 +1,12 @@
 import { Volume, Volume1, Volume2, VolumeX } from 'lucide-react'
-import { createElement, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { createElement, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { useDragRunner } from '../../kit/drag-runner.ts'
 import styles from './audio-section.module.css'
 
 interface PreviewVolumeKnobProps {
   value: number
   onChange: (value: number) => void
   size?: number
-}
-
-interface Drag {
-  startX: number
-  startValue: number
-  isMoving: boolean
 }
 
 const ARC = 270
@@ -30,7 +25,7 @@ function speakerIcon(value: number) {
 export function PreviewVolumeKnob({ value, onChange, size = 32 }: PreviewVolumeKnobProps) {
   const [remembered, setRemembered] = useState(value || 1)
   if (value !== 0 && value !== remembered) setRemembered(value)
-  const drag = useRef<Drag | null>(null)
+  const runner = useDragRunner()
   const [isDragging, setIsDragging] = useState(false)
   const isMuted = value === 0
   const icon = createElement(speakerIcon(value), {
@@ -39,19 +34,23 @@ export function PreviewVolumeKnob({ value, onChange, size = 32 }: PreviewVolumeK
   })
   const toggleMute = () => onChange(isMuted ? remembered : 0)
 
-  function move(event: PointerEvent) {
-    const current = drag.current
-    if (!current) return
-    const dx = event.clientX - current.startX
-    if (!current.isMoving && Math.abs(dx) < 3) return
-    current.isMoving = true
-    setIsDragging(true)
-    onChange(snapVolume(current.startValue + dx / (event.shiftKey ? 640 : 160)))
-  }
-  function end(isClick: boolean) {
-    if (isClick && drag.current && !drag.current.isMoving) toggleMute()
-    drag.current = null
-    setIsDragging(false)
+  function press(event: PointerEvent<HTMLElement>) {
+    if (event.button !== 0) return
+    const startX = event.clientX
+    runner.begin(
+      {
+        hasBegun: (dx) => Math.abs(dx) >= 3,
+        start: () => setIsDragging(true),
+        apply: ({ clientX, shiftKey }) => onChange(snapVolume(value + (clientX - startX) / (shiftKey ? 640 : 160))),
+        restore: () => onChange(value),
+        end(outcome, hasMoved) {
+          if (outcome === 'released' && !hasMoved) toggleMute()
+          setIsDragging(false)
+        },
+      },
+      event,
+      event.currentTarget,
+    )
   }
   function takeKey(event: KeyboardEvent) {
     const step = event.shiftKey ? 0.01 : 0.05
@@ -87,14 +86,8 @@ export function PreviewVolumeKnob({ value, onChange, size = 32 }: PreviewVolumeK
       className={styles.knob}
       data-muted={isMuted || undefined}
       style={{ width: size, height: size }}
-      onPointerDown={(event) => {
-        if (event.button !== 0) return
-        event.currentTarget.setPointerCapture(event.pointerId)
-        drag.current = { startX: event.clientX, startValue: value, isMoving: false }
-      }}
-      onPointerMove={move}
-      onPointerUp={() => end(true)}
-      onPointerCancel={() => end(false)}
+      {...runner.handlers}
+      onPointerDown={press}
       onKeyDown={takeKey}
     >
       <svg viewBox="0 0 100 100" aria-hidden>

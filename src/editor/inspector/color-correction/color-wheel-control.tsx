@@ -71,6 +71,7 @@ interface PartProps<Value> {
 function LuminanceBar({ label, value, commit }: PartProps<number>) {
   const control = useNudgeControl({
     value,
+    center: 0,
     dragged: (from, { y }) => clamp(from + (y * 2 * LIMIT) / LUMINANCE_PIXELS, -LIMIT, LIMIT),
     stepped: (from, { y }) => (y === 0 ? null : clamp(from + y, -LIMIT, LIMIT)),
     commit: (next, isDragged) => commit(Math.round(next) + 0, isDragged),
@@ -84,7 +85,6 @@ function LuminanceBar({ label, value, commit }: PartProps<number>) {
       aria-valuemin={-LIMIT}
       aria-valuemax={LIMIT}
       aria-valuenow={value}
-      onDoubleClick={() => commit(0)}
     >
       <span style={{ top: `${50 - (50 * clamp(value, -LIMIT, LIMIT)) / LIMIT}%` }} />
     </div>
@@ -100,6 +100,7 @@ function movedWithinDisc(from: Vec2, by: Vec2, scale: number): Vec2 {
 function Wheel({ label, value, commit }: PartProps<Vec2>) {
   const control = useNudgeControl({
     value,
+    center: CENTER,
     dragged: (from, pixels) => movedWithinDisc(from, pixels, 1 / WHEEL_PIXELS),
     stepped: (from, direction, isFine) => movedWithinDisc(from, direction, isFine ? 0.002 : 0.01),
     commit,
@@ -113,7 +114,6 @@ function Wheel({ label, value, commit }: PartProps<Vec2>) {
       aria-valuemin={-1}
       aria-valuemax={1}
       aria-valuenow={Number(Math.hypot(puck.x, puck.y).toFixed(2))}
-      onDoubleClick={() => commit(CENTER)}
     >
       <span style={{ left: `${50 + 48 * puck.x}%`, top: `${50 - 48 * puck.y}%` }} />
     </div>

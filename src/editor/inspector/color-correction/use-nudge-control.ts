@@ -1,7 +1,7 @@
-import { useEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { useState, type KeyboardEvent, type PointerEvent } from 'react'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { startDragSession } from '../../kit/drag-session.ts'
-import { useHistoryGesture, useKeyHistoryGesture } from '../../kit/history-gesture.ts'
+import { useDragRunner } from '../../kit/drag-runner.ts'
+import { useKeyHistoryGesture } from '../../kit/history-gesture.ts'
 import { isFineModifier } from '../../kit/key-events.ts'
 import { usePressFocusGuard } from '../../kit/press-focus-guard.ts'
 
@@ -17,55 +17,48 @@ const ARROWS: ReadonlyMap<string, Vec2> = new Map([
 /** Movements go right and up. */
 interface NudgeRules<Value> {
   value: Value
+  /** A double click brings it here. */
+  center: Value
   dragged: (value: Value, pixels: Vec2) => Value
   /** Null for a direction that the control doesn't have. */
   stepped: (value: Value, direction: Vec2, isFine: boolean) => Value | null
   commit: (value: Value, isDragged: boolean) => void
 }
 
-/** Keeps the edge of the screen from ending a long drag, where the browser allows it. Answers how to let go. */
-function lockPointer(element: Element): () => void {
-  const locked = element.requestPointerLock().catch(() => {})
-  // The lock may be granted after the drag is over.
-  return () => void locked.then(() => document.pointerLockElement === element && document.exitPointerLock())
-}
-
 /** A control that is pushed from where it is, like a trackball, instead of following the pointer. */
-export function useNudgeControl<Value>({ value, dragged, stepped, commit }: NudgeRules<Value>) {
-  const gesture = useHistoryGesture()
+export function useNudgeControl<Value>({ value, center, dragged, stepped, commit }: NudgeRules<Value>) {
+  const runner = useDragRunner()
   const keyGesture = useKeyHistoryGesture()
   const guard = usePressFocusGuard()
   const [isDragging, setIsDragging] = useState(false)
-  const endDrag = useRef<() => void>(undefined)
-  useEffect(() => () => endDrag.current?.(), [])
 
-  function press({ button, currentTarget }: PointerEvent<HTMLElement>) {
-    if (button !== 0 || endDrag.current) return
-    guard.markPointerPress()
+  function press(event: PointerEvent<HTMLElement>) {
+    if (event.button !== 0) return
+    const control = event.currentTarget
     let present = value
-    let unlock: (() => void) | undefined
-    const end = () => {
-      stop()
-      unlock?.()
-      gesture.close()
-      guard.releaseAfterDrag(currentTarget)
-      endDrag.current = undefined
-      setIsDragging(false)
-    }
-    const stop = startDragSession({
-      move(_x, _y, event) {
-        if (event.movementX === 0 && event.movementY === 0) return
-        unlock ??= lockPointer(currentTarget)
-        const scale = isFineModifier(event) ? FINE_DRAG : 1
-        present = dragged(present, { x: scale * event.movementX, y: -scale * event.movementY })
-        gesture.open()
-        commit(present, true)
-      },
-      drop: end,
-      cancel: end,
-    })
-    endDrag.current = end
+    let { clientX: x, clientY: y } = event
+    guard.markPointerPress()
     setIsDragging(true)
+    runner.begin(
+      {
+        hasBegun: () => true,
+        isEndless: true,
+        apply(pointer) {
+          const scale = isFineModifier(pointer) ? FINE_DRAG : 1
+          const way = { x: scale * (pointer.clientX - x), y: scale * (y - pointer.clientY) }
+          if (way.x === 0 && way.y === 0) return
+          ;({ clientX: x, clientY: y } = pointer)
+          present = dragged(present, way)
+          commit(present, true)
+        },
+        end() {
+          guard.releaseAfterDrag(control)
+          setIsDragging(false)
+        },
+      },
+      event,
+      control,
+    )
   }
 
   function stepByKey(event: KeyboardEvent) {
@@ -82,9 +75,14 @@ export function useNudgeControl<Value>({ value, dragged, stepped, commit }: Nudg
     role: 'slider',
     tabIndex: 0,
     'data-dragging': isDragging || undefined,
+    ...runner.handlers,
     onPointerDown: press,
+    onDoubleClick() {
+      runner.takeBackClicks()
+      commit(center, false)
+    },
     onKeyDown: stepByKey,
-    onFocus: () => guard.markFocus(endDrag.current !== undefined),
+    onFocus: () => guard.markFocus(runner.isRunning),
     onBlur: guard.markBlur,
   }
 }

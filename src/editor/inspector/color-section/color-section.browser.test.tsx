@@ -45,6 +45,22 @@ it('leaves a gradient alone while the hex field is only passed through', async (
   expect(shape(id).fillPaint).toMatchObject(paint)
 })
 
+it('gives a gradient, and the colour for new layers, back when Escape ends a drag of the wheel', async () => {
+  const id = store().addLayer('shape')!
+  store().setLayerPaint(id, 'fill', { type: 'linear', stops: [] })
+  store().selectLayers([id])
+  const { project, currentColor } = store()
+  const { left, top, width } = named('Color wheel').getBoundingClientRect()
+  await mouse.moveTo({ x: left + 0.96 * width, y: top + width / 2 })
+  await mouse.press()
+  expect(shape(id).fillPaint).toBeUndefined()
+  await mouse.moveBy(0, 30)
+  await userEvent.keyboard('{Escape}')
+  await mouse.release()
+  expect(store().project).toBe(project)
+  expect(store().currentColor).toEqual(currentColor)
+})
+
 it('keeps the colour for new layers where nothing that is selected has a paint', async () => {
   store().selectLayers([])
   await mouse.click(named('Select stroke as the color target. Double-click to open the color picker.'))

@@ -1,17 +1,9 @@
 import { useLayoutEffect, useRef, type PointerEvent } from 'react'
 import { hsvToRgb, toCssRgba } from '../../../document/color/color-conversions.ts'
-import { useHistoryGesture } from '../../kit/history-gesture.ts'
+import { useDragRunner, type DragPointer } from '../../kit/drag-runner.ts'
 import type { Hsb } from '../../properties/color/color-picker.tsx'
 import styles from './color-section.module.css'
-import {
-  drawTriangle,
-  onCircle,
-  pickOnWheel,
-  TRIANGLE_IMAGE_SIZE,
-  trianglePoint,
-  wheelPartAt,
-  type WheelPart,
-} from './hue-triangle.ts'
+import { drawTriangle, onCircle, pickOnWheel, TRIANGLE_IMAGE_SIZE, trianglePoint, wheelPartAt } from './hue-triangle.ts'
 
 interface HueTriangleWheelProps {
   hsb: Hsb
@@ -31,25 +23,18 @@ const RING = `conic-gradient(from 90deg, ${HUES.toReversed().join(', ')})`
 export function HueTriangleWheel({ hsb, display = hsb, onChange }: HueTriangleWheelProps) {
   const canvasRef = useRef<HTMLCanvasElement>(null)
   const boxRef = useRef<HTMLDivElement>(null)
-  const held = useRef<WheelPart | null>(null)
-  const gesture = useHistoryGesture()
+  const runner = useDragRunner()
   useLayoutEffect(() => drawTriangle(canvasRef.current!.getContext('2d')!, display.h), [display.h])
 
-  function pointOf({ clientX, clientY }: PointerEvent) {
+  function pointOf({ clientX, clientY }: DragPointer) {
     const { left, top, width } = boxRef.current!.getBoundingClientRect()
     return { x: (2 * (clientX - left)) / width - 1, y: 1 - (2 * (clientY - top)) / width }
   }
   function press(event: PointerEvent<HTMLElement>) {
-    const point = pointOf(event)
-    held.current = event.button === 0 ? wheelPartAt(point, hsb.h) : null
-    if (!held.current) return
-    event.currentTarget.setPointerCapture(event.pointerId)
-    gesture.open()
-    onChange(pickOnWheel(held.current, point, hsb))
-  }
-  function end() {
-    held.current = null
-    gesture.close()
+    const held = event.button === 0 ? wheelPartAt(pointOf(event), hsb.h) : null
+    if (!held) return
+    const apply = (pointer: DragPointer) => onChange(pickOnWheel(held, pointOf(pointer), hsb))
+    runner.begin({ apply, restore: () => onChange(hsb) }, event, event.currentTarget)
   }
   return (
     <div
@@ -57,12 +42,8 @@ export function HueTriangleWheel({ hsb, display = hsb, onChange }: HueTriangleWh
       role="group"
       aria-label="Color wheel"
       className={styles.wheel}
+      {...runner.handlers}
       onPointerDown={press}
-      onPointerMove={(event) => {
-        if (held.current && event.buttons & 1) onChange(pickOnWheel(held.current, pointOf(event), hsb))
-      }}
-      onPointerUp={end}
-      onPointerCancel={end}
     >
       <span className={styles.ring} style={{ background: RING }} />
       <canvas ref={canvasRef} width={TRIANGLE_IMAGE_SIZE} height={TRIANGLE_IMAGE_SIZE} className={styles.triangle} />

@@ -1,9 +1,9 @@
-import { useEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type PointerEvent } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
 import { clamp } from '../../../base/clamp.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { sampleCurve } from '../../../render/effects/catalogue/curve-values.ts'
-import { capturePointer } from '../../kit/capture-pointer.ts'
-import { useHistoryGesture, useKeyHistoryGesture } from '../../kit/history-gesture.ts'
+import { useDragRunner } from '../../kit/drag-runner.ts'
+import { useKeyHistoryGesture } from '../../kit/history-gesture.ts'
 import styles from './curve-editor.module.css'
 import { addPoint, movePoint, pointNear } from './curve-edits.ts'
 
@@ -24,8 +24,8 @@ const ARROWS: ReadonlyMap<string, Vec2> = new Map([
   ['ArrowDown', { x: 0, y: -1 }],
 ])
 
-function pointerPlace({ clientX, clientY, currentTarget }: MouseEvent): Vec2 {
-  const { left, top, width, height } = currentTarget.getBoundingClientRect()
+function placeAt(plot: Element, { clientX, clientY }: { clientX: number; clientY: number }): Vec2 {
+  const { left, top, width, height } = plot.getBoundingClientRect()
   return {
     x: clamp(((SIZE * (clientX - left)) / width - INSET) / PLOT, 0, 1),
     y: clamp((SIZE - INSET - (SIZE * (clientY - top)) / height) / PLOT, 0, 1),
@@ -48,38 +48,55 @@ interface CurveEditorProps {
   stroke: string
   disabled: boolean
   onChange: (points: readonly Vec2[], isDragged: boolean) => void
+  onAdd: (points: readonly Vec2[], index: number) => void
+  onRemove: (index: number) => void
 }
 
-function useCurveDrag({ points, onChange }: CurveEditorProps) {
-  const gesture = useHistoryGesture()
+function useCurveDrag({ points, onChange, onAdd }: CurveEditorProps, plotRef: RefObject<SVGSVGElement | null>) {
+  const runner = useDragRunner()
   const [grabbed, setGrabbed] = useState<number | null>(null)
+  /** How many points there were before the last two presses. */
+  const counts = useRef<readonly number[]>([])
+
   function press(event: PointerEvent) {
-    if (event.button !== 0 || grabbed !== null) return
-    const at = pointerPlace(event)
+    if (event.button !== 0) return
+    const plot = plotRef.current!
+    const at = placeAt(plot, event)
     const hit = pointNear(points, at)
     const added = hit < 0 ? addPoint(points, at) : null
+    counts.current = [...counts.current.slice(-1), points.length]
     if (hit < 0 && !added) return
-    capturePointer(event.currentTarget, event.pointerId)
-    gesture.open()
-    if (added) onChange(added.points, true)
-    setGrabbed(added?.index ?? hit)
+    const held = added ?? { points, index: hit }
+    runner.begin(
+      {
+        hasBegun: () => true,
+        apply: (pointer) => onChange(movePoint(held.points, held.index, placeAt(plot, pointer)), true),
+        end(outcome) {
+          if (added && outcome === 'taken back') focusPoint(plot, Math.max(0, added.index - 1))
+          setGrabbed(null)
+        },
+      },
+      event,
+      plot,
+    )
+    runner.openUndoStep()
+    if (added) onAdd(added.points, added.index)
+    setGrabbed(held.index)
   }
-  function move(event: PointerEvent) {
-    if (grabbed !== null && points[grabbed]) onChange(movePoint(points, grabbed, pointerPlace(event)), true)
+
+  /** Answers whether the double click has begun by adding a point, which is gone again. */
+  function takeBackClicks(): boolean {
+    runner.takeBackClicks()
+    return counts.current[0] !== points.length
   }
-  function release() {
-    setGrabbed(null)
-    gesture.close()
-  }
-  const ends = { onPointerUp: release, onPointerCancel: release, onLostPointerCapture: release }
-  return { grabbed, handlers: { onPointerDown: press, onPointerMove: move, ...ends } }
+  return { grabbed, takeBackClicks, handlers: { ...runner.handlers, onPointerDown: press } }
 }
 
 /** A tone curve: a press adds a point or takes one, a double click removes it. */
 export function CurveEditor(props: CurveEditorProps) {
-  const { points, label, stroke, disabled, onChange } = props
+  const { points, label, stroke, disabled, onChange, onRemove } = props
   const plotRef = useRef<SVGSVGElement>(null)
-  const { grabbed, handlers } = useCurveDrag(props)
+  const { grabbed, takeBackClicks, handlers } = useCurveDrag(props, plotRef)
   const keyGesture = useKeyHistoryGesture()
   // The point in hand keeps the focus, or Delete would remove the effect or the layer.
   useEffect(() => focusPoint(plotRef.current, grabbed), [grabbed])
@@ -87,7 +104,7 @@ export function CurveEditor(props: CurveEditorProps) {
   function remove(index: number) {
     if (index < 0 || points.length <= 2) return
     focusPoint(plotRef.current, Math.max(0, index - 1))
-    onChange(points.toSpliced(index, 1), false)
+    onRemove(index)
   }
 
   function takeKey(event: KeyboardEvent, index: number) {
@@ -113,7 +130,9 @@ export function CurveEditor(props: CurveEditorProps) {
         style={{ color: stroke }}
         {...handlers}
         onMouseDown={(event) => event.preventDefault()}
-        onDoubleClick={(event) => remove(pointNear(points, pointerPlace(event)))}
+        onDoubleClick={(event) => {
+          if (!takeBackClicks()) remove(pointNear(points, placeAt(event.currentTarget, event)))
+        }}
       >
         <rect className={styles.plot} x={INSET} y={INSET} width={PLOT} height={PLOT} />
         <path className={styles.grid} d={GRID} />

@@ -1,6 +1,6 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { CURVE_POINT_LIMIT, LEAST_POINT_DISTANCE } from '../../../render/effects/catalogue/curve-values.ts'
+import { CURVE_POINT_LIMIT, LEAST_POINT_DISTANCE, sampleCurve } from '../../../render/effects/catalogue/curve-values.ts'
 
 // Edits of the points of a tone curve, which stand in the unit square from left to right.
 
@@ -27,3 +27,15 @@ export function addPoint(points: readonly Vec2[], at: Vec2): { points: Vec2[]; i
   const added = [...points, at].toSorted((a, b) => a.x - b.x)
   return { points: added, index: added.indexOf(at) }
 }
+
+/** A point more that changes nothing, as the one of this index, which is at `x` if its neighbours leave room there. */
+export function splitCurve(points: readonly Vec2[], index: number, x: number): Vec2[] {
+  const left = (points[index - 1]?.x ?? -LEAST_POINT_DISTANCE) + LEAST_POINT_DISTANCE
+  const right = (points[index]?.x ?? 1 + LEAST_POINT_DISTANCE) - LEAST_POINT_DISTANCE
+  const at = left <= right ? clamp(x, left, right) : (left + right) / 2
+  return points.toSpliced(index, 0, { x: at, y: sampleCurve(points, at) })
+}
+
+/** The curve that changes nothing, with as many points. */
+export const straightened = (points: readonly Vec2[]): Vec2[] =>
+  [0, ...points.slice(1, -1).map(({ x }) => x), 1].map((at) => ({ x: at, y: at }))

@@ -7,7 +7,7 @@ import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { layerSlotValues } from '../../../render/compositor/engine/layer-slots.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
-import { curvePath, toneCurvePoints } from '../../../render/effects/catalogue/curve-values.ts'
+import { curvePath, identityCurvePath, toneCurvePoints } from '../../../render/effects/catalogue/curve-values.ts'
 import { wavUrl } from '../../../render/testing/wav-url.ts'
 import { mount, mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
 import { FrequencyBandControl } from '../../properties/frequency-band/frequency-band-control.tsx'
@@ -37,8 +37,8 @@ const named = (name: string) => document.querySelector<HTMLButtonElement>(`[aria
 const effect = () => layerNamed('a').effects[0]!
 const valueOf = (paramId: string) => effect().params[paramId]!.value
 
-async function doubleClick(element: Element) {
-  await mouse.click(element)
+async function doubleClick(target: Parameters<typeof mouse.click>[0]) {
+  await mouse.click(target)
   await mouse.press('left', 2)
   await mouse.release(2)
 }
@@ -62,6 +62,44 @@ it('keeps the points of a curve in order, and at least two of them', async () =>
   expect(points()).toHaveLength(2)
   await userEvent.keyboard('{Delete}{ArrowUp}')
   expect(valueOf('rgbCurve')).toEqual(curvePath({ x: 0, y: 0.01 }, { x: 1, y: 1 }))
+})
+
+it('gives the other keys of a curve the points that it gets or loses, so that it still fades', async () => {
+  const keyframes = [0, 1].map((time) => ({
+    id: `key${time}`,
+    time,
+    value: identityCurvePath(),
+    easing: 'linear' as const,
+  }))
+  show('curves', { rgbCurve: { ...staticProperty(identityCurvePath()), keyframes } })
+  const curves = () => effect().params['rgbCurve']!.keyframes.map(({ value }) => toneCurvePoints(value))
+  actions.setTime(1)
+  await redrawn()
+  const plot = document.querySelector('svg[role="group"]')!
+  await dragBy(plot, 0, -40)
+  const [first, second] = curves()
+  expect(first![1]).toEqual({ x: expect.closeTo(0.5), y: expect.closeTo(0.5) })
+  expect(second![1]!.y).toBeGreaterThan(0.6)
+  await doubleClick(document.querySelectorAll('circle[role="slider"]')[1]!)
+  expect(curves().map(({ length }) => length)).toEqual([2, 2])
+
+  // A point that comes and goes with one double click was never there, for undo and redo neither.
+  actions.undo()
+  await redrawn()
+  const { left, top } = plot.getBoundingClientRect()
+  await doubleClick({ x: left + 40, y: top + 40 })
+  expect(curves().map(({ length }) => length)).toEqual([3, 3])
+  actions.redo()
+  expect(curves().map(({ length }) => length)).toEqual([2, 2])
+})
+
+it('resets a slider at a double click, in one step from the old value', async () => {
+  show('color-correction', { exposure: staticProperty(1) }, 'exposure')
+  const { right, top } = named('Exposure slider').getBoundingClientRect()
+  await doubleClick({ x: right - 3, y: top + 5 })
+  expect(valueOf('exposure')).toBe(0)
+  actions.undo()
+  expect(valueOf('exposure')).toBe(1)
 })
 
 it('holds a wheel within its disc, and centres it at a double click', async () => {

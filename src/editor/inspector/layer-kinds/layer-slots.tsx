@@ -1,6 +1,7 @@
 import { GripVertical, Plus, X } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
 import { BUTTON_CLASS, ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
+import { useDragRunner } from '../../kit/drag-runner.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import type { SelectOption } from '../../kit/select-menu/select-options.ts'
 import { PickButton } from '../../properties/rows/pick-button.tsx'
@@ -29,6 +30,7 @@ interface LayerSlotsProps {
 export function LayerSlots(props: LayerSlotsProps) {
   const { slots, choices, exhaustedText, onChange, disabled = false } = props
   const listRef = useRef<HTMLDivElement>(null)
+  const runner = useDragRunner()
   const [drag, setDrag] = useState<{ from: number; gap: number } | null>(null)
   const canMove = !disabled && slots.length > 1
   const canAdd = slots.every(Boolean) && choices.some(({ value }) => !slots.includes(value))
@@ -44,19 +46,25 @@ export function LayerSlots(props: LayerSlotsProps) {
 
   const gripOf = (index: number) => ({
     disabled: !canMove,
+    ...runner.handlers,
     onPointerDown(event: PointerEvent<HTMLElement>) {
       if (event.button !== 0) return
-      event.currentTarget.setPointerCapture(event.pointerId)
-      setDrag({ from: index, gap: index })
+      let gap = index
+      runner.begin(
+        {
+          apply({ clientY }) {
+            gap = gapAt(clientY)
+            setDrag({ from: index, gap })
+          },
+          end(outcome) {
+            setDrag(null)
+            if (outcome === 'released') move(index, gap > index ? gap - 1 : gap)
+          },
+        },
+        event,
+        event.currentTarget,
+      )
     },
-    onPointerMove({ clientY }: PointerEvent) {
-      if (drag) setDrag({ ...drag, gap: gapAt(clientY) })
-    },
-    onPointerUp() {
-      setDrag(null)
-      if (drag) move(drag.from, drag.gap > drag.from ? drag.gap - 1 : drag.gap)
-    },
-    onPointerCancel: () => setDrag(null),
     onKeyDown(event: KeyboardEvent) {
       const step = { ArrowUp: -1, ArrowDown: 1 }[event.key]
       if (!step) return

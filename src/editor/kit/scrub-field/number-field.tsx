@@ -1,7 +1,15 @@
-import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
-import { capturePointer } from '../capture-pointer.ts'
+import {
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type PointerEvent,
+} from 'react'
 import { classNames } from '../class-names.ts'
-import { useHistoryGesture, useKeyHistoryGesture } from '../history-gesture.ts'
+import { useDragRunner, type DragPointer } from '../drag-runner.ts'
+import { useKeyHistoryGesture } from '../history-gesture.ts'
 import { isFineModifier } from '../key-events.ts'
 import { NumberEditBox } from './number-edit-box.tsx'
 import { BEGIN_EDIT_EVENT } from './numeric-focus.ts'
@@ -49,13 +57,6 @@ interface InnerProps extends NumberFieldProps {
   hasSignedZero?: boolean
   /** Where the text is only a part of the value: makes the value of what was typed. */
   joinTyped?: (typed: number) => number
-}
-
-interface Drag {
-  pointerId: number
-  startX: number
-  startValue: number
-  isMoving: boolean
 }
 
 /** One number: drag it sideways, click to type, step it with the arrow keys. */
@@ -128,42 +129,44 @@ function IdleNumber(props: InnerProps & { onEdit: (width: number) => void }) {
 /** What pointer and arrow keys do to the number at rest. A press that doesn't move begins typing. */
 function useScrubbing(props: InnerProps, beginEdit: () => void) {
   const { value, rawValue = value, onChange } = props
-  const drag = useRef<Drag | null>(null)
+  const runner = useDragRunner()
   const [isPressed, setPressed] = useState(false)
   const guard = usePressFocusGuard()
-  const dragGesture = useHistoryGesture()
   const stepGesture = useKeyHistoryGesture()
+  // The owner's handler may go by what the drag has changed so far.
+  const present = useRef(props)
+  useLayoutEffect(() => {
+    present.current = props
+  })
 
   function press(event: PointerEvent<HTMLButtonElement>) {
     // The secondary button opens the menu of the property.
     if (event.button === 2) return
+    const button = event.currentTarget
+    const startX = event.clientX
+    const send = (next: number) => present.current.onChange(next, 'drag')
+    function scrub(pointer: DragPointer) {
+      const modifiers = { isFine: isFineModifier(pointer), isSnapping: pointer.shiftKey }
+      const dragged = normalizeScrubValue(scrubDragValue(rawValue, pointer.clientX - startX, props, modifiers), props)
+      send(props.hasSignedZero && dragged === 0 ? zeroWithSignOf(rawValue) : dragged)
+    }
     guard.markPointerPress()
-    drag.current = { pointerId: event.pointerId, startX: event.clientX, startValue: rawValue, isMoving: false }
     setPressed(true)
-    capturePointer(event.currentTarget, event.pointerId)
-  }
-
-  function move(event: PointerEvent) {
-    const current = drag.current
-    if (current?.pointerId !== event.pointerId) return
-    const dx = event.clientX - current.startX
-    if (Math.abs(dx) > SCRUB_DRAG_THRESHOLD_PX) current.isMoving = true
-    if (!current.isMoving) return
-    dragGesture.open()
-    const modifiers = { isFine: isFineModifier(event), isSnapping: event.shiftKey }
-    const dragged = normalizeScrubValue(scrubDragValue(current.startValue, dx, props, modifiers), props)
-    onChange(props.hasSignedZero && dragged === 0 ? zeroWithSignOf(current.startValue) : dragged, 'drag')
-  }
-
-  function release(event: PointerEvent<HTMLButtonElement>, isCancelled: boolean) {
-    const current = drag.current
-    if (current?.pointerId !== event.pointerId) return
-    drag.current = null
-    setPressed(false)
-    dragGesture.close()
-    if (isCancelled) return
-    if (current.isMoving) guard.releaseAfterDrag(event.currentTarget)
-    else beginEdit()
+    runner.begin(
+      {
+        buttonBit: event.buttons,
+        hasBegun: (dx) => Math.abs(dx) > SCRUB_DRAG_THRESHOLD_PX,
+        apply: scrub,
+        restore: () => send(rawValue),
+        end(outcome, hasMoved) {
+          setPressed(false)
+          if (hasMoved || outcome === 'taken back') guard.releaseAfterDrag(button)
+          else if (outcome === 'released') beginEdit()
+        },
+      },
+      event,
+      button,
+    )
   }
 
   function stepByKey(event: KeyboardEvent) {
@@ -176,11 +179,9 @@ function useScrubbing(props: InnerProps, beginEdit: () => void) {
   }
 
   const handlers = {
+    ...runner.handlers,
     onPointerDown: press,
-    onPointerMove: move,
-    onPointerUp: (event: PointerEvent<HTMLButtonElement>) => release(event, false),
-    onPointerCancel: (event: PointerEvent<HTMLButtonElement>) => release(event, true),
-    onFocus: () => guard.markFocus(drag.current !== null),
+    onFocus: () => guard.markFocus(runner.isRunning),
     onBlur: guard.markBlur,
     onKeyDown: stepByKey,
   }

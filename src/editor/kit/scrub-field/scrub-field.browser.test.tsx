@@ -59,6 +59,18 @@ describe('dragging', () => {
     expect(document.activeElement).toBe(document.body)
   })
 
+  it('gives the old value back on Escape, whoever keeps it', async () => {
+    show(10)
+    await mouse.moveTo(idle())
+    await mouse.press()
+    await mouse.moveBy(5, 0)
+    await vi.waitFor(() => expect(shown()).toBe('15.0'))
+    await userEvent.keyboard('{Escape}')
+    await mouse.moveBy(5, 0)
+    await mouse.release()
+    expect([shown(), box()]).toEqual(['10.0', null])
+  })
+
   it('shows the value without modifiers while the pointer is down', async () => {
     show(10, { rawValue: 4 })
     await mouse.moveTo(idle())

@@ -1,10 +1,10 @@
 import { Pipette } from 'lucide-react'
-import { useState, type CSSProperties, type PointerEvent, type ReactNode } from 'react'
+import { useState, type CSSProperties, type ReactNode } from 'react'
 import { clamp01, hsvToRgb, rgbToHsb, toCssRgba, type Rgb } from '../../../document/color/color-conversions.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import { BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { useColorClipboardTarget } from '../../kit/clipboard/color-clipboard.ts'
-import { useHistoryGesture } from '../../kit/history-gesture.ts'
+import { useDragRunner, type DragPointer } from '../../kit/drag-runner.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import styles from './color-picker.module.css'
 import { HexField } from './hex-field.tsx'
@@ -55,6 +55,7 @@ export function ColorPicker({ value, onChange, showOpacity = true }: ColorPicker
   const { hsb, commitHsb, commitRgb, commitAlpha } = usePickedHsb(value, onChange)
   const eyedropper = useEyedropper((color) => commitRgb(color))
   const previewRef = useColorClipboardTarget(value, commitRgb)
+  const restore = () => commitAlpha(value.a)
   const setChannel = (channel: keyof Rgb) => (v: number) => commitRgb({ ...value, [channel]: clamp01(v / 255) })
   return (
     <div className={styles.picker}>
@@ -65,6 +66,7 @@ export function ColorPicker({ value, onChange, showOpacity = true }: ColorPicker
           valueNow={Math.round(100 * hsb.s)}
           style={{ '--hue': `hsl(${hsb.h} 100% 50%)` }}
           onPoint={(x, y) => commitHsb({ ...hsb, s: x, b: 1 - y })}
+          onRestore={restore}
         >
           <span
             className={styles.ring}
@@ -77,6 +79,7 @@ export function ColorPicker({ value, onChange, showOpacity = true }: ColorPicker
           valueNow={Math.round(hsb.h)}
           valueMax={360}
           onPoint={(_x, y) => commitHsb({ ...hsb, h: 360 * y })}
+          onRestore={restore}
         >
           <span className={styles.bar} style={{ top: `${hsb.h / 3.6}%` }} />
         </DragArea>
@@ -193,15 +196,12 @@ interface DragAreaProps {
   style?: Record<`--${string}`, string>
   /** Told where the pointer is, from 0 to 1 in both directions. */
   onPoint: (x: number, y: number) => void
+  onRestore: () => void
   children: ReactNode
 }
 
-function DragArea({ className, label, valueNow, valueMax = 100, style, onPoint, children }: DragAreaProps) {
-  const gesture = useHistoryGesture()
-  function follow(event: PointerEvent<HTMLDivElement>) {
-    const { left, top, width, height } = event.currentTarget.getBoundingClientRect()
-    onPoint(clamp01((event.clientX - left) / width), clamp01((event.clientY - top) / height))
-  }
+function DragArea({ className, label, valueNow, valueMax = 100, style, onPoint, onRestore, children }: DragAreaProps) {
+  const runner = useDragRunner()
   return (
     <div
       role="slider"
@@ -212,17 +212,16 @@ function DragArea({ className, label, valueNow, valueMax = 100, style, onPoint, 
       tabIndex={-1}
       className={className}
       style={style as CSSProperties}
+      {...runner.handlers}
       onPointerDown={(event) => {
         if (event.button !== 0) return
-        event.currentTarget.setPointerCapture(event.pointerId)
-        gesture.open()
-        follow(event)
+        const area = event.currentTarget
+        function apply({ clientX, clientY }: DragPointer) {
+          const { left, top, width, height } = area.getBoundingClientRect()
+          onPoint(clamp01((clientX - left) / width), clamp01((clientY - top) / height))
+        }
+        runner.begin({ apply, restore: onRestore }, event, area)
       }}
-      onPointerMove={(event) => {
-        if (event.buttons & 1 && gesture.isOpen()) follow(event)
-      }}
-      onPointerUp={gesture.close}
-      onPointerCancel={gesture.close}
     >
       {children}
     </div>

@@ -3,7 +3,7 @@ import { clamp01, toCssRgba, type Rgb } from '../../../document/color/color-conv
 import type { Gradient, GradientStop } from '../../../document/records/value-types.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { useColorClipboardTarget } from '../../kit/clipboard/color-clipboard.ts'
-import { useHistoryGesture } from '../../kit/history-gesture.ts'
+import { useDragRunner } from '../../kit/drag-runner.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { addStop, changeStop, moveStop, rampBackground, removeStop } from './gradient-stops.ts'
@@ -131,8 +131,7 @@ interface StopHandleProps extends GradientRampEditorProps {
 
 function StopHandle(props: StopHandleProps) {
   const { stops, stop, index, selectedIndex, onSelect, onChange, barRef, positionAt } = props
-  const gesture = useHistoryGesture()
-  const isRemoving = useRef(false)
+  const runner = useDragRunner()
   const clipboardRef = useColorClipboardTarget(stop.color, (color: Rgb) =>
     onChange(changeStop(stops, index, { color: { ...color, a: stop.color.a } }), index),
   )
@@ -141,23 +140,33 @@ function StopHandle(props: StopHandleProps) {
     const left = removeStop(stops, index, selected)
     if (left) onChange(left.stops, left.selected)
   }
-  function mark(element: HTMLElement, isMarked: boolean) {
-    isRemoving.current = isMarked
-    element.toggleAttribute('data-removing', isMarked)
-  }
-  function drag(event: PointerEvent<HTMLElement>) {
-    if (!(event.buttons & 1) || !event.currentTarget.hasPointerCapture(event.pointerId)) return
-    const { top, bottom } = barRef.current!.getBoundingClientRect()
-    const distance = Math.max(event.clientY - bottom, top - event.clientY)
-    mark(event.currentTarget, stops.length > 2 && distance > REMOVE_DISTANCE)
-    if (isRemoving.current) return
-    gesture.open()
-    onChange(moveStop(stops, index, positionAt(event.clientX)), index)
-  }
-  function end(event: PointerEvent<HTMLElement>, isReleased: boolean) {
-    if (isReleased && isRemoving.current) remove(selectedIndex)
-    mark(event.currentTarget, false)
-    gesture.close()
+  function press(event: PointerEvent<HTMLElement>) {
+    if (event.button !== 0) return
+    event.stopPropagation()
+    const handle = event.currentTarget
+    let isRemoving = false
+    function mark(isMarked: boolean) {
+      isRemoving = isMarked
+      handle.toggleAttribute('data-removing', isMarked)
+    }
+    onSelect(index)
+    runner.begin(
+      {
+        hasBegun: () => true,
+        apply({ clientX, clientY }) {
+          const { top, bottom } = barRef.current!.getBoundingClientRect()
+          const distance = Math.max(clientY - bottom, top - clientY)
+          mark(stops.length > 2 && distance > REMOVE_DISTANCE)
+          if (!isRemoving) onChange(moveStop(stops, index, positionAt(clientX)), index)
+        },
+        end(outcome) {
+          if (isRemoving && outcome === 'released') remove(index)
+          mark(false)
+        },
+      },
+      event,
+      handle,
+    )
   }
   function takeKey(event: KeyboardEvent) {
     const step = event.shiftKey ? 0.1 : 0.01
@@ -186,15 +195,8 @@ function StopHandle(props: StopHandleProps) {
       aria-pressed={index === selectedIndex}
       style={{ left: `${100 * clamp01(stop.pos)}%` }}
       onClick={() => onSelect(index)}
-      onPointerDown={(event) => {
-        if (event.button !== 0) return
-        event.stopPropagation()
-        event.currentTarget.setPointerCapture(event.pointerId)
-        onSelect(index)
-      }}
-      onPointerMove={drag}
-      onPointerUp={(event) => end(event, true)}
-      onPointerCancel={(event) => end(event, false)}
+      {...runner.handlers}
+      onPointerDown={press}
       onKeyDown={takeKey}
     >
       <span style={{ background: toCssRgba({ ...stop.color, a: 1 }) }} />

@@ -1,6 +1,7 @@
 import type { KeyboardEvent, PointerEvent } from 'react'
 import { clamp } from '../../../base/clamp.ts'
-import { useHistoryGesture, useKeyHistoryGesture } from '../../kit/history-gesture.ts'
+import { useDragRunner } from '../../kit/drag-runner.ts'
+import { useKeyHistoryGesture } from '../../kit/history-gesture.ts'
 import { usePressFocusGuard } from '../../kit/press-focus-guard.ts'
 import styles from './track-slider.module.css'
 
@@ -22,28 +23,26 @@ interface TrackSliderProps {
 export function TrackSlider(props: TrackSliderProps) {
   const { track, value, min, max, step = 1, label, disabled, onCommit, onReset } = props
   const guard = usePressFocusGuard()
-  const gesture = useHistoryGesture()
+  const runner = useDragRunner()
   const stepGesture = useKeyHistoryGesture()
-
-  function commitAt(event: PointerEvent<HTMLElement>) {
-    const { left, width } = event.currentTarget.getBoundingClientRect()
-    const position = min + clamp((event.clientX - left) / width, 0, 1) * (max - min)
-    // Without the last digits, which binary fractions leave behind.
-    onCommit(clamp(Number((Math.round(position / step) * step).toPrecision(12)), min, max), 'drag')
-  }
 
   function press(event: PointerEvent<HTMLElement>) {
     if (event.button !== 0) return
-    event.currentTarget.setPointerCapture(event.pointerId)
+    const slider = event.currentTarget
     guard.markPointerPress()
-    gesture.open()
-    commitAt(event)
-  }
-
-  function release(event: PointerEvent<HTMLElement>) {
-    if (!gesture.isOpen()) return
-    gesture.close()
-    guard.releaseAfterDrag(event.currentTarget)
+    runner.begin(
+      {
+        apply({ clientX }) {
+          const { left, width } = slider.getBoundingClientRect()
+          const position = min + clamp((clientX - left) / width, 0, 1) * (max - min)
+          // Without the last digits, which binary fractions leave behind.
+          onCommit(clamp(Number((Math.round(position / step) * step).toPrecision(12)), min, max), 'drag')
+        },
+        end: () => guard.releaseAfterDrag(slider),
+      },
+      event,
+      slider,
+    )
   }
 
   function stepByKey(event: KeyboardEvent) {
@@ -65,15 +64,13 @@ export function TrackSlider(props: TrackSliderProps) {
       aria-valuemax={max}
       aria-valuenow={value}
       aria-disabled={disabled}
+      {...runner.handlers}
       onPointerDown={press}
-      onPointerMove={(event) => {
-        if (gesture.isOpen() && event.buttons & 1) commitAt(event)
+      onDoubleClick={() => {
+        runner.takeBackClicks()
+        onReset?.()
       }}
-      onDoubleClick={onReset}
-      onPointerUp={release}
-      onPointerCancel={release}
-      onLostPointerCapture={release}
-      onFocus={() => guard.markFocus(gesture.isOpen())}
+      onFocus={() => guard.markFocus(runner.isRunning)}
       onBlur={guard.markBlur}
       onKeyDown={disabled ? undefined : stepByKey}
     >

@@ -5,13 +5,21 @@ import type { EditorStoreState } from '../editor-store-types.ts'
 import { endLayerStylePreview, endTextStylePreview, isCompSettingsPreviewActive } from '../previews.ts'
 import { dropLockedFromSelection, sanitiseAfterHistoryJump } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
-import { jumpInHistory, recordUndoSnapshot, revertUndoBatch, type UndoSnapshot } from '../undo-history.ts'
+import {
+  jumpInHistory,
+  recordUndoSnapshot,
+  revertUndoBatch,
+  revertUndoStep,
+  type UndoSnapshot,
+} from '../undo-history.ts'
 
 export interface HistoryActions {
   undo: () => void
   redo: () => void
   /** Takes back what the open batch has changed, such as a cancelled drag. Media imported meanwhile stay. */
   revertBatch: () => void
+  /** The same for the newest step, if it leads back to this project. */
+  revertStep: (before: Project) => void
   /** The analysis that follows writes its samples without undo steps of their own. */
   snapshotBeforeTrackingRun: () => void
 }
@@ -38,6 +46,11 @@ function restore({ project, workAreas }: UndoSnapshot) {
   replaceDocument(records, { adjust: fitToDocument })
 }
 
+function restoreButAssets({ project, workAreas }: UndoSnapshot) {
+  const { assets } = getState().project
+  restore({ project: project.assets === assets ? project : { ...project, assets }, workAreas })
+}
+
 function jump(direction: 'undo' | 'redo') {
   if (isCompSettingsPreviewActive()) return
   endTextStylePreview()
@@ -54,9 +67,7 @@ function fitToDocument(draft: EditorStoreState) {
 export const historyActions: HistoryActions = {
   undo: () => jump('undo'),
   redo: () => jump('redo'),
-  revertBatch: () =>
-    revertUndoBatch(({ project, workAreas }) =>
-      restore({ project: { ...project, assets: getState().project.assets }, workAreas }),
-    ),
+  revertBatch: () => revertUndoBatch(restoreButAssets),
+  revertStep: (before) => revertUndoStep(before, restoreButAssets),
   snapshotBeforeTrackingRun: () => recordUndoSnapshot(getState()),
 }

@@ -10,7 +10,8 @@ import { changedLayers, combineGizmoDrags, createGizmoDrag } from '../../gizmo/g
 import type { GizmoDrag } from '../../gizmo/gizmo-types.ts'
 import { cameraFor, type ViewedScene } from '../layer-outlines.ts'
 import type { View3D } from '../view-3d.ts'
-import { followLockedPointer, takeMouseButtons } from './pointer-lock.ts'
+import { followLockedPointer } from '../../../kit/locked-pointer.ts'
+import { takeMouseButtons } from './mouse-buttons.ts'
 import { choiceAfterKey, type TransformChoice, transformStatus, typedAfterKey, typedValue } from './transform-choice.ts'
 import { consumeEvent, isConfirmKey } from './view-3d-keys.ts'
 

@@ -1,7 +1,8 @@
 import type { View3D } from '../view-3d.ts'
 import type { ViewPose } from '../view-navigator.ts'
 import { navigate } from '../view-operations.ts'
-import { followLockedPointer, takeMouseButtons } from './pointer-lock.ts'
+import { followLockedPointer } from '../../../kit/locked-pointer.ts'
+import { takeMouseButtons } from './mouse-buttons.ts'
 import { consumeEvent, isConfirmKey } from './view-3d-keys.ts'
 
 /** A frame that took longer doesn't make a longer stride. */

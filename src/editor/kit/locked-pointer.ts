@@ -1,5 +1,4 @@
-import type { Vec2 } from '../../../../document/records/value-types.ts'
-import { consumeEvent } from './view-3d-keys.ts'
+import type { Vec2 } from '../../document/records/value-types.ts'
 
 interface LockedPointer {
   /** By how much the mouse has moved, with the lock or without. */
@@ -15,12 +14,12 @@ interface LockedPointer {
  * moves serve, from `start` in the window if that is known.
  */
 export function followLockedPointer(
-  canvas: HTMLElement,
+  holder: Element,
   signal: AbortSignal,
   start: Vec2 | null,
   { move, escape, leave }: LockedPointer,
 ): void {
-  const holdsLock = () => document.pointerLockElement === canvas
+  const holdsLock = () => document.pointerLockElement === holder
   const release = () => holdsLock() && document.exitPointerLock()
   let isLocked = false
   let skipsMove = false
@@ -32,8 +31,7 @@ export function followLockedPointer(
     last = { x, y }
     if (!holdsLock()) return move({ x: x - from.x, y: y - from.y }, event, false)
     // Systems report it as a movement when they put the pointer back to the middle.
-    const isJump =
-      Math.max(Math.abs(movementX), Math.abs(movementY)) > Math.max(canvas.clientWidth, canvas.clientHeight) / 2
+    const isJump = Math.abs(movementX) > innerWidth / 3 || Math.abs(movementY) > innerHeight / 3
     if (isLocked && !skipsMove && !isJump) move({ x: movementX, y: movementY }, event, true)
     skipsMove = false
   }
@@ -48,28 +46,8 @@ export function followLockedPointer(
   window.addEventListener('blur', leave, { signal })
   document.addEventListener('pointerlockchange', noteLock, { signal })
   signal.addEventListener('abort', release)
-  canvas.requestPointerLock().then(
+  holder.requestPointerLock().then(
     () => signal.aborted && release(),
     () => {},
   )
-}
-
-/** While the signal lasts, the left button confirms and the right one cancels. No press reaches anything else. */
-export function takeMouseButtons(signal: AbortSignal, end: (isKept: boolean) => void): void {
-  function press(event: PointerEvent) {
-    consumeEvent(event)
-    swallowRestOfPress()
-    if (event.button === 0 || event.button === 2) end(event.button === 0)
-  }
-  window.addEventListener('pointerdown', press, { signal, capture: true })
-}
-
-/** Some systems open the context menu with the press, others with the release. */
-function swallowRestOfPress() {
-  const listeners = new AbortController()
-  const options = { signal: listeners.signal, capture: true }
-  for (const type of ['click', 'auxclick', 'contextmenu']) window.addEventListener(type, consumeEvent, options)
-  window.addEventListener('pointerup', () => setTimeout(() => listeners.abort()), options)
-  // The release may have happened in another window.
-  window.addEventListener('pointerdown', () => listeners.abort(), options)
 }

@@ -67,6 +67,9 @@ function viewOf(comp: Composition, layer: Layer, frame: number) {
   return [layerWorldMatrix(comp, layer, time, new Set([layer.id])), compCameraView(comp, time)] as const
 }
 
+/** Fewer, close together, tell little about how the floor lies. */
+const FLOOR_POINTS = 40
+
 /** The points nearest to a place on the open floor, as a user would pick them on the first frame. */
 function pickFloorPoints({ points, frames, size }: CameraTrack): number[] {
   const { focal } = frames[0]!
@@ -75,7 +78,7 @@ function pickFloorPoints({ points, frames, size }: CameraTrack): number[] {
   const visible = points.filter(({ first }) => first === 0)
   return visible
     .sort((a, b) => distance(a) - distance(b))
-    .slice(0, 8)
+    .slice(0, FLOOR_POINTS)
     .map(({ id }) => id)
 }
 

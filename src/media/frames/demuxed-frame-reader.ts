@@ -36,6 +36,8 @@ export class DemuxedFrameReader {
   /** Which frame is shown, and beyond which one the film has none; -1 for none. */
   #shown = -1
   #end = -1
+  /** Frames that can't be decoded. The last whole one before them stands in, or else the next. */
+  readonly #damaged = new Set<number>()
   #sample: VideoSample | null = null
   #last: Promise<unknown> = Promise.resolve()
   #isDestroyed = false
@@ -101,28 +103,61 @@ export class DemuxedFrameReader {
   }
 
   async #decodeWithFallback(time: number): Promise<boolean> {
-    try {
-      return await this.#decodeToward(time)
-    } catch {
-      if (this.#isDestroyed) return false
-      if (this.#acceleration === 'prefer-hardware') {
+    const { times, rounding } = this.#index
+    const target = sampleIndexAt(times, Math.max(0, time), rounding)
+    let hasRestarted = false
+    while (!this.#hasFailed) {
+      const nearest = this.#nearestWhole(target)
+      if (nearest < 0) break
+      try {
+        return await this.#decodeToward(nearest)
+      } catch {
+        if (this.#isDestroyed) return false
+        if (hasRestarted) await this.#findDamage(nearest)
+        // The decoder had read on into what is damaged, or another one can do it.
+        hasRestarted = true
         this.#acceleration = 'no-preference'
         this.#endStream()
-        try {
-          return await this.#decodeToward(time)
-        } catch {
-          // The other decoder can't do it either.
-        }
       }
-      this.#fail()
-      return false
     }
+    this.#fail()
+    return false
   }
 
-  async #decodeToward(time: number): Promise<boolean> {
-    if (this.#hasFailed || this.#isDestroyed) return false
-    const { stored, times, rounding } = this.#index
-    const target = sampleIndexAt(times, Math.max(0, time), rounding)
+  #nearestWhole(target: number): number {
+    let index = target
+    while (this.#damaged.has(index)) index--
+    if (index >= 0) return index
+    for (index = target; this.#damaged.has(index); index++);
+    return index < this.#index.stored.length ? index : -1
+  }
+
+  /** Decoding breaks off on the way to a frame. All from there to the next keyframe is lost. */
+  async #findDamage(target: number) {
+    const { EncodedPacketSink } = await import('mediabunny')
+    const packets = new EncodedPacketSink(this.#track)
+    const { stored } = this.#index
+    const options = { verifyKeyPackets: true }
+    const key = await packets.getKeyPacket(stored[target]!, options)
+    const nextKey = await (key ? packets.getNextKeyPacket(key, options) : packets.getFirstKeyPacket(options))
+    let first = key ? this.#indexOf(key) : 0
+    const stream = await this.#restart(stored[first]!)
+    try {
+      while (first < target) {
+        const next = await withTimeout(stream.next(), STALL_MS)
+        if (!next?.value) break
+        first = this.#indexOf(next.value) + 1
+        next.value.close()
+      }
+    } catch {
+      // Here it is.
+    }
+    const end = nextKey ? this.#indexOf(nextKey) : stored.length
+    for (let index = Math.min(first, target); index < end; index++) this.#damaged.add(index)
+  }
+
+  async #decodeToward(target: number): Promise<boolean> {
+    const { stored } = this.#index
     if (target === this.#shown || (this.#end >= 0 && target >= this.#end && this.#shown >= this.#end)) return true
     const start = stored[target]!
     const isNear = this.#shown >= 0 && target > this.#shown && start - stored[this.#shown]! < FORWARD_SECONDS
@@ -149,8 +184,8 @@ export class DemuxedFrameReader {
     }
   }
 
-  #indexOf(sample: VideoSample): number {
-    return lastIndexAtOrBefore(this.#index.stored, sample.timestamp + 5e-7)
+  #indexOf({ timestamp }: { timestamp: number }): number {
+    return lastIndexAtOrBefore(this.#index.stored, timestamp + 5e-7)
   }
 
   async #restart(time: number) {

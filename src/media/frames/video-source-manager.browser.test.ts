@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
-import { createTestFilm, greyOf, greyOfFrame, pngOfGrey } from '../testing/test-film.ts'
+import { createTestFilm, damageFrames, greyOf, greyOfFrame, pngOfGrey } from '../testing/test-film.ts'
 import { DemuxedFrameReader } from './demuxed-frame-reader.ts'
 import { drawableSize } from './drawable.ts'
 import { readQuickTimeSampleTable } from './quicktime-table.ts'
@@ -43,6 +43,21 @@ describe('a film', () => {
     }
     reader!.destroy()
     expect([reader!.frame, await reader!.frameAt(0)]).toEqual([null, false])
+  })
+
+  it('shows the nearest whole frame where it is damaged, from wherever one comes', async () => {
+    const film = await createTestFilm({ frames: 40 })
+    const url = urlOf(await damageFrames(film, (index) => index === 0 || index === 20 || index === 33))
+    const frames = [0, 9, 10, 19, 20, 29, 32, 33, 39]
+    const shown = [10, 10, 10, 19, 19, 19, 32, 32, 32]
+    for (const order of [frames, frames.toReversed()]) {
+      const { reader } = await DemuxedFrameReader.probe(url)
+      for (const frame of order) {
+        expect(await reader!.frameAt(frame / 25)).toBe(true)
+        expect([frame, greyOf(reader!.frame!)]).toEqual([frame, closeTo(shown[frames.indexOf(frame)]!)])
+      }
+      reader!.destroy()
+    }
   })
 
   it('stands upright when it was recorded lying', async () => {

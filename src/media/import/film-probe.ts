@@ -1,5 +1,6 @@
 import type { Input, InputVideoTrack } from 'mediabunny'
 import { mediaStartOf, readContainer } from '../../render/containers/media-container.ts'
+import { DemuxedFrameReader } from '../frames/demuxed-frame-reader.ts'
 import { readQuickTimeSampleTable } from '../frames/quicktime-table.ts'
 import { frameRateOf } from '../shared/frame-rate-probe.ts'
 import { reportImportNotice } from './import-notices.ts'
@@ -87,10 +88,30 @@ async function readFilm(input: Input, url: string, file: File): Promise<FilmFact
 
 /** Fails when none of the ways to get a frame can decode the pictures. */
 async function pictureSize(track: InputVideoTrack, url: string, file: Blob): Promise<Size> {
-  if ((await track.canDecode()) || (await readQuickTimeSampleTable(file))) {
+  const canDecode = await track.canDecode()
+  if (canDecode && !(await hasWholePicture(track, url))) {
+    throw new MediaRefusal('This film is damaged: none of its pictures can be decoded. Copy or export it again.')
+  }
+  if (canDecode || (await readQuickTimeSampleTable(file))) {
     return { width: await track.getDisplayWidth(), height: await track.getDisplayHeight() }
   }
   const played = await probeWithPlayer(url, 'video').catch(() => null)
   if (!played) throw await codecRefusal(track)
   return { width: played.width, height: played.height }
+}
+
+async function hasWholePicture(track: InputVideoTrack, url: string): Promise<boolean> {
+  const { VideoSampleSink } = await import('mediabunny')
+  try {
+    for await (const sample of new VideoSampleSink(track).samples()) {
+      sample.close()
+      return true
+    }
+  } catch {
+    // Later ones may be whole.
+  }
+  const { reader } = await DemuxedFrameReader.probe(url, true)
+  const isFound = (await reader?.frameAt(0)) ?? false
+  reader?.destroy()
+  return isFound
 }

@@ -6,6 +6,7 @@ import { revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
 import { drawableSize } from '../frames/drawable.ts'
 import { VideoSourceManager } from '../frames/video-source-manager.ts'
 import { footageFile } from '../testing/footage-files.ts'
+import { createTestFilm, damageFrames } from '../testing/test-film.ts'
 import { importImageSequence, importMediaFile } from './import-media.ts'
 import { importNotices } from './import-notices.ts'
 
@@ -67,6 +68,13 @@ it.each([
   const whole = await footageFile(name)
   const file = new File([whole.slice(0, whole.size * part)], name, { type: name.endsWith('tif') ? 'image/tiff' : '' })
   await expect(importMediaFile(file)).rejects.toThrow(reason)
+})
+
+it('a film is refused when none of its pictures can be decoded, and taken when one can', async () => {
+  const film = await createTestFilm({ frames: 20 })
+  const fileWith = async (whole?: number) => new File([await damageFrames(film, (index) => index !== whole)], 'a.webm')
+  await expect(importMediaFile(await fileWith())).rejects.toThrow('none of its pictures can be decoded')
+  expect(await importMediaFile(await fileWith(10))).toMatchObject({ type: 'video' })
 })
 
 it('says what a file lacks that is imported all the same', async () => {

@@ -5,6 +5,7 @@ import {
   BlobSource,
   BufferTarget,
   CanvasSource,
+  EncodedPacketSink,
   Input,
   Mp4OutputFormat,
   Output,
@@ -70,6 +71,20 @@ export async function createTestFilm({
   }
   await output.finalize()
   return new Blob([output.target.buffer!], { type: isMp4 ? 'video/mp4' : 'video/webm' })
+}
+
+/** Overwrites what is stored of some frames. */
+export async function damageFrames(film: Blob, isDamaged: (index: number) => boolean): Promise<Blob> {
+  const bytes = new Uint8Array(await film.arrayBuffer())
+  const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
+  let [index, at] = [0, 0]
+  for await (const { data } of new EncodedPacketSink((await input.getPrimaryVideoTrack())!).packets()) {
+    while (data.some((byte, offset) => bytes[at + offset] !== byte)) at++
+    if (isDamaged(index++)) bytes.fill(0xff, at, at + data.length)
+    at += data.length
+  }
+  input.dispose()
+  return new Blob([bytes], { type: film.type })
 }
 
 /** The brightness in the middle of a picture. */

@@ -9,6 +9,7 @@ import { BUTTON_CLASS, DANGER_BUTTON_CLASS, ICON_BUTTON_CLASS, PRIMARY_BUTTON_CL
 import { SettingsPage } from '../kit/settings/settings-form.tsx'
 import { useEditor } from '../kit/use-editor.ts'
 import { useModalWindow } from '../kit/use-modal-window.ts'
+import { useModalFocus } from '../kit/windows/focus-trap.ts'
 import { getFrameCache } from '../../preview/cache/frame-cache-access.ts'
 import type { ExportJob } from '../../preview/export/export-run.ts'
 import { isSequenceFormat } from '../../preview/export/output-formats.ts'
@@ -40,7 +41,9 @@ export function ExportDialog({ onClose }: { onClose: () => void }) {
 }
 
 function OpenExportDialog({ comp, onClose }: { comp: Composition; onClose: () => void }) {
+  const dialogRef = useRef<HTMLDivElement>(null)
   useModalWindow()
+  useModalFocus(dialogRef)
   const workArea = useEditor((state) => state.workAreas[comp.id] ?? null)
   const subject: ExportSubject = { comp, workArea }
   const preview = useRef<ExportPreviewHandle>(null)
@@ -74,7 +77,15 @@ function OpenExportDialog({ comp, onClose }: { comp: Composition; onClose: () =>
 
   return createPortal(
     <div className={styles.backdrop}>
-      <div role="dialog" aria-modal aria-label="Render Output" className={styles.dialog} data-takes-escape="">
+      <div
+        ref={dialogRef}
+        role="dialog"
+        aria-modal
+        aria-label="Render Output"
+        tabIndex={-1}
+        className={styles.dialog}
+        data-takes-escape=""
+      >
         <div className={styles.header}>
           <h2>Render Output</h2>
           <button type="button" className={ICON_BUTTON_CLASS} aria-label="Close render output" onClick={askToClose}>

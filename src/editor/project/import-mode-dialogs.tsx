@@ -1,16 +1,12 @@
 import { useState } from 'react'
 import { PsdImportQueue } from '../commands/imports/import-psd.ts'
 import { SvgQuestions } from '../commands/imports/import-svg.ts'
-import { useModalWindow } from '../kit/use-modal-window.ts'
 import { useStore } from '../kit/use-store.ts'
 import { DialogFooter, RadioOptionCard } from '../kit/windows/dialog-pieces.tsx'
-import { FloatingWindow } from '../kit/windows/floating-window.tsx'
-import { ModalBackdrop } from '../kit/windows/modal-backdrop.tsx'
+import { ModalWindow } from '../kit/windows/modal-window.tsx'
 import { ErrorDialogStore } from '../services/feedback/error-dialog-store.ts'
 import { SequenceQuestions } from './project-import.ts'
 import styles from './project-panel.module.css'
-
-const WIDTH = 420
 
 const PSD_IMPORT_MODES = [
   {
@@ -106,37 +102,25 @@ function ImportModeDialog<Mode extends string>({
   modes,
   onAnswer,
 }: ImportModeDialogProps<Mode>) {
-  useModalWindow()
   const [chosen, setChosen] = useState(modes[0]!.mode)
   const cancel = () => onAnswer(null)
   const confirm = () => onAnswer(chosen)
   return (
-    <>
-      <ModalBackdrop onCancel={cancel} />
-      <FloatingWindow
-        title={title}
-        width={WIDTH}
-        initialX={Math.max(16, (innerWidth - WIDTH) / 2)}
-        initialY={140}
-        draggable={false}
-        onClose={cancel}
-        onConfirm={confirm}
-      >
-        <p className={styles.question}>{text}</p>
-        <div role="radiogroup" aria-label={groupLabel}>
-          {modes.map(({ mode, label, description }, index) => (
-            <RadioOptionCard
-              key={mode}
-              autoFocus={index === 0}
-              selected={mode === chosen}
-              onSelect={() => setChosen(mode)}
-              label={label}
-              description={description}
-            />
-          ))}
-        </div>
-        <DialogFooter onCancel={cancel} onConfirm={confirm} confirmLabel="Confirm" />
-      </FloatingWindow>
-    </>
+    <ModalWindow title={title} width={420} draggable={false} onClose={cancel} onConfirm={confirm}>
+      <p className={styles.question}>{text}</p>
+      <div role="radiogroup" aria-label={groupLabel}>
+        {modes.map(({ mode, label, description }, index) => (
+          <RadioOptionCard
+            key={mode}
+            autoFocus={index === 0}
+            selected={mode === chosen}
+            onSelect={() => setChosen(mode)}
+            label={label}
+            description={description}
+          />
+        ))}
+      </div>
+      <DialogFooter onCancel={cancel} onConfirm={confirm} confirmLabel="Confirm" />
+    </ModalWindow>
   )
 }

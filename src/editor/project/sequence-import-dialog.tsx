@@ -1,10 +1,8 @@
 import { useState } from 'react'
 import { CheckboxLabel } from '../kit/panel/check-marks.tsx'
-import { useModalWindow } from '../kit/use-modal-window.ts'
 import { useStore } from '../kit/use-store.ts'
 import { DialogFooter, RadioOptionCard } from '../kit/windows/dialog-pieces.tsx'
-import { FloatingWindow } from '../kit/windows/floating-window.tsx'
-import { ModalBackdrop } from '../kit/windows/modal-backdrop.tsx'
+import { ModalWindow } from '../kit/windows/modal-window.tsx'
 import { DEFAULT_SEQUENCE_FPS } from '../../media/import/import-media.ts'
 import { answerSequenceChoice, SequenceQuestions, type PendingSequenceChoice } from './project-import.ts'
 import styles from './project-panel.module.css'
@@ -28,7 +26,6 @@ function describe({ sequences, rest }: PendingSequenceChoice): string {
 }
 
 function ImportImageSequenceDialog({ question }: { question: PendingSequenceChoice }) {
-  useModalWindow()
   const { sequences } = question
   const [isSequence, setIsSequence] = useState(true)
   const [left, setLeft] = useState<readonly number[]>([])
@@ -41,58 +38,48 @@ function ImportImageSequenceDialog({ question }: { question: PendingSequenceChoi
     void answerSequenceChoice({ sequences: chosen, separate, fps })
   }
   return (
-    <>
-      <ModalBackdrop onCancel={cancel} />
-      <FloatingWindow
-        title="Import Image Sequence"
-        width={380}
-        initialX={Math.max(16, innerWidth / 2 - 190)}
-        initialY={140}
-        onClose={cancel}
-        onConfirm={confirm}
-      >
-        <p className={styles.question}>{describe(question)}</p>
-        <div role="radiogroup" aria-label="Image sequence import behavior">
-          <RadioOptionCard
-            autoFocus
-            selected={isSequence}
-            onSelect={() => setIsSequence(true)}
-            label={hasMany ? 'Image Sequences' : 'Image Sequence'}
-            description={
-              hasMany
-                ? 'Each set becomes one asset that plays back frame by frame.'
-                : 'One asset that plays back frame by frame.'
-            }
-          />
-          <RadioOptionCard
-            selected={!isSequence}
-            onSelect={() => setIsSequence(false)}
-            label="Separate Files"
-            description="Every frame imports as its own still image."
-          />
-        </div>
-        {isSequence && hasMany && (
-          <fieldset className={styles.sets}>
-            <legend>Sequences to import</legend>
-            {sequences.map(({ name, files }, index) => (
-              <CheckboxLabel
-                key={index}
-                label={name}
-                checked={!left.includes(index)}
-                onChange={(isChosen) => setLeft(isChosen ? left.filter((other) => other !== index) : [...left, index])}
-              >
-                <span className={styles.count}>
-                  {files.length} frames
-                  {sequences.some((other, at) => at !== index && other.name === name) && `, from ${files[0]!.name}`}
-                </span>
-              </CheckboxLabel>
-            ))}
-            <p className={styles.count}>Unchecked sets import as separate files.</p>
-          </fieldset>
-        )}
-        {isSequence && <SequenceRateField fps={fps} onChange={setFps} />}
-        <DialogFooter onCancel={cancel} onConfirm={confirm} confirmLabel="Confirm" />
-      </FloatingWindow>
-    </>
+    <ModalWindow title="Import Image Sequence" width={380} onClose={cancel} onConfirm={confirm}>
+      <p className={styles.question}>{describe(question)}</p>
+      <div role="radiogroup" aria-label="Image sequence import behavior">
+        <RadioOptionCard
+          autoFocus
+          selected={isSequence}
+          onSelect={() => setIsSequence(true)}
+          label={hasMany ? 'Image Sequences' : 'Image Sequence'}
+          description={
+            hasMany
+              ? 'Each set becomes one asset that plays back frame by frame.'
+              : 'One asset that plays back frame by frame.'
+          }
+        />
+        <RadioOptionCard
+          selected={!isSequence}
+          onSelect={() => setIsSequence(false)}
+          label="Separate Files"
+          description="Every frame imports as its own still image."
+        />
+      </div>
+      {isSequence && hasMany && (
+        <fieldset className={styles.sets}>
+          <legend>Sequences to import</legend>
+          {sequences.map(({ name, files }, index) => (
+            <CheckboxLabel
+              key={index}
+              label={name}
+              checked={!left.includes(index)}
+              onChange={(isChosen) => setLeft(isChosen ? left.filter((other) => other !== index) : [...left, index])}
+            >
+              <span className={styles.count}>
+                {files.length} frames
+                {sequences.some((other, at) => at !== index && other.name === name) && `, from ${files[0]!.name}`}
+              </span>
+            </CheckboxLabel>
+          ))}
+          <p className={styles.count}>Unchecked sets import as separate files.</p>
+        </fieldset>
+      )}
+      {isSequence && <SequenceRateField fps={fps} onChange={setFps} />}
+      <DialogFooter onCancel={cancel} onConfirm={confirm} confirmLabel="Confirm" />
+    </ModalWindow>
   )
 }

@@ -1,11 +1,9 @@
 import { type LucideIcon, X } from 'lucide-react'
-import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { isForeignModalOpen } from '../../state/modal-gate.ts'
 import { ICON_BUTTON_CLASS } from '../button-classes.ts'
-import { useFocusReturn } from '../focus-return.ts'
 import { useModalWindow } from '../use-modal-window.ts'
-import { keepFocusWithin } from '../windows/focus-trap.ts'
+import { useModalFocus } from '../windows/focus-trap.ts'
 import styles from './tool-window.module.css'
 
 interface ToolWindowProps {
@@ -27,9 +25,7 @@ export function ToolWindow(props: ToolWindowProps) {
   const { icon: Icon, title, subject, note, closeLabel, onClose, maxHeight, children } = props
   const windowRef = useRef<HTMLDivElement>(null)
   useModalWindow(true, { ownsPlayback: true })
-  useFocusReturn(windowRef)
-  useTabTrap(windowRef)
-  useEffect(() => windowRef.current!.focus(), [])
+  useModalFocus(windowRef)
   return createPortal(
     <>
       <div className={styles.backdrop} aria-hidden onMouseDown={(event) => event.preventDefault()} />
@@ -57,17 +53,4 @@ export function ToolWindow(props: ToolWindowProps) {
     </>,
     document.body,
   )
-}
-
-/** On the page, which gets the focus when the control that had it is disabled or removed. */
-function useTabTrap(windowRef: RefObject<HTMLElement | null>) {
-  useEffect(() => {
-    const card = windowRef.current!
-    function trap(event: KeyboardEvent) {
-      const isOwn = event.target === document.body || card.contains(document.activeElement)
-      if (event.key === 'Tab' && isOwn && !event.defaultPrevented && !isForeignModalOpen()) keepFocusWithin(card, event)
-    }
-    document.addEventListener('keydown', trap)
-    return () => document.removeEventListener('keydown', trap)
-  }, [windowRef])
 }

@@ -7,6 +7,7 @@ import { SelectMenu } from '../select-menu/select-menu.tsx'
 import { mount, mouse, unmount } from '../testing/browser-input.ts'
 import { RadioOptionCard } from './dialog-pieces.tsx'
 import { FloatingWindow, type FloatingWindowProps } from './floating-window.tsx'
+import { ModalWindow } from './modal-window.tsx'
 
 const log = vi.fn<(entry: string) => void>()
 const logged = () => log.mock.calls.flat()
@@ -107,4 +108,34 @@ it('closes on a press outside, but not on one in a list opened from it', async (
   expect(logged()).toEqual(['b'])
   await mouse.click({ x: 300, y: 600 })
   expect(logged()).toEqual(['b', 'close Stagger'])
+})
+
+it('keeps Tab in a modal window, wherever the focus is lost, and returns it at the end', async () => {
+  function Editor() {
+    const [isOpen, setOpen] = useState(false)
+    return (
+      <>
+        <button onClick={() => setOpen(true)}>Open</button>
+        {isOpen && (
+          <ModalWindow title="Question" width={200} onClose={() => setOpen(false)}>
+            <input autoFocus />
+          </ModalWindow>
+        )}
+        <button>Beneath</button>
+      </>
+    )
+  }
+  mount(<Editor />)
+  const focused = () => document.activeElement!.ariaLabel ?? document.activeElement!.localName
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.poll(focused).toBe('input')
+  await userEvent.keyboard('{Tab}')
+  expect(focused()).toBe('Close')
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  expect(focused()).toBe('input')
+  document.querySelector('input')!.blur()
+  await userEvent.keyboard('{Tab}')
+  expect(focused()).toBe('Close')
+  await userEvent.keyboard('{Escape}')
+  expect(document.activeElement!.textContent).toBe('Open')
 })

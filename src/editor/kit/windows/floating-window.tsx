@@ -28,12 +28,15 @@ export interface FloatingWindowProps {
   draggable?: boolean
   /** Keeps the window and what it holds, unseen. */
   isHidden?: boolean
+  /** For `ModalWindow`. */
+  modalRef?: RefObject<HTMLDivElement | null>
 }
 
 /** A small window above the panels. It never closes itself. */
 export function FloatingWindow(props: FloatingWindowProps) {
-  const { title, onClose, onConfirm = onClose, keyboard = true, width = 260, draggable = true } = props
-  const windowRef = useRef<HTMLDivElement>(null)
+  const ownRef = useRef<HTMLDivElement>(null)
+  const { modalRef, title, onClose, onConfirm = onClose, keyboard = true, width = 260, draggable = true } = props
+  const windowRef = modalRef ?? ownRef
   const first = { x: props.initialX ?? 96, y: props.initialY ?? 96 }
   const { style, dragHandlers } = useWindowPosition(first, width, props.persistKey)
   useWindowKeys(keyboard, { Escape: onClose, Enter: onConfirm })
@@ -42,7 +45,9 @@ export function FloatingWindow(props: FloatingWindowProps) {
     <div
       ref={windowRef}
       role="dialog"
+      aria-modal={modalRef && true}
       aria-label={title}
+      tabIndex={modalRef && -1}
       className={styles.window}
       style={props.isHidden ? { ...style, visibility: 'hidden' } : style}
       data-floating-window="true"

@@ -1,3 +1,6 @@
+import { useEffect, type RefObject } from 'react'
+import { useFocusReturn } from '../focus-return.ts'
+
 const TAB_STOPS = ':is(button, input, textarea, [tabindex]):not(:disabled, [tabindex="-1"], [hidden], [inert] *)'
 
 /** For a press of Tab: from the card's last control to its first and back, so that what lies beneath can't be reached. */
@@ -8,4 +11,28 @@ export function keepFocusWithin(card: HTMLElement, event: Pick<KeyboardEvent, 's
   if (activeElement !== end && activeElement !== card && card.contains(activeElement)) return
   event.preventDefault()
   start?.focus()
+}
+
+/** The modal windows that are open. Only the newest holds the focus. */
+const openCards: HTMLElement[] = []
+
+/** For a modal window, which needs a `tabIndex`: it takes the focus, keeps it from what lies beneath and returns it. */
+export function useModalFocus(cardRef: RefObject<HTMLElement | null>) {
+  useFocusReturn(cardRef)
+  useEffect(() => {
+    const card = cardRef.current!
+    if (!card.contains(document.activeElement)) card.focus()
+    openCards.push(card)
+    function trap(event: KeyboardEvent) {
+      // The page gets the focus when the control that had it is disabled or removed.
+      const isOwn = event.target === document.body || card.contains(document.activeElement)
+      const isNewest = openCards.at(-1) === card
+      if (event.key === 'Tab' && isOwn && isNewest && !event.defaultPrevented) keepFocusWithin(card, event)
+    }
+    document.addEventListener('keydown', trap)
+    return () => {
+      document.removeEventListener('keydown', trap)
+      openCards.splice(openCards.indexOf(card), 1)
+    }
+  }, [cardRef])
 }

@@ -1,10 +1,9 @@
 import { X } from 'lucide-react'
-import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
+import { useRef, type ReactNode } from 'react'
 import { ICON_BUTTON_CLASS } from '../button-classes.ts'
 import { classNames } from '../class-names.ts'
-import { useFocusReturn } from '../focus-return.ts'
 import { useModalWindow } from '../use-modal-window.ts'
-import { keepFocusWithin } from './focus-trap.ts'
+import { useModalFocus } from './focus-trap.ts'
 import { ModalBackdrop } from './modal-backdrop.tsx'
 import { useWindowKeys } from './window-keys.ts'
 import styles from './windows.module.css'
@@ -28,9 +27,8 @@ export function ModalDialog(props: ModalDialogProps) {
   const { label, className, onClose, ignoresBackdrop, onEnter = () => {}, children } = props
   const cardRef = useRef<HTMLDivElement>(null)
   useModalWindow()
-  useFocusReturn(cardRef)
+  useModalFocus(cardRef)
   useWindowKeys(true, { Escape: onClose, Enter: onEnter })
-  useEffect(() => cardRef.current!.focus(), [])
   return (
     <ModalBackdrop onCancel={ignoresBackdrop ? () => {} : onClose}>
       <div
@@ -41,18 +39,11 @@ export function ModalDialog(props: ModalDialogProps) {
         tabIndex={-1}
         className={classNames(styles.dialog, className)}
         data-takes-escape=""
-        onKeyDown={trapTab}
       >
         {children}
       </div>
     </ModalBackdrop>
   )
-}
-
-function trapTab(event: KeyboardEvent<HTMLElement>) {
-  // React also brings the keys of the windows and lists that were opened from the card.
-  const isOwn = event.target instanceof Node && event.currentTarget.contains(event.target)
-  if (event.key === 'Tab' && isOwn && !event.defaultPrevented) keepFocusWithin(event.currentTarget, event)
 }
 
 interface DialogHeaderProps {

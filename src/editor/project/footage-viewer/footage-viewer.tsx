@@ -6,6 +6,7 @@ import { BUTTON_CLASS, ICON_BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../../kit
 import { useEditor } from '../../kit/use-editor.ts'
 import { useModalWindow } from '../../kit/use-modal-window.ts'
 import { useStore } from '../../kit/use-store.ts'
+import { useModalFocus } from '../../kit/windows/focus-trap.ts'
 import { ModalBackdrop } from '../../kit/windows/modal-backdrop.tsx'
 import { shortcutLabel, useShortcutOverrides } from '../../commands/shortcuts.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
@@ -86,6 +87,8 @@ interface ViewerWindowProps {
 }
 
 function ViewerWindow({ asset, player, onClose, children }: ViewerWindowProps) {
+  const windowRef = useRef<HTMLDivElement>(null)
+  useModalFocus(windowRef)
   const takeKey = useEffectEvent((event: KeyboardEvent) => takeViewerKey(event, player, onClose))
   useEffect(() => {
     const listen = (event: KeyboardEvent) => takeKey(event)
@@ -97,7 +100,14 @@ function ViewerWindow({ asset, player, onClose, children }: ViewerWindowProps) {
     <>
       <ModalBackdrop onCancel={onClose} />
       {createPortal(
-        <div role="dialog" aria-modal aria-label={`Preview: ${asset.name}`} className={styles.window}>
+        <div
+          ref={windowRef}
+          role="dialog"
+          aria-modal
+          aria-label={`Preview: ${asset.name}`}
+          tabIndex={-1}
+          className={styles.window}
+        >
           <div className={styles.header}>
             <Icon aria-hidden />
             <h2>Preview</h2>

@@ -30,7 +30,7 @@ function runKey(event: KeyboardEvent, player: FootagePlayer): boolean {
 
 /** The editor's own keys, for the viewer alone. Without a player, only Escape does something. */
 export function takeViewerKey(event: KeyboardEvent, player: FootagePlayer | null, close: () => void): void {
-  if (isTextEntryElement(event.target)) return
+  if (isTextEntryElement(event.target) || event.key === 'Tab') return
   event.stopPropagation()
   if (event.key === 'Escape') {
     event.preventDefault()

@@ -1,16 +1,13 @@
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { onAudioAnalysisReady } from '../../../render/audio-analysis/audio-analysis.ts'
-import { useFocusReturn } from '../../kit/focus-return.ts'
 import { SectionNote } from '../../kit/panel/sections.tsx'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { SETTINGS_INPUT_CLASS } from '../../kit/settings/settings-form.tsx'
 import { useEditor } from '../../kit/use-editor.ts'
-import { useModalWindow } from '../../kit/use-modal-window.ts'
 import { DialogFooter, RadioOptionCard } from '../../kit/windows/dialog-pieces.tsx'
-import { FloatingWindow } from '../../kit/windows/floating-window.tsx'
-import { ModalBackdrop } from '../../kit/windows/modal-backdrop.tsx'
+import { ModalWindow } from '../../kit/windows/modal-window.tsx'
 import type { PrecomposeOptions } from '../../state/actions/precompose.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -24,7 +21,6 @@ import styles from './precompose-dialog.module.css'
 type Duration = NonNullable<PrecomposeOptions['duration']>
 type Mode = NonNullable<PrecomposeOptions['mode']>
 
-const WIDTH = 420
 const PRECOMPOSE_DURATION_OPTIONS: readonly { value: Duration; label: string }[] = [
   { value: 'trim', label: 'Trim to Contents' },
   { value: 'match', label: 'Match Parent Composition' },
@@ -84,7 +80,6 @@ function useSoundLevels(): boolean {
 }
 
 function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
-  const bodyRef = useRef<HTMLDivElement>(null)
   const layer = useEditor(({ project }) => (layerIds.length === 1 ? findActiveLayer(project, layerIds[0]!) : null))
   const [name, setName] = useState('')
   const [duration, setDuration] = useState(() => defaultDuration(layerIds))
@@ -92,8 +87,6 @@ function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
   const [note] = useState(() => partingNote(layerIds))
   const isReady = useSoundLevels()
   const defaultName = useEditor(({ project }) => defaultPrecompName(project.compositions))
-  useModalWindow()
-  useFocusReturn(bodyRef)
   useEffect(closeWhenOutdated, [])
 
   function commit() {
@@ -103,50 +96,39 @@ function PrecomposeDialog({ layerIds }: { layerIds: readonly string[] }) {
   }
 
   return (
-    <>
-      <ModalBackdrop onCancel={close} />
-      <FloatingWindow
-        title="Pre-compose"
-        onClose={close}
-        onConfirm={commit}
-        draggable={false}
-        width={WIDTH}
-        initialX={Math.max(16, innerWidth / 2 - WIDTH / 2)}
-        initialY={140}
-      >
-        <div ref={bodyRef} className={styles.body}>
-          <PrecomposeField label="New composition name">
-            <input
-              autoFocus
-              className={SETTINGS_INPUT_CLASS}
-              aria-label="Precomposition name"
-              maxLength={MAX_NAME_LENGTH}
-              placeholder={defaultName}
-              value={name}
-              onChange={(event) => setName(event.target.value)}
+    <ModalWindow title="Pre-compose" onClose={close} onConfirm={commit} draggable={false} width={420}>
+      <div className={styles.body}>
+        <PrecomposeField label="New composition name">
+          <input
+            autoFocus
+            className={SETTINGS_INPUT_CLASS}
+            aria-label="Precomposition name"
+            maxLength={MAX_NAME_LENGTH}
+            placeholder={defaultName}
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </PrecomposeField>
+        <PrecomposeModes mode={mode} layer={layer} onChange={setMode} />
+        {mode === 'move' && (
+          <PrecomposeField label="Duration">
+            <SelectMenu
+              ariaLabel="Precomposition duration"
+              options={PRECOMPOSE_DURATION_OPTIONS}
+              value={duration}
+              onChange={setDuration}
             />
           </PrecomposeField>
-          <PrecomposeModes mode={mode} layer={layer} onChange={setMode} />
-          {mode === 'move' && (
-            <PrecomposeField label="Duration">
-              <SelectMenu
-                ariaLabel="Precomposition duration"
-                options={PRECOMPOSE_DURATION_OPTIONS}
-                value={duration}
-                onChange={setDuration}
-              />
-            </PrecomposeField>
-          )}
-          {mode === 'move' && note && <SectionNote>{note}</SectionNote>}
-          <DialogFooter
-            onCancel={close}
-            onConfirm={commit}
-            confirmLabel={isReady ? 'Pre-compose' : 'Analyzing audio…'}
-            confirmDisabled={!isReady}
-          />
-        </div>
-      </FloatingWindow>
-    </>
+        )}
+        {mode === 'move' && note && <SectionNote>{note}</SectionNote>}
+        <DialogFooter
+          onCancel={close}
+          onConfirm={commit}
+          confirmLabel={isReady ? 'Pre-compose' : 'Analyzing audio…'}
+          confirmDisabled={!isReady}
+        />
+      </div>
+    </ModalWindow>
   )
 }
 

@@ -37,7 +37,7 @@ function runKey(event: KeyboardEvent): boolean {
   } else if (selected.length === 1 && (matchesShortcut(event, 'edit.rename') || isPlainEnter(event))) {
     startRenaming(selected[0]!.id)
   } else if ((event.key === 'Delete' || event.key === 'Backspace') && selected.length > 0) deleteProjectItems(selected)
-  else if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'd') return duplicateCompositions(selected)
+  else if (matchesShortcut(event, 'edit.duplicate')) return duplicateCompositions(selected)
   else if ((event.key === 'ArrowDown' || event.key === 'ArrowUp') && !hasModifier && items.length > 0) {
     moveSelection(event.key === 'ArrowDown' ? 1 : -1, event.shiftKey)
   } else return false

@@ -1,6 +1,5 @@
 import { openContextMenu, type ContextMenuItem } from '../kit/context-menu/context-menu-store.ts'
 import { firePageEvent } from '../kit/page-events.ts'
-import { modifierKeyPrefix } from '../kit/platform.ts'
 import { shortcutLabel } from '../commands/shortcuts.ts'
 import { editorStore } from '../state/editor-store.ts'
 import {
@@ -23,7 +22,11 @@ const SEPARATOR: ContextMenuItem = { type: 'separator' }
 const store = () => editorStore.getState()
 
 function duplicateItem(items: readonly ProjectItem[]): ContextMenuItem {
-  return { label: 'Duplicate', shortcut: `${modifierKeyPrefix()}D`, onSelect: () => void duplicateCompositions(items) }
+  return {
+    label: 'Duplicate',
+    shortcut: shortcutLabel('edit.duplicate'),
+    onSelect: () => void duplicateCompositions(items),
+  }
 }
 
 /** Of a line: for the whole selection when the line is part of it, else for the line alone. */

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react'
+import { shortcutLabel } from '../commands/shortcuts.ts'
 import { openContextMenu, type ContextMenuItem } from '../kit/context-menu/context-menu-store.ts'
-import { modifierKeyPrefix } from '../kit/platform.ts'
 import { getEditorClipboard } from '../state/editor-clipboard.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { LAYER_ROW_SELECTOR } from './element-markers.ts'
@@ -13,7 +13,7 @@ function backgroundItems(): ContextMenuItem[] {
   return [
     {
       label: 'Paste',
-      shortcut: `${modifierKeyPrefix()}V`,
+      shortcut: shortcutLabel('edit.paste'),
       disabled: getEditorClipboard()?.kind !== 'layers',
       onSelect: () => pasteLayers(),
     },

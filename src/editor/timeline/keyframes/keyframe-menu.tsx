@@ -1,6 +1,6 @@
 import type { Keyframe } from '../../../document/records/property-types.ts'
+import { shortcutLabel } from '../../commands/shortcuts.ts'
 import { openContextMenu, type ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
-import { modifierKeyPrefix } from '../../kit/platform.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import type { KeyframeRef, PropertyRowRef } from '../../state/editor-store-types.ts'
@@ -21,7 +21,7 @@ function isHoldOnly({ layerId, path }: PropertyRowRef): boolean {
 export function pasteKeyframesItem(): ContextMenuItem {
   return {
     label: 'Paste Keyframes',
-    shortcut: `${modifierKeyPrefix()}V`,
+    shortcut: shortcutLabel('edit.paste'),
     disabled: getEditorClipboard()?.kind !== 'keyframes',
     onSelect: () => editorStore.getState().pasteKeyframesAtPlayhead(),
   }
@@ -48,7 +48,6 @@ export function KeyframeContextMenu(
   const areHoldOnly = targets.length > 0 && groupByProperty(targets).every(isHoldOnly)
   const active = isHoldOnly(ref) ? 'hold' : detectEasingPreset(keyframe)
   const presets = EASING_PRESETS.filter((preset) => !areHoldOnly || preset === 'hold')
-  const withKey = (key: string) => `${modifierKeyPrefix()}${key}`
   openContextMenu(event, [
     {
       type: 'iconRow',
@@ -60,10 +59,14 @@ export function KeyframeContextMenu(
       })),
     },
     { type: 'separator' },
-    { label: 'Cut', shortcut: withKey('X'), onSelect: () => store.cutKeyframes(targets) },
-    { label: 'Copy', shortcut: withKey('C'), onSelect: () => store.copyKeyframes(targets) },
+    { label: 'Cut', shortcut: shortcutLabel('edit.cut'), onSelect: () => store.cutKeyframes(targets) },
+    { label: 'Copy', shortcut: shortcutLabel('edit.copy'), onSelect: () => store.copyKeyframes(targets) },
     pasteKeyframesItem(),
-    { label: 'Duplicate', shortcut: withKey('D'), onSelect: () => store.duplicateKeyframesAtPlayhead(targets) },
+    {
+      label: 'Duplicate',
+      shortcut: shortcutLabel('edit.duplicate'),
+      onSelect: () => store.duplicateKeyframesAtPlayhead(targets),
+    },
     { label: 'Reverse Order', disabled: targets.length < 2, onSelect: () => store.reverseKeyframeTimes(targets) },
     { type: 'separator' },
     { label: 'Delete', danger: true, onSelect: () => store.removeKeyframes(targets) },

@@ -24,8 +24,8 @@ import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import { fitLayersToComp, flipLayers } from '../../commands/align/fit-layers.ts'
+import { shortcutLabel } from '../../commands/shortcuts.ts'
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
-import { modifierKeyPrefix } from '../../kit/platform.ts'
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -49,18 +49,28 @@ interface MenuContext {
 
 function clipboardItems({ targetIds, isLocked }: MenuContext): ContextMenuItem[] {
   const { cutLayers, copyLayers, pasteLayers, duplicateLayers } = editorStore.getState()
-  const key = modifierKeyPrefix()
   return [
-    { label: 'Cut', icon: <Scissors />, shortcut: `${key}X`, disabled: isLocked, onSelect: () => cutLayers(targetIds) },
-    { label: 'Copy', icon: <Copy />, shortcut: `${key}C`, onSelect: () => copyLayers(targetIds) },
+    {
+      label: 'Cut',
+      icon: <Scissors />,
+      shortcut: shortcutLabel('edit.cut'),
+      disabled: isLocked,
+      onSelect: () => cutLayers(targetIds),
+    },
+    { label: 'Copy', icon: <Copy />, shortcut: shortcutLabel('edit.copy'), onSelect: () => copyLayers(targetIds) },
     {
       label: 'Paste',
       icon: <Clipboard />,
-      shortcut: `${key}V`,
+      shortcut: shortcutLabel('edit.paste'),
       disabled: getEditorClipboard()?.kind !== 'layers',
       onSelect: () => pasteLayers(),
     },
-    { label: 'Duplicate', icon: <CopyPlus />, shortcut: `${key}D`, onSelect: () => duplicateLayers(targetIds) },
+    {
+      label: 'Duplicate',
+      icon: <CopyPlus />,
+      shortcut: shortcutLabel('edit.duplicate'),
+      onSelect: () => duplicateLayers(targetIds),
+    },
   ]
 }
 
@@ -115,7 +125,7 @@ function stackItems({ targets, targetIds }: MenuContext): ContextMenuItem[] {
   const precompose: ContextMenuItem = {
     label: 'Pre-compose',
     icon: <Layers />,
-    shortcut: `${modifierKeyPrefix()}⇧C`,
+    shortcut: shortcutLabel('layers.precompose'),
     onSelect: () => openPrecomposeDialog(targetIds),
   }
   if (!areNeighbours(targets)) return [precompose]
@@ -148,7 +158,7 @@ export function layerMenuItems(layer: Layer): ContextMenuItem[] {
     {
       label: targets.length > 1 ? 'Rename Layers' : 'Rename',
       icon: <PencilLine />,
-      shortcut: 'Enter',
+      shortcut: shortcutLabel('edit.rename'),
       disabled: isLocked,
       onSelect: () => state.startRename('layer', layer.id),
     },

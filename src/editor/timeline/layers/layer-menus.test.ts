@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
+import { assignShortcut, resetShortcut } from '../../commands/shortcuts.ts'
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -34,6 +35,13 @@ describe('the menu of a layer', () => {
     expect(labels(layerMenuItems(layerOf(ids[0]!)))).toContain('Masking')
     store().selectLayers([ids[0]!, ids[2]!])
     expect(labels(layerMenuItems(layerOf(ids[0]!)))).not.toContain('Reverse Layer Order')
+  })
+
+  it('shows the keys that the user has chosen', () => {
+    assignShortcut('edit.cut', 'KeyQ')
+    const keys = layerMenuItems(layerOf(ids[0]!)).flatMap((item) => ('shortcut' in item ? item.shortcut : []))
+    expect(keys).toEqual(['Enter', 'Q', 'Ctrl+C', 'Ctrl+V', 'Ctrl+D', 'Ctrl+⇧+C'])
+    resetShortcut('edit.cut')
   })
 
   it('refuses what would change a locked layer', () => {

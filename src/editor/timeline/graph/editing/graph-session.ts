@@ -1,4 +1,5 @@
 import { createStore } from '../../../../base/observable-store.ts'
+import { shortcutLabel } from '../../../commands/shortcuts.ts'
 import { openContextMenu } from '../../../kit/context-menu/context-menu-store.ts'
 import { isCommandPress } from '../../../kit/platform.ts'
 import { KeyframeContextMenu } from '../../keyframes/keyframe-menu.tsx'
@@ -69,7 +70,7 @@ export class GraphSession {
     if (isOnBox && selected[0]) return KeyframeContextMenu(event, selected[0].ref, selected[0].key, refs)
     openContextMenu(event, [
       { label: 'Fit value axis', onSelect: () => this.view.fitValues() },
-      { label: 'Back to layer strips (Shift+F3)', onSelect: inputs.onExit },
+      { label: 'Back to layer strips', shortcut: shortcutLabel('view.graphEditor'), onSelect: inputs.onExit },
     ])
   }
 

@@ -37,6 +37,18 @@ describe('motion', () => {
     expect(Math.max(...heights.slice(40)) / expected).toSatisfy((ratio: number) => ratio > 0.98 && ratio < 1.08)
   })
 
+  it.each([0, 50, 100])('drops balls of every size straight down at bounciness %i', (bounciness) => {
+    const places = [100.3, 200.3, 400.3, 1000.3]
+    const balls = [4, 10, 100, 700].map((size, i) => {
+      const ball = body(`${size}`, [places[i]!, 150], { bounciness }, { kind: 'ellipse', ...sized(size) })
+      return withTransform(ball, { rotation: staticProperty(3.3) })
+    })
+    for (const [i, { poses }] of collectBakedTracks(solved(scene(balls), 299)).entries()) {
+      const drift = Math.max(...poses.map(({ position }) => Math.abs(position.x - places[i]!)))
+      expect([drift < 0.1, Math.abs(poses.at(-1)!.rotation - 3.3) < 0.1]).toEqual([true, true])
+    }
+  })
+
   it('slides as far as friction lets it', () => {
     const thrown = withTransform(body('box', [0, 0], { friction: 25 }, sized(200, 40)), {
       position: ramp({ x: 0, y: 1060 }, { x: 600, y: 1060 }, 1),

@@ -18,6 +18,8 @@ const BIAS_SHARE = 0.22
 const MAX_BIASED_PENETRATION = 1
 /** Slower impacts don't bounce. */
 const BOUNCE_SPEED = 40
+/** A ball that bounces keeps its spin, but for the little that its uneven outline gives it. */
+const BOUNCE_FOOTING_SHARE = 1 / 4
 /** A contact this near to one of the substep before, and facing the same way, is that contact. In pixels. */
 const SAME_POINT_DISTANCE = 1
 const SAME_NORMAL_COSINE = 0.99
@@ -38,16 +40,20 @@ export class ContactPoint {
   private readonly normalMass: number
   private readonly tangentMass: number
   private readonly friction: number
+  /** How far from the point the push can lie, to stop a roll. */
+  private readonly footing: number
   /** The speed at which the bodies are to part: their bounce, and after `beginPushOut` the way out of each other. */
   private targetVelocity: number
   private readonly bias: number
   /** The impulses that held the bodies, without those that push them out. */
   normalLoad = 0
   tangentLoad = 0
+  turnLoad = 0
   private normalImpulse = 0
   private tangentImpulse = 0
+  private turnImpulse = 0
 
-  constructor(a: PhysicsBody, b: PhysicsBody, { normal, point, separation }: Touch, duration: number) {
+  constructor(a: PhysicsBody, b: PhysicsBody, { normal, point, separation, footing = 0 }: Touch, duration: number) {
     this.a = a
     this.b = b
     this.normal = normal
@@ -61,6 +67,7 @@ export class ContactPoint {
     const bounce = approach > BOUNCE_SPEED ? Math.max(a.restitution, b.restitution) * approach : 0
     // A lifted corner may come down as far as the face.
     this.targetVelocity = separation > 0 && bounce === 0 ? -separation / duration : bounce
+    this.footing = bounce > 0 ? BOUNCE_FOOTING_SHARE * footing : footing
     this.isResting = approach <= BOUNCE_SPEED && -separation < MAX_BIASED_PENETRATION
   }
 
@@ -74,18 +81,20 @@ export class ContactPoint {
   }
 
   /** Begins with the load that an earlier contact bore. */
-  takeOver({ normalLoad, tangentLoad }: ContactPoint) {
+  takeOver({ normalLoad, tangentLoad, turnLoad }: ContactPoint) {
     const { x, y } = this.normal
     this.normalImpulse = normalLoad
     this.tangentImpulse = tangentLoad
     this.applyImpulse(x, y, normalLoad)
     this.applyImpulse(-y, x, tangentLoad)
+    this.turnWith(turnLoad)
   }
 
   /** What follows is not carried over: between jammed bodies it would add up without end, and then burst. */
   beginPushOut() {
     this.normalLoad = this.normalImpulse
     this.tangentLoad = this.tangentImpulse
+    this.turnLoad = this.turnImpulse
     this.targetVelocity += this.bias
   }
 
@@ -98,11 +107,28 @@ export class ContactPoint {
     this.applyImpulse(x, y, change)
     this.normalImpulse = push
 
+    if (this.footing > 0) this.resistRolling()
     const limit = this.friction * push
     const grip = clamp(this.tangentImpulse - this.relativeVelocity(-y, x) * this.tangentMass, -limit, limit)
     this.applyImpulse(-y, x, grip - this.tangentImpulse)
     this.tangentImpulse = grip
     return change === 0 ? 0 : Math.abs(change) / this.normalMass
+  }
+
+  private resistRolling() {
+    const { a, b, footing } = this
+    const yielding = effectiveInvInertia(a) + effectiveInvInertia(b)
+    if (yielding === 0) return
+    const limit = footing * this.normalImpulse
+    const turn = b.angularVelocity - a.angularVelocity
+    this.turnWith(clamp(this.turnImpulse - turn / yielding, -limit, limit))
+  }
+
+  private turnWith(turn: number) {
+    const change = turn - this.turnImpulse
+    this.a.angularVelocity -= change * effectiveInvInertia(this.a)
+    this.b.angularVelocity += change * effectiveInvInertia(this.b)
+    this.turnImpulse = turn
   }
 
   private relativeVelocity(x: number, y: number): number {

@@ -7,6 +7,8 @@ export interface Touch {
   point: Vec2
   /** Zero or negative, but for a lifted corner. */
   separation: number
+  /** How far to either side of the point a round part can lean on its outline, which keeps it from rolling. */
+  footing?: number
 }
 
 /** Of an edge that touches, an end lifted by less still counts: a box that rocks would else lose its footing. */
@@ -83,7 +85,88 @@ function clipSegmentToPlane(segment: Segment, start: Vec2, directionX: number, d
   return aheadFrom >= 0 ? [from, cut] : [cut, to]
 }
 
-/** Up to two points at which the edge of one part has sunk into the face of the other. */
+/** An outline that bends by less at its corners, or is this near to an arc, in pixels, is drawn round. */
+const ROUND_BEND_COSINE = Math.cos((10 * Math.PI) / 180)
+const ROUND_ERROR = 0.25
+const STRAIGHT_COSINE = 1 - 1e-6
+const MAX_ROUND_LENGTH_RATIO = 3
+/** Of an edge. With more a ball soon stops rolling, with less it rolls on and on. */
+const FOOTING_SHARE = 1 / 4
+
+function edgeLength(part: WorldPart, edge: number): number {
+  const [from, to] = edgeEnds(part, edge)
+  return Math.hypot(to.x - from.x, to.y - from.y)
+}
+
+/** Whether an edge and the two to either side stand for an arc. */
+function isRoundAt(part: WorldPart, edge: number): boolean {
+  const { count, normalX, normalY } = part
+  let length = edgeLength(part, (edge + count - 2) % count)
+  for (let step = -1; step <= 2; step++) {
+    const [before, next] = [(edge + count + step - 1) % count, (edge + count + step) % count]
+    const cosine = normalX[before]! * normalX[next]! + normalY[before]! * normalY[next]!
+    const nextLength = edgeLength(part, next)
+    const [short, long] = length < nextLength ? [length, nextLength] : [nextLength, length]
+    if (cosine > STRAIGHT_COSINE || long > MAX_ROUND_LENGTH_RATIO * short) return false
+    if (cosine < ROUND_BEND_COSINE && long * Math.sqrt((1 - cosine) / 2) > 4 * ROUND_ERROR) return false
+    length = nextLength
+  }
+  return true
+}
+
+interface Arc {
+  middle: Vec2
+  radius: number
+  footing: number
+}
+
+/** What an edge stands for. Null within a straight piece and at a corner. */
+function arcAt(part: WorldPart, edge: number): Arc | null {
+  if (!isRoundAt(part, edge)) return null
+  const { count, x, y } = part
+  const [from, to] = edgeEnds(part, edge)
+  const normal = edgeNormal(part, edge)
+  const middle = { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }
+  const length = edgeLength(part, edge)
+  /** Of the circle through the edge's ends and another corner. */
+  const radiusThrough = (corner: number) => {
+    const [awayX, awayY] = [middle.x - x[corner]!, middle.y - y[corner]!]
+    return (awayX ** 2 + awayY ** 2 - length ** 2 / 4) / (2 * (awayX * normal.x + awayY * normal.y))
+  }
+  const radius = (radiusThrough((edge + count - 1) % count) + radiusThrough((edge + 2) % count)) / 2
+  return {
+    middle: { x: middle.x - radius * normal.x, y: middle.y - radius * normal.y },
+    radius,
+    footing: FOOTING_SHARE * length,
+  }
+}
+
+/** Right below the middle of an arc. Null when that isn't over the face. */
+function touchBelow({ middle, footing }: Arc, part: WorldPart, face: number, separation: number): Touch | null {
+  const [start, end] = edgeEnds(part, face)
+  const normal = edgeNormal(part, face)
+  const along = (middle.y - start.y) * normal.x - (middle.x - start.x) * normal.y
+  if (along < 0 || along > Math.hypot(end.x - start.x, end.y - start.y)) return null
+  return { normal, point: { x: start.x - along * normal.y, y: start.y + along * normal.x }, separation, footing }
+}
+
+/** Where a round outline touches. Its lowest corner lies beside its middle, and would set a falling ball rolling. */
+function roundTouch(a: WorldPart, edgeOfA: number, b: WorldPart, edgeOfB: number, separation: number): Touch | null {
+  const [arcOfA, arcOfB] = [arcAt(a, edgeOfA), arcAt(b, edgeOfB)]
+  if (!arcOfA) return arcOfB && touchBelow(arcOfB, a, edgeOfA, separation)
+  const { middle, radius, footing } = arcOfA
+  if (!arcOfB) {
+    const touch = touchBelow(arcOfA, b, edgeOfB, separation)
+    return touch && { ...touch, normal: { x: -touch.normal.x, y: -touch.normal.y } }
+  }
+  const [x, y] = [arcOfB.middle.x - middle.x, arcOfB.middle.y - middle.y]
+  const distance = Math.hypot(x, y)
+  const normal = { x: x / distance, y: y / distance }
+  const point = { x: middle.x + radius * normal.x, y: middle.y + radius * normal.y }
+  return { normal, point, separation, footing: Math.min(footing, arcOfB.footing) }
+}
+
+/** Up to two points at which the edge of one part has sunk into the face of the other; one for a round part. */
 export function polygonContact(a: WorldPart, b: WorldPart): Touch[] {
   const ofA = maxSeparation(a, b, 0)
   const ofB = ofA && maxSeparation(b, a, 0)
@@ -92,7 +175,11 @@ export function polygonContact(a: WorldPart, b: WorldPart): Touch[] {
   const [reference, incident, { edge }] = isFaceOfB ? [b, a, ofB] : [a, b, ofA]
   const [start, end] = edgeEnds(reference, edge)
   const face = edgeNormal(reference, edge)
-  const behindStart = clipSegmentToPlane(edgeEnds(incident, mostOpposedEdge(incident, face)), start, -face.y, face.x)
+  const opposed = mostOpposedEdge(incident, face)
+  const [edgeOfA, edgeOfB] = isFaceOfB ? [opposed, edge] : [edge, opposed]
+  const round = roundTouch(a, edgeOfA, b, edgeOfB, Math.max(ofA.separation, ofB.separation))
+  if (round) return [round]
+  const behindStart = clipSegmentToPlane(edgeEnds(incident, opposed), start, -face.y, face.x)
   const points = (behindStart && clipSegmentToPlane(behindStart, end, face.y, -face.x)) ?? []
   const normal = isFaceOfB ? { x: -face.x, y: -face.y } : face
   const touches = points

@@ -1,5 +1,13 @@
 import { type ArithmeticOperator, formulaArithmetic } from './formula-arithmetic.ts'
-import { checkTextLength, enterCall, leaveCall, spendAllocation, spendStep } from './formula-budget.ts'
+import {
+  checkTextLength,
+  enterCall,
+  enterLevel,
+  leaveCall,
+  leaveLevel,
+  spendAllocation,
+  spendStep,
+} from './formula-budget.ts'
 import { formulaIndex, formulaMember } from './formula-members.ts'
 import type {
   AssignmentNode,
@@ -79,7 +87,9 @@ export abstract class ExpressionEvaluator implements FormulaRunner {
   protected evaluate(node: FormulaExpression): FormulaValue {
     spendStep()
     if (++this.#depth > MAX_EXPRESSION_DEPTH) throw new FormulaError('Formula expression depth limit exceeded')
+    enterLevel()
     const value = this.#valueOf(node)
+    leaveLevel()
     this.#depth--
     if (typeof value === 'string') checkTextLength(value.length)
     return value

@@ -4,7 +4,7 @@ export const FORMULA_LIMITS = {
   /** Characters of a formula's text. */
   source: 20000,
   tokens: 2048,
-  /** What one formula may do, with all formulas that it sets off. */
+  /** What one formula may do. Those that it sets off count by themselves. */
   steps: 10000,
   calls: 32,
   /** Of one array or object. */

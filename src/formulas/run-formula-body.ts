@@ -1,5 +1,5 @@
 import { ExpressionEvaluator, type FormulaHost } from './expression-evaluator.ts'
-import { endRun, spendStep, startRun } from './formula-budget.ts'
+import { endRun, enterLevel, leaveLevel, spendStep, startRun } from './formula-budget.ts'
 import type { EachNode, ForNode, FormulaStatement, FunctionNode, WhileNode } from './formula-nodes.ts'
 import { FormulaScope } from './formula-scope.ts'
 import {
@@ -40,7 +40,7 @@ class FormulaRun extends ExpressionEvaluator {
     }
     const value = isReturned ? this.#returned : this.#lastValue
     checkFormulaValue(value)
-    return isFormulaArray(value) ? readItems(value) : value
+    return isFormulaArray(value) ? readItems(value) : unwrapHostValue(value)
   }
 
   #statements(body: readonly FormulaStatement[]): Completion {
@@ -52,6 +52,13 @@ class FormulaRun extends ExpressionEvaluator {
   }
 
   #execute(node: FormulaStatement): Completion {
+    enterLevel()
+    const completion = this.#completionOf(node)
+    leaveLevel()
+    return completion
+  }
+
+  #completionOf(node: FormulaStatement): Completion {
     spendStep()
     switch (node.t) {
       case 'expr':
@@ -170,10 +177,10 @@ class FormulaRun extends ExpressionEvaluator {
 
 /** The value that a compiled formula comes to. Throws a `FormulaError`, at the latest when it has done too much. */
 export function runFormulaBody(body: readonly FormulaStatement[], host: FormulaHost): FormulaValue {
-  const callsBefore = startRun()
+  const outer = startRun()
   try {
     return new FormulaRun(host).result(body)
   } finally {
-    endRun(callsBefore)
+    endRun(outer)
   }
 }

@@ -4,13 +4,16 @@ import type { EffectParamDefinition } from '../document/effects/effect-types.ts'
 import { evaluateProperty, validateFormula } from '../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext, setFormulaLanguage } from '../document/evaluation/evaluation-context.ts'
 import { resolvePropertyPath } from '../document/evaluation/resolve-property.ts'
+import { evaluateCompFrame } from '../document/geometry/layer-render-state.ts'
 import { installSpatialEvaluation } from '../document/geometry/spatial-evaluation.ts'
 import type { Composition } from '../document/records/document-types.ts'
 import { createComposition, createLayer, staticProperty } from '../document/records/layer-factory.ts'
 import type { EffectInstance, Layer, Transform } from '../document/records/layer-types.ts'
 import type { AnimatedProperty, FormulaModifier } from '../document/records/property-types.ts'
 import type { PropertyValue } from '../document/records/value-types.ts'
+import { compileFormula } from './compile-formula.ts'
 import { installFormulas } from './install-formulas.ts'
+import { runFormula } from './run-formula.ts'
 
 const param = (type: EffectParamDefinition['type'], name: string, more: Partial<EffectParamDefinition> = {}) => ({
   id: name.toLowerCase(),
@@ -339,7 +342,7 @@ describe('places', () => {
 })
 
 describe('formulas that set off others', () => {
-  const [opacity, rotation] = ['transform.opacity', 'transform.rotation']
+  const [position, opacity, rotation] = ['transform.position', 'transform.opacity', 'transform.rotation']
   const pair = { ...base, layers: [layer('A', {}, { opacity: staticProperty(30) }), layer('B')] }
 
   it('pay for each property that they read', () => {
@@ -355,32 +358,97 @@ describe('formulas that set off others', () => {
     expect(outcome(pair, 'A', 'transform.scale', '[scale, scale]')).toEqual({ x: 100, y: 100 })
   })
 
-  function chain(length: number, isParented: boolean, expression: string): Composition {
-    const follower = (index: number) =>
-      layer(
-        `L${index}`,
-        { parentId: isParented ? `L${index + 1}` : null },
-        { rotation: { ...staticProperty(0), modifiers: [formula(expression)] } },
-      )
-    const leader = layer(`L${length}`, {}, { rotation: keyed([0, 0], [10, 100]) })
-    return { ...base, layers: [...Array.from({ length }, (_, index) => follower(index)), leader] }
+  /** Layers that follow the next one each; the last one leads. */
+  function chain(length: number, path: string, expression: string, leader: AnimatedProperty, parented = false) {
+    const layers = Array.from({ length: length + 1 }, (_, index) => {
+      const made = layer(`L${index}`, { parentId: parented && index < length ? `L${index + 1}` : null })
+      const key = path.split('.')[1] as keyof Transform
+      const property = index < length ? { ...staticProperty(leader.value), modifiers: [formula(expression)] } : leader
+      return { ...made, transform: { ...made.transform, [key]: property } }
+    })
+    return { ...base, layers }
   }
 
-  it('follow each other in chains of any length', () => {
-    expect(evaluate(chain(40, false, 'thisComp.layer(index + 1).rotation'), 'L0', rotation, 5)).toBeCloseTo(50)
+  const next = 'thisComp.layer(index + 1)'
+  const late = 'valueAtTime(time - 0.08)'
+  const rising = keyed([0, 0], [10, 100])
+  const atCorner = staticProperty({ x: 10, y: 20 })
+
+  it.each<[name: string, path: string, text: string, leader: AnimatedProperty, first: PropertyValue, parented?: true]>([
+    ['beside', position, `${next}.position + [22, 0]`, atCorner, { x: 10 + 60 * 22, y: 20 }],
+    ['at the same place', position, `${next}.position`, atCorner, { x: 10, y: 20 }],
+    ['ever fainter', opacity, `${next}.opacity * 0.9`, staticProperty(100), 100 * 0.9 ** 60],
+    ['late', rotation, `${next}.rotation.${late}`, rising, 80 - 60 * 0.8],
+    // Each lies 0.8° behind its parent, and stores just that.
+    ['late, in its space', rotation, `thisLayer.parent.rotation.${late}`, rising, -0.8, true],
+    ['after long work', rotation, `for (let i = 0; i < 900; i++); ${next}.rotation + 1`, staticProperty(0), 60],
+    [
+      'from within functions',
+      rotation,
+      `const f = n => n ? f(n - 1) : ${next}.rotation + 1; f(25)`,
+      staticProperty(0),
+      60,
+    ],
+  ])('follow each other through 60 layers: %s', (_, path, text, leader, first, parented) => {
+    const comp = chain(60, path, text, leader, parented)
+    expect(outcome(comp, 'L0', path, text, 8)).toEqual(about(first as number | object))
+  })
+
+  /** Calls it before each formula, until formulas are installed again. */
+  function watchFormulas(onRun: () => void) {
+    const run: typeof runFormula = (...request) => {
+      onRun()
+      return runFormula(...request)
+    }
+    setFormulaLanguage({ runFormula: run, compileFormula })
+  }
+
+  it('follow each other through 400 layers for little more than a run each', () => {
+    let runs = 0
+    watchFormulas(() => runs++)
+    const comp = chain(400, rotation, `${next}.rotation + 1`, staticProperty(0))
+    expect(evaluate(comp, 'L0', rotation)).toBe(400)
+    expect(runs).toBeLessThan(1000)
+    runs = 0
+    const first = evaluateCompFrame(comp, 0).layers.at(-1)!
+    installFormulas()
+    expect(first.matrix[0]).toBeCloseTo(Math.cos((400 * Math.PI) / 180))
+    expect(runs).toBe(400)
+  })
+
+  it.each([
+    `${next}.position + [1, 0]`,
+    `${'['.repeat(14)}${next}.position + [1, 0]${']'.repeat(14)}`,
+    `const f = n => { if (n) { return f(n - 1) } return ${next}.position + [1, 0] }; f(20)`,
+    `[1].map(a => [2].map(b => [3].map(c => ${next}.position + [1, 0])[0])[0])[0]`,
+  ])('leave room on the stack, whatever they nest: %s', (text) => {
+    let deepest = 0
+    const settings = Object.assign({ prepareStackTrace: undefined }, Error)
+    Error.prepareStackTrace = (_, calls) => calls.length
+    Error.stackTraceLimit = Infinity
+    watchFormulas(() => (deepest = Math.max(deepest, Number(new Error().stack))))
+    const first = evaluate(chain(150, position, text, atCorner), 'L0', position)
+    Object.assign(Error, settings)
+    installFormulas()
+    expect(first).toMatchObject({ x: 160 })
+    expect(deepest).toBeGreaterThan(400)
+    // Calls. The stack of a worker ends at about 3,300, and the last formula needs some, too.
+    expect(deepest).toBeLessThan(2000)
+  })
+
+  it('give up together, and say so, when they set off too much', () => {
+    const all =
+      'let sum = 0; for (let i = 1; i < 300; i++) sum += thisComp.layer(index + 1).rotation.valueAtTime(i); sum'
+    const comp = chain(30, rotation, all, staticProperty(1))
+    expect(outcome(comp, 'L0', rotation, all)).toBe('Formula evaluation depth limit exceeded')
+    expect(evaluate(comp, 'L0', rotation)).toBe(1)
+    expect(evaluate(comp, 'L29', rotation)).toBe(299)
   })
 
   it('fail one by one below a collapsed parent', () => {
     const follow = 'thisLayer.parent.rotation'
-    const collapsed = chain(40, true, follow)
+    const collapsed = chain(40, rotation, follow, staticProperty(0), true)
     collapsed.layers.at(-1)!.transform.scale = staticProperty({ x: 0, y: 0 })
     expect(outcome(collapsed, 'L0', rotation, follow)).toContain('Cannot bake the parenting')
-  })
-
-  it('follow their parents late without the work doubling for each', () => {
-    const late = 'thisLayer.parent.rotation.valueAtTime(time - 0.1)'
-    // Each lags a degree behind its parent.
-    expect(outcome(chain(6, true, late), 'L0', rotation, late, 5)).toBeCloseTo(-1)
-    expect(outcome(chain(30, true, late), 'L0', rotation, late, 5)).toEqual(expect.any(Number))
   })
 })

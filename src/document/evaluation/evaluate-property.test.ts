@@ -178,6 +178,14 @@ describe('a property link', () => {
     expect(canLinkProperty([a, b], asked, { layerId: 'b', path: 'props.solid.color' })).toBe(false)
   })
 
+  it('follows chains of any length, and branching ones without the work doubling at each link', () => {
+    const follow = (index: number) => linkTo(`l${index + 1}`, 'transform.opacity', { shift: 0.1 })
+    const layers = Array.from({ length: 401 }, (_, index) =>
+      layerOf(`l${index}`, index < 400 ? still(0, follow(index), follow(index)) : still(50)),
+    )
+    expect(evaluateProperty(layers[0]!.transform.opacity, 0, contextOf(...layers))).toBeCloseTo(90)
+  })
+
   it('bounces where its source arrives', () => {
     const source = layerOf('a', moving(0, 100))
     const bounce = modifier('bounce', { amplitude: 50, decay: 8, maxBounces: 2 })

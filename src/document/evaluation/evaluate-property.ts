@@ -11,12 +11,7 @@ import { isTrackPointPath } from '../records/property-paths.ts'
 import { clampValueToRange, NO_RANGE, propertyRange, type ValueRange } from '../records/property-ranges.ts'
 import { enabledModifiers, isPathValue, isVec3 } from '../records/value-predicates.ts'
 import type { PropertyValue } from '../records/value-types.ts'
-import {
-  defaultEvaluationContext,
-  type EvaluationContext,
-  evaluationHooks,
-  isCutOffByFormulas,
-} from './evaluation-context.ts'
+import { defaultEvaluationContext, type EvaluationContext, evaluationHooks } from './evaluation-context.ts'
 import { interpolateKeyframes, interpolateKeyframesForPath, keyIndexAt } from './keyframe-interpolation.ts'
 import { applyAudioLevel } from './modifiers/audio.ts'
 import { restrictToAxes } from './modifiers/axes.ts'
@@ -24,6 +19,7 @@ import { applyBounce, applyOvershoot, type Motion } from './modifiers/bounce-ove
 import { applyTimeDrift, applyWiggle } from './modifiers/drift.ts'
 import { baseValue, framedropTime } from './modifiers/loop.ts'
 import { linkAxisMode, linkValue } from './modifiers/property-link.ts'
+import { concernsOuterEvaluations, evaluateNested, evaluateOnce } from './nested-evaluation.ts'
 import { propertyPathIndex, resolvePropertyPath } from './resolve-property.ts'
 
 /** The value of any property of the document at a composition time: its keys, then its modifiers in their order. */
@@ -32,17 +28,27 @@ export function evaluateProperty<T extends PropertyValue>(
   t: number,
   context: EvaluationContext = defaultEvaluationContext,
 ): T {
-  const { modifiers } = property
-  if (modifiers === undefined || modifiers.length === 0 || isCutOffByFormulas(property)) {
-    return interpolateKeyframesForPath(property, t, context.targetPath)
-  }
   const enabled = enabledModifiers(property)
   if (enabled.length === 0) return interpolateKeyframesForPath(property, t, context.targetPath)
+  const evaluate = () => modifiedValue(property, enabled, t, context)
+  return (enabled.some(readsProperties) ? evaluateNested({ property, t, context, evaluate }) : evaluate()) as T
+}
+
+function readsProperties({ type }: Modifier): boolean {
+  return type === 'formula' || type === 'parent'
+}
+
+function modifiedValue(
+  property: AnimatedProperty,
+  enabled: readonly Modifier[],
+  t: number,
+  context: EvaluationContext,
+): PropertyValue {
   const time = framedropTime(property, t)
   // Sound may drive a value anywhere, so only such values are held to their range.
   const range = enabled.some(isAudioModifier) ? rangeOfProperty(property, time, context) : null
   const value = applyModifiers(property, enabled, time, context, range)
-  return (range ? clampValueToRange(value, range) : value) as T
+  return range ? clampValueToRange(value, range) : value
 }
 
 function isAudioModifier(modifier: Modifier): boolean {
@@ -93,7 +99,7 @@ function applyModifiers(
         value = applyFormula(value, t, property, modifier, context)
         break
       case 'parent':
-        value = applyLinkModifier(value, t, modifier, context, property)
+        value = applyLinkModifier(value, t, modifier, context)
         appliedLinks++
         break
       default:
@@ -113,7 +119,8 @@ function applyFormula(
   if (!formulas) return value
   try {
     return formulas.runFormula(value, t, property, modifier, context)
-  } catch {
+  } catch (error) {
+    if (concernsOuterEvaluations(error)) throw error
     // The inspector shows what is wrong, through `validateFormula`.
     return value
   }
@@ -127,45 +134,27 @@ export function validateFormula(
   context: EvaluationContext = defaultEvaluationContext,
 ): string | null {
   try {
-    evaluationHooks.formulas?.runFormula(interpolateKeyframes(property, t), t, property, modifier, context)
+    const value = interpolateKeyframes(property, t)
+    const { formulas } = evaluationHooks
+    const evaluate = () => formulas?.runFormula(value, t, property, modifier, context) ?? value
+    evaluateOnce({ property, t, context, evaluate })
     return null
   } catch (error) {
     return error instanceof Error ? error.message : String(error)
   }
 }
 
-/** Links that are being followed. A link back to one of them, or too deep, sees plain keyframe values. */
-const followedLinks = new Set<AnimatedProperty>()
-const MAX_FOLLOWED_LINKS = 32
-
 function linkedSource({ layerId, path }: PropertySource, context: EvaluationContext): AnimatedProperty | undefined {
   const layer = findLayer(context.comp, layerId)
   return layer ? resolvePropertyPath(layer, path) : undefined
 }
 
-function followLink(
-  link: PropertySource,
-  t: number,
-  context: EvaluationContext,
-  target: AnimatedProperty | undefined,
-): PropertyValue | null {
+function followLink(link: PropertySource, t: number, context: EvaluationContext): PropertyValue | null {
   const layer = findLayer(context.comp, link.layerId)
   if (!layer) return null
   if (isTrackPointPath(link.path)) return evaluationHooks.readTrackPoint?.(layer, link.path, t) ?? null
   const source = resolvePropertyPath(layer, link.path)
-  if (!source) return null
-  if (followedLinks.has(source) || followedLinks.size >= MAX_FOLLOWED_LINKS) {
-    return interpolateKeyframesForPath(source, t, link.path)
-  }
-  const isNewTarget = target !== undefined && !followedLinks.has(target)
-  if (isNewTarget) followedLinks.add(target)
-  followedLinks.add(source)
-  try {
-    return evaluateProperty(source, t, { ...context, targetLayer: layer, targetPath: link.path })
-  } finally {
-    followedLinks.delete(source)
-    if (isNewTarget) followedLinks.delete(target)
-  }
+  return source ? evaluateProperty(source, t, { ...context, targetLayer: layer, targetPath: link.path }) : null
 }
 
 /** The value as a property link makes it. Without a source it stays. */
@@ -174,10 +163,9 @@ export function applyLinkModifier(
   t: number,
   modifier: ParentModifier,
   context: EvaluationContext,
-  property?: AnimatedProperty,
 ): PropertyValue {
   if (!modifier.source) return value
-  const source = followLink(modifier.source, t, context, property)
+  const source = followLink(modifier.source, t, context)
   if (source === null) return value
   return restrictToAxes(value, linkValue(value, source, t, modifier, context), modifier.axes)
 }
@@ -240,7 +228,7 @@ class LinkedMotion implements Motion {
 
   sample(t: number): PropertyValue {
     let value = baseValue(this.property, this.modifiers, t, this.context.targetPath)
-    for (const link of this.links) value = applyLinkModifier(value, t, link, this.context, this.property)
+    for (const link of this.links) value = applyLinkModifier(value, t, link, this.context)
     return value
   }
 }

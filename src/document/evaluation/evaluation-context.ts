@@ -173,16 +173,3 @@ export function setAudioAnalysis(audio: AudioAnalysis | null): void {
 export function setTextFrameMeasure(measureTextFrame: TextFrameMeasure | null): void {
   hooks.measureTextFrame = measureTextFrame
 }
-
-/** Formulas that nest deeper than this see plain keyframe values. */
-export const MAX_FORMULA_DEPTH = 8
-
-/**
- * The properties whose formula is running, and how many formulas are nested. Whoever runs a formula adds and
- * removes both, also when it fails, so that a formula that reads itself comes to an end.
- */
-export const runningFormulas = { properties: new Set<AnimatedProperty>(), depth: 0 }
-
-export function isCutOffByFormulas(property: AnimatedProperty): boolean {
-  return runningFormulas.depth >= MAX_FORMULA_DEPTH || runningFormulas.properties.has(property)
-}

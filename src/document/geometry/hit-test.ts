@@ -14,13 +14,13 @@ import { isLayerActiveAt, isLayerDrawn } from './draw-rules.ts'
 import { layerPlaneProjection } from './layer-bounds.ts'
 import { compCameraView, layerWorldMatrix } from './layer-matrices.ts'
 import { layerMatrix2D } from './layer-placement.ts'
-import { withMatrixMemory } from './matrix-memory.ts'
+import { withFrameMemory } from './frame-memory.ts'
 import { isCameraLayer, isLayer3D } from './three-d-switch.ts'
 
 /** The layers from the top down, as depth has the drawn ones of them cover each other. */
 export function layersInDrawOrder3D(comp: Composition, t: number): readonly Layer[] {
   if (!comp.layers.some(isLayer3D)) return comp.layers
-  return withMatrixMemory(() => {
+  return withFrameMemory(() => {
     const drawn = comp.layers.filter(
       (layer) =>
         layer.type !== 'audio' &&
@@ -54,7 +54,7 @@ export function hitTestLayers(
   allowedIds?: ReadonlySet<string> | readonly string[],
 ): Layer | null {
   const allowed = allowedIds && new Set(allowedIds)
-  return withMatrixMemory(() => {
+  return withFrameMemory(() => {
     const hit = layersInDrawOrder3D(comp, t).find(
       (layer) =>
         (!allowed || allowed.has(layer.id)) &&

@@ -16,7 +16,7 @@ import { compCameraView, layerWorldMatrix } from './layer-matrices.ts'
 import { layerMatrix2D } from './layer-placement.ts'
 import { type CenteredRect, isAffineProjection } from './layer-planes.ts'
 import { multiplyMat4, transformPoint3 } from './matrix-math.ts'
-import { withMatrixMemory } from './matrix-memory.ts'
+import { withFrameMemory } from './frame-memory.ts'
 import { type OverlayMapper, projectedOverlayMapper } from './overlay-mapper.ts'
 import { isLayer3D } from './three-d-switch.ts'
 
@@ -72,7 +72,7 @@ export function hasVisible3DPlane(comp: Composition, project: MediaSources, laye
 }
 
 export function layerBox(comp: Composition, project: MediaSources, layer: Layer, t: number): LayerBox {
-  return withMatrixMemory(() => {
+  return withFrameMemory(() => {
     const matrix = layerMatrix2D(comp, layer, t)
     const box = layerContentBox(layer, comp, project, t)
     const { size, center } = box

@@ -1,3 +1,5 @@
+import { endResult, markPassing, startResult } from '../evaluation/nested-evaluation.ts'
+import { stackUse } from '../evaluation/stack-use.ts'
 import type { Composition } from '../records/document-types.ts'
 import { staticProperty } from '../records/layer-factory.ts'
 import { findLayer } from '../records/layer-lookup.ts'
@@ -15,7 +17,7 @@ import {
 } from './camera-settings.ts'
 import type { Affine2D, CameraView, Mat4 } from './geometry-types.ts'
 import { affine2DToMat4, multiplyMat4, transformToMat4 } from './matrix-math.ts'
-import { currentMoment, type PlanarTransform, rememberedMatrices } from './matrix-memory.ts'
+import { currentMoment, type PlanarTransform, rememberedMatrices } from './frame-memory.ts'
 import { isLayer3D } from './three-d-switch.ts'
 import { trackerParentMatrix } from './tracker-matrices.ts'
 import { readTransform } from './transform-values.ts'
@@ -24,11 +26,6 @@ import { withZ } from './vectors.ts'
 // Matrices and cameras stand together because they need each other: a camera is a layer with a matrix, and a 2D
 // layer that follows a tracker of a 3D video sits where the camera shows the tracked point.
 
-/**
- * Counts the parent chains that ended early: in a loop of parents, or at a tracked point inside another one. Such a
- * matrix depends on who asked for it, so it isn't remembered.
- */
-let cutChains = 0
 let isProjectingTracker = false
 
 /**
@@ -42,19 +39,21 @@ export function composeLayerMatrix2D(
   visited: Set<string> | null,
   throughEvaluation = false,
 ): Affine2D {
-  const moment = currentMoment(comp, t, throughEvaluation)
+  const moment = currentMoment(comp, t)
   const known = moment && rememberedMatrices(moment, layer)
   const remembered = throughEvaluation ? known?.affine : known?.keyedAffine
   if (remembered) return remembered
 
-  const cutsBefore = cutChains
+  const before = startResult()
+  stackUse.levels++
   const { position, scale, rotation, anchor } = planarTransform(comp, layer, t, throughEvaluation)
   const local = affineFromTransform(position, scale, rotation, anchor)
   const parent = nextParent(comp, layer, visited)
   const matrix = parent
     ? multiplyAffine2D(parentChainMatrix2D(comp, parent, layer, t, visited, throughEvaluation), local)
     : local
-  if (known && cutChains === cutsBefore) {
+  stackUse.levels--
+  if (endResult(before) && known) {
     if (throughEvaluation) known.affine = matrix
     else known.keyedAffine = matrix
   }
@@ -80,7 +79,7 @@ export function parentChainMatrix2D(
   const matrix = multiplyAffine2D(chain, tracker)
   if (!visitedBefore) return matrix
   if (isProjectingTracker) {
-    cutChains++
+    markPassing()
     return matrix
   }
   isProjectingTracker = true
@@ -98,7 +97,7 @@ function nextParent(comp: Composition, layer: Layer, visited: ReadonlySet<string
   const { parentId } = layer
   if (!parentId) return null
   if (visited ? visited.has(parentId) : parentId === layer.id) {
-    cutChains++
+    markPassing()
     return null
   }
   return findLayer(comp, parentId)
@@ -113,12 +112,13 @@ export function layerWorldMatrix(
   throughEvaluation = false,
 ): Mat4 {
   if (!isLayer3D(layer)) return affine2DToMat4(composeLayerMatrix2D(comp, layer, t, visited, throughEvaluation))
-  const moment = currentMoment(comp, t, throughEvaluation)
+  const moment = currentMoment(comp, t)
   const known = moment && rememberedMatrices(moment, layer)
   const remembered = throughEvaluation ? known?.world : known?.keyedWorld
   if (remembered) return remembered
 
-  const cutsBefore = cutChains
+  const before = startResult()
+  stackUse.levels++
   const local = localMatrix3D(comp, layer, t, throughEvaluation)
   const parent = nextParent(comp, layer, visited)
   let matrix = local
@@ -129,7 +129,8 @@ export function layerWorldMatrix(
     const tracker = trackerParentMatrix(parent, layer, t)
     matrix = multiplyMat4(tracker ? multiplyMat4(chain, affine2DToMat4(tracker)) : chain, local)
   }
-  if (known && cutChains === cutsBefore) {
+  stackUse.levels--
+  if (endResult(before) && known) {
     if (throughEvaluation) known.world = matrix
     else known.keyedWorld = matrix
   }
@@ -156,31 +157,32 @@ function localMatrix3D(comp: Composition, layer: Layer, t: number, throughEvalua
 
 /** A 3D layer needs these for both of its matrices. */
 function planarTransform(comp: Composition, layer: Layer, t: number, throughEvaluation: boolean): PlanarTransform {
-  const moment = throughEvaluation && isLayer3D(layer) ? currentMoment(comp, t, true) : null
+  const moment = throughEvaluation && isLayer3D(layer) ? currentMoment(comp, t) : null
   const known = moment && rememberedMatrices(moment, layer)
   if (known?.transform) return known.transform
   const { position, scale, rotation, anchor } = layer.transform
+  const before = startResult()
   const transform = {
     position: readTransform(comp, layer, position, 'position', t, throughEvaluation),
     scale: readTransform(comp, layer, scale, 'scale', t, throughEvaluation),
     rotation: readTransform(comp, layer, rotation, 'rotation', t, throughEvaluation),
     anchor: readTransform(comp, layer, anchor, 'anchor', t, throughEvaluation),
   }
-  if (known) known.transform = transform
+  if (endResult(before) && known) known.transform = transform
   return transform
 }
 
 /** The view through the active camera layer, else through the composition's own camera. */
 export function compCameraView(comp: Composition, t: number, withModifiers = true): CameraView {
-  const moment = currentMoment(comp, t, withModifiers)
+  const moment = currentMoment(comp, t)
   const known = withModifiers ? moment?.camera : moment?.keyedCamera
   if (known) return known
-  const cutsBefore = cutChains
+  const before = startResult()
   const cameraLayer = activeCameraLayer(comp, t)
   const camera = cameraLayer
     ? cameraLayerView(comp, cameraLayer, t, withModifiers)
     : defaultCompCamera(comp.width, comp.height)
-  if (moment && cutChains === cutsBefore) {
+  if (endResult(before) && moment) {
     if (withModifiers) moment.camera = camera
     else moment.keyedCamera = camera
   }

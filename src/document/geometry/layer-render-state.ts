@@ -15,7 +15,7 @@ import { evaluateLayerEffects } from './layer-effects.ts'
 import { composeLayerMatrix2D, layerWorldMatrix } from './layer-matrices.ts'
 import { evaluateLayerValues, shownTextStyle } from './layer-values.ts'
 import { affine2DToMat4, multiplyMat4 } from './matrix-math.ts'
-import { MatrixMemory, withMatrixMemory } from './matrix-memory.ts'
+import { FrameMemory, withFrameMemory } from './frame-memory.ts'
 import { isLayer3D } from './three-d-switch.ts'
 import { stabilizationMatrix } from './tracker-matrices.ts'
 import { precompSourceTime } from '../evaluation/time-remap.ts'
@@ -25,12 +25,12 @@ import { precompSourceTime } from '../evaluation/time-remap.ts'
  * evaluation context, and sees to it that they are set in every step.
  */
 export function* compFrameSteps(comp: Composition, t: number): Steps<CompFrame> {
-  const memory = new MatrixMemory()
+  const memory = new FrameMemory()
   const drawn = drawnLayers(comp, t)
   const mattes = hiddenMattes(comp, drawn, t)
   const layers: LayerRenderState[] = []
   const add = (layer: Layer, isMatte: boolean) =>
-    layers.push(withMatrixMemory(() => renderState(comp, layer, t, isMatte, t), memory))
+    layers.push(withFrameMemory(() => renderState(comp, layer, t, isMatte, t), memory))
   for (let i = drawn.length - 1; i >= 0; i--) {
     add(drawn[i]!, false)
     yield
@@ -78,7 +78,7 @@ export function evaluateLayerRenderState(
   isMatteSource = false,
   stabilizationTime = t,
 ): LayerRenderState {
-  return withMatrixMemory(() => renderState(comp, layer, t, isMatteSource, stabilizationTime))
+  return withFrameMemory(() => renderState(comp, layer, t, isMatteSource, stabilizationTime))
 }
 
 function renderState(

@@ -7,7 +7,7 @@ import { isLayerActiveAt } from '../geometry/draw-rules.ts'
 import type { Affine2D, Mat4 } from '../geometry/geometry-types.ts'
 import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from '../geometry/layer-matrices.ts'
 import { affine2DToMat4, multiplyMat4, transformPoint3 } from '../geometry/matrix-math.ts'
-import { withMatrixMemory } from '../geometry/matrix-memory.ts'
+import { withFrameMemory } from '../geometry/frame-memory.ts'
 import { pathFromPolylines, splitPolylineAtNearPlane } from '../geometry/projected-paths.ts'
 import { isLayer3D } from '../geometry/three-d-switch.ts'
 import { stabilizationMatrix } from '../geometry/tracker-matrices.ts'
@@ -55,7 +55,7 @@ function connectedPoint(comp: Composition, layer: Layer, t: number): ConnectedPo
 
 /** The line through the anchors of the connected layers, in composition pixels; null for fewer than two. */
 export function connectorPath(comp: Composition, connector: Layer, t: number): PathValue | null {
-  return withMatrixMemory(() => {
+  return withFrameMemory(() => {
     const points = namedLayers(comp, connector, t)
       .filter((layer) => !isConnectorOrHull(layer) && layer.type !== 'audio' && layer.type !== 'camera')
       .map((layer) => connectedPoint(comp, layer, t))

@@ -10,7 +10,7 @@ import { evaluateLayerEffects } from '../geometry/layer-effects.ts'
 import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from '../geometry/layer-matrices.ts'
 import { isAffineProjection, pathVertexBounds } from '../geometry/layer-planes.ts'
 import { invertMat4, multiplyMat4, transformPoint3 } from '../geometry/matrix-math.ts'
-import { withMatrixMemory } from '../geometry/matrix-memory.ts'
+import { withFrameMemory } from '../geometry/frame-memory.ts'
 import {
   projectContour3D,
   projectPath3D,
@@ -53,7 +53,7 @@ export function convexHullPath(comp: Composition, hull: Layer, t: number): PathV
   const respectArrays = heldDiscreteValue(hull.props.shape.respectArrays ?? false, t)
   openHulls.add(hull.id)
   try {
-    return withMatrixMemory(() => {
+    return withFrameMemory(() => {
       const points = namedLayers(comp, hull, t).flatMap((layer) => enclosedPoints(comp, layer, t, respectArrays))
       const corners = convexHullPoints(points.filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y)))
       return corners.length < 2 ? null : { closed: true, vertices: corners.map(({ x, y }) => cornerVertex(x, y)) }
@@ -231,7 +231,7 @@ export function referencedLayerOutline(
   const layer = findLayer(comp, layerId)
   const fromComp = invertLayerMatrix(target)
   if (!layer || !fromComp) return null
-  return withMatrixMemory(() => {
+  return withFrameMemory(() => {
     const grow = (path: PathValue) =>
       offset === 0 ? path : applyPathEffect(path, 'offset-path', { amount: offset, union: 1 })
     const toTarget = (path: PathValue | null): PathValue | null => {

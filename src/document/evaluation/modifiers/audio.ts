@@ -7,6 +7,7 @@ import type { PropertyValue, Vec3 } from '../../records/value-types.ts'
 import { type EvaluationContext, evaluationHooks, evaluationStatus } from '../evaluation-context.ts'
 import { interpolateKeyframes } from '../keyframe-interpolation.ts'
 import { layerVolumeGain } from '../layer-volume.ts'
+import { markPassing } from '../nested-evaluation.ts'
 import { addAmounts } from './axes.ts'
 import { settingAt } from './drift.ts'
 import { clamp01 } from '../../color/color-conversions.ts'
@@ -86,7 +87,10 @@ function bandOf({ freqLow, freqHigh }: AudioModifier): [low: number, high: numbe
 function isAnalysed(modifier: AudioModifier, { asset }: AudioSource): boolean {
   const [low, high] = bandOf(modifier)
   const isReady = evaluationHooks.audio?.isBandReady(asset.id, low, high) ?? true
-  if (!isReady) evaluationStatus.pendingAudio = true
+  if (!isReady) {
+    evaluationStatus.pendingAudio = true
+    markPassing()
+  }
   return isReady
 }
 

@@ -1,6 +1,6 @@
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { hasVisible3DPlane, layerBox } from '../../../document/geometry/layer-bounds.ts'
-import { withMatrixMemory } from '../../../document/geometry/matrix-memory.ts'
+import { withFrameMemory } from '../../../document/geometry/frame-memory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { layerSnapPaths } from './snap-paths.ts'
@@ -22,7 +22,7 @@ export interface SnapTargets {
 
 export function findSnapTargets(scene: SnapScene): SnapTargets {
   const scale = Math.max(scene.scale, 1e-6)
-  return withMatrixMemory(() => ({
+  return withFrameMemory(() => ({
     scene,
     lines: snapLines(scene),
     paths: scene.targets.paths ? [...(scene.extraPaths ?? []), ...outlinesOfLayers(scene)] : [],

@@ -1,7 +1,7 @@
 import { applyAffine2D, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
 import { type LayerBox, layerBox } from '../../../document/geometry/layer-bounds.ts'
-import { withMatrixMemory } from '../../../document/geometry/matrix-memory.ts'
+import { withFrameMemory } from '../../../document/geometry/frame-memory.ts'
 import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -13,7 +13,7 @@ export function hasBox(layer: Layer, comp: Composition, t: number): boolean {
 }
 
 export function findBoxes(comp: Composition, project: Project, layers: readonly Layer[], t: number): LayerBox[] {
-  return withMatrixMemory(() =>
+  return withFrameMemory(() =>
     layers.filter((layer) => hasBox(layer, comp, t)).map((layer) => layerBox(comp, project, layer, t)),
   )
 }

@@ -6,7 +6,7 @@ import {
   setEvaluationCompositions,
   type EvaluationContext,
 } from '../../../document/evaluation/evaluation-context.ts'
-import { MatrixMemory, withMatrixMemory } from '../../../document/geometry/matrix-memory.ts'
+import { FrameMemory, withFrameMemory } from '../../../document/geometry/frame-memory.ts'
 
 type Surroundings = Pick<EvaluationContext, 'comp' | 'compositions' | 'assets'>
 
@@ -17,11 +17,11 @@ function setSurroundings({ comp, compositions, assets }: Surroundings) {
 }
 
 /** Evaluates with the given document as the thread's evaluation context, which is as before afterwards. */
-export function evaluateIn<Result>(surroundings: Surroundings, work: () => Result, memory?: MatrixMemory): Result {
+export function evaluateIn<Result>(surroundings: Surroundings, work: () => Result, memory?: FrameMemory): Result {
   const { comp, compositions, assets } = defaultEvaluationContext
   setSurroundings(surroundings)
   try {
-    return withMatrixMemory(work, memory)
+    return withFrameMemory(work, memory)
   } finally {
     setSurroundings({ comp, compositions, assets })
   }
@@ -32,7 +32,7 @@ export function evaluateIn<Result>(surroundings: Surroundings, work: () => Resul
  * own context back, because other work may then evaluate other documents. All steps share the matrices of layers.
  */
 export function* evaluatedIn<Result>(surroundings: Surroundings, steps: Steps<Result>): Steps<Result> {
-  const memory = new MatrixMemory()
+  const memory = new FrameMemory()
   let own = surroundings
   const run = <Outcome>(work: () => Outcome): Outcome => {
     const keepComp = () => {

@@ -1,7 +1,7 @@
 import { Box3, LineLoop, Matrix4, Mesh, OrthographicCamera, Sphere, Vector3, type WebGLRenderer } from 'three'
 import { evaluatedLayer } from '../../../../document/geometry/evaluated-layer.ts'
 import { cameraLayerView, compCameraView } from '../../../../document/geometry/layer-matrices.ts'
-import { withMatrixMemory } from '../../../../document/geometry/matrix-memory.ts'
+import { withFrameMemory } from '../../../../document/geometry/frame-memory.ts'
 import { isCameraLayer } from '../../../../document/geometry/three-d-switch.ts'
 import { readTransform } from '../../../../document/geometry/transform-values.ts'
 import type { Composition, Project } from '../../../../document/records/document-types.ts'
@@ -77,7 +77,7 @@ export class SceneRenderer3D {
     this.#compFill.visible = this.#compFrame.visible = display.showCompAnd2DLayers
 
     const kept = new Set<string>()
-    withMatrixMemory(() => {
+    withFrameMemory(() => {
       for (const layer of comp.layers) {
         if (!isShownIn3DView(comp, layer, time, display)) continue
         const isKept = isCameraLayer(layer) ? this.#syncCamera(content, layer) : this.#syncLayer(content, layer, root)

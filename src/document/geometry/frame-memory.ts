@@ -1,7 +1,8 @@
-import { runningFormulas } from '../evaluation/evaluation-context.ts'
+import { stackUse } from '../evaluation/stack-use.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer } from '../records/layer-types.ts'
-import type { Vector } from '../records/value-types.ts'
+import type { AnimatedProperty } from '../records/property-types.ts'
+import type { PropertyValue, Vector } from '../records/value-types.ts'
 import type { Affine2D, CameraView, Mat4 } from './geometry-types.ts'
 
 export interface PlanarTransform {
@@ -20,74 +21,73 @@ export interface RememberedMatrices {
   keyedWorld?: Mat4
 }
 
+/** A value cut short by a circle only holds at the same depth of the same outermost evaluation. */
+export interface KnownValue {
+  readonly layer: Layer | undefined
+  readonly path: string | undefined
+  readonly value: PropertyValue
+  readonly cut: { readonly by: number; readonly depth: number; readonly outermost: number } | null
+}
+
 interface Moment {
   t: number
   layers: Map<Layer, RememberedMatrices>
   camera?: CameraView
   /** By its keyframes alone. */
   keyedCamera?: CameraView
+  values: Map<AnimatedProperty, KnownValue[]>
 }
 
 /**
  * Keeps matrices while one frame is made, because many layers share their parents. It must not outlive the frame:
  * matrices depend on everything that formulas and links read.
  */
-export class MatrixMemory {
+export class FrameMemory {
   #moments = new Map<Composition, Map<number, Moment>>()
   #lastComp: Composition | null = null
   #last: Moment | null = null
+  /** How much formulas and links may still do, in steps of formulas. */
+  workLeft = 250_000
+  /** The properties whose formulas and links were evaluated. */
+  readonly evaluated = new Set<AnimatedProperty>()
 
   momentOf(comp: Composition, t: number): Moment {
     if (this.#last && this.#lastComp === comp && this.#last.t === t) return this.#last
     let moments = this.#moments.get(comp)
     if (!moments) this.#moments.set(comp, (moments = new Map()))
     let moment = moments.get(t)
-    if (!moment) moments.set(t, (moment = { t, layers: new Map() }))
+    if (!moment) moments.set(t, (moment = { t, layers: new Map(), values: new Map() }))
     this.#lastComp = comp
     this.#last = moment
     return moment
   }
 }
 
-let current: MatrixMemory | null = null
+let current: FrameMemory | null = null
 
 /**
  * Matrices that `work` asks for are computed once. Whoever makes a frame in several steps passes the same memory to
  * each; `work` itself must not wait for anything. Nested calls share the outermost memory.
  */
-export function withMatrixMemory<T>(work: () => T, memory?: MatrixMemory): T {
+export function withFrameMemory<T>(work: () => T, memory?: FrameMemory): T {
   if (current) return work()
-  current = memory ?? new MatrixMemory()
+  const { levels } = stackUse
+  current = memory ?? new FrameMemory()
   try {
     return work()
   } finally {
     current = null
+    stackUse.levels = levels
   }
 }
 
-/** Of the formula that is running; null without one, 'empty' until it asks for a matrix. */
-type FormulaMemory = MatrixMemory | 'empty' | null
-let ofFormula: FormulaMemory = null
-
-/**
- * Call it once a formula counts as running, and give the answer back when it has ended. It remembers matrices by
- * itself: what it reads can be cut short by the guard against loops, so nobody else may see them.
- */
-export function openFormulaMemory(): FormulaMemory {
-  const outer = ofFormula
-  ofFormula = 'empty'
-  return outer
-}
-
-export function closeFormulaMemory(outer: FormulaMemory): void {
-  ofFormula = outer
+export function currentMemory(): FrameMemory | null {
+  return current
 }
 
 /** Null when nothing may be remembered. */
-export function currentMoment(comp: Composition, t: number, throughEvaluation: boolean): Moment | null {
-  if (!throughEvaluation || runningFormulas.properties.size === 0) return current && current.momentOf(comp, t)
-  if (ofFormula === 'empty') ofFormula = new MatrixMemory()
-  return ofFormula && ofFormula.momentOf(comp, t)
+export function currentMoment(comp: Composition, t: number): Moment | null {
+  return current && current.momentOf(comp, t)
 }
 
 export function rememberedMatrices(moment: Moment, layer: Layer): RememberedMatrices {

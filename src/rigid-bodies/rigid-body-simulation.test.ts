@@ -103,6 +103,18 @@ describe('motion', () => {
     expect([Math.abs(end.x - 160) < 170, Math.abs(end.y - 90) < 100]).toEqual([true, true])
   })
 
+  it.each([
+    { size: 10, speed: 3000, thickness: 10 },
+    { size: 40, speed: 6000, thickness: 30 },
+    { size: 10, speed: 20000, thickness: 2 },
+  ])('stops a small fast body at a thin passive one: %o', ({ size, speed, thickness }) => {
+    const shot = withTransform(body('dot', [0, 0], {}, { kind: 'ellipse', ...sized(size) }), {
+      position: ramp({ x: 960, y: 300 - speed / 30 }, { x: 960, y: 300 }, 1 / 30),
+    })
+    const plate = body('plate', [960, 700], PASSIVE, sized(1500, thickness))
+    expect(placeOf(solved(scene([{ ...shot, inPoint: 1 / 30 }, plate]), 40), 'dot', 40).y).toBeLessThan(700)
+  })
+
   it('drops the letters of a word into a cup, the same way each time', () => {
     const cup = outline([-200, -300, -170, -300, -120, 0, 120, 0, 170, -300, 200, -300, 145, 30, -145, 30])
     const letters = [

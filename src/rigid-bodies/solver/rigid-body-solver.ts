@@ -2,6 +2,7 @@ import type { Vec2 } from '../../document/records/value-types.ts'
 import type { ConvexPart } from '../colliders/convex-parts.ts'
 import type { ResolvedForceField } from '../force-fields.ts'
 import { carryOverLoads, type ContactPoint, findContacts, solveContacts } from './contacts.ts'
+import { moveBody } from './move-body.ts'
 import { recoverOverlaps, spawnOverlapKicks } from './overlap-recovery.ts'
 import { capVelocity, isImmovable, isSolid, type PhysicsBody, setBodyMass, setVelocity } from './physics-body.ts'
 
@@ -76,7 +77,8 @@ export class RigidBodySolver {
       carryOverLoads(contacts, this.contacts)
       this.contacts = contacts
       solveContacts(contacts, 3 + accuracy)
-      for (const body of bodies) move(body, duration)
+      const obstacles = bodies.filter(isImmovable)
+      for (const body of bodies) if (!isImmovable(body)) moveBody(body, duration, obstacles)
     }
     this.recoveryFrames = hasRecovered ? this.recoveryFrames - 1 : 0
   }
@@ -113,12 +115,4 @@ export class RigidBodySolver {
     setVelocity(body, velocity.x * kept, velocity.y * kept, body.angularVelocity * kept)
     capVelocity(body)
   }
-}
-
-function move(body: PhysicsBody, duration: number) {
-  if (body.kind !== 'active' || body.dormant) return
-  body.position.x += body.velocity.x * duration
-  body.position.y += body.velocity.y * duration
-  if (body.canRotate) body.angle += body.angularVelocity * duration
-  else body.angularVelocity = 0
 }

@@ -33,7 +33,7 @@ const NO_BOUNDS: Readonly<Bounds> = { minX: Infinity, minY: Infinity, maxX: -Inf
 const placedBodies = new WeakMap<PhysicsBody, Placed>()
 
 /** Touching counts. */
-function boundsOverlap(a: Bounds, b: Bounds): boolean {
+export function boundsOverlap(a: Bounds, b: Bounds): boolean {
   return a.minX <= b.maxX && b.minX <= a.maxX && a.minY <= b.maxY && b.minY <= a.maxY
 }
 

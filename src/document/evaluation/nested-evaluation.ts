@@ -118,8 +118,8 @@ function runOutermost(evaluation: Evaluation, isRemembered: boolean): PropertyVa
   const postponed: Postponed[] = []
   for (;;) {
     const next = postponed.at(-1)
+    if (next) running = new Map(next.running)
     try {
-      running = new Map(next?.running)
       if (!next) return run(evaluation, isRemembered)
       run(next.evaluation, true)
       postponed.pop()
@@ -127,7 +127,7 @@ function runOutermost(evaluation: Evaluation, isRemembered: boolean): PropertyVa
       if (!(error instanceof Postponed)) throw error
       postponed.push(error)
     } finally {
-      running = new Map()
+      if (next) running = new Map()
     }
   }
 }

@@ -6,6 +6,7 @@ import { isAnimatedProperty } from '../document/records/discrete-properties.ts'
 import type { Composition } from '../document/records/document-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../document/records/property-types.ts'
+import { isModifierEnabled } from '../document/records/value-predicates.ts'
 import { editorStore } from '../editor/state/editor-store.ts'
 import { requireActiveLayer } from './tool-targets.ts'
 
@@ -71,12 +72,16 @@ function summarizeAnimation(property: AnimatedProperty, at: number) {
 
 export function summarizeProperty(property: AnimatedProperty, time: number) {
   const { value, keyframes, modifiers } = property
+  const formula = formulaOf(property)
   return {
     value: summarizeValue(value),
     animated: keyframes.length > 0,
     ...(keyframes.length > 0 && summarizeAnimation(property, time)),
-    modifiers: modifiers?.length ? modifiers.map(({ type }) => type) : undefined,
-    formula: formulaOf(property)?.expression,
+    modifiers: modifiers?.length
+      ? modifiers.map((modifier) => `${modifier.type}${isModifierEnabled(modifier) ? '' : ' (disabled)'}`)
+      : undefined,
+    formula: formula?.expression,
+    disabled: formula && !isModifierEnabled(formula) ? true : undefined,
   }
 }
 

@@ -161,6 +161,14 @@ it('stores a formula that fails, and says why it fails', async () => {
     modifiers: ['formula'],
     formula: 'thisLayer.opacity',
   })
+  const { id } = getPropertyAtPath(layerNamed('Star'), 'transform.rotation')!.modifiers![0]!
+  actions.updateModifier('Star', 'transform.rotation', id, { enabled: false })
+  expect(await formula('time')).toEqual({
+    ...working,
+    modifiers: ['formula (disabled)'],
+    formula: 'time',
+    disabled: true,
+  })
   expect(await formula(null)).toEqual(working)
 })
 

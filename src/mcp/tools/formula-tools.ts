@@ -40,7 +40,7 @@ export const setFormula: McpTool = {
   name: 'set_formula',
   title: 'Set Formula',
   description:
-    'Drives a property with a formula in Quorvel\'s expression language (see get_formula_reference), or removes it with null. A formula that fails at the playhead is stored but has no effect; the result then carries "formulaError".',
+    'Drives a property with a formula in Quorvel\'s expression language (see get_formula_reference), or removes it with null. A formula that fails at the playhead is stored but has no effect; the result then carries "formulaError". "disabled": true beside the formula means that the user has switched it off, so it has no effect until they switch it on again.',
   properties: {
     layerId: LAYER_ID_ARG,
     path: PROPERTY_PATH_ARG,

@@ -26,7 +26,7 @@ export const getLayer: McpTool = {
   name: 'get_layer',
   title: 'Get Layer',
   description:
-    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; the values shown are those before formulas and other modifiers.',
+    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; the values shown are those before formulas and other modifiers. "disabled" marks a formula or modifier that is switched off.',
   properties: { layerId: LAYER_ID_ARG },
   required: ['layerId'],
   readOnly: true,

@@ -19,9 +19,14 @@ function isUserTyping(): boolean {
   return document.activeElement?.matches('[data-numeric-edit], [data-canvas-text-input]') ?? false
 }
 
+function isUserWritingFormula(): boolean {
+  return typeof document !== 'undefined' && document.activeElement?.matches('.cm-content') === true
+}
+
 /** An edit made now would be taken back with a preview, become part of the user's undo step, or be replaced. */
 function whatBlocksEdits(): string | null {
   if (isPreviewActive()) return 'The user is previewing a setting in an open menu or dialog.'
+  if (isUndoBatchOpen() && isUserWritingFormula()) return 'The user is writing a formula and has not left its editor.'
   if (isUndoBatchOpen() || isUserTyping()) return 'The user is in the middle of a drag or of typing a value.'
   // Such a window may work on the active composition for minutes, and then write its results into it.
   const { openModalCount, foreignModalCount } = ModalGate.get()

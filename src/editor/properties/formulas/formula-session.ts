@@ -42,9 +42,10 @@ interface SessionState {
   cursor: FormulaCursorStatus | null
 }
 
-/** From getting the focus to losing it: one undo step. */
+/** From getting the focus to losing it: one undo step, which begins when something is typed. */
 interface FocusSpan {
   isEdited: boolean
+  /** Before anything was typed. */
   projectBefore: Project
   /** For each layer that was written to, what puts its own formula back. */
   restorers: Map<string, () => void>
@@ -200,8 +201,15 @@ export class FormulaSession {
   #beginSpan(): void {
     this.#span ??= { isEdited: false, projectBefore: editorStore.getState().project, restorers: new Map() }
     this.#hasHadFocus = true
-    this.#gesture.open()
     this.state.set({ cursor: cursorStatus(this.shownView().state) })
+  }
+
+  /** Until then a resting caret keeps nobody else from editing. */
+  #beginEdit(span: FocusSpan): void {
+    if (span.isEdited) return
+    span.isEdited = true
+    span.projectBefore = editorStore.getState().project
+    this.#gesture.open()
   }
 
   #endSpan(): void {
@@ -258,7 +266,7 @@ export class FormulaSession {
     const text = state.doc.toString()
     this.state.set({ text, cursor: this.#span && cursorStatus(state) })
     if (!transactions.some((each) => each.docChanged && each.annotation(Transaction.addToHistory) !== false)) return
-    if (this.#span) this.#span.isEdited = true
+    if (this.#span) this.#beginEdit(this.#span)
     if (!this.#span || compileFormula(text).ok) this.commit()
   }
 

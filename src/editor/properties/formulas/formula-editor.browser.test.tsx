@@ -12,6 +12,7 @@ import type { FormulaModifier } from '../../../document/records/property-types.t
 import { ContextMenu } from '../../kit/context-menu/context-menu.tsx'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
+import { isUndoBatchOpen } from '../../state/undo-history.ts'
 import { FormulaEditor } from './formula-editor.tsx'
 import { readFormulaPresets, saveFormulaPreset } from './presets/formula-presets.ts'
 
@@ -47,6 +48,8 @@ afterEach(() => {
 })
 
 it('stores what compiles at once and the rest on leaving, as one undo step', async () => {
+  // Others may edit while the caret only rests here.
+  expect(isUndoBatchOpen()).toBe(false)
   await userEvent.keyboard(' + 1')
   expect(stored()).toEqual(['value + 1', 'value + 1'])
   await userEvent.keyboard('*')
@@ -97,6 +100,18 @@ it('wraps the selection in a building block and keeps it selected', async () => 
   expect(stored()[0]).toBe('value + clamp((25), 0, 1)')
   await userEvent.keyboard('7')
   expect(stored()[0]).toBe('value + clamp((7), 0, 1)')
+})
+
+it('explains what the pointer rests on, but not where it has just pressed', async () => {
+  const help = () => document.querySelector('.cm-help')
+  const line = field().querySelector('.cm-line')!
+  await userEvent.hover(line, { position: { x: 12, y: 8 } })
+  await expect.poll(help).toBeTruthy()
+  await userEvent.click(line, { position: { x: 20, y: 8 } })
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(help()).toBeNull()
+  await userEvent.hover(line, { position: { x: 14, y: 8 } })
+  await expect.poll(help).toBeTruthy()
 })
 
 it('is resized by its handle, or fits its text', async () => {

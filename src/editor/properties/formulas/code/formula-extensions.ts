@@ -18,7 +18,6 @@ import {
   EditorView,
   highlightActiveLine,
   highlightActiveLineGutter,
-  hoverTooltip,
   keymap,
   lineNumbers,
   placeholder,
@@ -29,7 +28,7 @@ import { formulaFoldService, formulaIndentService } from './brackets.ts'
 import { codeEditorClipboardHandlers } from './code-editor-clipboard.ts'
 import { formulaCompletionSource } from './completion.ts'
 import { formulaDecorations } from './decorations.ts'
-import { formulaHoverSource } from './hover-help.ts'
+import { formulaHoverHelp } from './hover-help.ts'
 import { formulaLinter } from './live-check.ts'
 import { formulaEditorTheme } from './theme.ts'
 
@@ -80,7 +79,7 @@ export function formulaExtensions(): Extension {
     rectangularSelection(),
     highlightSelectionMatches(),
     formulaLinter,
-    hoverTooltip(formulaHoverSource, { hideOnChange: true }),
+    formulaHoverHelp(),
     tooltips({ parent: tooltipLayer() }),
     placeholder('value'),
     EditorState.languageData.of(() => [LANGUAGE_DATA]),

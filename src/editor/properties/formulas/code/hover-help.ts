@@ -1,5 +1,5 @@
-import type { EditorState, Text } from '@codemirror/state'
-import type { EditorView, Tooltip } from '@codemirror/view'
+import type { EditorState, Extension, Text } from '@codemirror/state'
+import { EditorView, hoverTooltip, type Tooltip } from '@codemirror/view'
 import { FORMULA_MATH } from '../../../../formulas/formula-math.ts'
 import { FORMULA_IDENTIFIER_HELP } from '../../../../formulas/reference/identifier-help.ts'
 import {
@@ -27,6 +27,8 @@ interface Help {
 }
 
 const MAX_TITLE_LENGTH = 40
+/** A hand that clicks isn't quite still. */
+const LEAST_MOVE_PX = 4
 
 const HOVER_KIND_LABELS: Partial<Record<EditorTokenStyle, string>> = {
   variable: 'variable',
@@ -121,7 +123,7 @@ function element(className: string, ...children: (Node | string)[]): HTMLElement
   return made
 }
 
-export function formulaHoverSource({ state }: EditorView, position: number, side: -1 | 1): Tooltip | null {
+function hoverSource({ state }: EditorView, position: number, side: -1 | 1): Tooltip | null {
   const help = formulaHelpAt(state, side < 0 ? position - 1 : position)
   if (!help) return null
   const { token } = help
@@ -132,4 +134,18 @@ export function formulaHoverSource({ state }: EditorView, position: number, side
     return { dom: element('cm-help', head, help!.body) }
   }
   return { pos: token.from, end: token.from + token.code.length, above: true, create }
+}
+
+/** Explains what the pointer rests on. After a press it waits for the next move: the user reads and types there. */
+export function formulaHoverHelp(): Extension {
+  let press: MouseEvent | null = null
+  return [
+    EditorView.domEventObservers({
+      mousedown: (event) => void (press = event),
+      mousemove({ clientX, clientY }) {
+        if (press && Math.hypot(clientX - press.clientX, clientY - press.clientY) >= LEAST_MOVE_PX) press = null
+      },
+    }),
+    hoverTooltip((...place) => (press ? null : hoverSource(...place)), { hideOnChange: true }),
+  ]
 }

@@ -75,9 +75,15 @@ it('offers to end a page that hangs, and keeps its last edit', async () => {
   await inTimeline('Before the loop').waitFor()
 })
 
-it('keeps the last edit of a page that hangs while the user logs out', async () => {
+it('keeps the last edit when the page begins to hang while it stores it at log-out', async () => {
   await renameLayer('Before the loop', 'Before the end')
-  await hang()
+  await page.evaluate(() => {
+    const put = Object.getOwnPropertyDescriptor(IDBObjectStore.prototype, 'put')!
+    IDBObjectStore.prototype.put = () => {
+      Object.defineProperty(IDBObjectStore.prototype, 'put', put)
+      for (;;);
+    }
+  })
   bench.signal('SIGTERM')
   expect(await bench.ended()).toBe(0)
   await startWithLastSession()

@@ -4,11 +4,11 @@ import { editorStore } from '../state/editor-store.ts'
 import { defaultProjectFileName, hasUnsavedChanges, SavedFileStore } from '../services/feedback/saved-file.ts'
 import { askBeforeClosing } from '../services/desktop/close-request.ts'
 import { openDeliveredProject } from '../services/desktop/file-flows.ts'
-import { flushSessionAutosave } from '../services/session/session-autosave.ts'
+import { storeLastEdit } from '../services/session/session-autosave.ts'
 
 const MENU_COMMANDS: Readonly<Record<MenuCommand, () => void>> = {
   'close-request': askBeforeClosing,
-  'end-request': () => void flushSessionAutosave().then(() => globalThis.quorvel?.confirmClose()),
+  'end-request': () => void storeLastEdit().then(() => globalThis.quorvel?.confirmClose()),
 }
 
 /** Keeps host and page in step. Answers what ends it. */

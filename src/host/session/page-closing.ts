@@ -1,11 +1,13 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { DesktopWindow } from '../platform/desktop-platform.ts'
 import { HangWatch } from './hang-watch.ts'
 import type { SessionServices } from './open-editor-window.ts'
 
-/** For the page to store its session when the application must end. */
-const LAST_WRITE_BUDGET_MS = 5000
-/** A page that takes so long to notice this is hanging. */
-const NOTICE_BUDGET_MS = 1500
+/** A page that takes so long to answer while the application must end is hanging. */
+const TURN_MS = 1500
+/** For the page to store its session; and how many of them it may be silent. */
+const MOST_TURNS = 10
+const MOST_SILENT_TURNS = 4
 
 /** What the page reports of its work. */
 export interface PageWork {
@@ -18,7 +20,8 @@ export class PageClosing {
   private work: PageWork = {}
   private mayClose = false
   private hangWatch: HangWatch | null = null
-  private timers: NodeJS.Timeout[] = []
+  /** Aborted when the window that is to end has closed. */
+  private ending: AbortController | null = null
 
   private readonly services: SessionServices
   private readonly leave: () => void
@@ -71,14 +74,30 @@ export class PageClosing {
 
   /** Leaves without asking, once the page has stored its unsaved work as the last session. */
   endNow() {
-    if (this.timers.length > 0) return
-    const { currentPage: page, window } = this.services.link
-    if (!page || !window || !this.isWorkAtStake) return this.leave()
-    page.send('menu:command', 'end-request')
-    // Once its script is broken off, a page that hangs can mostly still store its work.
-    const breakOff = setTimeout(() => void window.interrupt(), NOTICE_BUDGET_MS)
-    void window.ping().then(() => clearTimeout(breakOff))
-    this.timers = [breakOff, setTimeout(this.leave, LAST_WRITE_BUDGET_MS)]
+    if (this.ending) return
+    const { window } = this.services.link
+    if (!window || !this.isWorkAtStake) return this.leave()
+    this.ending = new AbortController()
+    void this.awaitLastWrite(window, this.ending.signal)
+  }
+
+  /** The page confirms once it has stored its work. It can begin to hang at any moment until then. */
+  private async awaitLastWrite(window: DesktopWindow, closed: AbortSignal) {
+    const ask = () => this.services.link.currentPage?.send('menu:command', 'end-request')
+    ask()
+    let silentTurns = 0
+    for (let turn = 0; turn < MOST_TURNS && silentTurns < MOST_SILENT_TURNS; turn++) {
+      let hasAnswered = false
+      void window.ping().then(() => (hasAnswered = true))
+      await wait(TURN_MS)
+      if (closed.aborted) return
+      silentTurns = hasAnswered ? 0 : silentTurns + 1
+      if (hasAnswered) continue
+      // Once its script is broken off, the page can mostly go on. That may have been the one that was to store the work.
+      void window.interrupt()
+      ask()
+    }
+    this.leave()
   }
 
   /** Offers to end a page that hangs. */
@@ -91,7 +110,7 @@ export class PageClosing {
 
   windowClosed() {
     this.hangWatch?.stop()
-    this.timers.forEach(clearTimeout)
-    this.timers = []
+    this.ending?.abort()
+    this.ending = null
   }
 }

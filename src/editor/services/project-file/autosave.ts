@@ -24,6 +24,7 @@ export class SessionStore {
   /** Records never change, so each is written once. */
   private readonly partKeys = new WeakMap<object, string>()
   private lastPart = 0
+  private writeCount = 0
 
   /**
    * Writes the open project, so that it survives a crash. The first time it keeps what the last session left, which can
@@ -32,13 +33,19 @@ export class SessionStore {
   save(project: Project): Promise<void> {
     const isFollowed = this.newest !== null
     this.newest = project
-    const writeNewest = () => {
-      const newest = this.newest!
+    const writeNewest = async () => {
+      const { newest } = this
       this.newest = null
-      return this.write(newest)
+      if (newest) await this.write(newest)
     }
     if (!isFollowed) this.lastWrite = this.lastWrite.then(writeNewest, writeNewest)
     return this.lastWrite
+  }
+
+  /** Takes the place of a write that may never settle, as one whose script was broken off. */
+  saveAtOnce(project: Project): Promise<void> {
+    this.newest = null
+    return (this.lastWrite = this.write(project))
   }
 
   /** Null when there is none. Fails for one that is damaged. */
@@ -76,7 +83,9 @@ export class SessionStore {
   }
 
   /** The outline goes last, and old parts after it: whenever this is cut off, a whole session is stored. */
-  private async write(project: Project) {
+  private async write(project: Project): Promise<void> {
+    const count = ++this.writeCount
+    const isOvertaken = () => count !== this.writeCount
     if (!this.hasKeptEarlier) {
       const earlier = await readSession(SESSION_KEY)
       if (earlier) await keyValueStore.set(EARLIER_SESSION_KEY, earlier)
@@ -92,9 +101,11 @@ export class SessionStore {
     // Asked each time: the browser empties a database that it finds damaged.
     const stored = new Set(await keyValueStore.keys())
     await writeParts([...parts].filter(([key]) => !stored.has(key)))
+    if (isOvertaken()) return this.lastWrite
     await keyValueStore.set(SESSION_KEY, outline)
     // An editor in another tab may have taken an outline of this one for its last session.
     const lent = new Set(await this.readLentKeys())
+    if (isOvertaken()) return this.lastWrite
     await keyValueStore.deleteMany([...stored].filter((key) => this.isOwn(key) && !parts.has(key) && !lent.has(key)))
     await storeLostMedia(stored)
   }
@@ -119,6 +130,7 @@ async function writeParts(parts: readonly (readonly [key: string, part: object])
 
 const ownSessions = new SessionStore()
 export const saveAutosavedSession = (project: Project) => ownSessions.save(project)
+export const saveAutosavedSessionAtOnce = (project: Project) => ownSessions.saveAtOnce(project)
 export const loadAutosavedSession = () => ownSessions.load()
 export const hasAutosavedSession = () => ownSessions.has()
 

@@ -3,7 +3,7 @@ import { editorStore } from '../../state/editor-store.ts'
 import { isPreviewActive } from '../../state/previews.ts'
 import { isUndoBatchOpen } from '../../state/undo-history.ts'
 import { showStatusMessage } from '../feedback/status-message.ts'
-import { saveAutosavedSession } from '../project-file/autosave.ts'
+import { saveAutosavedSession, saveAutosavedSessionAtOnce } from '../project-file/autosave.ts'
 
 const REST_MS = 800
 /** However busy the user is, a change is written after so long. */
@@ -14,6 +14,8 @@ const LONGEST_IN_BATCH_MS = 30_000
 /** The newest project that is still to be written, and since when one has waited. */
 let waiting: { project: Project; since: number } | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
+/** The newest project whose write has begun and not ended. */
+let unsettled: Project | null = null
 let lastWrite: Promise<void> = Promise.resolve()
 
 let isFailing = false
@@ -25,14 +27,26 @@ function tellFailure(error: unknown) {
   isFailing = true
 }
 
+function startWrite(project: Project, save: (project: Project) => Promise<void>) {
+  waiting = null
+  unsettled = project
+  lastWrite = save(project)
+    .then(() => void (isFailing = false), tellFailure)
+    .finally(() => unsettled === project && (unsettled = null))
+  return lastWrite
+}
+
 /** Writes what waits at once. Settles when all is stored, or has failed. */
 export function flushSessionAutosave(): Promise<void> {
   clearTimeout(timer)
-  if (waiting) {
-    lastWrite = saveAutosavedSession(waiting.project).then(() => void (isFailing = false), tellFailure)
-    waiting = null
-  }
-  return lastWrite
+  return waiting ? startWrite(waiting.project, saveAutosavedSession) : lastWrite
+}
+
+/** For an editor that must end. Asked again when its script was broken off, it doesn't rely on what that had begun. */
+export function storeLastEdit(): Promise<void> {
+  clearTimeout(timer)
+  const project = waiting?.project ?? unsettled
+  return project ? startWrite(project, saveAutosavedSessionAtOnce) : lastWrite
 }
 
 function writeUnlessDragging() {

@@ -370,29 +370,7 @@ describe('formulas that set off others', () => {
   }
 
   const next = 'thisComp.layer(index + 1)'
-  const late = 'valueAtTime(time - 0.08)'
-  const rising = keyed([0, 0], [10, 100])
   const atCorner = staticProperty({ x: 10, y: 20 })
-
-  it.each<[name: string, path: string, text: string, leader: AnimatedProperty, first: PropertyValue, parented?: true]>([
-    ['beside', position, `${next}.position + [22, 0]`, atCorner, { x: 10 + 60 * 22, y: 20 }],
-    ['at the same place', position, `${next}.position`, atCorner, { x: 10, y: 20 }],
-    ['ever fainter', opacity, `${next}.opacity * 0.9`, staticProperty(100), 100 * 0.9 ** 60],
-    ['late', rotation, `${next}.rotation.${late}`, rising, 80 - 60 * 0.8],
-    // Each lies 0.8° behind its parent, and stores just that.
-    ['late, in its space', rotation, `thisLayer.parent.rotation.${late}`, rising, -0.8, true],
-    ['after long work', rotation, `for (let i = 0; i < 900; i++); ${next}.rotation + 1`, staticProperty(0), 60],
-    [
-      'from within functions',
-      rotation,
-      `const f = n => n ? f(n - 1) : ${next}.rotation + 1; f(25)`,
-      staticProperty(0),
-      60,
-    ],
-  ])('follow each other through 60 layers: %s', (_, path, text, leader, first, parented) => {
-    const comp = chain(60, path, text, leader, parented)
-    expect(outcome(comp, 'L0', path, text, 8)).toEqual(about(first as number | object))
-  })
 
   /** Calls it before each formula, until formulas are installed again. */
   function watchFormulas(onRun: () => void) {

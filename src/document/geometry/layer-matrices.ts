@@ -17,7 +17,7 @@ import {
 } from './camera-settings.ts'
 import type { Affine2D, CameraView, Mat4 } from './geometry-types.ts'
 import { affine2DToMat4, multiplyMat4, transformToMat4 } from './matrix-math.ts'
-import { currentMoment, type PlanarTransform, rememberedMatrices } from './frame-memory.ts'
+import { currentMoment, type PlanarTransform, rememberedMatrices, withFrameMemory } from './frame-memory.ts'
 import { isLayer3D } from './three-d-switch.ts'
 import { trackerParentMatrix } from './tracker-matrices.ts'
 import { readTransform } from './transform-values.ts'
@@ -40,6 +40,8 @@ export function composeLayerMatrix2D(
   throughEvaluation = false,
 ): Affine2D {
   const moment = currentMoment(comp, t)
+  // Parents that follow their own parents would be evaluated again for each of their descendants.
+  if (!moment && throughEvaluation) return withFrameMemory(() => composeLayerMatrix2D(comp, layer, t, visited, true))
   const known = moment && rememberedMatrices(moment, layer)
   const remembered = throughEvaluation ? known?.affine : known?.keyedAffine
   if (remembered) return remembered
@@ -113,6 +115,7 @@ export function layerWorldMatrix(
 ): Mat4 {
   if (!isLayer3D(layer)) return affine2DToMat4(composeLayerMatrix2D(comp, layer, t, visited, throughEvaluation))
   const moment = currentMoment(comp, t)
+  if (!moment && throughEvaluation) return withFrameMemory(() => layerWorldMatrix(comp, layer, t, visited, true))
   const known = moment && rememberedMatrices(moment, layer)
   const remembered = throughEvaluation ? known?.world : known?.keyedWorld
   if (remembered) return remembered

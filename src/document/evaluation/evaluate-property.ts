@@ -1,5 +1,8 @@
 import { isVector } from '../geometry/vectors.ts'
 import { findLayer } from '../records/layer-lookup.ts'
+import type { ValueRange } from '../records/layer-properties.ts'
+import { isTrackPointPath } from '../records/property-paths.ts'
+import { clampValueToRange, NO_RANGE, propertyRange } from '../records/property-ranges.ts'
 import type {
   AnimatedProperty,
   FormulaModifier,
@@ -7,8 +10,6 @@ import type {
   ParentModifier,
   PropertySource,
 } from '../records/property-types.ts'
-import { isTrackPointPath } from '../records/property-paths.ts'
-import { clampValueToRange, NO_RANGE, propertyRange, type ValueRange } from '../records/property-ranges.ts'
 import { enabledModifiers, isPathValue, isVec3 } from '../records/value-predicates.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import { defaultEvaluationContext, type EvaluationContext, evaluationHooks } from './evaluation-context.ts'

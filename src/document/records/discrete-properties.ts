@@ -1,3 +1,4 @@
+import { LAYER_PROPERTIES } from './layer-properties.ts'
 import type { Discrete, Layer, ShapeProps, StrokeCap, StrokeJoin } from './layer-types.ts'
 import type { AnimatedProperty, Keyframe } from './property-types.ts'
 import { hasReached } from './time-reached.ts'
@@ -5,15 +6,9 @@ import { shapePropsOf } from './value-predicates.ts'
 import type { PropertyValue } from './value-types.ts'
 
 /** The layer paths whose values step from key to key and are stored plain until they are keyed. */
-export const DISCRETE_PROPERTY_PATHS: readonly string[] = [
-  'blendMode',
-  'props.shape.strokeCap',
-  'props.shape.strokeJoin',
-  'props.shape.closed',
-  'props.shape.respectArrays',
-  'props.shape.strokePosition',
-  'props.shape.fillOverStroke',
-]
+export const DISCRETE_PROPERTY_PATHS: readonly string[] = LAYER_PROPERTIES.flatMap(({ path, isStepped }) =>
+  isStepped ? [path] : [],
+)
 
 export function isAnimatedProperty(value: unknown): value is AnimatedProperty {
   return typeof value === 'object' && value !== null && 'keyframes' in value

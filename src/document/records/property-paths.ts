@@ -1,51 +1,16 @@
+import { layerPropertyAt, type PropertyUnit } from './layer-properties.ts'
 import type { Layer } from './layer-types.ts'
 import type { Tracker, TrackerRef, VideoTracking } from './tracking-types.ts'
 
 /** Free angles in degrees, which no range holds. */
 export function isAnglePath(path: string): boolean {
-  return (
-    path === 'transform.rotation' ||
-    path === 'transform.xRotation' ||
-    path === 'transform.yRotation' ||
-    path === 'props.shape.gradientOffset'
-  )
-}
-
-export type PropertyUnit = '%' | '°' | 'dB' | 's'
-
-const UNIT_OF_PATH: ReadonlyMap<string, PropertyUnit> = new Map([
-  ['transform.scale', '%'],
-  ['transform.opacity', '%'],
-  ['transform.rotation', '°'],
-  ['transform.orientation', '°'],
-  ['transform.xRotation', '°'],
-  ['transform.yRotation', '°'],
-  ['props.video.opticalFlow.shutterAngle', '°'],
-  ['props.camera.apertureRotation', '°'],
-  ['props.shape.trimStart', '%'],
-  ['props.shape.trimEnd', '%'],
-  ['props.shape.taperStart', '%'],
-  ['props.shape.taperEnd', '%'],
-  ['props.shape.taperStartWidth', '%'],
-  ['props.shape.taperEndWidth', '%'],
-  ['props.shape.taperStartEase', '%'],
-  ['props.shape.taperEndEase', '%'],
-  ['props.video.tracking.stabilize.strength', '%'],
-])
-
-/** The member of a medium's sound and timing that a path names, whichever type of layer carries it. */
-export function mediaMemberOf(path: string): 'volume' | 'bass' | 'treble' | 'timeRemap' | null {
-  const member = /^props\.(?:audio|video|precomp)\.(volume|bass|treble|timeRemap)$/.exec(path)?.[1]
-  return (member as 'volume' | 'bass' | 'treble' | 'timeRemap' | undefined) ?? null
+  return layerPropertyAt(path)?.isAngle === true
 }
 
 /** What stands behind a value in its field. */
 export function propertyUnit(path: string): PropertyUnit | undefined {
-  const unit = UNIT_OF_PATH.get(path)
-  if (unit) return unit
-  const mediaMember = mediaMemberOf(path)
-  if (mediaMember) return mediaMember === 'timeRemap' ? 's' : 'dB'
-  return /^effects\.[^.]+\.(?:completion|easingAmount)$/.test(path) ? '%' : undefined
+  const isShare = /^effects\.[^.]+\.(?:completion|easingAmount)$/.test(path)
+  return isShare ? '%' : layerPropertyAt(path)?.unit
 }
 
 // Tracked points are read like properties, by a path, but hold no keys: "tracking.<tracker id>.point".

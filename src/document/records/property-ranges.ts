@@ -1,26 +1,14 @@
 import type { Rgb } from '../color/color-conversions.ts'
-import { effectiveParamMin, findEffectParam } from '../effects/parameter-rules.ts'
 import { getEffectDefinition } from '../effects/effect-definitions.ts'
+import { effectiveParamMin, findEffectParam } from '../effects/parameter-rules.ts'
+import { layerPropertyAt, type ValueRange } from './layer-properties.ts'
 import type { Layer } from './layer-types.ts'
-import { isAnglePath, mediaMemberOf } from './property-paths.ts'
 import { isColor, isVec2, isVec3 } from './value-predicates.ts'
 import type { Color, PropertyValue } from './value-types.ts'
-
-/** Without a bound, that side is open. */
-export interface ValueRange {
-  readonly min?: number
-  readonly max?: number
-  /** Whole numbers only. */
-  readonly integer?: boolean
-  /** Only effect parameters bring their own. */
-  readonly unit?: string
-}
 
 export const NO_RANGE: ValueRange = Object.freeze({})
 
 const FROM_ZERO: ValueRange = { min: 0 }
-const FROM_ONE: ValueRange = { min: 1 }
-const PERCENT: ValueRange = { min: 0, max: 100 }
 
 /** By the name of a modifier's setting. */
 const RANGE_OF_SETTING: ReadonlyMap<string, ValueRange> = new Map([
@@ -31,43 +19,11 @@ const RANGE_OF_SETTING: ReadonlyMap<string, ValueRange> = new Map([
   ['averageTime', FROM_ZERO],
 ])
 
-const RANGE_OF_PATH: ReadonlyMap<string, ValueRange> = new Map([
-  ['transform.opacity', PERCENT],
-  ['props.camera.zoom', FROM_ONE],
-  ['props.camera.orthoScale', FROM_ONE],
-  ['props.camera.focusDistance', FROM_ONE],
-  ['props.camera.fStop', { min: 0.1 }],
-  ['props.camera.blades', { min: 0, integer: true }],
-  ['props.camera.apertureRatio', { min: 0.01 }],
-  ['props.shape.strokeWidth', FROM_ZERO],
-  ['props.shape.cornerRadius', FROM_ZERO],
-  ['props.shape.points', { min: 3, max: 24, integer: true }],
-  ['props.shape.innerRadius', { min: 0.05, max: 1 }],
-  ['props.shape.trimStart', PERCENT],
-  ['props.shape.trimEnd', PERCENT],
-  ['props.shape.dash', FROM_ZERO],
-  ['props.shape.dashGap', FROM_ZERO],
-  ['props.shape.taperStart', PERCENT],
-  ['props.shape.taperStartWidth', PERCENT],
-  ['props.shape.taperStartEase', PERCENT],
-  ['props.shape.taperEnd', PERCENT],
-  ['props.shape.taperEndWidth', PERCENT],
-  ['props.shape.taperEndEase', PERCENT],
-  ['props.text.boxSize', { min: 16 }],
-  ['props.video.tracking.stabilize.strength', PERCENT],
-  ['props.video.opticalFlow.shutterAngle', { min: 0, max: 3600 }],
-])
-
-const DECIBELS: ValueRange = { min: -60, max: 60 }
-
 /** Which values a path takes. The bounds of some effect parameters depend on others, which are read at `time`. */
 export function propertyRange(layer: Layer | undefined, path: string, time?: number): ValueRange {
-  if (isAnglePath(path)) return NO_RANGE
   if (path.includes('.mod.')) return RANGE_OF_SETTING.get(path.slice(path.lastIndexOf('.') + 1)) ?? NO_RANGE
-  const known = RANGE_OF_PATH.get(path)
-  if (known) return known
-  const mediaMember = mediaMemberOf(path)
-  if (mediaMember) return mediaMember === 'timeRemap' ? FROM_ZERO : DECIBELS
+  const known = layerPropertyAt(path)
+  if (known) return known.range ?? NO_RANGE
   return layer ? effectParamRange(layer, path, time) : NO_RANGE
 }
 

@@ -1,23 +1,19 @@
+import { resolvePropertyPath } from '../../document/evaluation/resolve-property.ts'
 import { layerContentBox } from '../../document/geometry/content-box.ts'
-import { isAnimatedProperty } from '../../document/records/discrete-properties.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
-import type { Layer, ShapeProps } from '../../document/records/layer-types.ts'
+import { LAYER_PROPERTIES } from '../../document/records/layer-properties.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../document/records/property-types.ts'
 import { colliderKindOf } from '../rigid-body-settings.ts'
 import { buildColliderShape, type ColliderShape, collisionFrame } from './collider-shape.ts'
 
-// prettier-ignore
-const OUTLINE_MEMBERS: readonly (keyof ShapeProps)[] = [
-  'size', 'strokeWidth', 'cornerRadius', 'points', 'innerRadius', 'path', 'fill', 'stroke', 'strokeCap', 'strokeJoin',
-  'trimStart', 'trimEnd', 'trimOffset', 'dash', 'dashGap', 'dashOffset',
-  'taperStart', 'taperEnd', 'taperStartWidth', 'taperEndWidth', 'taperStartEase', 'taperEndEase',
-]
+const FORMING_PATHS = LAYER_PROPERTIES.flatMap(({ path, forms }) => (forms ? [path] : []))
 
 /** All that may change the outline in the layer's own pixels. */
-function outlineProperties({ props, effects }: Layer): AnimatedProperty[] {
-  const members: unknown[] = props.type === 'shape' ? OUTLINE_MEMBERS.map((name) => props.shape[name]) : []
-  const params = effects.flatMap((effect) => (effect.enabled ? Object.values(effect.params) : []))
-  return [...members.filter(isAnimatedProperty), ...params]
+function outlineProperties(layer: Layer): AnimatedProperty[] {
+  const isShape = layer.type === 'shape'
+  const own = isShape ? FORMING_PATHS.flatMap((path) => resolvePropertyPath(layer, path) ?? []) : []
+  return [...own, ...layer.effects.flatMap((effect) => (effect.enabled ? Object.values(effect.params) : []))]
 }
 
 const hasModifiers = ({ modifiers }: AnimatedProperty) => Boolean(modifiers?.length)

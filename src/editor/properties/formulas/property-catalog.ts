@@ -1,13 +1,13 @@
 import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { isAnimatableParam } from '../../../document/effects/parameter-rules.ts'
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import {
   isVariableAxisParamId,
   TEXT_ANIMATOR_EFFECT_IDS,
   variableAxisLabel,
 } from '../../../document/records/font-axis-params.ts'
-import type { EffectInstance, Layer, LayerType, ShapeProps } from '../../../document/records/layer-types.ts'
-import { isBornAdjustment, isConnectorOrHull, shapePropsOf } from '../../../document/records/value-predicates.ts'
+import { layerPropertiesOf, type PropertyGroup } from '../../../document/records/layer-properties.ts'
+import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
+import { isBornAdjustment, shapePropsOf } from '../../../document/records/value-predicates.ts'
 import { fontFamiliesUsed } from '../../../document/text/style-runs.ts'
 import { fontAxisInfo, fontRegistryVersion } from '../../../render/content/fonts/font-registry.ts'
 
@@ -43,41 +43,8 @@ function makePropertySection(
 const itemsAt = (root: string, pairs: readonly (readonly [string, string])[]): ListedProperty[] =>
   pairs.map(([path, label]) => ({ path: root + path, label }))
 
-const BLEND_MODE: ListedProperty = { path: 'blendMode', label: 'Blend Mode' }
-const OPACITY: ListedProperty = { path: 'transform.opacity', label: 'Opacity' }
-
-const TRANSFORM_ITEMS_2D = [
-  ...itemsAt('transform.', [
-    ['anchor', 'Anchor Point'],
-    ['position', 'Position'],
-    ['scale', 'Scale'],
-    ['rotation', 'Rotation'],
-  ]),
-  OPACITY,
-  BLEND_MODE,
-]
-
-const TRANSFORM_ITEMS_3D = [
-  ...itemsAt('transform.', [
-    ['anchor', 'Anchor Point'],
-    ['position', 'Position'],
-    ['scale', 'Scale'],
-    ['orientation', 'Orientation'],
-    ['xRotation', 'X Rotation'],
-    ['yRotation', 'Y Rotation'],
-    ['rotation', 'Z Rotation'],
-  ]),
-  OPACITY,
-  BLEND_MODE,
-]
-
-const DEPTH_OF_FIELD_ITEMS = itemsAt('props.camera.', [
-  ['focusDistance', 'Focus Distance'],
-  ['fStop', 'F-Stop'],
-  ['blades', 'Blades'],
-  ['apertureRotation', 'Rotation'],
-  ['apertureRatio', 'Ratio'],
-])
+const itemsOf = (layer: Layer, ...groups: readonly PropertyGroup[]): ListedProperty[] =>
+  layerPropertiesOf(layer, ...groups).map(({ path, label, listLabel }) => ({ path, label: listLabel ?? label }))
 
 const MASK_ITEMS = [
   ['path', 'Path'],
@@ -97,101 +64,37 @@ const LAYER_SECTION_LABELS: Partial<Record<LayerType, string>> = {
   camera: 'Camera Options',
 }
 
-function transformItems(layer: Layer): readonly ListedProperty[] {
-  if (layer.type === 'audio') return TRANSFORM_ITEMS_2D.filter((item) => item !== BLEND_MODE)
-  if (layer.type === 'camera') return TRANSFORM_ITEMS_3D.filter((item) => item !== BLEND_MODE && item !== OPACITY)
-  if (isConnectorOrHull(layer)) return [OPACITY, BLEND_MODE]
-  return isLayer3D(layer) ? TRANSFORM_ITEMS_3D : TRANSFORM_ITEMS_2D
+const LAYER_GROUPS: Partial<Record<LayerType, readonly PropertyGroup[]>> = {
+  solid: ['solid'],
+  text: ['textStyle', 'text'],
+  camera: ['lens'],
 }
-
-const DASH_AND_TRIM = [
-  ['trimStart', 'Trim Start'],
-  ['trimEnd', 'Trim End'],
-  ['trimOffset', 'Trim Offset'],
-  ['dash', 'Dash'],
-  ['dashGap', 'Dash Gap'],
-  ['dashOffset', 'Dash Offset'],
-] as const
-
-const TAPER = [
-  ['taperStart', 'Taper Start Length'],
-  ['taperStartWidth', 'Taper Start Width'],
-  ['taperStartEase', 'Taper Start Ease'],
-  ['taperEnd', 'Taper End Length'],
-  ['taperEndWidth', 'Taper End Width'],
-  ['taperEndEase', 'Taper End Ease'],
-] as const
-
-function shapeItems(type: LayerType, shape: ShapeProps): ListedProperty[] {
-  const { kind } = shape
-  const pairs: (readonly [string, string])[] = []
-  if (type === 'shape') pairs.push(kind === 'path' ? ['path', 'Path'] : ['size', 'Size'])
-  pairs.push(
-    ['strokeCap', 'Stroke Ends'],
-    ['strokeJoin', 'Stroke Joints'],
-    ['strokePosition', 'Stroke Position'],
-    ['fillOverStroke', 'Paint Order'],
-  )
-  if (type === 'connector') pairs.push(['closed', 'Closed'])
-  if (type === 'convexHull') pairs.push(['respectArrays', 'Include Array Copies'])
-  pairs.push(['fill', 'Fill'], ['stroke', 'Stroke'], ['strokeWidth', 'Stroke Width'])
-  if (kind === 'rectangle') pairs.push(['cornerRadius', 'Corner Radius'])
-  if (kind === 'polygon' || kind === 'star') pairs.push(['points', 'Points'])
-  if (kind === 'star') pairs.push(['innerRadius', 'Inner Radius'])
-  pairs.push(...DASH_AND_TRIM)
-  if (shape.strokePaint?.type === 'path') pairs.push(['gradientOffset', 'Gradient Offset'])
-  pairs.push(...TAPER)
-  return itemsAt('props.shape.', pairs)
-}
+const SHAPE_GROUPS = [
+  ...(['size', 'strokeStyle', 'sources', 'paint'] as const),
+  ...(['outline', 'trim', 'gradient', 'taper'] as const),
+]
 
 function layerItems(layer: Layer): ListedProperty[] {
-  const { props } = layer
-  const shape = shapePropsOf(layer)
-  if (shape) {
-    const isNull = layer.isNull ?? layer.name === 'Null'
-    return isNull || isBornAdjustment(layer) ? [] : shapeItems(layer.type, shape)
-  }
-  if (props.type === 'solid') return itemsAt('props.solid.', [['color', 'Color']])
-  if (props.type === 'text') {
-    return itemsAt('props.text.', [
-      ['content', 'Source Text'],
-      ['fontSize', 'Font Size'],
-      ['fill', 'Fill'],
-      ['letterSpacing', 'Letter Spacing'],
-      ...(props.text.boxSize ? ([['boxSize', 'Box Size']] as const) : []),
-    ])
-  }
-  if (props.type !== 'camera') return []
-  const isOrthographic = props.camera.projection === 'orthographic'
-  return itemsAt('props.camera.', [
-    isOrthographic ? ['orthoScale', 'Orthographic Scale'] : ['zoom', 'Zoom'],
-    ...(props.camera.lensShift ? ([['lensShift', 'Lens Shift']] as const) : []),
-  ])
+  if (!shapePropsOf(layer)) return itemsOf(layer, ...(LAYER_GROUPS[layer.type] ?? []))
+  const isNull = layer.isNull ?? layer.name === 'Null'
+  return isNull || isBornAdjustment(layer) ? [] : itemsOf(layer, ...SHAPE_GROUPS)
 }
 
-function* builtinSections({ props }: Layer, producesAudio: boolean): Iterable<PropertySection> {
-  const { type } = props
-  if (type === 'camera') {
-    yield makePropertySection('depthOfField', 'Depth of Field', 'builtin', DEPTH_OF_FIELD_ITEMS, true)
+function* builtinSections(layer: Layer, producesAudio: boolean): Iterable<PropertySection> {
+  const { props } = layer
+  if (props.type === 'camera') {
+    const items = itemsOf(layer, 'focus', 'aperture')
+    yield makePropertySection('depthOfField', 'Depth of Field', 'builtin', items, true)
   }
-  if (type !== 'audio' && type !== 'video' && type !== 'precomp') return
-  const root = `props.${type}.`
-  yield makePropertySection('retime', 'Retime', 'builtin', itemsAt(root, [['timeRemap', 'Retime']]))
-  if (type === 'video') {
-    const engine = itemsAt('props.video.opticalFlow.', [['engine', 'Engine']])
-    yield makePropertySection('optical-flow', 'Optical Flow', 'builtin', engine, true)
+  if (props.type !== 'audio' && props.type !== 'video' && props.type !== 'precomp') return
+  yield makePropertySection('retime', 'Retime', 'builtin', itemsOf(layer, 'retime'))
+  if (props.type === 'video') {
+    yield makePropertySection('optical-flow', 'Optical Flow', 'builtin', itemsOf(layer, 'opticalFlow'), true)
     if (props.video.tracking?.stabilize?.enabled) {
-      const strength = itemsAt('props.video.tracking.stabilize.', [['strength', 'Strength']])
-      yield makePropertySection('stabilization', 'Stabilization', 'builtin', strength, true)
+      yield makePropertySection('stabilization', 'Stabilization', 'builtin', itemsOf(layer, 'stabilization'), true)
     }
   }
-  if (!producesAudio) return
-  const levels = itemsAt(root, [
-    ['volume', 'Volume'],
-    ['bass', 'Bass'],
-    ['treble', 'Treble'],
-  ])
-  yield makePropertySection('audio', 'Audio', 'builtin', levels, true)
+  if (producesAudio) yield makePropertySection('audio', 'Audio', 'builtin', itemsOf(layer, 'sound'), true)
 }
 
 /** Parameters that only the instance has: the pins of a puppet, the font axes of a text animator. */
@@ -244,7 +147,7 @@ export function PropertyCatalog(
   if (last?.producesAudio === producesAudio && last.fontVersion === fontVersion) return last.sections
   const own = layerItems(layer)
   const sections = [
-    makePropertySection('transform', 'Transform', 'transform', transformItems(layer)),
+    makePropertySection('transform', 'Transform', 'transform', itemsOf(layer, 'transform', 'blending')),
     ...(own.length ? [makePropertySection('layer', LAYER_SECTION_LABELS[layer.type] ?? 'Layer', 'layer', own)] : []),
     ...builtinSections(layer, producesAudio),
     ...effectSections(layer),

@@ -12,6 +12,7 @@ import {
   defaultCameraTransform,
   defaultTransform,
 } from '../../../document/records/layer-factory.ts'
+import { layerPropertyAt } from '../../../document/records/layer-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, ModifierKind } from '../../../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
@@ -19,16 +20,6 @@ import { actsAsAdjustmentLayer, isBornAdjustment, isVec2 } from '../../../docume
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { copyRecord } from '../working-copy.ts'
 import { getPropertyAtPath } from './property-access.ts'
-
-const DISCRETE_DEFAULTS = new Map<string, PropertyValue>([
-  ['blendMode', 'normal'],
-  ['props.shape.strokeCap', 'round'],
-  ['props.shape.strokeJoin', 'round'],
-  ['props.shape.closed', false],
-  ['props.shape.respectArrays', false],
-  ['props.shape.fillOverStroke', false],
-  ['props.shape.strokePosition', 'center'],
-])
 
 const MODIFIER_DEFAULTS: Partial<Record<ModifierKind, Record<string, number>>> = {
   wiggle: { frequency: 2, amplitude: 20, phase: 0 },
@@ -38,44 +29,17 @@ const MODIFIER_DEFAULTS: Partial<Record<ModifierKind, Record<string, number>>> =
   parent: { multiplier: 1, multiplierY: 1, multiplierZ: 1, shift: 0, shiftY: 0, shiftZ: 0 },
 }
 
-/** By the last part of "props.<type>.<member>". */
-const MEMBER_DEFAULTS = new Map<string, number>([
-  ['strokeWidth', 0],
-  ['cornerRadius', 0],
-  ['trimStart', 0],
-  ['trimEnd', 100],
-  ['trimOffset', 0],
-  ['gradientOffset', 0],
-  ['dash', 0],
-  ['dashGap', 0],
-  ['dashOffset', 0],
-  ['taperStart', 0],
-  ['taperEnd', 0],
-  ['taperStartWidth', 0],
-  ['taperEndWidth', 0],
-  ['taperStartEase', 0],
-  ['taperEndEase', 0],
-  ['fontSize', 64],
-  ['letterSpacing', 0],
-  ['lineHeight', 1.2],
-  // Decibels.
-  ['volume', 0],
-])
-
 /** What "Reset" sets a property to; null where there is nothing to reset to. */
 export function defaultPropertyValue(comp: Composition, layer: Layer, path: string): PropertyValue | null {
-  const discrete = DISCRETE_DEFAULTS.get(path)
-  if (discrete !== undefined) return discrete
+  const known = layerPropertyAt(path)?.reset
+  if (known !== undefined) return known
   if (path.includes('.mod.')) return modifierDefault(layer, path)
   const [root, name, member, ...deeper] = path.split('.')
   if (root === 'transform') return transformDefault(comp, layer, name ?? '')
   if (root === 'effects') return effectDefault(layer, path)
-  if (root !== 'props' || !member || deeper.length > 0) return null
-  if (name === 'camera') {
-    const property = new Map(Object.entries(defaultCameraProps(comp.width))).get(member)
-    return layer.type === 'camera' && isAnimatedProperty(property) ? property.value : null
-  }
-  return MEMBER_DEFAULTS.get(member) ?? null
+  if (root !== 'props' || name !== 'camera' || layer.type !== 'camera' || deeper.length > 0) return null
+  const property = new Map(Object.entries(defaultCameraProps(comp.width))).get(member ?? '')
+  return isAnimatedProperty(property) ? property.value : null
 }
 
 function modifierDefault(layer: Layer, path: string): number | null {

@@ -1,4 +1,5 @@
 import { resolvePropertyPath } from '../../../document/evaluation/resolve-property.ts'
+import { LAYER_PROPERTIES, layerPropertyAt, type PropertyGroup } from '../../../document/records/layer-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { Paint } from '../../../document/records/value-types.ts'
@@ -23,8 +24,6 @@ export interface PinnedPropertyGroup {
   keys: readonly string[]
   /** What stands before a key in its path; null on layers without the group. */
   prefix: (layer: Layer) => string | null
-  /** Keys that make up the layer's outline, which never travel. */
-  geometry?: readonly string[]
   paints?: readonly string[]
   /** False: can't be copied or pasted. */
   isTransferable?: boolean
@@ -39,62 +38,46 @@ const onlyOn =
   ({ type }: Layer) =>
     types.includes(type) ? prefix : null
 
+/** The names of what is copied and reset of these properties, below the group's prefix. */
+function keysOf(...groups: readonly PropertyGroup[]): string[] {
+  const copied = LAYER_PROPERTIES.filter(({ group, isCopied }) => isCopied && groups.includes(group))
+  return copied.map(({ path }) => path.slice(path.lastIndexOf('.') + 1))
+}
+
 /** In the order in which the inspector shows them. */
 const PINNED_PROPERTY_GROUPS: readonly PinnedPropertyGroup[] = [
   {
     id: 'transform',
-    keys: ['anchor', 'position', 'scale', 'rotation', 'opacity'],
+    keys: keysOf('transform', 'blending'),
     prefix: ({ type }) => (type === 'audio' ? null : 'transform.'),
   },
   {
     id: 'shape',
-    keys: [
-      'path',
-      'fill',
-      'stroke',
-      'strokeWidth',
-      'gradientOffset',
-      'cornerRadius',
-      'points',
-      'innerRadius',
-      'trimStart',
-      'trimEnd',
-      'trimOffset',
-      'dash',
-      'dashGap',
-      'dashOffset',
-      'taperStart',
-      'taperEnd',
-      'taperStartWidth',
-      'taperEndWidth',
-      'taperStartEase',
-      'taperEndEase',
-    ],
+    keys: keysOf('size', 'paint', 'gradient', 'outline', 'trim', 'taper'),
     prefix: onlyOn(['shape', 'connector', 'convexHull'], 'props.shape.'),
-    geometry: ['path', 'points', 'innerRadius', 'cornerRadius'],
     paints: ['fillPaint', 'strokePaint'],
   },
-  { id: 'solid', keys: ['color'], prefix: onlyOn(['solid'], 'props.solid.'), paints: ['colorPaint'] },
+  { id: 'solid', keys: keysOf('solid'), prefix: onlyOn(['solid'], 'props.solid.'), paints: ['colorPaint'] },
   {
     id: 'text',
-    keys: ['content', 'boxSize'],
+    keys: keysOf('textStyle', 'text'),
     prefix: onlyOn(['text'], 'props.text.'),
     paints: ['fillPaint', 'strokePaint'],
     isTransferable: false,
   },
-  { id: 'retime', keys: ['timeRemap'], prefix: mediaPrefix, isResettable: false },
+  { id: 'retime', keys: keysOf('retime'), prefix: mediaPrefix, isResettable: false },
   {
     id: 'stabilization',
-    keys: ['strength'],
+    keys: keysOf('stabilization'),
     prefix: onlyOn(['video'], 'props.video.tracking.stabilize.'),
     isResettable: false,
   },
   {
     id: 'optical-flow',
-    keys: ['enabled', 'engine', 'motionBlur', 'shutterAngle', 'blurQuality'],
+    keys: keysOf('opticalFlow', 'flowSwitches'),
     prefix: onlyOn(['video'], 'props.video.opticalFlow.'),
   },
-  { id: 'audio', keys: ['volume', 'bass', 'treble'], prefix: mediaPrefix },
+  { id: 'audio', keys: keysOf('sound'), prefix: mediaPrefix },
 ]
 
 const PREFIX = 'pinned:'
@@ -118,6 +101,12 @@ export function pinnedGroupOf(id: string): PinnedGroupName | null {
 function groupProperty(layer: Layer, group: PinnedPropertyGroup, key: string): AnimatedProperty | undefined {
   const prefix = group.prefix(layer)
   return prefix === null ? undefined : resolvePropertyPath(layer, prefix + key)
+}
+
+/** What makes up the layer's outline stays with it. */
+function travellingProperty(layer: Layer, group: PinnedPropertyGroup, key: string): AnimatedProperty | undefined {
+  const isOutline = layerPropertyAt(group.prefix(layer) + key)?.forms === 'outline'
+  return isOutline ? undefined : groupProperty(layer, group, key)
 }
 
 type PaintOwner = Record<string, Paint | undefined>
@@ -176,7 +165,7 @@ export function copyPinnedGroup(layer: Layer, name: PinnedGroupName): PinnedGrou
   const group = findGroup(name)
   if (!group || group.isTransferable === false) return null
   const props = group.keys.flatMap((key) => {
-    const property = group.geometry?.includes(key) ? undefined : groupProperty(layer, group, key)
+    const property = travellingProperty(layer, group, key)
     return property ? [[key, copyRecord(property)] as const] : []
   })
   if (props.length === 0) return null
@@ -204,7 +193,7 @@ export function pastePinnedGroup(layer: Layer, snapshot: PinnedGroupSnapshot): n
   if (!group || group.isTransferable === false || isGroupLocked(layer, group.id)) return 0
   let written = 0
   for (const [key, source] of Object.entries(snapshot.props)) {
-    const property = group.geometry?.includes(key) ? undefined : groupProperty(layer, group, key)
+    const property = travellingProperty(layer, group, key)
     if (!property) continue
     writeProperty(property, source)
     written++
@@ -224,7 +213,7 @@ export function resetPinnedGroup(layer: Layer, defaultLayer: Layer, name: Pinned
   if (!group || isGroupLocked(layer, name)) return 0
   let written = 0
   for (const key of group.keys) {
-    const property = group.geometry?.includes(key) ? undefined : groupProperty(layer, group, key)
+    const property = travellingProperty(layer, group, key)
     const fresh = property && groupProperty(defaultLayer, group, key)
     if (!fresh) continue
     writeProperty(property, { value: fresh.value, keyframes: [] })

@@ -1,25 +1,21 @@
-import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import type { Project } from '../../../document/records/document-types.ts'
+import type { ValueRange } from '../../../document/records/layer-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import {
-  clampToRange,
-  COLOR_CHANNEL_RANGE,
-  propertyRange,
-  type ValueRange,
-} from '../../../document/records/property-ranges.ts'
+import { clampToRange, COLOR_CHANNEL_RANGE, propertyRange } from '../../../document/records/property-ranges.ts'
 import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
+import { assignColorSlots, graphChannelColor } from '../../kit/theme/graph-colors.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import type { PropertyRowRef } from '../../state/editor-store-types.ts'
+import { type GraphChannel, graphChannelsOf, hasGraph } from '../../state/graph/graph-channels.ts'
+import type { GraphTarget } from '../../state/graph/graph-types.ts'
+import { setLinkedAxis2D, setLinkedAxis3D } from '../../state/properties/linked-axes.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { isScaleLinked } from '../../state/scale-links.ts'
 import { propertyRowKey } from '../../state/selection-records.ts'
-import { type GraphChannel, graphChannelsOf, hasGraph } from '../../state/graph/graph-channels.ts'
-import { assignColorSlots, graphChannelColor } from '../../kit/theme/graph-colors.ts'
-import type { GraphTarget } from '../../state/graph/graph-types.ts'
-import { setLinkedAxis2D, setLinkedAxis3D } from '../../state/properties/linked-axes.ts'
 
 /** A channel that knows which values its property takes; `set` keeps to them. */
 export interface GraphSeriesChannel extends GraphChannel, ValueRange {

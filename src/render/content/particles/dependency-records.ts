@@ -2,6 +2,7 @@ import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import { ARRAY_EFFECT_IDS } from '../../../document/paths/layer-outlines.ts'
 import { isPathEffect } from '../../../document/paths/path-effects.ts'
 import { isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
+import { LAYER_PROPERTIES } from '../../../document/records/layer-properties.ts'
 import type { EffectInstance, Layer, LayerProps, ShapeProps } from '../../../document/records/layer-types.ts'
 import { isLayerSlotKey } from '../../compositor/engine/layer-slots.ts'
 import { PARTICLE_EMITTER_EFFECT_ID, PARTICLE_RENDER_ONLY_PARAMS } from '../../effects/catalogue/particle-emitter.ts'
@@ -70,18 +71,10 @@ const UNSEEN = Object.fromEntries(
   ].map((name) => [name, undefined]),
 )
 
-const OUTLINE_MEMBERS: readonly (keyof ShapeProps)[] = [
-  'kind',
-  'size',
-  'cornerRadius',
-  'points',
-  'innerRadius',
-  'phase',
-  'path',
-  'layerIds',
-  'closed',
-  'respectArrays',
-]
+const OUTLINE_MEMBERS = [
+  ...['kind', 'phase', 'layerIds'],
+  ...LAYER_PROPERTIES.flatMap(({ path, forms }) => (forms === 'outline' ? [path.replace('props.shape.', '')] : [])),
+] as readonly (keyof ShapeProps)[]
 
 function outlineProps(props: LayerProps): object {
   if (!('shape' in props)) return props

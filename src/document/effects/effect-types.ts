@@ -190,6 +190,11 @@ export interface EffectPass extends PictureReach {
   hdrGlsl?: string
   /** The mode in which its `blendColors` blends, by BLEND_MODE_CODES: the pass has a program for each. */
   blendCode?: (params: EvaluatedParams) => number
+  /**
+   * Each number of its result depends only on the same one of the input's pixel. For passes that take longer than looking
+   * up such results.
+   */
+  mapsChannels?: boolean
   /** Packs the evaluated parameters; width and height are the buffer's. */
   uniforms: (params: EvaluatedParams, width: number, height: number, time: number) => PassUniforms
   /** Whether it would copy its input at these values, in standard and float frames alike; it is then left out. */

@@ -8,7 +8,7 @@ import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { runCopy } from '../passes/copy-passes.ts'
-import type { EffectJob } from './effect-job.ts'
+import { type EffectJob, shownPixels } from './effect-job.ts'
 import { runEffectPasses } from './effect-passes.ts'
 
 const RESOLUTION_SLOT = 11
@@ -28,12 +28,13 @@ function firstPassUniforms(
   return uniforms ?? null
 }
 
-export function* drawLensBlur(engine: EngineContext, { input, effect, job }: EffectJob): Steps<RenderTarget | null> {
+export function* drawLensBlur(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {
+  const { input, effect, job } = effectJob
   const { lensBlur } = engine.parts.renderers
   const uniforms = firstPassUniforms(engine, 'lens-blur', effect.params, job.time)
   if (!uniforms || uniforms[LENS_RADIUS_SLOT]! * engine.scope.resScale < SMALLEST_RADIUS) return null
   uniforms.set(inverseForPass(bufferMatrix(engine.scope, effectSpaceMatrix(job))))
-  return yield* lensBlur.render({ input, uniforms })
+  return yield* lensBlur.render({ input, shown: shownPixels(effectJob), uniforms })
 }
 
 /** Blurs each pixel as far as another layer says. */
@@ -50,8 +51,9 @@ export function drawBlurMap(engine: EngineContext, effectJob: EffectJob): Steps<
     const map = yield* engine.parts.maps.render(layerId, job)
     if (!map) return null
     own.take(map.target)
+    const shown = shownPixels(effectJob)
     const blur = (radius: number) => blurWhole(engine, effectJob, radius)
-    return own.take(yield* blurMap.render({ input, params, resScale, map: map.target, uniforms, blur }))
+    return own.take(yield* blurMap.render({ input, shown, params, resScale, map: map.target, uniforms, blur }))
   })
 }
 

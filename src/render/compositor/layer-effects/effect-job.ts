@@ -1,10 +1,11 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
-import type { Bounds } from '../../../document/geometry/bounds.ts'
-import type { Vec2 } from '../../../document/records/value-types.ts'
+import { type Bounds, rectOfBounds } from '../../../document/geometry/bounds.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
+import { touchedPixels } from '../gpu/pixel-rect.ts'
 
 /** One effect on its way through a layer's stack. */
 export interface EffectJob {
@@ -27,6 +28,11 @@ export interface SourceWindow {
   readonly origin: Vec2
   /** From the input's place in the buffer to the output's. */
   readonly shift: Vec2
+}
+
+/** The pixels of the result that will be looked at. */
+export function shownPixels({ shown, input }: EffectJob): Rect | null {
+  return touchedPixels(rectOfBounds(shown), input.width, input.height)
 }
 
 /** Draws one effect; null leaves the picture as it is. */

@@ -11,7 +11,8 @@ import { effectInWorkingSpace } from '../engine/working-colors.ts'
 import { runCrop } from '../passes/copy-passes.ts'
 import { type Bounds, boundsOfRect, EVERYWHERE } from '../../../document/geometry/bounds.ts'
 import { effectPlace } from './content-rect.ts'
-import type { SourceWindow } from './effect-job.ts'
+import { countForTable, drawByTable } from './channel-tables.ts'
+import type { EffectJob, SourceWindow } from './effect-job.ts'
 import { areaBefore } from './effect-reach.ts'
 import { renderEffectSource } from './effect-source.ts'
 import { drawingOf } from './special-effects.ts'
@@ -84,24 +85,36 @@ class StackRun {
 
   /** The effects from one index up to another. The source window is that of the first. */
   *run(from: number, to: number, sourceWindow: SourceWindow | null = null): Steps<void> {
+    const { effects } = this.#job.state
     for (let index = from; index < to; index++) {
-      const effect = this.#job.state.effects[index]!
-      const draw = drawingOf(effect)
+      const moved = index === from ? sourceWindow : null
+      const tabled = moved ? 0 : countForTable(this.#engine, effects.slice(index, to), this.current)
+      if (tabled > 0) {
+        const last = index + tabled - 1
+        const output = yield* drawByTable(this.#engine, effects.slice(index, last + 1), this.#effectJob(last, null))
+        this.current = this.#own.replace(this.current, output)
+        index = last
+        continue
+      }
+      const draw = drawingOf(effects[index]!)
       if (!draw) continue
       yield
-      const moved = index === from ? sourceWindow : null
-      let output = yield* draw(this.#engine, {
-        effect: this.#inWorkingColors(effect),
-        index,
-        input: this.current,
-        layerPicture: this.#layerPicture,
-        job: this.#job,
-        sourceWindow: moved,
-        shown: this.#job.shown[index]!,
-      })
+      let output = yield* draw(this.#engine, this.#effectJob(index, moved))
       // An effect that changes nothing leaves the picture where it was drawn.
       if (!output && moved) output = this.#movedToPlace(moved)
       if (output && output !== this.current) this.current = this.#own.replace(this.current, output)
+    }
+  }
+
+  #effectJob(index: number, sourceWindow: SourceWindow | null): EffectJob {
+    return {
+      effect: this.#inWorkingColors(this.#job.state.effects[index]!),
+      index,
+      input: this.current,
+      layerPicture: this.#layerPicture,
+      job: this.#job,
+      sourceWindow,
+      shown: this.#job.shown[index]!,
     }
   }
 

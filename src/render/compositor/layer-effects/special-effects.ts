@@ -1,7 +1,6 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
-import { rectOfBounds } from '../../../document/geometry/bounds.ts'
 import { numberParam } from '../../../document/evaluation/number-param.ts'
 import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { currentLutFiles } from '../color/color-providers.ts'
@@ -10,11 +9,11 @@ import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { EffectRenderer } from '../engine/engine-parts.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { penMaskAlpha } from '../engine/track-mattes.ts'
-import { intersectPixels, touchedPixels } from '../gpu/pixel-rect.ts'
+import { intersectPixels } from '../gpu/pixel-rect.ts'
 import { runMatte } from '../passes/matte-pass.ts'
 import { drawBlurMap, drawLensBlur } from './blur-effects.ts'
 import { drawDither } from './dither-diffusion.ts'
-import type { DrawEffect, EffectJob } from './effect-job.ts'
+import { type DrawEffect, type EffectJob, shownPixels } from './effect-job.ts'
 import { runEffectPasses } from './effect-passes.ts'
 import { drawParticleField } from './particle-field-layers.ts'
 import { drawTuringPattern } from './turing-effect.ts'
@@ -28,30 +27,32 @@ export function drawingOf({ effectId }: EvaluatedEffect): DrawEffect | null {
 }
 
 /** All masks of a layer work together, where the first one stands. */
-function drawMasks(engine: EngineContext, { input, index, job }: EffectJob): Steps<RenderTarget | null> {
+function drawMasks(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     yield* []
+    const { input, index, job } = effectJob
     const { effects } = job.state
     if (effects.findIndex(({ effectId }) => effectId === 'mask') !== index) return null
     const masks = effects.filter(({ effectId }) => effectId === 'mask')
     const matte = penMaskAlpha(engine, job.state, masks)
     if (!matte) return null
     const output = own.next()
-    runMatte(engine.pass, { layer: input, matte, output })
+    const region = intersectPixels(input.drawn, shownPixels(effectJob))
+    runMatte(engine.pass, { layer: input, matte, output, region })
     return output
   })
 }
 
-function drawColorTransform(engine: EngineContext, { effect, input, shown }: EffectJob): Steps<RenderTarget | null> {
+function drawColorTransform(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     yield* []
+    const { effect, input } = effectJob
     const mix = Math.min(1, Math.max(0, numberParam(effect.params, 'mix', 100) / 100))
     const { color } = engine.parts
     const transform = mix > 0 ? color.effectTransform(effect.effectId, effect.params, currentLutFiles() ?? []) : null
     if (!transform) return null
     const output = own.next()
-    const region = touchedPixels(rectOfBounds(shown), output.width, output.height)
-    color.runEffect(transform, input.drawnTexture, output, mix, intersectPixels(input.drawn, region))
+    color.runEffect(transform, input.drawnTexture, output, mix, intersectPixels(input.drawn, shownPixels(effectJob)))
     return output
   })
 }
@@ -61,8 +62,10 @@ const byPart =
   (engine, { input, effect, job, index }) =>
     rendererOf(engine)(input, effect, job, index)
 
-function drawGlow(engine: EngineContext, { input, effect }: EffectJob): Steps<RenderTarget | null> {
-  return engine.parts.renderers.glow.render({ input, params: effect.params, resScale: engine.scope.resScale })
+function drawGlow(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {
+  const { input, effect } = effectJob
+  const { resScale } = engine.scope
+  return engine.parts.renderers.glow.render({ input, shown: shownPixels(effectJob), params: effect.params, resScale })
 }
 
 function* drawDistanceToEdge(engine: EngineContext, { input, effect, job }: EffectJob): Steps<RenderTarget | null> {

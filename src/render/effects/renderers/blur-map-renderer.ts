@@ -28,7 +28,7 @@ export class BlurMapRenderer implements PictureRenderer<BlurMapJob> {
 
   clear(): void {}
 
-  *#draw(own: OwnedTargets, { input, map, params, uniforms, blur }: BlurMapJob): Steps<RenderTarget | null> {
+  *#draw(own: OwnedTargets, { input, shown, map, params, uniforms, blur }: BlurMapJob): Steps<RenderTarget | null> {
     const { pass, targets } = this.#tools
     const { width, height } = input
     const levels = blurMapSampleCount(params['quality'])
@@ -44,7 +44,7 @@ export class BlurMapRenderer implements PictureRenderer<BlurMapJob> {
       const sum = own.acquire(width, height, level === levels ? targets.format : format)
       slots.set([levels, level], 26)
       const inputs = [blurred.texture, map.texture, (result ?? input).texture]
-      pass(sum, 'blur-map-blend', BLUR_MAP_PASS.glsl, slots, inputs)
+      pass(sum, 'blur-map-blend', BLUR_MAP_PASS.glsl, slots, inputs, shown === undefined ? {} : { region: shown })
       if (level > 0) own.release(blurred)
       result = own.replace(result, sum)
     }

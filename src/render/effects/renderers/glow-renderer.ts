@@ -6,7 +6,7 @@ import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, TargetFormat } from '../../compositor/engine/frame-types.ts'
 import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-targets.ts'
 import { hasFloatTargets } from '../../compositor/gpu/gpu-context.ts'
-import { touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
+import { allPixels, intersectPixels, touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
 import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
 import { asFinite } from '../catalogue/param-values.ts'
 import {
@@ -111,7 +111,10 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
 
   clear(): void {}
 
-  *#draw(own: OwnedTargets, { input, params, resScale }: PictureJob): Steps<RenderTarget | null> {
+  *#draw(
+    own: OwnedTargets,
+    { input, params, resScale, shown = allPixels(input) }: PictureJob,
+  ): Steps<RenderTarget | null> {
     yield
     const glow = normalizeGlowParams(params)
     if (glow.intensity === 0 && !glow.isGlowOnly) return null
@@ -127,7 +130,7 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
       levels,
       isFloat ? Infinity : glow.intensity * 2 ** glow.exposure * Math.max(1, glow.saturation),
     )
-    const region = touchedPixels(input.drawn, input.width, input.height, reach)
+    const region = intersectPixels(touchedPixels(input.drawn, input.width, input.height, reach), shown)
     const { wide, weight } = this.#addUp(own, levels, lights, { slots, format, region })
     yield
     const [largest] = lights as [RenderTarget, ...RenderTarget[]]

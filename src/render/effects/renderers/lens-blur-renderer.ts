@@ -5,7 +5,7 @@ import type { RenderTarget } from '../../compositor/engine/frame-types.ts'
 import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-targets.ts'
 import { drawInBands } from '../../compositor/gpu/banded-drawing.ts'
 import { hasFloatTargets } from '../../compositor/gpu/gpu-context.ts'
-import { touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
+import { allPixels, intersectPixels, touchedPixels } from '../../compositor/gpu/pixel-rect.ts'
 import { LENS_BLUR_SUMS_FRAG, LENS_BLUR_WIDER_SUMS_FRAG } from '../shaders/lens-blur-rows.ts'
 import { LENS_BLUR_FRAG, LENS_BLUR_UNIFORM_FRAG } from '../shaders/lens-blur-shaders.ts'
 import { toHdrVariant } from '../shaders/pass-conventions.ts'
@@ -57,12 +57,12 @@ export class LensBlurRenderer implements PictureRenderer<LensBlurJob> {
 
   *#draw(own: OwnedTargets, job: LensBlurJob): Steps<RenderTarget | null> {
     yield
-    const { input } = job
+    const { input, shown = allPixels(input) } = job
     const uniforms = job.uniforms.slice()
     const { x, y } = job.reach ?? effectReach(uniforms)
     const { width, height, drawn } = input
     const grown = drawn && { x: drawn.x - x, y: drawn.y - y, w: drawn.w + 2 * x, h: drawn.h + 2 * y }
-    const region = grown && touchedPixels(grown, width, height, 1)
+    const region = grown && intersectPixels(touchedPixels(grown, width, height, 1), shown)
     if (!region) return own.acquire(width, height)
     const sums = yield* this.#sumRows(own, input, uniforms, x)
     uniforms.set([sums?.slots[0] ?? 0, uniforms[18]!, sums?.slots[1] ?? 0], 17)

@@ -28,6 +28,8 @@ export interface PictureRenderer<Job> {
 
 export interface PictureJob {
   input: RenderTarget
+  /** The only pixels of the result that will be looked at; all without it. */
+  shown?: Rect | null
   params: EvaluatedParams
   /** Buffer pixels per composition pixel. */
   resScale: number
@@ -40,6 +42,8 @@ export interface DistanceToEdgeJob extends PictureJob {
 
 export interface LensBlurJob {
   input: RenderTarget
+  /** The only pixels of the result that will be looked at; all without it. */
+  shown?: Rect | null
   /** As the pass of the Lens Blur effect packs them, with slots 0 to 5 and 11 filled. */
   uniforms: PassUniforms
   /** Another aperture than that of the effect, such as the one of a camera's depth of field. */

@@ -86,6 +86,7 @@ function curvesPass(id: string, channel: number): EffectPass {
       slots.set([points.length, channel, asNumber(params['blend'])], 28)
     })
   return colourPass('curves', CURVES_FRAG, pack, {
+    mapsChannels: true,
     isNeutral: (params) => isBlendedAway(params) || isIdentity(toneCurvePoints(params[id])),
     staysWithin: (params) => channel !== ALPHA_CHANNEL || toneCurvePoints(params[id])[0]?.y === 0,
   })

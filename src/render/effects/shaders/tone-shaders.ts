@@ -75,6 +75,7 @@ export const LEVELS_INDIVIDUAL_PASS: EffectPass = colourPass(
       })
     }),
   {
+    mapsChannels: true,
     isNeutral: (params) => LEVEL_PARAMS.every(({ id, unchanged }) => asNumber(params[id], unchanged) === unchanged),
     staysWithin: (params) => asNumber(params['alphaInputBlack']) >= 0 && asNumber(params['alphaOutputBlack']) <= 0,
   },
@@ -124,7 +125,7 @@ export const BRIGHTNESS_CONTRAST_PASS: EffectPass = colourPass(
   'brightness-contrast',
   BRIGHTNESS_CONTRAST_FRAG,
   packNumbers(20, ['brightness', 'contrast']),
-  { isNeutral: (params) => ['brightness', 'contrast'].every((id) => asNumber(params[id]) === 0) },
+  { mapsChannels: true, isNeutral: (params) => ['brightness', 'contrast'].every((id) => asNumber(params[id]) === 0) },
 )
 
 // 20 each channel on its own; exposure in stops, offset and gamma of all in 21, of red in 24, green in 27, blue in 30,
@@ -178,6 +179,7 @@ export const EXPOSURE_PASS: EffectPass = colourPass(
       slots[0] = single[8]!
     }),
   {
+    mapsChannels: true,
     isNeutral: (params) => {
       const numbers = exposureNumbers(params, asNumber(params['channels']) > 0.5 ? SINGLE_CHANNELS : ALL_CHANNELS)
       return numbers.every((value, index) => value === (index % 3 === 2 ? 1 : 0))

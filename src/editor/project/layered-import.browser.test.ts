@@ -333,6 +333,16 @@ const DRAWINGS = {
       <rect x="50" y="30" width="16" height="10" fill="blue" filter="url(#f)"/><rect width="30" height="60" stroke="green" stroke-width="4"/></g>
     <filter id="f" x="-1" y="-1" width="4" height="4"><feDropShadow dx="12" dy="8" stdDeviation="2"/></filter>`,
   ),
+  // As drawing programs write it that keep a copy in a format of their own.
+  'a switch, and styles that look at neighbours from within another layer': svg(
+    'viewBox="0 0 96 64"',
+    `<switch><foreignObject requiredExtensions="https://example.org/own" width="9" height="9"/><g>
+      <g><style>rect:nth-of-type(2) { fill: red } #r + use { opacity: .5 } use ~ .c { fill: url(#p) }</style>
+        <pattern id="p" width="8" height="8" patternUnits="userSpaceOnUse"><circle r="6" fill="#06c"/></pattern>
+        <rect width="20" height="20"/></g>
+      <rect id="r" class="c" width="20" height="20" x="40"/><rect width="10" height="10" x="24"/>
+      <use xlink:href="#r" x="20" y="30"/><path class="c" d="M4 30h40v30h-40z"/></g></switch>`,
+  ),
   'a view box of other proportions': svg('width="1in" height="64" viewBox="-10 -12 128 128"', SHAPES),
 }
 

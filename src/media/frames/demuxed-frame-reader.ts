@@ -113,7 +113,7 @@ export class DemuxedFrameReader {
         return await this.#decodeToward(nearest)
       } catch {
         if (this.#isDestroyed) return false
-        if (hasRestarted) await this.#findDamage(nearest)
+        if (hasRestarted) await this.#findDamage(nearest).catch(() => this.#fail())
         // The decoder had read on into what is damaged, or another one can do it.
         hasRestarted = true
         this.#acceleration = 'no-preference'

@@ -31,6 +31,7 @@ const SVG_SKIPPED_ELEMENTS = new Set([
   ...['defs', 'metadata', 'title', 'desc', INERT_STYLE, 'script', 'namedview', 'pattern', 'marker', 'symbol'],
   ...['filter', 'lineargradient', 'radialgradient', 'clippath', 'mask', 'view'],
 ])
+const SHELLS = new Set(['g', 'switch'])
 const SPILLING_STYLES = ['stroke', 'filter', 'marker-start', 'marker-mid', 'marker-end']
 const SPILLING_ELEMENTS = new Set(['use', 'text'])
 const MARGIN = 2
@@ -40,7 +41,11 @@ const TRANSPARENT = 'rgba(0, 0, 0, 0)'
 export const isSvgLayerElement = ({ namespaceURI, localName }: Element): boolean =>
   namespaceURI === SVG_NAMESPACE && !SVG_SKIPPED_ELEMENTS.has(localName.toLowerCase())
 
-const drawnChildren = (element: Element) => [...element.children].filter(isSvgLayerElement)
+/** In a drawing that is laid out: of a switch, the browser shows one child only. */
+const drawnChildren = (element: Element) =>
+  [...element.children].filter(
+    (child) => isSvgLayerElement(child) && (element.localName !== 'switch' || child.checkVisibility()),
+  )
 const styleOf = (element: Element) => element.ownerDocument.defaultView!.getComputedStyle(element)
 
 /** Null when fewer than two things at the top of the drawing show, or it can't be read. */
@@ -80,7 +85,7 @@ function onlyChild(element: Element): Element | null {
 
 function unwrapSvgShells(element: Element): Element[] {
   const child = onlyChild(element)
-  const isShell = child?.localName === 'g' && child.childElementCount > 0 && !isDrawnAsWhole(child)
+  const isShell = child && SHELLS.has(child.localName) && child.childElementCount > 0 && !isDrawnAsWhole(child)
   return isShell ? [element, ...unwrapSvgShells(child)] : [element]
 }
 

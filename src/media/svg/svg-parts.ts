@@ -1,11 +1,13 @@
 import type { Rect } from '../../document/records/value-types.ts'
-import { serializeSvg, SVG_MIME, SVG_NAMESPACE } from './svg-document.ts'
+import { INERT_STYLE, serializeSvg, SVG_MIME, SVG_NAMESPACE } from './svg-document.ts'
 import { boxWithMargin, isSvgLayerElement, type LayeredSvg, type SvgLayer } from './svg-layers.ts'
 import { setSvgSize, type SvgSize } from './svg-size.ts'
 
 /** Never part of what is drawn. */
 const LEFT_OUT = new Set(['metadata', 'title', 'desc', 'script'])
 const REFERENCE = /(?:href="|url\(\s*(?:["']|&quot;)?)#([^"'&)\s]+)/g
+/** In a style sheet that looks at what stands beside an element. */
+const NEIGHBOUR_SELECTOR = /[+~]|:(?:first|last|nth|only)-/
 const MEASURED_SIDE = 1024
 
 /** A drawing of its own that shows one layer, without the layer's opacity and blend mode, and where it lies. */
@@ -35,19 +37,40 @@ function isolateLayer({ shells, background, ...size }: LayeredSvg, { element }: 
   const frame = source.createElementNS(SVG_NAMESPACE, 'svg')
   frame.setAttribute('style', `background:${element ? 'none' : background}!important`)
   if (!element) return frame
-  let parent: Element = frame
-  for (const shell of shells) {
-    parent = parent.appendChild(shell.cloneNode() as Element)
-    parent.append(...[...shell.children].filter(isShared).map((shared) => shared.cloneNode(true)))
-  }
-  addStyle(
-    parent.appendChild(element.cloneNode(true) as Element),
-    'opacity:1!important;mix-blend-mode:normal!important',
-  )
-  const root = frame.firstElementChild!
+  const root = shells[0]!.cloneNode() as Element
   for (const name of ['x', 'y']) root.removeAttribute(name)
   setSvgSize(root, size)
-  addReferencedElements(root, source)
+  const definitions = root.cloneNode() as Element
+  // They count wherever they lie, and in this order.
+  const styles = [...source.querySelectorAll(INERT_STYLE)]
+  const areNeighboursSeen = styles.some(({ textContent }) => NEIGHBOUR_SELECTOR.test(textContent))
+  const neighbours = new Map<Element, Element>()
+  let parent = root
+  for (const [index, shell] of shells.entries()) {
+    const way = shells[index + 1] ?? element
+    const copy = way.cloneNode(way === element) as Element
+    for (const child of shell.children) {
+      if (child === way) parent.append(copy)
+      else if (isShared(child)) parent.append(child.cloneNode(true))
+      // A switch would choose the first.
+      else if (areNeighboursSeen && shell.localName !== 'switch') {
+        neighbours.set(parent.appendChild(source.createElementNS(child.namespaceURI, child.nodeName)), child)
+      }
+    }
+    parent = copy
+  }
+  addStyle(parent, 'opacity:1!important;mix-blend-mode:normal!important')
+  addReferencedElements(definitions, [root, ...styles])
+  for (const [neighbour, { id, classList }] of neighbours) {
+    neighbour.id = id
+    neighbour.setAttribute('class', classList.value)
+    neighbour.setAttribute('style', 'display:none!important')
+  }
+  // References take the first of an id, so they lead to what is whole.
+  if (definitions.hasChildNodes()) frame.append(definitions)
+  frame.append(root)
+  for (const style of frame.querySelectorAll(INERT_STYLE)) style.textContent = ''
+  frame.prepend(...styles.map((style) => style.cloneNode(true)))
   return frame
 }
 
@@ -55,10 +78,10 @@ const isShared = (element: Element) =>
   element.namespaceURI === SVG_NAMESPACE && !isSvgLayerElement(element) && !LEFT_OUT.has(element.localName)
 
 /** Gradients, clip paths and cloned shapes may lie inside any other layer. */
-function addReferencedElements(root: Element, source: Document) {
+function addReferencedElements(parent: Element, pending: Element[]) {
+  const source = parent.ownerDocument
   const definitions = source.createElementNS(SVG_NAMESPACE, 'defs')
   const known = new Set<string>()
-  const pending = [root]
   for (const element of pending) {
     for (const { id } of [element, ...element.querySelectorAll('[id]')]) known.add(id)
     for (const [, id] of serializeSvg(element).matchAll(REFERENCE)) {
@@ -67,7 +90,7 @@ function addReferencedElements(root: Element, source: Document) {
       if (wanted) pending.push(definitions.appendChild(wanted.cloneNode(true) as Element))
     }
   }
-  if (definitions.hasChildNodes()) root.append(definitions)
+  if (definitions.hasChildNodes()) parent.append(definitions)
 }
 
 /** Around all pixels that are not transparent; null without any. */

@@ -172,10 +172,13 @@ it.each(['Miller', 'Müller 日本'])('keeps the artist %s in a sound file', asy
 
 it('captures a frame in the size asked for', async () => {
   const { project, comp } = createJob()
+  const { position } = comp.layers[0]!.transform
+  position.value = { ...position.value, y: position.value.y - 18 }
   await expect(captureCompositionFrame(project, comp, 0, 32, AbortSignal.abort())).rejects.toThrow('abort')
   const { base64, width, height } = await captureCompositionFrame(project, comp, 0, 32)
   const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${base64}`)).blob())
   const context = new OffscreenCanvas(32, 18).getContext('2d')!
   context.drawImage(image, 0, 0)
-  expect([width, height, nameOf(context.getImageData(5, 5, 1, 1).data)]).toEqual([32, 18, 'red'])
+  const [top, bottom] = [5, 13].map((y) => nameOf(context.getImageData(5, y, 1, 1).data))
+  expect([width, height, top, bottom]).toEqual([32, 18, 'red', 'blue'])
 })

@@ -3,6 +3,7 @@ import type { Composition, Project } from '../../document/records/document-types
 import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
 import { waitForGpu } from '../../render/compositor/gpu/gpu-work.ts'
+import { createRenderTarget } from '../../render/compositor/gpu/render-target.ts'
 import { renderUntilComplete } from './export-frames.ts'
 
 const CAPTURE_MS = 20_000
@@ -57,11 +58,36 @@ export function captureCompositionFrame(
   maxSide: number,
   signal?: AbortSignal,
 ): Promise<CapturedFrame> {
-  const encode = async (surface: OffscreenCanvas, isComplete: boolean) => ({
-    ...(await encodeScaled(surface, maxSide)),
-    isComplete,
-  })
+  const encode = async (surface: OffscreenCanvas, isComplete: boolean) => {
+    await halveSurface(surface, maxSide, signal)
+    return { ...(await encodeScaled(surface, maxSide)), isComplete }
+  }
   return withDrawnFrame(project, comp, time, encode, signal)
+}
+
+/**
+ * Halves the picture on the GPU as long as it stays large enough. A 2D canvas would scale all of it at once, which can
+ * hold the page for seconds.
+ */
+async function halveSurface(surface: OffscreenCanvas, leastSide: number, signal?: AbortSignal) {
+  const gl = surface.getContext('webgl2')!
+  let { width, height } = surface
+  let fbo: WebGLFramebuffer | null = null
+  const copyTo = (target: WebGLFramebuffer | null, newWidth: number, newHeight: number) => {
+    gl.bindFramebuffer(gl.READ_FRAMEBUFFER, fbo)
+    gl.bindFramebuffer(gl.DRAW_FRAMEBUFFER, target)
+    gl.blitFramebuffer(0, 0, width, height, 0, 0, newWidth, newHeight, gl.COLOR_BUFFER_BIT, gl.LINEAR)
+  }
+  gl.disable(gl.SCISSOR_TEST)
+  while (Math.max(width, height) >= 2 * leastSide) {
+    const half = createRenderTarget(gl, Math.ceil(width / 2), Math.ceil(height / 2))
+    copyTo(half.fbo, half.width, half.height)
+    await waitForGpu(gl, signal, true)
+    ;({ fbo, width, height } = half)
+  }
+  if (!fbo) return
+  Object.assign(surface, { width, height })
+  copyTo(null, width, height)
 }
 
 async function encodeScaled(surface: OffscreenCanvas, maxSide: number) {

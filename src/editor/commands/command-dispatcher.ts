@@ -5,8 +5,7 @@ import { isModalOpen } from '../state/modal-gate.ts'
 import { installScopeTracker } from '../state/selection-scope.ts'
 import { invokeCommand } from './command-handlers.ts'
 import { FxConsoleStore } from './fx-console-store.ts'
-import { KEY_COMMANDS } from './key-commands.ts'
-import { isStepCommand, type ShortcutCommandId } from './shortcut-commands.ts'
+import { SHORTCUT_COMMANDS } from './shortcut-commands.ts'
 import { matchesShortcut, matchesShortcutIgnoringShift } from './shortcuts.ts'
 import { isTextEntryElement } from '../state/text-entry.ts'
 
@@ -91,13 +90,11 @@ function passToTextField(event: KeyboardEvent) {
   field.dispatchEvent(new KeyboardEvent('keydown', { key, code, ...held, bubbles: true, cancelable: true }))
 }
 
+/** A key is the first command that it matches and that is meant. */
 function runKeyCommand(event: KeyboardEvent) {
-  const matches = (id: ShortcutCommandId) =>
-    isStepCommand(id) ? matchesShortcutIgnoringShift(event, id) : matchesShortcut(event, id)
-  for (const { ids, isMeant, run } of KEY_COMMANDS) {
-    const id = ids.find(matches)
-    if (!id || (isMeant && !isMeant(id))) continue
-    if (run(id, event) !== false) event.preventDefault()
-    return
-  }
+  const command = SHORTCUT_COMMANDS.find(
+    ({ id, isStep, run, isMeant }) =>
+      run && (isStep ? matchesShortcutIgnoringShift : matchesShortcut)(event, id) && (isMeant?.() ?? true),
+  )
+  if (command && command.run?.(event) !== false) event.preventDefault()
 }

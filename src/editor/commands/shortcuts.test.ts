@@ -59,7 +59,7 @@ describe('a key press', () => {
 
 describe('shortcuts', () => {
   it('are unique but for the key that shows positions or starts the puppet tool', () => {
-    expect(new Set(SHORTCUT_COMMANDS.map(({ id }) => id)).size).toBe(68)
+    expect(new Set(SHORTCUT_COMMANDS.map(({ id }) => id)).size).toBe(SHORTCUT_COMMANDS.length)
     const conflicts = SHORTCUT_COMMANDS.flatMap(({ id }) =>
       shortcuts.bindingsFor(id).flatMap((binding) => shortcuts.findShortcutConflict(id, binding)?.id ?? []),
     )

@@ -211,7 +211,7 @@ async function importSvg(file: File, key: string, batch: ImportBatch): Promise<s
   const keyless = editorStore.getState().project.assets.filter(({ vector, importKey }) => vector && !importKey)
   const earlier = rewritten && (await findAssetByImportKey(keyless, await importKeyOfFile(rewritten), rewritten.size))
   if (earlier) return earlier.id
-  const drawing = await splitLayeredSvg(await file.text(), file.name).catch((error: unknown) => {
+  const drawing = await splitLayeredSvg(await (rewritten ?? file).text(), file.name).catch((error: unknown) => {
     console.error('Layered SVG parse failed, importing flat:', error)
     return null
   })

@@ -5,7 +5,7 @@ export type MediaKind = 'image' | 'video' | 'audio'
 
 const KINDS_BY_NAME: readonly (readonly [RegExp, MediaKind])[] = [
   [/\.(mov|mp4|m4v|webm|ogv|avi|mkv|mts|m2ts)$/i, 'video'],
-  [/\.(png|jpe?g|gif|webp|avif|bmp|svg)$/i, 'image'],
+  [/\.(png|jpe?g|gif|webp|avif|bmp|svgz?)$/i, 'image'],
   [/\.(mp3|wav|ogg|m4a|aac|flac|aiff?)$/i, 'audio'],
 ]
 

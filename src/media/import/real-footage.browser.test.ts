@@ -101,6 +101,13 @@ it('says what a file lacks that is imported all the same', async () => {
   ])
 })
 
+it('names a kind of file by its ending where the contents only tell a guess or a container', async () => {
+  const targa = new File([new Uint8Array([0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 1, 0, 24, 0])], 'a.tga', {
+    type: 'image/x-tga',
+  })
+  await expect(importMediaFile(targa)).rejects.toThrow('TGA files are not supported')
+})
+
 it('a film’s file that holds only sound becomes sound', async () => {
   expect(await importMediaFile(await footageFile('sound-only.mp4'))).toMatchObject({ type: 'audio', hasAudio: true })
 })

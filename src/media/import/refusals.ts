@@ -16,10 +16,14 @@ const ADVICE: Record<MediaKind, string> = {
   video: 'Convert it to ProRes, H.264 or VP9.',
 }
 
-/** By what their first bytes say. Any other kind of file is not supported at all. */
+/** Any other kind of file is not supported at all. */
 const SUPPORTED_FORMATS = new Set(
-  'png apng jpg gif webp avif bmp ico xml mp4 m4v m4a mov webm mkv mts ogv ogg oga opus mp3 wav aac flac'.split(' '),
+  'png apng jpg jpeg gif webp avif bmp ico xml svg svgz exr mp4 m4v m4a mov webm mkv mts ogv ogg oga opus mp3 wav aac flac'.split(
+    ' ',
+  ),
 )
+/** Found by a few bytes that other files have too, or holding many kinds of things: the name tells more. */
+const VAGUE_FORMATS = new Set(['cur', 'ico', 'asf', 'gz', 'zip', 'cfb'])
 const FORMAT_NAMES = new Map([
   ['tif', 'TIFF'],
   ['aif', 'AIFF'],
@@ -39,7 +43,8 @@ export async function unreadableFileRefusal(file: File, kind: MediaKind): Promis
   const refusal = (reason: string) => new MediaRefusal(`${FAILURES[kind]}: ${reason}`)
   if (file.size === 0) return refusal(`“${file.name}” is empty.`)
   const { fileTypeFromBlob } = await import('file-type')
-  const format = (await fileTypeFromBlob(file).catch(() => undefined))?.ext
+  const found = (await fileTypeFromBlob(file).catch(() => undefined))?.ext
+  const format = found && !VAGUE_FORMATS.has(found) ? found : (/\.(\w+)$/.exec(file.name)?.[1]?.toLowerCase() ?? found)
   if (!format || SUPPORTED_FORMATS.has(format)) return refusal(`“${file.name}” is damaged or cut off.`)
   return refusal(`${FORMAT_NAMES.get(format) ?? format.toUpperCase()} files are not supported. ${ADVICE[kind]}`)
 }

@@ -1,3 +1,4 @@
+import { embedLinkedPictures } from './linked-pictures.ts'
 import { parseSvg, serializeSvg, SVG_MIME } from './svg-document.ts'
 
 const PIXELS_PER_UNIT = new Map([
@@ -47,18 +48,28 @@ export function setSvgSize(root: Element, { width, height }: SvgSize): void {
 }
 
 export const isSvgFile = ({ name, type }: { name: string; type: string }): boolean =>
-  type === SVG_MIME || /\.svg$/i.test(name)
+  type === SVG_MIME || /\.svgz?$/i.test(name)
 
 /**
- * Drawings that only tell their proportions get the size of their view box, which browsers would make up otherwise.
- * Null when the file needs nothing, or can't be read.
+ * As the browser can show it: unpacked, with the pictures that it links to, and with the size of its view box where it
+ * only tells its proportions. Null when the file needs nothing, or can't be read.
  */
 export async function normalizeSvgFile(file: File): Promise<File | null> {
-  const root = parseSvg(await file.text())
+  const plain = await unpacked(file)
+  const root = parseSvg(await plain.text())
   if (!root) return null
   const size = statedSize(root) ? null : svgPixelSize(root)
+  if (size) setSvgSize(root, size)
+  if ((await embedLinkedPictures(root, file)) || size) {
+    return new File([serializeSvg(root)], file.name, { type: SVG_MIME })
+  }
   // Browsers know drawings only by their type.
-  if (!size) return file.type ? null : new File([file], file.name, { type: SVG_MIME })
-  setSvgSize(root, size)
-  return new File([serializeSvg(root)], file.name, { type: SVG_MIME })
+  return plain === file && file.type ? null : new File([plain], file.name, { type: SVG_MIME })
+}
+
+async function unpacked(file: File): Promise<Blob> {
+  const [first, second] = new Uint8Array(await file.slice(0, 2).arrayBuffer())
+  if (first !== 0x1f || second !== 0x8b) return file
+  const stream = file.stream().pipeThrough(new DecompressionStream('gzip'))
+  return new Response(stream).blob().catch(() => file)
 }

@@ -64,13 +64,28 @@ void main() {
 // uTex0 the nearest edges, uTex1 the layer. 21 also measures outside of the layer, within the frame in 25, 26, 28, 29;
 // 24 the diagonal.
 export const DISTANCE_EDGE_MEASURE_FRAG = `${PACKING_GLSL}
+float alphaAt(ivec2 p) { return isInside(p, textureSize(uTex1, 0)) ? texelFetch(uTex1, p, 0).a : 0.0; }
+// An edge lies within its pixel or the next, as far out as they are covered. So it moves evenly with a slow layer.
+float beyond(ivec2 place, float whole) {
+  if (whole <= 0.0) return 1.0 - alphaAt(place);
+  vec2 outward = vec2(0.0);
+  for (int i = 0; i < 9; i++) {
+    ivec2 way = ivec2(i % 3, i / 3) - 1;
+    outward -= alphaAt(place + way) * vec2(way);
+  }
+  ivec2 next = place + ivec2(round(outward / max(max(abs(outward.x), abs(outward.y)), 1e-4)));
+  float covered = next == place ? 0.0 : alphaAt(next);
+  return min(alphaAt(place) / whole, 1.0) - 1.0 + min(covered / whole, 1.0);
+}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   vec2 inFrame = gl_FragCoord.xy - U_PARAMS1.yz;
   bool isVisible = all(greaterThanEqual(inFrame, vec2(0.0))) && all(lessThan(inFrame, U_PARAMS2.xy));
-  bool isCovered = U_PARAMS0.y > 0.5 ? isVisible : texelFetch(uTex1, at, 0).a > 0.0;
+  float alpha = alphaAt(at);
+  bool isCovered = U_PARAMS0.y > 0.5 ? isVisible : alpha > 0.0;
   ivec2 place = placeIn(texelFetch(uTex0, at, 0));
-  outColor = packedDistance(isCovered && place.x >= 0 ? distance(vec2(at), vec2(place)) / U_PARAMS1.x : 0.0);
+  float pixels = isCovered && place.x >= 0 ? distance(vec2(at), vec2(place)) + beyond(place, alpha) : 0.0;
+  outColor = packedDistance(pixels / U_PARAMS1.x);
 }
 `
 

@@ -1,5 +1,6 @@
 import type { LayerRenderState } from '../../../document/evaluation/frame-types.ts'
 import type { TextProps, TextStyleSnapshot } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { rawRangeToDisplay, type TextVariableMap } from '../../../document/text/text-variable-map.ts'
 import type { TextLayoutInput } from './text-types.ts'
@@ -52,12 +53,17 @@ export function textLayoutInput(
     selection: selection && (values.textVarMap ? rawRangeToDisplay(values.textVarMap, selection) : selection),
     selectionOnly,
     isResizing: state.layer.props.type === 'text' && isResizing(state.layer.props.text),
+    isZooming: changes(state.layer.transform.scale),
     styleRuns: values.styleRuns ?? null,
   }
 }
 
 function isResizing({ fontSize, boxSize }: TextProps): boolean {
-  return [fontSize, boxSize].some((size) => size && (size.keyframes.length > 1 || size.modifiers?.length))
+  return changes(fontSize) || (boxSize != null && changes(boxSize))
+}
+
+function changes({ keyframes, modifiers }: AnimatedProperty): boolean {
+  return keyframes.length > 1 || Boolean(modifiers?.length)
 }
 
 /** A text with styles of its own for each key has its paints there, also when it has none. */

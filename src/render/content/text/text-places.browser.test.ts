@@ -44,17 +44,17 @@ beforeAll(async () => {
   await vi.waitUntil(async () => (await drawn(text('H')), !engine.frameIncomplete), 10_000)
 })
 
-it('keeps its place in a slow zoom and at every preview resolution', async () => {
+it.each([33, 60])('keeps its place in a slow zoom and at every preview resolution, at %d px', async (fontSize) => {
   const places: { x: number; y: number }[] = []
-  for (let scale = 1; scale < 1.8; scale += 0.04) {
-    const { x, y } = await drawn(
-      transformed(text('H H'), { scale: staticProperty({ x: 100 * scale, y: 100 * scale }) }),
-    )
-    places.push({ x: x / scale, y: y / scale })
+  const scale = ramp({ x: 80, y: 80 }, { x: 160, y: 160 }, 2)
+  const zoomed = transformed(text('H H', { fontSize: staticProperty(fontSize) }), { scale })
+  for (let time = 0; time < 2; time += 0.1) {
+    const { x, y } = await drawn(zoomed, size.width, time)
+    places.push({ x: x / (0.8 + 0.4 * time), y: y / (0.8 + 0.4 * time) })
   }
   expect(longestStep(places.map(({ x }) => x))).toBeLessThan(0.15)
   expect(longestStep(places.map(({ y }) => y))).toBeLessThan(0.15)
-  const half = await drawn(text('H H'), size.width / 2)
+  const half = await drawn(zoomed, size.width / 2, 0.5)
   expect([half.x, half.y]).toEqual([expect.closeTo(places[0]!.x, 0), expect.closeTo(places[0]!.y, 0)])
 })
 

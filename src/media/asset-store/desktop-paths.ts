@@ -25,7 +25,15 @@ export function joinPath(folder: string, name: string): string {
   return `${base}${separator}${name}`
 }
 
-const isAbsolutePath = (path: string) => /^([a-z]:[\\/]|\\\\|\/)/i.test(path)
+/** The way from a folder to what lies in it, with "/" between its parts. Null for what lies elsewhere. */
+export function pathBelow(path: string, folder: string): string | null {
+  const [inner, outer] = [path, joinPath(folder, '')].map((text) => text.replaceAll('\\', '/'))
+  const isWindows = /^([a-z]:|\/\/)/i.test(outer!)
+  const isInside = isWindows ? inner!.toLowerCase().startsWith(outer!.toLowerCase()) : inner!.startsWith(outer!)
+  return isInside ? inner!.slice(outer!.length) : null
+}
+
+export const isAbsolutePath = (path: string) => /^([a-z]:[\\/]|\\\\|\/)/i.test(path)
 
 /** A folder as the user typed it, with "~" written out. Null for one that isn't named from its root. */
 export function typedFolderPath(

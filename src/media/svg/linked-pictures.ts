@@ -1,4 +1,12 @@
-import { baseNameOfPath, folderOfPath, getFilePath, joinPath, openDesktopFile } from '../asset-store/desktop-paths.ts'
+import {
+  baseNameOfPath,
+  folderOfPath,
+  getFilePath,
+  isAbsolutePath,
+  joinPath,
+  openDesktopFile,
+  pathBelow,
+} from '../asset-store/desktop-paths.ts'
 import { reportImportNotice } from '../import/import-notices.ts'
 
 const PICTURE_ELEMENTS = new Set(['image', 'feImage'])
@@ -60,12 +68,8 @@ async function readPicture(address: string, drawingPath: string | null): Promise
 export function neighbourPath(address: string, folder: string): string | null {
   const local = address.trim().replace(/^file:\/\/(localhost)?(?=\/)/i, '')
   if (WEB_ADDRESS.test(local)) return null
-  const base = `${folder.replaceAll('\\', '/').replace(/\/$/, '')}/`
-  const path = decode(local)
-    .replaceAll('\\', '/')
-    .replace(/^\/(?=[a-z]:\/)/i, '')
-  const isAbsolute = /^(\/|[a-z]:)/i.test(path)
-  if (isAbsolute && !path.startsWith(base)) return null
-  const parts = (isAbsolute ? path.slice(base.length) : path).split('/').filter((part) => part !== '' && part !== '.')
+  const path = decode(local).replace(/^\/(?=[a-z]:\/)/i, '')
+  const below = isAbsolutePath(path) ? pathBelow(path, folder) : path
+  const parts = (below ?? '..').split(/[\\/]/).filter((part) => part !== '' && part !== '.')
   return PICTURE_NAME.test(path) && !parts.includes('..') ? parts.reduce(joinPath, folder) : null
 }

@@ -45,8 +45,12 @@ async function writeProject(name: string, path: string | null): Promise<boolean>
   const bridge = globalThis.quorvel
   if (!bridge) return false
   const { project, docVersion } = editorStore.getState()
-  const written = await bridge.saveFile(name, await encodeProjectFile(project), path)
+  const save = async (place: string | null) =>
+    bridge.saveFile(name, await encodeProjectFile(project, { filePath: place }), place)
+  const written = await save(path)
   if (!written) return false
+  // Only now it is known whether the media lie beside the file.
+  if (!path && project.assets.some(({ isBesideProject }) => isBesideProject)) await save(written)
   // What was changed while the host wrote is still unsaved.
   markProjectSaved(project, baseNameOfPath(written), docVersion, written)
   return true

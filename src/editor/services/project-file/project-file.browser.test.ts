@@ -73,6 +73,16 @@ describe('saving and opening', () => {
     const packed = await encodeProjectFile(linked, { packageRefs: { mediaPaths, sequences: {} } })
     const moved = await decodeProjectFile(packed, { filePath: '/other/a.qvel' })
     expect([await textOf('clip'), moved.assets[0]!.filePath]).toEqual(['moved', '/other/assets/clip.mp4'])
+
+    // Saved beside its media it can be moved with them again; saved elsewhere it finds them where they are.
+    files.set('/third/assets/clip.mp4', 'moved again')
+    for (const [savedTo, openedAt, found] of [
+      ['/other/b.qvel', '/third/b.qvel', 'moved again'],
+      ['/else/b.qvel', '/third/b.qvel', 'moved'],
+    ] as const) {
+      await decodeProjectFile(await encodeProjectFile(moved, { filePath: savedTo }), { filePath: openedAt })
+      expect(await textOf('clip')).toBe(found)
+    }
   })
 
   it('refuses what is no project, and then replaces no media', async () => {

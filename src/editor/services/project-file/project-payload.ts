@@ -7,7 +7,13 @@ import {
   readAssetMedia,
   type FoundMedia,
 } from '../../../media/asset-store/asset-media.ts'
-import { getFilePath, openDesktopFile, resolveProjectPath } from '../../../media/asset-store/desktop-paths.ts'
+import {
+  folderOfPath,
+  getFilePath,
+  openDesktopFile,
+  pathBelow,
+  resolveProjectPath,
+} from '../../../media/asset-store/desktop-paths.ts'
 import { readSequenceFromDisk, sequenceSourceOf } from '../../../media/asset-store/disk-sequence.ts'
 import { effectiveFileVersion } from './app-versions.ts'
 import { completeProject } from './complete-project.ts'
@@ -40,6 +46,8 @@ export interface EncodeOptions {
   /** For files that have to stand alone. */
   embedAllMedia?: boolean
   packageRefs?: PackageRefs
+  /** Where the file will lie. */
+  filePath?: string | null
 }
 
 /** What files with 3D layers need at least. */
@@ -55,7 +63,8 @@ export async function encodeProjectFile(
   const mediaPaths: Record<string, LinkedMedia> = {}
   const assets: Asset[] = []
   let budget = EMBED_MEDIA_BUDGET
-  for (const { objectUrl, ...asset } of project.assets) {
+  for (const { objectUrl, ...record } of project.assets) {
+    const asset = placeBesideProject(record, options.filePath)
     if (options.packageRefs) {
       assets.push(packagedAsset(asset, options.packageRefs, mediaPaths))
       continue
@@ -107,6 +116,17 @@ function packagedAsset(
     ...asset,
     ...(linked && { filePath: linked.path }),
     ...(sequence && { sequence: { fps: sequence.fps, sizes: sequence.sizes, mime: sequence.mime, ...place } }),
+  }
+}
+
+function placeBesideProject({ isBesideProject, ...asset }: Asset, projectPath: string | null | undefined): Asset {
+  if (!isBesideProject || !projectPath) return asset
+  const placed = (path: string) => pathBelow(path, folderOfPath(projectPath)) ?? path
+  const { filePath, sequence } = asset
+  return {
+    ...asset,
+    ...(filePath && { filePath: placed(filePath) }),
+    ...(sequence?.dir && { sequence: { ...sequence, dir: placed(sequence.dir) } }),
   }
 }
 
@@ -205,6 +225,7 @@ async function findLinkedFile(asset: Asset, linked: LinkedMedia, filePath: strin
   const path = resolveProjectPath(linked.path, filePath)
   if (!path) return null
   asset.filePath = path
+  if (path !== linked.path) asset.isBesideProject = true
   const file = await openDesktopFile(path)
   return file && file.slice(0, file.size, linked.mime || file.type || 'application/octet-stream')
 }
@@ -214,6 +235,7 @@ async function findSequence(asset: Asset, filePath: string | null | undefined): 
   const dir = source && resolveProjectPath(source.dir, filePath)
   if (!dir) return null
   asset.sequence!.dir = dir
+  if (dir !== source.dir) asset.isBesideProject = true
   const frames = await readSequenceFromDisk({ dir, files: source.files }, asset.sequence!.mime)
   if (!frames) return null
   asset.sequence!.sizes = frames.sizes

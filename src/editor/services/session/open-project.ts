@@ -3,12 +3,15 @@ import { storeHook } from '../../kit/use-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { showErrorDialog } from '../feedback/error-dialog-store.ts'
+import { showStatusMessage } from '../feedback/status-message.ts'
 import { SavedFileStore } from '../feedback/saved-file.ts'
 import { loadAutosavedSession } from '../project-file/autosave.ts'
 import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
 import { beginBlockingLoad, endBlockingLoad, showBootStatus } from './boot-screen.ts'
 import { announceProjectAssets, openStartupProject } from './startup-project.ts'
 import { blockingWaveformLoad } from './task-waits.ts'
+
+const MISSING_SHOWN_MS = 12_000
 
 const restorable = createStore({ available: false })
 
@@ -29,6 +32,10 @@ export function installProject(project: Project, file: ProjectFileName | null): 
   const { docVersion } = editorStore.getState()
   if (file) SavedFileStore.markSaved(file.name, docVersion, file.path)
   else SavedFileStore.resetSavedFile(docVersion)
+  const missing = project.assets.filter(({ objectUrl }) => !objectUrl).length
+  if (missing === 0) return
+  const text = missing === 1 ? '1 media file is missing. Relink it' : `${missing} media files are missing. Relink them`
+  showStatusMessage(`${text} in the Project panel.`, 'error', MISSING_SHOWN_MS)
 }
 
 /** Answers whether the last session is open again. */

@@ -61,6 +61,10 @@ class RowCompactor {
   private isDisposed = false
   private observedRows = new Set<HTMLElement>()
   private timer: ReturnType<typeof setTimeout> | undefined
+  private isPointerHeld = false
+  /** Texts have changed meanwhile: measuring them at each move would make a drag stutter. */
+  private hasWaitingTexts = false
+  private readonly listeners = new AbortController()
   private frame = 0
   private readonly sizes = new ResizeObserver(() => this.run('resize'))
   private readonly changes = new MutationObserver((all) => {
@@ -82,6 +86,12 @@ class RowCompactor {
       characterData: true,
       attributeFilter: ['hidden', 'aria-expanded'],
     })
+    const { signal } = this.listeners
+    const options = { signal, capture: true }
+    window.addEventListener('pointerdown', () => (this.isPointerHeld = true), options)
+    for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, this.release, options)
+    // Without capture, which would also hear every control that loses the focus.
+    window.addEventListener('blur', this.release, { signal })
     void document.fonts.ready.then(() => {
       if (!this.isDisposed) this.frame = requestAnimationFrame(() => this.run('full'))
     })
@@ -92,8 +102,14 @@ class RowCompactor {
     this.isDisposed = true
     clearTimeout(this.timer)
     cancelAnimationFrame(this.frame)
+    this.listeners.abort()
     this.sizes.disconnect()
     this.changes.disconnect()
+  }
+
+  private readonly release = () => {
+    this.isPointerHeld = false
+    if (this.hasWaitingTexts) this.run('full')
   }
 
   private run(pass: Pass, records: readonly MutationRecord[] = []) {
@@ -111,6 +127,8 @@ class RowCompactor {
   /** Only a row whose text changed can have become too narrow. What has become wide enough can wait. */
   private followText(records: readonly MutationRecord[], width: number) {
     clearTimeout(this.timer)
+    this.hasWaitingTexts = this.isPointerHeld
+    if (this.hasWaitingTexts) return
     this.timer = setTimeout(() => this.run('full'), FULL_PASS_DELAY_MS)
     const changed = new Set(records.map(({ target }) => target.parentElement?.closest(ROW)))
     const isTooNarrow = [...changed].some((row) => row && !fits(row))
@@ -118,6 +136,7 @@ class RowCompactor {
   }
 
   private fitAll(pass: Pass, width: number) {
+    this.hasWaitingTexts = false
     if (this.isPropertiesPanel) this.enrolSelectRows()
     const rows = this.collectRows()
     this.observeRows(rows)

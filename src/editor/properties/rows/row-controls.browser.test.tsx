@@ -101,3 +101,21 @@ it('keeps the stage while the panel is just a little wider', async () => {
   stop()
   panel.remove()
 })
+
+it('measures the texts that a drag changes only once it is over', async () => {
+  const panel = narrowingPanel(210)
+  const label = panel.querySelector<HTMLElement>('[data-property-label]')!
+  label.style.cssText = 'min-width: 50px'
+  label.textContent = '1'
+  const stop = compactPropertyRows(panel)
+  await nextFrames()
+  await mouse.moveTo({ x: 300, y: 300 })
+  await mouse.press()
+  label.firstChild!.nodeValue = '1234567890'.repeat(2)
+  await nextFrames()
+  expect(panel.dataset['propertyStage']).toBe('0')
+  await mouse.release()
+  expect(panel.dataset['propertyStage']).not.toBe('0')
+  stop()
+  panel.remove()
+})

@@ -54,6 +54,18 @@ it('moves, selects and deletes by keys', async () => {
   expect(rows()).toEqual(['Tint', 'LOOK'])
 })
 
+it('takes keys for the control that was dragged out of its subpanel', async () => {
+  await mouse.moveTo(button('Tint'))
+  await mouse.press()
+  await mouse.moveTo(button('Mode'))
+  await mouse.moveBy(0, -8)
+  await mouse.release()
+  await redrawn()
+  expect(rows()).toEqual(['Tint', 'Mode', 'LOOK'])
+  await userEvent.keyboard('{Delete}')
+  expect(rows()).toEqual(['Mode', 'LOOK'])
+})
+
 it('ends a drag, then the colour picker, then itself with Escape, and stays at a press beside it', async () => {
   await mouse.moveTo(button('Tint'))
   await mouse.press()

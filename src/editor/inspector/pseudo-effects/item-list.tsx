@@ -22,7 +22,7 @@ import {
 } from './editor-items.ts'
 import type { PseudoIssues } from './editor-validation.ts'
 import styles from './item-list.module.css'
-import { useItemDrag, type ItemDrag } from './use-item-drag.ts'
+import { focusSelectedRow, useItemDrag, type ItemDrag } from './use-item-drag.ts'
 
 interface ItemListProps {
   draft: PseudoDraft
@@ -73,10 +73,7 @@ export function ItemList(props: ItemListProps) {
     if (!next) return
     event.preventDefault()
     edit(() => next)
-    // The row may be built anew elsewhere; meanwhile the list holds the focus, so that no key is lost.
-    const element = listRef.current!
-    element.focus()
-    requestAnimationFrame(() => element.querySelector<HTMLElement>('[aria-current="true"]')?.focus())
+    focusSelectedRow(listRef.current!)
   }
 
   return (

@@ -51,6 +51,12 @@ function scrollNearEdges(list: HTMLElement, y: number) {
   else if (y > bottom - SCROLL_MARGIN) list.scrollTop += SCROLL_STEP
 }
 
+/** After an edit that may build the row anew elsewhere. Meanwhile the list holds the focus, so that no key is lost. */
+export function focusSelectedRow(list: HTMLElement) {
+  list.focus()
+  requestAnimationFrame(() => list.querySelector<HTMLElement>('[aria-current="true"]')?.focus())
+}
+
 /** Dragging the rows of the list; `press` is for their pointer-down. */
 export function useItemDrag(listRef: RefObject<HTMLElement | null>, draft: PseudoDraft, edit: EditDraft) {
   const [drag, setDrag] = useState<ItemDrag | null>(null)
@@ -77,6 +83,7 @@ export function useItemDrag(listRef: RefObject<HTMLElement | null>, draft: Pseud
         swallowNextClick()
         setDrag(null)
         if (drop) edit((present) => moveItem(present, item, drop))
+        focusSelectedRow(listRef.current!)
       },
       cancel: () => setDrag(null),
     })

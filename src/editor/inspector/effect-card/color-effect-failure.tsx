@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { colorEffectFailure } from '../../../render/compositor/color/color-effect-failures.ts'
+import { briefOcioFailure } from '../../../render/compositor/color/ocio-module.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -22,11 +23,9 @@ export function ColorEffectFailure({ layerId, fxId }: { layerId: string; fxId: s
     }
   }, [effect, colorManagement, lutFiles])
   if (!reason) return null
-  // The library goes on to list what each of its readers found.
-  const [firstSentence] = reason.split(/(?<=\.)\s/)
   return (
     <p role="alert" className={styles.failure} title={reason}>
-      This effect is left out of the picture. {firstSentence}
+      This effect is left out of the picture. {briefOcioFailure(reason)}
     </p>
   )
 }

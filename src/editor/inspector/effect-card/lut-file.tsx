@@ -5,7 +5,7 @@ import { interpolateKeyframes } from '../../../document/evaluation/keyframe-inte
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { colorManagementConfig, loadColorConfig } from '../../../render/compositor/color/color-configs.ts'
 import { lutFileIdentity, ocioEffectTransformSpec } from '../../../render/compositor/color/color-effects.ts'
-import { ocioFailureText } from '../../../render/compositor/color/ocio-module.ts'
+import { briefOcioFailure, ocioFailureText } from '../../../render/compositor/color/ocio-module.ts'
 import { deleteTransform } from '../../../render/compositor/color/color-transforms.ts'
 import { LUT_FILE_EXTENSIONS } from '../../../render/effects/catalogue/lut-and-ocio.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
@@ -114,8 +114,8 @@ export function LutFileStatus({ layerId, fxId, param, title = param.tooltip }: P
         </span>
       </RowLine>
       {error && (
-        <p role="alert" className={styles.error}>
-          {error}
+        <p role="alert" className={styles.error} title={error}>
+          {briefOcioFailure(error)}
         </p>
       )}
     </>

@@ -17,3 +17,10 @@ export function ocioFailureText(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error)
   return message.replace(/^Error: /, '').replaceAll(/\/(luts|configs)\/[^/]+\//g, '')
 }
+
+/** Its first sentence and the line of the file; the library goes on to list what each of its readers found. */
+export function briefOcioFailure(text: string): string {
+  const [firstSentence] = text.split(/(?<=\.)\s/)
+  const line = /At line \((\d+)\)/.exec(text)?.[1]
+  return line ? `${firstSentence} See line ${line}.` : firstSentence!
+}

@@ -7,9 +7,10 @@ import { AUDIO_EFFECT_DRAG_TYPE, EFFECT_DRAG_TYPE } from '../../kit/drag-data.ts
 import { effectCategoryIcon } from '../../kit/panel/effect-category-icon.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { EffectPresetLibrary, followPresetFolder } from '../../services/presets/preset-library.ts'
+import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { isEffectApplicable } from '../../state/layers/effect-order.ts'
+import { effectNeed } from '../../state/layers/effect-order.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { BrowserGroup, BrowserRow } from './browser-rows.tsx'
 import { groupEffects } from './effect-groups.ts'
@@ -17,15 +18,19 @@ import styles from './effects-browser.module.css'
 import { findPresets } from './preset-tree.ts'
 import { PresetsBranch } from './presets-branch.tsx'
 
-/** Adds the effect to every selected layer that can take it. */
+const NO_LAYER = 'a selected layer'
+
+/** Adds the effect to every selected layer that can take it, or says what it needs if none can. */
 function applyEffectToSelection(definition: EffectDefinition): void {
   const { project, selectedLayerIds, addEffect } = editorStore.getState()
+  const needs = selectedLayerIds.map((layerId) => {
+    const layer = findActiveLayer(project, layerId)
+    return layer ? effectNeed(definition, layer, project.compositions, project.assets) : NO_LAYER
+  })
+  if (!needs.includes(null)) return showStatusMessage(`${definition.name} needs ${needs[0] ?? NO_LAYER}.`)
   runInUndoBatch(() => {
-    for (const layerId of selectedLayerIds) {
-      const layer = findActiveLayer(project, layerId)
-      if (layer && isEffectApplicable(definition, layer, project.compositions, project.assets)) {
-        addEffect(layerId, definition.id, defaultEffectParams(definition))
-      }
+    for (const [index, layerId] of selectedLayerIds.entries()) {
+      if (needs[index] === null) addEffect(layerId, definition.id, defaultEffectParams(definition))
     }
   })
 }

@@ -38,21 +38,24 @@ export function isPathLayer(layer: Layer): boolean {
 /** The effects of which a layer has one at most. */
 export const ONCE_PER_LAYER: ReadonlySet<string> = new Set(['puppet', 'particle-emitter'])
 
-/** Whether the layer may take a new instance of the effect. */
-export function isEffectApplicable(
+/** What the effect needs, as the end of a sentence, if the layer can't take a new instance of it; otherwise null. */
+export function effectNeed(
   definition: EffectDefinition,
   layer: Layer,
   compositions: readonly Composition[],
   assets: readonly Asset[],
-): boolean {
-  if (layer.isNull || isCameraLayer(layer)) return false
-  if (ONCE_PER_LAYER.has(definition.id) && layer.effects.some(({ effectId }) => effectId === definition.id))
-    return false
-  if (definition.audioOnly) return layerHasAudio(layer, compositions, assets)
-  if (layer.type === 'audio') return false
-  if (definition.pathOnly) return isPathLayer(layer)
-  return !definition.textOnly || layer.type === 'text'
+): string | null {
+  const { id, audioOnly, pathOnly, textOnly } = definition
+  const isSilent = () => !layerHasAudio(layer, compositions, assets)
+  if (audioOnly) return layer.isNull || isCameraLayer(layer) || isSilent() ? 'a layer with audio' : null
+  if (pathOnly && !isPathLayer(layer)) return 'a shape layer'
+  if (textOnly && layer.type !== 'text') return 'a text layer'
+  if (layer.isNull || isCameraLayer(layer) || layer.type === 'audio') return 'a layer with a picture'
+  const isTaken = ONCE_PER_LAYER.has(id) && layer.effects.some(({ effectId }) => effectId === id)
+  return isTaken ? 'a layer that doesn’t have it yet' : null
 }
+
+export const isEffectApplicable = (...facts: Parameters<typeof effectNeed>): boolean => effectNeed(...facts) === null
 
 const MAX_AUDIO_DEPTH = 10
 

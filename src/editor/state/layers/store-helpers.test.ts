@@ -10,7 +10,7 @@ import { registerEffectDefinitions } from '../../../document/effects/effect-regi
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { parseEffectPath, retargetEffectPath } from '../properties/property-paths.ts'
-import { effectInsertIndex, isEffectApplicable, sortEffectsByCategory } from './effect-order.ts'
+import { effectInsertIndex, effectNeed, isEffectApplicable, sortEffectsByCategory } from './effect-order.ts'
 import { addFolderAncestors, canMoveIntoFolder } from './folders.ts'
 import { hullCandidates } from './hull-candidates.ts'
 import { layerPathInComp, pathBounds } from './layer-paths.ts'
@@ -120,6 +120,7 @@ describe('effects', () => {
         isEffectApplicable(EffectRegistry.get(id)!, layer, [nested, loop], []) ? name : [],
       )
     expect(takersOf('path')).toEqual(['shape', 'puppet'])
+    expect(effectNeed(EffectRegistry.get('path')!, layers.text, [], [])).toBe('a shape layer')
     expect(takersOf('text')).toEqual(['text'])
     expect(takersOf('sound')).toEqual(['audio', 'nested'])
     expect(takersOf('puppet')).toEqual(['shape', 'adjustment', 'text', 'nested', 'loop'])

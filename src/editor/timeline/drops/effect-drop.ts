@@ -2,9 +2,10 @@ import { defaultEffectParams } from '../../../document/effects/effect-definition
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { isEffectApplicable, layerHasAudio } from '../../state/layers/effect-order.ts'
+import { effectNeed, layerHasAudio } from '../../state/layers/effect-order.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { LAYER_ROW_SELECTOR, timelineTracks } from '../element-markers.ts'
 
@@ -30,11 +31,11 @@ export function dropEffect(effectId: string, clientY: number): void {
   const { project, selectedLayerIds, addEffect, selectLayers } = editorStore.getState()
   const comp = getActiveComp(project)
   if (!definition || !targetId) return
+  const needOf = (layer: Layer) => effectNeed(definition, layer, project.compositions, project.assets)
+  const need = needOf(findLayer(comp, targetId)!)
+  if (need) return showStatusMessage(`${definition.name} needs ${need}.`)
   const takesEffect = (layer: Layer | null): layer is Layer =>
-    !!layer &&
-    !isLayerLockedInComp(layer, comp) &&
-    isEffectApplicable(definition, layer, project.compositions, project.assets)
-  if (!takesEffect(findLayer(comp, targetId))) return
+    !!layer && !isLayerLockedInComp(layer, comp) && needOf(layer) === null
   const isShared = selectedLayerIds.length > 1 && selectedLayerIds.includes(targetId)
   const targets = isShared ? selectedLayerIds.map((id) => findLayer(comp, id)).filter(takesEffect) : [{ id: targetId }]
   runInUndoBatch(() => {

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { installEscapeHandler, registerScopeHandler } from '../../state/selection-scope.ts'
@@ -43,6 +43,20 @@ it('gives Escape to the newest window only, and before the selection', async () 
   expect(logged()).toEqual(['close Newer', 'close Older'])
   expect(clearSelection).not.toHaveBeenCalled()
   unregister()
+})
+
+it('takes Escape as soon as it is seen', async () => {
+  function AtOnce() {
+    useLayoutEffect(() => void dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })), [])
+    return null
+  }
+  mount(
+    <>
+      <Closable />
+      <AtOnce />
+    </>,
+  )
+  await vi.waitFor(() => expect(logged()).toEqual(['close Stagger']))
 })
 
 it('leaves Enter and Escape to the control that uses them', async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffectEvent, useLayoutEffect } from 'react'
 import { isComposingKey } from '../key-events.ts'
 
 /** The windows that take keys, in the order in which they were shown. Only the last one gets them. */
@@ -18,7 +18,8 @@ export function useWindowKeys(isEnabled: boolean, actions: { Escape: () => void;
     event.preventDefault()
     actions[event.key]()
   })
-  useEffect(() => {
+  // As soon as the window is seen: a later effect would miss a key that is pressed at once.
+  useLayoutEffect(() => {
     if (!isEnabled) return
     const place = Symbol('floating window')
     floatingWindowStack.push(place)

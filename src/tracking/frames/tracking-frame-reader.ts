@@ -1,3 +1,4 @@
+import { clamp } from '../../base/clamp.ts'
 import { isPositiveFinite } from '../../document/evaluation/frame-index.ts'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
 import { drawableSize, releaseCanvas } from '../../media/frames/drawable.ts'
@@ -135,9 +136,22 @@ export class TrackingFrameReader {
     return frame
   }
 
-  /** Red, green, blue and alpha of a part of the current frame; zero outside of it. */
+  /** Red, green, blue and alpha of a part of the current frame, which goes on beyond its edges as it is there. */
   readPixels({ x, y, width, height }: PixelBox): Uint8ClampedArray<ArrayBuffer> {
-    return this.#context.getImageData(x, y, width, height).data
+    const [left, top] = [clamp(x, 0, this.width - 1), clamp(y, 0, this.height - 1)]
+    const right = clamp(x + width, left + 1, this.width)
+    const bottom = clamp(y + height, top + 1, this.height)
+    const { data } = this.#context.getImageData(left, top, right - left, bottom - top)
+    if (right - left === width && bottom - top === height) return data
+    const seen = new Uint32Array(data.buffer)
+    const pixels = new Uint32Array(width * height)
+    for (let row = 0; row < height; row++) {
+      const start = (clamp(y + row, top, bottom - 1) - top) * (right - left)
+      for (let column = 0; column < width; column++) {
+        pixels[row * width + column] = seen[start + clamp(x + column, left, right - 1) - left]!
+      }
+    }
+    return new Uint8ClampedArray(pixels.buffer)
   }
 
   destroy(): void {

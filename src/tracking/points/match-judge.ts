@@ -1,5 +1,5 @@
+import { vectorDistance } from '../../document/geometry/vectors.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
-import { distance } from './tracker-motion.ts'
 
 /** Of the feature's side: how far from where it was heading a weak match may lie. */
 const LEEWAY = 1 / 8
@@ -25,11 +25,15 @@ export class MatchJudge {
     this.#last = this.#heading = start
   }
 
+  get heading(): Vec2 | null {
+    return this.#heading
+  }
+
   /** To be asked once for each frame, in order. */
   accepts(position: Vec2, score: number): boolean {
     const usual = this.#usualScore ?? score
     const isStrong = score >= (usual + this.#confidence) / 2
-    const isOnCourse = this.#heading !== null && distance(position, this.#heading) <= this.#leeway
+    const isOnCourse = this.#heading !== null && vectorDistance(position, this.#heading) <= this.#leeway
     if (score < this.#confidence || !(isStrong || isOnCourse)) {
       this.#heading = null
       return false

@@ -45,7 +45,8 @@ export class PointFollower {
     const { quality } = this.#settings
     const lengths = squareLengths(patch, this.#side)
     const search = new TemplateSearch(this.#template.pixels, this.#side, patch, lengths)
-    const match = search.best(TRACKER_SEARCH_STEP[quality])
+    const { heading } = this.#judge
+    const match = search.best(TRACKER_SEARCH_STEP[quality], heading && cornerOf(this.#template, patch, heading))
     let position = pointOf(this.#template, patch, quality === 'low' ? match : search.peakOf(match))
     const ok = this.#judge.accepts(position, match.score)
     if (ok && quality === 'high') {
@@ -92,4 +93,8 @@ export class PointFollower {
 
 function pointOf({ point }: Template, patch: GrayPatch, corner: Vec2): Vec2 {
   return { x: patch.x + corner.x + point.x, y: patch.y + corner.y + point.y }
+}
+
+function cornerOf({ point }: Template, patch: GrayPatch, position: Vec2): Vec2 {
+  return { x: position.x - patch.x - point.x, y: position.y - patch.y - point.y }
 }

@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { vectorDistance } from '../../document/geometry/vectors.ts'
 import type { Tracker } from '../../document/records/tracking-types.ts'
 import type { Vec3 } from '../../document/records/value-types.ts'
 import type { TrackingFrameReader } from '../frames/tracking-frame-reader.ts'
 import { findCornerFeatures } from './corner-features.ts'
 import { PointTrackRun } from './point-track-run.ts'
 import { openFootage, renderShot, track, trackerAt, truePosition, type SlidingShot } from './testing/sliding-shot.ts'
-import { distance } from './tracker-motion.ts'
 
 const LAST = 120
 const SHOT: SlidingShot = {
@@ -32,7 +32,7 @@ beforeAll(async () => {
 afterAll(() => film.destroy())
 
 const errorsOf = (samples: Tracker['samples'], point: Vec3) =>
-  Object.entries(samples).map(([frame, sample]) => distance(sample, truePosition(SHOT, point, Number(frame))))
+  Object.entries(samples).map(([frame, sample]) => vectorDistance(sample, truePosition(SHOT, point, Number(frame))))
 
 it.each([
   // Whole pixels can be off by half of one in both directions.
@@ -77,7 +77,33 @@ it('keeps what was stored until a correction by hand, and follows that from ther
   const [current, resized] = await track(film, trackers, 0, 10)
   expect(Object.keys(current!).map(Number)).toEqual([0, 6, 7, 8, 9, 10])
   expect(Object.keys(resized!).map(Number)).toEqual([0, 1, 2, 3, 4, 6, 7, 8, 9, 10])
-  expect(distance(current![10]!, truePosition(SHOT, other, 10))).toBeLessThan(0.4)
+  expect(vectorDistance(current![10]!, truePosition(SHOT, other, 10))).toBeLessThan(0.4)
+})
+
+it('puts one frame after another right on the steps that follow a correction', async () => {
+  const wrong = Object.fromEntries([0, 1, 2, 3, 4].map((frame) => [frame, { x: 90, y: 60, ok: true, c: 1 }]))
+  const samples: Tracker['samples'] = { ...wrong, 5: { ...truePosition(SHOT, ON_WALL, 5), ok: true, c: 1, m: 1 } }
+  for (let frame = 5; frame > 2; frame--) {
+    const [found] = await track(film, [trackerAt(ON_WALL, { samples })], frame, frame - 1)
+    Object.assign(samples, found)
+  }
+  const errors = errorsOf(samples, ON_WALL)
+  expect(Math.max(...errors.slice(2))).toBeLessThan(0.4)
+  expect(errors[1]).toBeGreaterThan(10)
+})
+
+it('loses a point that leaves the picture, instead of keeping to the edge', async () => {
+  const points = [10, 60, 110, 160].map((y) => ({ x: 32, y: y + 20, z: 300 }))
+  const found = await track(
+    film,
+    points.map((point) => trackerAt(point)),
+    0,
+    LAST,
+  )
+  const errors = found.map((samples, index) =>
+    errorsOf(samples, points[index]!).filter((_, frame) => samples[frame]!.ok),
+  )
+  expect(Math.max(...errors.flat())).toBeLessThan(1.5)
 })
 
 it('stops in the middle of a long match', async () => {

@@ -58,10 +58,12 @@ export class PointTrackRun {
     if (startFrame === endFrame || trackers.length === 0) return
     const count = Math.min(trackers.length, MAX_WORKERS, Math.ceil(navigator.hardwareConcurrency / 2))
     const workers = Array.from({ length: count }, () => new PointTrackWorkerClient())
+    // After a correction, stepping on from it puts one frame after another right.
+    const isStep = Math.abs(endFrame - startFrame) === 1
     const followed = trackers.map((tracker, index) => {
       const stored = tracker.samples[startFrame]
       const { x, y } = stored?.ok ? stored : trackerPositionAtFrame(tracker, startFrame)
-      const canReuseSamples = tracker.samplesRev === tracker.rev && stored?.m !== 1
+      const canReuseSamples = !isStep && tracker.samplesRev === tracker.rev && stored?.m !== 1
       return { tracker, worker: workers[index % count]!, position: { x, y }, canReuseSamples }
     })
     try {

@@ -4,6 +4,10 @@ import { parabolicPeakOffset, summedAreaTable, type GrayPatch } from './gray-pat
 /** Less spread than this, as a sum of squares, is rounding: the picture is flat there. */
 const FLAT = 1e-3
 
+/** Pixels within which a feature is where it was heading, and what score such a place may lack to the best one. */
+const ON_COURSE = 8
+const SCORE_LEEWAY = 0.05
+
 /** Brings a square to mean 0 and length 1, in place; a flat one becomes all 0. */
 export function normalizeSquare(square: Float64Array): Float64Array {
   let mean = 0
@@ -52,23 +56,41 @@ export class TemplateSearch {
     this.#scores = new Float64Array((this.#lastX + 1) * (this.#lastY + 1)).fill(NaN)
   }
 
-  /** Tries every `step`th place, then all around the best. */
-  best(step: number): TemplateMatch {
+  /**
+   * Tries every `step`th place, then climbs from the best. Among things that are all alike it stays with the one that is
+   * where the feature was heading, although noise makes another the best.
+   */
+  best(step: number, heading: Vec2 | null): TemplateMatch {
     let best = { x: 0, y: 0, score: -2 }
+    let onCourse = best
+    const isOnCourse = (x: number, y: number) =>
+      heading !== null && Math.max(Math.abs(x - heading.x), Math.abs(y - heading.y)) <= ON_COURSE
     for (let y = 0; y <= this.#lastY; y += step) {
       for (let x = 0; x <= this.#lastX; x += step) {
         const score = this.#scoreAt(x, y)
         if (score > best.score) best = { x, y, score }
+        if (score > onCourse.score && isOnCourse(x, y)) onCourse = { x, y, score }
       }
     }
-    return this.bestNear(best, step)
+    best = this.bestNear(best, step)
+    if (onCourse.score > -2) onCourse = this.bestNear(onCourse, step)
+    return onCourse.score >= best.score - SCORE_LEEWAY ? onCourse : best
   }
 
-  /** The neighbourhood follows a best place that improves. */
+  /** Goes on around a best place for as long as that improves. */
   bestNear(start: Vec2, reach: number): TemplateMatch {
-    let best = { x: start.x, y: start.y, score: this.#scoreAt(start.x, start.y) }
-    for (let y = best.y - reach; y <= best.y + reach; y++) {
-      for (let x = best.x - reach; x <= best.x + reach; x++) {
+    let best = this.#bestAround(start, reach)
+    for (;;) {
+      const next = this.#bestAround(best, 1)
+      if (!(next.score > best.score)) return best
+      best = next
+    }
+  }
+
+  #bestAround(middle: Vec2, reach: number): TemplateMatch {
+    let best = { x: middle.x, y: middle.y, score: this.#scoreAt(middle.x, middle.y) }
+    for (let y = middle.y - reach; y <= middle.y + reach; y++) {
+      for (let x = middle.x - reach; x <= middle.x + reach; x++) {
         const score = this.#scoreAt(x, y)
         if (score > best.score) best = { x, y, score }
       }

@@ -1,10 +1,10 @@
+import { vectorDistance } from '../../document/geometry/vectors.ts'
 import { isPositiveFinite } from '../../document/evaluation/frame-index.ts'
 import type { Tracker, TrackSample } from '../../document/records/tracking-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 import type { TrackingRange } from '../frames/tracking-range.ts'
 import {
   ascending,
-  distance,
   isJumpySegment,
   medianWithout,
   robustSpread,
@@ -103,7 +103,7 @@ function judgeMotion({ segments, size }: Path, consensus: ReadonlyMap<string, Co
       continue
     }
     const others = { x: medianWithout(agreed.sortedX, segment.x), y: medianWithout(agreed.sortedY, segment.y) }
-    const deviation = distance(segment, others)
+    const deviation = vectorDistance(segment, others)
     const scatter = 4 * agreed.noise
     compared++
     if (deviation > Math.max(3, 0.25 * size, scatter)) outliers++

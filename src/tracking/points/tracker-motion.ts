@@ -1,3 +1,4 @@
+import { vectorDistance } from '../../document/geometry/vectors.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 
 /** The motion between two consecutive valid samples, in pixels a frame. */
@@ -12,7 +13,6 @@ export interface VelocitySegment extends Vec2 {
 /** How far on each side a segment is compared with its own tracker's motion. */
 const NEIGHBORS = 4
 
-export const distance = (a: Vec2, b: Vec2): number => Math.hypot(a.x - b.x, a.y - b.y)
 export const ascending = (values: readonly number[]): number[] => values.toSorted((a, b) => a - b)
 
 function medianOfSorted(sorted: readonly number[]): number {
@@ -34,7 +34,7 @@ export function vectorMedian(points: readonly Vec2[]): Vec2 {
 
 /** A standard deviation that a few wild points don't move. */
 export function robustSpread(points: readonly Vec2[], center: Vec2): number {
-  return 1.4826 * medianOfSorted(ascending(points.map((point) => distance(point, center))))
+  return 1.4826 * medianOfSorted(ascending(points.map((point) => vectorDistance(point, center))))
 }
 
 function acceleration(from: VelocitySegment, to: VelocitySegment): Vec2 {
@@ -51,8 +51,10 @@ export function isJumpySegment(
   const own = segments[index]!
   const neighbors = segments.slice(Math.max(0, index - NEIGHBORS), index + NEIGHBORS + 1).filter((one) => one !== own)
   if (neighbors.length >= 3) return isAbrupt(own, neighbors, tolerance) || isReversal(segments, index, tolerance)
-  if (neighbors.length < 2 || index !== 1 || distance(neighbors[0]!, neighbors[1]!) >= tolerance) return false
-  return distance(own, vectorMedian(neighbors)) * own.dt > Math.max(2 * tolerance, 0.4 * trackSize) * Math.sqrt(own.dt)
+  if (neighbors.length < 2 || index !== 1 || vectorDistance(neighbors[0]!, neighbors[1]!) >= tolerance) return false
+  return (
+    vectorDistance(own, vectorMedian(neighbors)) * own.dt > Math.max(2 * tolerance, 0.4 * trackSize) * Math.sqrt(own.dt)
+  )
 }
 
 function isAbrupt(own: VelocitySegment, neighbors: readonly VelocitySegment[], tolerance: number): boolean {
@@ -63,7 +65,7 @@ function isAbrupt(own: VelocitySegment, neighbors: readonly VelocitySegment[], t
   }))
   const expected = vectorMedian(foreseen)
   const allowed = Math.max(tolerance * Math.sqrt(own.dt), 4 * robustSpread(foreseen, expected) * own.dt)
-  return distance(own, expected) * own.dt > allowed
+  return vectorDistance(own, expected) * own.dt > allowed
 }
 
 function isReversal(segments: readonly VelocitySegment[], index: number, tolerance: number): boolean {
@@ -75,5 +77,5 @@ function isReversal(segments: readonly VelocitySegment[], index: number, toleran
   }
   if (others.length < 3) return false
   const usual = vectorMedian(others)
-  return distance(into(index), usual) > Math.max(1.5 * tolerance, 4 * robustSpread(others, usual))
+  return vectorDistance(into(index), usual) > Math.max(1.5 * tolerance, 4 * robustSpread(others, usual))
 }

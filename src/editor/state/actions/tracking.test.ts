@@ -72,7 +72,10 @@ it('keeps the searched area around the tracked one, and knows when samples are o
   actions.updateTracker('video', id, { trackSize: 200 })
   expect(trackingOf()!.trackers[0]).toMatchObject({ searchSize: { x: 200, y: 200 }, rev: 2 })
   actions.updateTracker('video', id, { confidence: 1 })
-  expect(trackingOf()!.trackers[0]?.rev).toBe(2)
+  actions.updateTracker('video', id, { quality: 'high' })
+  expect(trackingOf()!.trackers[0]?.rev).toBe(4)
+  actions.updateTracker('video', id, { color: 'red' })
+  expect(trackingOf()!.trackers[0]?.rev).toBe(4)
 })
 
 it('leaves followers of a removed tracker where they are, with the video', () => {

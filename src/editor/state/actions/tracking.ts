@@ -150,7 +150,8 @@ function updateTracker(layerId: string, trackerId: string, patch: Partial<Omit<T
     else if (patch.trackSize !== undefined) {
       tracker.searchSize = { x: Math.max(searchSize.x, trackSize), y: Math.max(searchSize.y, trackSize) }
     }
-    if (patch.point ?? patch.trackSize ?? patch.searchSize) tracker.rev = (tracker.rev ?? 0) + 1
+    const { point, trackSize: side, confidence, quality } = patch
+    if (point ?? side ?? patch.searchSize ?? confidence ?? quality) tracker.rev = (tracker.rev ?? 0) + 1
   })
 }
 

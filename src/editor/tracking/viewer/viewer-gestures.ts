@@ -1,7 +1,7 @@
+import { vectorDistance } from '../../../document/geometry/vectors.ts'
 import { createStore } from '../../../base/observable-store.ts'
 import { trackerPositionAtFrame } from '../../../document/evaluation/tracker-samples.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { distance } from '../../../tracking/points/tracker-motion.ts'
 import { capturePointer } from '../../kit/capture-pointer.ts'
 import { createHistoryGesture } from '../../kit/history-gesture.ts'
 import { SpacePanState } from '../../kit/space-pan-state.ts'
@@ -117,7 +117,7 @@ export class ViewerGestures {
     this.store.set({ isPanning: true })
     return {
       move: (point) => {
-        if (distance(point, start) > DRAG_THRESHOLD) SpacePanState.markPanned()
+        if (vectorDistance(point, start) > DRAG_THRESHOLD) SpacePanState.markPanned()
         const center = toSource(view, { x: middle.x + start.x - point.x, y: middle.y + start.y - point.y })
         this.#session.store.set({ viewCenter: clampToPicture(center, picture) })
       },
@@ -139,7 +139,7 @@ export class ViewerGestures {
     let hasMoved = false
     return {
       move(point) {
-        hasMoved ||= distance(point, pointed.point) >= 2
+        hasMoved ||= vectorDistance(point, pointed.point) >= 2
         if (hasMoved) dragTracker(session, hit, toSource(pointed.view, pointed.point), toSource(pointed.view, point))
       },
     }
@@ -150,9 +150,9 @@ export class ViewerGestures {
     let hasMoved = false
     return {
       move: (point) => {
-        if (distance(point, points.at(-1)!) < 2) return
+        if (vectorDistance(point, points.at(-1)!) < 2) return
         points.push(point)
-        hasMoved ||= distance(point, start) > DRAG_THRESHOLD
+        hasMoved ||= vectorDistance(point, start) > DRAG_THRESHOLD
         if (hasMoved) this.store.set({ outline: [...points] })
       },
       release: () => {
@@ -166,7 +166,7 @@ export class ViewerGestures {
     let end: Vec2 | null = null
     return {
       move: (point) => {
-        if (!end && distance(point, start) <= DRAG_THRESHOLD) return
+        if (!end && vectorDistance(point, start) <= DRAG_THRESHOLD) return
         end = point
         this.store.set({ outline: [start, { x: end.x, y: start.y }, end, { x: start.x, y: end.y }] })
       },

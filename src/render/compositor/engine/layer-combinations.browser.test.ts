@@ -3,6 +3,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { linkedTo } from '../../../document/testing/linked-property.ts'
+import { createFrameTrials } from '../../testing/frame-trials.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, largestDifference, passBench, type Picture } from '../../testing/pass-bench.ts'
 import {
@@ -10,6 +11,7 @@ import {
   centered,
   inSpace,
   nested,
+  paintedImage,
   ramp,
   renderScene,
   scene,
@@ -143,23 +145,33 @@ describe('a nested composition', () => {
     // Each pixel covers one or two of them.
     for (let x = 8; x < 40; x++) expect(Math.abs(bytesAt(image, x, 16)[3]! - 64)).toBeLessThanOrEqual(24)
   })
+})
 
-  it('is equally sharp at every size of a slow zoom', async () => {
-    const inner = { width: 1200, height: 8 }
-    const bars = Array.from({ length: 30 }, (_unused, i) =>
-      box(inner, { at: { x: 40 * i + ((7 * i) % 11), y: 0 }, size: { x: 19, y: 8 }, color: white }),
-    )
-    const child = scene(inner.width, inner.height, bars)
-    const outer = { width: 800, height: 1 }
-    for (const percent of [66, 51, 50.1, 49, 36, 35, 26, 24, 18, 17]) {
-      const comp = scene(outer.width, outer.height, [scaled(nested(outer, child), percent)])
-      const { data } = await renderScene(comp, { compositions: [comp, child] })
-      const alphas = data.filter((_value, index) => index % 4 === 3)
-      const contrast = alphas.reduce((sum, alpha, x) => sum + (alpha - (alphas[x - 1] ?? 0)) ** 2, 0)
-      // An edge anywhere on a pixel is divided between two steps.
-      expect.soft(contrast / 60, `${percent} %`).toBeCloseTo(2 / 3, 1)
-    }
+it.each([
+  ['image', 0.6],
+  ['precomp', 1],
+] as const)('an %s layer is equally sharp at every size of a slow zoom', async (type, digits) => {
+  const inner = { width: 1200, height: 64 }
+  const barAt = (i: number) => 40 * i + ((7 * i) % 11)
+  const bars = Array.from({ length: 30 }, (_unused, i) =>
+    box(inner, { at: { x: barAt(i), y: 0 }, size: { x: 19, y: 64 }, color: white }),
+  )
+  const child = scene(inner.width, inner.height, bars)
+  const photo = await paintedImage('bars', inner, (context) => {
+    context.fillStyle = '#fff'
+    for (let i = 0; i < 30; i++) context.fillRect(barAt(i), 0, 19, 64)
   })
+  const outer = { width: 800, height: 1 }
+  const layer = type === 'image' ? centered(type, outer, { assetId: photo.id }) : nested(outer, child)
+  const drawn = createFrameTrials()
+  for (const percent of [66, 51, 50.1, 49, 36, 35, 26, 24, 18, 17]) {
+    const comp = scene(outer.width, outer.height, [scaled(layer, percent)])
+    const { data } = await drawn({ comp, compositions: [comp, child], assets: [photo], time: 0 })
+    const alphas = data.filter((_value, index) => index % 4 === 3)
+    const contrast = alphas.reduce((sum, alpha, x) => sum + (alpha - (alphas[x - 1] ?? 0)) ** 2, 0)
+    // An edge anywhere on a pixel is divided between two steps.
+    expect.soft(contrast / 60, `${percent} %`).toBeCloseTo(2 / 3, digits)
+  }
 })
 
 it('shows all lines of a long text far away', async () => {

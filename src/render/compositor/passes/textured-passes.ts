@@ -37,8 +37,9 @@ vec4 contentAt(vec2 uv) {
   return straight(sum / (width.x * width.y));
 }
 `
+// Mipmaps are softer than the mean of what a pixel covers. So much finer ones are about as sharp.
 const PREMULTIPLIED_GLSL = `vec4 contentAt(vec2 uv) {
-  vec4 c = texture(uTex0, uv);
+  vec4 c = texture(uTex0, uv, -0.6);
   return vec4(c.rgb * (1.0 / max(c.a, 1e-5)), c.a);
 }
 `

@@ -1,3 +1,4 @@
+import { errorMessage } from '../base/error-message.ts'
 import type { CompiledFormula as Compiled } from '../document/evaluation/evaluation-context.ts'
 import type { FormulaStatement } from './formula-nodes.ts'
 import { FORMULA_LIMITS } from './formula-vocabulary.ts'
@@ -13,7 +14,7 @@ function compile(source: string): CompiledFormula {
   try {
     return { ok: true, body: parseFormula(source) }
   } catch (error) {
-    return { ok: false, error: error instanceof Error ? error.message : String(error) }
+    return { ok: false, error: errorMessage(error) }
   }
 }
 

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../base/error-message.ts'
 import { isVector } from '../geometry/vectors.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { ValueRange } from '../records/layer-properties.ts'
@@ -141,7 +142,7 @@ export function validateFormula(
     evaluateOnce({ property, t, context, evaluate })
     return null
   } catch (error) {
-    return error instanceof Error ? error.message : String(error)
+    return errorMessage(error)
   }
 }
 

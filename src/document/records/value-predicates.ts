@@ -1,10 +1,7 @@
-import type { Modifier, ModifierKind, AnimatedProperty } from './property-types.ts'
+import { isRecord } from '../../base/is-record.ts'
 import type { Layer, ShapeProps } from './layer-types.ts'
+import type { Modifier, ModifierKind, AnimatedProperty } from './property-types.ts'
 import type { Color, Paint, PathValue, Vec2, Vec3 } from './value-types.ts'
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null
-}
 
 export function isVec2(value: unknown): value is Vec2 {
   return isRecord(value) && 'x' in value && 'y' in value && !('r' in value) && typeof value['z'] !== 'number'

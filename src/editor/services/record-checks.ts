@@ -1,6 +1,6 @@
+import { isRecord } from '../../base/is-record.ts'
 import type { ModifierKind } from '../../document/records/property-types.ts'
 import type { ValueKind } from '../../document/records/value-kinds.ts'
-import { isRecord } from '../state/dock/stored-layout.ts'
 
 // Whether what came out of a file has the form of one of the document's records.
 

@@ -1,10 +1,11 @@
+import { errorMessage } from '../../base/error-message.ts'
 import type { SplashStatus } from '../../bridge/desktop-bridge.ts'
+import { existingFiles } from '../files/regular-files.ts'
 import { FACTS_GLOBAL, type HostMessage, type PageFacts, type PageMessage } from '../page/bridge-messages.ts'
 import pageScriptText from '../page/page-script.ts?script-text'
 import type { DesktopWindow } from '../platform/desktop-platform.ts'
 import type { ByteTransfers } from '../web/byte-transfers.ts'
 import type { ChannelRegistry, EditorPage } from './channel-registry.ts'
-import { existingFiles } from '../files/regular-files.ts'
 
 /** The script that gives each page its bridge, with the facts it needs. */
 export function pageScript(facts: PageFacts): string {
@@ -91,8 +92,7 @@ export class PageLink {
     const answer = (message: HostMessage) => this.page === page && this.post(message)
     new Promise((resolve) => resolve(work())).then(
       (value) => answer({ kind: 'answer', id, ...this.transfers.pack(value) }),
-      (error: unknown) =>
-        answer({ kind: 'failure', id, message: error instanceof Error ? error.message : String(error) }),
+      (error: unknown) => answer({ kind: 'failure', id, message: errorMessage(error) }),
     )
   }
 

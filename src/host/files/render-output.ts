@@ -1,5 +1,6 @@
 import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { errorMessage } from '../../base/error-message.ts'
 import type { RenderOutputResult } from '../../bridge/desktop-bridge.ts'
 import type { EditorPage } from '../bridge/channel-registry.ts'
 import type { DiagnosticsLog } from '../diagnostics-log.ts'
@@ -167,5 +168,5 @@ async function removeQuietly(filePath: string) {
 }
 
 function describe(error: unknown) {
-  return { code: errorCode(error), message: error instanceof Error ? error.message : String(error) }
+  return { code: errorCode(error), message: errorMessage(error) }
 }

@@ -1,5 +1,6 @@
-import { ByteBudgetCache } from '../shared/byte-budget-cache.ts'
+import { errorMessage } from '../../base/error-message.ts'
 import { prepareFastFlowPair, renderFastFlowFrame, type PreparedFlowPair } from '../../base/optical-flow/fast-flow.ts'
+import { ByteBudgetCache } from '../shared/byte-budget-cache.ts'
 import type { FastFlowReply, FastFlowRequest } from './fast-flow-messages.ts'
 
 const pairs = new ByteBudgetCache<string, PreparedFlowPair>(64 * 1024 * 1024)
@@ -19,6 +20,6 @@ function answer({ id, key, width, height, time, blur, left, right }: FastFlowReq
     }
     return { id, pixels: renderFastFlowFrame(pair, time, blur) }
   } catch (error) {
-    return { id, error: error instanceof Error ? error.message : String(error) }
+    return { id, error: errorMessage(error) }
   }
 }

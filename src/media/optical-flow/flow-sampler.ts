@@ -1,3 +1,4 @@
+import { errorMessage } from '../../base/error-message.ts'
 import type { OpticalFlowFrame } from '../../bridge/desktop-bridge.ts'
 import { isPositiveFinite } from '../../document/evaluation/frame-index.ts'
 import type {
@@ -75,7 +76,7 @@ export class OpticalFlowSampler {
         if (isExport) throw new Error('Optical Flow source was released during export', { cause: error })
         return { source: null, signature: 'released', incomplete: true }
       }
-      if (isExport) throw new Error(`Optical Flow: ${messageOf(error)}`, { cause: error })
+      if (isExport) throw new Error(`Optical Flow: ${errorMessage(error)}`, { cause: error })
       return this.#plainFrame(job, time, `unavailable:${source.key}:${time}`, true)
     }
   }
@@ -238,5 +239,3 @@ const blurBetween = ({ shutterAngle, quality, fps }: FlowMotionBlur, { left, rig
 
 const isFrameOf = (frame: OpticalFlowFrame, width: number, height: number) =>
   frame.width === width && frame.height === height && frame.pixels.length === width * height * 3
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

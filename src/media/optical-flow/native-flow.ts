@@ -1,3 +1,4 @@
+import { errorMessage } from '../../base/error-message.ts'
 import type {
   OpticalFlowFrame,
   OpticalFlowMissingPair,
@@ -40,7 +41,7 @@ export async function getOpticalFlowStatus(): Promise<OpticalFlowStatus> {
       available: false,
       backend: 'unavailable' as const,
       generation: status.generation + 1,
-      error: error instanceof Error ? error.message : String(error),
+      error: errorMessage(error),
     }))
     .then(recordOpticalFlowStatus)
     .finally(() => {

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../base/error-message.ts'
 import { runAsTask } from '../../base/task-list.ts'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
 import { decodeAudioRequest } from '../../render/audio-analysis/audio-analysis.ts'
@@ -40,7 +41,7 @@ export class PreviewMediaServer {
       else this.#send({ type: 'media-result', id, result }, mediaResultTransferList(result))
     } catch (error) {
       if (result) closeMediaResult(result)
-      const text = error instanceof Error ? error.message : String(error)
+      const text = errorMessage(error)
       if (!this.#isDestroyed) this.#send({ type: 'media-result', id, error: text }, [])
     }
   }

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../base/error-message.ts'
 import type { Project } from '../../document/records/document-types.ts'
 import {
   forgetAudioAnalysis,
@@ -143,7 +144,7 @@ export class PreviewWorker {
     const drawing = this.#drawing
     const isFatal = call.type === 'init' || !drawing || isGpuMemoryError(error) || drawing.gl.isContextLost()
     if (isFatal) return this.#stop(error)
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorMessage(error)
     console.error('[preview worker]', call.type, 'failed:', error)
     if (call.type === 'render') this.#post({ type: 'frame-failed', id: call.id, message })
     if (call.type === 'sample') this.#post({ type: 'sample-result', id: call.id, color: null })
@@ -158,7 +159,7 @@ export class PreviewWorker {
     const isLost = isGpuMemoryError(error) || drawing?.gl.isContextLost()
     this.#post({
       type: 'error',
-      message: error instanceof Error ? error.message : String(error),
+      message: errorMessage(error),
       reason: isLost ? 'context-lost' : reason,
       cacheBytes: drawing?.cache.gpuUsedBytes ?? 0,
     })

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../base/error-message.ts'
 import { type DecodedSound, decodeSound } from './sound-decoding.ts'
 
 export type DecodingReply = { progress: number } | { sound: DecodedSound } | { error: string }
@@ -18,6 +19,6 @@ self.onmessage = async ({ data: url }: MessageEvent<string>) => {
     const sound = await decodeSound(url, tell)
     reply({ sound }, [sound.pcm.buffer])
   } catch (error) {
-    reply({ error: error instanceof Error ? error.message : String(error) })
+    reply({ error: errorMessage(error) })
   }
 }

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../base/is-record.ts'
 import { settingsStorage } from '../../../base/settings-storage.ts'
 import {
   BUILTIN_EASING_PRESETS,
@@ -9,8 +10,6 @@ import {
 } from './cubic-ease.ts'
 
 const STORAGE_KEY = 'quorvel.easing.customPresets'
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
 
 function readEase(stored: unknown): CubicBezierEase | null {
   if (!isRecord(stored) || !EASE_COORDINATES.every((key) => Number.isFinite(stored[key]))) return null

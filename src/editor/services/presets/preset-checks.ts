@@ -1,7 +1,7 @@
+import { isRecord } from '../../../base/is-record.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { valueTypeOf } from '../../../document/records/value-kinds.ts'
-import { isRecord } from '../../state/dock/stored-layout.ts'
 import {
   animated,
   having,

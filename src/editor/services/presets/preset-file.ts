@@ -1,3 +1,4 @@
+import { isRecord } from '../../../base/is-record.ts'
 import { PRESET_EXTENSION } from '../../../bridge/app-config.ts'
 import type { PresetFileEntry } from '../../../bridge/desktop-bridge.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
@@ -12,7 +13,6 @@ import {
   isLayerSlotKey,
   usesInstanceLayers,
 } from '../../../render/compositor/engine/layer-slots.ts'
-import { isRecord } from '../../state/dock/stored-layout.ts'
 import { isSoundPresetEffect } from './preset-checks.ts'
 
 const FORMAT = 'quorvel-preset'

@@ -1,9 +1,9 @@
 import { compareNames } from '../../../base/compare-names.ts'
+import { isRecord } from '../../../base/is-record.ts'
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
 import { readJsonSetting, settingsStorage } from '../../../base/settings-storage.ts'
 import type { PresetFileEntry } from '../../../bridge/desktop-bridge.ts'
 import { getPresetsDir, PRESETS_DIR_CHANGED_EVENT } from '../../../preview/performance-settings.ts'
-import { isRecord } from '../../state/dock/stored-layout.ts'
 import {
   desktopListPresets,
   desktopWatchPresets,

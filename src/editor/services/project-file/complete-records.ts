@@ -1,8 +1,8 @@
 import { generateId } from '../../../base/ids.ts'
+import { isRecord } from '../../../base/is-record.ts'
 import type { ModifierKind } from '../../../document/records/property-types.ts'
 import { valueTypeOf } from '../../../document/records/value-kinds.ts'
 import { NEW_MODIFIER_SETTINGS } from '../../state/actions/modifiers.ts'
-import { isRecord } from '../../state/dock/stored-layout.ts'
 import { type Check, isModifier, isNumber, isText, MODIFIER_CHECKS, VALUE_CHECKS } from '../record-checks.ts'
 
 // What a file or session lacks is filled in or left out, in place; what has a wrong form throws. A number that isn't one

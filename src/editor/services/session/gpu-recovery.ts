@@ -1,16 +1,17 @@
+import { errorMessage } from '../../../base/error-message.ts'
 import { keyValueStore } from '../../../base/key-value-store.ts'
 import { createStore } from '../../../base/observable-store.ts'
-import { storeHook } from '../../kit/use-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { attachAssetObjectUrls } from '../../../media/asset-store/asset-media.ts'
-import { cancelAllExportJobs } from '../export-jobs.ts'
-import { editorStore } from '../../state/editor-store.ts'
+import { storeHook } from '../../kit/use-store.ts'
 import type { EditorStoreState } from '../../state/editor-store-types.ts'
-import { announceProjectAssets } from './startup-project.ts'
-import { withTimeout } from './task-waits.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { cancelAllExportJobs } from '../export-jobs.ts'
 import { SavedFileStore } from '../feedback/saved-file.ts'
 import { showStatusMessage } from '../feedback/status-message.ts'
 import { saveAutosavedSession } from '../project-file/autosave.ts'
+import { announceProjectAssets } from './startup-project.ts'
+import { withTimeout } from './task-waits.ts'
 
 export type GpuRecoveryPhase =
   | 'idle'
@@ -97,7 +98,7 @@ export function requestCpuFallback(): Promise<boolean> {
     },
     (error: unknown) => {
       fallback = null
-      setPhase('failed', error instanceof Error ? error.message : String(error))
+      setPhase('failed', errorMessage(error))
       return false
     },
   )

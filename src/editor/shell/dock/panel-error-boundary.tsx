@@ -1,4 +1,5 @@
 import { Component, type ReactNode } from 'react'
+import { errorMessage } from '../../../base/error-message.ts'
 import { BUTTON_CLASS } from '../../kit/button-classes.ts'
 import styles from './dock.module.css'
 
@@ -12,7 +13,7 @@ export class PanelErrorBoundary extends Component<Properties, { reason: string |
   override state = { reason: null }
 
   static getDerivedStateFromError(error: unknown) {
-    return { reason: error instanceof Error ? error.message : String(error) }
+    return { reason: errorMessage(error) }
   }
 
   override render() {

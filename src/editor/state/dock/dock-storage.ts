@@ -1,7 +1,8 @@
+import { isRecord } from '../../../base/is-record.ts'
 import type { ReadableStore } from '../../../base/observable-store.ts'
 import { readJsonSetting, writeJsonSetting } from '../../../base/settings-storage.ts'
 import type { DockLayout } from './dock-layout.ts'
-import { isRecord, validateDockLayout } from './stored-layout.ts'
+import { validateDockLayout } from './stored-layout.ts'
 
 interface StoredWorkspace {
   id: string

@@ -1,9 +1,6 @@
+import { isRecord } from '../../../base/is-record.ts'
 import { layoutPanelIds, normalizeDockLayout, type DockLayout } from './dock-layout.ts'
 import { ALL_DOCK_PANELS, REQUIRED_PANELS, type DockPanelId } from './dock-panels.ts'
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null
-}
 
 const isPositive = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0
 

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../base/error-message.ts'
 import type { Asset, ColorManagementSettings, LutFile } from '../../../document/records/document-types.ts'
 import type { Color, Rect } from '../../../document/records/value-types.ts'
 import type { OutsideTarget, RenderTarget } from '../engine/frame-types.ts'
@@ -230,7 +231,7 @@ function reportFailure<Result>(effectId: string, run: () => Result): Result | nu
   try {
     return run()
   } catch (error) {
-    console.warn(`[ocio] ${effectId}: ${error instanceof Error ? error.message : String(error)}`)
+    console.warn(`[ocio] ${effectId}: ${errorMessage(error)}`)
     return null
   }
 }

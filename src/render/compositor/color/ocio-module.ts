@@ -1,4 +1,5 @@
 import createOcio, { type Ocio } from '../../../../vendor/opencolorio/ocio.mjs'
+import { errorMessage } from '../../../base/error-message.ts'
 
 let loading: Promise<Ocio> | undefined
 
@@ -6,7 +7,7 @@ let loading: Promise<Ocio> | undefined
 export function loadOcioModule(): Promise<Ocio> {
   loading ??= createOcio().catch((cause: unknown) => {
     loading = undefined
-    const message = cause instanceof Error ? cause.message : String(cause)
+    const message = errorMessage(cause)
     throw new Error(`OpenColorIO failed to load: ${message}`, { cause })
   })
   return loading
@@ -14,7 +15,7 @@ export function loadOcioModule(): Promise<Ocio> {
 
 /** A failure in the library's words, without the folders of its own memory, which say nothing to the user. */
 export function ocioFailureText(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorMessage(error)
   return message.replace(/^Error: /, '').replaceAll(/\/(luts|configs)\/[^/]+\//g, '')
 }
 

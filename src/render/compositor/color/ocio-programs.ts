@@ -1,4 +1,5 @@
 import type { ShaderTexture, ShaderUniform } from '../../../../vendor/opencolorio/ocio.mjs'
+import { errorMessage } from '../../../base/error-message.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { OutsideTarget, RenderTarget } from '../engine/frame-types.ts'
 import { SAMPLE_STRAIGHT_GLSL } from '../gpu/pass-glsl.ts'
@@ -123,7 +124,7 @@ export class OcioPrograms {
     try {
       return this.#programs.get(key, source).program
     } catch (error) {
-      throw new Error(`OCIO ${error instanceof Error ? error.message : String(error)}`, { cause: error })
+      throw new Error(`OCIO ${errorMessage(error)}`, { cause: error })
     }
   }
 }

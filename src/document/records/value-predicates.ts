@@ -1,5 +1,5 @@
 import { isRecord } from '../../base/is-record.ts'
-import type { Layer, ShapeProps } from './layer-types.ts'
+import type { AudioProps, Layer, ShapeProps, VideoProps } from './layer-types.ts'
 import type { Modifier, ModifierKind, AnimatedProperty } from './property-types.ts'
 import type { Color, Paint, PathValue, Vec2, Vec3 } from './value-types.ts'
 
@@ -35,6 +35,11 @@ export function isConnectorOrHull(layer: Layer): boolean {
 export function shapePropsOf(layer: Layer): ShapeProps | null {
   const { props } = layer
   return props.type === 'shape' || props.type === 'connector' || props.type === 'convexHull' ? props.shape : null
+}
+
+/** The film or sound that a layer plays. */
+export function mediumOf({ props }: Layer): VideoProps | AudioProps | null {
+  return props.type === 'video' ? props.video : props.type === 'audio' ? props.audio : null
 }
 
 const ADJUSTABLE_TYPES = new Set(['shape', 'connector', 'convexHull', 'precomp', 'image', 'video', 'text'])

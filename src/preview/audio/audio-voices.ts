@@ -6,6 +6,7 @@ import { isLayerActiveAt } from '../../document/geometry/draw-rules.ts'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer, MediaAudioProps } from '../../document/records/layer-types.ts'
 import { anySolo } from '../../document/records/solo-and-lock.ts'
+import { mediumOf } from '../../document/records/value-predicates.ts'
 
 /** The audio effects of one layer, and the time at which their parameters are read. */
 export interface AudioStage {
@@ -95,7 +96,7 @@ export function collectAudioVoices(
       })
       return
     }
-    const source = props.type === 'audio' ? props.audio : props.type === 'video' ? props.video : null
+    const source = mediumOf(layer)
     const asset = source && media.get(source.assetId)
     if (!asset?.objectUrl || (props.type === 'video' && asset.hasAudio === false)) return
     const mediaTimeAt = (at: number) => layerSourceTime(layer, source!.startTime, timeIn(at), context)

@@ -1,7 +1,8 @@
-import { layerSourceTime } from '../../document/evaluation/time-remap.ts'
 import { layerVolumeGain } from '../../document/evaluation/layer-volume.ts'
+import { layerSourceTime } from '../../document/evaluation/time-remap.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
+import { mediumOf } from '../../document/records/value-predicates.ts'
 import { audioSpectrumAt, averagingOffsets } from './audio-analysis.ts'
 import type { Spectrum } from './spectrum.ts'
 
@@ -61,8 +62,7 @@ export function spectrumBandsOf(
   request: SpectrumRequest,
 ): BandLevels {
   const levels = new Float32Array(request.bandCount)
-  const medium =
-    layer?.props.type === 'audio' ? layer.props.audio : layer?.props.type === 'video' ? layer.props.video : null
+  const medium = layer ? mediumOf(layer) : null
   const asset = medium && assets.get(medium.assetId)
   const gain = layer && layerVolumeGain(layer, t)
   if (!layer || !medium || !asset?.objectUrl || !gain) return { levels, isPending: false }

@@ -1,8 +1,10 @@
+import { clamp01 } from '../../color/color-conversions.ts'
 import { isLayerActiveAt } from '../../geometry/draw-rules.ts'
 import type { Asset } from '../../records/document-types.ts'
 import { findLayer } from '../../records/layer-lookup.ts'
 import type { Layer } from '../../records/layer-types.ts'
 import type { AnimatedProperty, AudioModifier } from '../../records/property-types.ts'
+import { mediumOf } from '../../records/value-predicates.ts'
 import type { PropertyValue, Vec3 } from '../../records/value-types.ts'
 import { type EvaluationContext, evaluationHooks, evaluationStatus } from '../evaluation-context.ts'
 import { interpolateKeyframes } from '../keyframe-interpolation.ts'
@@ -10,7 +12,6 @@ import { layerVolumeGain } from '../layer-volume.ts'
 import { markPassing } from '../nested-evaluation.ts'
 import { addAmounts } from './axes.ts'
 import { settingAt } from './drift.ts'
-import { clamp01 } from '../../color/color-conversions.ts'
 
 interface AudioSource {
   layer: Layer
@@ -55,12 +56,11 @@ function audioSourceOf({ layerId }: AudioModifier, context: EvaluationContext, e
   const { comp, assets } = context
   const layer = assets && findLayer(comp, layerId)
   if (!layer) return null
-  const { props } = layer
-  const medium = props.type === 'audio' ? props.audio : props.type === 'video' ? props.video : null
+  const medium = mediumOf(layer)
   const asset = medium && assets.find(({ id }) => id === medium.assetId)
   if (!asset) return null
   const { timeRemap, startTime } = medium
-  const around = { ...context, targetLayer: layer, targetPath: `props.${props.type}.timeRemap` }
+  const around = { ...context, targetLayer: layer, targetPath: `props.${layer.type}.timeRemap` }
   const mediaTimeAt = (t: number) =>
     timeRemap ? Math.max(0, retimedAt(timeRemap, t, around, evaluate)) : t - layer.inPoint + startTime
   return { layer, asset, mediaTimeAt }

@@ -5,6 +5,7 @@ import {
   type PropertyGroup,
 } from '../../../document/records/layer-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { mediumOf } from '../../../document/records/value-predicates.ts'
 import {
   isBornAdjustment,
   isConnectorOrHull,
@@ -133,8 +134,8 @@ function mediaSections(layer: Layer, comp: Composition, assets: readonly Asset[]
   const { props } = layer
   if (props.type !== 'audio' && props.type !== 'video' && props.type !== 'precomp') return []
   const sections: SectionPlan[] = []
-  const media = props.type === 'audio' ? props.audio : props.type === 'video' ? props.video : props.precomp
-  if (media.timeRemap) {
+  const media = props.type === 'precomp' ? props.precomp : mediumOf(layer)
+  if (media?.timeRemap) {
     const timecode = { perPixel: 1 / comp.fps, timecodeFps: comp.fps }
     const rows = layerPropertiesOf(layer, 'retime').map((known) => rowOf(known, timecode))
     sections.push({ id: 'timeremap', title: 'Retime', pinned: 'retime', rows })

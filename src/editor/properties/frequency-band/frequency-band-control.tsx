@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react'
 import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
 import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
+import { mediumOf } from '../../../document/records/value-predicates.ts'
 import { audioSpectrumAt } from '../../../render/audio-analysis/audio-analysis.ts'
 import { startDragSession } from '../../kit/drag-session.ts'
 import { useOnScreen } from '../../kit/on-screen.ts'
@@ -16,8 +17,7 @@ function soundOf(layerId: string | null): HeardSound | 'pending' | null {
   const { project, currentTime } = editorStore.getState()
   const layer = layerId ? findActiveLayer(project, layerId) : null
   if (!layer) return null
-  const { props } = layer
-  const medium = props.type === 'audio' ? props.audio : props.type === 'video' ? props.video : null
+  const medium = mediumOf(layer)
   const asset = medium && project.assets.find(({ id }) => id === medium.assetId)
   const gain = layerVolumeGain(layer, currentTime)
   if (!asset || !gain) return null

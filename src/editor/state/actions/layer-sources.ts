@@ -6,6 +6,7 @@ import { createLayer } from '../../../document/records/layer-factory.ts'
 import type { Layer, PrecompProps } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { mediumOf } from '../../../document/records/value-predicates.ts'
 import { changeDocument } from '../document-commit.ts'
 import { compContainsComp, findComp, findLayer, getActiveComp } from '../document-lookups.ts'
 import { changeNames } from '../layer-change.ts'
@@ -85,10 +86,8 @@ function replaceLayerSource(layerId: string, source: LayerSource): boolean {
 
 type TimedProps = Pick<PrecompProps, 'timeRemap'>
 
-function timedProps({ props }: Layer): TimedProps | null {
-  if (props.type === 'precomp') return props.precomp
-  if (props.type === 'video') return props.video
-  return props.type === 'audio' ? props.audio : null
+function timedProps(layer: Layer): TimedProps | null {
+  return layer.props.type === 'precomp' ? layer.props.precomp : mediumOf(layer)
 }
 
 function changeTimed(layerIds: readonly string[], change: (layers: Layer[], project: Project, time: number) => void) {

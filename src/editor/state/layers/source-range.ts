@@ -1,6 +1,7 @@
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { mediumOf } from '../../../document/records/value-predicates.ts'
 
 /** Where the frames of a layer's source lie in its composition, in seconds. */
 export interface SourceRange {
@@ -23,17 +24,16 @@ export function setLayerSourceOffset({ props }: Layer, seconds: number): void {
 }
 
 /** The medium that a layer shows; null for layers without one. */
-export function layerAssetId({ props }: Layer): string | null {
-  if (props.type === 'image') return props.image.assetId
-  if (props.type === 'video') return props.video.assetId
-  return props.type === 'audio' ? props.audio.assetId : null
+export function layerAssetId(layer: Layer): string | null {
+  return layer.props.type === 'image' ? layer.props.image.assetId : (mediumOf(layer)?.assetId ?? null)
 }
 
 /** Undefined for stills, and for media whose length isn't known. */
-export function layerSourceDuration({ props }: Layer, project: Project): number | undefined {
+export function layerSourceDuration(layer: Layer, project: Project): number | undefined {
+  const { props } = layer
   if (props.type === 'precomp') return project.compositions.find(({ id }) => id === props.precomp.compId)?.duration
-  const assetId = props.type === 'video' ? props.video.assetId : props.type === 'audio' ? props.audio.assetId : null
-  return assetId === null ? undefined : project.assets.find(({ id }) => id === assetId)?.duration
+  const medium = mediumOf(layer)
+  return medium ? project.assets.find(({ id }) => id === medium.assetId)?.duration : undefined
 }
 
 /** Null for layers that no source limits, which includes those with time remapping. */

@@ -4,10 +4,11 @@ import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
+import { mediumOf } from '../../../document/records/value-predicates.ts'
 import { audioWaveformPeaks } from '../../../render/audio-analysis/audio-analysis.ts'
+import { greatestPeak } from '../../../render/audio-analysis/peak-pyramid.ts'
 import { layerSourceOffset } from '../../state/layers/source-range.ts'
 import { layerAsset } from './layer-facts.ts'
-import { greatestPeak } from '../../../render/audio-analysis/peak-pyramid.ts'
 
 const MAX_DEPTH = 8
 
@@ -73,8 +74,7 @@ function nestedLevels(
 
 function applyVolume(levels: Float32Array, layer: Layer, times: Float64Array, comp: Composition) {
   const { props } = layer
-  const carrier = props.type === 'audio' ? props.audio : props.type === 'video' ? props.video : null
-  const volume = carrier?.volume ?? (props.type === 'precomp' ? props.precomp.volume : undefined)
+  const volume = mediumOf(layer)?.volume ?? (props.type === 'precomp' ? props.precomp.volume : undefined)
   if (!volume) return
   const gainOf = (decibels: number) => 10 ** (decibels / 20)
   if (volume.keyframes.length === 0 && !volume.modifiers?.length) {

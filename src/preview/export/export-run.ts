@@ -1,4 +1,4 @@
-import type { MetadataTags, Output, VideoSample } from 'mediabunny'
+import type { AudioSampleInit, MetadataTags, Output, VideoSample } from 'mediabunny'
 import { nextTask } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
@@ -98,16 +98,19 @@ async function startWithSound(run: Run, media: Packages, output: Output): Promis
   // A sound file has sound even where nothing is heard.
   if (mix?.buffer || mode === 'audio') {
     const stereo = { numberOfChannels: 2, sampleRate: SOUND_RATE }
-    sound = new media.AudioBufferSource(await resolveAudioEncoding(media, format, audioBitrateKbps, stereo))
+    sound = new media.AudioSampleSource(await resolveAudioEncoding(media, format, audioBitrateKbps, stereo))
     output.addAudioTrack(sound)
   }
   output.setMetadataTags(metadata)
   await output.start()
   if (!mix || !sound) return
   run.report.status('Encoding audio')
-  for (const [start, second] of secondsOf(mix)) {
+  for (let start = 0; start < mix.length; start += SOUND_RATE) {
+    // Without it, nothing else has its turn while sound is only copied.
+    await nextTask()
     run.signal.throwIfAborted()
-    await sound.add(second)
+    const second = new media.AudioSample(secondOf(mix, start))
+    await sound.add(second).finally(() => second.close())
     if (mode === 'audio') run.step(start / mix.length)
   }
   sound.close()
@@ -120,16 +123,15 @@ async function mixSound({ job, report, signal, missing, noteSound }: Run): Promi
   return mix
 }
 
-/** A mix in small parts, each with its first sample. */
-function* secondsOf({ buffer, start, length }: AudioMix): Generator<[number, AudioBuffer]> {
-  for (let at = 0; at < length; at += SOUND_RATE) {
-    const end = Math.min(length, at + SOUND_RATE)
-    const second = new AudioBuffer({ numberOfChannels: 2, length: end - at, sampleRate: SOUND_RATE })
-    for (const channel of buffer ? [0, 1] : []) {
-      second.copyToChannel(buffer!.getChannelData(channel).subarray(start + at, start + end), channel)
-    }
-    yield [at, second]
+/** What lies in a mix from one of its samples on. */
+function secondOf({ buffer, start, length }: AudioMix, from: number): AudioSampleInit {
+  const count = Math.min(SOUND_RATE, length - from)
+  const data = new Float32Array(2 * count)
+  for (const channel of buffer ? [0, 1] : []) {
+    buffer!.copyFromChannel(data.subarray(channel * count, (channel + 1) * count), channel, start + from)
   }
+  const format = { format: 'f32-planar', numberOfChannels: 2, sampleRate: SOUND_RATE } as const
+  return { ...format, data, timestamp: from / SOUND_RATE }
 }
 
 async function exportPictures(run: Run): Promise<DeliveredOutput> {

@@ -39,6 +39,8 @@ export class EditorSession implements WindowListener {
   private window: DesktopWindow | null = null
   /** What follows when the page has closed. Kept until it shows, as the window may be closing by itself. */
   private pending: Pending | null = null
+  /** The start that runs: from the leaving of a page until the next one is on its way. */
+  private starting: LaunchRequest | null = null
   /** A further start while the application ends. */
   private nextLaunch: LaunchRequest | null = null
   private isEnding = false
@@ -65,7 +67,9 @@ export class EditorSession implements WindowListener {
   }
 
   /** Opens the splash, then the editor in the same window; a project among the arguments is read meanwhile. */
-  async start({ args, workingFolder }: LaunchRequest, label = 'Starting Up') {
+  async start(launch: LaunchRequest, label = 'Starting Up') {
+    const { args, workingFolder } = launch
+    this.starting = launch
     this.args = args
     // An earlier page has been asked, and leaves now.
     this.forgetPage(true)
@@ -83,6 +87,9 @@ export class EditorSession implements WindowListener {
     if (project) this.services.link.sendSplashStatus({ label: 'Opening Project', progress: null })
     // A project that comes late would take the place of what the user has begun meanwhile.
     await Promise.race([reading, wait(LAUNCH_NET_MS, undefined, { ref: false })])
+    // The window has closed meanwhile, and another start may have opened its own.
+    if (this.starting !== launch) return
+    this.starting = null
     await this.loadEditor()
   }
 
@@ -118,8 +125,12 @@ export class EditorSession implements WindowListener {
       void this.services.platform.showError('Could not open project', `${filePath} could not be read.`)
       return false
     }
-    this.pending = { project: filePath }
-    this.closing.request()
+    // The page is being left already, and the next one takes the newest project.
+    if (this.starting) void this.openProject(filePath)
+    else {
+      this.pending = { project: filePath }
+      this.closing.request()
+    }
     return true
   }
 
@@ -158,6 +169,8 @@ export class EditorSession implements WindowListener {
 
   /** Closes the editor, or has the page ask first when work would be lost. */
   requestClose() {
+    // Nothing is to follow, not even what the page was left for.
+    if (this.starting) this.pending = null
     this.closing.request()
   }
 
@@ -191,7 +204,7 @@ export class EditorSession implements WindowListener {
   }
 
   async windowControl(action: 'minimize' | 'maximize' | 'close') {
-    if (action === 'close') this.closing.request()
+    if (action === 'close') this.requestClose()
     else if (action === 'minimize') await this.window?.setState('minimized')
     else await this.window?.setState((await this.isMaximized()) ? 'normal' : 'maximized')
   }
@@ -231,6 +244,7 @@ export class EditorSession implements WindowListener {
   }
 
   windowClosed() {
+    this.starting = null
     this.window = this.services.link.window = null
     this.services.link.endPage()
     this.closing.windowClosed()
@@ -261,6 +275,8 @@ export class EditorSession implements WindowListener {
   }
 
   private async endPage() {
+    // A page that is being left can still agree to it once more.
+    if (this.starting && this.pending) return
     // Another browser process is only needed where its switches change.
     if (this.window && this.pending && this.pending !== 'software') await this.startPending()
     else if (this.window) {

@@ -18,7 +18,7 @@ import { ChromiumPlatform } from './platform/chromium/chromium-platform.ts'
 import { EditorSession } from './session/editor-session.ts'
 import { registerSessionChannels } from './session/session-channels.ts'
 import { becomeOnlyInstance, type LaunchRequest } from './single-instance.ts'
-import { makeUserFolder, userFolders } from './user-folders.ts'
+import { makeUserFolder, settleProfile, userFolders } from './user-folders.ts'
 import { PageServer } from './web/page-server.ts'
 
 /** A save to a slow disk is finished. */
@@ -36,15 +36,16 @@ export async function runApplication(request: LaunchRequest, pageRoot: string): 
     return
   }
 
-  makeUserFolder(folders.browserProfile)
+  const browserProfile = await settleProfile(folders)
+  makeUserFolder(browserProfile)
   const extraSwitches = (process.env['QUORVEL_BROWSER_SWITCHES'] ?? '').split(' ').filter(Boolean)
-  const platform = new ChromiumPlatform({ executable: browser, profile: folders.browserProfile, extraSwitches })
+  const platform = new ChromiumPlatform({ executable: browser, profile: browserProfile, extraSwitches })
   const usesDevServer = request.args.includes('--dev-server')
   const server = new PageServer({
     root: pageRoot,
     origin: EDITOR_ORIGIN,
     usesDevServer,
-    browserProfile: folders.browserProfile,
+    browserProfile,
   })
   await server.listen()
 

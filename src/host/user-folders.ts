@@ -1,8 +1,9 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
+import { cp, mkdir, rename, rm, rmdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { APP_NAME } from '../bridge/app-config.ts'
-import { errorCode } from './files/busy-retry.ts'
+import { errorCode, retryWhileBusy } from './files/busy-retry.ts'
 
 export interface UserFolders {
   /** Settings, the recent list, and what the editor's pages store. */
@@ -34,6 +35,44 @@ function profileApart(browser: string, home: string, env: NodeJS.ProcessEnv, pla
   // Settings may be copied from a server at each log-in, and the autosaved session can be large.
   if (platform !== 'win32') return null
   return path.join(env['LOCALAPPDATA'] ?? path.join(home, 'AppData/Local'), APP_NAME, 'browser')
+}
+
+/**
+ * Answers the folder of the browser's profile. Earlier versions kept that of Windows among the settings: it moves once,
+ * whole or not at all, and is used where it is while it can't move.
+ */
+export async function settleProfile({ userData, browserProfile }: UserFolders, platform = process.platform) {
+  const earlier = path.join(userData, 'browser')
+  if (platform !== 'win32' || earlier === browserProfile || !existsSync(earlier)) return browserProfile
+  // An empty one is left from a start that failed.
+  await rmdir(browserProfile).catch(() => {})
+  if (existsSync(browserProfile)) return browserProfile
+  try {
+    await mkdir(path.dirname(browserProfile), { recursive: true })
+    await retryWhileBusy(3, () => moveFolder(earlier, browserProfile))
+    return browserProfile
+  } catch {
+    return earlier
+  }
+}
+
+async function moveFolder(from: string, to: string) {
+  try {
+    await rename(from, to)
+  } catch (error) {
+    if (errorCode(error) !== 'EXDEV') throw error
+    // Companies keep the settings on another drive.
+    const unfinished = `${to}.unfinished`
+    try {
+      await rm(unfinished, { recursive: true, force: true })
+      await cp(from, unfinished, { recursive: true })
+      await rename(unfinished, to)
+    } catch (cause) {
+      await rm(unfinished, { recursive: true, force: true }).catch(() => {})
+      throw cause
+    }
+    await rm(from, { recursive: true, force: true }).catch(() => {})
+  }
 }
 
 export function makeUserFolder(folder: string) {

@@ -83,6 +83,16 @@ it('cuts a layer in two without a jump in its medium', () => {
   expectNoChange(() => actions.splitLayers(['video'], 2))
 })
 
+it('feeds what begins after a cut from the later half', () => {
+  const late = { inPoint: 3, outPoint: 5 }
+  openTestComp([testLayer('shape', 'late', late), testLayer('shape', 'through'), testLayer('shape', 'matte')])
+  actions.setLayersMatte(['late', 'through'], 'matte')
+  actions.splitLayers(['matte'], 3)
+  const [half] = selection()
+  expect(layerNamed('late').matteLayerId).toBe(half!.id)
+  expect(layerNamed('through').matteLayerId).toBe('matte')
+})
+
 it('moves layers as one block, below the camera', () => {
   actions.moveLayersInStack(['matte', 'child'], 'front')
   expect(layerNames()).toEqual(['camera', 'child', 'matte', 'hull', 'linked', 'parent'])

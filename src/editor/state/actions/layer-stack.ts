@@ -5,10 +5,10 @@ import type { Layer, Marker } from '../../../document/records/layer-types.ts'
 import { findLayer, getActiveComp, wouldMatteCycle } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { nameCopiesInFormulas } from '../layers/formula-names.ts'
-import { copyLayersAsNew } from '../layers/layer-copies.ts'
+import { copyLayersAsNew, type LayerCopies } from '../layers/layer-copies.ts'
 import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
 import { movableLayers } from '../layers/layer-selection.ts'
-import { showUnusedMattes } from '../layers/layer-references.ts'
+import { type MapId, mapLayerReferences, showUnusedMattes } from '../layers/layer-references.ts'
 import { layerSourceOffset, setLayerSourceOffset } from '../layers/source-range.ts'
 import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
@@ -45,9 +45,9 @@ function insertCopies(
   draft: EditorStoreState,
   comp: Composition,
   sources: readonly Layer[],
+  { layers: copies, newIds }: LayerCopies,
   adjust: (copy: Layer, source: Layer, names: readonly string[]) => void,
 ) {
-  const { layers: copies, newIds } = copyLayersAsNew(sources)
   const before = plainRecord(comp)
   const stack = [...before.layers]
   copies.forEach((copy, index) => {
@@ -82,7 +82,7 @@ export function duplicateLayers(layerIds: readonly string[]): void {
   changeActiveComp((comp, draft) => {
     const sources = findSources(comp, layerIds)
     if (sources.length === 0) return
-    insertCopies(draft, comp, sources, (copy, source, names) => {
+    insertCopies(draft, comp, sources, copyLayersAsNew(sources), (copy, source, names) => {
       copy.name = nextCopyName(source.name, names)
     })
   })
@@ -111,7 +111,13 @@ export function splitLayers(layerIds: readonly string[], time: number): void {
         layer.markers = plainRecord(layer.markers).filter((marker) => marker.time < time)
       }
     }
-    insertCopies(draft, comp, sources, (copy) => startAt(copy, time))
+    const copies = copyLayersAsNew(sources)
+    // Layers that begin after the cut would find no matte, map or sound in the first half. Parents serve at any time.
+    const toLaterHalf: MapId = (id, _, use) => (use !== 'parent' && copies.newIds.get(id)) || id
+    for (const layer of comp.layers) {
+      if (layer.inPoint >= time - EDGE_TOLERANCE) mapLayerReferences(layer, toLaterHalf)
+    }
+    insertCopies(draft, comp, sources, copies, (copy) => startAt(copy, time))
   })
 }
 

@@ -76,10 +76,11 @@ export const REARRANGING_EDITS: Readonly<Record<string, (random: Random) => void
   },
   split(random) {
     const ids = someLayers(random)
-    // Whoever needs a layer's picture or sound goes on with its first half.
-    const needed = activeComp().layers.flatMap((layer) =>
-      namedLayers(layer).flatMap(({ id, use }) => (use === 'parent' || use === 'link' ? [] : id)),
-    )
-    if (!ids.some((id) => needed.includes(id))) actions.splitLayers(ids, random.upTo(100) / activeComp().fps)
+    const time = random.upTo(100) / activeComp().fps
+    // Who needs a layer's picture or sound on both sides of the cut goes on with its first half.
+    const needed = activeComp()
+      .layers.filter(({ inPoint, outPoint }) => inPoint < time && outPoint > time)
+      .flatMap((layer) => namedLayers(layer).flatMap(({ id, use }) => (use === 'parent' || use === 'link' ? [] : id)))
+    if (!ids.some((id) => needed.includes(id))) actions.splitLayers(ids, time)
   },
 }

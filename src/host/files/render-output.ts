@@ -7,7 +7,7 @@ import type { DiagnosticsLog } from '../diagnostics-log.ts'
 import { errorCode, retryWhileBusy } from './busy-retry.ts'
 import { existingDirectory } from './folder-tests.ts'
 import { longPath, safeBasename } from './output-names.ts'
-import { writeFileSafely } from './safe-write.ts'
+import { writeAll, writeFileSafely } from './safe-write.ts'
 
 interface RenderStream {
   readonly handle: FileHandle
@@ -85,9 +85,7 @@ export class RenderOutput {
       return { ok: false, code: 'EINVAL' }
     }
     try {
-      for (let done = 0; done < data.length;) {
-        done += (await stream.handle.write(data, done, data.length - done, position + done)).bytesWritten
-      }
+      await writeAll(stream.handle, data, position)
       return { ok: true }
     } catch (error) {
       const { code, message } = describe(error)

@@ -22,13 +22,15 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 const inFolder = (name: string) => path.join(folder, name)
 
-it.runIf(process.platform === 'linux')(
-  'keeps the earlier file when the disk takes no more in the middle of a write',
-  async () => {
+it.runIf(process.platform === 'linux').each(['any', 'no new'])(
+  'keeps the earlier file when the disk takes no more in the middle of a write, in a folder that takes %s files',
+  async (taken) => {
     const file = inFolder('scene.qvel')
     writeFileSync(file, 'earlier')
     const ignore = () => {}
     process.on('SIGXFSZ', ignore)
+    // An administrator may add files all the same.
+    if (taken === 'no new') chmodSync(folder, 0o555)
     const limitFileSize = (limit: string) => execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${limit}:`])
     limitFileSize('100000')
     try {
@@ -36,6 +38,7 @@ it.runIf(process.platform === 'linux')(
     } finally {
       limitFileSize('unlimited')
       process.off('SIGXFSZ', ignore)
+      chmodSync(folder, 0o755)
     }
     expect(readFileSync(file, 'utf8')).toBe('earlier')
     expect(readdirSync(folder)).toEqual(['scene.qvel'])

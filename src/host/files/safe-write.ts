@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { access, type FileHandle, chown, open, realpath, rename, rm, stat } from 'node:fs/promises'
+import { access, type FileHandle, chown, open, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
 import { constants, type Stats } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -95,15 +95,32 @@ function siblingOf(target: string): string {
   return path.join(path.dirname(target), `.quorvel-${own.digest('hex').slice(0, 16)}.saving`)
 }
 
-/** For folders that let files be changed but not added. */
+/** For folders that let files be changed but not added. The earlier contents come back when the new ones don't fit. */
 async function overwriteInPlace(target: string, contents: Uint8Array) {
+  const earlier = await readFile(target)
   const file = await open(target, 'r+')
   try {
-    await file.writeFile(contents)
-    await file.truncate(contents.length)
-    await file.sync()
+    try {
+      await writeFromStart(file, contents)
+    } catch (error) {
+      await writeFromStart(file, earlier).catch(() => {})
+      throw error
+    }
   } finally {
     await file.close()
+  }
+}
+
+async function writeFromStart(file: FileHandle, contents: Uint8Array) {
+  await writeAll(file, contents, 0)
+  await file.truncate(contents.length)
+  await file.sync()
+}
+
+/** The system may take less than it's given, and tells the reason only when it's given the rest. */
+export async function writeAll(file: FileHandle, data: Uint8Array, position: number) {
+  for (let done = 0; done < data.length;) {
+    done += (await file.write(data, done, data.length - done, position + done)).bytesWritten
   }
 }
 

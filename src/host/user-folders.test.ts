@@ -7,7 +7,7 @@ import { settleProfile, userFolders } from './user-folders.ts'
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof files>()
-  return { ...real, rename: vi.fn(real.rename), cp: vi.fn(real.cp) }
+  return { ...real, rename: vi.fn<typeof real.rename>(real.rename), cp: vi.fn<typeof real.cp>(real.cp) }
 })
 
 it('keeps the session of Windows out of the folder that follows the user to other machines', () => {
@@ -29,7 +29,11 @@ describe('the profile that an earlier version left among the settings of Windows
     writeFileSync(path.join(folder, profile, 'Default/session'), text)
   }
   const settle = async () => {
-    const place = { userData: path.join(folder, 'roaming'), logs: '', browserProfile: path.join(folder, 'local/browser') }
+    const place = {
+      userData: path.join(folder, 'roaming'),
+      logs: '',
+      browserProfile: path.join(folder, 'local/browser'),
+    }
     const profile = await settleProfile(place, 'win32')
     return [path.relative(folder, profile), readFileSync(path.join(profile, 'Default/session'), 'utf8')]
   }

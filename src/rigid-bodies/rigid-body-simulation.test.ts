@@ -190,6 +190,20 @@ describe('layers', () => {
     expect([simulation.cachedThrough, frames]).toEqual([49, [['short', [25, 26, 27]]]])
   })
 
+  it('knows an active body that begins within a passive one, but not in its hole', () => {
+    const ring = outline([-200, -200, 200, -200, 200, 200, -200, 200], [-100, -100, 100, -100, 100, 100, -100, 100])
+    const layers = [body('ball', [500, 500]), body('ring', [500, 500], PASSIVE, ring)]
+    const picture = { ...body('picture', [500, 500], PASSIVE, sized(900)), inPoint: 1 }
+    const late = { ...body('late', [700, 500]), inPoint: 2 }
+    const buriedIn = (...all: Layer[]) => {
+      const found = solved(scene(all), 0).findBuriedBody()
+      return found && [found.body.id, found.within.id]
+    }
+    expect(buriedIn(...layers)).toBeNull()
+    expect(buriedIn(...layers, picture)).toBeNull()
+    expect(buriedIn(...layers, late, picture)).toEqual(['late', 'picture'])
+  })
+
   it('lets a field spin a body on past whole turns, and holds a field that hangs under it', () => {
     const box = withTransform(body('box', [0, 0]), { position: ramp({ x: 500, y: 500 }, { x: 0, y: 0 }, 1) })
     const vortex = { ...fieldNull('vortex', [0, 0], { type: 'vortex' }), parentId: 'box' }

@@ -38,7 +38,7 @@ export class SimulatedLayer {
   /** The first frame at which it was awake; null while it still waits to be hit. */
   wakeFrame: number | null
   private readonly scene: SimulationScene
-  private readonly span: FrameSpan
+  readonly span: FrameSpan
   private readonly cachedShape: ColliderShape | null
   /** Of a passive layer under an active one, whose animation no longer says where it is. */
   private readonly frozenPose: BodyPose | null
@@ -78,6 +78,12 @@ export class SimulatedLayer {
 
   animatedPoseAt(frame: number): BodyPose {
     return this.frozenPose ?? layerCompPose(this.scene.comp, this.layer, frame / this.scene.comp.fps)
+  }
+
+  animatedCentreAt(frame: number): Vec2 | null {
+    const { position, rotation } = this.animatedPoseAt(frame)
+    const shape = this.shapeAt(frame)
+    return shape && bodyCentreFromPose(position, rotation, shape.com)
   }
 
   /** Where the solver has put the layer; null unless it is active and takes part just now. */

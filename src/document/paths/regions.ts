@@ -3,7 +3,7 @@ import type { PathValue, Vec2 } from '../records/value-types.ts'
 import { flattenPathContours, type Polyline } from './flatten.ts'
 import { pathFillRule } from './path-bounds.ts'
 import { fillRings, intersectPolygons, subtractPolygons, unitePolygons } from './polygon-operations.ts'
-import { dedupePoints, ringExtent, ringSignedArea, simplifyRing } from './rings.ts'
+import { dedupePoints, pointInRing, ringExtent, ringSignedArea, simplifyRing } from './rings.ts'
 
 // Nothing here throws. Where polygons can't be combined, the result keeps what is there.
 
@@ -32,6 +32,13 @@ export function fillRegions(path: PathValue, flattener: PathFlattener = flattenF
   } catch {
     return separatePolygons(rings)
   }
+}
+
+/** Holes don't count. */
+export function regionContains(region: Region, point: Vec2): boolean {
+  return region.some(
+    ([outer = [], ...holes]) => pointInRing(point, outer) && !holes.some((hole) => pointInRing(point, hole)),
+  )
 }
 
 export function rectRegion(min: Vec2, max: Vec2): Region {

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { body, fieldNull, outline } from '../../rigid-bodies/testing/test-scenes.ts'
+import { body, fieldNull, outline, sized } from '../../rigid-bodies/testing/test-scenes.ts'
 import { mount, mouse, redrawn, unmount } from '../kit/testing/browser-input.ts'
+import { StatusMessageStore } from '../services/feedback/status-message.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { actions, activeComp, layerNamed, openTestComp } from '../state/testing/test-store.ts'
 import { RigidBodyWindow } from './rigid-body-window.tsx'
@@ -22,9 +23,9 @@ const solvedFrames = () => Number(/(\d+)\/\d+ frames simulated/.exec(document.bo
 const compCount = () => editorStore.getState().project.compositions.length
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 
-async function open(duration = 10) {
+async function open(duration = 10, layers = LAYERS) {
   openTestComp(
-    LAYERS.map((layer) => ({ ...layer, outPoint: duration })),
+    layers.map((layer) => ({ ...layer, outPoint: duration })),
     { duration },
   )
   actions.openRigidBodyWindow('comp')
@@ -158,4 +159,19 @@ it('writes nothing of a bake that is stopped or overtaken by a change, and bakes
   await press('Bake Solved Frames')
   expect(layerNamed('a').transform.position.keyframes).toHaveLength(frames)
   expect([compCount(), document.querySelector('[role="dialog"]')]).toEqual([2, null])
+})
+
+it('names the layer that throws a body out, and says when there is nothing to bake', async () => {
+  const [a, , , force] = LAYERS
+  const backdrop = body('backdrop', [500, 500], { type: 'passive' }, sized(900))
+  await open(10, [a!, backdrop])
+  expect(named('Collision shape viewport').closest('[role="dialog"]')!.textContent).toContain(
+    '“a” begins inside the passive body “backdrop”',
+  )
+  unmount()
+  await open(10, [backdrop, force!])
+  expect(document.querySelector('[role="status"]')).toBeNull()
+  await press('Bake Full Range')
+  expect(StatusMessageStore.get().message?.text).toBe('Nothing to bake: no active body takes part in these frames.')
+  expect([solvedFrames(), compCount()]).toEqual([1, 1])
 })

@@ -7,6 +7,7 @@ import { ResizeSeparator } from '../kit/panel/resize-separator.tsx'
 import { ToolWindow } from '../kit/tool-windows/tool-window.tsx'
 import { usePersistedPanelSizes } from '../kit/tool-windows/use-persisted-panel-sizes.ts'
 import { useEditor } from '../kit/use-editor.ts'
+import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { findComp } from '../state/document-lookups.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { SettingsColumn } from './settings-column.tsx'
@@ -36,7 +37,10 @@ function useSimulationPlayer(comp: Composition): SimulationPlayer {
   const area = useEditor((state) => state.workAreas[comp.id])
   const player = useMemo(() => {
     const simulation = new RigidBodySimulation({ comp, project, workArea: area ?? { start: 0, end: comp.duration } })
-    return new SimulationPlayer(simulation, (tracks) => editorStore.getState().bakeRigidBodySimulation(comp.id, tracks))
+    return new SimulationPlayer(simulation, (tracks) => {
+      if (tracks.length > 0) editorStore.getState().bakeRigidBodySimulation(comp.id, tracks)
+      else showStatusMessage('Nothing to bake: no active body takes part in these frames.')
+    })
   }, [comp, project, area])
   useLayoutEffect(() => () => player.stop(), [player])
   return player

@@ -17,6 +17,7 @@ export class SimulationPlayer {
   readonly simulation: RigidBodySimulation
   readonly state: ReadableStore<PlayerState>
   private readonly store
+  /** Without any tracks when no active body took part. */
   private readonly onBake: (tracks: BakedBodyTrack[]) => void
   private request = 0
 
@@ -54,11 +55,11 @@ export class SimulationPlayer {
 
   bakeSolvedFrames() {
     this.stop()
-    const tracks = collectBakedTracks(this.simulation)
-    if (tracks.length > 0) this.onBake(tracks)
+    this.onBake(collectBakedTracks(this.simulation))
   }
 
   bakeFullRange() {
+    if (!this.simulation.hasActiveBody) return this.bakeSolvedFrames()
     this.stop()
     this.store.set({ activity: 'baking' })
     this.solveNextSlice()

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { rigidBodyLayers } from '../../rigid-bodies/rigid-body-settings.ts'
 import type { DisplayShape, RigidBodySimulation } from '../../rigid-bodies/rigid-body-simulation.ts'
@@ -58,6 +58,7 @@ export function SimulationStage({ player }: { player: SimulationPlayer }) {
         onZoomChange={setZoom}
         recenterTick={recenterTick}
       />
+      <BuriedBodyNote simulation={simulation} />
       <div className={styles.status}>
         <SelectMenu
           ariaLabel="Viewport zoom level"
@@ -73,6 +74,18 @@ export function SimulationStage({ player }: { player: SimulationPlayer }) {
       </div>
       <SimulationTransport player={player} />
     </div>
+  )
+}
+
+/** A picture in the background is passive too, and would else clear the stage without a word. */
+function BuriedBodyNote({ simulation }: { simulation: RigidBodySimulation }) {
+  const buried = useMemo(() => simulation.findBuriedBody(), [simulation])
+  if (!buried) return null
+  const [body, within] = [buried.body.name, buried.within.name]
+  return (
+    <p role="status" className={styles.note}>
+      {`“${body}” begins inside the passive body “${within}”, which throws it out. Disable the rigid body of “${within}” to keep it in place.`}
+    </p>
   )
 }
 

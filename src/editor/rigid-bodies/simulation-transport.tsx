@@ -1,8 +1,8 @@
-import { type LucideIcon, Pause, Play, SkipBack, Square, StepBack, StepForward } from 'lucide-react'
+import { Pause, Play, SkipBack, Square, StepBack, StepForward } from 'lucide-react'
 import { shortcutLabel, useShortcutOverrides } from '../commands/shortcuts.ts'
-import { BUTTON_CLASS, DANGER_BUTTON_CLASS, ICON_BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../kit/button-classes.ts'
-import { classNames } from '../kit/class-names.ts'
+import { BUTTON_CLASS, DANGER_BUTTON_CLASS, PRIMARY_BUTTON_CLASS } from '../kit/button-classes.ts'
 import { FrameRangeSlider } from '../kit/tool-windows/frame-range-slider.tsx'
+import { IconButton } from '../kit/tool-windows/icon-button.tsx'
 import { useStore } from '../kit/use-store.ts'
 import styles from './rigid-body-window.module.css'
 import type { SimulationPlayer } from './simulation-player.ts'
@@ -47,22 +47,6 @@ export function SimulationTransport({ player }: TransportProps) {
   )
 }
 
-interface TransportButtonProps {
-  icon: LucideIcon
-  name: string
-  disabled: boolean
-  onClick: () => void
-}
-
-function TransportButton({ icon: Icon, name, ...button }: TransportButtonProps) {
-  const className = classNames(ICON_BUTTON_CLASS, styles.transportButton)
-  return (
-    <button type="button" className={className} title={name} aria-label={name} {...button}>
-      <Icon />
-    </button>
-  )
-}
-
 function PlaybackButtons({ player }: TransportProps) {
   const { frame, lastSolved, activity } = useStore(player.state)
   const overrides = useShortcutOverrides()
@@ -74,27 +58,31 @@ function PlaybackButtons({ player }: TransportProps) {
   const isAtFrontier = frame >= lastSolved && lastSolved < player.simulation.endFrame
   return (
     <>
-      <TransportButton
+      <IconButton
+        className={styles.transportButton}
         icon={SkipBack}
-        name={withKey('First frame of the work area', 'playback.start')}
+        label={withKey('First frame of the work area', 'playback.start')}
         disabled={isBusy}
         onClick={() => player.showFrame(player.simulation.startFrame)}
       />
-      <TransportButton
+      <IconButton
+        className={styles.transportButton}
         icon={StepBack}
-        name={withKey('Previous frame', 'playback.frameBack')}
+        label={withKey('Previous frame', 'playback.frameBack')}
         disabled={isBusy}
         onClick={() => player.stepBy(-1)}
       />
-      <TransportButton
+      <IconButton
+        className={styles.transportButton}
         icon={activity === 'playing' ? Pause : Play}
-        name={withKey(activity === 'playing' ? 'Pause' : 'Simulate from the start', 'playback.toggle')}
+        label={withKey(activity === 'playing' ? 'Pause' : 'Simulate from the start', 'playback.toggle')}
         disabled={activity === 'baking'}
         onClick={() => player.togglePlayback()}
       />
-      <TransportButton
+      <IconButton
+        className={styles.transportButton}
         icon={StepForward}
-        name={
+        label={
           isAtFrontier ? 'Next frame, press Play to simulate further' : withKey('Next frame', 'playback.frameForward')
         }
         disabled={isBusy || frame >= lastSolved}

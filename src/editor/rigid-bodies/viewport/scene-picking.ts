@@ -1,19 +1,13 @@
 import { quadsOverlap } from '../../../document/geometry/box-overlap.ts'
 import type { Region, RegionRing } from '../../../document/geometry/geometry-types.ts'
 import { vectorDistance } from '../../../document/geometry/vectors.ts'
-import { pointInRing } from '../../../document/paths/rings.ts'
+import { regionContains } from '../../../document/paths/regions.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { ringPoints } from '../../../rigid-bodies/colliders/convex-parts.ts'
 import type { ViewportScene } from './viewport-scene.ts'
 
 /** In screen pixels. */
 const FIELD_PICK_RADIUS = 9
-
-function regionContains(region: Region, point: Vec2): boolean {
-  return region.some(
-    ([outer = [], ...holes]) => pointInRing(point, outer) && !holes.some((hole) => pointInRing(point, hole)),
-  )
-}
 
 /** The layer under a point of the composition. The nulls of fields lie above the bodies. */
 export function pickLayer({ shapes, fields }: ViewportScene, point: Vec2, scale: number): string | null {

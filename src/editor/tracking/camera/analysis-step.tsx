@@ -100,11 +100,14 @@ export function AnalysisStep({ isFormReopened, onFormReopened }: AnalysisStepPro
 }
 
 function SolveSummary({ solve, onReopen }: { solve: CameraTrack; onReopen: () => void }) {
+  const { points, frames, averageError } = solve
+  const solved = frames.filter((frame) => frame.solved).length
+  const coverage = solved < frames.length ? ` · ${solved} of ${frames.length} frames` : ''
   return (
     <>
       <p
         className={styles.note}
-      >{`${solve.points.length.toLocaleString()} points · ${solve.averageError.toFixed(2)} px error`}</p>
+      >{`${points.length.toLocaleString()} points · ${averageError.toFixed(2)} px error${coverage}`}</p>
       <button type="button" className={BUTTON_CLASS} onClick={onReopen}>
         <RefreshCw aria-hidden />
         Re-analyze

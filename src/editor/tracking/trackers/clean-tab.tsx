@@ -3,10 +3,11 @@ import { useState } from 'react'
 import { diagnoseTrackers, type TrackerHealth, type TrackerIssue } from '../../../tracking/points/tracker-health.ts'
 import { DANGER_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { CollapsibleSection, SectionRow } from '../../kit/panel/sections.tsx'
+import { IconButton } from '../../kit/tool-windows/icon-button.tsx'
 import { useSectionToggle, useSession, useTracking } from '../session/session-context.ts'
 import { removeTrackers, selectTrackers } from '../session/tracker-commands.ts'
 import { isBusy, trackersOf } from '../session/tracking-state.ts'
-import { EmptyNote, IconButton, PageToolbar } from '../window/panel-pieces.tsx'
+import { EmptyNote, PageToolbar } from '../window/panel-pieces.tsx'
 import styles from './trackers.module.css'
 
 interface Named {

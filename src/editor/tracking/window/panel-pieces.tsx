@@ -1,23 +1,9 @@
-import { ArrowLeft, type LucideIcon } from 'lucide-react'
-import type { ComponentProps, ReactNode } from 'react'
-import { ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
+import { ArrowLeft } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { IconButton } from '../../kit/tool-windows/icon-button.tsx'
 import { useSession, useTracking } from '../session/session-context.ts'
 import { isBusy } from '../session/tracking-state.ts'
 import styles from './panel-pieces.module.css'
-
-interface IconButtonProps extends ComponentProps<'button'> {
-  icon: LucideIcon
-  /** Also the tooltip, unless there is a title. */
-  label: string
-}
-
-export function IconButton({ icon: Icon, label, ...button }: IconButtonProps) {
-  return (
-    <button type="button" className={ICON_BUTTON_CLASS} aria-label={label} title={label} {...button}>
-      <Icon aria-hidden />
-    </button>
-  )
-}
 
 /** The top of a page of the side panel. */
 export function PageHeader({ title, hasBack, children }: { title: string; hasBack?: boolean; children?: ReactNode }) {

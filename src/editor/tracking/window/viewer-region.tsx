@@ -3,20 +3,18 @@ import { classNames } from '../../kit/class-names.ts'
 import { openContextMenu } from '../../kit/context-menu/context-menu-store.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
+import type { SelectOption } from '../../kit/select-menu/select-options.ts'
+import { IconButton } from '../../kit/tool-windows/icon-button.tsx'
 import { VIEWER_FRAME_CLASS } from '../../kit/tool-windows/overlay-style.ts'
+import { zoomOptions } from '../../kit/zoom/zoom-options.ts'
 import { CameraAnalysisProgress } from '../camera/analysis-step.tsx'
 import { OriginBar } from '../camera/origin-controls.tsx'
 import { useSession, useTracking } from '../session/session-context.ts'
 import { shownSolveOf, type ViewerZoom } from '../session/tracking-state.ts'
 import { TrackerViewer } from '../viewer/tracker-viewer.tsx'
-import { IconButton, RunProgress } from './panel-pieces.tsx'
+import { RunProgress } from './panel-pieces.tsx'
 import { timeLeftText } from './progress-texts.ts'
 import styles from './tracking-window.module.css'
-
-const VIEWER_ZOOM_STEPS = [0.125, 0.25, 0.5, 0.75, 1, 1.5, 2, 4]
-
-const percentText = (scale: number) => `${Math.round(100 * scale)}%`
-const useFitLabel = () => useTracking(({ fitScale }) => `Fit (${percentText(fitScale)})`)
 
 /** The viewer, or why there is none, and what floats above it. */
 export function ViewerRegion({ assetError }: { assetError: string | null }) {
@@ -24,7 +22,8 @@ export function ViewerRegion({ assetError }: { assetError: string | null }) {
   const error = useTracking((state) => assetError ?? state.sourceError ?? state.passError)
   const isAnalyzing = useTracking((state) => state.cameraRun !== null)
   const hasSolve = useTracking((state) => shownSolveOf(state) !== null)
-  const fit = { label: useFitLabel(), onSelect: () => session.chooseZoom('fit') }
+  const fitLabel = useTracking(({ fitScale }) => zoomOptions('fit', fitScale)[0]!.label)
+  const fit = { label: fitLabel, onSelect: () => session.chooseZoom('fit') }
   return (
     <div
       className={classNames(VIEWER_FRAME_CLASS, styles.region)}
@@ -65,12 +64,9 @@ export function ZoomBar() {
   const zoom = useTracking((state) => state.zoom)
   const isPathVisible = useTracking((state) => state.isPathVisible)
   const pathWindow = useTracking((state) => state.pathWindow)
-  const scales = new Set(typeof zoom === 'number' ? [...VIEWER_ZOOM_STEPS, zoom] : VIEWER_ZOOM_STEPS)
-  const options: { value: ViewerZoom; label: string }[] = [
-    { value: 'fit', label: useFitLabel() },
-    { value: 'fit100', label: 'Fit ≤ 100%' },
-    ...[...scales].sort((a, b) => a - b).map((value) => ({ value, label: percentText(value) })),
-  ]
+  const fitScale = useTracking((state) => state.fitScale)
+  const [fit, ...scales] = zoomOptions(zoom === 'fit100' ? 'fit' : zoom, fitScale)
+  const options: SelectOption<ViewerZoom>[] = [fit!, { value: 'fit100', label: 'Fit ≤ 100%' }, ...scales]
   return (
     <div className={styles.bar}>
       <SelectMenu

@@ -1,6 +1,6 @@
-import type { LayerRenderState } from '../evaluation/frame-types.ts'
 import type { Vec2, Vec3 } from '../records/value-types.ts'
 import type { CameraView, Mat4 } from './geometry-types.ts'
+import type { LayerRenderState } from './layer-state.ts'
 import { cross, dot, multiplyMat4, transformPoint3 } from './matrix-math.ts'
 import { isLayer3D } from './three-d-switch.ts'
 

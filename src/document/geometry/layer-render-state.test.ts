@@ -80,7 +80,7 @@ describe('evaluateCompFrame', () => {
     })
     expect(before!.textState).toBeNull()
     expect(after!.values).toMatchObject({ content: 'at 5', fontFamily: 'Own', fontSize: 50, letterSpacing: 7 })
-    expect(after!.values['styleRuns']).toEqual([{ start: 3, end: 4, bold: true }])
+    expect(after!.values).toMatchObject({ styleRuns: [{ start: 3, end: 4, bold: true }] })
     expect(after!.textState).toBe(props.styleStates['k2'])
   })
 })

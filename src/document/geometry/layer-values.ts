@@ -1,7 +1,6 @@
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import type { LayerValues } from '../evaluation/frame-types.ts'
-import { propertyKeyTime } from '../evaluation/modifiers/loop.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
+import { propertyKeyTime } from '../evaluation/modifiers/loop.ts'
 import { strokeStyleAt } from '../evaluation/stroke-style.ts'
 import { linkedOutline } from '../paths/layer-outlines.ts'
 import type { Composition } from '../records/document-types.ts'
@@ -10,6 +9,7 @@ import type { AnimatedProperty } from '../records/property-types.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import { styleSnapshotAt } from '../text/style-snapshots.ts'
 import { expandTextVariables, textVariableModifiers } from '../text/text-variables.ts'
+import type { LayerValues, PaintValues, ShapeValues, TextValues, VideoValues } from './layer-state.ts'
 
 /** What a layer's own record holds at one time, for the code that draws its type. */
 export function evaluateLayerValues(comp: Composition, layer: Layer, t: number): LayerValues {
@@ -20,23 +20,24 @@ export function evaluateLayerValues(comp: Composition, layer: Layer, t: number):
     case 'connector':
     case 'convexHull': {
       const path = linkedOutline(comp, layer, t)
-      return { kind: 'path', ...paintValues(props.shape, t), ...(path && { path }) }
+      return { type: props.type, kind: 'path', ...paintValues(props.shape, t), ...(path && { path }) }
     }
     case 'solid':
       return {
+        type: 'solid',
         color: evaluateProperty(props.solid.color, t),
         ...(props.solid.size && { size: props.solid.size }),
       }
     case 'text':
       return textValues(props.text, t, comp.fps || 30)
     case 'image':
-      return { assetId: props.image.assetId }
+      return { type: 'image', assetId: props.image.assetId }
     case 'video':
       return videoValues(props.video, t)
     case 'precomp':
-      return { compId: props.precomp.compId, timeOffset: props.precomp.timeOffset }
+      return { type: 'precomp', compId: props.precomp.compId, timeOffset: props.precomp.timeOffset }
     default:
-      return {}
+      return { type: props.type }
   }
 }
 
@@ -44,20 +45,22 @@ function numberAt(property: AnimatedProperty<number> | undefined, t: number, fal
   return property ? evaluateProperty(property, t) : fallback
 }
 
-function shapeValues(shape: ShapeProps, t: number): LayerValues {
-  const values = paintValues(shape, t)
-  values['kind'] = shape.kind
-  values['size'] = evaluateProperty(shape.size, t)
-  values['cornerRadius'] = evaluateProperty(shape.cornerRadius, t)
-  values['points'] = evaluateProperty(shape.points, t)
-  values['innerRadius'] = evaluateProperty(shape.innerRadius, t)
-  values['phase'] = shape.phase ?? 0
-  if (shape.kind === 'path' && shape.path) values['path'] = evaluateProperty(shape.path, t)
-  return values
+function shapeValues(shape: ShapeProps, t: number): ShapeValues {
+  return {
+    type: 'shape',
+    kind: shape.kind,
+    ...paintValues(shape, t),
+    size: evaluateProperty(shape.size, t),
+    cornerRadius: evaluateProperty(shape.cornerRadius, t),
+    points: evaluateProperty(shape.points, t),
+    innerRadius: evaluateProperty(shape.innerRadius, t),
+    phase: shape.phase ?? 0,
+    ...(shape.kind === 'path' && shape.path && { path: evaluateProperty(shape.path, t) }),
+  }
 }
 
 /** What shapes, connectors and hulls have in common. */
-function paintValues(shape: ShapeProps, t: number): LayerValues {
+function paintValues(shape: ShapeProps, t: number): PaintValues {
   const { cap, join, position, fillOverStroke } = strokeStyleAt(shape, t)
   return {
     fill: evaluateProperty(shape.fill, t),
@@ -83,9 +86,10 @@ function paintValues(shape: ShapeProps, t: number): LayerValues {
   }
 }
 
-function videoValues(video: VideoProps, t: number): LayerValues {
+function videoValues(video: VideoProps, t: number): VideoValues {
   const flow = video.opticalFlow
   return {
+    type: 'video',
     assetId: video.assetId,
     startTime: video.startTime,
     opticalFlowEnabled: numberAt(flow?.enabled, t, 0),
@@ -102,13 +106,14 @@ export function shownTextStyle(text: TextProps, t: number): TextStyleSnapshot | 
 }
 
 /** Where a keyed text has a style of its own, that counts before the layer's, but for what is itself keyed. */
-function textValues(text: TextProps, t: number, fps: number): LayerValues {
+function textValues(text: TextProps, t: number, fps: number): TextValues {
   const keyTime = propertyKeyTime(text.content, t)
   const style = shownTextStyle(text, t)
   const own = style ?? text
   const valueOf = <T extends PropertyValue>(property: AnimatedProperty<T>, styled: T | undefined) =>
     property.keyframes.length > 0 || styled === undefined ? evaluateProperty(property, t) : styled
-  const values: LayerValues = {
+  const values: TextValues = {
+    type: 'text',
     content: interpolateKeyframes(text.content, keyTime),
     fontFamily: style?.fontFamily ?? text.fontFamily,
     fontSize: valueOf(text.fontSize, style?.fontSize),
@@ -122,15 +127,15 @@ function textValues(text: TextProps, t: number, fps: number): LayerValues {
     verticalAlign: own.verticalAlign ?? 'top',
     strokeOverFill: own.strokeOverFill ? 1 : 0,
   }
-  if (text.boxSize) values['boxSize'] = evaluateProperty(text.boxSize, t)
+  if (text.boxSize) values.boxSize = evaluateProperty(text.boxSize, t)
   let { styleRuns } = own
   const variables = textVariableModifiers(text.content)
-  if (variables.length > 0 && typeof values['content'] === 'string') {
-    const expanded = expandTextVariables(values['content'], styleRuns, variables, keyTime, fps)
-    values['content'] = expanded.text
-    values['textVarMap'] = expanded.map
+  if (variables.length > 0) {
+    const expanded = expandTextVariables(values.content, styleRuns, variables, keyTime, fps)
+    values.content = expanded.text
+    values.textVarMap = expanded.map
     styleRuns = expanded.styleRuns
   }
-  if (styleRuns?.length) values['styleRuns'] = styleRuns
+  if (styleRuns?.length) values.styleRuns = styleRuns
   return values
 }

@@ -3,14 +3,14 @@ import {
   setEvaluationAssets,
   setEvaluationCompositions,
 } from '../../../document/evaluation/evaluation-context.ts'
-import type { LayerRenderState } from '../../../document/evaluation/frame-types.ts'
 import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
 import { layerSourceTime, precompSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { centerOffsetMatrix, IDENTITY_AFFINE, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
 import { evaluateCompFrame, evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
+import type { LayerRenderState } from '../../../document/geometry/layer-state.ts'
 import { affine2DToMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'

@@ -58,7 +58,7 @@ export class TextCarets {
     applyTextAnimators(input, state.effects, time, comp.fps)
     // The selection is drawn where the text would stand still.
     const { charTransforms: _transforms, charAlphas: _alphas, textPath: _path, ...still } = input
-    const map = state.values['textVarMap'] as TextVariableMap | undefined
+    const map = state.values.type === 'text' ? state.values.textVarMap : undefined
     const mapper = layerOverlayMapper(comp, layer, time, layerMatrix2D(comp, layer, time))
     return new TextCarets(new TextGeometry(context, still), map ?? identityTextMap(input.content.length), mapper)
   }

@@ -1,8 +1,9 @@
 import { isSameValue } from '../../../base/same-value.ts'
+import { shownAssetId } from '../../../document/geometry/layer-state.ts'
 import type { LayerType } from '../../../document/records/layer-types.ts'
+import { readsLayers } from '../engine/effect-lists.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { LayerJob } from '../engine/layer-job.ts'
-import { readsLayers } from '../engine/effect-lists.ts'
 
 /** Everything that decides what a layer looks like before one of its effects, at one time. */
 export interface SourceRecords {
@@ -48,7 +49,7 @@ export function isSameSource(a: SourceRecords, b: SourceRecords): boolean {
 
 /** The layer's medium, or all compositions that a nested one may show. */
 function shownRecords({ frame, scope }: EngineContext, type: string, values: LayerJob['state']['values']): unknown[] {
-  if (type === 'image' || type === 'video') return [frame.assets.get(String(values['assetId']))]
+  if (type === 'image' || type === 'video') return [frame.assets.get(shownAssetId(values))]
   if (type !== 'precomp') return []
   return [...frame.compositions.values()].filter(({ id }) => !scope.openCompositions.includes(id))
 }

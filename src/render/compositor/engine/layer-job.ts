@@ -1,5 +1,6 @@
-import type { CompFrame, EvaluatedEffect, LayerRenderState } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
+import type { CompFrame, LayerRenderState } from '../../../document/geometry/layer-state.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 
 /**

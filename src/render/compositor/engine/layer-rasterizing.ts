@@ -1,8 +1,10 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { shownAssetId } from '../../../document/geometry/layer-state.ts'
 import type { LayerType } from '../../../document/records/layer-types.ts'
 import { isShapeLike } from '../../../document/records/value-predicates.ts'
 import type { OcioTransform } from '../color/ocio-gpu-processor.ts'
 import { type Drawing, runDrawing } from '../passes/drawing.ts'
+import { isUpright, bufferMatrix } from './buffer-space.ts'
 import { type EngineContext, type FrameTargets, withTargets } from './engine-context.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob } from './layer-job.ts'
@@ -10,7 +12,6 @@ import { isDegenerate } from './layer-space.ts'
 import { imageLayerDrawing, textLayerDrawing, videoLayerDrawing } from './media-layers.ts'
 import { precompLayerContent } from './precomp-layers.ts'
 import { shapeLayerDrawing, solidLayerDrawing } from './shape-layers.ts'
-import { isUpright, bufferMatrix } from './buffer-space.ts'
 
 const DRAWINGS: ReadonlyMap<LayerType, (engine: EngineContext, job: LayerJob) => Drawing | null> = new Map([
   ['shape', shapeLayerDrawing],
@@ -67,7 +68,7 @@ export function* layerContent(
 /** The layer's own content, if it may be an opaque rectangle along the sides of the buffer. */
 export function uprightDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
   const { layer, matrix, values } = job.state
-  const isRectangle = layer.type === 'shape' ? values['kind'] === 'rectangle' : RECTANGLES.has(layer.type)
+  const isRectangle = values.type === 'shape' ? values.kind === 'rectangle' : RECTANGLES.has(layer.type)
   if (!isRectangle || isDegenerate(matrix) || !isUpright(bufferMatrix(engine.scope, matrix))) return null
   return DRAWINGS.get(layer.type)!(engine, job)
 }
@@ -81,7 +82,7 @@ function inputTransform({ parts }: EngineContext, { state }: LayerJob, { inputs 
   const { layer, values } = state
   if (!parts.color.active || inputs.length === 0 || layer.adjustment) return null
   const isMedia = layer.type === 'image' || layer.type === 'video'
-  return parts.color.inputFor(isMedia ? String(values['assetId']) : undefined)
+  return parts.color.inputFor(isMedia ? shownAssetId(values) : undefined)
 }
 
 function convert(engine: EngineContext, own: FrameTargets, raster: RenderTarget, transform: OcioTransform) {

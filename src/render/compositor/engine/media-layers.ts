@@ -1,18 +1,19 @@
+import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import { shownAssetId } from '../../../document/geometry/layer-state.ts'
 import type { Asset } from '../../../document/records/document-types.ts'
 import { setTextureFilter } from '../gpu/texture-filter.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
+import type { MediaTexture, Loadable, ImageRaster } from '../raster/raster-types.ts'
 import { baseUniforms, bufferMatrix, inverseForPass, opaqueFootprint, alignedCorner, quadOf } from './buffer-space.ts'
 import { contentDrawing, readyRaster } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { LayerJob, LayerState } from './layer-job.ts'
 import { rasterKey, rasterScale } from './layer-space.ts'
-import type { MediaTexture, Loadable, ImageRaster } from '../raster/raster-types.ts'
-import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 
 function assetOf(engine: EngineContext, state: LayerState): Asset | undefined {
-  return engine.frame.assets.get(String(state.values['assetId']))
+  return engine.frame.assets.get(shownAssetId(state.values))
 }
 
 /** EXR pictures hold linear light; without colour management they are shown with a gamma of 2.2. */

@@ -1,7 +1,9 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import { shownCompId } from '../../../document/geometry/layer-state.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
+import { allPixels, intersectPixels } from '../gpu/pixel-rect.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
 import {
@@ -13,15 +15,14 @@ import {
   alignedCorner,
   quadOf,
 } from './buffer-space.ts'
+import { croppedComposite } from './cropped-composite.ts'
 import { type DrawScope, type EngineContext, type FrameTargets, within } from './engine-context.ts'
 import type { RenderTarget } from './frame-types.ts'
 import type { LayerJob } from './layer-job.ts'
-import { childCompTime, MAX_NEST_DEPTH } from './spliced-layers.ts'
-import { nestedWindow, type NestedWindow } from './nested-window.ts'
 import { NestedPicture, type PictureLevel } from './nested-pictures.ts'
+import { nestedWindow, type NestedWindow } from './nested-window.ts'
 import type { OwnedTargets } from './scratch-targets.ts'
-import { croppedComposite } from './cropped-composite.ts'
-import { allPixels, intersectPixels } from '../gpu/pixel-rect.ts'
+import { childCompTime, MAX_NEST_DEPTH } from './spliced-layers.ts'
 
 /**
  * The composition that a layer shows: drawn in the buffer itself when it is rasterised continuously, else as a picture
@@ -69,7 +70,7 @@ interface NestedJob {
 
 /** Null when it is missing, or open already. */
 function shownComposition({ frame, scope }: EngineContext, { state }: LayerJob): Composition | null {
-  const child = frame.compositions.get(String(state.values['compId']))
+  const child = frame.compositions.get(shownCompId(state.values))
   return child && scope.depth < MAX_NEST_DEPTH && !scope.openCompositions.includes(child.id) ? child : null
 }
 

@@ -1,5 +1,5 @@
-import type { Color, Paint, Vec2 } from '../../../document/records/value-types.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
+import type { Color, Paint } from '../../../document/records/value-types.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { type PlainShapeKind, shapeDrawing } from '../passes/shape-pass.ts'
 import type { GradientShapeSpec } from '../raster/raster-types.ts'
@@ -74,10 +74,10 @@ function painted({ parts }: EngineContext, color: Color, paint: Paint | undefine
 export function solidLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
   const { state, comp } = job
   const { props } = state.layer
-  if (props.type !== 'solid') return null
+  const { values } = state
+  if (props.type !== 'solid' || values.type !== 'solid') return null
   const owner = state.spliced?.comp ?? comp
-  const size = (state.values['size'] as Vec2 | undefined) ?? { x: owner.width, y: owner.height }
-  const fill = state.values['color'] as Color
+  const { color: fill, size = { x: owner.width, y: owner.height } } = values
   const look: ShapeLook = { ...PLAIN_RECTANGLE, size, fill, fillPaint: props.solid.colorPaint }
   if (!isGradientPaint(look.fillPaint)) return plainShapeDrawing(engine, job, look, 'rectangle')
   const raster = engine.parts.gradientShapes.get(rasterKey(engine, state), gradientSpec(look, 'rectangle'), 1)

@@ -1,10 +1,9 @@
-import type { LayerValues } from '../../../document/evaluation/frame-types.ts'
 import { applyPathEffect, isPathEffect } from '../../../document/paths/path-effects.ts'
 import { shapeOutline } from '../../../document/paths/shape-outlines.ts'
 import { DEFAULT_STROKE_EXTRAS, hasStrokeExtras, type StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
 import type { ShapeKind, StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
-import type { Color, Paint, PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { isGradientPaint, shapePropsOf } from '../../../document/records/value-predicates.ts'
+import type { Color, Paint, PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import type { LayerState } from './layer-job.ts'
 
 /** The values of shapes, connectors and hulls that their picture depends on. */
@@ -31,41 +30,40 @@ export interface ShapeLook {
   fillOverStroke: boolean | undefined
 }
 
-const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
+const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
 
-export function readShapeLook(state: LayerState, comp: { width: number; height: number }): ShapeLook {
-  const values = state.values as LayerValues & Partial<Record<string, unknown>>
-  const number = (name: string, fallback: number) => (typeof values[name] === 'number' ? values[name] : fallback)
-  const props = shapePropsOf(state.layer)
-  const strokeWidth = number('strokeWidth', 0)
-  const position = values['strokePosition'] as StrokePosition | undefined
+/** Of another layer than a shape, connector or hull: one without a picture. */
+const NOTHING: ShapeLook = {
+  ...{ kind: 'path', size: { x: 0, y: 0 }, path: null, fill: TRANSPARENT, stroke: TRANSPARENT, strokeWidth: 0 },
+  ...{ cornerRadius: 0, points: 5, innerRadius: 0.5, phase: 0, fillPaint: undefined, strokePaint: undefined },
+  ...{ cap: undefined, join: undefined, extras: undefined, strokePosition: undefined, fillOverStroke: undefined },
+}
+
+export function readShapeLook({ layer, values }: LayerState, comp: { width: number; height: number }): ShapeLook {
+  const props = shapePropsOf(layer)
+  if (!props || !('strokeWidth' in values)) return NOTHING
+  const { kind, path = null, fill, stroke, strokeWidth, strokePosition } = values
+  const primitive = values.type === 'shape' ? values : { ...NOTHING, size: { x: comp.width, y: comp.height } }
   return {
-    kind: (values['kind'] as ShapeKind | undefined) ?? 'path',
-    size: (values['size'] as Vec2 | undefined) ?? { x: comp.width, y: comp.height },
-    fill: (values['fill'] as Color | undefined) ?? BLACK,
-    stroke: (values['stroke'] as Color | undefined) ?? BLACK,
-    strokeWidth,
-    cornerRadius: number('cornerRadius', 0),
-    points: Math.round(number('points', 5)),
-    innerRadius: number('innerRadius', 0.5),
-    phase: number('phase', 0),
-    path: (values['path'] as PathValue | undefined) ?? null,
-    fillPaint: props?.fillPaint,
-    strokePaint: props?.strokePaint,
-    cap: values['strokeCap'] as StrokeCap | undefined,
-    join: values['strokeJoin'] as StrokeJoin | undefined,
-    extras: strokeWidth > 0.01 ? activeExtras(number, props?.strokePaint) : undefined,
-    strokePosition: position === 'center' ? undefined : position,
-    fillOverStroke: values['fillOverStroke'] === 1 || undefined,
+    ...{ kind, path, fill, stroke, strokeWidth },
+    size: primitive.size,
+    cornerRadius: primitive.cornerRadius,
+    points: Math.round(primitive.points),
+    innerRadius: primitive.innerRadius,
+    phase: primitive.phase,
+    fillPaint: props.fillPaint,
+    strokePaint: props.strokePaint,
+    cap: values.strokeCap,
+    join: values.strokeJoin,
+    extras: strokeWidth > 0.01 ? activeExtras(values, props.strokePaint) : undefined,
+    strokePosition: strokePosition === 'center' ? undefined : strokePosition,
+    fillOverStroke: values.fillOverStroke === 1 || undefined,
   }
 }
 
-function activeExtras(
-  number: (name: string, fallback: number) => number,
-  strokePaint: Paint | undefined,
-): StrokeExtras | undefined {
+function activeExtras(values: StrokeExtras, strokePaint: Paint | undefined): StrokeExtras | undefined {
   const extras = { ...DEFAULT_STROKE_EXTRAS }
-  for (const name of Object.keys(extras) as (keyof StrokeExtras)[]) extras[name] = number(name, extras[name])
+  for (const name of Object.keys(extras) as (keyof StrokeExtras)[]) extras[name] = values[name]
   const movesGradient = strokePaint?.type === 'path' && extras.gradientOffset !== 0
   return hasStrokeExtras(extras) || movesGradient ? extras : undefined
 }

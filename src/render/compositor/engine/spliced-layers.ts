@@ -6,6 +6,7 @@ import { isContinuousRasterPrecomp } from '../../../document/geometry/draw-rules
 import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
 import { contentWorldMatrix, viewWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
 import { compFrameSteps, evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
+import { shownCompId } from '../../../document/geometry/layer-state.ts'
 import { multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -52,7 +53,7 @@ export function* splicedFrameSteps(request: FrameRequest): Steps<LayerFrame> {
 
 function splicedComposition({ layer, values }: LayerState, { comp, depth, compositions, open }: FrameRequest) {
   if (depth + 1 >= MAX_NEST_DEPTH || !isContinuousRasterPrecomp(layer, comp)) return null
-  const child = compositions.get(String(values['compId']))
+  const child = compositions.get(shownCompId(values))
   return child && !open.includes(child.id) ? child : null
 }
 

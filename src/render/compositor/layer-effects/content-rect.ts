@@ -1,9 +1,11 @@
 import type { EffectPlace } from '../../../document/effects/effect-types.ts'
 import { defaultEvaluationContext, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import { invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
+import { type Bounds, boundsAround, mapBounds, sizeOfBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import { heldSourceOf } from '../../../document/geometry/held-source.ts'
-import { evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
 import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
+import { evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
+import { shownAssetId, shownCompId } from '../../../document/geometry/layer-state.ts'
 import { strokedPathBounds } from '../../../document/paths/path-bounds.ts'
 import { pathVertices } from '../../../document/paths/path-model.ts'
 import { paddedShapeBounds, strokeBoundsPadding } from '../../../document/paths/polygon-star-bounds.ts'
@@ -16,7 +18,6 @@ import type { EngineContext } from '../engine/engine-context.ts'
 import type { LayerJob, LayerState } from '../engine/layer-job.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { effectivePath, readShapeLook, type ShapeLook } from '../engine/shape-values.ts'
-import { type Bounds, boundsAround, mapBounds, sizeOfBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 
 // What effects take for a layer's content. The editor's boxes are measured differently (content-box.ts): here a text
 // fills the composition, so that its effects stand still while it is typed.
@@ -47,7 +48,7 @@ function findContentRect(engine: EngineContext, state: LayerState, comp: Composi
 /** Effects go on measuring a shape or text that has moved into the layer's composition. */
 function heldSourceState({ frame }: EngineContext, { layer, values, sourceTime }: LayerState): LayerState | null {
   if (sourceTime === undefined) return null
-  const child = frame.compositions.get(String(values['compId']))
+  const child = frame.compositions.get(shownCompId(values))
   const source = heldSourceOf(layer, child)
   if (!source) return null
   const { comp } = defaultEvaluationContext
@@ -64,9 +65,9 @@ export function localContentSize(engine: EngineContext, state: LayerState, comp:
   const { assets, compositions } = engine.frame
   const { type } = state.layer
   if (type === 'shape') return shapeSize(readShapeLook(state, owner)) ?? sizeOf(owner)
-  if (type === 'solid') return (state.values['size'] as Vec2 | undefined) ?? sizeOf(owner)
-  if (type === 'image' || type === 'video') return sizeOf(assets.get(String(state.values['assetId'])) ?? owner, owner)
-  if (type === 'precomp') return sizeOf(compositions.get(String(state.values['compId'])) ?? owner)
+  if (state.values.type === 'solid') return state.values.size ?? sizeOf(owner)
+  if (type === 'image' || type === 'video') return sizeOf(assets.get(shownAssetId(state.values)) ?? owner, owner)
+  if (type === 'precomp') return sizeOf(compositions.get(shownCompId(state.values)) ?? owner)
   return sizeOf(owner)
 }
 

@@ -1,30 +1,9 @@
-import type { LayerRenderState } from '../../../document/evaluation/frame-types.ts'
+import type { LayerRenderState } from '../../../document/geometry/layer-state.ts'
 import type { TextProps, TextStyleSnapshot } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
-import { rawRangeToDisplay, type TextVariableMap } from '../../../document/text/text-variable-map.ts'
+import { rawRangeToDisplay } from '../../../document/text/text-variable-map.ts'
 import type { TextLayoutInput } from './text-types.ts'
-
-/** The members of a text layer's values that a layout is made of. */
-type TextValues = Pick<
-  TextLayoutInput,
-  | 'content'
-  | 'fontFamily'
-  | 'fontSize'
-  | 'fontWeight'
-  | 'fontAxes'
-  | 'fill'
-  | 'letterSpacing'
-  | 'lineHeight'
-  | 'align'
-  | 'verticalAlign'
-> & {
-  italic: number
-  strokeOverFill: number
-  boxSize?: TextLayoutInput['boxSize']
-  styleRuns?: TextLayoutInput['styleRuns']
-  textVarMap?: TextVariableMap
-}
 
 /** A text layer's layout before any animator. The selection is one of the text as it is stored. */
 export function textLayoutInput(
@@ -32,7 +11,8 @@ export function textLayoutInput(
   selection: TextSelection | null,
   selectionOnly = false,
 ): TextLayoutInput {
-  const values = state.values as unknown as TextValues
+  const { values } = state
+  if (values.type !== 'text') throw new Error('Only text layers have a text layout')
   const paints = paintsOf(state)
   return {
     content: values.content,
@@ -48,7 +28,7 @@ export function textLayoutInput(
     letterSpacing: values.letterSpacing,
     lineHeight: values.lineHeight,
     align: values.align,
-    verticalAlign: values.verticalAlign ?? 'top',
+    verticalAlign: values.verticalAlign,
     boxSize: values.boxSize ?? null,
     selection: selection && (values.textVarMap ? rawRangeToDisplay(values.textVarMap, selection) : selection),
     selectionOnly,

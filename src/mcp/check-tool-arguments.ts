@@ -43,13 +43,14 @@ function hasType(value: unknown, type: JsonType): boolean {
 
 /** The end of a sentence that begins with the argument's name; null when the value fits. */
 function complaintAbout(value: unknown, schema: ArgumentSchema): string | null {
-  const { minimum = -Infinity, maximum = Infinity, exclusiveMinimum = -Infinity, minItems = 0 } = schema
+  const { minimum = -Infinity, maximum = Infinity, minItems = 0 } = schema
   const types = [schema.type ?? []].flat()
   if (types.length > 0 && !types.some((type) => hasType(value, type))) return `must be ${types.join(' or ')}`
   if (schema.enum && !schema.enum.some((member) => member === value)) return `must be one of: ${schema.enum.join(', ')}`
-  if (typeof value === 'number' && (value < minimum || value > maximum || value <= exclusiveMinimum)) {
+  if (typeof value === 'number' && (value < minimum || value > maximum)) {
     return 'is outside its permitted range'
   }
+  if (typeof value === 'string' && value.trim() === '' && schema.minLength !== 0) return 'must be a non-empty string'
   if (!Array.isArray(value)) return null
   if (value.length < minItems) return `needs at least ${minItems} item(s)`
   const isId = (item: unknown) => typeof item === 'string' && item.trim() !== ''

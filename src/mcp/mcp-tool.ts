@@ -6,11 +6,37 @@ export interface ArgumentSchema {
   readonly enum?: readonly string[]
   readonly minimum?: number
   readonly maximum?: number
-  readonly exclusiveMinimum?: number
   readonly minItems?: number
+  /** Texts must say something, unless this is 0. */
+  readonly minLength?: 0
   readonly items?: { readonly type: 'string' }
   readonly description: string
 }
+
+interface ValueOfType {
+  string: string
+  number: number
+  integer: number
+  boolean: boolean
+  array: readonly string[]
+  object: Readonly<Record<string, unknown>>
+  null: null
+}
+type TypeOf<Schema> = Schema extends { readonly type: readonly (infer Type)[] | (infer Type) } ? Type & JsonType : never
+
+/** What an argument is once it fits its schema. */
+type Argument<Schema> = Schema extends { readonly enum: readonly (infer Option)[] }
+  ? Option
+  : Schema extends { readonly type: unknown }
+    ? ValueOfType[TypeOf<Schema>]
+    : unknown
+
+type Schemas = Readonly<Record<string, ArgumentSchema>>
+
+/** The arguments of a tool with these schemas, of which some are required. */
+export type ArgumentsOf<Properties extends Schemas, Required extends keyof Properties = never> = {
+  readonly [Name in Required]: Argument<Properties[Name]>
+} & { readonly [Name in Exclude<keyof Properties, Required>]?: Argument<Properties[Name]> }
 
 export type ToolArguments = Readonly<Record<string, unknown>>
 
@@ -32,6 +58,22 @@ export interface McpTool {
 export interface McpToolResult {
   readonly content: readonly ({ type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string })[]
   readonly isError?: true
+}
+
+interface ToolDefinition<Properties extends Schemas, Required extends keyof Properties & string> extends Omit<
+  McpTool,
+  'run' | 'properties' | 'required'
+> {
+  readonly properties?: Properties
+  readonly required?: readonly Required[]
+  readonly run: (args: ArgumentsOf<Properties, Required>) => unknown
+}
+
+/** Gives `run` the arguments that the schemas describe. */
+export function mcpTool<const Properties extends Schemas, const Required extends keyof Properties & string = never>(
+  tool: ToolDefinition<Properties, Required>,
+): McpTool {
+  return tool as McpTool
 }
 
 /** A refusal; the client reads its message as it stands. */

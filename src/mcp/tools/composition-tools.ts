@@ -3,44 +3,38 @@ import type { NewCompositionSettings } from '../../document/records/layer-factor
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { clampName } from '../../editor/state/names.ts'
 import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
-import { optionalNumberArg, optionalStringArg, requireStringArg } from '../argument-readers.ts'
 import { parseMcpColor } from '../client-values.ts'
-import { type ArgumentSchema, McpRawResult, type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'
+import { type ArgumentSchema, McpRawResult, mcpTool, McpToolError, type ArgumentsOf } from '../mcp-tool.ts'
 import { summarizeComp, summarizeLayer } from '../summaries.ts'
 import { requireComp } from '../tool-targets.ts'
 import { MAX_DURATION, NAME_ARG } from './shared-arguments.ts'
 
-const COMP_ID_ARG: ArgumentSchema = {
+const COMP_ID_ARG = {
   type: 'string',
   description: 'A composition id from get_project; omit it for the active composition.',
-}
+} as const
 
-const SETTINGS_ARGS: McpTool['properties'] = {
+const SETTINGS_ARGS = {
   name: NAME_ARG,
   width: { type: 'integer', minimum: 1, maximum: 16_384, description: 'Width in pixels.' },
   height: { type: 'integer', minimum: 1, maximum: 16_384, description: 'Height in pixels.' },
   fps: { type: 'number', minimum: 1, maximum: 240, description: 'Frames per second.' },
-  duration: { type: 'number', exclusiveMinimum: 0, maximum: MAX_DURATION, description: 'Length in seconds.' },
+  duration: { type: 'number', minimum: 0.001, maximum: MAX_DURATION, description: 'Length in seconds.' },
   bgColor: { description: 'Background color: "#rrggbb" or {r, g, b, a} with components in 0..1.' },
-}
-
-const namedComp = (args: ToolArguments) => requireComp(optionalStringArg(args, 'compId'))
+} as const satisfies Record<string, ArgumentSchema>
 
 /** Only those that were given. */
-function readSettings(args: ToolArguments): NewCompositionSettings {
-  const name = optionalStringArg(args, 'name')
+function readSettings(args: ArgumentsOf<typeof SETTINGS_ARGS>): NewCompositionSettings {
+  const { name, width, height, fps, duration, bgColor } = args
   const settings: NewCompositionSettings = {
+    ...{ width, height, fps, duration },
     name: name && clampName(name),
-    width: optionalNumberArg(args, 'width'),
-    height: optionalNumberArg(args, 'height'),
-    fps: optionalNumberArg(args, 'fps'),
-    duration: optionalNumberArg(args, 'duration', 0.001, MAX_DURATION),
-    bgColor: args['bgColor'] === undefined ? undefined : parseMcpColor(args['bgColor']),
+    bgColor: bgColor === undefined ? undefined : parseMcpColor(bgColor),
   }
   return Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== undefined))
 }
 
-export const getProject: McpTool = {
+export const getProject = mcpTool({
   name: 'get_project',
   title: 'Get Project',
   description:
@@ -60,9 +54,9 @@ export const getProject: McpTool = {
       }),
     }
   },
-}
+})
 
-export const getComposition: McpTool = {
+export const getComposition = mcpTool({
   name: 'get_composition',
   title: 'Get Composition',
   description:
@@ -70,40 +64,40 @@ export const getComposition: McpTool = {
   properties: { compId: COMP_ID_ARG },
   readOnly: true,
   run(args) {
-    const comp = namedComp(args)
+    const comp = requireComp(args.compId)
     return { ...summarizeComp(comp), layers: comp.layers.map((layer) => summarizeLayer(layer, comp)) }
   },
-}
+})
 
-export const createComposition: McpTool = {
+export const createComposition = mcpTool({
   name: 'create_composition',
   title: 'Create Composition',
   description:
     'Creates a composition, makes it the active one and returns its id. Defaults: 1920 × 1080 pixels, 30 fps, 10 seconds.',
   properties: SETTINGS_ARGS,
   run: (args) => summarizeComp(requireComp(editorStore.getState().createComp(readSettings(args)))),
-}
+})
 
-export const openComposition: McpTool = {
+export const openComposition = mcpTool({
   name: 'open_composition',
   title: 'Open Composition',
   description: "Opens a composition's tab and makes it the active composition, which the layer tools then act on.",
   properties: { compId: { type: 'string', description: 'A composition id from get_project.' } },
   required: ['compId'],
   run(args) {
-    editorStore.getState().openComp(requireComp(requireStringArg(args, 'compId')).id)
+    editorStore.getState().openComp(requireComp(args.compId).id)
     return summarizeComp(requireComp())
   },
-}
+})
 
-export const updateComposition: McpTool = {
+export const updateComposition = mcpTool({
   name: 'update_composition',
   title: 'Update Composition',
   description:
     "Changes a composition's name, size, frame rate, duration or background color. Its layers are neither moved nor lengthened.",
   properties: { compId: COMP_ID_ARG, ...SETTINGS_ARGS },
   run(args) {
-    const { id, duration } = namedComp(args)
+    const { id, duration } = requireComp(args.compId)
     const settings = readSettings(args)
     const { updateCompById, clampLayersToSources } = editorStore.getState()
     updateCompById(id, (comp) => void Object.assign(comp, settings))
@@ -111,7 +105,7 @@ export const updateComposition: McpTool = {
     if (requireComp(id).duration < duration) clampLayersToSources()
     return summarizeComp(requireComp(id))
   },
-}
+})
 
 /** Less than the host waits for an answer. */
 const CAPTURE_LIMIT_SECONDS = 50
@@ -130,7 +124,7 @@ async function captureInTime(project: Project, comp: Composition, time: number, 
   }
 }
 
-export const captureFrame: McpTool = {
+export const captureFrame = mcpTool({
   name: 'capture_frame',
   title: 'Capture Frame',
   description:
@@ -143,9 +137,9 @@ export const captureFrame: McpTool = {
   readOnly: true,
   async run(args) {
     const { project, currentTime } = editorStore.getState()
-    const comp = namedComp(args)
-    const time = Math.min(optionalNumberArg(args, 'time') ?? currentTime, lastFrameTime(comp.duration, comp.fps))
-    const maxSize = optionalNumberArg(args, 'maxSize') ?? 1024
+    const comp = requireComp(args.compId)
+    const time = Math.min(args.time ?? currentTime, lastFrameTime(comp.duration, comp.fps))
+    const maxSize = args.maxSize ?? 1024
     const { base64, width, height, isComplete } = await captureInTime(project, comp, time, maxSize)
     const facts = { compId: comp.id, time, frame: Math.round(time * comp.fps), width, height }
     return new McpRawResult({
@@ -155,4 +149,4 @@ export const captureFrame: McpTool = {
       ],
     })
   },
-}
+})

@@ -2,8 +2,7 @@ import { buildCommandCatalog } from '../../editor/commands/command-catalog.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { isModalOpen } from '../../editor/state/modal-gate.ts'
 import { isSameDocument } from '../../editor/state/undo-history.ts'
-import { optionalBooleanArg, optionalNumberArg, requireEnumArg, requireStringArg } from '../argument-readers.ts'
-import { type McpTool, McpToolError } from '../mcp-tool.ts'
+import { mcpTool, McpToolError } from '../mcp-tool.ts'
 import { requireComp } from '../tool-targets.ts'
 
 const HISTORY_ACTIONS = ['undo', 'redo'] as const
@@ -47,7 +46,7 @@ function changesDocument(action: () => void): boolean {
   return !isSameDocument(before, editorStore.getState())
 }
 
-export const setTime: McpTool = {
+export const setTime = mcpTool({
   name: 'set_time',
   title: 'Set Time',
   description: 'Moves the playhead of the active composition, and optionally starts or stops playback.',
@@ -56,8 +55,8 @@ export const setTime: McpTool = {
     playing: { type: 'boolean', description: 'True starts playback, false stops it.' },
   },
   run(args) {
-    const time = optionalNumberArg(args, 'time')
-    const playing = optionalBooleanArg(args, 'playing')
+    const { time } = args
+    const { playing } = args
     if (playing && isModalOpen()) throw new McpToolError('Playback cannot start while a dialog is open in the editor.')
     const { duration, fps } = requireComp()
     if (time !== undefined) editorStore.getState().setTime(time)
@@ -65,9 +64,9 @@ export const setTime: McpTool = {
     const { currentTime, isPlaying } = editorStore.getState()
     return { currentTime, isPlaying, duration, fps }
   },
-}
+})
 
-export const history: McpTool = {
+export const history = mcpTool({
   name: 'history',
   title: 'Undo / Redo',
   description:
@@ -79,15 +78,15 @@ export const history: McpTool = {
   required: ['action'],
   ownsHistory: true,
   run(args) {
-    const action = requireEnumArg(args, 'action', HISTORY_ACTIONS)
-    const steps = optionalNumberArg(args, 'steps') ?? 1
+    const { action } = args
+    const steps = args.steps ?? 1
     let applied = 0
     while (applied < steps && changesDocument(editorStore.getState()[action])) applied++
     return applied === steps ? { action, steps } : { action, steps, applied }
   },
-}
+})
 
-export const listCommands: McpTool = {
+export const listCommands = mcpTool({
   name: 'list_commands',
   title: 'List Commands',
   description:
@@ -98,9 +97,9 @@ export const listCommands: McpTool = {
       .filter(({ id }) => MCP_ALLOWED_COMMANDS.has(id))
       .map(({ id, name, category, enabled, checked }) => ({ id, name, category, enabled, checked })),
   }),
-}
+})
 
-export const runCommand: McpTool = {
+export const runCommand = mcpTool({
   name: 'run_command',
   title: 'Run Command',
   description:
@@ -108,7 +107,7 @@ export const runCommand: McpTool = {
   properties: { commandId: { type: 'string', description: `One of: ${[...MCP_ALLOWED_COMMANDS].join(', ')}.` } },
   required: ['commandId'],
   run(args) {
-    const id = requireStringArg(args, 'commandId')
+    const id = args.commandId
     if (!MCP_ALLOWED_COMMANDS.has(id)) {
       throw new McpToolError('This command is not allowed over MCP. Call list_commands.')
     }
@@ -119,4 +118,4 @@ export const runCommand: McpTool = {
     const didNothing = !changesDocument(run) && DOCUMENT_COMMANDS.includes(id)
     return didNothing ? { ran: id, name, changed: false } : { ran: id, name }
   },
-}
+})

@@ -3,15 +3,14 @@ import { rankQueryMatches } from '../../editor/commands/query-ranking.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { isEffectApplicable } from '../../editor/state/layers/effect-order.ts'
 import { BUILTIN_EFFECTS } from '../../render/effects/catalogue/builtin-effects.ts'
-import { optionalNumberArg, optionalStringArg, requireStringArg } from '../argument-readers.ts'
-import { type ArgumentSchema, type McpTool, McpToolError } from '../mcp-tool.ts'
+import { mcpTool, McpToolError } from '../mcp-tool.ts'
 import { summarizeEffectParam } from '../summaries.ts'
 import { refuseLockedEffect, requireActiveLayer, requireToolEffect } from '../tool-targets.ts'
 import { LAYER_ID_ARG } from './shared-arguments.ts'
 
-const EFFECT_ID_ARG: ArgumentSchema = { type: 'string', description: 'An effect id from list_effects.' }
+const EFFECT_ID_ARG = { type: 'string', description: 'An effect id from list_effects.' } as const
 
-export const listEffects: McpTool = {
+export const listEffects = mcpTool({
   name: 'list_effects',
   title: 'List Effects',
   description:
@@ -26,22 +25,22 @@ export const listEffects: McpTool = {
   },
   readOnly: true,
   run(args) {
-    const query = optionalStringArg(args, 'query')
-    const wanted = optionalStringArg(args, 'category')?.toLowerCase()
+    const { query } = args
+    const wanted = args.category?.toLowerCase()
     const offered = BUILTIN_EFFECTS.filter(({ hidden }) => !hidden)
     const inCategory = offered.filter(({ category }) => wanted === undefined || category.toLowerCase() === wanted)
     const found = query === undefined ? inCategory : rankQueryMatches(inCategory, query)
     return {
       total: found.length,
       effects: found
-        .slice(0, optionalNumberArg(args, 'limit') ?? 40)
+        .slice(0, args.limit ?? 40)
         .map(({ id, name, category, textOnly, audioOnly }) => ({ id, name, category, textOnly, audioOnly })),
       categories: [...new Set(offered.map(({ category }) => category))],
     }
   },
-}
+})
 
-export const describeEffect: McpTool = {
+export const describeEffect = mcpTool({
   name: 'describe_effect',
   title: 'Describe Effect',
   description:
@@ -50,12 +49,12 @@ export const describeEffect: McpTool = {
   required: ['effectId'],
   readOnly: true,
   run(args) {
-    const { id, name, category, params } = requireToolEffect(requireStringArg(args, 'effectId'))
+    const { id, name, category, params } = requireToolEffect(args.effectId)
     return { id, name, category, params: params.map(summarizeEffectParam) }
   },
-}
+})
 
-export const addEffect: McpTool = {
+export const addEffect = mcpTool({
   name: 'add_effect',
   title: 'Add Effect',
   description:
@@ -63,9 +62,9 @@ export const addEffect: McpTool = {
   properties: { layerId: LAYER_ID_ARG, effectId: EFFECT_ID_ARG },
   required: ['layerId', 'effectId'],
   run(args) {
-    const definition = requireToolEffect(requireStringArg(args, 'effectId'))
+    const definition = requireToolEffect(args.effectId)
     const { id: effectId, name, params } = definition
-    const { layer } = requireActiveLayer(requireStringArg(args, 'layerId'), { editable: true })
+    const { layer } = requireActiveLayer(args.layerId, { editable: true })
     const store = editorStore.getState()
     if (!isEffectApplicable(definition, layer, store.project.compositions, store.project.assets)) {
       const type = layer.isNull ? `${layer.type}, null` : layer.type
@@ -82,9 +81,9 @@ export const addEffect: McpTool = {
       params: params.map((param) => ({ ...summarizeEffectParam(param), path: `effects.${instanceId}.${param.id}` })),
     }
   },
-}
+})
 
-export const removeEffect: McpTool = {
+export const removeEffect = mcpTool({
   name: 'remove_effect',
   title: 'Remove Effect',
   description: 'Removes an effect instance from a layer.',
@@ -94,12 +93,12 @@ export const removeEffect: McpTool = {
   },
   required: ['layerId', 'instanceId'],
   run(args) {
-    const { layer } = requireActiveLayer(requireStringArg(args, 'layerId'), { editable: true })
-    const instanceId = requireStringArg(args, 'instanceId')
+    const { layer } = requireActiveLayer(args.layerId, { editable: true })
+    const { instanceId } = args
     const isOnLayer = () => requireActiveLayer(layer.id).layer.effects.some(({ id }) => id === instanceId)
     if (!isOnLayer()) throw new McpToolError(`Layer "${layer.name}" has no effect instance ${instanceId}.`)
     refuseLockedEffect(layer, instanceId)
     editorStore.getState().removeEffect(layer.id, instanceId)
     return { removed: !isOnLayer() }
   },
-}
+})

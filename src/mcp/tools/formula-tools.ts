@@ -3,14 +3,13 @@ import { offeredModifierKinds } from '../../document/evaluation/modifier-offers.
 import { compileFormula } from '../../formulas/compile-formula.ts'
 import { FormulaSkillExport } from '../../editor/properties/formulas/skill/skill-files.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
-import { optionalStringArg } from '../argument-readers.ts'
-import { McpRawResult, type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'
+import { McpRawResult, mcpTool, McpToolError } from '../mcp-tool.ts'
 import { formulaOf } from '../summaries.ts'
 import { requireComp } from '../tool-targets.ts'
-import { editableProperty, propertyAfterChange } from './property-target.ts'
+import { editableProperty, propertyAfterChange, type PropertyTarget } from './property-target.ts'
 import { LAYER_ID_ARG, PROPERTY_PATH_ARG } from './shared-arguments.ts'
 
-function ensureFormulaId(args: ToolArguments): string {
+function ensureFormulaId(args: PropertyTarget): string {
   const { layer, path, property } = editableProperty(args)
   if (!formulaOf(property)) {
     if (!offeredModifierKinds(layer, path).includes('formula')) {
@@ -24,7 +23,7 @@ function ensureFormulaId(args: ToolArguments): string {
 }
 
 /** A formula that fails is passed over without a word when frames are drawn, so the client is told here. */
-function formulaErrorOf(args: ToolArguments): string | undefined {
+function formulaErrorOf(args: PropertyTarget): string | undefined {
   const { comp, layer, path, property } = editableProperty(args)
   const formula = formulaOf(property)
   if (!formula) return undefined
@@ -36,7 +35,7 @@ function formulaErrorOf(args: ToolArguments): string | undefined {
   return validateFormula(property, formula, currentTime, context) ?? undefined
 }
 
-export const setFormula: McpTool = {
+export const setFormula = mcpTool({
   name: 'set_formula',
   title: 'Set Formula',
   description:
@@ -52,16 +51,16 @@ export const setFormula: McpTool = {
   required: ['layerId', 'path', 'expression'],
   run(args) {
     const { layer, path, property } = editableProperty(args)
-    const expression = optionalStringArg(args, 'expression')
+    const { expression } = args
     const { updateModifier, removeModifier } = editorStore.getState()
     const present = formulaOf(property)
-    if (expression !== undefined) updateModifier(layer.id, path, ensureFormulaId(args), { expression })
+    if (expression !== null) updateModifier(layer.id, path, ensureFormulaId(args), { expression })
     else if (present) removeModifier(layer.id, path, present.id)
     return { ...propertyAfterChange(args), formulaError: formulaErrorOf(args) }
   },
-}
+})
 
-export const getFormulaReference: McpTool = {
+export const getFormulaReference = mcpTool({
   name: 'get_formula_reference',
   title: 'Get Formula Reference',
   description:
@@ -72,4 +71,4 @@ export const getFormulaReference: McpTool = {
     const text = ['SKILL.md', 'references/api.md'].map((path) => files.get(path)).join('\n\n')
     return new McpRawResult({ content: [{ type: 'text', text }] })
   },
-}
+})

@@ -3,14 +3,7 @@ import { editorStore } from '../../editor/state/editor-store.ts'
 import { layerHasAudio } from '../../editor/state/layers/effect-order.ts'
 import { clampName } from '../../editor/state/names.ts'
 import { getPropertyAtPath } from '../../editor/state/properties/property-access.ts'
-import {
-  optionalEnumArg,
-  optionalStringArg,
-  requireEnumArg,
-  requireIdListArg,
-  requireStringArg,
-} from '../argument-readers.ts'
-import { type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'
+import { mcpTool, McpToolError } from '../mcp-tool.ts'
 import { summarizeActiveLayer, summarizeLayer, summarizeProperty } from '../summaries.ts'
 import { requireActiveLayer, requireComp } from '../tool-targets.ts'
 import { idListArg, LAYER_ID_ARG, NAME_ARG } from './shared-arguments.ts'
@@ -18,11 +11,12 @@ import { idListArg, LAYER_ID_ARG, NAME_ARG } from './shared-arguments.ts'
 const NEW_LAYER_TYPES = ['shape', 'solid', 'text', 'null', 'adjustment', 'camera'] as const
 const SHAPE_KINDS = ['rectangle', 'ellipse', 'polygon', 'star'] as const
 
-function activeLayerIds(args: ToolArguments, options?: { editable: boolean }): string[] {
-  return requireIdListArg(args, 'layerIds').map((id) => requireActiveLayer(id, options).layer.id)
+/** Each once. */
+function activeLayerIds(ids: readonly string[], options?: { editable: boolean }): string[] {
+  return [...new Set(ids)].map((id) => requireActiveLayer(id, options).layer.id)
 }
 
-export const getLayer: McpTool = {
+export const getLayer = mcpTool({
   name: 'get_layer',
   title: 'Get Layer',
   description:
@@ -32,7 +26,7 @@ export const getLayer: McpTool = {
   readOnly: true,
   run(args) {
     const { project, currentTime } = editorStore.getState()
-    const { layer, comp } = requireActiveLayer(requireStringArg(args, 'layerId'))
+    const { layer, comp } = requireActiveLayer(args.layerId)
     const producesAudio = layerHasAudio(layer, project.compositions, project.assets)
     const sections = PropertyCatalog(layer, { producesAudio }).map(({ label: section, kind, items }) => ({
       section,
@@ -44,9 +38,9 @@ export const getLayer: McpTool = {
     }))
     return { ...summarizeLayer(layer, comp), sections }
   },
-}
+})
 
-export const addLayer: McpTool = {
+export const addLayer = mcpTool({
   name: 'add_layer',
   title: 'Add Layer',
   description:
@@ -55,14 +49,15 @@ export const addLayer: McpTool = {
     type: { type: 'string', enum: NEW_LAYER_TYPES, description: 'The kind of layer.' },
     shapeKind: { type: 'string', enum: SHAPE_KINDS, description: 'Shape layers only. Default: rectangle.' },
     name: NAME_ARG,
-    text: { type: 'string', description: 'Text layers only: the initial text. Without it the layer is empty.' },
+    text: {
+      type: 'string',
+      minLength: 0,
+      description: 'Text layers only: the initial text. Without it the layer is empty.',
+    },
   },
   required: ['type'],
   run(args) {
-    const type = requireEnumArg(args, 'type', NEW_LAYER_TYPES)
-    const shapeKind = optionalEnumArg(args, 'shapeKind', SHAPE_KINDS)
-    const name = optionalStringArg(args, 'name')
-    const { text } = args
+    const { type, shapeKind, name, text } = args
     if (text !== undefined && type !== 'text') throw new McpToolError('"text" is only supported for text layers.')
     if (shapeKind && type !== 'shape') throw new McpToolError('"shapeKind" is only supported for shape layers.')
     const store = editorStore.getState()
@@ -74,13 +69,13 @@ export const addLayer: McpTool = {
       adjustment: type === 'adjustment',
     })
     if (!id) throw new McpToolError('The layer could not be created.')
-    if (typeof text === 'string') store.setPropertyValue(id, 'props.text.content', text, store.currentTime)
+    if (text !== undefined) store.setPropertyValue(id, 'props.text.content', text, store.currentTime)
     if (name && type === 'camera') store.renameLayer(id, name)
     return summarizeActiveLayer(id)
   },
-}
+})
 
-export const duplicateLayers: McpTool = {
+export const duplicateLayers = mcpTool({
   name: 'duplicate_layers',
   title: 'Duplicate Layers',
   description:
@@ -89,27 +84,27 @@ export const duplicateLayers: McpTool = {
   required: ['layerIds'],
   run(args) {
     const known = new Set(requireComp().layers.map(({ id }) => id))
-    editorStore.getState().duplicateLayers(activeLayerIds(args))
+    editorStore.getState().duplicateLayers(activeLayerIds(args.layerIds))
     const comp = requireComp()
     return { layers: comp.layers.filter(({ id }) => !known.has(id)).map((layer) => summarizeLayer(layer, comp)) }
   },
-}
+})
 
-export const removeLayers: McpTool = {
+export const removeLayers = mcpTool({
   name: 'remove_layers',
   title: 'Remove Layers',
   description: 'Deletes unlocked layers of the active composition. The history tool can undo it.',
   properties: { layerIds: idListArg('Layer ids from get_composition.', 1) },
   required: ['layerIds'],
   run(args) {
-    const ids = activeLayerIds(args, { editable: true })
+    const ids = activeLayerIds(args.layerIds, { editable: true })
     editorStore.getState().removeLayers(ids)
     const left = new Set(requireComp().layers.map(({ id }) => id))
     return { removed: ids.filter((id) => !left.has(id)) }
   },
-}
+})
 
-export const selectLayers: McpTool = {
+export const selectLayers = mcpTool({
   name: 'select_layers',
   title: 'Select Layers',
   description:
@@ -117,7 +112,7 @@ export const selectLayers: McpTool = {
   properties: { layerIds: idListArg('Layer ids from get_composition; an empty array deselects all.') },
   required: ['layerIds'],
   run(args) {
-    editorStore.getState().selectLayers(activeLayerIds(args))
+    editorStore.getState().selectLayers(activeLayerIds(args.layerIds))
     return { selectedLayerIds: editorStore.getState().selectedLayerIds }
   },
-}
+})

@@ -1,17 +1,20 @@
 import { editorStore } from '../../editor/state/editor-store.ts'
-import { requireStringArg } from '../argument-readers.ts'
-import type { ToolArguments } from '../mcp-tool.ts'
 import { summarizeProperty } from '../summaries.ts'
 import { requireActiveLayer, requirePropertyPath } from '../tool-targets.ts'
 
+export interface PropertyTarget {
+  readonly layerId: string
+  readonly path: string
+}
+
 /** The property that "layerId" and "path" name, as it is now, if it may be changed. */
-export function editableProperty(args: ToolArguments) {
-  const { layer, comp } = requireActiveLayer(requireStringArg(args, 'layerId'), { editable: true })
-  const path = requireStringArg(args, 'path')
+export function editableProperty(args: PropertyTarget) {
+  const { layer, comp } = requireActiveLayer(args.layerId, { editable: true })
+  const { path } = args
   return { comp, layer, path, property: requirePropertyPath(layer, path) }
 }
 
-export function propertyAfterChange(args: ToolArguments, time = editorStore.getState().currentTime) {
+export function propertyAfterChange(args: PropertyTarget, time = editorStore.getState().currentTime) {
   const { path, property } = editableProperty(args)
   return { path, ...summarizeProperty(property, time) }
 }

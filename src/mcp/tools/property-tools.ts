@@ -1,13 +1,12 @@
 import { canKeyframePath } from '../../document/effects/parameter-rules.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import type { EasingPreset } from '../../editor/state/properties/easing-presets.ts'
-import { optionalNumberArg, requireEnumArg, requireIdListArg, requireNumberArg } from '../argument-readers.ts'
 import { toPropertyValue } from '../client-values.ts'
-import { type ArgumentSchema, type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'
-import { editableProperty, propertyAfterChange } from './property-target.ts'
+import { type ArgumentSchema, mcpTool, McpToolError } from '../mcp-tool.ts'
+import { editableProperty, propertyAfterChange, type PropertyTarget } from './property-target.ts'
 import { idListArg, LAYER_ID_ARG, PROPERTY_PATH_ARG } from './shared-arguments.ts'
 
-const EASING_PRESETS: readonly EasingPreset[] = ['linear', 'ease-in', 'easy-ease', 'ease-out', 'hold']
+const EASING_PRESETS = ['linear', 'ease-in', 'easy-ease', 'ease-out', 'hold'] as const satisfies readonly EasingPreset[]
 const TARGET_ARGS = { layerId: LAYER_ID_ARG, path: PROPERTY_PATH_ARG }
 const KEYFRAME_IDS_ARG = idListArg('Keyframe ids from get_layer; omit it for all keyframes of the property.')
 
@@ -16,16 +15,16 @@ const PROPERTY_VALUE_ARG: ArgumentSchema = {
     'Of the type that get_layer shows: a number, string, boolean, point ([x, y] or {x, y}, with z on 3D layers) or color ("#rrggbb" or {r, g, b, a} in 0..1). Dropdowns also take the option label. Opacity and scale are percentages, angles are degrees. A position counts pixels from the top left of the composition, y downward, or is in the space of the parent where there is one; the anchor and most effect points count from the origin of the layer, which is the middle of a shape or solid. A number beyond the range of the property is clamped, and the result then says "clamped": true.',
 }
 
-function readValue(args: ToolArguments, time: number) {
+function readValue(args: PropertyTarget & { readonly value?: unknown }, time: number) {
   const { layer, path, property } = editableProperty(args)
-  const { value, isClamped } = toPropertyValue({ layer, path, current: property.value, time }, args['value'])
+  const { value, isClamped } = toPropertyValue({ layer, path, current: property.value, time }, args.value)
   return { value, remark: isClamped ? { clamped: true } : {} }
 }
 
-function readKeyframes(args: ToolArguments) {
+function readKeyframes(args: PropertyTarget & { readonly keyframeIds?: readonly string[] }) {
   const { layer, path, property } = editableProperty(args)
   const present = new Set(property.keyframes.map(({ id }) => id))
-  const ids = args['keyframeIds'] === undefined ? [...present] : requireIdListArg(args, 'keyframeIds')
+  const ids = [...new Set(args.keyframeIds ?? present)]
   const unknownKeyframeIds = ids.filter((id) => !present.has(id))
   return {
     refs: ids.map((id) => ({ layerId: layer.id, path, kfId: id })),
@@ -33,7 +32,7 @@ function readKeyframes(args: ToolArguments) {
   }
 }
 
-export const setProperty: McpTool = {
+export const setProperty = mcpTool({
   name: 'set_property',
   title: 'Set Property',
   description:
@@ -41,13 +40,17 @@ export const setProperty: McpTool = {
   properties: {
     ...TARGET_ARGS,
     value: PROPERTY_VALUE_ARG,
-    time: { type: 'number', description: 'Seconds; used only when the property is animated. Default: the playhead.' },
+    time: {
+      type: 'number',
+      minimum: 0,
+      description: 'Seconds; used only when the property is animated. Default: the playhead.',
+    },
   },
   required: ['layerId', 'path', 'value'],
   run(args) {
     const store = editorStore.getState()
     const { layer, path } = editableProperty(args)
-    const time = optionalNumberArg(args, 'time', 0) ?? store.currentTime
+    const time = args.time ?? store.currentTime
     const { value, remark } = readValue(args, time)
     // Keyframes that the user has selected together would all take the value.
     if (store.selectedKeyframes.some((ref) => ref.layerId === layer.id && ref.path === path)) {
@@ -56,9 +59,9 @@ export const setProperty: McpTool = {
     store.setPropertyValue(layer.id, path, value, time)
     return { ...propertyAfterChange(args, time), ...remark }
   },
-}
+})
 
-export const addKeyframe: McpTool = {
+export const addKeyframe = mcpTool({
   name: 'add_keyframe',
   title: 'Add Keyframe',
   description:
@@ -71,15 +74,15 @@ export const addKeyframe: McpTool = {
   required: ['layerId', 'path', 'time'],
   run(args) {
     const { layer, path } = editableProperty(args)
-    const time = requireNumberArg(args, 'time')
+    const { time } = args
     if (!canKeyframePath(layer, path)) throw new McpToolError(`"${path}" cannot be animated.`)
-    const given = args['value'] === undefined ? null : readValue(args, time)
+    const given = args.value === undefined ? null : readValue(args, time)
     editorStore.getState().addOrUpdateKeyframe(layer.id, path, time, given?.value)
     return { ...propertyAfterChange(args, time), ...given?.remark }
   },
-}
+})
 
-export const removeKeyframes: McpTool = {
+export const removeKeyframes = mcpTool({
   name: 'remove_keyframes',
   title: 'Remove Keyframes',
   description:
@@ -91,9 +94,9 @@ export const removeKeyframes: McpTool = {
     editorStore.getState().removeKeyframes(refs)
     return { ...propertyAfterChange(args), ...remark }
   },
-}
+})
 
-export const setKeyframeEasing: McpTool = {
+export const setKeyframeEasing = mcpTool({
   name: 'set_keyframe_easing',
   title: 'Set Keyframe Easing',
   description: 'Applies an easing preset to keyframes of a property; to all of them when "keyframeIds" is omitted.',
@@ -111,7 +114,7 @@ export const setKeyframeEasing: McpTool = {
     const { path, property } = editableProperty(args)
     if (property.keyframes.length === 0) throw new McpToolError(`"${path}" has no keyframes.`)
     const { refs, remark } = readKeyframes(args)
-    editorStore.getState().applyEasingPreset(refs, requireEnumArg(args, 'preset', EASING_PRESETS))
+    editorStore.getState().applyEasingPreset(refs, args.preset)
     return { ...propertyAfterChange(args), ...remark }
   },
-}
+})

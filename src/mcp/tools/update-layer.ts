@@ -3,38 +3,28 @@ import type { Composition } from '../../document/records/document-types.ts'
 import { isLayerLockedInComp } from '../../document/records/solo-and-lock.ts'
 import { findLayer, isAncestorOrSelf } from '../../editor/state/document-lookups.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
-import {
-  optionalBooleanArg,
-  optionalEnumArg,
-  optionalNumberArg,
-  optionalStringArg,
-  requireStringArg,
-} from '../argument-readers.ts'
-import { type ArgumentSchema, type McpTool, McpToolError, type ToolArguments } from '../mcp-tool.ts'
+import { mcpTool, McpToolError } from '../mcp-tool.ts'
 import { summarizeActiveLayer } from '../summaries.ts'
 import { requireActiveLayer } from '../tool-targets.ts'
 import { LAYER_ID_ARG, MAX_DURATION, NAME_ARG } from './shared-arguments.ts'
 
 /** Bounded, as simulations and sound are worked out from a layer's start. */
-function layerTimeArg(description: string): ArgumentSchema {
-  return { type: 'number', minimum: -MAX_DURATION, maximum: MAX_DURATION, description }
+function layerTimeArg(description: string) {
+  return { type: 'number', minimum: -MAX_DURATION, maximum: MAX_DURATION, description } as const
 }
 
-function readParent(args: ToolArguments, comp: Composition, layerId: string): string | null | undefined {
-  const parentId = args['parentId'] === null ? null : optionalStringArg(args, 'parentId')
-  if (!parentId) return parentId
+function checkParent(parentId: string, comp: Composition, layerId: string) {
   if (!findLayer(comp, parentId)) throw new McpToolError(`No layer ${parentId} in the active composition.`)
   if (isAncestorOrSelf(comp, layerId, parentId)) throw new McpToolError('That parent would create a parenting loop.')
-  return parentId
 }
 
-function readTiming(args: ToolArguments) {
-  const [startAt, inPoint, outPoint] = ['startAt', 'inPoint', 'outPoint'].map((key) => optionalNumberArg(args, key))
-  if ((inPoint ?? -Infinity) >= (outPoint ?? Infinity)) throw new McpToolError('"inPoint" must be before "outPoint".')
-  return { startAt, inPoint, outPoint }
+interface Timing {
+  readonly startAt?: number
+  readonly inPoint?: number
+  readonly outPoint?: number
 }
 
-function applyTiming(id: string, { startAt, inPoint, outPoint }: ReturnType<typeof readTiming>) {
+function applyTiming(id: string, { startAt, inPoint, outPoint }: Timing) {
   const { moveLayersInTime, trimLayersToTime } = editorStore.getState()
   if (startAt !== undefined) moveLayersInTime([{ id, targetIn: startAt }])
   const trim = (edge: 'in' | 'out', time: number | undefined) =>
@@ -45,34 +35,7 @@ function applyTiming(id: string, { startAt, inPoint, outPoint }: ReturnType<type
   trim('out', outPoint)
 }
 
-function run(args: ToolArguments) {
-  const { comp, layer } = requireActiveLayer(requireStringArg(args, 'layerId'))
-  const { id } = layer
-  const locked = optionalBooleanArg(args, 'locked')
-  const changesMore = Object.keys(args).some((key) => key !== 'layerId' && key !== 'locked')
-  if (changesMore && isLayerLockedInComp(locked === false ? { ...layer, locked } : layer, comp)) {
-    throw new McpToolError(`Layer "${layer.name}" is locked (or suppressed by Solo).`)
-  }
-  const name = optionalStringArg(args, 'name')
-  const visible = optionalBooleanArg(args, 'visible')
-  const parentId = readParent(args, comp, id)
-  const blendMode = optionalEnumArg(args, 'blendMode', BLEND_MODES)
-  const index = optionalNumberArg(args, 'index')
-  const timing = readTiming(args)
-
-  const store = editorStore.getState()
-  if (locked === false) store.updateLayer(id, (draft) => void (draft.locked = false))
-  if (name !== undefined) store.renameLayer(id, name)
-  if (visible !== undefined) store.updateLayer(id, (draft) => void (draft.visible = visible))
-  if (parentId !== undefined) store.setLayerParent(id, parentId)
-  if (blendMode !== undefined) store.setLayerBlendMode(id, blendMode)
-  if (index !== undefined) store.reorderLayer(id, Math.min(index, comp.layers.length - 1))
-  applyTiming(id, timing)
-  if (locked) store.updateLayer(id, (draft) => void (draft.locked = true))
-  return summarizeActiveLayer(id)
-}
-
-export const updateLayer: McpTool = {
+export const updateLayer = mcpTool({
   name: 'update_layer',
   title: 'Update Layer',
   description:
@@ -93,5 +56,27 @@ export const updateLayer: McpTool = {
     outPoint: layerTimeArg('Seconds. Trims the end without moving the layer.'),
   },
   required: ['layerId'],
-  run,
-}
+  run(args) {
+    const { comp, layer } = requireActiveLayer(args.layerId)
+    const { id } = layer
+    const { name, visible, locked, parentId, blendMode, index, inPoint, outPoint } = args
+    const changesMore = Object.keys(args).some((key) => key !== 'layerId' && key !== 'locked')
+    if (changesMore && isLayerLockedInComp(locked === false ? { ...layer, locked } : layer, comp)) {
+      throw new McpToolError(`Layer "${layer.name}" is locked (or suppressed by Solo).`)
+    }
+    if (parentId) checkParent(parentId, comp, id)
+    if ((inPoint ?? -Infinity) >= (outPoint ?? Infinity)) {
+      throw new McpToolError('"inPoint" must be before "outPoint".')
+    }
+    const store = editorStore.getState()
+    if (locked === false) store.updateLayer(id, (draft) => void (draft.locked = false))
+    if (name !== undefined) store.renameLayer(id, name)
+    if (visible !== undefined) store.updateLayer(id, (draft) => void (draft.visible = visible))
+    if (parentId !== undefined) store.setLayerParent(id, parentId)
+    if (blendMode !== undefined) store.setLayerBlendMode(id, blendMode)
+    if (index !== undefined) store.reorderLayer(id, Math.min(index, comp.layers.length - 1))
+    applyTiming(id, args)
+    if (locked) store.updateLayer(id, (draft) => void (draft.locked = true))
+    return summarizeActiveLayer(id)
+  },
+})

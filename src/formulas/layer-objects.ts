@@ -1,5 +1,5 @@
 import { isLayerActiveAt } from '../document/geometry/draw-rules.ts'
-import { findLayer } from '../document/records/layer-lookup.ts'
+import { findLayer, layerIndex } from '../document/records/layer-lookup.ts'
 import type { CameraProps, Layer, Transform } from '../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../document/records/property-types.ts'
 import { effectFunction } from './effect-objects.ts'
@@ -48,7 +48,7 @@ function parentObject(site: FormulaSite, layer: Layer): HostObject {
 
 const LAYER_MEMBERS: ReadonlyMap<string, LayerMember> = new Map<string, LayerMember>([
   ['name', (_, layer) => layer.name],
-  ['index', ({ context }, { id }) => compOf(context).layers.findIndex((layer) => layer.id === id) + 1],
+  ['index', ({ context }, { id }) => layerIndex(compOf(context).layers, id) + 1],
   ['inPoint', (_, layer) => layer.inPoint],
   ['startTime', (_, layer) => layer.inPoint],
   ['outPoint', (_, layer) => layer.outPoint],

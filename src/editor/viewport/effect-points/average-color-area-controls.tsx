@@ -1,33 +1,18 @@
 import { memo } from 'react'
 import { polylinesToSvgPath, rectPolyline } from '../../../document/geometry/overlay-paths.ts'
-import { useEditor } from '../../kit/use-editor.ts'
 import { effectLabelColor } from '../../state/label-colors.ts'
 import type { OverlayProps } from '../overlay-types.ts'
-import { useActiveComp } from '../use-active-comp.ts'
 import { type AreaGrip, type ColorArea, colorAreas, createAreaDrag } from './average-color-area.ts'
-import { EffectOverlay, type Grab, useEffectDrags } from './effect-overlay.tsx'
+import { type Grab, SelectedEffectItems } from './effect-overlay.tsx'
 
 /** The areas whose colours the selected effects average. */
 export const AverageColorAreaControls = memo(function AverageColorAreaControls(props: OverlayProps) {
-  const hasSelection = useEditor(({ selectedEffectIds }) => selectedEffectIds.length > 0)
-  return hasSelection ? <ColorAreas {...props} /> : null
-})
-
-function ColorAreas({ scale, suspended, compWidth, compHeight }: OverlayProps) {
-  const comp = useActiveComp((active) => active)
-  const project = useEditor((state) => state.project)
-  const time = useEditor(({ currentTime }) => currentTime)
-  const selectedIds = useEditor(({ selectedEffectIds }) => selectedEffectIds)
-  const drags = useEffectDrags(scale)
-  if (suspended && !drags.isDragging) return null
   return (
-    <EffectOverlay label="Average color area controls" {...{ drags, compWidth, compHeight }}>
-      {colorAreas(comp, project, selectedIds, time).map((area) => (
-        <Area key={area.effect.id} area={area} scale={scale} grab={drags.grab} />
-      ))}
-    </EffectOverlay>
+    <SelectedEffectItems {...props} label="Average color area controls" list={colorAreas}>
+      {(area, grab) => <Area key={area.effect.id} area={area} scale={props.scale} grab={grab} />}
+    </SelectedEffectItems>
   )
-}
+})
 
 const GRIPS: readonly (readonly [grip: AreaGrip, tooltip: string, cursor: string])[] = [
   [[-1, -1], 'Area size', 'nwse-resize'],

@@ -1,10 +1,13 @@
 import type { PointerEvent, ReactNode } from 'react'
+import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { useEditor } from '../../kit/use-editor.ts'
+import type { BoxDrag } from '../drawing/box-drag.ts'
+import { useBoxDrags } from '../drawing/use-box-drags.ts'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
-import type { BoxDrag } from '../drawing/box-drag.ts'
-import { useBoxDrags } from '../drawing/use-box-drags.ts'
+import { useActiveComp } from '../use-active-comp.ts'
 
 /**
  * Begins the drag of an element of an `EffectOverlay`; null leaves the press without one. A handle, by its place in the
@@ -60,5 +63,31 @@ export function EffectOverlay({ label, drags, compWidth, compHeight, children }:
     >
       {children}
     </OverlayDrawing>
+  )
+}
+
+interface EffectItemsProps<Item> extends OverlayProps {
+  label: string
+  list: (comp: Composition, project: Project, selectedIds: readonly string[], time: number) => readonly Item[]
+  children: (item: Item, grab: Grab) => ReactNode
+}
+
+/** A control for each thing that the selected effects have in the picture. */
+export function SelectedEffectItems<Item>(props: EffectItemsProps<Item>) {
+  const hasSelection = useEditor(({ selectedEffectIds }) => selectedEffectIds.length > 0)
+  return hasSelection ? <EffectItems {...props} /> : null
+}
+
+function EffectItems<Item>({ label, list, children, scale, suspended, ...size }: EffectItemsProps<Item>) {
+  const comp = useActiveComp((active) => active)
+  const project = useEditor((state) => state.project)
+  const time = useEditor(({ currentTime }) => currentTime)
+  const selectedIds = useEditor(({ selectedEffectIds }) => selectedEffectIds)
+  const drags = useEffectDrags(scale)
+  if (suspended && !drags.isDragging) return null
+  return (
+    <EffectOverlay label={label} drags={drags} compWidth={size.compWidth} compHeight={size.compHeight}>
+      {list(comp, project, selectedIds, time).map((item) => children(item, drags.grab))}
+    </EffectOverlay>
   )
 }

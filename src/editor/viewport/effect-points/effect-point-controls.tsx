@@ -1,32 +1,17 @@
 import { memo } from 'react'
-import { useEditor } from '../../kit/use-editor.ts'
 import { effectLabelColor } from '../../state/label-colors.ts'
 import type { OverlayProps } from '../overlay-types.ts'
-import { useActiveComp } from '../use-active-comp.ts'
-import { EffectOverlay, HIT_RADIUS, type Grab, useEffectDrags } from './effect-overlay.tsx'
+import { HIT_RADIUS, type Grab, SelectedEffectItems } from './effect-overlay.tsx'
 import { createEffectPointDrag, type EffectPoint, effectPoints } from './effect-points.ts'
 
 /** A crosshair for every point of the selected effects. */
 export const EffectPointControls = memo(function EffectPointControls(props: OverlayProps) {
-  const hasSelection = useEditor(({ selectedEffectIds }) => selectedEffectIds.length > 0)
-  return hasSelection ? <EffectPoints {...props} /> : null
-})
-
-function EffectPoints({ scale, suspended, compWidth, compHeight }: OverlayProps) {
-  const comp = useActiveComp((active) => active)
-  const project = useEditor((state) => state.project)
-  const time = useEditor(({ currentTime }) => currentTime)
-  const selectedIds = useEditor(({ selectedEffectIds }) => selectedEffectIds)
-  const drags = useEffectDrags(scale)
-  if (suspended && !drags.isDragging) return null
   return (
-    <EffectOverlay label="Effect point controls" {...{ drags, compWidth, compHeight }}>
-      {effectPoints(comp, project, selectedIds, time).map((point) => (
-        <Crosshair key={point.path} point={point} scale={scale} grab={drags.grab} />
-      ))}
-    </EffectOverlay>
+    <SelectedEffectItems {...props} label="Effect point controls" list={effectPoints}>
+      {(point, grab) => <Crosshair key={point.path} point={point} scale={props.scale} grab={grab} />}
+    </SelectedEffectItems>
   )
-}
+})
 
 // Screen pixels.
 const ARM = 9

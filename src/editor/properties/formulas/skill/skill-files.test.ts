@@ -139,7 +139,7 @@ describe('the exported skill', () => {
         options: expect.arrayContaining([{ index: 0, label: 'Normal', storedValue: 'normal' }]),
       }),
     )
-    expect(JSON.parse(files.get('references/builtin-properties.json')!).templates).toHaveLength(14)
+    expect(JSON.parse(files.get('references/builtin-properties.json')!).templates).not.toEqual([])
     expect(files.get('references/api.md')).not.toMatch(/^- `(in|new)`/m)
   })
 

@@ -123,6 +123,24 @@ describe('the sound of a range', () => {
     comp.layers = [audioLayer(comp, { audio: false })]
     expect(await mixdownCompositionAudio(project, comp, range)).toMatchObject({ buffer: null, missingSources: 0 })
   })
+
+  it('tells how far it is, and ends at once when it is canceled', async () => {
+    const { project, comp } = createFilm(sound(0.1, 0.1), (film) => [audioLayer(film, { outPoint: 9999 })])
+    const [canceling, steps] = [new AbortController(), [] as number[]]
+    const onProgress = (progress: number) => {
+      steps.push(progress)
+      if (steps.length === 3) canceling.abort('canceled')
+    }
+    const mixing = mixdownCompositionAudio(
+      project,
+      comp,
+      { start: 0, end: 50 },
+      { signal: canceling.signal, onProgress },
+    )
+    await expect(mixing).rejects.toBe('canceled')
+    expect(steps).toEqual([0, 0.1, 0.2])
+    expect(document.querySelector('iframe')).toBeNull()
+  })
 })
 
 type Key = [time: number, value: number, easing?: 'hold']
@@ -191,6 +209,16 @@ describe('the place in a retimed medium', () => {
       expect({ fps, offAt }).toEqual({ fps, offAt: -1 })
     }
   })
+
+  it('is that of the picture: in a retimed composition with frames of its own', async () => {
+    const { project, comp } = createFilm(clock(), (inner) => [audioLayer(inner, { outPoint: 9 }, 0.51)], 24)
+    comp.duration = 9
+    const outer = { ...createComposition({ fps: 29.97 }), duration: 2 }
+    outer.layers = [retimed(createLayer('precomp', outer, { compId: comp.id }), [0, 0.33], [2, 6.33])]
+    const samples = await samplesOf({ project: { ...project, compositions: [comp, outer] }, comp: outer })
+    const expected = Float32Array.from(samples, (_, index) => (0.84 + (3 * index) / RATE) / 10)
+    expect(largestGap(samples, expected)).toBeLessThan(0.00005)
+  })
 })
 
 const steps = (before: number, after: number, time = 1): AnimatedProperty<number> => ({
@@ -211,6 +239,13 @@ describe('rendered samples', () => {
   it.each([0, 0.5])('have their whole level from the first on, at %f s', async (inPoint) => {
     const samples = await samplesOf(createFilm(sound(0.3, 0.3), (film) => [audioLayer(film, { inPoint })]))
     expect(largestGap(between(samples, inPoint, 1), new Float32Array(RATE).fill(0.3))).toBeLessThan(0.003)
+  })
+
+  it('of a file with another rate have no false tones', async () => {
+    const tone = (time: number) => 0.5 * Math.sin(2 * Math.PI * 12_000 * time)
+    const samples = await samplesOf(createFilm(wave(2, tone, 44_100), (film) => [audioLayer(film)]))
+    const expected = Float32Array.from(samples, (_, index) => tone(index / RATE))
+    expect(largestGap(between(samples, 0.5, 1.5), between(expected, 0.5, 1.5))).toBeLessThan(0.0001)
   })
 
   it.each([

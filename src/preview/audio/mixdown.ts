@@ -20,7 +20,7 @@ export interface AudioMix {
   missingSources: number
 }
 
-export interface MixdownOptions {
+interface MixdownOptions {
   signal?: AbortSignal
   /** From 0 to 1. */
   onProgress?: (progress: number) => void

@@ -2,7 +2,7 @@ import { MAX_RATE, MIN_AUDIBLE_RATE, type AudioVoice } from './audio-voices.ts'
 import { SOUND_RATE } from './sound-tracks.ts'
 
 /** Samples that a voice plays at one speed. */
-export interface SpeedRun {
+interface SpeedRun {
   /** The first one and the one behind the last, counted in the frame. */
   from: number
   end: number
@@ -11,7 +11,7 @@ export interface SpeedRun {
 }
 
 /** A frame of the composition: the time of its first sample, how many it has, and when the next frame begins. */
-export interface FrameSpan {
+interface SampledFrame {
   time: number
   length: number
   end: number
@@ -25,7 +25,7 @@ const HAIR = 1e-6
 const SAME_PLACE = 1e-7
 
 /** What is heard of a voice during a frame. */
-export function speedRunsOf({ speed, mediaTimeAt }: AudioVoice, { time, length, end }: FrameSpan): SpeedRun[] {
+export function speedRunsOf({ speed, mediaTimeAt }: AudioVoice, { time, length, end }: SampledFrame): SpeedRun[] {
   const mediaTime = mediaTimeAt(time)
   const last = end - HAIR
   const isSteady = Math.abs(mediaTime + speed * (last - time) - mediaTimeAt(last)) < SAME_PLACE

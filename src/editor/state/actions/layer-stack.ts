@@ -5,6 +5,7 @@ import type { Layer, Marker } from '../../../document/records/layer-types.ts'
 import { findLayer, getActiveComp, wouldMatteCycle } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { nameCopiesInFormulas } from '../layers/formula-names.ts'
+import { keepHeardSums } from '../layers/heard-sums.ts'
 import { copyLayersAsNew, type LayerCopies } from '../layers/layer-copies.ts'
 import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
 import { movableLayers } from '../layers/layer-selection.ts'
@@ -100,6 +101,7 @@ function startAt(copy: Layer, time: number) {
 
 export function splitLayers(layerIds: readonly string[], time: number): void {
   changeActiveComp((comp, draft) => {
+    const before = plainRecord(comp)
     const sources = findSources(comp, layerIds).filter(
       ({ inPoint, outPoint }) => time > inPoint + EDGE_TOLERANCE && time < outPoint - EDGE_TOLERANCE,
     )
@@ -117,7 +119,10 @@ export function splitLayers(layerIds: readonly string[], time: number): void {
     for (const layer of comp.layers) {
       if (layer.inPoint >= time - EDGE_TOLERANCE) mapLayerReferences(layer, toLaterHalf)
     }
-    insertCopies(draft, comp, sources, copies, (copy) => startAt(copy, time))
+    insertCopies(draft, comp, sources, copies, (copy, source) => {
+      keepHeardSums(copy, source, before, time)
+      startAt(copy, time)
+    })
   })
 }
 

@@ -124,6 +124,27 @@ describe('a layer that stands still', () => {
     expect(largestDifference(changed.image, kept.image)).toBeGreaterThan(20)
   })
 
+  it('may move if it is soft, as long as the frame cuts nothing off', async () => {
+    const frame = { width: 160, height: 60 }
+    const draw = (id: string, time: number) => {
+      const layer = box(frame, {
+        id,
+        size: { x: 12, y: 12 },
+        color: red,
+        effects: [effect('gaussian-blur', { radius: 10 })],
+      })
+      const position = ramp({ x: 50, y: 30 }, { x: 171, y: 31 }, 1)
+      return measured(scene(frame.width, frame.height, [transformed(layer, { position })]), { time })
+    }
+    const saved: boolean[] = []
+    for (const time of [0, 0.1, 0.24, 0.31, 0.9, 0.96]) {
+      const [moved, anew] = [await draw('moved', time), await draw(`at ${time}`, time)]
+      expect.soft(largestDifference(moved.image, anew.image), `at ${time}`).toBeLessThanOrEqual(2)
+      saved.push(moved.passes < anew.passes)
+    }
+    expect(saved).toEqual([false, false, true, true, true, true])
+  })
+
   it('may be a composition, until a layer of that comes, goes or is changed', async () => {
     const late = box(size, { at: { x: 30, y: 8 }, size: { x: 8, y: 8 }, color: blue, inPoint: 1 })
     const child = frameOf([late, still, square()])

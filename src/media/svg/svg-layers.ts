@@ -32,9 +32,11 @@ const SVG_SKIPPED_ELEMENTS = new Set([
   ...['filter', 'lineargradient', 'radialgradient', 'clippath', 'mask', 'view'],
 ])
 const SHELLS = new Set(['g', 'switch'])
-const SPILLING_STYLES = ['stroke', 'filter', 'marker-start', 'marker-mid', 'marker-end']
+const SPILLING_STYLES = ['filter', 'marker-start', 'marker-mid', 'marker-end']
 const SPILLING_ELEMENTS = new Set(['use', 'text'])
 const MARGIN = 2
+/** In pixels. By thicker strokes a box would be much too large where they don't reach as far as they may. */
+const MAX_STROKE_REACH = 8
 const MAX_SIDE = 16_384
 const TRANSPARENT = 'rgba(0, 0, 0, 0)'
 
@@ -103,17 +105,29 @@ function measure(element: Element, size: SvgSize): Rect | null | 'empty' {
   // The drawing lies in the corner of its page.
   const outline = element.getBoundingClientRect()
   if (outline.width === 0 && outline.height === 0) return 'empty'
-  const box = boxWithMargin(outline, size)
-  if (!box) return 'empty'
-  return [element, ...element.querySelectorAll('*')].some(maySpill) ? null : box
+  let reach = reachBeyondOutline(element)
+  for (const inner of element.querySelectorAll('*')) reach = Math.max(reach, reachBeyondOutline(inner))
+  const isKnown = reach <= MAX_STROKE_REACH
+  const more = isKnown ? reach : 0
+  const { left, top, right, bottom } = outline
+  const grown = { left: left - more, top: top - more, right: right + more, bottom: bottom + more }
+  const box = boxWithMargin(grown, size) ?? 'empty'
+  return isKnown || box === 'empty' ? box : null
 }
 
-/** The browser's boxes leave out strokes, markers and what filters add. */
-function maySpill(element: Element): boolean {
+/** The browser's boxes leave out strokes, markers and what filters add. In pixels; infinite where only drawing tells. */
+function reachBeyondOutline(element: Element): number {
   const style = styleOf(element)
-  return (
-    SPILLING_ELEMENTS.has(element.localName) || SPILLING_STYLES.some((name) => style.getPropertyValue(name) !== 'none')
-  )
+  if (SPILLING_ELEMENTS.has(element.localName)) return Infinity
+  if (SPILLING_STYLES.some((name) => style.getPropertyValue(name) !== 'none')) return Infinity
+  const { stroke, strokeWidth, strokeLinejoin, strokeMiterlimit, vectorEffect } = style
+  const matrix = stroke === 'none' ? null : (element as SVGGraphicsElement).getScreenCTM?.()
+  if (!matrix) return 0
+  if (strokeWidth.endsWith('%')) return Infinity
+  const isScaled = vectorEffect !== 'non-scaling-stroke'
+  const scale = isScaled ? Math.max(Math.hypot(matrix.a, matrix.b), Math.hypot(matrix.c, matrix.d)) : 1
+  const corner = strokeLinejoin === 'miter' ? Number(strokeMiterlimit) : Math.SQRT2
+  return (Number.parseFloat(strokeWidth) / 2) * scale * Math.max(corner, Math.SQRT2)
 }
 
 /** In whole pixels, cut to the drawing. Null when nothing is left. */

@@ -11,10 +11,13 @@ import { ParameterRow, writeHere, type ParameterProps } from './parameter-row.ts
 
 const asText = (value: PropertyValue | undefined) => (typeof value === 'string' ? value : '')
 
-/** A parameter that names a colour space, display, view or look of the project's configuration. */
+/**
+ * A parameter that names a colour space, display, view or look of the project's configuration. These names are long, so
+ * the menu has a line of its own.
+ */
 export function OcioParameter(props: ParameterProps) {
   const select = (value: PropertyValue) => <OcioParamSelect {...props} stored={asText(value)} />
-  return <ParameterRow {...props} more={{ renderControl: select }} />
+  return <ParameterRow {...props} more={{ renderControl: () => null, below: select }} />
 }
 
 function OcioParamSelect({ stored, ...props }: ParameterProps & { stored: string }) {
@@ -25,11 +28,12 @@ function OcioParamSelect({ stored, ...props }: ParameterProps & { stored: string
   const menu = loaded
     ? ocioMenu(loaded, { effectId: definition.id, param, stored, display, settings })
     : { value: '', options: [{ value: '', label: failure ? 'Config failed to load' : 'Loading…' }] }
+  const chosen = menu.options.find(({ value }) => value === menu.value)!.label
   return (
     <SelectMenu
       {...menu}
       ariaLabel={param.name}
-      title={failure ?? param.tooltip}
+      title={failure ?? [chosen, param.tooltip].filter(Boolean).join('\n')}
       className={styles.wideSelect}
       menuMinWidth={240}
       searchable={param.ocio === 'colorSpace'}

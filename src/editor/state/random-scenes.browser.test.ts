@@ -4,10 +4,11 @@ import { filmAsset, installFakeFilms } from '../../render/testing/film-bench.ts'
 import { createFrameTrials } from '../../render/testing/frame-trials.ts'
 import { differentPixels, type Picture } from '../../render/testing/pass-bench.ts'
 import { paintedImage } from '../../render/testing/scene-bench.ts'
+import { TELLING_EFFECTS } from '../../render/testing/telling-settings.ts'
 import { editorStore } from './editor-store.ts'
 import { createRandom } from './testing/random.ts'
 import { documentSeeds } from './testing/random-document.ts'
-import { buildRandomScene, SCENE_SIZE } from './testing/random-scenes.ts'
+import { buildBorderScene, buildRandomScene, SCENE_SIZE } from './testing/random-scenes.ts'
 import { describeScene, type Scene, smallestScene } from './testing/smallest-scene.ts'
 import { activeComp } from './testing/test-store.ts'
 
@@ -74,17 +75,39 @@ const COMPARISONS: Readonly<Record<string, (scene: Scene) => Promise<number>>> =
   },
 }
 
+/** What is left of the scene where it looks different, for each comparison. */
+async function findDifferences(names: readonly string[]): Promise<string[]> {
+  const comp = activeComp()
+  const others = editorStore.getState().project.compositions.filter((other) => other !== comp)
+  const scene: Scene = [comp, ...others]
+  const found: string[] = []
+  for (const name of names) {
+    const compare = COMPARISONS[name]!
+    if ((await compare(scene)) === 0) continue
+    const smallest = await smallestScene(scene, async (simpler) => (await compare(simpler)) > 0)
+    found.push(`${name}, ${await compare(smallest)} pixels differ: ${describeScene(smallest)}`)
+  }
+  return found
+}
+
 it.each(documentSeeds(12))(
   'scene %i looks the same',
   async (seed) => {
     buildRandomScene(createRandom(seed), assets)
-    const comp = activeComp()
-    const others = editorStore.getState().project.compositions.filter((other) => other !== comp)
-    for (const [name, compare] of Object.entries(COMPARISONS)) {
-      const scene: Scene = [comp, ...others]
-      if ((await compare(scene)) === 0) continue
-      const smallest = await smallestScene(scene, async (simpler) => (await compare(simpler)) > 0)
-      expect.soft(describeScene(smallest), `${name}, ${await compare(smallest)} pixels differ`).toBe('')
+    expect(await findDifferences(Object.keys(COMPARISONS))).toEqual([])
+  },
+  600_000,
+)
+
+/** The motion that temporal blur finds isn't exact, and some ways of dithering begin where a layer begins to show. */
+const EXACT_EFFECTS = TELLING_EFFECTS.filter(({ id }) => id !== 'temporal-blur' && id !== 'dither')
+
+it.each(EXACT_EFFECTS.map((definition, index) => [definition.id, definition, index] as const))(
+  'the border of the frame changes nothing of %s, whatever its values',
+  async (_id, definition, index) => {
+    for (const seed of documentSeeds(1)) {
+      buildBorderScene(createRandom(1000 * seed + index), assets, definition)
+      expect(await findDifferences(['in the middle of a larger picture'])).toEqual([])
     }
   },
   600_000,

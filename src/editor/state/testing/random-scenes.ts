@@ -35,9 +35,7 @@ function wildValue(random: Random, definition: EffectDefinition, param: EffectPa
   return param.integer ? Math.round(value) : value
 }
 
-function addEffect(random: Random, layerId: string): void {
-  const definition = random.pick(TELLING_EFFECTS)
-  const isWild = random.chance(0.5)
+function addEffect(random: Random, layerId: string, definition: EffectDefinition, isWild: boolean): void {
   const others = activeComp().layers.filter(({ id }) => id !== layerId)
   const values = definition.params.map((param) => {
     if (param.type === 'layer') return [param.id, staticProperty(others[0] ? random.pick(others).id : '')]
@@ -47,9 +45,10 @@ function addEffect(random: Random, layerId: string): void {
   actions.addEffect(layerId, definition.id, Object.fromEntries(values))
 }
 
-function addLayer(random: Random, assets: readonly Asset[]): string {
+const KINDS = ['shape', 'shape', 'text', 'solid', 'media', 'media', 'adjustment'] as const
+
+function addLayer(random: Random, assets: readonly Asset[], kind = random.pick(KINDS)): string {
   const asset = random.pick(assets)
-  const kind = random.pick(['shape', 'shape', 'text', 'solid', 'media', 'media', 'adjustment'] as const)
   if (kind === 'media') return actions.addLayer(asset.type, { assetId: asset.id })
   if (kind === 'adjustment') return actions.addLayer('shape', { adjustment: true, shapeSize: vec2(128, 72) })
   if (kind !== 'shape') return actions.addLayer(kind, { defaultFill: color(random) })
@@ -75,10 +74,31 @@ function place(random: Random, layerId: string): void {
   }
 }
 
-/** Opens a composition with a scene in it. */
-export function buildRandomScene(random: Random, assets: readonly Asset[]): void {
+function openScene(assets: readonly Asset[]): void {
   openTestComp([], { ...SCENE_SIZE, duration: 4, bgColor: { r: 0, g: 0, b: 0, a: 0 } })
   for (const asset of assets) actions.addAsset(asset)
+}
+
+const KINDS_FOR: Readonly<Record<string, (typeof KINDS)[number]>> = { Text: 'text', Paths: 'shape' }
+
+/** Opens a composition with a layer at its border, or beyond, that has the effect with wild values. */
+export function buildBorderScene(random: Random, assets: readonly Asset[], definition: EffectDefinition): void {
+  openScene(assets)
+  const other = addLayer(random, assets, 'shape')
+  const id = addLayer(random, assets, KINDS_FOR[definition.category] ?? random.pick(KINDS.slice(0, -1)))
+  place(random, id)
+  const { width, height } = SCENE_SIZE
+  const beyond = random.between(-15, random.chance(0.2) ? 100 : 15)
+  const [x, y] = [random.between(0, width), random.between(0, height)]
+  const places = [vec2(-beyond, y), vec2(width + beyond, y), vec2(x, -beyond), vec2(x, height + beyond)]
+  actions.setPropertyValue(id, 'transform.position', random.pick(places), 0)
+  addEffect(random, id, definition, true)
+  if (random.chance(0.3)) actions.setLayersMatte([other], id)
+}
+
+/** Opens a composition with a scene in it. */
+export function buildRandomScene(random: Random, assets: readonly Asset[]): void {
+  openScene(assets)
   if (random.chance(0.3)) {
     actions.updateComp(({ motionBlur }) => {
       motionBlur.enabled = true
@@ -97,7 +117,8 @@ export function buildRandomScene(random: Random, assets: readonly Asset[]): void
     // Some stay as they come, filling the frame.
     if (random.chance(0.35)) continue
     place(random, id)
-    for (let more = random.upTo(3); more > 0; more--) addEffect(random, id)
+    for (let more = random.upTo(3); more > 0; more--)
+      addEffect(random, id, random.pick(TELLING_EFFECTS), random.chance(0.5))
   }
   const ids = activeComp().layers.map(({ id }) => id)
   if (random.chance(0.3)) actions.setLayersMatte([random.pick(ids)], random.pick(ids))

@@ -17,8 +17,6 @@ const moved = effect('transform-fx', { position: { x: 60, y: 0 }, rotation: 20, 
 const matte = card(-50, 30, { id: 'matte', visible: false, effects: [moved] })
 
 it.each([
-  ['a soft shadow', [card(10, 30, { effects: [effect('drop-shadow', { distance: 30, softness: 40 })] })]],
-  ['a soft shadow inside', [card(4, 4, { effects: [effect('inner-shadow', { distance: 15, softness: 30 })] })]],
   ['an inverted fill', [card(-300, 30, { effects: [effect('fill', { invert: 1, color: WHITE })] })]],
   ['a matte', [card(20, 30, { matteLayerId: matte.id }), matte]],
 ])('the border of the frame changes nothing of %s', async (_name, layers) => {

@@ -84,7 +84,7 @@ function BuriedBodyNote({ simulation }: { simulation: RigidBodySimulation }) {
   const [body, within] = [buried.body.name, buried.within.name]
   return (
     <p role="status" className={styles.note}>
-      {`“${body}” begins inside the passive body “${within}”, which throws it out. Disable the rigid body of “${within}” to keep it in place.`}
+      {`“${body}” begins inside the passive body “${within}”, which throws it out. Disable the rigid body of “${within}” if it is no obstacle.`}
     </p>
   )
 }

@@ -1,4 +1,5 @@
 import type { Vec2 } from '../../document/records/value-types.ts'
+import { smallerEigenvalue } from '../camera-solver/features/corner-detector.ts'
 import { grayPatchOf, parabolicPeakOffset, summedAreaTable, type GrayPatch } from './gray-patch.ts'
 
 /** Lengths are pixels of the source. */
@@ -65,7 +66,7 @@ function cornerResponses({ data, width, height }: GrayPatch, margin: number): Fl
       const a = sumXx!(x - BOX_RADIUS, y - BOX_RADIUS, side)
       const b = sumYy!(x - BOX_RADIUS, y - BOX_RADIUS, side)
       const c = sumXy!(x - BOX_RADIUS, y - BOX_RADIUS, side)
-      responses![y * width + x] = (a + b) / 2 - Math.sqrt((a - b) ** 2 / 4 + c * c)
+      responses![y * width + x] = smallerEigenvalue(a, c, b)
     }
   }
   return responses!

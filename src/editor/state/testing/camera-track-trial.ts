@@ -158,7 +158,7 @@ export async function measureSlip(footage: Footage, solve: CameraTrack, framing:
 
   return withReader(await renderFilm(comp, [footage.clip]), async (reader) => {
     const slip = { corners: 0, rendered: 0, framesSeen: 0 }
-    for (let frame = 0; frame < Math.round(comp.duration * fps); frame++) {
+    for (let frame = 0; frame < Math.floor(comp.duration * fps + 1e-6); frame++) {
       const shown = Math.floor((frame * take.fps) / fps + 1e-6)
       const truth = onFloor.map((corner) => filmed(corner, shown))
       if (!truth.every((corner) => corner !== null) || !truth.every(isInside)) continue

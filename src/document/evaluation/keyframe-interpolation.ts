@@ -20,6 +20,11 @@ export function channelsOf(value: PropertyValue): readonly ChannelName[] {
   return isColor(value) ? COLOR_CHANNELS : NO_CHANNELS
 }
 
+/** One channel of a value that has it. */
+export function channelOf(value: PropertyValue, channel: ChannelName): number {
+  return (value as unknown as Record<ChannelName, number | undefined>)[channel] ?? 0
+}
+
 /** The last key at or before the time; -1 before the first. Long lists are searched by halving. */
 export function keyIndexAt(keyframes: readonly Keyframe[], t: number): number {
   let low = -1
@@ -99,7 +104,7 @@ function timeChannels(left: Keyframe, right: Keyframe, u: number, value: Propert
   for (const channel of channels) {
     if (!left.channelHandles?.[channel] && !right.channelHandles?.[channel]) continue
     const own = interpolateKeyPair(left, right, easeSegment(left, right, u, channel))
-    timed[channel] = (own as unknown as Record<string, number>)[channel]!
+    timed[channel] = channelOf(own, channel)
   }
   return timed as unknown as PropertyValue
 }

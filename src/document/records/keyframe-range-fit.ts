@@ -1,5 +1,5 @@
 import { arrivingHandle, leavingHandle } from '../evaluation/ease-curve.ts'
-import { channelsOf } from '../evaluation/keyframe-interpolation.ts'
+import { channelOf, channelsOf } from '../evaluation/keyframe-interpolation.ts'
 import { isSpatialSegment } from '../evaluation/spatial-curve.ts'
 import { isVector } from '../geometry/vectors.ts'
 import { fitHandlesToRange, type HandleConstraint } from './handle-range-fit.ts'
@@ -31,7 +31,7 @@ export function clampKeyframesToRange(property: AnimatedProperty, range: ValueRa
 }
 
 function channelValue(value: PropertyValue, channel: Channel): number {
-  return channel === undefined ? (value as number) : ((value as unknown as Record<string, number>)[channel] ?? 0)
+  return channel === undefined ? (value as number) : channelOf(value, channel)
 }
 
 function clampKeyValue(key: Keyframe, channels: readonly Channel[], range: ValueRange) {

@@ -1,9 +1,10 @@
+import { channelOf } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
-import { isHoldOnlyProperty } from '../properties/property-access.ts'
 import type { HandleChannel } from '../properties/handle-anchors.ts'
+import { isHoldOnlyProperty } from '../properties/property-access.ts'
 
 /** A component of a value that is drawn as a curve. */
 export interface GraphChannel {
@@ -16,12 +17,12 @@ export interface GraphChannel {
   set: (value: PropertyValue, component: number) => PropertyValue
 }
 
-function componentChannel(key: HandleChannel, color: string): GraphChannel {
+function componentChannel(key: Exclude<HandleChannel, 'v'>, color: string): GraphChannel {
   return {
     key,
     label: key.toUpperCase(),
     color,
-    get: (value) => (value as unknown as Record<string, number>)[key] ?? 0,
+    get: (value) => channelOf(value, key),
     set: (value, component) => ({ ...(value as object), [key]: component }) as PropertyValue,
   }
 }

@@ -1,5 +1,5 @@
 import { DEFAULT_IN_HANDLE, DEFAULT_OUT_HANDLE } from '../../../document/evaluation/ease-curve.ts'
-import { channelsOf } from '../../../document/evaluation/keyframe-interpolation.ts'
+import { channelOf, channelsOf } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type {
   AnimatedProperty,
   ChannelName,
@@ -46,8 +46,8 @@ function handleChannels({ keyframes, value }: AnimatedProperty): readonly Handle
 }
 
 function channelValue({ value }: Keyframe, channel: HandleChannel): number {
-  const component = channel === 'v' ? value : (value as unknown as Record<string, unknown>)[channel]
-  return typeof component === 'number' ? component : 0
+  if (channel !== 'v') return channelOf(value, channel)
+  return typeof value === 'number' ? value : 0
 }
 
 function keyframeHandle(key: Keyframe, channel: HandleChannel, side: HandleSide): Readonly<EaseHandle> | null {

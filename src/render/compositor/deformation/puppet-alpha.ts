@@ -5,6 +5,7 @@ import type { EngineContext } from '../engine/engine-context.ts'
 import type { EffectSource } from '../engine/engine-parts.ts'
 import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
 import { touchedPixels } from '../gpu/pixel-rect.ts'
+import { readPixels } from '../gpu/read-pixels.ts'
 import { packSlots } from '../passes/pass-uniforms.ts'
 
 // uTex0 a picture; 20, 21 its pixels for each of the raster's. Writes the alpha of four pixels in a row.
@@ -47,11 +48,8 @@ export function* readPuppetAlpha(engine: EngineContext, { target, matrix }: Effe
     engine.pass(packed, 'pack-alpha', PACK_ALPHA_FRAG, uniforms, [target.texture], { region })
     yield
     // Whole rows, so that they stand where they belong.
-    const { gl } = engine
-    gl.bindFramebuffer(gl.FRAMEBUFFER, packed.fbo)
     const rows = data.subarray(4 * columns * region.y, 4 * columns * (region.y + region.h))
-    gl.readPixels(0, region.y, columns, region.h, gl.RGBA, gl.UNSIGNED_BYTE, rows)
-    gl.bindFramebuffer(gl.FRAMEBUFFER, null)
+    readPixels(engine.gl, packed, { x: 0, y: region.y, w: columns, h: region.h }, rows)
     return raster
   } finally {
     engine.targets.release(packed)

@@ -3,6 +3,7 @@ import type { Rect } from '../../../document/records/value-types.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
+import { readPixels } from '../gpu/read-pixels.ts'
 import { packSlots } from '../passes/pass-uniforms.ts'
 
 /** On each axis; every tile is one texel of what is read back. */
@@ -48,19 +49,11 @@ export function* tightenAlphaRect(engine: EngineContext, picture: RenderTarget, 
     const region = { x: 0, y: 0, w: columns, h: rows }
     const uniforms = packSlots({ 20: [left, top, right, bottom, tile] })
     engine.pass(tiles, 'alpha-bounds', ALPHA_BOUNDS_FRAG, uniforms, [picture.texture], { region })
-    const extents = readTiles(engine.gl, tiles, columns, rows)
+    const extents = readPixels(engine.gl, tiles, region)
     return visibleRect(extents, columns, { left, top, tile }) ?? rect
   } finally {
     engine.targets.release(tiles)
   }
-}
-
-function readTiles(gl: WebGL2RenderingContext, tiles: RenderTarget, columns: number, rows: number): Uint8Array {
-  const bytes = new Uint8Array(columns * rows * 4)
-  gl.bindFramebuffer(gl.FRAMEBUFFER, tiles.fbo)
-  gl.readPixels(0, 0, columns, rows, gl.RGBA, gl.UNSIGNED_BYTE, bytes)
-  gl.bindFramebuffer(gl.FRAMEBUFFER, null)
-  return bytes
 }
 
 function visibleRect(

@@ -1,11 +1,12 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { numberParam } from '../../../document/evaluation/number-param.ts'
+import { boundsOfRect, mapBounds, sizeOfBounds } from '../../../document/geometry/bounds.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { RenderTarget } from '../engine/frame-types.ts'
 import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
+import { readPixels } from '../gpu/read-pixels.ts'
 import { packSlots } from '../passes/pass-uniforms.ts'
-import { boundsOfRect, mapBounds, sizeOfBounds } from '../../../document/geometry/bounds.ts'
 import type { EffectJob } from './effect-job.ts'
 import { runEffectPasses } from './effect-passes.ts'
 import { diffuseDitherGrid, FIRST_DIFFUSION_DITHER_TYPE } from './error-diffusion.ts'
@@ -71,7 +72,7 @@ export function drawDither(engine: EngineContext, effectJob: EffectJob): Steps<R
     const region = { x: 0, y: 0, w: columns, h: rows }
     const gridSlots = packSlots({ 0: [...toBuffer], 20: [x, y, cell] })
     engine.pass(cells, 'dither-grid', DITHER_GRID_FRAG, gridSlots, [input.texture], { region })
-    const bytes = readCells(engine.gl, cells, grid)
+    const bytes = readPixels(engine.gl, cells, { x: 0, y: 0, w: grid.columns, h: grid.rows })
     yield* diffuseDitherGrid(
       { bytes, width: columns, height: rows, firstRow: Math.round(y / cell) },
       {
@@ -95,14 +96,6 @@ function gridOver(bounds: ReturnType<typeof mapBounds>, pixelSize: number): Cell
   const [x, y] = [Math.floor(bounds.minX / cell) * cell, Math.floor(bounds.minY / cell) * cell]
   const count = (from: number, to: number) => Math.min(MAX_CELLS, Math.max(1, Math.ceil((to - from) / cell)))
   return { x, y, cell, columns: count(x, bounds.maxX), rows: count(y, bounds.maxY) }
-}
-
-function readCells(gl: WebGL2RenderingContext, cells: RenderTarget, { columns, rows }: CellGrid): Uint8Array {
-  const bytes = new Uint8Array(columns * rows * 4)
-  gl.bindFramebuffer(gl.FRAMEBUFFER, cells.fbo)
-  gl.readPixels(0, 0, columns, rows, gl.RGBA, gl.UNSIGNED_BYTE, bytes)
-  gl.bindFramebuffer(gl.FRAMEBUFFER, null)
-  return bytes
 }
 
 function writeCells(

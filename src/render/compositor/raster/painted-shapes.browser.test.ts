@@ -166,7 +166,7 @@ describe('primitive shapes with gradients', () => {
     const pill = readRaster(gradients.get('p', spec({ cornerRadius: 1000 })))
     expect([pill.alpha(-48, -18), pill.alpha(-31, -18), pill.alpha(-49, 0)]).toEqual([0, 255, 255])
     const outside = spec({ strokeWidth: 10, join: 'miter', strokePosition: 'outside' })
-    expect(gradients.get('o', outside).width).toBe(100 + 2 * 17)
+    expect(gradients.get('o', outside)?.width).toBe(100 + 2 * 17)
     const ellipse = readRaster(gradients.get('e', spec({ kind: 'ellipse' })))
     expect([ellipse.alpha(-48, 0), ellipse.alpha(0, -18), ellipse.alpha(-40, -15)]).toEqual([255, 255, 0])
   })

@@ -1,4 +1,4 @@
-import { pathGradientColor } from './path-gradient.ts'
+import { flattenPathToPolylines, type Polyline } from '../../../document/paths/flatten.ts'
 import {
   dashPolyline,
   hasDash,
@@ -7,13 +7,13 @@ import {
   type StrokeExtras,
   trimPolyline,
 } from '../../../document/paths/stroke-geometry.ts'
-import { flattenPathToPolylines, type Polyline } from '../../../document/paths/flatten.ts'
 import type { StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Paint, PathValue, Rect } from '../../../document/records/value-types.ts'
 import { paintFillStyle } from './canvas-paint.ts'
 import { applyDashPattern, type Canvas2D, strokePolylines } from './canvas-paths.ts'
 import { type StrokeInk, strokeOneSidedRoundCaps } from './one-sided-caps.ts'
+import { pathGradientColor } from './path-gradient.ts'
 import { resetCanvas } from './raster-canvas.ts'
 import type { GradientShapeSpec, ShapeRasterInput } from './raster-types.ts'
 import { fillTaperedStroke, strokeGradientAlongPath, type StrokePart } from './tapered-stroke.ts'
@@ -29,7 +29,8 @@ export interface PaintableOutline {
   position: StrokePosition
 }
 
-type ShapePaints = Omit<ShapeRasterInput, 'path'> | Omit<GradientShapeSpec, 'kind'>
+/** How an outline is filled and stroked. */
+export type ShapePaints = Omit<ShapeRasterInput, 'path'> | Omit<GradientShapeSpec, 'kind'>
 
 /** Raster pixels. So fine that the rim and the cut end of a wide stroke are smooth too. */
 const STROKE_TOLERANCE = 0.03

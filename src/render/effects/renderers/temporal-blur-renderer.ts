@@ -1,13 +1,14 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { RenderTarget } from '../../compositor/engine/frame-types.ts'
 import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-targets.ts'
+import { readPixels } from '../../compositor/gpu/read-pixels.ts'
 import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
 import { temporalBlurSettings } from '../catalogue/temporal-blur-settings.ts'
 import { toHdrVariant } from '../shaders/pass-conventions.ts'
 import { TEMPORAL_BLUR_ANALYSIS_FRAG, TEMPORAL_BLUR_APPLY_FRAG } from '../shaders/temporal-blur-shaders.ts'
 import { FloatTable } from './float-table.ts'
-import { buildTemporalVectors } from './temporal-vectors.ts'
 import type { PictureRenderer, RendererTools, TemporalBlurJob } from './renderer-types.ts'
+import { buildTemporalVectors } from './temporal-vectors.ts'
 
 const LONGEST_BLUR_FRAMES = 10
 
@@ -66,10 +67,7 @@ export class TemporalBlurRenderer implements PictureRenderer<TemporalBlurJob> {
     pass(copy, 'temporal-blur-analysis', TEMPORAL_BLUR_ANALYSIS_FRAG, packSlots({ 8: [width, height] }), [
       picture.texture,
     ])
-    const pixels = new Uint8Array(width * height * 4)
-    gl.bindFramebuffer(gl.FRAMEBUFFER, copy.fbo)
-    gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels)
-    gl.bindFramebuffer(gl.FRAMEBUFFER, null)
+    const pixels = readPixels(gl, copy, { x: 0, y: 0, w: width, h: height })
     own.release(copy)
     return pixels
   }

@@ -1,0 +1,75 @@
+import type { Bounds } from '../../../document/geometry/bounds.ts'
+import { maxMiterRatio, strokeBoundsWidth } from '../../../document/paths/stroke-geometry.ts'
+import type { StrokePosition } from '../../../document/records/layer-types.ts'
+import type { PathValue } from '../../../document/records/value-types.ts'
+import { uploadImageTexture } from '../gpu/texture-uploads.ts'
+import { canvasPathOf } from './canvas-paths.ts'
+import { context2D, fittingScale, prepareRaster } from './raster-canvas.ts'
+import { snapRasterScale } from './raster-scale.ts'
+import { RasterStore } from './raster-store.ts'
+import type { ContentRaster } from './raster-types.ts'
+import { paintShape, type ShapePaints, strokeContours } from './shape-painting.ts'
+
+export interface RasterOutline {
+  path: PathValue
+  fillRule: CanvasFillRule
+  bounds: Bounds
+  position: StrokePosition
+  isMitered: boolean
+  /** The picture's middle is the layer's origin. */
+  isCentered?: boolean
+}
+
+/** Pictures of outlines with their fill and stroke, one for each key. */
+export class OutlineRasters {
+  readonly #gl: WebGL2RenderingContext
+  readonly #store: RasterStore<ContentRaster>
+  readonly #canvas = new OffscreenCanvas(1, 1)
+  readonly #scratch = new OffscreenCanvas(1, 1)
+
+  constructor(gl: WebGL2RenderingContext) {
+    this.#gl = gl
+    this.#store = new RasterStore(gl)
+  }
+
+  /** `describe` is asked for what has to be painted anew; without an outline there is nothing to draw. */
+  get(key: string, look: ShapePaints, scale: number, describe: () => RasterOutline | null): ContentRaster | null {
+    const source = { look, scale: snapRasterScale(scale) }
+    const known = this.#store.find(key, source)
+    if (known) return known
+    const outline = describe()
+    return outline && this.#paint(key, source, outline)
+  }
+
+  #paint(key: string, source: { look: ShapePaints; scale: number }, outline: RasterOutline): ContentRaster {
+    const { path, fillRule, position, isMitered, isCentered } = outline
+    const { minX, minY, maxX, maxY } = outline.bounds
+    const contours = strokeContours(path, fittingScale(source.scale, maxX - minX, maxY - minY))
+    const miter = isMitered ? Math.max(1, ...contours.map(({ points, closed }) => maxMiterRatio(points, closed))) : 1
+    const margin = Math.ceil((strokeBoundsWidth(source.look.strokeWidth, position) / 2) * miter) + 2
+    const width = Math.max(2, Math.ceil(maxX - minX) + 2 * margin)
+    const height = Math.max(2, Math.ceil(maxY - minY) + 2 * margin)
+    const origin = isCentered ? { x: width / 2, y: height / 2 } : { x: margin - minX, y: margin - minY }
+
+    const canvas = context2D(this.#canvas)
+    prepareRaster(canvas, width, height, fittingScale(source.scale, width, height))
+    canvas.translate(origin.x, origin.y)
+    const bounds = { x: minX, y: minY, w: Math.max(1e-4, maxX - minX), h: Math.max(1e-4, maxY - minY) }
+    const painted = { path: canvasPathOf(path), fillRule, contours, bounds, position }
+    paintShape(canvas, context2D(this.#scratch), painted, source.look)
+
+    const bytes = this.#canvas.width * this.#canvas.height * 4
+    return this.#store.replace(key, source, bytes, (texture) => {
+      uploadImageTexture(this.#gl, texture, this.#canvas)
+      return { texture, width, height, center: { x: width / 2 - origin.x, y: height / 2 - origin.y } }
+    })
+  }
+
+  evict(key: string): void {
+    this.#store.evict(key)
+  }
+
+  clear(): void {
+    this.#store.clear()
+  }
+}

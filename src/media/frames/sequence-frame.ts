@@ -1,6 +1,7 @@
 import { isExrFile } from '../exr/exr-header.ts'
 import { decodeExrInPool } from '../exr/exr-pool.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
+import { withoutSrgbGamma } from '../../render/compositor/raster/png-gamma.ts'
 import { decodeProResFrame } from './prores-frame.ts'
 import type { MediaSample } from './quicktime-table.ts'
 import { readSampleBytes, type SampleSource } from './sample-bytes.ts'
@@ -44,5 +45,5 @@ async function decode(source: SampleSource, sample: MediaSample, mime: string, s
   const proRes = parseProResMime(mime)
   if (proRes) return decodeProResFrame(new Uint8Array(await bytes.arrayBuffer()), proRes)
   if (isExrFile({ name: '', type: mime })) return decodeExrInPool(bytes, signal)
-  return createImageBitmap(bytes)
+  return createImageBitmap(await withoutSrgbGamma(bytes))
 }

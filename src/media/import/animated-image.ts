@@ -1,4 +1,5 @@
 import { runAsTask, type TaskHandle } from '../../base/task-list.ts'
+import { withoutSrgbGamma } from '../../render/compositor/raster/png-gamma.ts'
 
 /** An animated picture as the frames of a film. */
 export interface AnimatedImageFrames {
@@ -28,7 +29,7 @@ export async function convertAnimatedImage(file: File): Promise<AnimatedImageFra
   if (!type || typeof ImageDecoder !== 'function') return null
   let decoder: ImageDecoder | undefined
   try {
-    decoder = new ImageDecoder({ data: file.stream(), type })
+    decoder = new ImageDecoder({ data: (await withoutSrgbGamma(file)).stream(), type })
     await decoder.tracks.ready
     await decoder.completed
     const track = decoder.tracks.selectedTrack

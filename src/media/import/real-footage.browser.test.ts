@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
 import type { DrawableSource, FrameFlowOptions } from '../../render/compositor/engine/video-source-types.ts'
+import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
+import { decodeImage } from '../../render/compositor/raster/image-decoding.ts'
 import { rasterizeSvgImage } from '../../render/compositor/raster/svg-rasterizer.ts'
 import { revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
 import { drawableSize } from '../frames/drawable.ts'
@@ -106,6 +108,23 @@ it('names a kind of file by its ending where the contents only tell a guess or a
     type: 'image/x-tga',
   })
   await expect(importMediaFile(targa)).rejects.toThrow('TGA files are not supported')
+})
+
+it('a picture with the gamma tag of sRGB keeps its colors, still and in a sequence', async () => {
+  const picture = await footageFile('gamma-tag.png')
+  const files = ['01', '02'].map((number) => new File([picture], `a${number}.png`))
+  const { objectUrl, sequence } = (await importImageSequence(files, 'a'))!
+  const frame = await sources.seekExact('a', objectUrl!, 0, sequence, EXACT)
+  expect(pixelsOf(frame!)(0, 0)).toEqual([20, 40, 60, 255])
+  const gl = createGpuContext(new OffscreenCanvas(1, 1))!
+  const texture = gl.createTexture()
+  const still = await decodeImage(URL.createObjectURL(picture), { isExr: false, isHighResolution: false, maxSide: 99 })
+  still.upload(gl, texture)
+  gl.bindFramebuffer(gl.FRAMEBUFFER, gl.createFramebuffer())
+  gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0)
+  const pixel = new Uint8Array(4)
+  gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel)
+  expect([...pixel]).toEqual([20, 40, 60, 255])
 })
 
 it('a film’s file that holds only sound becomes sound', async () => {

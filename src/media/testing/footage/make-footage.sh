@@ -1,5 +1,5 @@
 #!/bin/bash
-# Makes the files of this folder with programs that share no code with our readers: ffmpeg and oiiotool.
+# Makes the files of this folder with programs that share no code with our readers: ffmpeg, oiiotool and ImageMagick.
 # A film has 12 frames of 64 x 32 at 30 fps. Its top half holds the frame's number in four cells (white = 1, the lowest
 # bit on the left); below lie C81E1E and 1EC81E, the latter half transparent in "alpha" files. A tone begins at 0.2 s.
 set -eu
@@ -29,6 +29,7 @@ ff "${CARD[@]}" "${TONE[@]}" -c:v mpeg2video -pix_fmt yuv420p -c:a aac mpeg2-sou
 ff "${CARD[@]}" -frames:v 1 -c:v mpeg4 mpeg4.avi
 ff "${CARD[@]}" -frames:v 1 -compression_algo deflate still.tif
 ff "${CARD[@]}" -frames:v 1 still.png
+convert -size 2x2 'xc:#14283C' -define png:exclude-chunks=date,time,text,tIME,tEXt,bKGD gamma-tag.png
 ff "${TONE[@]}" -c:a aac sound-only.mp4
 ff "${TONE[@]}" -ar 8000 -c:a pcm_u8 tone.wav
 ff -i h264-aac.mp4 -c:v copy -c:a ac3 -b:a 32k h264-ac3.mp4

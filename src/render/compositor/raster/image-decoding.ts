@@ -1,4 +1,5 @@
 import { uploadFloatTexture, uploadImageTexture } from '../gpu/texture-uploads.ts'
+import { withoutSrgbGamma } from './png-gamma.ts'
 import { rasterizeSvgImage } from './svg-rasterizer.ts'
 
 /** A decoded EXR picture: linear light, four floats a pixel, the top row first. */
@@ -88,7 +89,7 @@ async function decodeExr(url: string): Promise<DecodedImage> {
 }
 
 async function decodeRaster(blob: Blob, maxSide: number): Promise<DecodedImage> {
-  const bitmap = await createImageBitmap(blob, { premultiplyAlpha: 'premultiply' })
+  const bitmap = await createImageBitmap(await withoutSrgbGamma(blob), { premultiplyAlpha: 'premultiply' })
   const { width, height } = bitmap
   const scale = maxSide / Math.max(width, height)
   if (scale >= 1) return imageOf(bitmap, width, height)

@@ -1,6 +1,6 @@
 import type { Input, InputVideoTrack, VideoSample, VideoSampleSink } from 'mediabunny'
 import { mediaStartOf, openContainer } from '../../render/containers/media-container.ts'
-import { lastIndexAtOrBefore, sampleIndexAt } from './frame-grid.ts'
+import { lastIndexAtOrBefore, nearestWholeFrame, sampleIndexAt } from './frame-grid.ts'
 import { readFrameIndex, type FrameIndex } from './frame-index.ts'
 import { nextFrameStamp } from './frame-stamp.ts'
 import { sizeOfUrl } from './sample-bytes.ts'
@@ -107,7 +107,7 @@ export class DemuxedFrameReader {
     const target = sampleIndexAt(times, Math.max(0, time), rounding)
     let hasRestarted = false
     while (!this.#hasFailed) {
-      const nearest = this.#nearestWhole(target)
+      const nearest = nearestWholeFrame(target, this.#damaged, times.length)
       if (nearest < 0) break
       try {
         return await this.#decodeToward(nearest)
@@ -122,14 +122,6 @@ export class DemuxedFrameReader {
     }
     this.#fail()
     return false
-  }
-
-  #nearestWhole(target: number): number {
-    let index = target
-    while (this.#damaged.has(index)) index--
-    if (index >= 0) return index
-    for (index = target; this.#damaged.has(index); index++);
-    return index < this.#index.stored.length ? index : -1
   }
 
   /** Decoding breaks off on the way to a frame. All from there to the next keyframe is lost. */

@@ -21,6 +21,15 @@ export function sampleIndexAt(times: readonly number[], time: number, rounding =
   return lastIndexAtOrBefore(times, time + rounding + frameTimeEpsilon(meanFrameDuration(times)))
 }
 
+/** Of `count` frames the last whole one at or before an index, or else the first after it; -1 when all are damaged. */
+export function nearestWholeFrame(index: number, damaged: ReadonlySet<number>, count: number): number {
+  let nearest = index
+  while (damaged.has(nearest)) nearest--
+  if (nearest >= 0) return nearest
+  for (nearest = index; damaged.has(nearest); nearest++);
+  return nearest < count ? nearest : -1
+}
+
 /** A player that seeks there always shows that frame. */
 export function middleOfFrame(times: readonly number[], index: number): number {
   const start = times[index]!

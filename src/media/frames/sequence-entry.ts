@@ -5,7 +5,7 @@ import { EXR_DECODE_WORKER_COUNT } from '../exr/exr-pool.ts'
 import { drawExrPreview } from '../exr/exr-preview.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
 import { releaseCanvas } from './drawable.ts'
-import { sampleIndexAt, uniqueSortedTimes } from './frame-grid.ts'
+import { nearestWholeFrame, sampleIndexAt, uniqueSortedTimes } from './frame-grid.ts'
 import { nextFrameStamp } from './frame-stamp.ts'
 import { QuickTimeRleDecoder } from './quicktime-animation.ts'
 import type { QuickTimeSampleTable } from './quicktime-table.ts'
@@ -93,14 +93,18 @@ export class SequenceEntry {
     this.frameStamp = nextFrameStamp()
   }
 
-  /** The frame at a time, or null when it can't be decoded. */
+  /**
+   * The frame at a time, or null when it can't be decoded. Films go on past what is damaged; a file of an image sequence
+   * that can't be read is missed, so that it can be rendered again.
+   */
   async frameAt(time: number): Promise<OffscreenCanvas | null> {
-    const index = sampleIndexAt(this.#sampleTimes, Math.max(0, time), this.#table.rounding)
-    while (!this.#controller.signal.aborted && !this.#failed.has(index)) {
+    const wanted = sampleIndexAt(this.#sampleTimes, Math.max(0, time), this.#table.rounding)
+    while (!this.#controller.signal.aborted) {
+      const index = nearestWholeFrame(wanted, this.#failed, this.#table.samples.length)
+      if (index < 0 || (index !== wanted && this.#fps !== undefined)) break
       this.#request(index)
       if (this.#current === index) return this.#canvas
-      if (!this.#decoding) break
-      await this.#decoding.done
+      await this.#decoding?.done
     }
     return null
   }

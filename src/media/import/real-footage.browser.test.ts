@@ -6,6 +6,7 @@ import { decodeImage } from '../../render/compositor/raster/image-decoding.ts'
 import { rasterizeSvgImage } from '../../render/compositor/raster/svg-rasterizer.ts'
 import { revokeUnusedAssetUrls } from '../asset-store/asset-media.ts'
 import { drawableSize } from '../frames/drawable.ts'
+import { readQuickTimeSampleTable } from '../frames/quicktime-table.ts'
 import { VideoSourceManager } from '../frames/video-source-manager.ts'
 import { footageFile } from '../testing/footage-files.ts'
 import { createTestFilm, damageFrames } from '../testing/test-film.ts'
@@ -32,6 +33,9 @@ function pixelsOf(frame: DrawableSource) {
   return (x: number, y: number) => [...context.getImageData(x, y, 1, 1).data]
 }
 
+const numberOfFrame = (pixelAt: ReturnType<typeof pixelsOf>) =>
+  [0, 1, 2, 3].reduce((sum, bit) => sum + (pixelAt(8 + 16 * bit, 8)[0]! > 128 ? 1 << bit : 0), 0)
+
 it.each([
   'h264-aac.mp4',
   'h264-aac.mkv',
@@ -48,13 +52,31 @@ it.each([
   const near = (values: number[]) => values.map((value) => expect.closeTo(value, -1.2))
   for (const index of [...Array(12).keys(), 2, 11, 5, 0, 8]) {
     const pixelAt = pixelsOf((await sources.seekExact('a', asset.objectUrl!, index / 30, undefined, EXACT))!)
-    const number = [0, 1, 2, 3].reduce((sum, bit) => sum + (pixelAt(8 + 16 * bit, 8)[0]! > 128 ? 1 << bit : 0), 0)
-    expect([number, pixelAt(16, 24), pixelAt(48, 24), sources.isFrameIncomplete('a')]).toEqual([
+    expect([numberOfFrame(pixelAt), pixelAt(16, 24), pixelAt(48, 24), sources.isFrameIncomplete('a')]).toEqual([
       index,
       near([200, 30, 30, 255]),
       near([30, 200, 30, name.includes('alpha') ? 128 : 255]),
       false,
     ])
+  }
+})
+
+it('a film whose frames are decoded one by one shows the nearest whole one where it is damaged', async () => {
+  const film = await footageFile('prores-alpha.mov')
+  const bytes = new Uint8Array(await film.arrayBuffer())
+  const { samples } = (await readQuickTimeSampleTable(film))!
+  for (const { offset, size } of [0, 1, 6].map((index) => samples[index]!)) bytes.fill(0xff, offset, offset + size)
+  const url = URL.createObjectURL(new Blob([bytes]))
+  for (const [index, shown] of [
+    [0, 2],
+    [1, 2],
+    [5, 5],
+    [6, 5],
+    [7, 7],
+    [6, 5],
+  ] as const) {
+    const pixelAt = pixelsOf((await sources.seekExact('a', url, index / 30, undefined, EXACT))!)
+    expect([index, numberOfFrame(pixelAt)]).toEqual([index, shown])
   }
 })
 

@@ -1,7 +1,14 @@
 import path from 'node:path'
 
 // Which folder of src/ may import from which: each only from the lines above its own.
-const engines = ['base', 'bridge', 'document', 'formulas', 'render', 'media', 'preview', 'tracking', 'rigid-bodies']
+const inDocument = ['records', 'color', 'geometry', 'paths', 'effects', 'evaluation', 'text', 'layers', 'testing'].map(
+  (room) => `document/${room}`,
+)
+const inRender = ['gpu', 'effects', 'content', 'compositor', 'testing'].map((room) => `render/${room}`)
+const engines = [
+  ...['base', 'bridge', ...inDocument, 'formulas', 'sound', ...inRender],
+  ...['media', 'preview', 'tracking', 'rigid-bodies'],
+]
 const panels = ['project', 'viewport', 'timeline', 'inspector']
 const windows = ['export', 'tracking', 'rigid-bodies', 'preferences']
 const order = [
@@ -34,7 +41,7 @@ const keyframeIdReaders = [
  * One override for each depth below `own`: a name such as tracking/ is an engine or a window depending on how many
  * folders the path goes up.
  */
-function restrict(own, allowed) {
+function restrict(own, allowed, names = '*') {
   const banned = [...order.flat(), 'host'].filter((other) => other !== own && !allowed.includes(other))
   const packages = withoutInterface.includes(own)
     ? [{ regex: interfacePackages, message: `${own}/ runs without an interface` }]
@@ -43,7 +50,10 @@ function restrict(own, allowed) {
     const paths = banned.map((other) => '../'.repeat(depth) + path.posix.relative(own, other))
     const regex = `^(${paths.join('|').replaceAll('.', '\\.')})/`
     const patterns = [{ regex, message: `${own}/ may not import this folder` }, ...packages]
-    return { files: [`src/${own}/${'*/'.repeat(depth)}*`], rules: { 'no-restricted-imports': ['error', { patterns }] } }
+    return {
+      files: [`src/${own}/${'*/'.repeat(depth)}${names}`],
+      rules: { 'no-restricted-imports': ['error', { patterns }] },
+    }
   })
 }
 
@@ -62,6 +72,11 @@ export default {
   },
   overrides: [
     ...order.flatMap((line, index) => line.flatMap((own) => restrict(own, order.slice(0, index).flat()))),
+    // Tests may use every room of their own engine.
+    ...[inDocument, inRender].flatMap((rooms) => {
+      const allowed = engines.slice(0, engines.indexOf(rooms.at(-1)) + 1)
+      return rooms.flatMap((own) => restrict(own, allowed, '*.{test,bench,browser-bench}.{ts,tsx}'))
+    }),
     ...restrict('host', ['base', 'bridge']),
     { files: ['src/**'], rules: { 'no-restricted-properties': ['error', bareKeyframeId] } },
     { files: keyframeIdReaders, rules: { 'no-restricted-properties': 'off' } },

@@ -1,5 +1,5 @@
-import { isLayer3D } from '../document/geometry/three-d-switch.ts'
 import type { Layer } from '../document/records/layer-types.ts'
+import { isLayer3D } from '../document/records/three-d-switch.ts'
 import { FORMULA_BUILTINS } from './built-ins.ts'
 import { compObject } from './comp-object.ts'
 import { UNDEFINED_GLOBAL } from './expression-evaluator.ts'

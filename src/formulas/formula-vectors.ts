@@ -1,5 +1,5 @@
-import type { Mat4 } from '../document/geometry/geometry-types.ts'
 import { cross, mat4ToEulerXYZ } from '../document/geometry/matrix-math.ts'
+import type { Mat4 } from '../document/records/geometry-types.ts'
 import type { Vec3 } from '../document/records/value-types.ts'
 import { formulaArithmetic } from './formula-arithmetic.ts'
 import {

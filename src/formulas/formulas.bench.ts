@@ -1,8 +1,8 @@
 import { bench, describe } from 'vitest'
 import { evaluateProperty } from '../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../document/evaluation/evaluation-context.ts'
-import { installSpatialEvaluation } from '../document/geometry/spatial-evaluation.ts'
-import { createComposition, createLayer } from '../document/records/layer-factory.ts'
+import { createComposition, createLayer } from '../document/layers/layer-factory.ts'
+import { installSpatialEvaluation } from '../document/layers/spatial-evaluation.ts'
 import type { Composition } from '../document/records/document-types.ts'
 import { installFormulas } from './install-formulas.ts'
 

@@ -1,9 +1,9 @@
 import { evaluationHooks } from '../document/evaluation/evaluation-context.ts'
 import { projectLayerPoint, projectViewPoint, unprojectToLayerPlane } from '../document/geometry/camera-projection.ts'
-import type { Mat4 } from '../document/geometry/geometry-types.ts'
 import { invertMat4, transformPoint3 } from '../document/geometry/matrix-math.ts'
-import { isCameraLayer, isLayer3D } from '../document/geometry/three-d-switch.ts'
+import type { Mat4 } from '../document/records/geometry-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
+import { isCameraLayer, isLayer3D } from '../document/records/three-d-switch.ts'
 import type { Vec2, Vec3, Vector } from '../document/records/value-types.ts'
 import { compOf, type FormulaSite } from './formula-site.ts'
 import {

@@ -3,7 +3,6 @@ import {
   type Evaluation3DHooks,
   evaluationHooks,
 } from '../document/evaluation/evaluation-context.ts'
-import type { Mat4 } from '../document/geometry/geometry-types.ts'
 import {
   decomposeRotationScale,
   eulerXYZToMat4,
@@ -13,9 +12,10 @@ import {
   multiplyMat4,
   transformPoint3,
 } from '../document/geometry/matrix-math.ts'
-import { readTransform } from '../document/geometry/transform-values.ts'
 import { isVector, withZ } from '../document/geometry/vectors.ts'
+import { readTransform } from '../document/layers/transform-values.ts'
 import type { Composition } from '../document/records/document-types.ts'
+import type { Mat4 } from '../document/records/geometry-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
 import { isVec3 } from '../document/records/value-predicates.ts'
 import type { PropertyValue, Vec3, Vector } from '../document/records/value-types.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createProject, staticProperty } from '../document/records/layer-factory.ts'
+import { createProject, staticProperty } from '../document/layers/layer-factory.ts'
 import { RenderEngine } from '../render/compositor/engine/render-engine.ts'
 import { passBench } from '../render/testing/pass-bench.ts'
 import { box, inSpace, lensCamera, renderScene, scene, transformed } from '../render/testing/scene-bench.ts'

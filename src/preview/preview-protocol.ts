@@ -1,12 +1,12 @@
 import type { Project, SequenceInfo, WorkArea } from '../document/records/document-types.ts'
 import type { Vec2 } from '../document/records/value-types.ts'
-import type { AudioRequest } from '../render/audio-analysis/audio-analysis.ts'
-import type { DecodedSound } from '../render/audio-analysis/sound-decoding.ts'
-import type { AnyCanvas } from '../render/compositor/gpu/gpu-context.ts'
-import type { FontAxis } from '../render/content/fonts/font-file-parser.ts'
 import type { FloatImage, FrameFlowOptions } from '../render/compositor/engine/video-source-types.ts'
+import type { FontAxis } from '../render/content/fonts/font-file-parser.ts'
 import type { ParticleStatuses } from '../render/content/particles/particle-statuses.ts'
 import type { PuppetOverlayMesh } from '../render/content/puppet/overlay-meshes.ts'
+import type { AnyCanvas } from '../render/gpu/gpu-context.ts'
+import type { AudioRequest } from '../sound/audio-analysis.ts'
+import type { DecodedSound } from '../sound/sound-decoding.ts'
 import type { StructuralPatch } from './structural-patch-types.ts'
 
 // Everything that the editor page and its preview worker say to each other. Messages are handled in order;

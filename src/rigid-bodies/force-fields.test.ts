@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { staticProperty } from '../document/records/layer-factory.ts'
+import { staticProperty } from '../document/layers/layer-factory.ts'
 import { resolveFrameFields } from './force-fields.ts'
 import { fieldNull, scene, withTransform } from './testing/test-scenes.ts'
 import { valueNoise3 } from './value-noise.ts'

@@ -1,6 +1,6 @@
 import { clamp } from '../base/clamp.ts'
 import { isLayerActiveAt } from '../document/geometry/draw-rules.ts'
-import { readTransform } from '../document/geometry/transform-values.ts'
+import { readTransform } from '../document/layers/transform-values.ts'
 import type { Composition } from '../document/records/document-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
 import type { ForceFieldSettings, MagnetField } from '../document/records/rigid-body-types.ts'

@@ -4,11 +4,11 @@ import {
   applyAffineLinear2D,
   decomposeMatrix2D,
 } from '../document/geometry/affine-2d.ts'
-import type { Affine2D, Region } from '../document/geometry/geometry-types.ts'
-import { parentMatrix2D } from '../document/geometry/parent-matrices.ts'
-import { readTransform } from '../document/geometry/transform-values.ts'
+import { parentMatrix2D } from '../document/layers/parent-matrices.ts'
+import { readTransform } from '../document/layers/transform-values.ts'
 import { transformRegions } from '../document/paths/regions.ts'
 import type { Composition } from '../document/records/document-types.ts'
+import type { Affine2D, Region } from '../document/records/geometry-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
 import type { Vec2 } from '../document/records/value-types.ts'
 

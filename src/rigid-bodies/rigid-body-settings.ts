@@ -1,5 +1,4 @@
 import { clamp } from '../base/clamp.ts'
-import { isLayer3D } from '../document/geometry/three-d-switch.ts'
 import type { Composition } from '../document/records/document-types.ts'
 import type { Layer, LayerType } from '../document/records/layer-types.ts'
 import type {
@@ -11,6 +10,7 @@ import type {
   VortexField,
   WindField,
 } from '../document/records/rigid-body-types.ts'
+import { isLayer3D } from '../document/records/three-d-switch.ts'
 
 // Stored records may be partial or out of range. Every reader gets a complete, valid copy.
 

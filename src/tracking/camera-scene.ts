@@ -1,4 +1,3 @@
-import type { Affine2D, Mat4 } from '../document/geometry/geometry-types.ts'
 import {
   cross,
   dot,
@@ -10,6 +9,7 @@ import {
 import { nearestEquivalentAngle } from '../document/geometry/orientation.ts'
 import { addVectors, lerpVectors, scaleVector, subtractVectors, vectorLength } from '../document/geometry/vectors.ts'
 import type { Composition } from '../document/records/document-types.ts'
+import type { Affine2D, Mat4 } from '../document/records/geometry-types.ts'
 import type { CameraTrack, OriginPlane, Triple } from '../document/records/tracking-types.ts'
 import type { Vec2, Vec3 } from '../document/records/value-types.ts'
 import { rotationFromAxisAngle, slerpRotation } from './camera-solver/math/rotations.ts'

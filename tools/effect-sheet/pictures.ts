@@ -1,6 +1,6 @@
 import type { EffectCategory } from '../../src/document/effects/effect-types.ts'
+import { createComposition, createLayer, staticProperty, vec2 } from '../../src/document/layers/layer-factory.ts'
 import type { Asset, Composition } from '../../src/document/records/document-types.ts'
-import { createComposition, createLayer, staticProperty, vec2 } from '../../src/document/records/layer-factory.ts'
 import type { EffectInstance, Layer, ShapeKind } from '../../src/document/records/layer-types.ts'
 import type { Color, Vec2 } from '../../src/document/records/value-types.ts'
 import { MAP_LAYER_ID, PATH_LAYER_ID } from '../../src/render/testing/telling-settings.ts'

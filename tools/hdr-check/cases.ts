@@ -1,5 +1,5 @@
 import type { EffectPass } from '../../src/document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../src/document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../src/document/records/evaluated-types.ts'
 import { BUILTIN_EFFECTS } from '../../src/render/effects/catalogue/builtin-effects.ts'
 import { COLOUR_CASES, type ColourCase } from '../../src/render/testing/color-cases.ts'
 import type { HdrCheckCase } from './check-types.ts'

@@ -1,7 +1,7 @@
 import type { EffectPass } from '../../src/document/effects/effect-types.ts'
-import { VERTEX_GLSL } from '../../src/render/compositor/gpu/pass-glsl.ts'
 import { texturedDrawing } from '../../src/render/compositor/passes/textured-passes.ts'
 import { BUILTIN_EFFECTS } from '../../src/render/effects/catalogue/builtin-effects.ts'
+import { VERTEX_GLSL } from '../../src/render/gpu/pass-glsl.ts'
 import { hdrCheckCases } from './cases.ts'
 import type { HdrCheckPayload } from './check-types.ts'
 

@@ -1,6 +1,6 @@
-import type { EvaluatedEffect, EvaluatedParams } from '../evaluation/frame-types.ts'
 import type { Bounds } from '../geometry/bounds.ts'
-import type { Affine2D } from '../geometry/geometry-types.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../records/evaluated-types.ts'
+import type { Affine2D } from '../records/geometry-types.ts'
 import type { LayerType } from '../records/layer-types.ts'
 import type { PropertyValue, Rect, Vec2 } from '../records/value-types.ts'
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { createComposition, createLayer, emptyPath, staticProperty } from '../records/layer-factory.ts'
+import { createComposition, createLayer, emptyPath, staticProperty } from '../layers/layer-factory.ts'
 import type { EffectInstance, Layer, LayerType } from '../records/layer-types.ts'
 import type { Modifier } from '../records/property-types.ts'
 import { HOLD_MODIFIER_KINDS, MODIFIER_KINDS, valueTypeOf } from '../records/value-kinds.ts'

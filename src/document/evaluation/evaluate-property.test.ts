@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { createComposition, createLayer, staticProperty } from '../records/layer-factory.ts'
+import { createComposition, createLayer, staticProperty } from '../layers/layer-factory.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty, Modifier, ParentModifier } from '../records/property-types.ts'
 import type { PropertyValue } from '../records/value-types.ts'

@@ -1,9 +1,9 @@
 import { errorMessage } from '../../base/error-message.ts'
+import { clampValueToRange, NO_RANGE, propertyRange } from '../effects/property-ranges.ts'
 import { isVector } from '../geometry/vectors.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { ValueRange } from '../records/layer-properties.ts'
 import { isTrackPointPath } from '../records/property-paths.ts'
-import { clampValueToRange, NO_RANGE, propertyRange } from '../records/property-ranges.ts'
 import type {
   AnimatedProperty,
   FormulaModifier,

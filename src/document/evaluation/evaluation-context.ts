@@ -1,5 +1,5 @@
-import type { CameraView, Mat4 } from '../geometry/geometry-types.ts'
 import type { Asset, Composition } from '../records/document-types.ts'
+import type { CameraView, Mat4 } from '../records/geometry-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty, FormulaModifier } from '../records/property-types.ts'
 import type { PropertyValue, Vec2, Vector } from '../records/value-types.ts'

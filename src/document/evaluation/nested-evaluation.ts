@@ -1,7 +1,7 @@
-import { currentMemory, withFrameMemory } from '../geometry/frame-memory.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 import type { EvaluationContext } from './evaluation-context.ts'
+import { currentMemory, withFrameMemory } from './frame-memory.ts'
 import { interpolateKeyframesForPath } from './keyframe-interpolation.ts'
 import { stackUse } from './stack-use.ts'
 

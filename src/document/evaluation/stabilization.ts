@@ -1,11 +1,11 @@
-import type { Affine2D } from '../geometry/geometry-types.ts'
+import { clipPolygon } from '../geometry/clip-polygon.ts'
+import type { Affine2D } from '../records/geometry-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { videoTrackingOf } from '../records/property-paths.ts'
 import type { StabilizeSettings, Tracker, VideoTracking } from '../records/tracking-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
-import { centeredSourcePoint, differenceOf, interpolatedTrackerPosition, okTrackedFrames } from './tracker-samples.ts'
 import { shownFilmFrame } from './time-remap.ts'
-import { clipPolygon } from '../geometry/clip-polygon.ts'
+import { centeredSourcePoint, differenceOf, interpolatedTrackerPosition, okTrackedFrames } from './tracker-samples.ts'
 
 function trackerWithId(tracking: VideoTracking, id: string | null): Tracker | undefined {
   return id === null ? undefined : tracking.trackers.find((tracker) => tracker.id === id)

@@ -1,4 +1,4 @@
-import type { Affine2D } from '../geometry/geometry-types.ts'
+import type { Affine2D } from '../records/geometry-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { isLayerTrackPointPath, trackerForPath, videoTrackingOf } from '../records/property-paths.ts'
 import type { Tracker, TrackerRef, TrackSample, VideoTracking } from '../records/tracking-types.ts'

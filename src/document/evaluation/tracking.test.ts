@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { createComposition, createLayer, staticProperty } from '../records/layer-factory.ts'
+import { createComposition, createLayer, staticProperty } from '../layers/layer-factory.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { StabilizeSettings, Tracker, TrackSample } from '../records/tracking-types.ts'
 import type { Vec2 } from '../records/value-types.ts'

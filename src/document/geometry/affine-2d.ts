@@ -1,5 +1,5 @@
+import type { Affine2D } from '../records/geometry-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
-import type { Affine2D } from './geometry-types.ts'
 
 export const IDENTITY_AFFINE: Affine2D = [1, 0, 0, 1, 0, 0]
 
@@ -74,4 +74,9 @@ export function centerOffsetMatrix(m: Affine2D, width: number, height: number): 
 export function decomposeMatrix2D([a, b, c, d]: Affine2D): { rotDeg: number; sx: number; sy: number } {
   const sx = Math.hypot(a, b)
   return { rotDeg: (Math.atan2(b, a) * 180) / Math.PI, sx, sy: sx > 1e-12 ? (a * d - b * c) / sx : 0 }
+}
+
+/** How much larger an affine draws, on average of both directions. */
+export function averageAffineScale([a, b, c, d]: Affine2D): number {
+  return (Math.hypot(a, b) + Math.hypot(c, d)) / 2
 }

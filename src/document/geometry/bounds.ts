@@ -1,6 +1,6 @@
-import { applyAffine2D } from './affine-2d.ts'
-import type { Affine2D } from './geometry-types.ts'
+import type { Affine2D } from '../records/geometry-types.ts'
 import type { Rect, Vec2 } from '../records/value-types.ts'
+import { applyAffine2D } from './affine-2d.ts'
 
 /** A box in numbers of any kind, infinite ones included. */
 export interface Bounds {

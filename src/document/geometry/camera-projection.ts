@@ -1,5 +1,6 @@
+import type { CameraView, Mat3, Mat4 } from '../records/geometry-types.ts'
 import type { Vec2, Vec3 } from '../records/value-types.ts'
-import type { CameraView, Mat3, Mat4 } from './geometry-types.ts'
+import { clipPolygon } from './clip-polygon.ts'
 import {
   dot,
   IDENTITY_MAT4,
@@ -10,7 +11,6 @@ import {
   transformVector3,
   translationMat4,
 } from './matrix-math.ts'
-import { clipPolygon } from './clip-polygon.ts'
 
 /** The near-plane depth of perspective cameras. */
 export const CAMERA_NEAR = 1

@@ -1,6 +1,6 @@
 import type { Composition } from '../records/document-types.ts'
 import type { Layer } from '../records/layer-types.ts'
-import { isCameraLayer } from './three-d-switch.ts'
+import { isCameraLayer } from '../records/three-d-switch.ts'
 
 /**
  * Keeps one camera in a composition: the first, on top and from start to end. What followed another one follows it

@@ -1,5 +1,5 @@
+import type { Affine2D, Mat3, Mat4 } from '../records/geometry-types.ts'
 import type { Vec2, Vec3 } from '../records/value-types.ts'
-import type { Affine2D, Mat3, Mat4 } from './geometry-types.ts'
 
 // Space has x to the right, y down and z away from the viewer. Angles are degrees.
 // Elements are read by index: taking arrays apart by a pattern costs four times as much.

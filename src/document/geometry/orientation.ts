@@ -1,5 +1,5 @@
+import type { Mat4, Quaternion } from '../records/geometry-types.ts'
 import type { Vec3 } from '../records/value-types.ts'
-import type { Mat4, Quaternion } from './geometry-types.ts'
 import { eulerXYZToMat4, mat4ToEulerXYZ } from './matrix-math.ts'
 
 /** The turn of a matrix without scale. */

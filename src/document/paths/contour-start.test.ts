@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
-import type { EvaluatedParams } from '../evaluation/frame-types.ts'
+import { shapeOutline } from '../layers/shape-outlines.ts'
+import type { EvaluatedParams } from '../records/evaluated-types.ts'
 import type { PathValue } from '../records/value-types.ts'
 import { offsetPath } from './offset-path.ts'
 import { applyPathEffect } from './path-effects.ts'
 import { primitiveShapePath } from './primitive-shapes.ts'
 import { fillRegions, regionArea } from './regions.ts'
-import { shapeOutline } from './shape-outlines.ts'
 import { smoothVertices } from './swiggle.ts'
 
 const size = { x: 200, y: 120 }

@@ -1,5 +1,5 @@
 import { applyAffine2D } from '../geometry/affine-2d.ts'
-import type { Affine2D } from '../geometry/geometry-types.ts'
+import type { Affine2D } from '../records/geometry-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
 
 function turn(a: Vec2, b: Vec2, c: Vec2): number {

@@ -1,5 +1,5 @@
-import type { EvaluatedParams } from '../evaluation/frame-types.ts'
-import { numberParam } from '../evaluation/number-param.ts'
+import type { EvaluatedParams } from '../records/evaluated-types.ts'
+import { numberParam } from '../records/number-param.ts'
 import type { PropertyValue, Rect, Vec2 } from '../records/value-types.ts'
 import { type Cubic, cubicPoint } from './bezier.ts'
 

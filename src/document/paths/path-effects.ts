@@ -1,6 +1,6 @@
 import { isSameValue } from '../../base/same-value.ts'
-import type { EvaluatedParams } from '../evaluation/frame-types.ts'
-import { numberParam } from '../evaluation/number-param.ts'
+import type { EvaluatedParams } from '../records/evaluated-types.ts'
+import { numberParam } from '../records/number-param.ts'
 import { isVec2, isVec3 } from '../records/value-predicates.ts'
 import type { Contour, PathValue, PathVertex, PropertyValue, Vec2 } from '../records/value-types.ts'
 import { contourCubics, cubicsToVertices, subCurve } from './bezier.ts'

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { createComposition, createLayer } from '../records/layer-factory.ts'
+import { createComposition, createLayer } from '../layers/layer-factory.ts'
 import type { PathValue } from '../records/value-types.ts'
 import {
   arrayCopyTransforms,

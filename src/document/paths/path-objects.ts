@@ -1,4 +1,4 @@
-import type { Region, RegionRing } from '../geometry/geometry-types.ts'
+import type { Region, RegionRing } from '../records/geometry-types.ts'
 import type { Contour, PathValue, Vec2 } from '../records/value-types.ts'
 import { fitSmoothPath } from './curve-fitting.ts'
 import { flattenPathToPolylines, flatteningTolerance, handleBox } from './flatten.ts'

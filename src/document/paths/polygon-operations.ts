@@ -10,7 +10,7 @@ import {
   type Paths64,
   type PolyPath64,
 } from 'clipper2-ts'
-import type { Region, RegionPolygon, RegionRing } from '../geometry/geometry-types.ts'
+import type { Region, RegionPolygon, RegionRing } from '../records/geometry-types.ts'
 import type { FillRule, Vec2 } from '../records/value-types.ts'
 import type { Polyline } from './flatten.ts'
 import { ringSignedArea } from './rings.ts'

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { Region } from '../geometry/geometry-types.ts'
+import type { Region } from '../records/geometry-types.ts'
 import type { Contour, FillRule, PathValue, Vec2 } from '../records/value-types.ts'
 import { cornerVertex } from './path-model.ts'
 import { primitiveShapePath } from './primitive-shapes.ts'

@@ -1,4 +1,4 @@
-import type { Affine2D, Region, RegionRing } from '../geometry/geometry-types.ts'
+import type { Affine2D, Region, RegionRing } from '../records/geometry-types.ts'
 import type { PathValue, Vec2 } from '../records/value-types.ts'
 import { flattenPathContours, type Polyline } from './flatten.ts'
 import { pathFillRule } from './path-bounds.ts'

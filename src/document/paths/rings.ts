@@ -1,4 +1,4 @@
-import type { RegionRing } from '../geometry/geometry-types.ts'
+import type { RegionRing } from '../records/geometry-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
 import { withoutRepeats } from './outline-walk.ts'
 

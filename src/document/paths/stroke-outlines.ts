@@ -1,12 +1,12 @@
-import type { Affine2D, Region, RegionRing } from '../geometry/geometry-types.ts'
+import type { Affine2D, Region, RegionRing } from '../records/geometry-types.ts'
 import type { StrokeCap, StrokeJoin } from '../records/layer-types.ts'
 import type { PathValue, Vec2 } from '../records/value-types.ts'
 import { flattenPathContours } from './flatten.ts'
+import { withoutRepeats } from './outline-walk.ts'
 import { fillRings, unitePolygons } from './polygon-operations.ts'
 import { regionArea, toRegionRing, transformRing, unionRegions } from './regions.ts'
 import { circleRing, dedupePoints, ringSignedArea } from './rings.ts'
 import { hasTaper, hasTrim, taperWidthAt, trimPolyline, type StrokeExtras } from './stroke-geometry.ts'
-import { withoutRepeats } from './outline-walk.ts'
 
 /** The part of a stroke along one contour: its two sides, point by point. */
 export interface StrokePiece {

@@ -1,5 +1,5 @@
-import { isLayer3D } from '../geometry/three-d-switch.ts'
 import type { Layer, ShapeProps } from './layer-types.ts'
+import { isLayer3D } from './three-d-switch.ts'
 import { isConnectorOrHull, shapePropsOf } from './value-predicates.ts'
 import type { PropertyValue } from './value-types.ts'
 

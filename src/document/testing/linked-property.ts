@@ -1,4 +1,4 @@
-import { staticProperty } from '../records/layer-factory.ts'
+import { staticProperty } from '../layers/layer-factory.ts'
 import type { AnimatedProperty, ParentModifier } from '../records/property-types.ts'
 
 /** A number that is what another property is. */

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createComposition, createLayer } from '../records/layer-factory.ts'
+import { createComposition, createLayer } from '../layers/layer-factory.ts'
 import type { TextProps } from '../records/layer-types.ts'
 import { pruneStyleSnapshots, styleSnapshotAt, withTextStyleSnapshot } from './style-snapshots.ts'
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { staticProperty } from '../records/layer-factory.ts'
+import { staticProperty } from '../layers/layer-factory.ts'
 import type { TextVariableModifier } from '../records/property-types.ts'
 import {
   displayRangeToRaw,

@@ -1,24 +1,24 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
-import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
 import type { DesktopBridge } from '../../bridge/desktop-bridge.ts'
-import { createProject } from '../../document/records/layer-factory.ts'
-import { actions, openTestComp, testLayer } from '../state/testing/test-store.ts'
-import { editorStore } from '../state/editor-store.ts'
-import { markStartupSettled } from '../services/session/boot-screen.ts'
-import { ConfirmStore } from '../services/feedback/confirm-store.ts'
-import { ErrorDialogStore } from '../services/feedback/error-dialog-store.ts'
-import { hasUnsavedChanges, SavedFileStore } from '../services/feedback/saved-file.ts'
-import { encodeProjectFile } from '../services/project-file/project-payload.ts'
+import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
+import { createProject } from '../../document/layers/layer-factory.ts'
 import { askBeforeClosing, answerUnsavedChanges, CloseQuestion } from '../services/desktop/close-request.ts'
-import { invokeCommand } from './command-handlers.ts'
-import { installFileCommands } from './file-commands.ts'
 import {
   nextIncrementFileName,
   openDeliveredProject,
   saveProjectIncrement,
   saveProjectToDisk,
 } from '../services/desktop/file-flows.ts'
+import { ConfirmStore } from '../services/feedback/confirm-store.ts'
+import { ErrorDialogStore } from '../services/feedback/error-dialog-store.ts'
+import { hasUnsavedChanges, SavedFileStore } from '../services/feedback/saved-file.ts'
+import { encodeProjectFile } from '../services/project-file/project-payload.ts'
+import { markStartupSettled } from '../services/session/boot-screen.ts'
+import { editorStore } from '../state/editor-store.ts'
+import { actions, openTestComp, testLayer } from '../state/testing/test-store.ts'
+import { invokeCommand } from './command-handlers.ts'
+import { installFileCommands } from './file-commands.ts'
 
 markStartupSettled()
 

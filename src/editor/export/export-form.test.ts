@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createComposition } from '../../document/records/layer-factory.ts'
+import { createComposition } from '../../document/layers/layer-factory.ts'
 import { outputFrameCount } from '../../preview/export/render-settings.ts'
 import { effectiveRange, openingForm, outputSize, settingsErrorOf } from './export-form.ts'
 

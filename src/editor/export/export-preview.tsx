@@ -1,6 +1,6 @@
 import { AudioLines, Clapperboard } from 'lucide-react'
 import { useImperativeHandle, useRef, useState, type Ref } from 'react'
-import { sourceSize } from '../../render/compositor/gpu/texture-uploads.ts'
+import { sourceSize } from '../../render/gpu/texture-uploads.ts'
 import styles from './export-dialog.module.css'
 
 export interface ExportPreviewHandle {

@@ -1,7 +1,7 @@
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { renderUntilComplete } from '../../preview/export/export-frames.ts'
 import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
-import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
+import { createGpuContext } from '../../render/gpu/gpu-context.ts'
 
 const WIDTH = 224
 const MEDIA_MS = 3000

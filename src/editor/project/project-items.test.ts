@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import { createComposition, createLayer, createProject } from '../../document/layers/layer-factory.ts'
 import type { Composition, Folder, Project } from '../../document/records/document-types.ts'
-import { createComposition, createLayer, createProject } from '../../document/records/layer-factory.ts'
 import { buildProjectItemList, formatShortDuration, newFolderParent, selectionSummary } from './project-items.ts'
 import { planReduceProject } from './reduce-project.ts'
 

@@ -1,8 +1,8 @@
+import type { LayerSlotBase } from '../../document/effects/layer-slots.ts'
 import type { Project, WorkArea } from '../../document/records/document-types.ts'
 import type { Modifier } from '../../document/records/property-types.ts'
 import type { Color, Rect } from '../../document/records/value-types.ts'
 import type { TextSelection } from '../../document/text/text-selection.ts'
-import type { LayerSlotBase } from '../../render/compositor/engine/layer-slots.ts'
 
 export type ToolId = 'select' | 'hand' | 'anchor' | 'shape' | 'pen' | 'text' | 'puppet'
 export type PaintSlot = 'fill' | 'stroke' | 'color' | 'textFill' | 'textStroke'

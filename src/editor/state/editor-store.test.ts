@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { createLayer } from '../../document/records/layer-factory.ts'
+import { createLayer } from '../../document/layers/layer-factory.ts'
 import { changeDocument } from './document-commit.ts'
 import { editorStore } from './editor-store.ts'
 import { clearHistory, runInUndoBatch } from './undo-history.ts'

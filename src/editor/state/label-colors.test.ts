@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest'
-import { createComposition, createLayer } from '../../document/records/layer-factory.ts'
+import { createComposition, createLayer } from '../../document/layers/layer-factory.ts'
 import {
   effectLabelColor,
   LABEL_COLOR_BY_NAME as colors,

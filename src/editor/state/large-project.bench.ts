@@ -1,5 +1,5 @@
 import { bench, describe } from 'vitest'
-import { createComposition, createLayer, createProject } from '../../document/records/layer-factory.ts'
+import { createComposition, createLayer, createProject } from '../../document/layers/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../document/records/property-types.ts'
 import type { PropertyValue } from '../../document/records/value-types.ts'

@@ -1,5 +1,5 @@
 import { interpolateKeyframes } from '../../document/evaluation/keyframe-interpolation.ts'
-import type { NewLayerTextStyle } from '../../document/records/layer-factory.ts'
+import type { NewLayerTextStyle } from '../../document/layers/layer-factory.ts'
 import type { CharacterStyle, Layer, TextProps } from '../../document/records/layer-types.ts'
 import { isShapeLike, shapePropsOf } from '../../document/records/value-predicates.ts'
 import type { Color, Paint } from '../../document/records/value-types.ts'

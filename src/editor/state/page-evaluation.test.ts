@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { layerBox } from '../../document/geometry/layer-bounds.ts'
+import { layerBox } from '../../document/layers/layer-bounds.ts'
 import { changeDocument } from './document-commit.ts'
 import { editorStore } from './editor-store.ts'
 import { followOpenProject } from './page-evaluation.ts'

@@ -1,6 +1,6 @@
 import { enableArrayMethods, Immer } from 'immer'
 import { createStore } from '../../base/observable-store.ts'
-import { createProject } from '../../document/records/layer-factory.ts'
+import { createProject } from '../../document/layers/layer-factory.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
 
 // Searching a list of a working copy then copies only the record that is found. The callbacks of find, filter

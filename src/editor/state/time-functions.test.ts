@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
-import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
+import { createComposition, createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { mapTimeBetweenComps } from './nested-time.ts'
 import {

@@ -1,4 +1,4 @@
-import { PropertyCatalog } from '../../editor/properties/formulas/property-catalog.ts'
+import { PropertyCatalog } from '../../editor/properties/property-catalog.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { layerHasAudio } from '../../editor/state/layers/effect-order.ts'
 import { clampName } from '../../editor/state/names.ts'

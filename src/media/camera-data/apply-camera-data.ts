@@ -1,13 +1,13 @@
 import { clamp } from '../../base/clamp.ts'
 import { generateId } from '../../base/ids.ts'
 import { decomposeRotationScale, mat4ToEulerXYZ } from '../../document/geometry/matrix-math.ts'
-import { isCameraLayer } from '../../document/geometry/three-d-switch.ts'
-import { setLayer3D } from '../../document/geometry/three-d-values.ts'
 import { vectorToArray } from '../../document/geometry/vectors.ts'
+import { createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
+import { setLayer3D } from '../../document/layers/three-d-values.ts'
 import type { Composition } from '../../document/records/document-types.ts'
-import { createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { CameraProps, Layer, Transform } from '../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../document/records/property-types.ts'
+import { isCameraLayer } from '../../document/records/three-d-switch.ts'
 import type { Vec3, Vector } from '../../document/records/value-types.ts'
 import {
   roundTo,

@@ -1,21 +1,21 @@
 import type { Steps } from '../../base/cooperative-tasks.ts'
 import { APP_NAME, APP_VERSION } from '../../bridge/app-config.ts'
 import { cameraViewMatrix } from '../../document/geometry/camera-projection.ts'
+import { invertMat4, multiplyMat4, translationMat4 } from '../../document/geometry/matrix-math.ts'
+import { withZ } from '../../document/geometry/vectors.ts'
 import {
   cameraLensCenterAt,
   cameraOrthoScaleAt,
   cameraZoomAt,
   isOrthographicCamera,
-} from '../../document/geometry/camera-settings.ts'
-import { cameraDepthOfField, cameraFocusLayer } from '../../document/geometry/depth-of-field.ts'
-import type { Mat4 } from '../../document/geometry/geometry-types.ts'
-import { cameraLayerView, layerWorldMatrix } from '../../document/geometry/layer-matrices.ts'
-import { invertMat4, multiplyMat4, translationMat4 } from '../../document/geometry/matrix-math.ts'
-import { isCameraLayer } from '../../document/geometry/three-d-switch.ts'
-import { readTransform } from '../../document/geometry/transform-values.ts'
-import { withZ } from '../../document/geometry/vectors.ts'
+} from '../../document/layers/camera-settings.ts'
+import { cameraDepthOfField, cameraFocusLayer } from '../../document/layers/depth-of-field.ts'
+import { cameraLayerView, layerWorldMatrix } from '../../document/layers/layer-matrices.ts'
+import { readTransform } from '../../document/layers/transform-values.ts'
 import type { Composition } from '../../document/records/document-types.ts'
+import type { Mat4 } from '../../document/records/geometry-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
+import { isCameraLayer } from '../../document/records/three-d-switch.ts'
 import { CAMERA_BAKE_FORMAT, CAMERA_BAKE_VERSION, roundTo } from './camera-file.ts'
 
 const CAMERA_SENSOR_WIDTH_MM = 36

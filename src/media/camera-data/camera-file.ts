@@ -1,4 +1,4 @@
-import type { Mat4 } from '../../document/geometry/geometry-types.ts'
+import type { Mat4 } from '../../document/records/geometry-types.ts'
 
 export const CAMERA_BAKE_FORMAT = 'quorvel.camera-bake'
 export const CAMERA_BAKE_VERSION = 1

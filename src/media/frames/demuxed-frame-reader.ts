@@ -1,5 +1,5 @@
 import type { Input, InputVideoTrack, VideoSample, VideoSampleSink } from 'mediabunny'
-import { mediaStartOf, openContainer } from '../../render/containers/media-container.ts'
+import { mediaStartOf, openContainer } from '../../sound/media-container.ts'
 import { lastIndexAtOrBefore, nearestWholeFrame, sampleIndexAt } from './frame-grid.ts'
 import { readFrameIndex, type FrameIndex } from './frame-index.ts'
 import { nextFrameStamp } from './frame-stamp.ts'

@@ -1,5 +1,5 @@
 import type { Input, InputVideoTrack } from 'mediabunny'
-import { mediaStartOf } from '../../render/containers/media-container.ts'
+import { mediaStartOf } from '../../sound/media-container.ts'
 import { uniqueSortedTimes } from './frame-grid.ts'
 
 /** When the frames of a film begin. */

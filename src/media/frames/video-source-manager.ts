@@ -4,7 +4,7 @@ import type {
   FrameFlowOptions,
   VideoSourceManager as VideoFrameSource,
 } from '../../render/compositor/engine/video-source-types.ts'
-import { readContainer } from '../../render/containers/media-container.ts'
+import { readContainer } from '../../sound/media-container.ts'
 import { ExrFrameCache } from '../exr/exr-frame-cache.ts'
 import { isExrFile } from '../exr/exr-header.ts'
 import type { ExrImage } from '../exr/exr-types.ts'

@@ -1,5 +1,5 @@
 import type { Input, InputVideoTrack } from 'mediabunny'
-import { mediaStartOf, readContainer } from '../../render/containers/media-container.ts'
+import { mediaStartOf, readContainer } from '../../sound/media-container.ts'
 import { DemuxedFrameReader } from '../frames/demuxed-frame-reader.ts'
 import { readQuickTimeSampleTable } from '../frames/quicktime-table.ts'
 import { frameRateOf } from '../shared/frame-rate-probe.ts'

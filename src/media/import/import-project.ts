@@ -1,6 +1,6 @@
 import { generateId } from '../../base/ids.ts'
+import { DEFAULT_PROJECT_NAME } from '../../document/layers/layer-factory.ts'
 import type { Asset, Composition, Folder, Project } from '../../document/records/document-types.ts'
-import { DEFAULT_PROJECT_NAME } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { getAssetObjectUrl, keepFoundMedia, readAssetMedia, type FoundMedia } from '../asset-store/asset-media.ts'
 

@@ -1,14 +1,14 @@
 import type { AssetHdrInfo } from '../../document/records/document-types.ts'
-import { createGpuContext, requireFloatTargets } from '../../render/compositor/gpu/gpu-context.ts'
+import { createGpuContext, requireFloatTargets } from '../../render/gpu/gpu-context.ts'
 import { isExrFile } from '../exr/exr-header.ts'
 import { decodeExrInPool } from '../exr/exr-pool.ts'
 import { exrThumbnail } from '../exr/exr-preview.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
+import { isSvgFile } from '../svg/svg-size.ts'
 import { probeFilm, probeWithPlayer } from './film-probe.ts'
 import { reportImportNotice } from './import-notices.ts'
 import type { MediaKind } from './media-kind.ts'
 import { MediaRefusal, unreadableFileRefusal } from './refusals.ts'
-import { isSvgFile } from '../svg/svg-size.ts'
 
 export interface MediaProbe {
   /** What the file turned out to be, where that may differ from what its name says. */

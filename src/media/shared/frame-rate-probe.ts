@@ -1,6 +1,6 @@
 import type { Input } from 'mediabunny'
 import { isPositiveFinite } from '../../document/evaluation/frame-index.ts'
-import { readContainer } from '../../render/containers/media-container.ts'
+import { readContainer } from '../../sound/media-container.ts'
 import { readFrameIndex } from '../frames/frame-index.ts'
 
 const PROBED_PACKETS = 240

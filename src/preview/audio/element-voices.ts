@@ -1,4 +1,4 @@
-import { mediaStartOf, readContainer } from '../../render/containers/media-container.ts'
+import { mediaStartOf, readContainer } from '../../sound/media-container.ts'
 import { MAX_RATE, type AudioVoice } from './audio-voices.ts'
 import { nodeWithAllChannelsHeard } from './downmix.ts'
 import { dbToGain } from './param-writers.ts'

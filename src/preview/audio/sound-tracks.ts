@@ -1,6 +1,6 @@
 import type { AudioSample, AudioSampleSink } from 'mediabunny'
 import { sizeOfUrl } from '../../media/frames/sample-bytes.ts'
-import { mediaStartOf, openContainer } from '../../render/containers/media-container.ts'
+import { mediaStartOf, openContainer } from '../../sound/media-container.ts'
 import { withAllChannelsHeard } from './downmix.ts'
 
 /** Of everything that is heard, in samples a second. */

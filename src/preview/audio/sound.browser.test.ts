@@ -1,16 +1,16 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { createComposition, createLayer, createProject, staticProperty } from '../../document/records/layer-factory.ts'
+import { createComposition, createLayer, createProject, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../document/records/property-types.ts'
+import { linkedTo } from '../../document/testing/linked-property.ts'
 import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
+import { effect } from '../../render/testing/layer-effects.ts'
 import { PreviewAudioEngine, readMasterPeaks } from './audio-engine.ts'
 import { collectAudioVoices } from './audio-voices.ts'
 import { mixdownCompositionAudio } from './mixdown.ts'
 import { VoiceStrip } from './voice-strip.ts'
-import { effect } from '../../render/testing/layer-effects.ts'
-import type { AnimatedProperty } from '../../document/records/property-types.ts'
-import { linkedTo } from '../../document/testing/linked-property.ts'
 
 installEffectCatalogue()
 

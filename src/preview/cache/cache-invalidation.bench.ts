@@ -1,6 +1,6 @@
 import { bench, describe } from 'vitest'
+import { createComposition, createLayer, createProject } from '../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
-import { createComposition, createLayer, createProject } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { diffPlainData } from '../structural-patch.ts'
 import { invalidateCacheForChange, keepsPictures } from './cache-invalidation.ts'

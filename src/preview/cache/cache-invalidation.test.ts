@@ -1,7 +1,7 @@
 import { beforeAll, expect, it } from 'vitest'
 import { registerEffectDefinitions } from '../../document/effects/effect-registry.ts'
+import { createComposition, createLayer, createProject } from '../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
-import { createComposition, createLayer, createProject } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { effect } from '../../render/testing/layer-effects.ts'
 import { invalidateCacheForChange, keepsPictures } from './cache-invalidation.ts'

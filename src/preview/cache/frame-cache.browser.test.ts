@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
+import { createGpuContext } from '../../render/gpu/gpu-context.ts'
 import type { DiskFrameStore } from './disk-frame-store.ts'
 import { createDiskFrameStore } from './disk-frame-store.ts'
 import { FrameCache } from './frame-cache.ts'

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import { staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
-import { staticProperty } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import type { ParentModifier } from '../../document/records/property-types.ts'
 import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'

@@ -1,5 +1,5 @@
-import type { GpuRenderTarget } from '../../render/compositor/gpu/render-target.ts'
-import { drawingDone } from '../../render/compositor/gpu/gpu-work.ts'
+import { drawingDone } from '../../render/gpu/gpu-work.ts'
+import type { GpuRenderTarget } from '../../render/gpu/render-target.ts'
 
 export type Pixels = Uint8Array<ArrayBuffer>
 

@@ -1,4 +1,4 @@
-import { otherContextsGpuBytes } from '../../render/compositor/gpu/gpu-footprint.ts'
+import { otherContextsGpuBytes } from '../../render/gpu/gpu-footprint.ts'
 import { getFrameCacheBudget } from '../memory-budgets.ts'
 import type { RenderThread } from './preview-renderer-store.ts'
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createProject } from '../../document/records/layer-factory.ts'
+import { createProject } from '../../document/layers/layer-factory.ts'
 import { createExr } from '../../media/testing/test-exr.ts'
 import { decodeImage } from '../../render/compositor/raster/image-decoding.ts'
 import { installPageMedia } from './page-media.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createComposition } from '../../document/records/layer-factory.ts'
+import { createComposition } from '../../document/layers/layer-factory.ts'
 import { type ClockTick, PlaybackClock } from './playback-clock.ts'
 
 const comp = createComposition({ fps: 10, duration: 2 })

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createComposition } from '../../document/records/layer-factory.ts'
+import { createComposition } from '../../document/layers/layer-factory.ts'
 import { createFakeEditor, type FakeEditor, projectOf } from '../testing/fake-editor.ts'
 import { PreviewClient } from './preview-client.ts'
 import type { PreviewFailure, PreviewInstanceOptions } from './preview-instance.ts'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createLayer } from '../../document/layers/layer-factory.ts'
 import type { Asset } from '../../document/records/document-types.ts'
-import { createLayer } from '../../document/records/layer-factory.ts'
 import { createTestFilm, greyOfFrame } from '../../media/testing/test-film.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
 import { getFrameCache } from '../cache/frame-cache-access.ts'

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
 import { createTestFilm, greyOf, greyOfFrame, pngOfGrey } from '../../media/testing/test-film.ts'
-import { wavUrl } from '../../render/testing/wav-url.ts'
+import { wavUrl } from '../../sound/testing/wav-url.ts'
 import type { MediaRequest } from '../preview-protocol.ts'
 import { MediaRequestClient } from '../worker/media-request-client.ts'
 import { VideoFrameProxy } from '../worker/video-frame-proxy.ts'

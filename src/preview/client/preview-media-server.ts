@@ -1,10 +1,10 @@
 import { errorMessage } from '../../base/error-message.ts'
 import { runAsTask } from '../../base/task-list.ts'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
-import { decodeAudioRequest } from '../../render/audio-analysis/audio-analysis.ts'
 import { LazyVideoSourceManager } from '../../render/compositor/engine/lazy-video-sources.ts'
 import type { DrawableSource, VideoSourceManager } from '../../render/compositor/engine/video-source-types.ts'
 import { rasterizeSvgImage } from '../../render/compositor/raster/svg-rasterizer.ts'
+import { decodeAudioRequest } from '../../sound/audio-analysis.ts'
 import { closeMediaResult, mediaResultTransferList } from '../media-results.ts'
 import type { MediaRequest, MediaResult, PreviewWorkerCall } from '../preview-protocol.ts'
 

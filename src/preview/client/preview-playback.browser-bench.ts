@@ -1,6 +1,6 @@
 import { bench, describe } from 'vitest'
+import { createComposition, createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Asset, Composition, Project } from '../../document/records/document-types.ts'
-import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { createTestFilm } from '../../media/testing/test-film.ts'
 import { box, nested, scene } from '../../render/testing/scene-bench.ts'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { createComposition, createLayer } from '../../document/layers/layer-factory.ts'
 import type { Composition } from '../../document/records/document-types.ts'
-import { createComposition, createLayer } from '../../document/records/layer-factory.ts'
 import { FrameCacheMirror } from '../cache/frame-cache-mirror.ts'
 import type { FrameReport, RenderRequest } from '../preview-protocol.ts'
 import { createFakeEditor, type FakeEditor, projectOf } from '../testing/fake-editor.ts'

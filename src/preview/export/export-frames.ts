@@ -1,21 +1,17 @@
 import { getEffectDefinition } from '../../document/effects/effect-definitions.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
-import type { OutsideTarget, CompositePicture } from '../../render/compositor/engine/frame-types.ts'
+import type { Color } from '../../document/records/value-types.ts'
 import { RenderEngine, type RenderJob } from '../../render/compositor/engine/render-engine.ts'
-import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
-import { waitForGpu } from '../../render/compositor/gpu/gpu-work.ts'
-import {
-  createLinearTexture,
-  createRenderTarget,
-  type GpuRenderTarget,
-} from '../../render/compositor/gpu/render-target.ts'
 import { isCalculatingParticles } from '../../render/content/particles/particle-statuses.ts'
+import { createGpuContext } from '../../render/gpu/gpu-context.ts'
+import type { OutsideTarget, CompositePicture } from '../../render/gpu/gpu-types.ts'
+import { waitForGpu } from '../../render/gpu/gpu-work.ts'
+import { allPixels } from '../../render/gpu/pixel-rect.ts'
+import { createLinearTexture, createRenderTarget, type GpuRenderTarget } from '../../render/gpu/render-target.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { drawRenderGuides, type RenderGuideOptions } from './render-guides.ts'
 import { VideoPlaneReader } from './video-planes.ts'
-import type { Color } from '../../document/records/value-types.ts'
-import { allPixels } from '../../render/compositor/gpu/pixel-rect.ts'
 
 export interface ExportFrameOptions {
   project: Project

@@ -1,10 +1,10 @@
 import { bench, describe } from 'vitest'
+import { createProject } from '../../document/layers/layer-factory.ts'
 import type { Composition } from '../../document/records/document-types.ts'
-import { createProject } from '../../document/records/layer-factory.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
-import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
-import { waitForGpu } from '../../render/compositor/gpu/gpu-work.ts'
+import { createGpuContext } from '../../render/gpu/gpu-context.ts'
+import { waitForGpu } from '../../render/gpu/gpu-work.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
 import { runExport, type ExportJob } from './export-run.ts'
 

@@ -1,9 +1,9 @@
 import { bytesToBase64 } from '../../base/base64.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
-import { createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
-import { waitForGpu } from '../../render/compositor/gpu/gpu-work.ts'
-import { createRenderTarget } from '../../render/compositor/gpu/render-target.ts'
+import { createGpuContext } from '../../render/gpu/gpu-context.ts'
+import { waitForGpu } from '../../render/gpu/gpu-work.ts'
+import { createRenderTarget } from '../../render/gpu/render-target.ts'
 import { renderUntilComplete } from './export-frames.ts'
 
 const CAPTURE_MS = 20_000

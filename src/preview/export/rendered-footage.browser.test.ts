@@ -1,14 +1,14 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { createLayer, createProject } from '../../document/layers/layer-factory.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
-import { footageFile } from '../../media/testing/footage-files.ts'
-import { decodeAudioUrl } from '../audio/audio-buffers.ts'
-import { createLayer, createProject } from '../../document/records/layer-factory.ts'
-import { createTestFilm, greyOfFrame, readTestFilm } from '../../media/testing/test-film.ts'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
+import { footageFile } from '../../media/testing/footage-files.ts'
+import { createTestFilm, greyOfFrame, readTestFilm } from '../../media/testing/test-film.ts'
 import { setVideoSourceLoader } from '../../render/compositor/engine/lazy-video-sources.ts'
 import { film, filmAsset } from '../../render/testing/film-bench.ts'
 import { scene } from '../../render/testing/scene-bench.ts'
+import { decodeAudioUrl } from '../audio/audio-buffers.ts'
 import { runExport, type ExportJob } from './export-run.ts'
 
 afterEach(() => vi.restoreAllMocks())

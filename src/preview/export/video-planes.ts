@@ -1,12 +1,12 @@
-import { GpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
-import { PASS_HEAD_GLSL, ALPHA_GLSL } from '../../render/compositor/gpu/pass-glsl.ts'
-import { createPassRunner } from '../../render/compositor/gpu/pass-runner.ts'
-import { ProgramCache } from '../../render/compositor/gpu/program-cache.ts'
-import { createRenderTarget, type GpuRenderTarget } from '../../render/compositor/gpu/render-target.ts'
-import { ReadBack } from '../cache/target-pixels.ts'
-import { packSlots } from '../../render/compositor/passes/pass-uniforms.ts'
-import type { CompositePicture } from '../../render/compositor/engine/frame-types.ts'
 import type { Color } from '../../document/records/value-types.ts'
+import { GpuMemoryError } from '../../render/gpu/gpu-memory-error.ts'
+import type { CompositePicture } from '../../render/gpu/gpu-types.ts'
+import { PASS_HEAD_GLSL, ALPHA_GLSL } from '../../render/gpu/pass-glsl.ts'
+import { createPassRunner } from '../../render/gpu/pass-runner.ts'
+import { packSlots } from '../../render/gpu/pass-uniforms.ts'
+import { ProgramCache } from '../../render/gpu/program-cache.ts'
+import { createRenderTarget, type GpuRenderTarget } from '../../render/gpu/render-target.ts'
+import { ReadBack } from '../cache/target-pixels.ts'
 
 // The planes of a BT.709 picture in video range, four bytes a pixel, one plane after the other.
 // uTex0 the frame, row 0 on top; 8, 9 its size, 12 to 14 the colour behind it, 20, 21 where it begins in uTex0, 22 the

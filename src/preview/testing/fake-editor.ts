@@ -1,6 +1,6 @@
 import { createStore } from '../../base/observable-store.ts'
+import { createProject } from '../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
-import { createProject } from '../../document/records/layer-factory.ts'
 import type { PreviewEditor, PreviewEditorState, PreviewSound } from '../client/preview-editor.ts'
 
 /** An editor for tests of the preview: its state is set from outside. */

@@ -1,5 +1,5 @@
 import { abortableWait } from '../../base/cooperative-tasks.ts'
-import { GpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
+import { GpuMemoryError } from '../../render/gpu/gpu-memory-error.ts'
 
 interface FrameInFlight {
   fence: WebGLSync

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createLayer, createProject } from '../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
-import { createLayer, createProject } from '../../document/records/layer-factory.ts'
 import { createExr } from '../../media/testing/test-exr.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
 import type { PreviewWorkerCall, PreviewWorkerReport, RenderRequest } from '../preview-protocol.ts'

@@ -1,13 +1,6 @@
 import { errorMessage } from '../../base/error-message.ts'
 import type { Project } from '../../document/records/document-types.ts'
-import {
-  forgetAudioAnalysis,
-  onAudioAnalysisReady,
-  pruneAudioAnalysis,
-} from '../../render/audio-analysis/audio-analysis.ts'
 import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
-import { type AnyCanvas, createGpuContext } from '../../render/compositor/gpu/gpu-context.ts'
-import { GpuMemoryError, isGpuMemoryError } from '../../render/compositor/gpu/gpu-memory-error.ts'
 import { loadFontFamilyBytes } from '../../render/content/fonts/font-bytes.ts'
 import { loadFontFace, removeFontFace } from '../../render/content/fonts/font-platform.ts'
 import {
@@ -18,6 +11,9 @@ import {
   subscribeFontRegistry,
 } from '../../render/content/fonts/font-registry.ts'
 import { listParticleStatuses, subscribeParticleStatuses } from '../../render/content/particles/particle-statuses.ts'
+import { type AnyCanvas, createGpuContext } from '../../render/gpu/gpu-context.ts'
+import { GpuMemoryError, isGpuMemoryError } from '../../render/gpu/gpu-memory-error.ts'
+import { forgetAudioAnalysis, onAudioAnalysisReady, pruneAudioAnalysis } from '../../sound/audio-analysis.ts'
 import { FrameCacheVersionStore } from '../cache/frame-cache-access.ts'
 import { FrameCache } from '../cache/frame-cache.ts'
 import { renderLayerAlpha, sampleCompositionColor } from '../composition-pixels.ts'

@@ -1,10 +1,10 @@
 import type { Project } from '../../document/records/document-types.ts'
-import { setAudioDecoder } from '../../render/audio-analysis/audio-analysis.ts'
 import { setColorManagementProvider, setLutFilesProvider } from '../../render/compositor/color/color-providers.ts'
 import { setVideoSourceLoader } from '../../render/compositor/engine/lazy-video-sources.ts'
 import { setExrLoader } from '../../render/compositor/raster/image-decoding.ts'
 import { setSvgRasterizer } from '../../render/compositor/raster/svg-rasterizer.ts'
 import { registerBuiltinFonts } from '../../render/content/fonts/builtin-fonts.ts'
+import { setAudioDecoder } from '../../sound/audio-analysis.ts'
 import type { MediaRequestClient } from './media-request-client.ts'
 import { VideoFrameProxy } from './video-frame-proxy.ts'
 

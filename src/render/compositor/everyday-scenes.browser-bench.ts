@@ -1,9 +1,9 @@
 import { bench, describe } from 'vitest'
+import { createGpuContext } from '../gpu/gpu-context.ts'
+import { flushGpuWork } from '../gpu/gpu-work.ts'
 import { EVERYDAY_SCENES } from '../testing/everyday-scenes.ts'
 import { measureFrame } from '../testing/frame-costs.ts'
 import { RenderEngine } from './engine/render-engine.ts'
-import { createGpuContext } from './gpu/gpu-context.ts'
-import { flushGpuWork } from './gpu/gpu-work.ts'
 
 const target = { fbo: null, width: 1920, height: 1080, flipY: true }
 const gl = createGpuContext(new OffscreenCanvas(target.width, target.height))!

@@ -1,16 +1,16 @@
 import { bench, describe } from 'vitest'
 import { runStepsSync } from '../../base/cooperative-tasks.ts'
+import { createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Composition } from '../../document/records/document-types.ts'
-import { createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
+import { createGpuContext } from '../gpu/gpu-context.ts'
+import { flushGpuWork, waitForGpu } from '../gpu/gpu-work.ts'
+import { measureFrame } from '../testing/frame-costs.ts'
 import { effect } from '../testing/layer-effects.ts'
 import { box, inSpace, lensCamera, nested, scene } from '../testing/scene-bench.ts'
-import { measureFrame } from '../testing/frame-costs.ts'
 import { reachableDocument } from './engine/reachable-document.ts'
 import { RenderEngine } from './engine/render-engine.ts'
 import { splicedFrameSteps } from './engine/spliced-layers.ts'
-import { createGpuContext } from './gpu/gpu-context.ts'
-import { flushGpuWork, waitForGpu } from './gpu/gpu-work.ts'
 
 const WIDTH = 1920
 const HEIGHT = 1080

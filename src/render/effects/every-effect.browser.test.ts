@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, it } from 'vitest'
+import { createLayer, staticProperty, vec2 } from '../../document/layers/layer-factory.ts'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
-import { createLayer, staticProperty, vec2 } from '../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 import { createFrameTrials, type TrialFrame } from '../testing/frame-trials.ts'

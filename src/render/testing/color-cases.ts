@@ -1,4 +1,4 @@
-import type { EvaluatedParams } from '../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../document/records/evaluated-types.ts'
 import type { PathValue } from '../../document/records/value-types.ts'
 import type { Pixel } from './pass-bench.ts'
 

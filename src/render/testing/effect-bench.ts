@@ -1,14 +1,14 @@
 import { runStepsSync } from '../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../document/effects/effect-registry.ts'
 import type { EffectDefinition, EffectPass, PassUniforms } from '../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../document/records/evaluated-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
-import type { RenderTarget, TargetFormat } from '../compositor/engine/frame-types.ts'
-import { OwnedTargets, ScratchTargets } from '../compositor/engine/scratch-targets.ts'
 import { installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
 import { drawPassBlurs } from '../effects/renderers/pass-blurs.ts'
 import { drawPassPieces } from '../effects/renderers/pass-pieces.ts'
 import { passProgram } from '../effects/shaders/pass-conventions.ts'
+import type { RenderTarget, TargetFormat } from '../gpu/gpu-types.ts'
+import { OwnedTargets, ScratchTargets } from '../gpu/scratch-targets.ts'
 import { passBench, type Picture } from './pass-bench.ts'
 
 // Runs all passes of one effect on a small picture, without a layer or a compositor around it.

@@ -1,5 +1,5 @@
+import { staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
-import { staticProperty } from '../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
 import type { Color, PropertyValue } from '../../document/records/value-types.ts'
 import { film, filmAsset, installFakeFilms } from './film-bench.ts'

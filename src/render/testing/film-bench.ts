@@ -1,5 +1,5 @@
+import { createComposition, createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
-import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { Layer, VideoProps } from '../../document/records/layer-types.ts'
 import { setVideoSourceLoader } from '../compositor/engine/lazy-video-sources.ts'
 import type { DrawableSource, VideoSourceManager } from '../compositor/engine/video-source-types.ts'

@@ -1,6 +1,6 @@
 import { runStepsSync } from '../../base/cooperative-tasks.ts'
+import { installSpatialEvaluation } from '../../document/layers/spatial-evaluation.ts'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
-import { installSpatialEvaluation } from '../../document/geometry/spatial-evaluation.ts'
 import { installFormulas } from '../../formulas/install-formulas.ts'
 import { createEngineContext, setUpFrame } from '../compositor/engine/create-engine-context.ts'
 import type { EnginePart } from '../compositor/engine/engine-parts.ts'

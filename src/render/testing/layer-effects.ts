@@ -1,12 +1,12 @@
 import { registerEffectDefinitions } from '../../document/effects/effect-registry.ts'
 import type { EffectDefinition, EffectPass } from '../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../document/evaluation/frame-types.ts'
-import { staticProperty } from '../../document/records/layer-factory.ts'
+import { staticProperty } from '../../document/layers/layer-factory.ts'
+import type { EvaluatedParams } from '../../document/records/evaluated-types.ts'
 import type { EffectInstance } from '../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../document/records/value-types.ts'
-import { TO_LOCAL_GLSL } from '../compositor/gpu/pass-glsl.ts'
 import { BUILTIN_EFFECTS, installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from '../effects/shaders/pass-conventions.ts'
+import { TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
 
 // Effects on the layers of small scenes, and simple passes in place of their own.
 

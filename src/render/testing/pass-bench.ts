@@ -1,9 +1,9 @@
 import type { PassUniforms } from '../../document/effects/effect-types.ts'
-import type { RenderTarget, RunPass, TargetFormat } from '../compositor/engine/frame-types.ts'
-import { createGpuContext, requireFloatTargets } from '../compositor/gpu/gpu-context.ts'
-import { createPassRunner } from '../compositor/gpu/pass-runner.ts'
-import { ProgramCache } from '../compositor/gpu/program-cache.ts'
-import { createRenderTarget, type GpuRenderTarget } from '../compositor/gpu/render-target.ts'
+import { createGpuContext, requireFloatTargets } from '../gpu/gpu-context.ts'
+import type { RenderTarget, RunPass, TargetFormat } from '../gpu/gpu-types.ts'
+import { createPassRunner } from '../gpu/pass-runner.ts'
+import { ProgramCache } from '../gpu/program-cache.ts'
+import { createRenderTarget, type GpuRenderTarget } from '../gpu/render-target.ts'
 
 export type Pixel = readonly [r: number, g: number, b: number, a: number]
 

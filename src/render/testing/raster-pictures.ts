@@ -1,5 +1,5 @@
-import { PASS_HEAD_GLSL } from '../compositor/gpu/pass-glsl.ts'
 import type { ContentRaster } from '../compositor/raster/raster-types.ts'
+import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
 import { bytesAt, passBench } from './pass-bench.ts'
 
 const COPY = `${PASS_HEAD_GLSL}

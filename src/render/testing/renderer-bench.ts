@@ -1,7 +1,7 @@
 import { runStepsSync, type Steps } from '../../base/cooperative-tasks.ts'
-import type { RenderTarget, TargetFormat } from '../compositor/engine/frame-types.ts'
-import { ScratchTargets } from '../compositor/engine/scratch-targets.ts'
 import type { RendererTools } from '../effects/renderers/renderer-types.ts'
+import type { RenderTarget, TargetFormat } from '../gpu/gpu-types.ts'
+import { ScratchTargets } from '../gpu/scratch-targets.ts'
 import { passBench, type Picture } from './pass-bench.ts'
 
 export interface RendererBench {

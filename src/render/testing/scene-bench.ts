@@ -1,15 +1,15 @@
 import { runStepsSync, type Steps } from '../../base/cooperative-tasks.ts'
 import { defaultCameraZoom } from '../../document/geometry/camera-projection.ts'
+import { createComposition, createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Composition, Asset } from '../../document/records/document-types.ts'
-import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { CameraProps, Layer } from '../../document/records/layer-types.ts'
 import type { Color, Vec2, PropertyValue } from '../../document/records/value-types.ts'
 import { setUpFrame } from '../compositor/engine/create-engine-context.ts'
 import type { EngineContext } from '../compositor/engine/engine-context.ts'
 import { evaluatedIn } from '../compositor/engine/evaluation-steps.ts'
-import type { RenderTarget } from '../compositor/engine/frame-types.ts'
 import { reachableDocument } from '../compositor/engine/reachable-document.ts'
 import { RenderEngine, type RenderJob } from '../compositor/engine/render-engine.ts'
+import type { RenderTarget } from '../gpu/gpu-types.ts'
 import { passBench, type Picture } from './pass-bench.ts'
 
 // Small compositions, drawn whole, for tests that compare pixels.

@@ -1,6 +1,6 @@
 import type { Composition } from '../../document/records/document-types.ts'
 import { RenderEngine } from '../compositor/engine/render-engine.ts'
-import { createGpuContext } from '../compositor/gpu/gpu-context.ts'
+import { createGpuContext } from '../gpu/gpu-context.ts'
 
 // Draws the composition that it is sent, and answers with its picture.
 self.onmessage = async ({ data: comp }: MessageEvent<Composition>) => {

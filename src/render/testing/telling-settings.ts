@@ -1,5 +1,5 @@
 import type { EffectDefinition, EffectParamDefinition } from '../../document/effects/effect-types.ts'
-import { staticProperty } from '../../document/records/layer-factory.ts'
+import { staticProperty } from '../../document/layers/layer-factory.ts'
 import type { EffectInstance } from '../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../document/records/value-types.ts'
 import { BUILTIN_EFFECTS } from '../effects/catalogue/builtin-effects.ts'

@@ -1,5 +1,5 @@
 import { resolvePropertyPath } from '../../document/evaluation/resolve-property.ts'
-import { layerContentBox } from '../../document/geometry/content-box.ts'
+import { layerContentBox } from '../../document/layers/content-box.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { LAYER_PROPERTIES } from '../../document/records/layer-properties.ts'
 import type { Layer } from '../../document/records/layer-types.ts'

@@ -1,7 +1,6 @@
 import { affineFromTransform, decomposeMatrix2D, multiplyAffine2D } from '../../document/geometry/affine-2d.ts'
-import type { Affine2D, Region } from '../../document/geometry/geometry-types.ts'
-import { parentMatrix2D } from '../../document/geometry/parent-matrices.ts'
-import { readTransform } from '../../document/geometry/transform-values.ts'
+import { parentMatrix2D } from '../../document/layers/parent-matrices.ts'
+import { readTransform } from '../../document/layers/transform-values.ts'
 import { convexHullPoints } from '../../document/paths/convex-hull.ts'
 import {
   rectRegion,
@@ -14,6 +13,7 @@ import {
 import { ringSignedArea } from '../../document/paths/rings.ts'
 import { simplifyStrokePiece, type StrokePiece, transformStrokePiece } from '../../document/paths/stroke-outlines.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
+import type { Affine2D, Region } from '../../document/records/geometry-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import type { RigidBodySettings } from '../../document/records/rigid-body-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
+import { createComposition, createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
 import { cornerVertex } from '../../document/paths/path-model.ts'
 import { regionArea, regionBounds } from '../../document/paths/regions.ts'
-import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { Layer, ShapeProps } from '../../document/records/layer-types.ts'
 import { colliderSourceRegion, layerSnapRegion } from './collider-source.ts'
 

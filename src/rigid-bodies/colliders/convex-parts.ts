@@ -1,7 +1,7 @@
-import type { Region, RegionPolygon, RegionRing } from '../../document/geometry/geometry-types.ts'
 import { convexHullPoints } from '../../document/paths/convex-hull.ts'
 import { polygonArea } from '../../document/paths/polylines.ts'
 import { dedupePoints } from '../../document/paths/rings.ts'
+import type { Region, RegionPolygon, RegionRing } from '../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 import { turn } from './ring-nodes.ts'
 import { triangulate } from './triangulate.ts'

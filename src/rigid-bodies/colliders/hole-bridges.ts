@@ -1,4 +1,4 @@
-import type { RegionRing } from '../../document/geometry/geometry-types.ts'
+import type { RegionRing } from '../../document/records/geometry-types.ts'
 import {
   filterNodes,
   isInTriangle,

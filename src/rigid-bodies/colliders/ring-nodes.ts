@@ -1,5 +1,5 @@
-import type { RegionRing } from '../../document/geometry/geometry-types.ts'
 import { ringSignedArea } from '../../document/paths/rings.ts'
+import type { RegionRing } from '../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 
 // The linked outlines that ears are clipped from. Outer rings run clockwise on screen, holes the other way.

@@ -1,6 +1,6 @@
-import type { RegionRing } from '../../document/geometry/geometry-types.ts'
-import { pointInRing } from '../../document/paths/rings.ts'
 import { toRegionRing } from '../../document/paths/regions.ts'
+import { pointInRing } from '../../document/paths/rings.ts'
+import type { RegionRing } from '../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../document/records/value-types.ts'
 import { bridgeHoles } from './hole-bridges.ts'
 import {

@@ -1,5 +1,5 @@
+import { createComposition, createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Composition } from '../../document/records/document-types.ts'
-import { createComposition, createLayer, staticProperty } from '../../document/records/layer-factory.ts'
 import type { Layer, ShapeProps } from '../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../document/records/property-types.ts'
 import type { RigidBodySettings } from '../../document/records/rigid-body-types.ts'

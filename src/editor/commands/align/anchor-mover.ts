@@ -1,13 +1,13 @@
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
-import { readTransform } from '../../../document/geometry/transform-values.ts'
 import { addVectors, matchVectorDimension, withZ } from '../../../document/geometry/vectors.ts'
+import { layerWayConverter } from '../../../document/layers/layer-ways.ts'
+import { readTransform } from '../../../document/layers/transform-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { writeProperties } from '../../state/write-properties.ts'
-import { layerWayConverter } from '../../../document/geometry/layer-ways.ts'
 
 /** Adds to the value and to every keyframe, which keep their times. */
 function shiftProperty(property: AnimatedProperty<Vector>, value: Vector, by: Vector) {

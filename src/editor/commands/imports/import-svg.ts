@@ -1,5 +1,5 @@
 import { runAsTask } from '../../../base/task-list.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { LayeredSvg } from '../../../media/svg/svg-layers.ts'
 import { cutSvgPart } from '../../../media/svg/svg-parts.ts'
 import { LayeredImport, type ImportedItem } from './imported-item.ts'

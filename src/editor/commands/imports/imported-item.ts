@@ -1,6 +1,6 @@
 import { generateId } from '../../../base/ids.ts'
+import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
-import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { deleteAssetMedia, getAssetObjectUrl, storeAssetMedia } from '../../../media/asset-store/asset-media.ts'

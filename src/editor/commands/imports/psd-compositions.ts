@@ -1,7 +1,7 @@
 import { generateId } from '../../../base/ids.ts'
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import { createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { ImportedEffect, PsdBitmap, PsdImportDocument, PsdLayerRecord } from '../../../media/psd/psd-types.ts'
 import { EFFECT_BLEND_MODES } from '../../../render/effects/catalogue/effect-blend-modes.ts'

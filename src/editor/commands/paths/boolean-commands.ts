@@ -1,6 +1,6 @@
-import type { Mat4 } from '../../../document/geometry/geometry-types.ts'
-import { inPlaneAffine } from '../../../document/geometry/layer-planes.ts'
+import { inPlaneAffine } from '../../../document/layers/layer-planes.ts'
 import { splitPathIntoObjects } from '../../../document/paths/path-objects.ts'
+import type { Mat4 } from '../../../document/records/geometry-types.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'

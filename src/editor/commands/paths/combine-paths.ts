@@ -1,4 +1,3 @@
-import type { Region } from '../../../document/geometry/geometry-types.ts'
 import {
   mergeIntoCompoundPath,
   pathFillRegion,
@@ -12,6 +11,7 @@ import {
   subtractPolygons,
   unitePolygons,
 } from '../../../document/paths/polygon-operations.ts'
+import type { Region } from '../../../document/records/geometry-types.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 
 export type BooleanOperation = 'union' | 'subtract' | 'intersect' | 'exclude'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createMaskEffect, staticProperty } from '../../../document/records/layer-factory.ts'
+import { createMaskEffect, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { pathBounds } from '../../state/layers/layer-paths.ts'
 import { actions, activeComp, layerNames, openTestComp, testLayer } from '../../state/testing/test-store.ts'

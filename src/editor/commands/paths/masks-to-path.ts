@@ -1,9 +1,8 @@
 import { strokeStyleAt } from '../../../document/evaluation/stroke-style.ts'
 import { invertAffine2D } from '../../../document/geometry/affine-2d.ts'
-import { layerContentCenter, layerContentSize } from '../../../document/geometry/content-box.ts'
-import type { Region } from '../../../document/geometry/geometry-types.ts'
+import { layerContentCenter, layerContentSize } from '../../../document/layers/content-box.ts'
+import { activeMaskPaths, collectMaskRegions } from '../../../document/layers/mask-regions.ts'
 import { flattenPathToPolylines } from '../../../document/paths/flatten.ts'
-import { activeMaskPaths, collectMaskRegions } from '../../../document/paths/mask-regions.ts'
 import {
   mergeIntoCompoundPath,
   pathFillRegion,
@@ -15,6 +14,7 @@ import { intersectPolygons } from '../../../document/paths/polygon-operations.ts
 import { rectRegion } from '../../../document/paths/regions.ts'
 import { strokeRegions } from '../../../document/paths/stroke-outlines.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Region } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { isConnectorOrHull, shapePropsOf } from '../../../document/records/value-predicates.ts'

@@ -1,10 +1,10 @@
 import { beforeEach, expect, it } from 'vitest'
 import { TaskList } from '../../../base/task-list.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { listContours } from '../../../document/paths/path-model.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { pathBounds } from '../../state/layers/layer-paths.ts'
 import { StatusMessageStore } from '../../services/feedback/status-message.ts'
+import { pathBounds } from '../../state/layers/layer-paths.ts'
 import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { convertToPaths } from './convert-to-paths.ts'
 

@@ -1,6 +1,6 @@
-import type { Mat4 } from '../../../document/geometry/geometry-types.ts'
 import { sourceContours } from '../../../document/paths/path-objects.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'

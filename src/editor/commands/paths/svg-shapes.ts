@@ -1,5 +1,5 @@
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { applyAffine2D, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Contour, Vec2 } from '../../../document/records/value-types.ts'
 import { parseSvg, SVG_NAMESPACE } from '../../../media/svg/svg-document.ts'
 import { layOutSvg } from '../../../media/svg/svg-layout.ts'

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { mount, unmount } from '../../kit/testing/browser-input.ts'
 import { StatusMessageStore } from '../../services/feedback/status-message.ts'

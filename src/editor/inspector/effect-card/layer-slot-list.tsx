@@ -1,11 +1,11 @@
 import { isSameValue } from '../../../base/same-value.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
 import {
   canFillSlot,
   layerSlotValues,
   setLayerSlots,
   type LayerSlotBase,
-} from '../../../render/compositor/engine/layer-slots.ts'
+} from '../../../document/effects/layer-slots.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { useLayerChoices } from '../../properties/rows/layer-choices.tsx'
 import { RowLine } from '../../properties/rows/row-line.tsx'

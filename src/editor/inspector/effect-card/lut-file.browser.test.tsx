@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi, type MockInstance } from 'vitest'
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { layersWithFailedColorEffects } from '../../../render/compositor/color/color-effect-failures.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'

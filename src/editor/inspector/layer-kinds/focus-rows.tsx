@@ -3,17 +3,17 @@ import {
   cameraFocusLayer,
   focusLayerCandidates,
   resolveFocusDistance,
-} from '../../../document/geometry/depth-of-field.ts'
+} from '../../../document/layers/depth-of-field.ts'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
-import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
-import { editorStore, type EditorState } from '../../state/editor-store.ts'
 import { useLayerChoices } from '../../properties/rows/layer-choices.tsx'
 import { panelTime } from '../../properties/rows/panel-time.ts'
 import { PickButton } from '../../properties/rows/pick-button.tsx'
 import { PropertyRow } from '../../properties/rows/property-row.tsx'
 import { useSearchMatch } from '../../properties/rows/property-search.ts'
 import { RowLine } from '../../properties/rows/row-line.tsx'
+import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
+import { editorStore, type EditorState } from '../../state/editor-store.ts'
 import { readCamera, updateCamera } from './camera-rows.tsx'
 import styles from './layer-kinds.module.css'
 

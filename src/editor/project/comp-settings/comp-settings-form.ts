@@ -1,5 +1,5 @@
+import { defaultBackgroundColor } from '../../../document/layers/layer-factory.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
-import { defaultBackgroundColor } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Color, Rect } from '../../../document/records/value-types.ts'
 import { clampName } from '../../state/names.ts'

@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useReducer, useRef, useState, type PointerEvent } from 'react'
 import type { Asset } from '../../../document/records/document-types.ts'
+import { audioWaveformPeaks, onAudioAnalysisReady } from '../../../sound/audio-analysis.ts'
+import { greatestPeak } from '../../../sound/peak-pyramid.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { formatTimecode } from '../../state/time-functions.ts'
-import { greatestPeak } from '../../../render/audio-analysis/peak-pyramid.ts'
-import { audioWaveformPeaks, onAudioAnalysisReady } from '../../../render/audio-analysis/audio-analysis.ts'
 import type { FootagePlayer } from './footage-player.ts'
 import styles from './footage-viewer.module.css'
 

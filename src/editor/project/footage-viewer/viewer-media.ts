@@ -1,8 +1,8 @@
 import type { Asset } from '../../../document/records/document-types.ts'
-import { mediaStartOf, readContainer } from '../../../render/containers/media-container.ts'
-import { roundToFrame } from '../../state/time-functions.ts'
 import { drawableSize } from '../../../media/frames/drawable.ts'
 import { VideoSourceManager } from '../../../media/frames/video-source-manager.ts'
+import { mediaStartOf, readContainer } from '../../../sound/media-container.ts'
+import { roundToFrame } from '../../state/time-functions.ts'
 
 /** What shows or sounds the footage. Times are those of the medium. */
 export interface ViewerMedium {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { setAudioAnalysis } from '../../../document/evaluation/evaluation-context.ts'
-import { installAudioAnalysis } from '../../../render/audio-analysis/audio-analysis.ts'
+import { installAudioAnalysis } from '../../../sound/audio-analysis.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { followOpenProject } from '../../state/page-evaluation.ts'

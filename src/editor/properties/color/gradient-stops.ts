@@ -1,5 +1,5 @@
-import { bakeGradientStops, gradientColorAt, gradientModeCode } from '../../../document/records/gradients.ts'
 import { clamp01, toCssRgba } from '../../../document/color/color-conversions.ts'
+import { bakeGradientStops, gradientColorAt, gradientModeCode } from '../../../document/color/gradients.ts'
 import type { Gradient, GradientStop } from '../../../document/records/value-types.ts'
 
 export interface StopsEdit {

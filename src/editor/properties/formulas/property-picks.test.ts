@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { editorStore } from '../../state/editor-store.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
+import { editorStore } from '../../state/editor-store.ts'
+import { PropertyCatalog } from '../property-catalog.ts'
 import { applyPropertyPick, canPickProperty, formulaReferenceFor, pendingFormulaCaret } from './property-picks.ts'
-import { PropertyCatalog } from './property-catalog.ts'
 
 const store = () => editorStore.getState()
 const comp = () => getActiveComp(store().project)!

@@ -1,4 +1,4 @@
-import type { Spectrum } from '../../../render/audio-analysis/spectrum.ts'
+import type { Spectrum } from '../../../sound/spectrum.ts'
 import { frequencyAt, placeOfFrequency, type Band } from './band-scale.ts'
 
 /** From one bar to the next, in CSS pixels. */

@@ -1,6 +1,6 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { parseEffectParamPath } from '../../../document/effects/parameter-rules.ts'
-import { EFFECTS_WITH_COMP_POINTS } from '../../../document/geometry/point-spaces.ts'
+import { EFFECTS_WITH_COMP_POINTS } from '../../../document/layers/point-spaces.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import type { ScrubChangeSource } from '../../kit/scrub-field/number-field.tsx'
@@ -9,10 +9,10 @@ import type { EditorStoreState, KeyframeRef } from '../../state/editor-store-typ
 import { editorStore } from '../../state/editor-store.ts'
 import { setPropertyOnSelection } from '../../state/multi-edit/property-edits.ts'
 import { defaultPropertyValue } from '../../state/properties/default-values.ts'
+import { KeyframeSet } from '../../state/properties/keyframe-set.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { panelTime } from './panel-time.ts'
 import type { PropertyRowProps } from './row-types.ts'
-import { KeyframeSet } from '../../state/properties/keyframe-set.ts'
 
 /** The road of every edit made in a row, on all selected layers. A dragged change moves each from its own value. */
 export function commitRowValue(

@@ -1,5 +1,5 @@
-import type { Region } from '../../../document/geometry/geometry-types.ts'
 import { regionBounds, transformRegions } from '../../../document/paths/regions.ts'
+import type { Region } from '../../../document/records/geometry-types.ts'
 import type { RigidBodyWalls } from '../../../document/records/rigid-body-types.ts'
 import type { DisplayShape } from '../../../rigid-bodies/rigid-body-simulation.ts'
 import { FRAME_BORDER_COLOR } from '../../kit/tool-windows/overlay-style.ts'

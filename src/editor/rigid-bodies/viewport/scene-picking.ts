@@ -1,7 +1,7 @@
 import { quadsOverlap } from '../../../document/geometry/box-overlap.ts'
-import type { Region, RegionRing } from '../../../document/geometry/geometry-types.ts'
 import { vectorDistance } from '../../../document/geometry/vectors.ts'
 import { regionContains } from '../../../document/paths/regions.ts'
+import type { Region, RegionRing } from '../../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { ringPoints } from '../../../rigid-bodies/colliders/convex-parts.ts'
 import type { ViewportScene } from './viewport-scene.ts'

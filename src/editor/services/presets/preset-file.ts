@@ -3,16 +3,16 @@ import { PRESET_EXTENSION } from '../../../bridge/app-config.ts'
 import type { PresetFileEntry } from '../../../bridge/desktop-bridge.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
-import { migratePseudoControls } from '../../../document/effects/pseudo-effects.ts'
-import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
-import type { EffectInstance } from '../../../document/records/layer-types.ts'
-import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
 import {
   COLLISION_LAYER_PARAM,
   INSTANCE_LAYER_PARAM,
   isLayerSlotKey,
   usesInstanceLayers,
-} from '../../../render/compositor/engine/layer-slots.ts'
+} from '../../../document/effects/layer-slots.ts'
+import { migratePseudoControls } from '../../../document/effects/pseudo-effects.ts'
+import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
+import type { EffectInstance } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
 import { isSoundPresetEffect } from './preset-checks.ts'
 
 const FORMAT = 'quorvel-preset'

@@ -4,7 +4,7 @@ import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-br
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { createPseudoControl, PSEUDO_CONTROL_TYPES } from '../../../document/effects/pseudo-effects.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { EffectInstance, PseudoControl } from '../../../document/records/layer-types.ts'
 import { MODIFIER_KINDS } from '../../../document/records/value-kinds.ts'
 import { setPresetsDir } from '../../../preview/performance-settings.ts'

@@ -1,7 +1,7 @@
 import { generateId } from '../../../base/ids.ts'
 import { isRecord } from '../../../base/is-record.ts'
+import { createComposition, createLayer, isLayerType } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { createComposition, createLayer, isLayerType } from '../../../document/records/layer-factory.ts'
 import { type Check, having, isColor, isNumber, isText, listOf } from '../record-checks.ts'
 import { checkOptional, completeLike, completeProperties, demand, type Fields, recordsOf } from './complete-records.ts'
 

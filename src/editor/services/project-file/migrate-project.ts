@@ -1,23 +1,23 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { migratePseudoControls } from '../../../document/effects/pseudo-effects.ts'
-import { syncPseudoVector3DParams } from '../../../document/geometry/pseudo-points-3d.ts'
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
-import { restoreLayer3DValues } from '../../../document/geometry/three-d-values.ts'
-import {
-  DISCRETE_PROPERTY_PATHS,
-  discretePropertyAt,
-  makeHoldOnly,
-} from '../../../document/records/discrete-properties.ts'
-import type { Composition, Project } from '../../../document/records/document-types.ts'
 import {
   defaultCameraProps,
   defaultCameraTransform,
   heldNumber,
   newOpticalFlow,
   staticProperty,
-} from '../../../document/records/layer-factory.ts'
+} from '../../../document/layers/layer-factory.ts'
+import { syncPseudoVector3DParams } from '../../../document/layers/pseudo-points-3d.ts'
+import { restoreLayer3DValues } from '../../../document/layers/three-d-values.ts'
+import {
+  DISCRETE_PROPERTY_PATHS,
+  discretePropertyAt,
+  makeHoldOnly,
+} from '../../../document/records/discrete-properties.ts'
+import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer, OpticalFlowProps, VideoProps } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { sortEffectsByCategory } from '../../state/layers/effect-order.ts'
 import { clampProjectLayersToSources } from '../../state/layers/source-range.ts'

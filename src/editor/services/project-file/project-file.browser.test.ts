@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createMemoryKeyValueStore, keyValueStore, replaceKeyValueStore } from '../../../base/key-value-store.ts'
 import { createFakeDesktopBridge } from '../../../bridge/testing/fake-desktop-bridge.ts'
+import { createLayer, createProject, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
-import { createLayer, createProject, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import {
   attachAssetObjectUrls,
@@ -11,10 +11,10 @@ import {
   storeAssetMedia,
 } from '../../../media/asset-store/asset-media.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
+import { encryptProjectText } from './container.ts'
 import { embedAssetMedia, restoreEmbeddedMedia } from './embedded-media.ts'
 import { migrateProject } from './migrate-project.ts'
 import { decodeProjectFile, encodeProjectFile, readProjectFile } from './project-payload.ts'
-import { encryptProjectText } from './container.ts'
 import { answerNewerVersion, NewerVersionStore } from './version-gate.ts'
 
 installEffectCatalogue()

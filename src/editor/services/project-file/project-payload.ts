@@ -1,6 +1,6 @@
 import { APP_VERSION } from '../../../bridge/app-config.ts'
-import { projectUses3D } from '../../../document/geometry/three-d-switch.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
+import { projectUses3D } from '../../../document/records/three-d-switch.ts'
 import {
   attachAssetObjectUrls,
   keepFoundMedia,

@@ -1,7 +1,7 @@
 import { abortableWait } from '../../../base/cooperative-tasks.ts'
 import { TaskList } from '../../../base/task-list.ts'
 import type { Project } from '../../../document/records/document-types.ts'
-import { ensureAssetPcm } from '../../../render/audio-analysis/audio-analysis.ts'
+import { ensureAssetPcm } from '../../../sound/audio-analysis.ts'
 import { beginBlockingLoad, endBlockingLoad, showBootStatus } from './boot-screen.ts'
 
 /** Tasks often start one another; they have settled when there was none for so long. */

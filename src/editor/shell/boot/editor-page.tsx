@@ -6,10 +6,10 @@ const Editor = lazy(async () => {
   const [{ Editor: root }, catalogue, space, text, formulas, sound, project] = await Promise.all([
     import('./editor-root.tsx'),
     import('../../../render/effects/catalogue/builtin-effects.ts'),
-    import('../../../document/geometry/spatial-evaluation.ts'),
+    import('../../../document/layers/spatial-evaluation.ts'),
     import('../../../render/content/text/text-frame.ts'),
     import('../../../formulas/install-formulas.ts'),
-    import('../../../render/audio-analysis/audio-analysis.ts'),
+    import('../../../sound/audio-analysis.ts'),
     import('../../state/page-evaluation.ts'),
   ])
   catalogue.installEffectCatalogue()

@@ -1,9 +1,9 @@
 import { shownFilmFrame } from '../../../document/evaluation/time-remap.ts'
-import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.ts'
-import { setLayer3D } from '../../../document/geometry/three-d-values.ts'
 import { subtractVectors, vectorLength } from '../../../document/geometry/vectors.ts'
+import { createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
+import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts'
+import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
 import {
@@ -15,8 +15,8 @@ import {
 import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
 import { uniqueName } from '../names.ts'
-import { getState } from '../store-state.ts'
 import { keyedProperty } from '../properties/sampled-property.ts'
+import { getState } from '../store-state.ts'
 
 export type CameraSceneResult = { ok: true; warning?: string } | { ok: false; error: string }
 

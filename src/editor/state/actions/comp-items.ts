@@ -1,6 +1,6 @@
 import { generateId } from '../../../base/ids.ts'
+import { createComposition, type NewCompositionSettings } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { createComposition, type NewCompositionSettings } from '../../../document/records/layer-factory.ts'
 import { rememberCompTime, restoredCompTime } from '../comp-times.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'

@@ -1,6 +1,6 @@
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { isMeshWarpParamId, parseMeshRect } from '../../../document/paths/mesh-warp-grid.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findActiveLayer } from '../document-lookups.ts'

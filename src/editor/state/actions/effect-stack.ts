@@ -1,5 +1,5 @@
+import { createMaskEffect } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { createMaskEffect } from '../../../document/records/layer-factory.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { changeDocument } from '../document-commit.ts'

@@ -1,4 +1,4 @@
-import { createLayer, type NewLayerOptions } from '../../../document/records/layer-factory.ts'
+import { createLayer, type NewLayerOptions } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'

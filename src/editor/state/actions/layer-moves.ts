@@ -1,15 +1,15 @@
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { setLayer3D } from '../../../document/geometry/three-d-values.ts'
-import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import { withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { findLayer } from '../document-lookups.ts'
+import { changeActiveComp } from '../layer-change.ts'
 import { movableLayers, type StaggerOrder, staggerOrder } from '../layers/layer-selection.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { keyframeAt, shiftLayerTime } from '../properties/property-access.ts'
 import { lockedLayerIds } from '../selection-cleanup.ts'
 import { plainRecord } from '../working-copy.ts'
-import { changeActiveComp } from '../layer-change.ts'
 
 export interface LayerMoveActions {
   /** `index` is the place in the stack without the moved layers; 0 is on top. */

@@ -1,4 +1,4 @@
-import { createMaskEffect, staticProperty } from '../../../document/records/layer-factory.ts'
+import { createMaskEffect, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { changeDocument } from '../document-commit.ts'

@@ -1,4 +1,4 @@
-import type { LayerSlotBase } from '../../../render/compositor/engine/layer-slots.ts'
+import type { LayerSlotBase } from '../../../document/effects/layer-slots.ts'
 import type { EditorStoreState, ModifierRef, PropPickTarget } from '../editor-store-types.ts'
 import { setState } from '../store-state.ts'
 

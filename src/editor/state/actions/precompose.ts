@@ -1,6 +1,6 @@
 import { generateId } from '../../../base/ids.ts'
+import { createComposition, createLayer } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { createComposition, createLayer } from '../../../document/records/layer-factory.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
 import { changeDocument } from '../document-commit.ts'

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
-import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.ts'
+import { createComposition, staticProperty } from '../../../document/layers/layer-factory.ts'
+import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
-import { createComposition, staticProperty } from '../../../document/records/layer-factory.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 

@@ -1,5 +1,5 @@
+import { createProject } from '../../../document/layers/layer-factory.ts'
 import type { Project, WorkArea } from '../../../document/records/document-types.ts'
-import { createProject } from '../../../document/records/layer-factory.ts'
 import { changeDocumentWithoutUndo, replaceDocument } from '../document-commit.ts'
 import { findComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { editorStore } from '../editor-store.ts'

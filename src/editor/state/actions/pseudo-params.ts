@@ -7,7 +7,7 @@ import {
   pseudoControlParamsState,
   pseudoControlValueType,
 } from '../../../document/effects/pseudo-effects.ts'
-import { syncPseudoVector3DParams } from '../../../document/geometry/pseudo-points-3d.ts'
+import { syncPseudoVector3DParams } from '../../../document/layers/pseudo-points-3d.ts'
 import type { EffectInstance, PseudoControl } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { PseudoControl } from '../../../document/records/layer-types.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 

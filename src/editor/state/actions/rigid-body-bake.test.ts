@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, activeComp, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { createComposition, createProject } from '../../../document/records/layer-factory.ts'
+import { createComposition, createProject } from '../../../document/layers/layer-factory.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, openTestComp, testLayer } from '../testing/test-store.ts'
 

@@ -1,7 +1,7 @@
 import { affineFromTransform, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findActiveLayer } from '../document-lookups.ts'

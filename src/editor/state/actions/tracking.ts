@@ -1,7 +1,7 @@
 import { generateId } from '../../../base/ids.ts'
 import { assetFrameRate, isPositiveFinite } from '../../../document/evaluation/frame-index.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { VideoProps } from '../../../document/records/layer-types.ts'
 import type {
   CameraTrack,

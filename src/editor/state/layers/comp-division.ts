@@ -1,5 +1,5 @@
 import { isSameValue } from '../../../base/same-value.ts'
-import { parentMatrix2D } from '../../../document/geometry/parent-matrices.ts'
+import { parentMatrix2D } from '../../../document/layers/parent-matrices.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Modifier } from '../../../document/records/property-types.ts'

@@ -1,8 +1,8 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
-import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { isShapeLike } from '../../../document/records/value-predicates.ts'
 
 export const EFFECT_CATEGORY_COUNT = 4

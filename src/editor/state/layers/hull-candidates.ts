@@ -1,7 +1,7 @@
-import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
 import { isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 
 /** Whether a convex hull can enclose the layer. */

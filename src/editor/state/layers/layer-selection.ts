@@ -1,6 +1,6 @@
-import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { lockedLayerIds } from '../selection-cleanup.ts'
 import { plainRecord } from '../working-copy.ts'
 

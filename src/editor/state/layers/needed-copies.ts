@@ -1,6 +1,6 @@
-import { isCameraLayer, isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { copyLayersAsNew } from './layer-copies.ts'
 import { type LayerUse, mapLayerReferences } from './layer-references.ts'
 import { bakeLostSources } from './property-links.ts'

@@ -1,9 +1,9 @@
 import { invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { invertMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
-import { parentMatrix2D, parentWorldMatrixOrNull } from '../../../document/geometry/parent-matrices.ts'
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import { parentMatrix2D, parentWorldMatrixOrNull } from '../../../document/layers/parent-matrices.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { rebaseTransform2D, rebaseTransform3D } from '../properties/transform-rebasing.ts'
 import { plainRecord } from '../working-copy.ts'
 

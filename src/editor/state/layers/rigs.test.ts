@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
-import { composeLayerMatrix2D } from '../../../document/geometry/layer-matrices.ts'
+import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts'
 import type { Transform } from '../../../document/records/layer-types.ts'
 import type { Vector } from '../../../document/records/value-types.ts'
 import { addNamed, installEvaluation, modify } from '../testing/picture-trial.ts'

@@ -1,13 +1,13 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { timeRemapPropertyOf } from '../../../document/evaluation/time-remap.ts'
-import { layerContentCenter, layerContentSize } from '../../../document/geometry/content-box.ts'
-import type { Composition, Project } from '../../../document/records/document-types.ts'
+import { layerContentCenter, layerContentSize } from '../../../document/layers/content-box.ts'
 import {
   createComposition,
   createLayer,
   defaultTransform,
   mediaAudioProps,
-} from '../../../document/records/layer-factory.ts'
+} from '../../../document/layers/layer-factory.ts'
+import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer, LayerProps, PrecompProps } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { PARTICLE_EMITTER_EFFECT_ID } from '../../../render/effects/catalogue/particle-emitter.ts'

@@ -1,14 +1,14 @@
 import { beforeAll, describe, expect, it } from 'vitest'
+import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
 import {
   createComposition,
   createLayer,
   createProject,
   staticProperty,
-} from '../../../document/records/layer-factory.ts'
+} from '../../../document/layers/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
-import { registerEffectDefinitions } from '../../../document/effects/effect-registry.ts'
-import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
-import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { parseEffectPath, retargetEffectPath } from '../properties/property-paths.ts'
 import { effectInsertIndex, effectNeed, isEffectApplicable, sortEffectsByCategory } from './effect-order.ts'
 import { addFolderAncestors, canMoveIntoFolder } from './folders.ts'

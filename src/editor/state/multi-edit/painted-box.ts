@@ -1,6 +1,6 @@
 import { applyAffine2D, invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
-import { layerLocalBounds, type LocalBounds } from '../../../document/geometry/layer-bounds.ts'
-import { layerOverlayMapper } from '../../../document/geometry/overlay-mapper.ts'
+import { layerLocalBounds, type LocalBounds } from '../../../document/layers/layer-bounds.ts'
+import { layerOverlayMapper } from '../../../document/layers/overlay-mapper.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../document-lookups.ts'

@@ -1,21 +1,21 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { findEffectParam } from '../../../document/effects/parameter-rules.ts'
 import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import { layerMatrix2D } from '../../../document/geometry/layer-placement.ts'
-import { EFFECTS_CENTERED_ON_CONTENT, layerLocalOrigin } from '../../../document/geometry/point-spaces.ts'
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
-import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
-import type { Composition } from '../../../document/records/document-types.ts'
 import {
   createLayer,
   defaultCameraProps,
   defaultCameraTransform,
   defaultTransform,
-} from '../../../document/records/layer-factory.ts'
+} from '../../../document/layers/layer-factory.ts'
+import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
+import { EFFECTS_CENTERED_ON_CONTENT, layerLocalOrigin } from '../../../document/layers/point-spaces.ts'
+import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
 import { layerPropertyAt } from '../../../document/records/layer-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, ModifierKind } from '../../../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { actsAsAdjustmentLayer, isBornAdjustment, isVec2 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { copyRecord } from '../working-copy.ts'

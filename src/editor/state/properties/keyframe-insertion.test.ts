@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { interpolateKeyframesForPath } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { createComposition, createLayer } from '../../../document/records/layer-factory.ts'
+import { createComposition, createLayer } from '../../../document/layers/layer-factory.ts'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { insertKeyframeKeepingCurve } from './keyframe-insertion.ts'

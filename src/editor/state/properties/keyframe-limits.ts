@@ -1,5 +1,5 @@
-import { clampKeyframesToRange } from '../../../document/records/keyframe-range-fit.ts'
-import { propertyRange } from '../../../document/records/property-ranges.ts'
+import { propertyRange } from '../../../document/effects/property-ranges.ts'
+import { clampKeyframesToRange } from '../../../document/evaluation/keyframe-range-fit.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Keyframe } from '../../../document/records/property-types.ts'
 import { isColor } from '../../../document/records/value-predicates.ts'

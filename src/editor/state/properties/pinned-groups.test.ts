@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import {
   copyPinnedGroup,

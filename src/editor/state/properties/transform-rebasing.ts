@@ -6,7 +6,6 @@ import {
   decomposeMatrix2D,
   multiplyAffine2D,
 } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
 import {
   decomposeRotationScale,
   eulerXYZToMat4,
@@ -17,7 +16,8 @@ import {
   transformVector3,
 } from '../../../document/geometry/matrix-math.ts'
 import { nearestEquivalentAngle } from '../../../document/geometry/orientation.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { PropertyValue, Vec3, Vector } from '../../../document/records/value-types.ts'

@@ -1,8 +1,8 @@
 import { vi } from 'vitest'
 import { projectLayerPoint, unprojectToLayerPlane } from '../../../document/geometry/camera-projection.ts'
-import { compCameraView, layerWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
+import { createProject, staticProperty } from '../../../document/layers/layer-factory.ts'
+import { compCameraView, layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
-import { createProject, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { CameraTrack } from '../../../document/records/tracking-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
@@ -14,8 +14,8 @@ import { film } from '../../../render/testing/film-bench.ts'
 import { CameraAnalysisRun } from '../../../tracking/camera-solver/camera-analysis-run.ts'
 import { TrackingFrameReader } from '../../../tracking/frames/tracking-frame-reader.ts'
 import { fitOriginPlane } from '../../../tracking/origin/origin-plane.ts'
-import { activeComp, actions, layerNamed, openTestComp } from './test-store.ts'
 import { buildFilmSet, type FilmSet, type Take } from './film-set.ts'
+import { activeComp, actions, layerNamed, openTestComp } from './test-store.ts'
 
 // The whole way of a match move: render footage, import it, solve it, put a square on its floor, render again.
 

@@ -1,5 +1,5 @@
 import { setAudioAnalysis } from '../../../document/evaluation/evaluation-context.ts'
-import { installSpatialEvaluation } from '../../../document/geometry/spatial-evaluation.ts'
+import { installSpatialEvaluation } from '../../../document/layers/spatial-evaluation.ts'
 import type { LayerType } from '../../../document/records/layer-types.ts'
 import type { ModifierKind } from '../../../document/records/property-types.ts'
 import { installFormulas } from '../../../formulas/install-formulas.ts'

@@ -1,7 +1,7 @@
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { propertyRange } from '../../../document/effects/property-ranges.ts'
 import { canLinkProperty, offeredModifierKinds } from '../../../document/evaluation/modifier-offers.ts'
-import { propertyRange } from '../../../document/records/property-ranges.ts'
 import type { Layer, LayerType } from '../../../document/records/layer-types.ts'
 import type { ModifierKind } from '../../../document/records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../../document/records/value-predicates.ts'

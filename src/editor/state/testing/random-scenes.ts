@@ -1,6 +1,6 @@
 import type { EffectDefinition, EffectParamDefinition } from '../../../document/effects/effect-types.ts'
+import { staticProperty, vec2 } from '../../../document/layers/layer-factory.ts'
 import type { Asset } from '../../../document/records/document-types.ts'
-import { staticProperty, vec2 } from '../../../document/records/layer-factory.ts'
 import type { BlendMode, ShapeKind } from '../../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { TELLING_EFFECTS, tellingValue } from '../../../render/testing/telling-settings.ts'

@@ -1,5 +1,5 @@
+import { createComposition, createLayer, type NewLayerOptions } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { createComposition, createLayer, type NewLayerOptions } from '../../../document/records/layer-factory.ts'
 import type { Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'

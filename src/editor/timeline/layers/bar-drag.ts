@@ -1,8 +1,8 @@
-import { roundToFrame } from '../../state/time-functions.ts'
-import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { roundToFrame } from '../../state/time-functions.ts'
 import { collectSnapTimes, nearestSnapDelta, SNAP_DISTANCE } from '../snap-times.ts'
 import { activeLayers, isRowLocked, rowTargets } from './layer-facts.ts'
 

@@ -1,10 +1,10 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { ensureAssetPcm, setAudioDecoder } from '../../../render/audio-analysis/audio-analysis.ts'
+import { ensureAssetPcm, setAudioDecoder } from '../../../sound/audio-analysis.ts'
+import { greatestPeak } from '../../../sound/peak-pyramid.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { layerAudioPeak } from './layer-audio-peak.ts'
-import { greatestPeak } from '../../../render/audio-analysis/peak-pyramid.ts'
 
 const store = () => editorStore.getState()
 const layerOf = (id: string): Layer => findActiveLayer(store().project, id)!

@@ -5,8 +5,8 @@ import type { Asset, Composition } from '../../../document/records/document-type
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
 import { mediumOf } from '../../../document/records/value-predicates.ts'
-import { audioWaveformPeaks } from '../../../render/audio-analysis/audio-analysis.ts'
-import { greatestPeak } from '../../../render/audio-analysis/peak-pyramid.ts'
+import { audioWaveformPeaks } from '../../../sound/audio-analysis.ts'
+import { greatestPeak } from '../../../sound/peak-pyramid.ts'
 import { layerSourceOffset } from '../../state/layers/source-range.ts'
 import { layerAsset } from './layer-facts.ts'
 

@@ -1,7 +1,7 @@
+import { eligibleSlotLayers, layerSlotValues, setLayerSlots } from '../../../document/effects/layer-slots.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { shapePropsOf } from '../../../document/records/value-predicates.ts'
-import { eligibleSlotLayers, layerSlotValues, setLayerSlots } from '../../../render/compositor/engine/layer-slots.ts'
 import { findLayer, getActiveComp, isAncestorOrSelf, wouldMatteCycle } from '../../state/document-lookups.ts'
 import type { EditorStoreState } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'

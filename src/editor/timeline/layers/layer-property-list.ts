@@ -1,8 +1,8 @@
 import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
-import { PropertyCatalog } from '../../properties/formulas/property-catalog.ts'
 import { MODIFIER_LABELS } from '../../kit/modifier-labels.ts'
+import { PropertyCatalog } from '../../properties/property-catalog.ts'
 import { animatedPropertiesOf } from '../../state/properties/animated-properties.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 

@@ -1,4 +1,4 @@
-import { remapLayerSpacePoints } from '../../../document/geometry/point-spaces.ts'
+import { remapLayerSpacePoints } from '../../../document/layers/point-spaces.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import {
   actsAsAdjustmentLayer,

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useReducer, useRef } from 'react'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { onAudioAnalysisReady } from '../../../render/audio-analysis/audio-analysis.ts'
+import { onAudioAnalysisReady } from '../../../sound/audio-analysis.ts'
 import { useOnScreen, useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { timeToPixel } from '../../kit/time-mapping.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'

@@ -1,17 +1,17 @@
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { trackPointPath, videoTrackers } from '../../../document/records/property-paths.ts'
-import { PropertyCatalog, type PropertySection } from '../../properties/formulas/property-catalog.ts'
+import { openContextMenu, type ContextMenuItem, type Submenu } from '../../kit/context-menu/context-menu-store.ts'
 import {
   applyFormulaPick,
   applyPropertyPick,
   canPickProperty,
   formulaLayerReference,
 } from '../../properties/formulas/property-picks.ts'
-import { openContextMenu, type ContextMenuItem, type Submenu } from '../../kit/context-menu/context-menu-store.ts'
+import { PropertyCatalog, type PropertySection } from '../../properties/property-catalog.ts'
+import { TrackerColorIcon } from '../../properties/tracking/tracker-color-icon.tsx'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import type { PropPickTarget } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { TrackerColorIcon } from '../../properties/tracking/tracker-color-icon.tsx'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { activeLayers, producesAudio } from './layer-facts.ts'
 import type { PickEvent } from './layer-parenting.tsx'

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
+import { createMaskEffect, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { cornerVertex } from '../../../document/paths/path-model.ts'
-import { createMaskEffect, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { layerBox } from '../../../document/geometry/layer-bounds.ts'
+import { layerBox } from '../../../document/layers/layer-bounds.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { useEditor } from '../../kit/use-editor.ts'

@@ -1,9 +1,9 @@
-import type { OverlayMapper } from '../../../document/geometry/overlay-mapper.ts'
+import type { OverlayMapper } from '../../../document/layers/overlay-mapper.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import type { BoxDrag, PointerSample } from './box-drag.ts'
 import { lockDeltaToAxis } from '../../services/viewport-input-state.ts'
-import type { PointSelection } from './point-selection.ts'
+import type { BoxDrag, PointerSample } from './box-drag.ts'
 import { isInMarquee, marqueeRect } from './marquee-rect.ts'
+import type { PointSelection } from './point-selection.ts'
 
 /** How near the pointer has to be to a point, in screen pixels. */
 const REACH = 10

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { createStore } from '../../../base/observable-store.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
-import { useInteractionLocked } from '../../services/interaction-lock.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { addProjectItem } from '../../commands/drops/dropped-layers.ts'
 import {
   draggedProjectItems,
   hasDragType,
@@ -11,11 +11,11 @@ import {
 } from '../../kit/drag-data.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
+import { useInteractionLocked } from '../../services/interaction-lock.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isModalOpen } from '../../state/modal-gate.ts'
 import { setSelectionScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
-import { addProjectItem } from '../../commands/drops/dropped-layers.ts'
 import { compPointOf } from '../overlay-geometry.ts'
 import type { OverlayProps, ViewOverlayProps } from '../overlay-types.ts'
 import { ProjectDropPreview } from './project-drop-preview.tsx'

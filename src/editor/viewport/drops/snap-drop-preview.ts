@@ -1,5 +1,5 @@
-import { layerBox } from '../../../document/geometry/layer-bounds.ts'
-import { staticProperty, createLayer } from '../../../document/records/layer-factory.ts'
+import { layerBox } from '../../../document/layers/layer-bounds.ts'
+import { staticProperty, createLayer } from '../../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'

@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { polylinesToSvgPath, rectPolyline } from '../../../document/geometry/overlay-paths.ts'
+import { polylinesToSvgPath, rectPolyline } from '../../../document/layers/overlay-paths.ts'
 import { effectLabelColor } from '../../state/label-colors.ts'
 import type { OverlayProps } from '../overlay-types.ts'
 import { type AreaGrip, type ColorArea, colorAreas, createAreaDrag } from './average-color-area.ts'

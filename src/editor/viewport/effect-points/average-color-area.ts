@@ -1,13 +1,13 @@
-import { type OverlayMapper, overlayMapperForLayer } from '../../../document/geometry/overlay-mapper.ts'
+import { type OverlayMapper, overlayMapperForLayer } from '../../../document/layers/overlay-mapper.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import { isVec2 } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { BoxDrag } from '../drawing/box-drag.ts'
-import { evaluatedParam, hasModifiers } from './effect-values.ts'
 import { DRAG_THRESHOLD } from '../drawing/point-drags.ts'
 import { editableEffects, type LayerEffect } from '../drawing/selected-effects.ts'
+import { evaluatedParam, hasModifiers } from './effect-values.ts'
 
 /** What an Average Color effect averages, in the layer's own pixels. */
 export interface ColorArea extends LayerEffect {

@@ -2,24 +2,24 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { isParamVisible } from '../../../document/effects/parameter-rules.ts'
 import { linkedTrackPoint } from '../../../document/evaluation/linked-track-point.ts'
 import { isPinnedToTrackers, cornerTrackerRef } from '../../../document/geometry/corner-pin-trackers.ts'
-import { overlayMapperForLayer } from '../../../document/geometry/overlay-mapper.ts'
+import { overlayMapperForLayer } from '../../../document/layers/overlay-mapper.ts'
 import {
   layerPointToSpace,
   pointSpaceOfPath,
   type PointSpace,
   spacePointToLayer,
-} from '../../../document/geometry/point-spaces.ts'
+} from '../../../document/layers/point-spaces.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isVec2 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
+import { lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { BoxDrag } from '../drawing/box-drag.ts'
-import { lockPointToAxis } from '../../services/viewport-input-state.ts'
-import { evaluatedParam, hasModifiers } from './effect-values.ts'
 import { DRAG_THRESHOLD } from '../drawing/point-drags.ts'
 import { editableEffects, type LayerEffect } from '../drawing/selected-effects.ts'
+import { evaluatedParam, hasModifiers } from './effect-values.ts'
 
 /** A point of an effect that can be moved in the picture. */
 export interface EffectPoint extends LayerEffect {

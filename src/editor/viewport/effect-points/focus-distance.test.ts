@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'

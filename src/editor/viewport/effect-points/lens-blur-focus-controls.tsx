@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { ellipsePoints, polylinesToSvgPath } from '../../../document/geometry/overlay-paths.ts'
+import { ellipsePoints, polylinesToSvgPath } from '../../../document/layers/overlay-paths.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { effectLabelColor } from '../../state/label-colors.ts'

@@ -1,5 +1,3 @@
-import { parentWorldMatrixOf } from '../../../document/geometry/layer-placement.ts'
-import type { Mat4 } from '../../../document/geometry/geometry-types.ts'
 import {
   cross,
   dot,
@@ -10,12 +8,14 @@ import {
   multiplyMat4,
   transformVector3,
 } from '../../../document/geometry/matrix-math.ts'
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
-import { readTransform } from '../../../document/geometry/transform-values.ts'
 import { withZ } from '../../../document/geometry/vectors.ts'
+import { parentWorldMatrixOf } from '../../../document/layers/layer-placement.ts'
+import { readTransform } from '../../../document/layers/transform-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Layer, Transform } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { PropertyValue, Vec3 } from '../../../document/records/value-types.ts'
 import type { TransformEdit } from './gizmo-types.ts'
 

@@ -1,5 +1,5 @@
-import { axisDragLine, rotationDragArc } from '../../../document/geometry/gizmo-drag.ts'
-import { GIZMO_AXIS_NAMES } from '../../../document/geometry/gizmo-frame.ts'
+import { axisDragLine, rotationDragArc } from '../../../document/layers/gizmo-drag.ts'
+import { GIZMO_AXIS_NAMES } from '../../../document/layers/gizmo-frame.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { GIZMO_AXIS_COLORS, NEUTRAL_GIZMO_COLOR, RING_RADIUS } from './gizmo-colors.ts'
 import { constrainedAxes, type GizmoDragFeedback, isAxisConstraint } from './gizmo-types.ts'

@@ -1,7 +1,3 @@
-import { axisDragDistance, rotationSweepFrame } from '../../../document/geometry/gizmo-drag.ts'
-import { type GizmoFrame, gizmoOriginPoint, UNIT_AXES, unitVector } from '../../../document/geometry/gizmo-frame.ts'
-import { scaleHandleOffset } from '../../../document/geometry/gizmo-handles.ts'
-import type { Mat4 } from '../../../document/geometry/geometry-types.ts'
 import {
   cross,
   dot,
@@ -11,10 +7,14 @@ import {
   multiplyMat4,
   transformVector3,
 } from '../../../document/geometry/matrix-math.ts'
-import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import { axisDragDistance, rotationSweepFrame } from '../../../document/layers/gizmo-drag.ts'
+import { type GizmoFrame, gizmoOriginPoint, UNIT_AXES, unitVector } from '../../../document/layers/gizmo-frame.ts'
+import { scaleHandleOffset } from '../../../document/layers/gizmo-handles.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Mat4 } from '../../../document/records/geometry-types.ts'
 import { withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
 import { captureDraggedLayer, columnsOf, type GizmoDragLayer, handedness, turnedOrientation } from './dragged-layer.ts'
 import {

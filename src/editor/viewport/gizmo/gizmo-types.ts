@@ -1,4 +1,4 @@
-import type { GizmoFrame } from '../../../document/geometry/gizmo-frame.ts'
+import type { GizmoFrame } from '../../../document/layers/gizmo-frame.ts'
 import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
 
 export type GizmoOperation = 'move' | 'rotate' | 'scale'

@@ -1,6 +1,6 @@
 import { useState, type PointerEvent, type ReactNode } from 'react'
-import { GIZMO_AXIS_NAMES } from '../../../document/geometry/gizmo-frame.ts'
-import { type GizmoHandleGeometry, gizmoHandles3D } from '../../../document/geometry/gizmo-handles.ts'
+import { GIZMO_AXIS_NAMES } from '../../../document/layers/gizmo-frame.ts'
+import { type GizmoHandleGeometry, gizmoHandles3D } from '../../../document/layers/gizmo-handles.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { GIZMO_AXIS_COLORS, HOVERED_GIZMO_COLOR, NEUTRAL_GIZMO_COLOR, RING_RADIUS } from './gizmo-colors.ts'
 import { GizmoDragGuides, linesPath } from './gizmo-drag-guides.tsx'

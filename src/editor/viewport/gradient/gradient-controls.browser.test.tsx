@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Paint, Vec2 } from '../../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { mouse, unmount } from '../../kit/testing/browser-input.ts'

@@ -1,13 +1,13 @@
 import { memo, type PointerEvent } from 'react'
-import { ellipsePoints, polylinesToSvgPath } from '../../../document/geometry/overlay-paths.ts'
+import { ellipsePoints, polylinesToSvgPath } from '../../../document/layers/overlay-paths.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { useEditor } from '../../kit/use-editor.ts'
+import { lockPointToAxis } from '../../services/viewport-input-state.ts'
+import type { BoxDrag } from '../drawing/box-drag.ts'
+import { useBoxDrags } from '../drawing/use-box-drags.ts'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
-import type { BoxDrag } from '../drawing/box-drag.ts'
-import { useBoxDrags } from '../drawing/use-box-drags.ts'
-import { lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { editedGradient, type EditedGradient } from './edited-gradient-ends.ts'
 
 // Screen pixels.

@@ -1,6 +1,6 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { layerContentBox } from '../../../document/geometry/content-box.ts'
-import { type OverlayMapper, overlayMapperForLayer } from '../../../document/geometry/overlay-mapper.ts'
+import { layerContentBox } from '../../../document/layers/content-box.ts'
+import { type OverlayMapper, overlayMapperForLayer } from '../../../document/layers/overlay-mapper.ts'
 import {
   type MeshWarpAccessor,
   type MeshWarpGrid,

@@ -1,16 +1,20 @@
 import { hasSpatialTangent } from '../../../document/evaluation/spatial-curve.ts'
-import { autoSpatialTangent, isSpatialCornerKey, mirroredTangent } from '../../../document/geometry/spatial-tangents.ts'
+import {
+  autoSpatialTangent,
+  isSpatialCornerKey,
+  mirroredTangent,
+} from '../../../document/evaluation/spatial-tangents.ts'
 import { addVectors, scaleVector, subtractVectors } from '../../../document/geometry/vectors.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
-import { editorStore } from '../../state/editor-store.ts'
-import type { BoxDrag } from '../drawing/box-drag.ts'
 import { lockDeltaToAxis, lockPointToAxis } from '../../services/viewport-input-state.ts'
-import { dragPosition, keyRef, type PathEntry, type PathPoint, type PositionKey, toPicture } from './path-entries.ts'
-import type { TangentSide } from './path-geometry.ts'
 import { changeDocument } from '../../state/document-commit.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
-import { plainRecord } from '../../state/working-copy.ts'
+import { editorStore } from '../../state/editor-store.ts'
 import { itemsByProperty } from '../../state/properties/keyframe-refs.ts'
+import { plainRecord } from '../../state/working-copy.ts'
+import type { BoxDrag } from '../drawing/box-drag.ts'
+import { dragPosition, keyRef, type PathEntry, type PathPoint, type PositionKey, toPicture } from './path-entries.ts'
+import type { TangentSide } from './path-geometry.ts'
 
 /** In screen pixels. */
 const DRAG_THRESHOLD = 3

@@ -1,20 +1,20 @@
 import { applyAffine2D, applyAffineLinear2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
-import { parentLayerMatrix2D } from '../../../document/geometry/layer-placement.ts'
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import { addVectors } from '../../../document/geometry/vectors.ts'
+import { parentLayerMatrix2D } from '../../../document/layers/layer-placement.ts'
 import {
   layerViewFrame,
   offsetProjectedPoint,
   planarPoint,
   projectValuePoint,
   type ViewFrame,
-} from '../../../document/geometry/view-frames.ts'
+} from '../../../document/layers/view-frames.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Keyframe } from '../../../document/records/property-types.ts'
 import { isSoloMuted } from '../../../document/records/solo-and-lock.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { Vec2, Vector } from '../../../document/records/value-types.ts'
 import { findLayer } from '../../state/document-lookups.ts'
 import type { KeyframeRef } from '../../state/editor-store-types.ts'

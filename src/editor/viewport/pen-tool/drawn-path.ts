@@ -1,6 +1,6 @@
 import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
-import { layerMatrix2D } from '../../../document/geometry/layer-placement.ts'
-import { layerOverlayMapper } from '../../../document/geometry/overlay-mapper.ts'
+import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
+import { layerOverlayMapper } from '../../../document/layers/overlay-mapper.ts'
 import { countPathVertices } from '../../../document/paths/path-model.ts'
 import { appendVertex } from '../../../document/paths/vertex-edits.ts'
 import type { Composition } from '../../../document/records/document-types.ts'

@@ -1,4 +1,4 @@
-import { pathToPolylineSvg } from '../../../document/geometry/overlay-paths.ts'
+import { pathToPolylineSvg } from '../../../document/layers/overlay-paths.ts'
 import { contourCubics } from '../../../document/paths/bezier.ts'
 import { listContours, pathVertices } from '../../../document/paths/path-model.ts'
 import { hasHandle, lastContourEnds } from '../../../document/paths/vertex-edits.ts'

@@ -1,5 +1,5 @@
 import { memo, useEffect, type PointerEvent } from 'react'
-import type { OverlayMapper } from '../../../document/geometry/overlay-mapper.ts'
+import type { OverlayMapper } from '../../../document/layers/overlay-mapper.ts'
 import {
   PUPPET_OVERLAY_MESHES,
   type PuppetOverlayMesh,
@@ -9,11 +9,11 @@ import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
 import { PointMarquee } from '../drawing/point-marquee.tsx'
+import { useBoxDrags } from '../drawing/use-box-drags.ts'
 import { OverlayDrawing } from '../overlay-drawing.tsx'
 import { compPointOf, consumePress } from '../overlay-geometry.ts'
 import type { OverlayProps } from '../overlay-types.ts'
 import { PressArea } from '../press-area.tsx'
-import { useBoxDrags } from '../drawing/use-box-drags.ts'
 import { useActiveComp } from '../use-active-comp.ts'
 import { grabPin, PinSelection, pressBesidePins } from './pin-press.ts'
 import { currentPuppetTarget, puppetTarget } from './puppet-target.ts'

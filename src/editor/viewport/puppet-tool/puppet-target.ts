@@ -1,5 +1,5 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { type OverlayMapper, overlayMapperForLayer } from '../../../document/geometry/overlay-mapper.ts'
+import { type OverlayMapper, overlayMapperForLayer } from '../../../document/layers/overlay-mapper.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { isVec2 } from '../../../document/records/value-predicates.ts'

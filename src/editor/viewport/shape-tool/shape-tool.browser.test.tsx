@@ -1,13 +1,13 @@
-import { userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { userEvent } from 'vitest/browser'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer, ShapeProps } from '../../../document/records/layer-types.ts'
 import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { spaceDragGuard } from '../../services/viewport-input-state.ts'
 import type { EditorStoreState } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
-import { spaceDragGuard } from '../../services/viewport-input-state.ts'
 import { ShapeTool } from './shape-tool.tsx'
 
 const SCALE = 0.5

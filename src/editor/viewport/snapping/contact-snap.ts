@@ -1,5 +1,5 @@
-import type { Region } from '../../../document/geometry/geometry-types.ts'
 import { clipRegionByRegion, regionArea, toRegionRing, transformRegions } from '../../../document/paths/regions.ts'
+import type { Region } from '../../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { nearestOnLine, type PathSnap } from './path-point-snap.ts'
 import { type Bounds, boundsOf, isNearBounds, type SnapTargets } from './snap-targets.ts'

@@ -1,6 +1,6 @@
+import { withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
-import { hasVisible3DPlane, layerBox } from '../../../document/geometry/layer-bounds.ts'
-import { withFrameMemory } from '../../../document/geometry/frame-memory.ts'
+import { hasVisible3DPlane, layerBox } from '../../../document/layers/layer-bounds.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { layerSnapPaths } from './snap-paths.ts'

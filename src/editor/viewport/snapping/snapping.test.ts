@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { SnapTargetSet } from '../../state/editor-store-types.ts'

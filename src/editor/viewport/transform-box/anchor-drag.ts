@@ -1,13 +1,13 @@
-import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
+import type { LayerBox } from '../../../document/layers/layer-bounds.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { createAnchorMover } from '../../commands/align/anchor-mover.ts'
+import { lockPointToAxis } from '../../services/viewport-input-state.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import type { BoxDrag, DragScene } from '../drawing/box-drag.ts'
 import { snapPoint } from '../snapping/snap-engine.ts'
 import { findSnapTargets, type SnapTargets } from '../snapping/snap-targets.ts'
 import type { SnapResult } from '../snapping/snap-types.ts'
-import { lockPointToAxis } from '../../services/viewport-input-state.ts'
-import type { BoxDrag, DragScene } from '../drawing/box-drag.ts'
 import { layerSpaceOf } from './scale-drag.ts'
-import { createAnchorMover } from '../../commands/align/anchor-mover.ts'
 
 /** Snaps the anchor point, also to the layer that it belongs to. */
 function anchorSnapping({ comp, project, time, scale }: DragScene) {

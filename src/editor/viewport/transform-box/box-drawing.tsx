@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
+import type { LayerBox } from '../../../document/layers/layer-bounds.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { linesPath } from '../gizmo/gizmo-drag-guides.tsx'
 import { boxAxes, type BoxAxes, handlePoint, isOutOfSight, shownHandles } from './shown-boxes.ts'

@@ -1,11 +1,11 @@
-import { gizmoFrame3D, sharedGizmoFrame } from '../../../document/geometry/gizmo-frame.ts'
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
+import { gizmoFrame3D, sharedGizmoFrame } from '../../../document/layers/gizmo-frame.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { writeProperties } from '../../state/write-properties.ts'
+import { type BoxDrag, type DragScene, layersDraggedWith } from '../drawing/box-drag.ts'
 import { createGizmoDrag } from '../gizmo/gizmo-drag.ts'
 import type { GizmoConstraint, GizmoOperation } from '../gizmo/gizmo-types.ts'
-import { type BoxDrag, type DragScene, layersDraggedWith } from '../drawing/box-drag.ts'
-import { writeProperties } from '../../state/write-properties.ts'
 
 export interface GizmoPress {
   /** The layer at which the gizmo is shown. */

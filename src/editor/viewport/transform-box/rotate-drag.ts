@@ -1,15 +1,15 @@
-import { cameraFacingSign } from '../../../document/geometry/gizmo-frame.ts'
-import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
-import { parentWorldMatrixOf } from '../../../document/geometry/layer-placement.ts'
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
-import { readTransform } from '../../../document/geometry/transform-values.ts'
+import { cameraFacingSign } from '../../../document/layers/gizmo-frame.ts'
+import type { LayerBox } from '../../../document/layers/layer-bounds.ts'
+import { parentWorldMatrixOf } from '../../../document/layers/layer-placement.ts'
+import { readTransform } from '../../../document/layers/transform-values.ts'
 import { withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { writeProperties } from '../../state/write-properties.ts'
+import { type BoxDrag, type DragScene, layersDraggedWith } from '../drawing/box-drag.ts'
 import { handedness } from '../gizmo/dragged-layer.ts'
 import { rotateCursor } from './box-cursors.ts'
-import { type BoxDrag, type DragScene, layersDraggedWith } from '../drawing/box-drag.ts'
-import { writeProperties } from '../../state/write-properties.ts'
 
 const STEP = 15
 

@@ -1,11 +1,11 @@
 import { applyAffine2D, invertAffine2D } from '../../../document/geometry/affine-2d.ts'
-import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
-import { readTransform } from '../../../document/geometry/transform-values.ts'
 import { withXY } from '../../../document/geometry/vectors.ts'
+import type { LayerBox } from '../../../document/layers/layer-bounds.ts'
+import { readTransform } from '../../../document/layers/transform-values.ts'
 import { withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { type BoxDrag, type DragScene, layersDraggedWith, type PointerSample } from '../drawing/box-drag.ts'
 import { writeProperties } from '../../state/write-properties.ts'
+import { type BoxDrag, type DragScene, layersDraggedWith, type PointerSample } from '../drawing/box-drag.ts'
 import type { BoxHandle } from './shown-boxes.ts'
 
 /** From the composition into the layer as it is now; null when the layer has no area. */

@@ -1,17 +1,17 @@
 import { useMemo, useSyncExternalStore } from 'react'
-import type { LayerBox } from '../../../document/geometry/layer-bounds.ts'
+import type { LayerBox } from '../../../document/layers/layer-bounds.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import { fontRegistryVersion, subscribeFontRegistry } from '../../../render/content/fonts/font-registry.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
+import { useHoveredLayer } from '../../services/viewport-input-state.ts'
 import type { ToolId } from '../../state/editor-store-types.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
 import { CornerBrackets } from '../corner-brackets.tsx'
+import { useIsPointerDragging } from '../drawing/use-is-pointer-dragging.ts'
 import { useActiveComp } from '../use-active-comp.ts'
-import { useHoveredLayer } from '../../services/viewport-input-state.ts'
 import { BoxDrawing, ManyBoxes } from './box-drawing.tsx'
 import { findBoxes } from './shown-boxes.ts'
-import { useIsPointerDragging } from '../drawing/use-is-pointer-dragging.ts'
 
 /** Boxes of layers as they are at the playhead; they follow every change of the composition. */
 export function useBoxes(layerIds: readonly string[]): LayerBox[] {

@@ -1,10 +1,10 @@
+import { withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
 import { applyAffine2D, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
 import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-rules.ts'
-import { type LayerBox, layerBox } from '../../../document/geometry/layer-bounds.ts'
-import { withFrameMemory } from '../../../document/geometry/frame-memory.ts'
-import { isCameraLayer } from '../../../document/geometry/three-d-switch.ts'
+import { type LayerBox, layerBox } from '../../../document/layers/layer-bounds.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 
 /** Whether the layer has something to grab at the time. */

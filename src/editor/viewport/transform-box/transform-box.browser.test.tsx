@@ -1,12 +1,12 @@
-import { userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { userEvent } from 'vitest/browser'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer, Transform } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
+import { hoveredLayerStore } from '../../services/viewport-input-state.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
-import { hoveredLayerStore } from '../../services/viewport-input-state.ts'
 import { TransformBox } from './transform-box.tsx'
 
 const SCALE = 0.5

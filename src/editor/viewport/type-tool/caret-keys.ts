@@ -1,5 +1,5 @@
 import type { TextSelection } from '../../../document/text/text-selection.ts'
-import type { TextCarets } from './text-carets.ts'
+import type { TextCarets } from '../drawing/text-carets.ts'
 
 /** A selection by the end that stays and the one that moves. */
 export interface DirectedSelection {

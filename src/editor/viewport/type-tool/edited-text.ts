@@ -5,7 +5,7 @@ import { expandRawRangeToTokens, snapRawCaret, type TextVariableMap } from '../.
 import { expandTextVariables, textVariableModifiers } from '../../../document/text/text-variables.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { TextCarets } from './text-carets.ts'
+import { TextCarets } from '../drawing/text-carets.ts'
 
 function textPropsOf(layerId: string): TextProps | null {
   const props = findActiveLayer(editorStore.getState().project, layerId)?.props

@@ -2,8 +2,8 @@ import { useSyncExternalStore } from 'react'
 import { fontRegistryVersion, subscribeFontRegistry } from '../../../render/content/fonts/font-registry.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { findLayer } from '../../state/document-lookups.ts'
+import { TextCarets } from '../drawing/text-carets.ts'
 import { useActiveComp } from '../use-active-comp.ts'
-import { TextCarets } from './text-carets.ts'
 import styles from './type-tool.module.css'
 
 /** Where the next letter goes, as thick at any zoom. What is selected is drawn with the text instead. */

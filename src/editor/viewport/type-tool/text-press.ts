@@ -1,6 +1,6 @@
-import { hitTestLayers } from '../../../document/geometry/hit-test.ts'
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { hitTestLayers } from '../../../document/layers/hit-test.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
@@ -9,8 +9,8 @@ import { editorStore } from '../../state/editor-store.ts'
 import { styleRunsAfterTextEdit } from '../../state/typed-text-style.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import type { BoxDrag, DragScene } from '../drawing/box-drag.ts'
+import { TextCarets } from '../drawing/text-carets.ts'
 import { fitFontSizeToBox } from './fit-font-size.ts'
-import { TextCarets } from './text-carets.ts'
 
 const store = () => editorStore.getState()
 

@@ -1,6 +1,5 @@
 import { Matrix4, type Quaternion, Vector3 } from 'three'
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
-import { parentWorldMatrixOf } from '../../../document/geometry/layer-placement.ts'
 import {
   decomposeRotationScale,
   eulerXYZToMat4,
@@ -10,6 +9,7 @@ import {
   transformVector3,
 } from '../../../document/geometry/matrix-math.ts'
 import { withZ } from '../../../document/geometry/vectors.ts'
+import { parentWorldMatrixOf } from '../../../document/layers/layer-placement.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { PropertyWrite } from '../../state/actions/property-values.ts'

@@ -3,13 +3,13 @@ import {
   projectLayerPoint,
   projectViewPointClamped,
 } from '../../../document/geometry/camera-projection.ts'
-import { type LayerBox, surfaceBox } from '../../../document/geometry/layer-bounds.ts'
-import type { CameraView } from '../../../document/geometry/geometry-types.ts'
 import { multiplyMat4, transformPoint3 } from '../../../document/geometry/matrix-math.ts'
-import { isCameraLayer, isLayer3D } from '../../../document/geometry/three-d-switch.ts'
-import { readTransform } from '../../../document/geometry/transform-values.ts'
+import { type LayerBox, surfaceBox } from '../../../document/layers/layer-bounds.ts'
+import { readTransform } from '../../../document/layers/transform-values.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
+import type { CameraView } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
 import { layerSurfaceFrame, type SurfaceFrame } from './shown-layers.ts'

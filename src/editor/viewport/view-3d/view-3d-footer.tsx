@@ -1,5 +1,5 @@
 import { Grid3x3, Lock, LockOpen, RectangleHorizontal, Spline, SquareDashedMousePointer } from 'lucide-react'
-import { activeCameraLayer } from '../../../document/geometry/camera-settings.ts'
+import { activeCameraLayer } from '../../../document/layers/camera-settings.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'

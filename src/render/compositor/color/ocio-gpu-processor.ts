@@ -1,8 +1,8 @@
 import { errorMessage } from '../../../base/error-message.ts'
 import type { Asset, ColorManagementSettings, LutFile } from '../../../document/records/document-types.ts'
 import type { Color, Rect } from '../../../document/records/value-types.ts'
-import type { OutsideTarget, RenderTarget } from '../engine/frame-types.ts'
-import { requireFloatTargets } from '../gpu/gpu-context.ts'
+import { requireFloatTargets } from '../../gpu/gpu-context.ts'
+import type { OutsideTarget, RenderTarget } from '../../gpu/gpu-types.ts'
 import {
   colorManagementConfig,
   loadColorConfig,

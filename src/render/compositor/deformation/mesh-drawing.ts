@@ -1,14 +1,14 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
+import { sumFormat } from '../../gpu/gpu-context.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { countDrawnPixels } from '../../gpu/gpu-work.ts'
+import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { unitePixels } from '../../gpu/pixel-rect.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
-import { countDrawnPixels } from '../gpu/gpu-work.ts'
-import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { unitePixels } from '../gpu/pixel-rect.ts'
-import { packSlots } from '../passes/pass-uniforms.ts'
 import { runMergeStack } from '../passes/stack-passes.ts'
 import { shownTriangles, type DeformedMesh } from './shown-triangles.ts'
-import { sumFormat } from '../gpu/gpu-context.ts'
 
 const MESH_VERTEX_GLSL = `#version 300 es
 layout(location = 0) in vec2 aRest;

@@ -1,4 +1,4 @@
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 
 /** Pairs of x and y, mapped into another space. */
 export function mapPlaces([a, b, c, d, e, f]: Affine2D, places: Float32Array): Float32Array {

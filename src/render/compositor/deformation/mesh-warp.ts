@@ -1,4 +1,3 @@
-import { numberParam } from '../../../document/evaluation/number-param.ts'
 import {
   isMeshWarpEdited,
   type MeshWarpGrid,
@@ -6,6 +5,7 @@ import {
   meshWarpGridOf,
   tessellateMeshWarp,
 } from '../../../document/paths/mesh-warp-grid.ts'
+import { numberParam } from '../../../document/records/number-param.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import type { EngineContext } from '../engine/engine-context.ts'

@@ -1,12 +1,12 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { type AlphaRaster, puppetAnalysisSize } from '../../content/puppet/alpha-raster.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { touchedPixels } from '../../gpu/pixel-rect.ts'
+import { readPixels } from '../../gpu/read-pixels.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { EffectSource } from '../engine/engine-parts.ts'
-import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { touchedPixels } from '../gpu/pixel-rect.ts'
-import { readPixels } from '../gpu/read-pixels.ts'
-import { packSlots } from '../passes/pass-uniforms.ts'
 
 // uTex0 a picture; 20, 21 its pixels for each of the raster's. Writes the alpha of four pixels in a row.
 const PACK_ALPHA_FRAG = `${PASS_HEAD_GLSL}

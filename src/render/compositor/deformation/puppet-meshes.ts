@@ -1,17 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { isSameValue } from '../../../base/same-value.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
-import { numberParam } from '../../../document/evaluation/number-param.ts'
-import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
-import { type AlphaRaster, alphaSignature, alphaTestOf, visibleBox } from '../../content/puppet/alpha-raster.ts'
-import { computePinWeights, type PinWeights, smoothPassesFor } from '../../content/puppet/pin-weights.ts'
-import { buildPuppetMesh, type PuppetMeshWishes } from '../../content/puppet/puppet-mesh.ts'
-import type { PuppetPin } from '../../content/puppet/puppet-pins.ts'
-import type { PuppetMesh } from '../../content/puppet/puppet-types.ts'
-import { SmoothSurface } from '../../content/puppet/smooth-surface.ts'
-import { type EngineContext, withCompleteness } from '../engine/engine-context.ts'
-import type { LayerJob } from '../engine/layer-job.ts'
-import { rasterKey } from '../engine/layer-space.ts'
 import {
   type Bounds,
   boundsOfRect,
@@ -20,6 +8,18 @@ import {
   sizeOfBounds,
   uniteBounds,
 } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
+import { numberParam } from '../../../document/records/number-param.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import { type AlphaRaster, alphaSignature, alphaTestOf, visibleBox } from '../../content/puppet/alpha-raster.ts'
+import { computePinWeights, type PinWeights, smoothPassesFor } from '../../content/puppet/pin-weights.ts'
+import { buildPuppetMesh, type PuppetMeshWishes } from '../../content/puppet/puppet-mesh.ts'
+import type { PuppetPin } from '../../content/puppet/puppet-pins.ts'
+import type { PuppetMesh } from '../../content/puppet/puppet-types.ts'
+import { SmoothSurface } from '../../content/puppet/smooth-surface.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
+import { type EngineContext, withCompleteness } from '../engine/engine-context.ts'
+import { rasterKey } from '../engine/layer-space.ts'
 import { effectRect } from '../layer-effects/content-rect.ts'
 import { readPuppetAlpha } from './puppet-alpha.ts'
 import { isSameSource, type SourceRecords, sourceRecordsOf } from './source-records.ts'

@@ -1,13 +1,13 @@
 import { bench, describe } from 'vitest'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
+import { createGpuContext } from '../../gpu/gpu-context.ts'
+import { flushGpuWork } from '../../gpu/gpu-work.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { box, nested, scene } from '../../testing/scene-bench.ts'
 import { RenderEngine } from '../engine/render-engine.ts'
-import { createGpuContext } from '../gpu/gpu-context.ts'
-import { flushGpuWork } from '../gpu/gpu-work.ts'
 
 const size = { width: 1920, height: 1080 }
 const key = <Value>(id: string, time: number, value: Value) => ({ id, time, value, easing: 'linear' as const })

@@ -1,6 +1,6 @@
 import type { Rect } from '../../../document/records/value-types.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
-import { touchedPixels } from '../gpu/pixel-rect.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { touchedPixels } from '../../gpu/pixel-rect.ts'
 
 /** Places in buffer pixels, as pairs of x and y. */
 export interface DeformedMesh {

@@ -1,9 +1,9 @@
 import { isSameValue } from '../../../base/same-value.ts'
-import { shownAssetId } from '../../../document/geometry/layer-state.ts'
+import { shownAssetId } from '../../../document/layers/layer-state.ts'
 import type { LayerType } from '../../../document/records/layer-types.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { readsLayers } from '../engine/effect-lists.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
-import type { LayerJob } from '../engine/layer-job.ts'
 
 /** Everything that decides what a layer looks like before one of its effects, at one time. */
 export interface SourceRecords {

@@ -1,18 +1,18 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import { containsPixels, intersectPixels, unitePixels } from '../gpu/pixel-rect.ts'
+import { type LayerJob, type LayerState, withEffects } from '../../content/raster/layer-job.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { containsPixels, intersectPixels, unitePixels } from '../../gpu/pixel-rect.ts'
 import { runAdjustmentMix } from '../passes/composite-pass.ts'
 import { runMatte } from '../passes/matte-pass.ts'
 import { drawBackdropForEffects } from './backdrops.ts'
+import { hasEffect, shapesContent } from './effect-lists.ts'
 import { type EngineContext, type FrameTargets, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-job.ts'
-import type { RenderTarget } from './frame-types.ts'
-import { type LayerJob, type LayerState, withEffects } from './layer-job.ts'
-import { layerBlur, routeInFrame } from './layer-routes.ts'
 import { rasterize, uprightDrawing } from './layer-rasterizing.ts'
+import { layerBlur, routeInFrame } from './layer-routes.ts'
 import { hasAnimatedEffects } from './static-content.ts'
 import { applyMatte, penMaskAlpha } from './track-mattes.ts'
-import { hasEffect, shapesContent } from './effect-lists.ts'
 
 /**
  * Applies an adjustment layer to the picture of everything below it, where the layer covers it. Returns what takes

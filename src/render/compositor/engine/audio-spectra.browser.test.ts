@@ -1,15 +1,15 @@
 import { afterAll, expect, it } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
-import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import {
   createComposition,
   createLayer,
   createMaskEffect,
   staticProperty,
-} from '../../../document/records/layer-factory.ts'
+} from '../../../document/layers/layer-factory.ts'
+import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
+import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
-import { evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
-import { ensureAssetPcm, pruneAudioAnalysis, setAudioDecoder } from '../../audio-analysis/audio-analysis.ts'
+import { ensureAssetPcm, pruneAudioAnalysis, setAudioDecoder } from '../../../sound/audio-analysis.ts'
 import { passBench, pixelAt } from '../../testing/pass-bench.ts'
 import { createEngineContext } from './create-engine-context.ts'
 

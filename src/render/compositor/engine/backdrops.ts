@@ -1,13 +1,13 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
+import { type LayerJob, layerKey, type LayerState } from '../../content/raster/layer-job.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { runEchoStep } from '../passes/accumulation-passes.ts'
+import { hasEffect, type EffectList } from './effect-lists.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
 import type { FrameJob } from './frame-job.ts'
-import type { RenderTarget } from './frame-types.ts'
-import { type LayerJob, layerKey, type LayerState } from './layer-job.ts'
 import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime } from './sample-times.ts'
 import { reEval } from './spliced-layers.ts'
-import { hasEffect, type EffectList } from './effect-lists.ts'
 
 // What adjustment layers with time effects work on: the layers below them at other times.
 

@@ -1,11 +1,11 @@
-import { applyAffine2D, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import { applyAffine2D, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
-import { touchedPixels } from '../gpu/pixel-rect.ts'
+import type { Quad } from '../../gpu/gpu-types.ts'
+import { touchedPixels } from '../../gpu/pixel-rect.ts'
 import type { DrawScope } from './engine-context.ts'
-import type { Quad } from './frame-types.ts'
 
 // From a layer's pixels to those of the buffer that is being drawn, and back.
 

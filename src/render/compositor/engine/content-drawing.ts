@@ -1,13 +1,13 @@
 import { applyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { setTextureFilter } from '../gpu/texture-filter.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
+import { setTextureFilter } from '../../gpu/texture-filter.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing } from '../passes/textured-passes.ts'
 import type { ContentRaster, Loadable } from '../raster/raster-types.ts'
 import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, quadOf } from './buffer-space.ts'
 import type { EngineContext } from './engine-context.ts'
-import type { LayerJob } from './layer-job.ts'
 
 const ORIGIN: Vec2 = { x: 0, y: 0 }
 

@@ -1,13 +1,13 @@
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import { requireFloatTargets } from '../gpu/gpu-context.ts'
-import { createPassRunner } from '../gpu/pass-runner.ts'
-import { ProgramCache } from '../gpu/program-cache.ts'
+import { requireFloatTargets } from '../../gpu/gpu-context.ts'
+import { createPassRunner } from '../../gpu/pass-runner.ts'
+import { ProgramCache } from '../../gpu/program-cache.ts'
+import { ScratchTargets } from '../../gpu/scratch-targets.ts'
 import { scaledSize } from './buffer-space.ts'
 import { createEngineParts } from './create-engine-parts.ts'
 import type { DrawScope, EngineContext, RenderMode } from './engine-context.ts'
 import type { ReachableDocument } from './reachable-document.ts'
-import { ScratchTargets } from './scratch-targets.ts'
 
 const NO_SCOPE: DrawScope = {
   width: 1,

@@ -1,7 +1,7 @@
+import type { CompositePicture, RenderTarget } from '../../gpu/gpu-types.ts'
+import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import { runCrop } from '../passes/copy-passes.ts'
 import type { EngineContext } from './engine-context.ts'
-import type { CompositePicture, RenderTarget } from './frame-types.ts'
-import type { OwnedTargets } from './scratch-targets.ts'
 
 /** Without the room round it. Uses the picture up. */
 export function croppedComposite(

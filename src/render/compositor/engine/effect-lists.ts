@@ -1,7 +1,7 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
-import { layerSlotIds } from './layer-slots.ts'
+import { layerSlotIds } from '../../../document/effects/layer-slots.ts'
+import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 
 /** Whether an effect is given another layer. */
 export function readsLayers({ effectId, params }: EvaluatedEffect): boolean {

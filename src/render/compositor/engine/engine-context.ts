@@ -1,12 +1,12 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { Affine2D, Mat3 } from '../../../document/geometry/geometry-types.ts'
 import type { Asset, Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
-import type { TextSelection } from '../../../document/text/text-selection.ts'
+import type { Affine2D, Mat3 } from '../../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import type { ProgramCache } from '../gpu/program-cache.ts'
+import type { TextSelection } from '../../../document/text/text-selection.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import type { ProgramCache } from '../../gpu/program-cache.ts'
+import { OwnedTargets, ownTargets, type ScratchTargets } from '../../gpu/scratch-targets.ts'
 import type { EngineParts } from './engine-parts.ts'
-import type { RenderTarget, RunPass } from './frame-types.ts'
-import { OwnedTargets, ownTargets, type ScratchTargets } from './scratch-targets.ts'
 
 export type RenderMode = 'scrub' | 'export'
 

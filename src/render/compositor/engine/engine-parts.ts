@@ -1,10 +1,13 @@
-import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import type { Affine2D, CameraView } from '../../../document/geometry/geometry-types.ts'
-import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
-import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
-import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { CenteredRect } from '../../../document/layers/layer-planes.ts'
+import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import type { Affine2D, CameraView } from '../../../document/records/geometry-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { LayerFrame, LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import type { EffectRenderers } from '../../effects/renderers/renderer-types.ts'
+import type { RenderTarget, CompositePicture } from '../../gpu/gpu-types.ts'
+import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import type { OcioGpuProcessor } from '../color/ocio-gpu-processor.ts'
 import type {
   Loadable,
@@ -15,9 +18,6 @@ import type {
   ShapeRasters,
   MediaTexture,
 } from '../raster/raster-types.ts'
-import type { RenderTarget, CompositePicture } from './frame-types.ts'
-import type { LayerFrame, LayerJob, LayerState } from './layer-job.ts'
-import type { OwnedTargets } from './scratch-targets.ts'
 import type { NestedPictures } from './nested-pictures.ts'
 
 export interface LayerRoute {

@@ -6,7 +6,7 @@ import {
   setEvaluationCompositions,
   type EvaluationContext,
 } from '../../../document/evaluation/evaluation-context.ts'
-import { FrameMemory, withFrameMemory } from '../../../document/geometry/frame-memory.ts'
+import { FrameMemory, withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
 
 type Surroundings = Pick<EvaluationContext, 'comp' | 'compositions' | 'assets'>
 

@@ -1,5 +1,5 @@
-import type { CameraView } from '../../../document/geometry/geometry-types.ts'
-import type { LayerFrame, LayerState } from './layer-job.ts'
+import type { CameraView } from '../../../document/records/geometry-types.ts'
+import type { LayerFrame, LayerState } from '../../content/raster/layer-job.ts'
 
 /** What the layers of one frame share while they are drawn. */
 export interface FrameJob {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { linkedTo } from '../../../document/testing/linked-property.ts'
 import { createFrameTrials } from '../../testing/frame-trials.ts'

@@ -1,18 +1,18 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
+import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { videoTrackingOf } from '../../../document/records/property-paths.ts'
 import { fontChanges } from '../../content/fonts/font-registry.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { readsLayers, type EffectList } from './effect-lists.ts'
 import type { EngineContext } from './engine-context.ts'
-import type { LayerJob } from './layer-job.ts'
+import type { LayerRoute } from './engine-parts.ts'
 import { nestedTime } from './precomp-layers.ts'
 import { childCompTime, MAX_NEST_DEPTH } from './spliced-layers.ts'
 import { followsTime, isAnimated } from './static-content.ts'
-import type { LayerRoute } from './engine-parts.ts'
-import { evaluateLayerEffects } from '../../../document/geometry/layer-effects.ts'
 
 /** Their pictures depend on nothing but their records, if that. */
 const TIMELESS_TYPES: ReadonlySet<LayerType> = new Set([

@@ -1,13 +1,13 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { CameraView } from '../../../document/geometry/geometry-types.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
-import { type EngineContext, withTargets } from './engine-context.ts'
-import type { RenderTarget } from './frame-types.ts'
-import type { LayerJob, LayerState } from './layer-job.ts'
-import { rasterize } from './layer-rasterizing.ts'
-import { hasEffectWith } from './effect-lists.ts'
-import type { LayerRoute } from './engine-parts.ts'
+import type { CameraView } from '../../../document/records/geometry-types.ts'
+import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { readsAround } from '../layer-effects/effect-reach.ts'
+import { hasEffectWith } from './effect-lists.ts'
+import { type EngineContext, withTargets } from './engine-context.ts'
+import type { LayerRoute } from './engine-parts.ts'
+import { rasterize } from './layer-rasterizing.ts'
 
 /** The motion blur that holds for a composition: its own, or that of the layer which shows it. */
 export function blurSettings({ scope }: EngineContext, comp: Composition): MotionBlurSettings {

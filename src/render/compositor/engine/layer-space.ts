@@ -1,9 +1,9 @@
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import { averageAffineScale } from '../../../document/geometry/affine-2d.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
-import { averageAffineScale } from '../raster/raster-scale.ts'
+import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import { bufferMatrix } from './buffer-space.ts'
 import type { EngineContext } from './engine-context.ts'
-import type { LayerJob, LayerState } from './layer-job.ts'
 
 /** A key for caches that keep one picture a layer, and one for each copy of a nested composition. */
 export function rasterKey({ scope }: EngineContext, { layer, spliced }: LayerState): string {

@@ -1,11 +1,11 @@
 import type { BlendMode } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import { containsPixels, largerPixels, pixelCount, subtractPixels, intersectPixels } from '../gpu/pixel-rect.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { containsPixels, largerPixels, pixelCount, subtractPixels, intersectPixels } from '../../gpu/pixel-rect.ts'
 import { runComposite } from '../passes/composite-pass.ts'
 import { type Drawing, runDrawing, stackDrawing, isSolid } from '../passes/drawing.ts'
 import { pictureDrawing, runMergeStack, runStraighten } from '../passes/stack-passes.ts'
 import type { EngineContext, FrameTargets } from './engine-context.ts'
-import type { RenderTarget } from './frame-types.ts'
 
 export interface LayerOnTop {
   picture: RenderTarget

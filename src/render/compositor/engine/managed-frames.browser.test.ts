@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
-import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
 import { box, centered, nested, paintedImage, renderScene, scene } from '../../testing/scene-bench.ts'

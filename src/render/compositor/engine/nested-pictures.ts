@@ -1,9 +1,9 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { BYTES_PER_PIXEL } from '../gpu/render-target.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { BYTES_PER_PIXEL } from '../../gpu/render-target.ts'
+import { OwnedTargets, type ScratchTargets } from '../../gpu/scratch-targets.ts'
 import { runHalve } from '../passes/copy-passes.ts'
-import type { RenderTarget, RunPass } from './frame-types.ts'
-import { OwnedTargets, type ScratchTargets } from './scratch-targets.ts'
 
 export interface PictureLevel {
   readonly target: RenderTarget

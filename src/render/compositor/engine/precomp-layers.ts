@@ -1,9 +1,12 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
-import { shownCompId } from '../../../document/geometry/layer-state.ts'
+import { shownCompId } from '../../../document/layers/layer-state.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
-import { allPixels, intersectPixels } from '../gpu/pixel-rect.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { allPixels, intersectPixels } from '../../gpu/pixel-rect.ts'
+import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
 import {
@@ -17,11 +20,8 @@ import {
 } from './buffer-space.ts'
 import { croppedComposite } from './cropped-composite.ts'
 import { type DrawScope, type EngineContext, type FrameTargets, within } from './engine-context.ts'
-import type { RenderTarget } from './frame-types.ts'
-import type { LayerJob } from './layer-job.ts'
 import { NestedPicture, type PictureLevel } from './nested-pictures.ts'
 import { nestedWindow, type NestedWindow } from './nested-window.ts'
-import type { OwnedTargets } from './scratch-targets.ts'
 import { childCompTime, MAX_NEST_DEPTH } from './spliced-layers.ts'
 
 /**

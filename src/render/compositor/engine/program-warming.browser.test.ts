@@ -1,9 +1,9 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { effectPrograms } from '../../effects/effect-programs.ts'
+import { createGpuContext } from '../../gpu/gpu-context.ts'
+import { ProgramCache } from '../../gpu/program-cache.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { box, scene } from '../../testing/scene-bench.ts'
-import { createGpuContext } from '../gpu/gpu-context.ts'
-import { ProgramCache } from '../gpu/program-cache.ts'
 import { RenderEngine } from './render-engine.ts'
 
 const SIZE = { width: 32, height: 32 }

@@ -1,7 +1,7 @@
 import { nextTask } from '../../../base/cooperative-tasks.ts'
 import { effectPrograms } from '../../effects/effect-programs.ts'
 import type { PassProgram } from '../../effects/shaders/pass-conventions.ts'
-import type { ProgramCache } from '../gpu/program-cache.ts'
+import type { ProgramCache } from '../../gpu/program-cache.ts'
 
 /**
  * Compiles what effects draw with as soon as a document has them, and not when playback first comes to them: some

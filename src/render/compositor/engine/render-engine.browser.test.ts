@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import { createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { bytesAt } from '../../testing/pass-bench.ts'
 import { box, nested, renderScene, scene } from '../../testing/scene-bench.ts'
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { ghostSampleTimes, MAX_BACKDROP_ECHOES, stutterTime } from './sample-times.ts'
 
 const effect = (effectId: string, params: EvaluatedParams = {}): EvaluatedEffect => ({

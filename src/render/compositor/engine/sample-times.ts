@@ -1,11 +1,11 @@
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
+import { numberParam } from '../../../document/records/number-param.ts'
 import {
   TEMPORAL_BLUR_EFFECT_ID,
   temporalBlurFrameWindow,
   temporalBlurSettings,
 } from '../../effects/catalogue/temporal-blur-settings.ts'
-import { numberParam } from '../../../document/evaluation/number-param.ts'
 
 /** A time at which a layer or backdrop is drawn, and how strongly it shows. */
 export interface EchoSample {

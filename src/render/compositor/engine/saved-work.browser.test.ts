@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { defaultValues, effectDefinition } from '../../testing/effect-bench.ts'

@@ -1,10 +1,10 @@
 import type { Rect } from '../../../document/records/value-types.ts'
-import { allPixels, containsPixels, largerPixels } from '../gpu/pixel-rect.ts'
+import type { LayerState } from '../../content/raster/layer-job.ts'
+import { allPixels, containsPixels, largerPixels } from '../../gpu/pixel-rect.ts'
 import { hasEffect } from './effect-lists.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { DrawItem } from './engine-parts.ts'
 import type { FrameJob } from './frame-job.ts'
-import type { LayerState } from './layer-job.ts'
 import { uprightDrawing } from './layer-rasterizing.ts'
 import { isPlainContent, routeInFrame } from './layer-routes.ts'
 

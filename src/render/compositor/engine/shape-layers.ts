@@ -1,14 +1,14 @@
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Paint } from '../../../document/records/value-types.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
+import { effectivePath, needsPainting, readShapeLook, type ShapeLook } from '../../content/raster/shape-values.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { type PlainShapeKind, shapeDrawing } from '../passes/shape-pass.ts'
 import type { GradientShapeSpec } from '../raster/raster-types.ts'
 import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, opaqueFootprint, quadOf } from './buffer-space.ts'
 import { contentDrawing } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
-import type { LayerJob } from './layer-job.ts'
 import { rasterKey, rasterScale } from './layer-space.ts'
-import { effectivePath, needsPainting, readShapeLook, type ShapeLook } from './shape-values.ts'
 
 const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import { createMaskEffect, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
-import { createMaskEffect, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { effect } from '../../testing/layer-effects.ts'

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
+import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { LayerState } from './layer-job.ts'
+import type { LayerState } from '../../content/raster/layer-job.ts'
 import { MAX_NEST_DEPTH, splicedFrameSteps, reEval } from './spliced-layers.ts'
 
 function comp(id: string, layers: Layer[], changes: Partial<Composition> = {}): Composition {

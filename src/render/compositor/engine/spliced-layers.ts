@@ -3,14 +3,14 @@ import { makeEvaluationContext } from '../../../document/evaluation/evaluation-c
 import { precompSourceTime, snapTimeToRates } from '../../../document/evaluation/time-remap.ts'
 import { centerOffsetMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { isContinuousRasterPrecomp } from '../../../document/geometry/draw-rules.ts'
-import type { Affine2D, Mat4 } from '../../../document/geometry/geometry-types.ts'
-import { contentWorldMatrix, viewWorldMatrix } from '../../../document/geometry/layer-matrices.ts'
-import { compFrameSteps, evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
-import { shownCompId } from '../../../document/geometry/layer-state.ts'
 import { multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
+import { contentWorldMatrix, viewWorldMatrix } from '../../../document/layers/layer-matrices.ts'
+import { compFrameSteps, evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
+import { shownCompId } from '../../../document/layers/layer-state.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import type { LayerFrame, LayerState, SplicedGroup } from './layer-job.ts'
+import type { LayerFrame, LayerState, SplicedGroup } from '../../content/raster/layer-job.ts'
 
 /** Compositions within each other, counted from the one that is asked for. */
 export const MAX_NEST_DEPTH = 12

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
-import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
+import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { isStaticContent } from './static-content.ts'

@@ -2,8 +2,8 @@ import { getEffectDefinition } from '../../../document/effects/effect-definition
 import { isPinnedToTrackers } from '../../../document/geometry/corner-pin-trackers.ts'
 import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
+import type { LayerState } from '../../content/raster/layer-job.ts'
 import { readsLayers } from './effect-lists.ts'
-import type { LayerState } from './layer-job.ts'
 
 /** Each frame of a film has one picture of its footage, however long the shutter is open. */
 const STILL_TYPES: ReadonlySet<LayerType> = new Set(['shape', 'solid', 'text', 'precomp', 'image', 'video'])

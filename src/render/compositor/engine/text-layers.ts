@@ -1,14 +1,14 @@
 import { invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import { compCameraView } from '../../../document/geometry/layer-matrices.ts'
-import { referencedLayerOutline, type TargetFrame } from '../../../document/paths/layer-outlines.ts'
+import { compCameraView } from '../../../document/layers/layer-matrices.ts'
+import { referencedLayerOutline, type TargetFrame } from '../../../document/layers/layer-outlines.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { applyTextAnimators } from '../../content/text/animators/apply-text-animators.ts'
 import { textLayoutInput } from '../../content/text/layout-input.ts'
-import { TextTextureCache, type TextTextureEntry } from '../../content/text/text-texture-cache.ts'
 import type { TextLayoutInput } from '../../content/text/text-types.ts'
+import { TextTextureCache, type TextTextureEntry } from '../raster/text-texture-cache.ts'
 import type { EngineContext } from './engine-context.ts'
 import type { TextRasters } from './engine-parts.ts'
-import type { LayerJob } from './layer-job.ts'
 
 export function createTextRasters(engine: EngineContext): TextRasters {
   const cache = new TextTextureCache(engine.gl)

@@ -1,11 +1,11 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { runDrawing } from '../passes/drawing.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { unitePixels } from '../../gpu/pixel-rect.ts'
 import { runComposite } from '../passes/composite-pass.ts'
-import { unitePixels } from '../gpu/pixel-rect.ts'
+import { runDrawing } from '../passes/drawing.ts'
 import { contentDrawing, readyRaster } from './content-drawing.ts'
 import { type EngineContext, withTargets } from './engine-context.ts'
-import type { RenderTarget } from './frame-types.ts'
-import type { LayerJob } from './layer-job.ts'
 import { rasterKey } from './layer-space.ts'
 
 /**

@@ -1,5 +1,5 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { isColor } from '../../../document/records/value-predicates.ts'
 import type { Color, Gradient, PropertyValue } from '../../../document/records/value-types.ts'
 

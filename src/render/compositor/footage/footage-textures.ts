@@ -1,14 +1,14 @@
-import type { DrawableSource, VideoSourceManager } from '../engine/video-source-types.ts'
-import { textureBytes } from '../gpu/gpu-footprint.ts'
-import { createLinearTexture } from '../gpu/render-target.ts'
+import { textureBytes } from '../../gpu/gpu-footprint.ts'
+import { createLinearTexture } from '../../gpu/render-target.ts'
+import { forgetMipmaps } from '../../gpu/texture-filter.ts'
 import {
   sourceSize,
   uploadFloatTexture,
   uploadImageTexture,
   isOpaqueFrame,
   uploadByteTexture,
-} from '../gpu/texture-uploads.ts'
-import { forgetMipmaps } from '../gpu/texture-filter.ts'
+} from '../../gpu/texture-uploads.ts'
+import type { DrawableSource, VideoSourceManager } from '../engine/video-source-types.ts'
 import type { MediaTexture } from '../raster/raster-types.ts'
 import type { FramePixels } from './frame-pixels.ts'
 

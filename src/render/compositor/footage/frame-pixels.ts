@@ -1,5 +1,5 @@
+import { isOpaqueFrame } from '../../gpu/texture-uploads.ts'
 import type { DrawableSource } from '../engine/video-source-types.ts'
-import { isOpaqueFrame } from '../gpu/texture-uploads.ts'
 
 /** An opaque frame as RGBA bytes. */
 export interface FramePixels {

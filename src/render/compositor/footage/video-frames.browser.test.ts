@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { film, type FakeFilms, filmAsset, installFakeFilms } from '../../testing/film-bench.ts'
 import { effect } from '../../testing/layer-effects.ts'

@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, it } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
-import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
+import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'

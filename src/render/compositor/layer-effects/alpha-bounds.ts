@@ -1,10 +1,10 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { readPixels } from '../../gpu/read-pixels.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { readPixels } from '../gpu/read-pixels.ts'
-import { packSlots } from '../passes/pass-uniforms.ts'
 
 /** On each axis; every tile is one texel of what is read back. */
 const MAX_TILES = 128

@@ -1,8 +1,8 @@
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { type Bounds, sizeOfBounds } from '../../../document/geometry/bounds.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import type { LayerState } from '../engine/layer-job.ts'
-import { type Bounds, sizeOfBounds } from '../../../document/geometry/bounds.ts'
+import type { LayerState } from '../../content/raster/layer-job.ts'
 
 // Effects that repeat or move a layer's content can show what lies far outside of the buffer. When such an effect comes
 // first, the content is drawn in the middle of the buffer and read from there.

@@ -1,16 +1,16 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import { passProgram } from '../../effects/shaders/pass-conventions.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { pixelCount } from '../../gpu/pixel-rect.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { pixelCount } from '../gpu/pixel-rect.ts'
-import { packSlots } from '../passes/pass-uniforms.ts'
+import { effectPlace } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
 import { passesInForce } from './effect-reach.ts'
 import { passRegion } from './pass-regions.ts'
-import { effectPlace } from './content-rect.ts'
 
 // Effects that give each channel of a pixel a value which depends on nothing else. In bytes there are 256 of those, so
 // such effects are drawn on one row with all of them, and a single pass looks the results up.

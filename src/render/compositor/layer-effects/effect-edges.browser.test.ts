@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, it } from 'vitest'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'

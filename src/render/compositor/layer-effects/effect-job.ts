@@ -1,11 +1,11 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { type Bounds, rectOfBounds } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { touchedPixels } from '../../gpu/pixel-rect.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
-import type { LayerJob } from '../engine/layer-job.ts'
-import { touchedPixels } from '../gpu/pixel-rect.ts'
 
 /** One effect on its way through a layer's stack. */
 export interface EffectJob {

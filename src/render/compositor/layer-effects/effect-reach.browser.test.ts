@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { boundsAround, boundsOfPoints, growBounds } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { passBench, picture } from '../../testing/pass-bench.ts'
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
-import { boundsAround, boundsOfPoints, growBounds } from '../../../document/geometry/bounds.ts'
 import { shownThroughEffects } from './effect-reach.ts'
 
 const SIDE = 240

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest'
-import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { invertAffine2D } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
-import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { type Bounds, growBounds, mapBounds } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
+import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { shownThroughEffects } from './effect-reach.ts'
 
 installEffectCatalogue()

@@ -6,7 +6,6 @@ import type {
   PassBlur,
   PictureReach,
 } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedEffect, EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
 import {
   type Bounds,
@@ -17,6 +16,7 @@ import {
   mapBounds,
   uniteBounds,
 } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedEffect, EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { boxOfReach } from '../../effects/shaders/pass-reach.ts'
 
 // What follows from how far the passes of effects say that they reach.

@@ -1,6 +1,6 @@
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { EffectPlace } from '../../../document/effects/effect-types.ts'
 import { type Bounds, growBounds, intersectBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import {
   areasOfPasses,
   boundsAfterPass,

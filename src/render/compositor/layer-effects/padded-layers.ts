@@ -1,14 +1,4 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { Vec2 } from '../../../document/records/value-types.ts'
-import { bufferMatrix } from '../engine/buffer-space.ts'
-import { type EngineContext, within, withTargets } from '../engine/engine-context.ts'
-import type { EffectRunOptions, PaddedArrayPlan, PaddedLayers } from '../engine/engine-parts.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
-import type { LayerFrame, LayerJob } from '../engine/layer-job.ts'
-import { rasterize } from '../engine/layer-rasterizing.ts'
-import { drawPlainLayer } from '../engine/layer-routes.ts'
-import { runCrop } from '../passes/copy-passes.ts'
-import { firstArrayEffectIndex, recenterOffset } from './array-source.ts'
 import {
   type Bounds,
   boundsAround,
@@ -19,6 +9,16 @@ import {
   sizeOfBounds,
   uniteBounds,
 } from '../../../document/geometry/bounds.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import type { LayerFrame, LayerJob } from '../../content/raster/layer-job.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { bufferMatrix } from '../engine/buffer-space.ts'
+import { type EngineContext, within, withTargets } from '../engine/engine-context.ts'
+import type { EffectRunOptions, PaddedArrayPlan, PaddedLayers } from '../engine/engine-parts.ts'
+import { rasterize } from '../engine/layer-rasterizing.ts'
+import { drawPlainLayer } from '../engine/layer-routes.ts'
+import { runCrop } from '../passes/copy-passes.ts'
+import { firstArrayEffectIndex, recenterOffset } from './array-source.ts'
 import { effectPlace, localContentRect, paintedBounds } from './content-rect.ts'
 import { areaBefore } from './effect-reach.ts'
 import { neededArea } from './needed-area.ts'

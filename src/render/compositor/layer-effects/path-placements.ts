@@ -1,16 +1,16 @@
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { numberParam } from '../../../document/evaluation/number-param.ts'
-import { referencedLayerOutline } from '../../../document/paths/layer-outlines.ts'
+import { referencedLayerOutline } from '../../../document/layers/layer-outlines.ts'
 import {
   arrayCopyTransforms,
   arrayLayoutOf,
   PLACEMENT_FLOATS_PER_COPY,
   PLACEMENT_TABLE_COPIES,
 } from '../../../document/paths/path-guides.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import { numberParam } from '../../../document/records/number-param.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
-import type { LayerJob } from '../engine/layer-job.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { layerPathResolver } from '../engine/text-layers.ts'
 

@@ -1,9 +1,9 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { sumFormat } from '../../gpu/gpu-context.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
 import { addDrawing, type Drawing } from '../passes/drawing.ts'
 import { pictureDrawing, runMergeStack } from '../passes/stack-passes.ts'
-import { sumFormat } from '../gpu/gpu-context.ts'
 
 /** So many roundings to half floats stay below a step of eight bits. */
 const MOST_HALF_FLOAT_SAMPLES = 16

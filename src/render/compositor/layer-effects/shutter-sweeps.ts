@@ -1,9 +1,9 @@
 import { isSameValue } from '../../../base/same-value.ts'
 import { layerPlaneHomography } from '../../../document/geometry/camera-projection.ts'
-import type { CameraView } from '../../../document/geometry/geometry-types.ts'
+import type { CameraView } from '../../../document/records/geometry-types.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
 import type { ProjectionPlan, ShutterSweep } from '../engine/engine-parts.ts'
-import type { LayerJob } from '../engine/layer-job.ts'
 import { reEval } from '../engine/spliced-layers.ts'
 import { isStaticContent } from '../engine/static-content.ts'
 

@@ -1,10 +1,10 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import { temporalBlurFrameWindow, temporalBlurSettings } from '../../effects/catalogue/temporal-blur-settings.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { scaledSize } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
 
 export interface TemporalBlurRequest {
   time: number

@@ -1,29 +1,29 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
+import { type Bounds, growBounds, mapBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import { framePosition } from '../../content/particles/emission-plan.ts'
 import { particleReach } from '../../content/particles/particle-instances.ts'
-import { ParticleRenderer } from '../../content/particles/particle-renderer.ts'
 import { particleExtent } from '../../content/particles/particle-states.ts'
 import { particleSimulations } from '../../content/particles/simulation-cache.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
 import {
   PARTICLE_EMITTER_EFFECT_ID,
   PARTICLE_SHAPE_LAYER,
   particleEmitterDefaults,
   particleParam,
 } from '../../effects/catalogue/particle-emitter.ts'
+import { sumFormat } from '../../gpu/gpu-context.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { Particles } from '../engine/engine-parts.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
-import type { LayerJob } from '../engine/layer-job.ts'
 import { effectInWorkingSpace } from '../engine/working-colors.ts'
-import { type Bounds, growBounds, mapBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import { emitterRequest } from './emitter-request.ts'
 import { runParticleMerge } from './merge-pass.ts'
 import { workingParticleColors } from './particle-colors.ts'
+import { ParticleRenderer } from './particle-renderer.ts'
 import { ParticleSprites } from './particle-sprites.ts'
-import { sumFormat } from '../gpu/gpu-context.ts'
 
 export function createParticles(engine: EngineContext): Particles {
   const user = { onSettled: () => engine.onSourceReady?.() }

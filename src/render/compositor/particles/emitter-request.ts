@@ -1,12 +1,12 @@
 import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
-import type { EvaluatedEffect } from '../../../document/evaluation/frame-types.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
+import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import { buildParticleColliders } from '../../content/particles/colliders.ts'
 import { emitterDependencySignature } from '../../content/particles/dependency-signature.ts'
 import { buildEmitterSource } from '../../content/particles/emitter-source.ts'
 import type { ParticleSimulationRequest } from '../../content/particles/particle-types.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { evaluateIn } from '../engine/evaluation-steps.ts'
-import type { LayerJob } from '../engine/layer-job.ts'
 
 interface EmitterRequest {
   key: string

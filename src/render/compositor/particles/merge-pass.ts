@@ -1,7 +1,7 @@
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { unitePixels } from '../gpu/pixel-rect.ts'
-import { packSlots } from '../passes/pass-uniforms.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { unitePixels } from '../../gpu/pixel-rect.ts'
 
 // uTex0 a layer in straight alpha, uTex1 particles in premultiplied colour; 20 how much of the layer shows. Writes
 // straight alpha.

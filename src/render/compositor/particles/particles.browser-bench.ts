@@ -1,13 +1,13 @@
 import { bench, describe } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { ParticleInstances, type ParticlePicture } from '../../content/particles/particle-instances.ts'
-import { ParticleRenderer } from '../../content/particles/particle-renderer.ts'
 import type { EmitterSource } from '../../content/particles/particle-types.ts'
 import { simulateParticles } from '../../content/particles/simulation.ts'
+import { flushGpuWork } from '../../gpu/gpu-work.ts'
+import { ProgramCache } from '../../gpu/program-cache.ts'
 import { passBench } from '../../testing/pass-bench.ts'
-import { ProgramCache } from '../gpu/program-cache.ts'
-import { flushGpuWork } from '../gpu/gpu-work.ts'
+import { ParticleRenderer } from './particle-renderer.ts'
 
 const WIDTH = 1920
 const HEIGHT = 1080

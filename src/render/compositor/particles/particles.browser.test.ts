@@ -1,7 +1,7 @@
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'

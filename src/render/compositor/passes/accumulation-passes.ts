@@ -1,7 +1,7 @@
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { unitePixels } from '../gpu/pixel-rect.ts'
-import { packSlots } from './pass-uniforms.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { unitePixels } from '../../gpu/pixel-rect.ts'
 
 // uTex0 the new echo, uTex1 the echoes so far, both straight; 20 operator, 21 intensity, 22 weight of "Blend".
 const ECHO_COMBINE_FRAG = `${PASS_HEAD_GLSL}${ALPHA_GLSL}

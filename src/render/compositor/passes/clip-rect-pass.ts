@@ -1,8 +1,8 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { COVERAGE_GLSL, PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
-import { intersectPixels } from '../gpu/pixel-rect.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { COVERAGE_GLSL, PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
+import { intersectPixels } from '../../gpu/pixel-rect.ts'
 
 // uTex0 an effect's output, straight; 0 to 5 buffer to layer, 20, 21 the rectangle's centre, 22, 23 its size.
 const CLIP_RECT_FRAG = `${PASS_HEAD_GLSL}${TO_LOCAL_GLSL}${COVERAGE_GLSL}

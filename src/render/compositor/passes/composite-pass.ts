@@ -1,11 +1,11 @@
-import { CELL_NOISE_GLSL } from '../../effects/shaders/cell-noise-glsl.ts'
 import { BLEND_MODE_CODES, type BlendMode } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { containsPixels } from '../gpu/pixel-rect.ts'
-import { blendFunctionGlsl } from './blend-functions-glsl.ts'
-import { packSlots } from './pass-uniforms.ts'
+import { CELL_NOISE_GLSL } from '../../effects/shaders/cell-noise-glsl.ts'
+import { blendFunctionGlsl } from '../../gpu/blend-functions-glsl.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { containsPixels } from '../../gpu/pixel-rect.ts'
 
 // Straight alpha in and out. A blend mode counts only as far as something lies below the layer.
 const OVER_GLSL = `vec4 over(vec4 src, vec4 dst, vec3 blended) {

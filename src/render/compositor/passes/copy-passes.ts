@@ -1,8 +1,8 @@
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL } from '../gpu/pass-glsl.ts'
-import { intersectPixels, touchedPixels } from '../gpu/pixel-rect.ts'
-import { packSlots } from './pass-uniforms.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { intersectPixels, touchedPixels } from '../../gpu/pixel-rect.ts'
 
 // uTex0 a straight-alpha picture; 8, 9 the target's size.
 const COPY_FRAG = `${PASS_HEAD_GLSL}${SAMPLE_STRAIGHT_GLSL}

@@ -1,7 +1,7 @@
 import type { Rect } from '../../../document/records/value-types.ts'
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { packSlots } from './pass-uniforms.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
 
 /** How many lines one pass cuts along. */
 export const CUTS_PER_PASS = 6

@@ -1,7 +1,7 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import type { RenderTarget, RunPass, Quad } from '../engine/frame-types.ts'
-import { containsPixels } from '../gpu/pixel-rect.ts'
+import type { RenderTarget, RunPass, Quad } from '../../gpu/gpu-types.ts'
+import { containsPixels } from '../../gpu/pixel-rect.ts'
 
 /** A layer's content as one pass, ready to be drawn alone or over other layers. */
 export interface Drawing {

@@ -1,7 +1,7 @@
 import type { Rect } from '../../../document/records/value-types.ts'
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { packSlots } from './pass-uniforms.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
 
 // uTex0 the layer with straight alpha, uTex1 the matte; 20 inverted, 21 the matte's opacity, 22 by luminance.
 const MATTE_FRAG = `${PASS_HEAD_GLSL}

@@ -1,7 +1,7 @@
 import type { Color } from '../../../document/records/value-types.ts'
-import type { OutsideTarget, RunPass, CompositePicture } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, ALPHA_GLSL } from '../gpu/pass-glsl.ts'
-import { packSlots } from './pass-uniforms.ts'
+import type { OutsideTarget, RunPass, CompositePicture } from '../../gpu/gpu-types.ts'
+import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, ALPHA_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
 
 const POSITION_GLSL = `uniform float uFlipY;
 vec2 framePosition() {

@@ -1,8 +1,8 @@
-import type { Mat3 } from '../../../document/geometry/geometry-types.ts'
+import type { Mat3 } from '../../../document/records/geometry-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import { packSlots } from './pass-uniforms.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
 
 // uTex0 a flat picture, straight; 0 to 8 from output to flat pixels by columns, 9 the weight from which on nothing is
 // visible. Up to 4 × 4 samples a pixel where the picture is reduced, all weighted by alpha.

@@ -1,7 +1,7 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { ShapeKind } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import { ANGLES_GLSL, COVERAGE_GLSL, PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../gpu/pass-glsl.ts'
+import { ANGLES_GLSL, COVERAGE_GLSL, PASS_HEAD_GLSL, TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { type Drawing, SHOWN_GLSL, isSolid } from './drawing.ts'
 
 export type PlainShapeKind = Exclude<ShapeKind, 'path'>

@@ -1,9 +1,9 @@
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
-import type { Drawing } from './drawing.ts'
-import { packSlots } from './pass-uniforms.ts'
-import { alignedDrawing } from './textured-passes.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import type { Drawing } from './drawing.ts'
+import { alignedDrawing } from './textured-passes.ts'
 
 /** A layer that has been drawn already. */
 export function pictureDrawing(picture: RenderTarget): Drawing {

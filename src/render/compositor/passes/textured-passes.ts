@@ -1,11 +1,11 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
-import type { RenderTarget, RunPass } from '../engine/frame-types.ts'
-import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL, ALPHA_GLSL } from '../gpu/pass-glsl.ts'
-import { type Drawing, runDrawing, SHOWN_GLSL } from './drawing.ts'
-import { packSlots } from './pass-uniforms.ts'
 import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
+import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL, ALPHA_GLSL } from '../../gpu/pass-glsl.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { type Drawing, runDrawing, SHOWN_GLSL } from './drawing.ts'
 
 /** What a texture holds. */
 interface ContentKind {

@@ -1,5 +1,5 @@
+import { shapeOutline } from '../../../document/layers/shape-outlines.ts'
 import { isMiterJoin } from '../../../document/paths/path-bounds.ts'
-import { shapeOutline } from '../../../document/paths/shape-outlines.ts'
 import { OutlineRasters } from './outline-rasters.ts'
 import type { ContentRaster, GradientShapes, GradientShapeSpec } from './raster-types.ts'
 

@@ -1,4 +1,4 @@
-import { uploadFloatTexture, uploadImageTexture } from '../gpu/texture-uploads.ts'
+import { uploadFloatTexture, uploadImageTexture } from '../../gpu/texture-uploads.ts'
 import { withoutSrgbGamma } from './png-gamma.ts'
 import { rasterizeSvgImage } from './svg-rasterizer.ts'
 

@@ -1,7 +1,7 @@
-import { textureBytes } from '../gpu/gpu-footprint.ts'
-import { ALL_BYTES, onGpuMemoryPressure } from '../gpu/gpu-work.ts'
-import { createLinearTexture } from '../gpu/render-target.ts'
-import { currentFrame } from '../gpu/texture-retention.ts'
+import { textureBytes } from '../../gpu/gpu-footprint.ts'
+import { ALL_BYTES, onGpuMemoryPressure } from '../../gpu/gpu-work.ts'
+import { createLinearTexture } from '../../gpu/render-target.ts'
+import { currentFrame } from '../../gpu/texture-retention.ts'
 import { type DecodedImage, decodeImage } from './image-decoding.ts'
 import type { ImageRaster, ImageRasters, ImageRequest, Loadable } from './raster-types.ts'
 

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { primitiveShapePath } from '../../../document/paths/primitive-shapes.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { passBench, pixelAt } from '../../testing/pass-bench.ts'
-import { PASS_HEAD_GLSL } from '../gpu/pass-glsl.ts'
 import { MaskRasterCache } from './mask-raster-cache.ts'
 import type { MaskRasterSpec } from './raster-types.ts'
 

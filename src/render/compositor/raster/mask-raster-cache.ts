@@ -1,8 +1,8 @@
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import { pathFillRule, pathHasArea } from '../../../document/paths/path-bounds.ts'
-import { uploadAlphaTexture } from '../gpu/texture-uploads.ts'
-import { type Canvas2D, canvasPathOf, strokeBezierHalves } from './canvas-paths.ts'
-import { context2D, MAX_RASTER_SIZE, resetCanvas } from './raster-canvas.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
+import { type Canvas2D, canvasPathOf, strokeBezierHalves } from '../../content/raster/canvas-paths.ts'
+import { context2D, MAX_RASTER_SIZE, resetCanvas } from '../../content/raster/raster-canvas.ts'
+import { uploadAlphaTexture } from '../../gpu/texture-uploads.ts'
 import { RasterStore } from './raster-store.ts'
 import type { MaskRasters, MaskRasterSpec } from './raster-types.ts'
 

@@ -1,4 +1,4 @@
-import { gradientColorAt, gradientModeCode } from '../../../document/records/gradients.ts'
+import { gradientColorAt, gradientModeCode } from '../../../document/color/gradients.ts'
 import type { Color, Paint } from '../../../document/records/value-types.ts'
 
 /** The colour of a stroke at a fraction of its whole path. */

@@ -1,6 +1,6 @@
 import { isSameValue } from '../../../base/same-value.ts'
-import { createLinearTexture } from '../gpu/render-target.ts'
-import { TextureRetention } from '../gpu/texture-retention.ts'
+import { createLinearTexture } from '../../gpu/render-target.ts'
+import { TextureRetention } from '../../gpu/texture-retention.ts'
 
 interface StoredRaster<Raster> {
   input: unknown

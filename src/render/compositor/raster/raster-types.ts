@@ -1,5 +1,5 @@
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
 import type { StrokeExtras } from '../../../document/paths/stroke-geometry.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { ShapeKind, StrokeCap, StrokeJoin, StrokePosition } from '../../../document/records/layer-types.ts'
 import type { Color, Paint, PathValue, Vec2 } from '../../../document/records/value-types.ts'
 

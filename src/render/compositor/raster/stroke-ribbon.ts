@@ -2,7 +2,7 @@ import { toCssRgba } from '../../../document/color/color-conversions.ts'
 import { measurePolyline, type MeasuredPolyline } from '../../../document/paths/stroke-geometry.ts'
 import type { StrokeCap, StrokeJoin } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { type Canvas2D, canvasScale } from './canvas-paths.ts'
+import { type Canvas2D, canvasScale } from '../../content/raster/canvas-paths.ts'
 import type { StrokeColor } from './path-gradient.ts'
 
 // Strokes that change colour or width along the way are painted as a ribbon of short pieces.

@@ -7,7 +7,7 @@ import {
 } from '../../../document/paths/stroke-geometry.ts'
 import type { StrokeCap, StrokeJoin } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { type Canvas2D, canvasScale } from './canvas-paths.ts'
+import { type Canvas2D, canvasScale } from '../../content/raster/canvas-paths.ts'
 import type { StrokeColor } from './path-gradient.ts'
 import { type HalfWidth, paintRibbon, type RibbonSample, ribbonSamples } from './stroke-ribbon.ts'
 

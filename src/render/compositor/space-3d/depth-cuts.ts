@@ -1,9 +1,14 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
+import {
+  type Bounds,
+  boundsAround,
+  boundsOfPoints,
+  boundsOfRect,
+  cornersOf,
+} from '../../../document/geometry/bounds.ts'
 import { layerPlaneHomography } from '../../../document/geometry/camera-projection.ts'
-import { endsRun3D, layerPlaneDepth, sortLayers3D } from '../../../document/geometry/draw-order-3d.ts'
-import type { CameraView, Mat3, Mat4 } from '../../../document/geometry/geometry-types.ts'
-import type { CenteredRect } from '../../../document/geometry/layer-planes.ts'
+import { clipPolygon } from '../../../document/geometry/clip-polygon.ts'
 import {
   affine2DToMat3,
   dot,
@@ -12,22 +17,17 @@ import {
   multiplyMat4,
   transformPoint3,
 } from '../../../document/geometry/matrix-math.ts'
+import { endsRun3D, layerPlaneDepth, sortLayers3D } from '../../../document/layers/draw-order-3d.ts'
+import type { CenteredRect } from '../../../document/layers/layer-planes.ts'
+import type { CameraView, Mat3, Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
+import type { LayerFrame, LayerState } from '../../content/raster/layer-job.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { intersectPixels } from '../../gpu/pixel-rect.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { CutPlane, DepthCuts, DrawItem } from '../engine/engine-parts.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
-import type { LayerFrame, LayerState } from '../engine/layer-job.ts'
-import {
-  type Bounds,
-  boundsAround,
-  boundsOfPoints,
-  boundsOfRect,
-  cornersOf,
-} from '../../../document/geometry/bounds.ts'
-import { intersectPixels } from '../gpu/pixel-rect.ts'
 import { CUTS_PER_PASS, type PixelCut, runDepthCut } from '../passes/depth-cut-pass.ts'
-import { clipPolygon } from '../../../document/geometry/clip-polygon.ts'
 import { doIntersect, paintersOrder, type PlacedPolygon } from './space-partition.ts'
 
 /** Layers in space that cut through each other are drawn in pieces, because no order would be right for them whole. */

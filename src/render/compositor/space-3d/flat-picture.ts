@@ -1,14 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
-import { nearPlanePixelSize } from '../../../document/geometry/camera-projection.ts'
-import type { Affine2D, CameraView, Mat3 } from '../../../document/geometry/geometry-types.ts'
-import { type CenteredRect, contentSamplePoints } from '../../../document/geometry/layer-planes.ts'
-import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
-import { bufferMatrix, scaledMatrix, scaledSize } from '../engine/buffer-space.ts'
-import { type DrawScope, type EngineContext, within } from '../engine/engine-context.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
-import type { LayerJob } from '../engine/layer-job.ts'
-import { drawPlainLayer } from '../engine/layer-routes.ts'
 import {
   type Bounds,
   boundsAround,
@@ -18,6 +9,15 @@ import {
   sizeOfBounds,
   uniteBounds,
 } from '../../../document/geometry/bounds.ts'
+import { nearPlanePixelSize } from '../../../document/geometry/camera-projection.ts'
+import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
+import { type CenteredRect, contentSamplePoints } from '../../../document/layers/layer-planes.ts'
+import type { Affine2D, CameraView, Mat3 } from '../../../document/records/geometry-types.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { bufferMatrix, scaledMatrix, scaledSize } from '../engine/buffer-space.ts'
+import { type DrawScope, type EngineContext, within } from '../engine/engine-context.ts'
+import { drawPlainLayer } from '../engine/layer-routes.ts'
 import { paintedBounds } from '../layer-effects/content-rect.ts'
 import { shownThroughEffects } from '../layer-effects/effect-reach.ts'
 import { neededArea } from '../layer-effects/needed-area.ts'

@@ -1,7 +1,7 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { CameraView, Mat3 } from '../../../document/geometry/geometry-types.ts'
+import type { CameraView, Mat3 } from '../../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { packSlots } from '../passes/pass-uniforms.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
 
 /** In composition pixels. */
 const MAX_RADIUS = 128

@@ -1,9 +1,10 @@
-import type { Affine2D, Mat3 } from '../../../document/geometry/geometry-types.ts'
-import type { Vec2 } from '../../../document/records/value-types.ts'
+import { averageAffineScale } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, boundsOfPoints, cornersOf } from '../../../document/geometry/bounds.ts'
-import { averageAffineScale, snapRasterScale } from '../raster/raster-scale.ts'
-import type { WeightRange } from './lens-blur.ts'
 import { clipPolygon } from '../../../document/geometry/clip-polygon.ts'
+import type { Affine2D, Mat3 } from '../../../document/records/geometry-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { snapRasterScale } from '../../content/raster/raster-scale.ts'
+import type { WeightRange } from './lens-blur.ts'
 
 export interface ProjectedArea {
   bounds: Bounds

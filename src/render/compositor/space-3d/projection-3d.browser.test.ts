@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, type Picture } from '../../testing/pass-bench.ts'

@@ -1,16 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
-import { layerPlaneHomography, nearPlanePixelSize } from '../../../document/geometry/camera-projection.ts'
-import { compCameraWithDof } from '../../../document/geometry/depth-of-field.ts'
-import type { CameraView, Mat3 } from '../../../document/geometry/geometry-types.ts'
-import { contentSamplePoints, homographyMatchesAffine } from '../../../document/geometry/layer-planes.ts'
-import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
-import { bufferMatrix } from '../engine/buffer-space.ts'
-import { type EngineContext, withTargets } from '../engine/engine-context.ts'
-import type { Projection3D, ProjectionPlan } from '../engine/engine-parts.ts'
-import type { RenderTarget } from '../engine/frame-types.ts'
-import type { LayerJob } from '../engine/layer-job.ts'
-import { touchedPixels } from '../gpu/pixel-rect.ts'
 import {
   boundsOfRect,
   growBounds,
@@ -18,14 +7,25 @@ import {
   moveBounds,
   rectOfBounds,
 } from '../../../document/geometry/bounds.ts'
+import { layerPlaneHomography, nearPlanePixelSize } from '../../../document/geometry/camera-projection.ts'
+import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
+import { compCameraWithDof } from '../../../document/layers/depth-of-field.ts'
+import { contentSamplePoints, homographyMatchesAffine } from '../../../document/layers/layer-planes.ts'
+import type { CameraView, Mat3 } from '../../../document/records/geometry-types.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { touchedPixels } from '../../gpu/pixel-rect.ts'
+import { bufferMatrix } from '../engine/buffer-space.ts'
+import { type EngineContext, withTargets } from '../engine/engine-context.ts'
+import type { Projection3D, ProjectionPlan } from '../engine/engine-parts.ts'
 import { padGeometry } from '../layer-effects/pad-geometry.ts'
 import { meanOfSamples } from '../layer-effects/sample-mean.ts'
 import { runCrop } from '../passes/copy-passes.ts'
+import { depthOfFieldAperture } from '../passes/depth-of-field-pass.ts'
 import { runProject3D } from '../passes/project-3d-pass.ts'
 import { drawFlat, type FlatPicture, type LayerView, outputToFlat } from './flat-picture.ts'
 import { type LensBlur, largestRadius, lensBlurOf, lensReach, lensUniforms, type WeightRange } from './lens-blur.ts'
 import { type ProjectedArea, projectedArea } from './projected-area.ts'
-import { depthOfFieldAperture } from '../passes/depth-of-field-pass.ts'
 
 type Plan = ProjectionPlan & LayerView
 

@@ -1,13 +1,13 @@
 import { describe, expect, it } from 'vitest'
-import { layerPlaneDepth } from '../../../document/geometry/draw-order-3d.ts'
 import { defaultCompCamera } from '../../../document/geometry/camera-projection.ts'
-import type { Mat4 } from '../../../document/geometry/geometry-types.ts'
 import {
   multiplyMat4,
   rotationYMat4,
   transformPoint3,
   translationMat4,
 } from '../../../document/geometry/matrix-math.ts'
+import { layerPlaneDepth } from '../../../document/layers/draw-order-3d.ts'
+import type { Mat4 } from '../../../document/records/geometry-types.ts'
 import { doIntersect, paintersOrder, type PlacedPolygon } from './space-partition.ts'
 
 const camera = defaultCompCamera(100, 100, 100)

@@ -1,5 +1,5 @@
-import type { LayerPlane } from '../../../document/geometry/draw-order-3d.ts'
 import { cross, dot } from '../../../document/geometry/matrix-math.ts'
+import type { LayerPlane } from '../../../document/layers/draw-order-3d.ts'
 import type { Vec3 } from '../../../document/records/value-types.ts'
 import type { CutPlane } from '../engine/engine-parts.ts'
 

@@ -1,10 +1,10 @@
-import { isLayer3D } from '../../../document/geometry/three-d-switch.ts'
-import { ARRAY_EFFECT_IDS } from '../../../document/paths/layer-outlines.ts'
+import { isLayerSlotKey } from '../../../document/effects/layer-slots.ts'
+import { ARRAY_EFFECT_IDS } from '../../../document/layers/layer-outlines.ts'
 import { isPathEffect } from '../../../document/paths/path-effects.ts'
 import { isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
 import { LAYER_PROPERTIES } from '../../../document/records/layer-properties.ts'
 import type { EffectInstance, Layer, LayerProps, ShapeProps } from '../../../document/records/layer-types.ts'
-import { isLayerSlotKey } from '../../compositor/engine/layer-slots.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { PARTICLE_EMITTER_EFFECT_ID, PARTICLE_RENDER_ONLY_PARAMS } from '../../effects/catalogue/particle-emitter.ts'
 
 /**

@@ -1,11 +1,11 @@
+import { COLLISION_LAYER_PARAM, layerSlotValues } from '../../../document/effects/layer-slots.ts'
 import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
-import { isCameraLayer, isLayer3D } from '../../../document/geometry/three-d-switch.ts'
 import { intrinsicMediaSize, isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { shapePropsOf } from '../../../document/records/value-predicates.ts'
-import { COLLISION_LAYER_PARAM, layerSlotValues } from '../../compositor/engine/layer-slots.ts'
 import { type DependencyRole, dependencyRecord } from './dependency-records.ts'
 
 interface Signature {

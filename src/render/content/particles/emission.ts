@@ -1,5 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import type { EmissionPlan } from './emission-plan.ts'
 import type { EmitterPoint, EmitterSource } from './particle-types.ts'

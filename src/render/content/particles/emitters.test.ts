@@ -1,12 +1,12 @@
 import { beforeAll, describe, expect, it } from 'vitest'
-import { evaluateLayerRenderState } from '../../../document/geometry/layer-render-state.ts'
 import {
   evaluationStatus,
   setAudioAnalysis,
   setEvaluationAssets,
 } from '../../../document/evaluation/evaluation-context.ts'
+import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
+import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import { createComposition, createLayer, staticProperty } from '../../../document/records/layer-factory.ts'
 import type { Layer, ShapeProps } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { Paint, PathValue, PropertyValue } from '../../../document/records/value-types.ts'

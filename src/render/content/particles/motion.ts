@@ -1,5 +1,5 @@
 import { clamp } from '../../../base/clamp.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite, asPoint } from '../../effects/catalogue/param-values.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'

@@ -1,8 +1,8 @@
+import { gradientColorAt } from '../../../document/color/gradients.ts'
 import type { Bounds } from '../../../document/geometry/bounds.ts'
-import { gradientColorAt } from '../../../document/records/gradients.ts'
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Gradient, Paint, Vec2 } from '../../../document/records/value-types.ts'
-import type { ShapeLook } from '../../compositor/engine/shape-values.ts'
+import type { ShapeLook } from '../raster/shape-values.ts'
 
 const WHITE: Color = { r: 1, g: 1, b: 1, a: 1 }
 

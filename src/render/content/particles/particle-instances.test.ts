@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Gradient } from '../../../document/records/value-types.ts'
 import {
   FLOATS_PER_PARTICLE,

@@ -1,4 +1,4 @@
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 
 // All positions are in composition pixels, those of a 3D emitter as if it were flat.

@@ -1,6 +1,6 @@
 import { bench, describe } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { EmitterSource, ParticleSimulationRequest } from './particle-types.ts'
 import { simulateParticles } from './simulation.ts'
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { planEmission, plannedBytes } from './emission-plan.ts'
 import { type ParticleState, visitParticles } from './particle-states.ts'
 import type { EmitterSource, ParticleSimulationRequest, ParticleSimulationResult } from './particle-types.ts'

@@ -1,10 +1,10 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import type { Walls } from './collisions.ts'
-import { ParticleEmission, type ParticleRecords } from './emission.ts'
 import { type EmissionPlan, particleBytes, planEmission, timelineBytes } from './emission-plan.ts'
+import { ParticleEmission, type ParticleRecords } from './emission.ts'
 import { type MovingParticles, ParticleMotion, readForces } from './motion.ts'
 import { resolveParticleOverlaps } from './particle-overlaps.ts'
 import type {

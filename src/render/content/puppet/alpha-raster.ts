@@ -1,5 +1,5 @@
 import { applyAffine2D, invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { AlphaTest } from './puppet-types.ts'
 

@@ -1,4 +1,4 @@
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { PropertyValue, Vec2 } from '../../../document/records/value-types.ts'
 
 /** Where a pin holds the undeformed layer. The parameter of the effect that has its id says where it is now. */

@@ -1,4 +1,4 @@
-import type { LayerRenderState } from '../../../document/geometry/layer-state.ts'
+import type { LayerRenderState } from '../../../document/layers/layer-state.ts'
 import type { TextProps, TextStyleSnapshot } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'

@@ -1,5 +1,5 @@
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
-import { SOFTWARE_CANVAS } from '../../compositor/raster/raster-canvas.ts'
+import { SOFTWARE_CANVAS } from '../raster/raster-canvas.ts'
 import type { TextCanvas } from './text-types.ts'
 
 // The letters of variable fonts are made of contours that overlap, and the canvas strokes every one of them. It gives

@@ -1,9 +1,9 @@
 import { bench, describe } from 'vitest'
+import { TextTextureCache } from '../../compositor/raster/text-texture-cache.ts'
+import { createGpuContext } from '../../gpu/gpu-context.ts'
 import { registerBuiltinFonts } from '../fonts/builtin-fonts.ts'
 import { pendingFaceAnswers } from '../fonts/instanced-faces.ts'
-import { createGpuContext } from '../../compositor/gpu/gpu-context.ts'
 import { applyTextAnimators } from './animators/apply-text-animators.ts'
-import { TextTextureCache } from './text-texture-cache.ts'
 import type { TextLayoutInput } from './text-types.ts'
 
 const WORDS = 'Every letter of this text moves in a way of its own while the film runs'

@@ -1,5 +1,5 @@
 import { setTextFrameMeasure } from '../../../document/evaluation/evaluation-context.ts'
-import { evaluateLayerValues, shownTextStyle } from '../../../document/geometry/layer-values.ts'
+import { evaluateLayerValues, shownTextStyle } from '../../../document/layers/layer-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'

@@ -1,6 +1,6 @@
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Paint, Rect } from '../../../document/records/value-types.ts'
-import { paintFillStyle } from '../../compositor/raster/canvas-paint.ts'
+import { paintFillStyle } from '../raster/canvas-paint.ts'
 import type { TextGeometry } from './text-geometry.ts'
 import type { ResolvedTextStyle } from './text-types.ts'
 

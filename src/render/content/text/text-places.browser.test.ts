@@ -1,5 +1,5 @@
 import { beforeAll, expect, it, vi } from 'vitest'
-import { staticProperty } from '../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { passBench } from '../../testing/pass-bench.ts'

@@ -1,4 +1,3 @@
-import { SPECTRUM_REACH } from '../../compositor/layer-effects/spectrum-extent.ts'
 import { LINEAR_ARRAY_PASS, PATH_ARRAY_PASS, RADIAL_ARRAY_PASS } from '../shaders/array-shaders.ts'
 import { COMPOSITE_PASS } from '../shaders/composite-shader.ts'
 import { FILL_PASS } from '../shaders/fill-shader.ts'
@@ -9,6 +8,7 @@ import { DITHER_PASS, HALFTONE_PASS } from '../shaders/screening-shaders.ts'
 import { BASIC_BLEND_MODE_NAMES, COMPOSITOR_BLEND_MODE_NAMES } from './effect-blend-modes.ts'
 import { checkbox, choice, color, gradient, layer, number, other, point, type EffectRecord } from './param-records.ts'
 import { HELP_BLEND_MODE } from './shared-help.ts'
+import { SPECTRUM_REACH } from './spectrum-extent.ts'
 
 export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
   {

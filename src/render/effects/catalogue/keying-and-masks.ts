@@ -1,4 +1,4 @@
-import { emptyPath } from '../../../document/records/layer-factory.ts'
+import { emptyPath } from '../../../document/layers/layer-factory.ts'
 import { CHROMA_KEY_PASSES } from '../shaders/chroma-key-shaders.ts'
 import { ALPHA_OFFSET_PASSES, LINEAR_COLOR_KEY_PASS, STENCIL_PASS } from '../shaders/keying-shaders.ts'
 import { checkbox, choice, color, layer, number, other, type EffectRecord } from './param-records.ts'

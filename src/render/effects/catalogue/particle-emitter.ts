@@ -1,4 +1,4 @@
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { checkbox, choice, color, gradient, layer, number, point, type EffectRecord } from './param-records.ts'
 import { asFinite, asNumber } from './param-values.ts'

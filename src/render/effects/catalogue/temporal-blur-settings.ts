@@ -1,5 +1,5 @@
 import { clamp } from '../../../base/clamp.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 
 export const TEMPORAL_BLUR_EFFECT_ID = 'temporal-blur'
 

@@ -1,5 +1,5 @@
 import { clamp } from '../../../base/clamp.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import { asFinite, asPoint } from './param-values.ts'
 

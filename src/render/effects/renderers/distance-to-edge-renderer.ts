@@ -1,10 +1,10 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import type { RenderTarget } from '../../compositor/engine/frame-types.ts'
-import { OwnedTargets, ownTargets } from '../../compositor/engine/scratch-targets.ts'
-import { packSlots } from '../../compositor/passes/pass-uniforms.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { OwnedTargets, ownTargets } from '../../gpu/scratch-targets.ts'
 import { asFinite } from '../catalogue/param-values.ts'
 import {
   DISTANCE_EDGE_COMPOSITE_FRAG,

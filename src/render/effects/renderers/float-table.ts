@@ -1,6 +1,6 @@
-import { GpuMemoryError } from '../../compositor/gpu/gpu-memory-error.ts'
-import { registerGpuFootprint } from '../../compositor/gpu/gpu-footprint.ts'
-import { createLinearTexture } from '../../compositor/gpu/render-target.ts'
+import { registerGpuFootprint } from '../../gpu/gpu-footprint.ts'
+import { GpuMemoryError } from '../../gpu/gpu-memory-error.ts'
+import { createLinearTexture } from '../../gpu/render-target.ts'
 
 /** Numbers that a shader looks up by texel, four at a time. */
 export class FloatTable {

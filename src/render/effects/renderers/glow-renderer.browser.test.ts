@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
 import { rendererBench } from '../../testing/renderer-bench.ts'
 import { glowLevels, GlowRenderer } from './glow-renderer.ts'

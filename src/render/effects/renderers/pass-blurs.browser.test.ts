@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { clamp } from '../../../base/clamp.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { drawEffect } from '../../testing/effect-bench.ts'
 import { bytesAt, picture, type Picture, type Pixel } from '../../testing/pass-bench.ts'
 import { blurStages } from './blur-stages.ts'

@@ -1,10 +1,10 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { PassPieces, PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
-import type { RenderTarget } from '../../compositor/engine/frame-types.ts'
-import type { OwnedTargets } from '../../compositor/engine/scratch-targets.ts'
-import { drawInBands } from '../../compositor/gpu/banded-drawing.ts'
-import { sumFormat } from '../../compositor/gpu/gpu-context.ts'
+import { drawInBands } from '../../gpu/banded-drawing.ts'
+import { sumFormat } from '../../gpu/gpu-context.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import type { RendererTools } from './renderer-types.ts'
 
 export interface PassPiecesJob {

@@ -1,10 +1,10 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
-import type { RenderTarget, RunPass } from '../../compositor/engine/frame-types.ts'
-import type { ScratchTargets } from '../../compositor/engine/scratch-targets.ts'
+import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import type { ScratchTargets } from '../../gpu/scratch-targets.ts'
 
 // Effects that need more than a chain of passes: pictures of other sizes, read-backs, tables. Each has a class in this
 // folder, built from `RendererTools`, and its place in create-effect-renderers.ts.

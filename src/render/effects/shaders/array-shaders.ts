@@ -1,6 +1,6 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { createEngineContext } from '../../compositor/engine/create-engine-context.ts'
 import { drawEffect, type EffectJob } from '../../testing/effect-bench.ts'
 import { effect } from '../../testing/layer-effects.ts'

@@ -1,5 +1,5 @@
 import type { EffectPass, PictureReach } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite, asPoint } from '../catalogue/param-values.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'

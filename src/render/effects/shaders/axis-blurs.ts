@@ -1,5 +1,5 @@
 import type { EffectPass, PassBlur } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { blurResultPass, gaussianBlur, plainBlurPass, SMALLEST_BLUR } from './gaussian-blur.ts'
 import { packUniforms } from './pass-conventions.ts'

@@ -1,5 +1,5 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import { PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { qualityScale } from '../catalogue/quality.ts'
 import { packUniforms } from './pass-conventions.ts'

@@ -1,4 +1,4 @@
-import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 
 // The stages of a blur. All but the first read premultiplied colour, which the GPU's filter may mix, and all write it.
 

@@ -1,9 +1,9 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { asFinite } from '../catalogue/param-values.ts'
-import { rgbOf } from './color-passes.ts'
 import { TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
+import { rgbOf } from './color-passes.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
 import { boxOfReach, readsAround } from './pass-reach.ts'
 

@@ -1,6 +1,6 @@
 import { COLOR_CORRECTION_HUE_RANGES } from '../../../document/effects/color-correction-limits.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { COLOR_CORRECTION_VS_CURVES } from '../catalogue/color-correction-curves.ts'
 import { normalizeCurvePoints } from '../catalogue/curve-values.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'

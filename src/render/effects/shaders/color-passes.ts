@@ -1,5 +1,5 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import { asColor, asNumber } from '../catalogue/param-values.ts'
 import { FLOAT_COLOUR_GLSL, HSL_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'

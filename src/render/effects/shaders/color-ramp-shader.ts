@@ -1,6 +1,6 @@
 import { clamp } from '../../../base/clamp.ts'
+import { GRADIENT_MIX_GLSL, gradientColorAt, gradientModeCode } from '../../../document/color/gradients.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import { GRADIENT_MIX_GLSL, gradientColorAt, gradientModeCode } from '../../../document/records/gradients.ts'
 import type { Gradient, GradientStop, PropertyValue } from '../../../document/records/value-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { colourPass, isBlendedAway } from './color-passes.ts'

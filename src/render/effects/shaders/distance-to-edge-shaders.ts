@@ -1,4 +1,4 @@
-import { PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 
 // Places and distances are packed into bytes, so that every GPU holds them exactly: a place as two bytes each for

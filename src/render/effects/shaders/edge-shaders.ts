@@ -1,6 +1,6 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { asColor, asFinite, asNumber } from '../catalogue/param-values.ts'
 import { BLURRED_GLSL, discBlur } from './gaussian-blur.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'

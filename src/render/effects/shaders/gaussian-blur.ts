@@ -1,5 +1,5 @@
 import type { EffectPass, PassBlur } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { qualityScale } from '../catalogue/quality.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'

@@ -1,5 +1,5 @@
 import type { PictureReach } from '../../../document/effects/effect-types.ts'
-import { PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { asFinite } from '../catalogue/param-values.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { readsAround } from './pass-reach.ts'

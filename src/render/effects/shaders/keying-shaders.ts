@@ -1,6 +1,6 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { asFinite, asNumber } from '../catalogue/param-values.ts'
 import { SCREEN_GREEN } from './chroma-key-shaders.ts'
 import { HSL_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'

@@ -1,5 +1,5 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import { FROM_LOCAL_GLSL, TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { FROM_LOCAL_GLSL, TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { FLOAT_COLOUR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, toHdrVariant } from './pass-conventions.ts'

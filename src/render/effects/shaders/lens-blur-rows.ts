@@ -1,4 +1,4 @@
-import { PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 
 /**
  * For every pass that blurs with the shape of an aperture: bright pixels count for more, by the exponent in 23. Light of

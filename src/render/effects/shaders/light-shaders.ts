@@ -1,6 +1,6 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { EVERYWHERE } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { LIGHT_RAYS_TRANSFER_MODES, LIGHT_SWEEP_RECEPTION_MODES } from '../catalogue/effect-blend-modes.ts'
 import { asNumber, asPoint, optionCodeLookup } from '../catalogue/param-values.ts'
 import { meanColorPasses } from './average-color-shaders.ts'

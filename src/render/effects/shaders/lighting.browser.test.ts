@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import { createEngineContext } from '../../compositor/engine/create-engine-context.ts'
 import { drawEffect, type EffectJob } from '../../testing/effect-bench.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
-import { createEngineContext } from '../../compositor/engine/create-engine-context.ts'
 
 const FLOAT: EffectJob = { format: 'rgba32f' }
 const CLEAR: Pixel = [0, 0, 0, 0]

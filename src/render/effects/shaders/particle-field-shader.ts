@@ -1,4 +1,4 @@
-import { ANGLES_GLSL, SAMPLE_STRAIGHT_GLSL, UBLOCK_PRELUDE_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { ANGLES_GLSL, SAMPLE_STRAIGHT_GLSL, UBLOCK_PRELUDE_GLSL } from '../../gpu/pass-glsl.ts'
 import { LUMA_GLSL } from './color-models-glsl.ts'
 import { LAYER_PLACES_GLSL } from './layer-picture-passes.ts'
 

@@ -1,6 +1,5 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass, PassUniforms, PiecesPlan } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import {
   type Bounds,
   boundsOfRect,
@@ -9,7 +8,8 @@ import {
   mapBounds,
   moveBounds,
 } from '../../../document/geometry/bounds.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite, asNumber, asPoint } from '../catalogue/param-values.ts'
 import { layerPictureGlsl, layerPicturePass } from './layer-picture-passes.ts'

@@ -1,7 +1,7 @@
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
-import { ANGLES_GLSL, SAMPLE_STRAIGHT_GLSL, UBLOCK_PRELUDE_GLSL } from '../../compositor/gpu/pass-glsl.ts'
-import { blendFunctionGlsl } from '../../compositor/passes/blend-functions-glsl.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import { blendFunctionGlsl } from '../../gpu/blend-functions-glsl.ts'
+import { ANGLES_GLSL, SAMPLE_STRAIGHT_GLSL, UBLOCK_PRELUDE_GLSL } from '../../gpu/pass-glsl.ts'
 
 const VERSION_LINE = '#version 300 es'
 

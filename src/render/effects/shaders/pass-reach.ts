@@ -1,5 +1,4 @@
 import type { PictureReach, ShownJob } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import {
   type Bounds,
   boundsOfPoints,
@@ -8,6 +7,7 @@ import {
   mapBounds,
   uniteBounds,
 } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 
 // What passes say of how far they carry a picture.

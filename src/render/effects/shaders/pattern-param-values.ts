@@ -1,5 +1,5 @@
 import { clamp } from '../../../base/clamp.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Color, Vec2 } from '../../../document/records/value-types.ts'
 import { asColor, asFinite, asPoint } from '../catalogue/param-values.ts'
 

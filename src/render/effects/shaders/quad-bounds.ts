@@ -1,9 +1,9 @@
-import type { Mat3 } from '../../../document/geometry/geometry-types.ts'
+import { type Bounds, boundsOfPoints, cornersOf, sizeOfBounds } from '../../../document/geometry/bounds.ts'
 import { applyHomography } from '../../../document/geometry/matrix-math.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import type { Mat3 } from '../../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite, asPoint } from '../catalogue/param-values.ts'
-import { type Bounds, boundsOfPoints, cornersOf, sizeOfBounds } from '../../../document/geometry/bounds.ts'
 
 // Where a picture shows once the corners of its layer are moved in perspective.
 

@@ -1,7 +1,7 @@
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { type Bounds, boundsOfPoints, cornersOf, uniteBounds } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite, asPoint } from '../catalogue/param-values.ts'
-import { type Bounds, boundsOfPoints, cornersOf, uniteBounds } from '../../../document/geometry/bounds.ts'
 
 // Where the copies show that an array makes of a layer, in layer pixels.
 

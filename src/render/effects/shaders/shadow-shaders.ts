@@ -1,6 +1,6 @@
-import type { Bounds } from '../../../document/geometry/bounds.ts'
 import type { EffectPass, EffectPlace } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { Bounds } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { effectBlendModeCode } from '../catalogue/effect-blend-modes.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { rgbOf } from './color-passes.ts'

@@ -1,4 +1,4 @@
-import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 
 // Positions have texel centres at whole numbers; outside of the picture everything is transparent.

@@ -1,6 +1,6 @@
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
 import { applyAffine2D, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
-import type { Affine2D } from '../../../document/geometry/geometry-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import { asFinite, asPoint } from '../catalogue/param-values.ts'
 
 /** What the Transform effect does to layer pixels. */

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { drawEffect, type EffectJob } from '../../testing/effect-bench.ts'
 import { picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
 import { TRANSITION_EFFECTS } from '../catalogue/transitions.ts'

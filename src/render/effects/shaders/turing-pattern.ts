@@ -1,5 +1,5 @@
 import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 import { bounded, colorWithAlpha } from './pattern-param-values.ts'

@@ -1,6 +1,6 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { EffectPass, PassBlur } from '../../../document/effects/effect-types.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { asFinite } from '../catalogue/param-values.ts'
 import { sampleTwitchMotion, twitchExtremes, twitchScaleToFit } from '../catalogue/twitch-motion.ts'
 import { HSL_GLSL } from './color-models-glsl.ts'

@@ -1,7 +1,7 @@
-import { readsAnywhere } from './pass-reach.ts'
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
-import { TO_LOCAL_GLSL } from '../../compositor/gpu/pass-glsl.ts'
+import { TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { EFFECT_PRELUDE_GLSL } from './pass-conventions.ts'
+import { readsAnywhere } from './pass-reach.ts'
 
 // What effects share that move pixels. They find for each pixel the place that it shows: `toLocal` gives the pixel's
 // place on the layer, `toInput` leads from there to the input's pixels.

@@ -1,7 +1,7 @@
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import type { Bounds } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { asFinite } from '../catalogue/param-values.ts'
-import type { Bounds } from '../../../document/geometry/bounds.ts'
 
 // The Warp effect worked out with ranges in place of numbers: where its picture can show, without drawing it.
 

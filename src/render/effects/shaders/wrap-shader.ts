@@ -1,6 +1,6 @@
-import { mapBounds } from '../../../document/geometry/bounds.ts'
 import { clamp } from '../../../base/clamp.ts'
-import type { EvaluatedParams } from '../../../document/evaluation/frame-types.ts'
+import { mapBounds } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { asFinite, asPoint } from '../catalogue/param-values.ts'
 import { packUniforms } from './pass-conventions.ts'
 import { bounded } from './pattern-param-values.ts'

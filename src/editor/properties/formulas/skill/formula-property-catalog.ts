@@ -4,7 +4,7 @@ import { resolvePropertyPath } from '../../../../document/evaluation/resolve-pro
 import type { Composition } from '../../../../document/records/document-types.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import type { ValueKind } from '../../../../document/records/value-kinds.ts'
-import { PropertyCatalog } from '../property-catalog.ts'
+import { PropertyCatalog } from '../../property-catalog.ts'
 import { canFormulaRead, formulaReferenceFor, valueKindAt } from '../property-picks.ts'
 
 const FORMULA_TYPES: Partial<Record<ValueKind, string>> = {

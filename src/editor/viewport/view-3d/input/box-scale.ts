@@ -1,6 +1,6 @@
 import { interpolateKeyframes } from '../../../../document/evaluation/keyframe-interpolation.ts'
-import { readTransform } from '../../../../document/geometry/transform-values.ts'
 import { withXY } from '../../../../document/geometry/vectors.ts'
+import { readTransform } from '../../../../document/layers/transform-values.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
 import type { PropertyWrite } from '../../../state/actions/property-values.ts'

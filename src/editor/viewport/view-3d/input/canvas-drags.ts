@@ -1,18 +1,18 @@
 import { interpolateKeyframes } from '../../../../document/evaluation/keyframe-interpolation.ts'
 import { quadsOverlap } from '../../../../document/geometry/box-overlap.ts'
-import { isCameraLayer } from '../../../../document/geometry/three-d-switch.ts'
 import {
   layerViewFrame,
   offsetProjectedPoint,
   planarPoint,
   projectValuePoint,
-} from '../../../../document/geometry/view-frames.ts'
+} from '../../../../document/layers/view-frames.ts'
 import { withoutCarried } from '../../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../../document/records/solo-and-lock.ts'
+import { isCameraLayer } from '../../../../document/records/three-d-switch.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
-import { lockDeltaToAxis } from '../../../services/viewport-input-state.ts'
 import { SpacePanState } from '../../../kit/space-pan-state.ts'
+import { lockDeltaToAxis } from '../../../services/viewport-input-state.ts'
 import { editorStore } from '../../../state/editor-store.ts'
 import { writeProperties } from '../../../state/write-properties.ts'
 import { DRAG_THRESHOLD } from '../../drawing/point-drags.ts'

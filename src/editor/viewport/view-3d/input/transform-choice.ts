@@ -1,4 +1,4 @@
-import type { GizmoOrientation } from '../../../../document/geometry/gizmo-frame.ts'
+import type { GizmoOrientation } from '../../../../document/layers/gizmo-frame.ts'
 import { type GizmoConstraint, type GizmoOperation, isAxisConstraint } from '../../gizmo/gizmo-types.ts'
 import { keyNameOf, VIEW3D_TRANSFORM_KEYS } from './view-3d-keys.ts'
 

@@ -4,8 +4,8 @@ import {
   clipToNearPlane,
   projectViewPointClamped,
 } from '../../../../document/geometry/camera-projection.ts'
-import type { CameraView } from '../../../../document/geometry/geometry-types.ts'
 import { invertMat4, transformPoint3 } from '../../../../document/geometry/matrix-math.ts'
+import type { CameraView } from '../../../../document/records/geometry-types.ts'
 import type { Color, Vec2 } from '../../../../document/records/value-types.ts'
 import { rootMatrix, type Size, toMatrix4 } from './scene-space.ts'
 import type { SheetDrawing } from './sheet-drawing.ts'

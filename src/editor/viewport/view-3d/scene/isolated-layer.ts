@@ -1,5 +1,5 @@
 import { EffectRegistry } from '../../../../document/effects/effect-registry.ts'
-import type { EvaluatedEffect } from '../../../../document/evaluation/frame-types.ts'
+import { IDENTITY_AFFINE } from '../../../../document/geometry/affine-2d.ts'
 import {
   type Bounds,
   boundsAround,
@@ -8,16 +8,16 @@ import {
   sizeOfBounds,
   uniteBounds,
 } from '../../../../document/geometry/bounds.ts'
-import { IDENTITY_AFFINE } from '../../../../document/geometry/affine-2d.ts'
-import type { Affine2D } from '../../../../document/geometry/geometry-types.ts'
-import { evaluateLayerEffects } from '../../../../document/geometry/layer-effects.ts'
-import { composeLayerMatrix2D } from '../../../../document/geometry/layer-matrices.ts'
-import type { CenteredRect } from '../../../../document/geometry/layer-planes.ts'
-import { placeLayer } from '../../../../document/geometry/layer-render-state.ts'
-import { isCameraLayer, isLayer3D } from '../../../../document/geometry/three-d-switch.ts'
+import { evaluateLayerEffects } from '../../../../document/layers/layer-effects.ts'
+import { defaultTransform, staticProperty } from '../../../../document/layers/layer-factory.ts'
+import { composeLayerMatrix2D } from '../../../../document/layers/layer-matrices.ts'
+import type { CenteredRect } from '../../../../document/layers/layer-planes.ts'
+import { placeLayer } from '../../../../document/layers/layer-render-state.ts'
 import type { Composition, Project } from '../../../../document/records/document-types.ts'
-import { defaultTransform, staticProperty } from '../../../../document/records/layer-factory.ts'
+import type { EvaluatedEffect } from '../../../../document/records/evaluated-types.ts'
+import type { Affine2D } from '../../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
+import { isCameraLayer, isLayer3D } from '../../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../../document/records/value-predicates.ts'
 import { readsLayers, shapesContent } from '../../../../render/compositor/engine/effect-lists.ts'
 import { isAnimated, isDynamicEffect } from '../../../../render/compositor/engine/static-content.ts'

@@ -1,10 +1,10 @@
 import { multiplyAffine2D } from '../../../../document/geometry/affine-2d.ts'
 import { rectOfBounds } from '../../../../document/geometry/bounds.ts'
-import type { Affine2D } from '../../../../document/geometry/geometry-types.ts'
+import type { Affine2D } from '../../../../document/records/geometry-types.ts'
 import { installPageMedia } from '../../../../preview/client/page-media.ts'
 import { RenderEngine } from '../../../../render/compositor/engine/render-engine.ts'
-import { createGpuContext } from '../../../../render/compositor/gpu/gpu-context.ts'
-import { waitForGpu } from '../../../../render/compositor/gpu/gpu-work.ts'
+import { createGpuContext } from '../../../../render/gpu/gpu-context.ts'
+import { waitForGpu } from '../../../../render/gpu/gpu-work.ts'
 import { editorStore } from '../../../state/editor-store.ts'
 import { flatLayer, isolated, type PictureRequest } from './isolated-layer.ts'
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createComposition } from '../../../../document/records/layer-factory.ts'
+import { createComposition } from '../../../../document/layers/layer-factory.ts'
 import { editorStore } from '../../../state/editor-store.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../../state/testing/test-store.ts'
 import { LayerTextureStore } from './layer-texture-store.ts'

@@ -1,6 +1,6 @@
 import { CanvasTexture } from 'three'
-import type { Affine2D } from '../../../../document/geometry/geometry-types.ts'
-import type { CenteredRect } from '../../../../document/geometry/layer-planes.ts'
+import type { CenteredRect } from '../../../../document/layers/layer-planes.ts'
+import type { Affine2D } from '../../../../document/records/geometry-types.ts'
 import { type PictureRequest, pictureKey } from './isolated-layer.ts'
 import type { PaintedLayer, Painter } from './layer-painter.ts'
 

@@ -1,5 +1,4 @@
 import { clipPolygon } from '../../../../document/geometry/clip-polygon.ts'
-import type { CameraView } from '../../../../document/geometry/geometry-types.ts'
 import {
   dot,
   IDENTITY_MAT4,
@@ -7,6 +6,7 @@ import {
   transformPoint3,
   transformVector3,
 } from '../../../../document/geometry/matrix-math.ts'
+import type { CameraView } from '../../../../document/records/geometry-types.ts'
 import type { Vec3 } from '../../../../document/records/value-types.ts'
 import {
   doIntersect,

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { projectLayerPoint } from '../../../../document/geometry/camera-projection.ts'
-import { cameraLayerView } from '../../../../document/geometry/layer-matrices.ts'
 import { IDENTITY_MAT4 } from '../../../../document/geometry/matrix-math.ts'
-import { createComposition, createLayer, staticProperty } from '../../../../document/records/layer-factory.ts'
+import { createComposition, createLayer, staticProperty } from '../../../../document/layers/layer-factory.ts'
+import { cameraLayerView } from '../../../../document/layers/layer-matrices.ts'
 import { cameraViewOf, flatViewOf, framingScale, SceneCameras } from './scene-cameras.ts'
 import { cameraPoseInScene } from './scene-space.ts'
 

@@ -1,6 +1,6 @@
 import { MathUtils, Matrix4, OrthographicCamera, PerspectiveCamera, Quaternion, Vector3 } from 'three'
-import type { CameraView } from '../../../../document/geometry/geometry-types.ts'
 import { translationMat4 } from '../../../../document/geometry/matrix-math.ts'
+import type { CameraView } from '../../../../document/records/geometry-types.ts'
 import type { Rect, Vec2 } from '../../../../document/records/value-types.ts'
 import { eyeOf, halfTanV, type ViewNavigator } from '../view-navigator.ts'
 import { type CameraPose, rootMatrix, SCENE_TO_CAMERA_FLIP, type Size, toMat4, UNITS_PER_PIXEL } from './scene-space.ts'

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest'
-import { staticProperty } from '../../../../document/records/layer-factory.ts'
+import { staticProperty } from '../../../../document/layers/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Modifier } from '../../../../document/records/property-types.ts'
 import type { PropertyValue, Vec2 } from '../../../../document/records/value-types.ts'

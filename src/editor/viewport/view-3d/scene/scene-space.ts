@@ -1,7 +1,7 @@
 import { Matrix4, Quaternion, Vector3 } from 'three'
 import { cameraViewMatrix, defaultCameraZoom } from '../../../../document/geometry/camera-projection.ts'
-import type { CameraView, Mat4 } from '../../../../document/geometry/geometry-types.ts'
 import { invertMat4 } from '../../../../document/geometry/matrix-math.ts'
+import type { CameraView, Mat4 } from '../../../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
 
 // The scene has the composition's centre at its origin, y up and z towards the viewer.

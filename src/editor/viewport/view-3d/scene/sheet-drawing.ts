@@ -1,5 +1,5 @@
 import { type Camera, type Object3D, Scene, Vector3, type WebGLRenderer } from 'three'
-import type { CameraView } from '../../../../document/geometry/geometry-types.ts'
+import type { CameraView } from '../../../../document/records/geometry-types.ts'
 import { fromFarToNear } from './painting-order.ts'
 import type { Sheet } from './sheets.ts'
 import { type PassUniform, placedByHand } from './surface-material.ts'

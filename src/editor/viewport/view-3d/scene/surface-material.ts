@@ -9,7 +9,7 @@ import {
   Vector3,
   Vector4,
 } from 'three'
-import type { Affine2D } from '../../../../document/geometry/geometry-types.ts'
+import type { Affine2D } from '../../../../document/records/geometry-types.ts'
 import type { Color } from '../../../../document/records/value-types.ts'
 
 const VERTEX_SHADER = `

@@ -1,6 +1,6 @@
-import { setLayer3D } from '../../../../document/geometry/three-d-values.ts'
+import { staticProperty } from '../../../../document/layers/layer-factory.ts'
+import { setLayer3D } from '../../../../document/layers/three-d-values.ts'
 import type { Composition } from '../../../../document/records/document-types.ts'
-import { staticProperty } from '../../../../document/records/layer-factory.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import type { Color, Vec2, Vec3 } from '../../../../document/records/value-types.ts'
 import { mount, redrawn } from '../../../kit/testing/browser-input.ts'

@@ -1,4 +1,4 @@
-import type { EvaluatedParams } from '../../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../../document/records/evaluated-types.ts'
 import { isColor, isVec2, isVec3 } from '../../../../document/records/value-predicates.ts'
 import type { Color, Vec2 } from '../../../../document/records/value-types.ts'
 

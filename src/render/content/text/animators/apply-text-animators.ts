@@ -1,4 +1,4 @@
-import type { EvaluatedEffect } from '../../../../document/evaluation/frame-types.ts'
+import type { EvaluatedEffect } from '../../../../document/records/evaluated-types.ts'
 import type { PathValue } from '../../../../document/records/value-types.ts'
 import type { TextLayoutInput } from '../text-types.ts'
 import { AnimatorParams } from './animator-params.ts'

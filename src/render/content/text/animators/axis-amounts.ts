@@ -1,4 +1,4 @@
-import type { EvaluatedParams } from '../../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../../document/records/evaluated-types.ts'
 import { variableAxisParamId, variableAxisTags } from '../../../../document/records/font-axis-params.ts'
 import type { FontAxes } from '../../../../document/records/layer-types.ts'
 import { fontFamiliesUsed, fontFamilyAt } from '../../../../document/text/style-runs.ts'

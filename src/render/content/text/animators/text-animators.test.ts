@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { EvaluatedParams } from '../../../../document/evaluation/frame-types.ts'
+import type { EvaluatedParams } from '../../../../document/records/evaluated-types.ts'
 import type { TextLayoutInput } from '../text-types.ts'
 import { applyTextAnimators } from './apply-text-animators.ts'
 

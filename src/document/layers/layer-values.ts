@@ -1,0 +1,141 @@
+import { evaluateProperty } from '../evaluation/evaluate-property.ts'
+import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
+import { propertyKeyTime } from '../evaluation/modifiers/loop.ts'
+import { strokeStyleAt } from '../evaluation/stroke-style.ts'
+import type { Composition } from '../records/document-types.ts'
+import type { Layer, ShapeProps, TextProps, TextStyleSnapshot, VideoProps } from '../records/layer-types.ts'
+import type { AnimatedProperty } from '../records/property-types.ts'
+import type { PropertyValue } from '../records/value-types.ts'
+import { styleSnapshotAt } from '../text/style-snapshots.ts'
+import { expandTextVariables, textVariableModifiers } from '../text/text-variables.ts'
+import { linkedOutline } from './layer-outlines.ts'
+import type { LayerValues, PaintValues, ShapeValues, TextValues, VideoValues } from './layer-state.ts'
+
+/** What a layer's own record holds at one time, for the code that draws its type. */
+export function evaluateLayerValues(comp: Composition, layer: Layer, t: number): LayerValues {
+  const { props } = layer
+  switch (props.type) {
+    case 'shape':
+      return shapeValues(props.shape, t)
+    case 'connector':
+    case 'convexHull': {
+      const path = linkedOutline(comp, layer, t)
+      return { type: props.type, kind: 'path', ...paintValues(props.shape, t), ...(path && { path }) }
+    }
+    case 'solid':
+      return {
+        type: 'solid',
+        color: evaluateProperty(props.solid.color, t),
+        ...(props.solid.size && { size: props.solid.size }),
+      }
+    case 'text':
+      return textValues(props.text, t, comp.fps || 30)
+    case 'image':
+      return { type: 'image', assetId: props.image.assetId }
+    case 'video':
+      return videoValues(props.video, t)
+    case 'precomp':
+      return { type: 'precomp', compId: props.precomp.compId, timeOffset: props.precomp.timeOffset }
+    default:
+      return { type: props.type }
+  }
+}
+
+function numberAt(property: AnimatedProperty<number> | undefined, t: number, fallback: number): number {
+  return property ? evaluateProperty(property, t) : fallback
+}
+
+function shapeValues(shape: ShapeProps, t: number): ShapeValues {
+  return {
+    type: 'shape',
+    kind: shape.kind,
+    ...paintValues(shape, t),
+    size: evaluateProperty(shape.size, t),
+    cornerRadius: evaluateProperty(shape.cornerRadius, t),
+    points: evaluateProperty(shape.points, t),
+    innerRadius: evaluateProperty(shape.innerRadius, t),
+    phase: shape.phase ?? 0,
+    ...(shape.kind === 'path' && shape.path && { path: evaluateProperty(shape.path, t) }),
+  }
+}
+
+/** What shapes, connectors and hulls have in common. */
+function paintValues(shape: ShapeProps, t: number): PaintValues {
+  const { cap, join, position, fillOverStroke } = strokeStyleAt(shape, t)
+  return {
+    fill: evaluateProperty(shape.fill, t),
+    stroke: evaluateProperty(shape.stroke, t),
+    strokeWidth: evaluateProperty(shape.strokeWidth, t),
+    trimStart: evaluateProperty(shape.trimStart, t),
+    trimEnd: evaluateProperty(shape.trimEnd, t),
+    trimOffset: evaluateProperty(shape.trimOffset, t),
+    dash: evaluateProperty(shape.dash, t),
+    dashGap: evaluateProperty(shape.dashGap, t),
+    dashOffset: evaluateProperty(shape.dashOffset, t),
+    taperStart: evaluateProperty(shape.taperStart, t),
+    taperEnd: evaluateProperty(shape.taperEnd, t),
+    taperStartWidth: evaluateProperty(shape.taperStartWidth, t),
+    taperEndWidth: evaluateProperty(shape.taperEndWidth, t),
+    taperStartEase: evaluateProperty(shape.taperStartEase, t),
+    taperEndEase: evaluateProperty(shape.taperEndEase, t),
+    gradientOffset: evaluateProperty(shape.gradientOffset, t),
+    strokeCap: cap,
+    strokeJoin: join,
+    strokePosition: position,
+    fillOverStroke: fillOverStroke ? 1 : 0,
+  }
+}
+
+function videoValues(video: VideoProps, t: number): VideoValues {
+  const flow = video.opticalFlow
+  return {
+    type: 'video',
+    assetId: video.assetId,
+    startTime: video.startTime,
+    opticalFlowEnabled: numberAt(flow?.enabled, t, 0),
+    opticalFlowEngine: numberAt(flow?.engine, t, 1),
+    opticalFlowMotionBlur: numberAt(flow?.motionBlur, t, 0),
+    opticalFlowShutterAngle: numberAt(flow?.shutterAngle, t, 180),
+    opticalFlowBlurQuality: numberAt(flow?.blurQuality, t, 4),
+  }
+}
+
+/** The style of its own that a keyed text shows at a time; null when the layer's counts. */
+export function shownTextStyle(text: TextProps, t: number): TextStyleSnapshot | null {
+  return styleSnapshotAt(text, propertyKeyTime(text.content, t))
+}
+
+/** Where a keyed text has a style of its own, that counts before the layer's, but for what is itself keyed. */
+function textValues(text: TextProps, t: number, fps: number): TextValues {
+  const keyTime = propertyKeyTime(text.content, t)
+  const style = shownTextStyle(text, t)
+  const own = style ?? text
+  const valueOf = <T extends PropertyValue>(property: AnimatedProperty<T>, styled: T | undefined) =>
+    property.keyframes.length > 0 || styled === undefined ? evaluateProperty(property, t) : styled
+  const values: TextValues = {
+    type: 'text',
+    content: interpolateKeyframes(text.content, keyTime),
+    fontFamily: style?.fontFamily ?? text.fontFamily,
+    fontSize: valueOf(text.fontSize, style?.fontSize),
+    fontWeight: style?.fontWeight ?? text.fontWeight,
+    fontAxes: style?.fontAxes ?? text.fontAxes,
+    lineHeight: style?.lineHeight ?? text.lineHeight,
+    align: style?.align ?? text.align,
+    italic: own.italic ? 1 : 0,
+    fill: valueOf(text.fill, style?.fill),
+    letterSpacing: valueOf(text.letterSpacing, style?.letterSpacing),
+    verticalAlign: own.verticalAlign ?? 'top',
+    strokeOverFill: own.strokeOverFill ? 1 : 0,
+  }
+  if (text.boxSize) values.boxSize = evaluateProperty(text.boxSize, t)
+  let { styleRuns } = own
+  const variables = textVariableModifiers(text.content)
+  if (variables.length > 0) {
+    const expanded = expandTextVariables(values.content, styleRuns, variables, keyTime, fps)
+    values.content = expanded.text
+    values.textVarMap = expanded.map
+    styleRuns = expanded.styleRuns
+  }
+  if (styleRuns?.length) values.styleRuns = styleRuns
+  return values
+}

@@ -1,0 +1,39 @@
+import type { Bounds } from '../geometry/bounds.ts'
+import { invertMat4, transformPoint3, transformVector3 } from '../geometry/matrix-math.ts'
+import type { Composition } from '../records/document-types.ts'
+import type { Mat4 } from '../records/geometry-types.ts'
+import type { Layer } from '../records/layer-types.ts'
+import type { Vec2, Vec3 } from '../records/value-types.ts'
+import { parentWorldMatrixOf } from './layer-placement.ts'
+
+// For commands that align layers and fit them to the composition.
+
+/** The upright box round a layer's rectangle once the matrix has turned it. */
+export function boundsOfLayerRect(matrix: Mat4, center: Vec2, size: Vec2): Bounds {
+  const bounds = { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity }
+  for (const [u, v] of [
+    [-0.5, -0.5],
+    [0.5, -0.5],
+    [0.5, 0.5],
+    [-0.5, 0.5],
+  ] as const) {
+    const { x, y } = transformPoint3(matrix, { x: center.x + u * size.x, y: center.y + v * size.y, z: 0 })
+    bounds.minX = Math.min(bounds.minX, x)
+    bounds.minY = Math.min(bounds.minY, y)
+    bounds.maxX = Math.max(bounds.maxX, x)
+    bounds.maxY = Math.max(bounds.maxY, y)
+  }
+  return bounds
+}
+
+/** A move within the composition's plane as a move of the layer's position. */
+export function compDeltaToParent3D(comp: Composition, layer: Layer, t: number, delta: Vec2): Vec3 {
+  const flat = { x: delta.x, y: delta.y, z: 0 }
+  const inverse = invertMat4(parentWorldMatrixOf(comp, layer, t))
+  const moved = inverse ? transformVector3(inverse, flat) : flat
+  return Number.isFinite(moved.x + moved.y + moved.z) ? moved : flat
+}
+
+export function isNonCameraLayer(layer: Layer): boolean {
+  return layer.props.type !== 'camera'
+}

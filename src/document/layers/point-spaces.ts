@@ -1,0 +1,252 @@
+import { getEffectDefinition } from '../effects/effect-definitions.ts'
+import { EffectRegistry } from '../effects/effect-registry.ts'
+import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
+import { applyAffine2D, invertAffine2D } from '../geometry/affine-2d.ts'
+import { CORNER_PIN_EFFECT_ID } from '../geometry/corner-pin-trackers.ts'
+import type { Composition } from '../records/document-types.ts'
+import type { EffectInstance, Layer } from '../records/layer-types.ts'
+import { isLayerTrackPointPath, trackerForPath, videoTrackingOf } from '../records/property-paths.ts'
+import type { AnimatedProperty } from '../records/property-types.ts'
+import { actsAsAdjustmentLayer, isConnectorOrHull, isVec2 } from '../records/value-predicates.ts'
+import type { Vec2 } from '../records/value-types.ts'
+import { layerContentBox, layerContentCenter, type MediaSources } from './content-box.ts'
+import { layerDisplayMatrix, parentLayerMatrix2D } from './layer-placement.ts'
+import type { CenteredRect } from './layer-planes.ts'
+import { stabilizationMatrix } from './tracker-matrices.ts'
+
+/** Effects whose points are no places on the layer. */
+export const EFFECTS_WITH_COMP_POINTS: ReadonlySet<string> = new Set([
+  'lens-blur',
+  'text-transform-letter',
+  'text-transform-word',
+  'text-random-letter',
+  'text-random-word',
+])
+
+/** Effects whose centre counts from the middle of what the layer shows, wherever its own pixels begin. */
+export const EFFECTS_CENTERED_ON_CONTENT: ReadonlySet<string> = new Set([
+  'cc-jaws',
+  'cc-radial-scalewipe',
+  'cc-scale-wipe',
+  'chromatic-aberration',
+  'clock-wipe',
+  'eclipse',
+  'iris-wipe',
+  'radial-wipe',
+  'sand',
+])
+
+/** The ends of a fill's gradient, by effect and parameter: fractions, not places. */
+const FILL_POINT_PARAMS: ReadonlySet<string> = new Set(['fill.start', 'fill.end'])
+
+/** What the numbers of a stored point mean. */
+export type PointSpace =
+  | { kind: 'comp' }
+  /** In the space of the parent layer. */
+  | { kind: 'parent'; layer: Layer }
+  /** In the layer's own pixels. A stabilised point moves with the picture. */
+  | { kind: 'local'; layer: Layer; stabilized?: boolean }
+  /** From the middle of the layer's content. */
+  | { kind: 'content'; layer: Layer }
+  /** From that corner of the layer's content. */
+  | { kind: 'corner'; layer: Layer; paramId: string }
+  /** In pixels of the footage, from its upper left corner. */
+  | { kind: 'source'; layer: Layer; stabilized: boolean }
+
+function layerCornerPoint(layer: Layer, comp: Composition, project: MediaSources, t: number, cornerId: string): Vec2 {
+  return cornerOf(layerContentBox(layer, comp, project, t), cornerId)
+}
+
+function cornerOf({ center, size }: CenteredRect, cornerId: string): Vec2 {
+  const isLeft = cornerId === 'upperLeft' || cornerId === 'lowerLeft'
+  const isUpper = cornerId === 'upperLeft' || cornerId === 'upperRight'
+  return {
+    x: center.x + (isLeft ? -size.x / 2 : size.x / 2),
+    y: center.y + (isUpper ? -size.y / 2 : size.y / 2),
+  }
+}
+
+/** Null for parameters that are no point on the layer. */
+export function pointParamSpace(effectId: string, paramId: string): 'local' | 'content' | 'corner' | null {
+  if (effectId === 'puppet' && /^pin_\d+$/.test(paramId)) return 'local'
+  if (EFFECTS_WITH_COMP_POINTS.has(effectId) || FILL_POINT_PARAMS.has(`${effectId}.${paramId}`)) return null
+  const param = EffectRegistry.get(effectId)?.params.find(({ id }) => id === paramId)
+  if (param?.type !== 'vec2' || param.noPointControl) return null
+  if (effectId === CORNER_PIN_EFFECT_ID) return 'corner'
+  return paramId === 'center' && EFFECTS_CENTERED_ON_CONTENT.has(effectId) ? 'content' : 'local'
+}
+
+export function pointSpaceOfPath(layer: Layer, path: string): PointSpace | null {
+  if (path === 'transform.position') return layer.parentId ? { kind: 'parent', layer } : { kind: 'comp' }
+  if (trackerForPath(layer, path)) return { kind: 'source', layer, stabilized: true }
+  if (isLayerTrackPointPath(path)) return videoTrackingOf(layer) ? { kind: 'local', layer, stabilized: true } : null
+  const [, instanceId, paramId] = /^effects\.([^.]+)\.(.+)$/.exec(path) ?? []
+  const instance = layer.effects.find(({ id }) => id === instanceId)
+  const kind = instance && paramId ? pointParamSpace(instance.effectId, paramId) : null
+  if (!kind) return null
+  return kind === 'corner' ? { kind, layer, paramId: paramId! } : { kind, layer }
+}
+
+type OnLayer = Exclude<PointSpace, { kind: 'comp' } | { kind: 'parent' }>
+
+/** Where the space begins on the layer. */
+function spaceOrigin(space: OnLayer, comp: Composition, project: MediaSources, t: number): Vec2 | null {
+  if (space.kind === 'local') return null
+  if (space.kind === 'content') {
+    return actsAsAdjustmentLayer(space.layer) ? null : layerContentCenter(space.layer, t, comp)
+  }
+  return layerCornerPoint(space.layer, comp, project, t, space.kind === 'corner' ? space.paramId : 'upperLeft')
+}
+
+export function spacePointToLayer(
+  space: OnLayer,
+  point: Vec2,
+  comp: Composition,
+  project: MediaSources,
+  t: number,
+): Vec2 {
+  const origin = spaceOrigin(space, comp, project, t)
+  const onLayer = origin ? { x: point.x + origin.x, y: point.y + origin.y } : { x: point.x, y: point.y }
+  const stabilization = 'stabilized' in space && space.stabilized ? stabilizationMatrix(space.layer, t) : null
+  return stabilization ? applyAffine2D(stabilization, onLayer) : onLayer
+}
+
+export function layerPointToSpace(
+  space: OnLayer,
+  point: Vec2,
+  comp: Composition,
+  project: MediaSources,
+  t: number,
+): Vec2 {
+  const origin = spaceOrigin(space, comp, project, t)
+  return origin ? { x: point.x - origin.x, y: point.y - origin.y } : point
+}
+
+// Conversions place layers by their keyframes alone, so that a link that converts a point never follows itself.
+
+export function spacePointToComp(
+  space: PointSpace,
+  point: Vec2,
+  comp: Composition,
+  project: MediaSources,
+  t: number,
+): Vec2 {
+  if (space.kind === 'comp') return { x: point.x, y: point.y }
+  if (space.kind === 'parent') return applyAffine2D(parentLayerMatrix2D(comp, space.layer, t, false), point)
+  return applyAffine2D(
+    layerDisplayMatrix(comp, space.layer, t, false),
+    spacePointToLayer(space, point, comp, project, t),
+  )
+}
+
+/** Null when the layer is flattened to nothing. */
+export function compPointToSpace(
+  space: PointSpace,
+  point: Vec2,
+  comp: Composition,
+  project: MediaSources,
+  t: number,
+): Vec2 | null {
+  if (space.kind === 'comp') return { x: point.x, y: point.y }
+  const isParent = space.kind === 'parent'
+  const matrix = (isParent ? parentLayerMatrix2D : layerDisplayMatrix)(comp, space.layer, t, false)
+  const inverse = invertAffine2D(matrix)
+  if (!inverse) return null
+  const onLayer = applyAffine2D(inverse, point)
+  return isParent ? onLayer : layerPointToSpace(space, onLayer, comp, project, t)
+}
+
+export interface LayerPointParam {
+  path: string
+  kind: PointSpace['kind']
+  prop: AnimatedProperty
+}
+
+function vec2Params(instance: EffectInstance): { id: string; property: AnimatedProperty }[] {
+  return (getEffectDefinition(instance)?.params ?? []).flatMap(({ id, type }) => {
+    const property = type === 'vec2' && Object.hasOwn(instance.params, id) ? instance.params[id] : undefined
+    return property && isVec2(property.value) && !property.modifiers?.length ? [{ id, property }] : []
+  })
+}
+
+/** The points of the layer's effects that can be moved along: those that nothing drives. */
+function layerPointParams(layer: Layer): LayerPointParam[] {
+  return layer.effects.flatMap((instance) =>
+    vec2Params(instance).flatMap(({ id, property }) => {
+      const path = `effects.${instance.id}.${id}`
+      const space = pointSpaceOfPath(layer, path)
+      return space ? [{ path, kind: space.kind, prop: property }] : []
+    }),
+  )
+}
+
+/** Changes a point and all its keys in place; what `move` answers null for stays. */
+function movePoints(property: AnimatedProperty, move: (point: Vec2, t: number) => Vec2 | null) {
+  if (isVec2(property.value)) property.value = move(property.value, 0) ?? property.value
+  for (const key of property.keyframes) if (isVec2(key.value)) key.value = move(key.value, key.time) ?? key.value
+}
+
+/** Where the layer's own pixels count from, as far as its effects are concerned. */
+export function layerLocalOrigin(layer: Layer, comp: Composition, t: number): Vec2 {
+  if (isConnectorOrHull(layer)) return layerContentCenter(layer, t, comp)
+  const isPath = layer.props.type === 'shape' && layer.props.shape.kind === 'path'
+  if (!isPath) return { x: 0, y: 0 }
+  const { x, y } = interpolateKeyframes(layer.transform.anchor, t)
+  return { x, y }
+}
+
+/** Changes the layer in place. */
+export function shiftLocalPointParams(layer: Layer, delta: Vec2): void {
+  if (Math.abs(delta.x) < 1e-9 && Math.abs(delta.y) < 1e-9) return
+  for (const { kind, prop } of layerPointParams(layer)) {
+    if (kind === 'local') movePoints(prop, ({ x, y }) => ({ x: x + delta.x, y: y + delta.y }))
+  }
+}
+
+/**
+ * Keeps the points of the layer's effects where they are in the picture while it starts or ceases to act as an
+ * adjustment layer. Call it before the layer's own switch is changed. Changes the layer in place.
+ */
+export function remapLayerSpacePoints(
+  layer: Layer,
+  nowActsAsAdjustment: boolean,
+  comp: Composition,
+  project: MediaSources,
+): void {
+  const before = { ...layer, adjustment: !nowActsAsAdjustment, parentEffectsToTransform: false }
+  const after = { ...layer, adjustment: nowActsAsAdjustment, parentEffectsToTransform: false }
+  for (const { path, prop } of layerPointParams(layer)) {
+    const from = pointSpaceOfPath(before, path)
+    const to = pointSpaceOfPath(after, path)
+    if (!from || !to || from.kind === 'comp') continue
+    movePoints(prop, (point, t) =>
+      compPointToSpace(to, spacePointToComp(from, point, comp, project, t), comp, project, t),
+    )
+  }
+}
+
+/** Gives the points of effects the same place on another layer, as a share of its content. Changes them in place. */
+export function remapPointParamsBetweenLayers(
+  effects: readonly EffectInstance[],
+  sourceLayer: Layer,
+  targetLayer: Layer,
+  comp: Composition,
+  project: MediaSources,
+  t: number,
+): void {
+  const from = layerContentBox(sourceLayer, comp, project, t)
+  const to = layerContentBox(targetLayer, comp, project, t)
+  if (from.size.x < 1e-6 || from.size.y < 1e-6) return
+  const scaled = ({ x, y }: Vec2): Vec2 => ({ x: (x / from.size.x) * to.size.x, y: (y / from.size.y) * to.size.y })
+  const move = ({ x, y }: Vec2): Vec2 => {
+    const fromMiddle = scaled({ x: x - from.center.x, y: y - from.center.y })
+    return { x: to.center.x + fromMiddle.x, y: to.center.y + fromMiddle.y }
+  }
+  for (const instance of effects) {
+    for (const { id, property } of vec2Params(instance)) {
+      const space = pointParamSpace(instance.effectId, id)
+      if (space === 'local') movePoints(property, move)
+      else if (space === 'content') movePoints(property, scaled)
+    }
+  }
+}

@@ -1,0 +1,133 @@
+import { isSameValue } from '../../base/same-value.ts'
+import { evaluateProperty } from '../evaluation/evaluate-property.ts'
+import { defaultEvaluationContext } from '../evaluation/evaluation-context.ts'
+import { applyAffine2D, applyAffineLinear2D } from '../geometry/affine-2d.ts'
+import { contourCubics, cubicPoint, isStraightCubic } from '../paths/bezier.ts'
+import { startMidEdge } from '../paths/contour-start.ts'
+import { convexHullPoints } from '../paths/convex-hull.ts'
+import { applyPathEffect, isPathEffect } from '../paths/path-effects.ts'
+import { intrinsicMediaSize } from '../paths/path-guides.ts'
+import { listContours } from '../paths/path-model.ts'
+import { primitiveShapePath } from '../paths/primitive-shapes.ts'
+import { rectRegion } from '../paths/regions.ts'
+import { roundPathCorners } from '../paths/round-corners.ts'
+import type { Composition } from '../records/document-types.ts'
+import type { Affine2D } from '../records/geometry-types.ts'
+import type { Layer, ShapeKind } from '../records/layer-types.ts'
+import type { PathValue, PathVertex, Vec2 } from '../records/value-types.ts'
+import { evaluateLayerEffects } from './layer-effects.ts'
+import { clipRegionByMasks } from './mask-regions.ts'
+
+/** The evaluated members of a shape that make its outline. */
+export interface ShapeOutlineValues {
+  kind: ShapeKind
+  path?: PathValue | null
+  size: Vec2
+  points?: number
+  innerRadius?: number
+  /** Degrees. */
+  phase?: number
+  cornerRadius?: number
+}
+
+/** The last outline for each size record, which stays the same while a shape isn't animated. */
+const primitiveOutlines = new WeakMap<Vec2, { values: ShapeOutlineValues; outline: PathValue }>()
+
+/** A shape's outline before its path effects; null for a path that isn't there. */
+export function shapeOutline(shape: ShapeOutlineValues): PathValue | null {
+  const { kind, size, points = 5, innerRadius, phase = 0, cornerRadius = 0 } = shape
+  if (kind === 'path') return shape.path ?? null
+  const values = { kind, size: { x: size.x, y: size.y }, points: Math.round(points), innerRadius, phase, cornerRadius }
+  const known = primitiveOutlines.get(size)
+  if (known && isSameValue(known.values, values)) return known.outline
+  const options = { points: values.points, innerRatio: innerRadius, phaseDeg: phase }
+  let outline = primitiveShapePath(kind, { x: 0, y: 0 }, values.size, options)
+  if (kind === 'rectangle') outline = fromTopMiddle(outline, cornerRadius)
+  primitiveOutlines.set(size, { values, outline })
+  return outline
+}
+
+/** A rectangle with its corners rounded. Like all shapes it starts at the top, where trims and text begin. */
+function fromTopMiddle({ vertices }: PathValue, cornerRadius: number): PathValue {
+  const closedByTopEdge = { closed: true, vertices: [...vertices.slice(1), vertices[0]!] }
+  return { closed: true, vertices: startMidEdge(roundPathCorners(closedByTopEdge, cornerRadius).vertices) }
+}
+
+/** The path after the layer's path effects. */
+export function applyPathEffects(layer: Layer, t: number, path: PathValue): PathValue {
+  if (!layer.effects.some(({ effectId }) => isPathEffect(effectId))) return path
+  let changed = path
+  for (const { effectId, params } of evaluateLayerEffects(layer, t)) {
+    changed = applyPathEffect(changed, effectId, params)
+  }
+  return changed
+}
+
+/** The outline of a shape layer in its own pixels, path effects included; null for other layers. */
+export function shapeLayerPath(layer: Layer, t: number): PathValue | null {
+  if (layer.props.type !== 'shape') return null
+  const { kind, path, size, points, innerRadius, phase, cornerRadius } = layer.props.shape
+  const outline =
+    kind === 'path'
+      ? path && evaluateProperty(path, t)
+      : shapeOutline({
+          kind,
+          size: evaluateProperty(size, t),
+          points: evaluateProperty(points, t),
+          innerRadius: evaluateProperty(innerRadius, t),
+          phase,
+          cornerRadius: evaluateProperty(cornerRadius, t),
+        })
+  return outline ? applyPathEffects(layer, t, outline) : null
+}
+
+export function mapPathAffine2D(path: PathValue, matrix: Affine2D): PathValue {
+  const mapVertices = (vertices: readonly PathVertex[]) =>
+    vertices.map((vertex) => ({
+      p: applyAffine2D(matrix, vertex.p),
+      in: applyAffineLinear2D(matrix, vertex.in),
+      out: applyAffineLinear2D(matrix, vertex.out),
+    }))
+  const mapped: PathValue = { closed: path.closed, vertices: mapVertices(path.vertices) }
+  if (path.subpaths?.length) {
+    mapped.subpaths = path.subpaths.map(({ closed, vertices }) => ({ closed, vertices: mapVertices(vertices) }))
+  }
+  if (path.fillRule) mapped.fillRule = path.fillRule
+  return mapped
+}
+
+/** Of the paths that layers last had, which mostly stay the same. */
+const outlineHulls = new WeakMap<PathValue, readonly Vec2[]>()
+
+/** The corners of the convex hull of a shape layer's outline, in its own pixels. */
+export function shapeOutlinePoints(layer: Layer, t: number): readonly Vec2[] {
+  const path = shapeLayerPath(layer, t)
+  if (!path) return []
+  let hull = outlineHulls.get(path)
+  if (!hull) outlineHulls.set(path, (hull = convexHullPoints(pointsOfCurves(path))))
+  return hull
+}
+
+const STEPS_PER_CURVE = 16
+
+/** The anchors, and points along the segments that aren't straight. */
+function pointsOfCurves(path: PathValue): Vec2[] {
+  const points: Vec2[] = []
+  for (const contour of listContours(path)) {
+    for (const { p } of contour.vertices) points.push(p)
+    for (const cubic of contourCubics(contour)) {
+      if (isStraightCubic(cubic)) continue
+      for (let k = 1; k < STEPS_PER_CURVE; k++) points.push(cubicPoint(cubic, k / STEPS_PER_CURVE))
+    }
+  }
+  return points.filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y))
+}
+
+/** The borders of what an image, video or nested composition shows through its masks. */
+export function maskedMediaOutline(comp: Composition, layer: Layer, t: number): Vec2[][] {
+  const { assets, compositions } = defaultEvaluationContext
+  const size = intrinsicMediaSize(layer, comp, assets, compositions ?? [comp])
+  if (!size) return []
+  const area = rectRegion({ x: -size.x / 2, y: -size.y / 2 }, { x: size.x / 2, y: size.y / 2 })
+  return clipRegionByMasks(layer, t, area).flatMap((polygon) => polygon.map((ring) => ring.map(([x, y]) => ({ x, y }))))
+}

@@ -37,10 +37,16 @@ describe('motion', () => {
     expect(Math.max(...heights.slice(40)) / expected).toSatisfy((ratio: number) => ratio > 0.98 && ratio < 1.08)
   })
 
-  it.each([0, 50, 100])('drops balls of every size straight down at bounciness %i', (bounciness) => {
-    const places = [100.3, 200.3, 400.3, 1000.3]
-    const balls = [4, 10, 100, 700].map((size, i) => {
-      const ball = body(`${size}`, [places[i]!, 150], { bounciness }, { kind: 'ellipse', ...sized(size) })
+  it.each([0, 50, 100])('drops balls and rings of every size straight down at bounciness %i', (bounciness) => {
+    const places = [100.3, 200.3, 400.3, 1000.3, 1500.3, 1700.3]
+    const ring = {
+      fillPaint: { type: 'none' },
+      strokePaint: { type: 'solid' },
+      strokeWidth: staticProperty(8),
+    } as const
+    const balls = [4, 10, 100, 700, 20, 100].map((size, i) => {
+      const shape = { kind: 'ellipse' as const, ...sized(size), ...(i > 3 && ring) }
+      const ball = body(`${i}`, [places[i]!, 150], { bounciness }, shape)
       return withTransform(ball, { rotation: staticProperty(3.3) })
     })
     for (const [i, { poses }] of collectBakedTracks(solved(scene(balls), 299)).entries()) {

@@ -42,7 +42,8 @@ function keepLargest(parts: ConvexPart[]): ConvexPart[] {
     .map(({ part }) => part)
 }
 
-function pointKey({ x, y }: Vec2): string {
+/** The same for one corner of two parts. */
+export function pointKey({ x, y }: Vec2): string {
   return `${Math.round(x * EDGE_KEY_STEPS_PER_PIXEL)},${Math.round(y * EDGE_KEY_STEPS_PER_PIXEL)}`
 }
 

@@ -1,4 +1,5 @@
 import type { Vec2 } from '../../document/records/value-types.ts'
+import { type Arc, outlineArcs } from './outline-arcs.ts'
 import type { WorldPart } from './world-parts.ts'
 
 export interface Touch {
@@ -85,60 +86,13 @@ function clipSegmentToPlane(segment: Segment, start: Vec2, directionX: number, d
   return aheadFrom >= 0 ? [from, cut] : [cut, to]
 }
 
-/** An outline that bends by less at its corners, or is this near to an arc, in pixels, is drawn round. */
-const ROUND_BEND_COSINE = Math.cos((10 * Math.PI) / 180)
-const ROUND_ERROR = 0.25
-const STRAIGHT_COSINE = 1 - 1e-6
-const MAX_ROUND_LENGTH_RATIO = 3
-/** Of an edge. With more a ball soon stops rolling, with less it rolls on and on. */
-const FOOTING_SHARE = 1 / 4
-
-function edgeLength(part: WorldPart, edge: number): number {
-  const [from, to] = edgeEnds(part, edge)
-  return Math.hypot(to.x - from.x, to.y - from.y)
-}
-
-/** Whether an edge and the two to either side stand for an arc. */
-function isRoundAt(part: WorldPart, edge: number): boolean {
-  const { count, normalX, normalY } = part
-  let length = edgeLength(part, (edge + count - 2) % count)
-  for (let step = -1; step <= 2; step++) {
-    const [before, next] = [(edge + count + step - 1) % count, (edge + count + step) % count]
-    const cosine = normalX[before]! * normalX[next]! + normalY[before]! * normalY[next]!
-    const nextLength = edgeLength(part, next)
-    const [short, long] = length < nextLength ? [length, nextLength] : [nextLength, length]
-    if (cosine > STRAIGHT_COSINE || long > MAX_ROUND_LENGTH_RATIO * short) return false
-    if (cosine < ROUND_BEND_COSINE && long * Math.sqrt((1 - cosine) / 2) > 4 * ROUND_ERROR) return false
-    length = nextLength
-  }
-  return true
-}
-
-interface Arc {
-  middle: Vec2
-  radius: number
-  footing: number
-}
-
-/** What an edge stands for. Null within a straight piece and at a corner. */
-function arcAt(part: WorldPart, edge: number): Arc | null {
-  if (!isRoundAt(part, edge)) return null
-  const { count, x, y } = part
-  const [from, to] = edgeEnds(part, edge)
-  const normal = edgeNormal(part, edge)
-  const middle = { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }
-  const length = edgeLength(part, edge)
-  /** Of the circle through the edge's ends and another corner. */
-  const radiusThrough = (corner: number) => {
-    const [awayX, awayY] = [middle.x - x[corner]!, middle.y - y[corner]!]
-    return (awayX ** 2 + awayY ** 2 - length ** 2 / 4) / (2 * (awayX * normal.x + awayY * normal.y))
-  }
-  const radius = (radiusThrough((edge + count - 1) % count) + radiusThrough((edge + 2) % count)) / 2
-  return {
-    middle: { x: middle.x - radius * normal.x, y: middle.y - radius * normal.y },
-    radius,
-    footing: FOOTING_SHARE * length,
-  }
+/** What an edge stands for, where the body lies. */
+function arcAt({ body, index }: WorldPart, edge: number): Arc | null {
+  const arc = outlineArcs(body.source)[index]![edge]
+  if (!arc) return null
+  const [cos, sin] = [Math.cos(body.angle), Math.sin(body.angle)]
+  const { x, y } = arc.middle
+  return { ...arc, middle: { x: body.x + x * cos - y * sin, y: body.y + x * sin + y * cos } }
 }
 
 /** Right below the middle of an arc. Null when that isn't over the face. */

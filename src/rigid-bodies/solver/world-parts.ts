@@ -15,19 +15,24 @@ export interface WorldPart extends Bounds {
   y: Float64Array
   normalX: Float64Array
   normalY: Float64Array
+  /** Which of the body's parts it is. */
+  index: number
+  body: Placement
 }
 
 export interface WorldParts extends Bounds {
   parts: WorldPart[]
 }
 
-/** With what they were computed from. */
-interface Placed extends WorldParts {
+/** What the parts of a body were computed from. */
+interface Placement {
   source: readonly ConvexPart[]
   x: number
   y: number
   angle: number
 }
+
+interface Placed extends WorldParts, Placement {}
 
 const NO_BOUNDS: Readonly<Bounds> = { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity }
 const placedBodies = new WeakMap<PhysicsBody, Placed>()
@@ -37,9 +42,11 @@ export function boundsOverlap(a: Bounds, b: Bounds): boolean {
   return a.minX <= b.maxX && b.minX <= a.maxX && a.minY <= b.maxY && b.minY <= a.maxY
 }
 
-function emptyPart({ length }: ConvexPart): WorldPart {
+function emptyPart(body: Placement, index: number): WorldPart {
+  const { length } = body.source[index]!
   const numbers = () => new Float64Array(length)
-  return { ...NO_BOUNDS, count: length, x: numbers(), y: numbers(), normalX: numbers(), normalY: numbers() }
+  const corners = { count: length, x: numbers(), y: numbers(), normalX: numbers(), normalY: numbers() }
+  return { ...NO_BOUNDS, ...corners, index, body }
 }
 
 function placePart(target: WorldPart, part: ConvexPart, { x, y }: Placed, cos: number, sin: number) {
@@ -70,7 +77,9 @@ export function worldPartsOf(body: PhysicsBody): WorldParts {
   const { parts, position, angle } = body
   let placed = placedBodies.get(body)
   if (placed?.source !== parts) {
-    placed = { ...NO_BOUNDS, parts: parts.map(emptyPart), source: parts, x: NaN, y: NaN, angle }
+    const fresh: Placed = { ...NO_BOUNDS, parts: [], source: parts, x: NaN, y: NaN, angle }
+    fresh.parts = parts.map((_, index) => emptyPart(fresh, index))
+    placed = fresh
     placedBodies.set(body, placed)
   }
   if (placed.x === position.x && placed.y === position.y && placed.angle === angle) return placed

@@ -35,6 +35,13 @@ describe('splitting a path', () => {
     expect(listContours(joined!)).toHaveLength(1)
   })
 
+  it('parts what outlines that cross leave visible, also where one begins within another', () => {
+    const band = [cornerVertex(-20, 30), cornerVertex(110, 30), cornerVertex(110, 60), cornerVertex(-20, 60)]
+    const path = compound(square(0, 0, 90), { closed: true, vertices: band })
+    expect(splitPathIntoObjects({ ...path, fillRule: 'evenodd' })).toHaveLength(4)
+    expect(splitPathIntoObjects(path)).toHaveLength(1)
+  })
+
   it.each([37, 60, 71.3, 88])('lets the curves of circles %f apart run to their crossings', (distance) => {
     const [{ vertices }] = splitPathIntoObjects(compound(circle(0), circle(distance))) as [PathValue]
     expect(vertices).toHaveLength(8)

@@ -5,8 +5,9 @@ import { flattenPathToPolylines, flatteningTolerance, handleBox } from './flatte
 import { canEncloseArea } from './path-bounds.ts'
 import { listContours, rebuildPath } from './path-model.ts'
 import { ReferenceCurves } from './reference-curves.ts'
-import { fillRegions, toRegionRing } from './regions.ts'
-import { pointInRing, ringInteriorPoint, simplifyRing } from './rings.ts'
+import { crossingPolygons } from './polylines.ts'
+import { fillRegions, regionArea, subtractRegions, toRegionRing } from './regions.ts'
+import { pointInRing, ringInteriorPoint, ringSignedArea, simplifyRing } from './rings.ts'
 
 // From compound paths to separate objects, and from the polygons of boolean operations back to paths.
 
@@ -142,6 +143,14 @@ function encloses({ ring, min, max }: Outline, { inside }: Outline): boolean {
 const doBoxesTouch = (a: Outline, b: Outline) =>
   a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y
 
+/** Fitted outlines of thin lines may cross a little, which nobody sees. */
+const MOST_BEYOND = 0.01
+
+function reachesBeyond(inner: Outline, outer: Outline): boolean {
+  const beyond = subtractRegions([[inner.ring]], [[outer.ring]])
+  return regionArea(beyond) > MOST_BEYOND * Math.abs(ringSignedArea(inner.ring))
+}
+
 /** Each outermost contour with all that lies in it; null when contours may cross. */
 function groupByOutline(contours: readonly Contour[]): Contour[][] | null {
   const outlines = contours.map(outlineOf)
@@ -155,6 +164,11 @@ function groupByOutline(contours: readonly Contour[]): Contour[][] | null {
       else if (encloses(b, a)) around[i]!.push(j)
       else if (doBoxesTouch(a, b)) return null
     }
+  }
+  const polygons = outlines.map(({ ring }) => withoutRepeatedEnd(ring))
+  for (const [i, j] of crossingPolygons(polygons, 1e-6)) {
+    const [inner, outer] = around[j]!.includes(i) ? [j, i] : [i, j]
+    if (reachesBeyond(outlines[inner]!, outlines[outer]!)) return null
   }
   const groups = new Map<number, Contour[]>()
   for (const [index, outer] of around.entries()) {

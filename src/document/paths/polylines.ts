@@ -99,7 +99,7 @@ interface Edge {
   maxY: number
 }
 
-function edgesByLeftEnd(points: readonly Vec2[], closed: boolean): Edge[] {
+function edgesOf(points: readonly Vec2[], closed: boolean): Edge[] {
   const edges: Edge[] = []
   const count = closed ? points.length : points.length - 1
   for (let index = 0; index < count; index++) {
@@ -115,28 +115,44 @@ function edgesByLeftEnd(points: readonly Vec2[], closed: boolean): Edge[] {
       maxY: Math.max(from.y, to.y),
     })
   }
-  return edges.sort((a, b) => a.minX - b.minX)
+  return edges
 }
 
-/**
- * Calls back with the pairs of edges that aren't neighbours and whose boxes meet, the earlier edge first, until the
- * callback answers true. Returns whether it did.
- */
-function someEdgePair(points: readonly Vec2[], closed: boolean, visit: (a: Edge, b: Edge) => boolean): boolean {
-  const count = closed ? points.length : points.length - 1
-  let open: Edge[] = []
-  for (const edge of edgesByLeftEnd(points, closed)) {
+/** Calls back with the pairs of edges whose boxes meet, until the callback answers true. Returns whether it did. */
+function someMeeting<Kind extends Edge>(edges: Kind[], visit: (a: Kind, b: Kind) => boolean): boolean {
+  let open: Kind[] = []
+  for (const edge of edges.sort((a, b) => a.minX - b.minX)) {
     open = open.filter((other) => other.maxX >= edge.minX)
     for (const other of open) {
-      if (other.maxY < edge.minY || other.minY > edge.maxY) continue
-      const [a, b] = other.index < edge.index ? [other, edge] : [edge, other]
-      const distance = b.index - a.index
-      if (distance < 2 || (closed && distance === count - 1)) continue
-      if (visit(a, b)) return true
+      if (other.maxY >= edge.minY && other.minY <= edge.maxY && visit(other, edge)) return true
     }
     open.push(edge)
   }
   return false
+}
+
+/** Of one polyline the pairs that aren't neighbours, the earlier edge first. */
+function someEdgePair(points: readonly Vec2[], closed: boolean, visit: (a: Edge, b: Edge) => boolean): boolean {
+  const edges = edgesOf(points, closed)
+  return someMeeting(edges, (one, other) => {
+    const [a, b] = one.index < other.index ? [one, other] : [other, one]
+    const distance = b.index - a.index
+    return distance >= 2 && !(closed && distance === edges.length - 1) && visit(a, b)
+  })
+}
+
+/** The pairs of polygons whose sides cross, by their indices, the lower one first. */
+export function crossingPolygons(polygons: readonly (readonly Vec2[])[], tolerance: number): [number, number][] {
+  const edges = polygons.flatMap((points, polygon) => edgesOf(points, true).map((edge) => ({ ...edge, polygon })))
+  const pairs = new Map<string, [number, number]>()
+  someMeeting(edges, (a, b) => {
+    const pair: [number, number] = [Math.min(a.polygon, b.polygon), Math.max(a.polygon, b.polygon)]
+    const key = pair.join()
+    if (pair[0] === pair[1] || pairs.has(key)) return false
+    if (segmentCrossing(a.from, a.to, b.from, b.to, tolerance)) pairs.set(key, pair)
+    return false
+  })
+  return [...pairs.values()]
 }
 
 export function selfIntersects(points: readonly Vec2[], tolerance: number, closed = true): boolean {

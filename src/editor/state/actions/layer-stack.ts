@@ -1,7 +1,10 @@
 import { generateId } from '../../../base/ids.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
 import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
+import { asNumber } from '../../../render/effects/catalogue/param-values.ts'
+import { PARTICLE_EMITTER_EFFECT_ID } from '../../../render/effects/catalogue/particle-emitter.ts'
 import { findLayer, getActiveComp, wouldMatteCycle } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { changeActiveComp } from '../layer-change.ts'
@@ -93,6 +96,10 @@ const EDGE_TOLERANCE = 1e-6
 
 function startAt(copy: Layer, time: number) {
   setLayerSourceOffset(copy, layerSourceOffset(copy) + time - copy.inPoint)
+  for (const { effectId, params } of copy.effects) {
+    if (effectId !== PARTICLE_EMITTER_EFFECT_ID) continue
+    params['preRoll'] = staticProperty(asNumber(params['preRoll']?.value) + time - copy.inPoint)
+  }
   copy.inPoint = time
   if (!copy.markers) return
   const later = copy.markers.filter((marker) => marker.time >= time)

@@ -1,6 +1,17 @@
 import { expect, it } from 'vitest'
+import { runStepsSync } from '../../../base/cooperative-tasks.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import { emitterRequest } from '../../../render/compositor/particles/emitter-request.ts'
+import { visitParticles } from '../../../render/content/particles/particle-states.ts'
+import { simulateParticles } from '../../../render/content/particles/simulation.ts'
+import type { LayerJob } from '../../../render/content/raster/layer-job.ts'
+import { findComp } from '../document-lookups.ts'
+import { editorStore } from '../editor-store.ts'
 import { addNamed, addSound, changeOfPicture, installEvaluation, modify } from '../testing/picture-trial.ts'
-import { actions, openTestComp } from '../testing/test-store.ts'
+import { activeComp, actions, layerNamed, openTestComp } from '../testing/test-store.ts'
 
 installEvaluation()
 
@@ -15,4 +26,27 @@ it('keeps what adds up a sound on both sides of a cut, also when the sound is cu
     expect(changeOfPicture([1, 1.9, 2, 2.72, 3.96], () => actions.splitLayers(cut, 2), 1e-4)).toBeNull()
     actions.undo()
   }
+})
+
+it('keeps the particles that are there at a cut, also when the later half is moved into a composition', () => {
+  openTestComp([])
+  const id = addNamed('Fountain')
+  actions.addEffect(id, 'particle-emitter', { rate: staticProperty(20) })
+  const particlesOf = (comp: Composition, layer: Layer, time: number) => {
+    const state = evaluateLayerRenderState(comp, layer, time)
+    const { request, time: simulated } = emitterRequest({ state, comp, time } as LayerJob, state.effects[0]!)
+    const found: number[] = []
+    const result = runStepsSync(simulateParticles(request))
+    visitParticles(result, simulated * comp.fps, false, (index, { x, y }) => found.push(index, x, y))
+    return found
+  }
+  const whole = particlesOf(activeComp(), layerNamed(id), 2.5)
+  expect(whole.length).toBeGreaterThan(60)
+  actions.splitLayers([id], 2)
+  const later = activeComp().layers[0]!
+  expect(particlesOf(activeComp(), later, 2.5)).toEqual(whole)
+  const inner = actions.precompose([later.id], { duration: 'trim' })
+  const moved = findComp(editorStore.getState().project, inner)!
+  expect(moved.layers[0]!.inPoint).toBe(0)
+  expect(particlesOf(moved, moved.layers[0]!, 0.5)).toEqual(whole.map((value) => expect.closeTo(value, 6)))
 })

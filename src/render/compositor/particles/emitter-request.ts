@@ -4,16 +4,19 @@ import type { EvaluatedEffect } from '../../../document/records/evaluated-types.
 import { buildParticleColliders } from '../../content/particles/colliders.ts'
 import { emitterDependencySignature } from '../../content/particles/dependency-signature.ts'
 import { buildEmitterSource } from '../../content/particles/emitter-source.ts'
+import { framePosition } from '../../content/particles/emission-plan.ts'
 import type { ParticleSimulationRequest } from '../../content/particles/particle-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
+import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import { evaluateIn } from '../engine/evaluation-steps.ts'
 
 interface EmitterRequest {
   key: string
   signature: string
   request: ParticleSimulationRequest
-  /** The emitter's own, and the time in it. */
+  /** The emitter's own. */
   comp: Composition
+  /** In the simulation. */
   time: number
 }
 
@@ -27,17 +30,21 @@ export function emitterRequest({ state, comp: drawn, time }: LayerJob, effect: E
   const colliders = buildParticleColliders(comp, layer, instanceId)
   const rate = layer.effects.find(({ id }) => id === instanceId)?.params['rate']
   const { fps, duration, width, height } = comp
-  const { inPoint, outPoint } = layer
+  const preRoll = particleParam(params, 'preRoll')
+  const inPoint = layer.inPoint - preRoll
+  // What was born before the composition begins is calculated too.
+  const start = preRoll > 0 ? Math.min(0, Math.floor(framePosition(inPoint, fps)) / fps) : 0
   return {
     key: `${comp.id}:${layer.id}:${instanceId}`,
     signature: emitterDependencySignature(comp, layer, instanceId),
     request: {
-      ...{ fps, duration, width, height, inPoint, outPoint, params },
+      ...{ fps, duration: duration - start, width, height, params },
+      ...{ inPoint: inPoint - start, outPoint: layer.outPoint - start },
       hasAnimatedRate: Boolean(rate?.keyframes.length || rate?.modifiers?.length),
-      sample: (t, withOutline) => evaluate(() => buildEmitterSource(comp, layer, instanceId, t, withOutline)),
-      colliders: colliders ? (t) => evaluate(() => colliders(t)) : undefined,
+      sample: (t, withOutline) => evaluate(() => buildEmitterSource(comp, layer, instanceId, t + start, withOutline)),
+      colliders: colliders ? (t) => evaluate(() => colliders(t + start)) : undefined,
     },
     comp,
-    time: spliced ? spliced.remap(time) : time,
+    time: (spliced ? spliced.remap(time) : time) - start,
   }
 }

@@ -308,6 +308,14 @@ export const PARTICLE_EMITTER_EFFECT: EffectRecord = {
       group: 'Precalculation',
       tooltip: 'Limits how many particles are born in total. When there would be more, fewer are born all the time.',
     }),
+    // Set by a split, whose later half goes on with the particles that are there.
+    number('preRoll', 'Pre-Roll (s)', 0, [0, 100_000, 0.01], {
+      perPixel: 0.01,
+      static: true,
+      showIf: { param: 'preRoll', notEquals: 0 },
+      group: 'Precalculation',
+      tooltip: 'Sets for how long particles have been born when the layer begins.',
+    }),
   ],
 }
 

@@ -25,6 +25,12 @@ export function okTrackedFrames(tracker: Tracker): readonly number[] {
   return frames
 }
 
+/** Some were found before the tracker's settings were changed. */
+export function hasStaleSamples({ samples, rev, samplesRev }: Tracker): boolean {
+  const found = Object.values(samples)
+  return found.length > 0 && ((samplesRev ?? 0) !== (rev ?? 0) || found.some(({ old }) => old === 1))
+}
+
 const smoothed = new WeakMap<TrackerSamples, { passes: number; samples: TrackerSamples }>()
 
 /** The samples with the tracker's smoothing. Ends of runs and samples placed by hand stay where they are. */

@@ -10,6 +10,8 @@ export interface TrackSample {
   c?: number
   /** 1 when placed by hand. */
   m?: 1
+  /** 1 when found before the tracker's settings were changed, while others were found since. */
+  old?: 1
 }
 
 export interface Tracker {

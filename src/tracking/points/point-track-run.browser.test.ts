@@ -72,10 +72,11 @@ it.each(['low', 'medium', 'high'] as const)('reports a covered point as lost at 
 it('keeps what was stored until a correction by hand, and follows that from there', async () => {
   const other = { ...ON_WALL, x: ON_WALL.x + 30 }
   const [stored] = await track(film, [trackerAt(ON_WALL)], 0, 10)
-  const samples = { ...stored, 5: { ...truePosition(SHOT, other, 5), ok: true, c: 1, m: 1 as const } }
+  const samples: Tracker['samples'] = { ...stored, 3: { ...stored![3]!, old: 1 } }
+  samples[5] = { ...truePosition(SHOT, other, 5), ok: true, c: 1, m: 1 }
   const trackers = [trackerAt(ON_WALL, { samples }), trackerAt(ON_WALL, { samples, id: 'resized', rev: 1 })]
   const [current, resized] = await track(film, trackers, 0, 10)
-  expect(Object.keys(current!).map(Number)).toEqual([0, 6, 7, 8, 9, 10])
+  expect(Object.keys(current!).map(Number)).toEqual([0, 3, 6, 7, 8, 9, 10])
   expect(Object.keys(resized!).map(Number)).toEqual([0, 1, 2, 3, 4, 6, 7, 8, 9, 10])
   expect(vectorDistance(current![10]!, truePosition(SHOT, other, 10))).toBeLessThan(0.4)
 })

@@ -120,7 +120,7 @@ async function beginAt(frame: number, followed: Followed, reader: TrackingFrameR
 async function advanceTo(frame: number, followed: Followed, reader: TrackingFrameReader): Promise<TrackSample | null> {
   const { tracker, worker, position } = followed
   const stored = tracker.samples[frame]
-  if (stored && (stored.m === 1 || (stored.ok && followed.canReuseSamples))) {
+  if (stored && (stored.m === 1 || (stored.ok && !stored.old && followed.canReuseSamples))) {
     if (stored.m === 1) followed.canReuseSamples = false
     followed.position = { x: stored.x, y: stored.y }
     await learnFeature(followed, reader)

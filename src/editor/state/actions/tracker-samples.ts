@@ -27,8 +27,12 @@ function trackersOf(draft: EditorStoreState, layerId: string, trackerIds: readon
   return trackingOf(draft, layerId)?.trackers.filter(({ id }) => trackerIds.includes(id)) ?? []
 }
 
-function markSamplesCurrent(tracker: Tracker) {
-  tracker.samplesRev = tracker.rev ?? 0
+/** Before samples are written: those that changed settings have made stale stay so until they are replaced. */
+function acceptSamples(tracker: Tracker) {
+  const rev = tracker.rev ?? 0
+  if ((tracker.samplesRev ?? 0) === rev) return
+  for (const sample of Object.values(tracker.samples)) if (sample.m !== 1) sample.old = 1
+  tracker.samplesRev = rev
 }
 
 function prepareTracking(layerId: string, sourceFps: number) {
@@ -52,23 +56,23 @@ export const trackerSampleActions: TrackerSampleActions = {
   placeTrackerAtFrame: (layerId, trackerId, frame, point) =>
     changeDocument((draft) => {
       for (const tracker of trackersOf(draft, layerId, [trackerId])) {
+        acceptSamples(tracker)
         tracker.point = { ...point }
         tracker.samples[frame] = { x: point.x, y: point.y, ok: true, c: 1, m: 1 }
-        markSamplesCurrent(tracker)
       }
     }),
   writeTrackerSamples: (layerId, trackerId, samples) =>
     changeDocumentWithoutUndo((draft) => {
       for (const tracker of trackersOf(draft, layerId, [trackerId])) {
+        acceptSamples(tracker)
         Object.assign(tracker.samples, samples)
-        markSamplesCurrent(tracker)
       }
     }),
   clearTrackerSamples: (layerId, trackerIds) =>
     changeDocument((draft) => {
       for (const tracker of trackersOf(draft, layerId, trackerIds)) {
         if (Object.keys(tracker.samples).length > 0) tracker.samples = {}
-        markSamplesCurrent(tracker)
+        acceptSamples(tracker)
       }
     }),
 }

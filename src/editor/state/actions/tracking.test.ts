@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { projectLayerPoint } from '../../../document/geometry/camera-projection.ts'
+import { hasStaleSamples } from '../../../document/evaluation/tracker-samples.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import type { CameraTrack, SolvedCameraFrame } from '../../../document/records/tracking-types.ts'
@@ -76,6 +77,22 @@ it('keeps the searched area around the tracked one, and knows when samples are o
   expect(trackingOf()!.trackers[0]?.rev).toBe(4)
   actions.updateTracker('video', id, { color: 'red' })
   expect(trackingOf()!.trackers[0]?.rev).toBe(4)
+})
+
+it('keeps samples of earlier settings stale until each of them is found anew', () => {
+  const id = actions.addTracker('video')
+  const found = (frames: number[]) => {
+    actions.writeTrackerSamples('video', id, Object.fromEntries(frames.map((at) => [at, { x: at, y: 0, ok: true }])))
+    const { samples } = trackingOf()!.trackers[0]!
+    return Object.keys(samples).filter((at) => samples[at]!.old)
+  }
+  found([0, 1, 2, 3])
+  actions.placeTrackerAtFrame('video', id, 0, { x: 5, y: 5 })
+  actions.updateTracker('video', id, { quality: 'high' })
+  expect(found([1])).toEqual(['2', '3'])
+  expect(hasStaleSamples(trackingOf()!.trackers[0]!)).toBe(true)
+  expect(found([2, 3])).toEqual([])
+  expect(hasStaleSamples(trackingOf()!.trackers[0]!)).toBe(false)
 })
 
 it('leaves followers of a removed tracker where they are, with the video', () => {

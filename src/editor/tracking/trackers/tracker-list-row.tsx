@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, type FocusEvent, type KeyboardEvent, type MouseEvent } from 'react'
-import { okTrackedFrames } from '../../../document/evaluation/tracker-samples.ts'
+import { hasStaleSamples, okTrackedFrames } from '../../../document/evaluation/tracker-samples.ts'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
@@ -57,7 +57,7 @@ export function TrackerListRow({ tracker }: { tracker: Tracker }) {
       ) : (
         <span className={styles.name}>{name}</span>
       )}
-      {(tracker.samplesRev ?? 0) !== (tracker.rev ?? 0) && Object.keys(tracker.samples).length > 0 ? (
+      {hasStaleSamples(tracker) ? (
         <span className={styles.stale} title="Tracked data is stale, the region changed since it was analyzed">
           stale
         </span>

@@ -46,7 +46,7 @@ it('keeps the ticks of the ruler apart, and names them by what is visible', () =
   expect([rulerStep(1000, 30), rulerStep(10, 30), rulerStep(0.1, 30)]).toEqual([2 / 30, 5, 600])
   expect(rulerStep(0.01, 30)).toBe(7200)
   expect([1000, 300, 150, 100].map((pxPerSec) => rulerStep(pxPerSec, 25))).toEqual([1 / 25, 5 / 25, 1, 1])
-  expect([rulerUnit(0.5, 9), rulerUnit(1, 60), rulerUnit(5, 61), rulerUnit(60, 999)]).toEqual([
+  expect([rulerUnit(0.5, 9, 30), rulerUnit(1, 60, 30), rulerUnit(5, 61, 30), rulerUnit(60, 999, 30)]).toEqual([
     'frames',
     'seconds',
     'minutesSeconds',

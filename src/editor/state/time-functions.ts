@@ -25,9 +25,12 @@ export function snapToCompFrame(comp: Timing, time: number): number {
   return clampToCompDuration(comp, comp.fps > 0 ? roundToFrame(time, comp.fps) : time)
 }
 
+/** How many frames the timecode counts as a second. */
+const framesPerSecond = (fps: number) => Math.max(1, Math.round(fps))
+
 /** "h:mm:ss:ff", without dropped frames. */
 export function formatTimecode(time: number, fps: number): string {
-  const base = Math.max(1, Math.round(fps))
+  const base = framesPerSecond(fps)
   const frames = Math.round(time * fps)
   const seconds = Math.floor(frames / base)
   const pad = (value: number, digits = 2) => String(value).padStart(digits, '0')
@@ -42,23 +45,30 @@ export function parseTimecode(text: string, fps: number): number | null {
   const values = parts.map(Number)
   if (values.length === 0 || values.some((value) => !Number.isFinite(value) || value < 0)) return null
   const [frames = 0, seconds = 0, minutes = 0, hours = 0] = values.reverse()
-  return ((3600 * hours + 60 * minutes + seconds) * Math.max(1, Math.round(fps)) + frames) / fps
+  return ((3600 * hours + 60 * minutes + seconds) * framesPerSecond(fps) + frames) / fps
 }
 
 export type RulerUnit = 'frames' | 'seconds' | 'minutesSeconds' | 'minutes'
 
+/**
+ * A second of the timecode, which is whole frames long. The ruler counts in it, so that its ticks lie on frames and
+ * agree with the timecode at 29.97 frames a second, too.
+ */
+const rulerSecond = (fps: number) => (fps > 0 ? framesPerSecond(fps) / fps : 1)
+
 export function formatTimeLabel(time: number, unit: RulerUnit, fps: number): string {
+  const seconds = time / rulerSecond(fps)
   switch (unit) {
     case 'frames':
       return `${Math.round(time * fps)}f`
     case 'minutes':
-      return `${Math.round(time / 60)}m`
+      return `${Math.round(seconds / 60)}m`
     case 'minutesSeconds': {
-      const seconds = Math.round(time)
-      return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}s`
+      const whole = Math.round(seconds)
+      return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}s`
     }
     default:
-      return `${Number(time.toFixed(2))}s`
+      return `${Number(seconds.toFixed(2))}s`
   }
 }
 
@@ -68,7 +78,7 @@ const HOUR = 3600
 
 /** The numbers of frames that go into a second, so that every full second has its tick. */
 function framesInSecond(fps: number): number[] {
-  const rate = Math.round(fps)
+  const rate = framesPerSecond(fps)
   return Array.from({ length: Math.floor(rate / 2) }, (_, index) => index + 1).filter((count) => rate % count === 0)
 }
 
@@ -76,18 +86,21 @@ function framesInSecond(fps: number): number[] {
 export function rulerStep(pixelsPerSecond: number, fps: number): number {
   const least = 40 / pixelsPerSecond
   const fractions = fps > 0 ? framesInSecond(fps).map((count) => count / fps) : RULER_FRACTIONS
-  return [...fractions, ...RULER_SECONDS].find((step) => step >= least) ?? HOUR * Math.ceil(least / HOUR)
+  const second = rulerSecond(fps)
+  const steps = [...fractions, ...RULER_SECONDS.map((seconds) => seconds * second)]
+  return steps.find((step) => step >= least) ?? HOUR * second * Math.ceil(least / HOUR / second)
 }
 
-export function rulerUnit(step: number, visibleSeconds: number): RulerUnit {
-  if (step < 1) return 'frames'
-  if (step >= 60) return 'minutes'
+export function rulerUnit(step: number, visibleSeconds: number, fps: number): RulerUnit {
+  const seconds = Number((step / rulerSecond(fps)).toPrecision(9))
+  if (seconds < 1) return 'frames'
+  if (seconds >= 60) return 'minutes'
   return visibleSeconds > 60 ? 'minutesSeconds' : 'seconds'
 }
 
-/** To the nearest tick, free of the noise of binary fractions. */
+/** To the nearest tick, which is a frame. */
 export function snapToRulerStep(time: number, pixelsPerSecond: number, duration: number, fps: number): number {
   const step = rulerStep(pixelsPerSecond, fps)
   const ticks = Math.round(Number((time / step).toPrecision(9)))
-  return clamp(Number((ticks * step).toPrecision(12)), 0, duration)
+  return clamp(fps > 0 ? roundToFrame(ticks * step, fps) : ticks * step, 0, duration)
 }

@@ -2,7 +2,7 @@ import { SquareSplitHorizontal } from 'lucide-react'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EditorState } from '../../state/editor-store.ts'
 import { listLayerKeyframeTimes } from '../../state/properties/property-access.ts'
-import { frameEndTime } from '../../state/time-functions.ts'
+import { frameEndTime, roundToFrame, snapToCompFrame } from '../../state/time-functions.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { activeComp, keyframeTargets, now, selectedOrAllLayers, unlockedSelectedIds } from '../command-targets.ts'
 import { actions, areLayersFree, type CommandRecord, hasLayers, stepOf } from './command-record.ts'
@@ -12,8 +12,9 @@ const onComp = (run: (comp: Composition, state: EditorState) => void) => () => {
   if (comp) run(comp, actions())
 }
 
+/** Onto a frame, also from a keyframe or the end of a sound between two. */
 const stepFrames = (direction: 1 | -1) => (event: KeyboardEvent) =>
-  onComp(({ fps }, { setTime }) => setTime(now() + (direction * stepOf(event)) / fps))()
+  onComp(({ fps }, { setTime }) => setTime(roundToFrame(now() + (direction * stepOf(event)) / fps, fps)))()
 
 /** The nearest of the times before or after the playhead, more than half a frame away. */
 const jumpToNeighbour = (listTimes: () => readonly number[], isForward: boolean) =>
@@ -36,8 +37,10 @@ const addMarkers = (isForComp: boolean) => () => {
   const { addMarker } = actions()
   const owners = isForComp ? [] : unlockedSelectedIds()
   const comp = activeComp()
-  if (owners.length) runInUndoBatch(() => owners.forEach((layerId) => addMarker({ kind: 'layer', layerId }, now())))
-  else if (comp) addMarker({ kind: 'comp', compId: comp.id }, now())
+  if (!comp) return
+  const time = snapToCompFrame(comp, now())
+  if (owners.length) runInUndoBatch(() => owners.forEach((layerId) => addMarker({ kind: 'layer', layerId }, time)))
+  else addMarker({ kind: 'comp', compId: comp.id }, time)
 }
 
 /** Layers are trimmed and moved so that the frame at the playhead is their first or last one. */

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { formatTimecode, snapToRulerStep } from '../../state/time-functions.ts'
 import { rulerTicks } from './ruler-ticks.ts'
 
 const everything = { start: -Infinity, end: Infinity }
@@ -23,4 +24,17 @@ it('makes only what is in view of an hour, frame by frame', () => {
   expect(ticks.length).toBeLessThan(30)
   expect(ticks[0]!.x).toBeLessThanOrEqual(2_400_000)
   expect(ticks.at(-1)!.x).toBeGreaterThanOrEqual(2_401_000)
+})
+
+it.each([24_000 / 1001, 30_000 / 1001, 60_000 / 1001, 25])('counts the seconds of the timecode at %f fps', (fps) => {
+  for (const [pxPerSec, label, timecode] of [
+    [60, '1799s', '0:29:59:00'],
+    [1, '30m', '0:30:00:00'],
+  ] as const) {
+    const scale = { duration: 3600, fps, pxPerSec, trackPad: 20, visibleWidth: 600 }
+    const tick = rulerTicks(scale, everything).find((each) => each.label === label)!
+    expect(formatTimecode(tick.time, fps)).toBe(timecode)
+    expect(tick.time * fps).toBeCloseTo(Math.round(tick.time * fps), 6)
+    expect(snapToRulerStep(tick.time + 0.1, pxPerSec, 3600, fps)).toBe(tick.time)
+  }
 })

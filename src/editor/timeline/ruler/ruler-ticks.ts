@@ -21,13 +21,13 @@ interface RulerScale {
 export function rulerTicks(scale: RulerScale, span: TrackSpan): RulerTick[] {
   const { duration, fps, pxPerSec, trackPad, visibleWidth } = scale
   const step = rulerStep(pxPerSec, fps)
-  const unit = rulerUnit(step, visibleWidth > 0 ? visibleWidth / pxPerSec : duration)
+  const unit = rulerUnit(step, visibleWidth > 0 ? visibleWidth / pxPerSec : duration, fps)
   const tickBefore = (x: number) => Math.floor(pixelToTime(x, pxPerSec, trackPad) / step)
   // Fractions of a second add up to slightly less than the duration.
   const last = Math.min(Math.floor(duration / step + 1e-9), tickBefore(span.end) + 1)
   const ticks: RulerTick[] = []
   for (let index = Math.max(0, tickBefore(span.start)); index <= last; index++) {
-    const time = Math.min(duration, step < 1 ? roundToFrame(index * step, fps) : index * step)
+    const time = Math.min(duration, roundToFrame(index * step, fps))
     ticks.push({ time, x: timeToPixel(time, pxPerSec, trackPad), label: formatTimeLabel(time, unit, fps) })
   }
   return ticks

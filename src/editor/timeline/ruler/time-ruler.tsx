@@ -3,6 +3,7 @@ import type { Composition, WorkArea } from '../../../document/records/document-t
 import { timelineContentWidth, timeToPixel } from '../../kit/time-mapping.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { roundToFrame } from '../../state/time-functions.ts'
 import type { TimelineView } from '../timeline-view.ts'
 import { useTimeKeys } from '../time-keys.ts'
 import { useTrackSpan } from '../track-span.ts'
@@ -27,7 +28,7 @@ export const TimeRuler = memo(function TimeRuler(props: TimeRulerProps) {
   const rulerRef = useRef<HTMLDivElement>(null)
   const keys = useTimeKeys((frames) => {
     const { currentTime, setTime } = editorStore.getState()
-    setTime(currentTime + frames / comp.fps)
+    setTime(roundToFrame(currentTime + frames / comp.fps, comp.fps))
   })
   useEffect(() => tellCurrentTime(rulerRef.current!), [])
   return (

@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import { editorStore } from '../../state/editor-store.ts'
+import { actions, activeComp, openTestComp } from '../../state/testing/test-store.ts'
+import type { CommandRecord } from './command-record.ts'
+import { MARKER_COMMANDS, PLAYBACK_COMMANDS } from './time-commands.ts'
+
+function press(id: string) {
+  const commands: readonly CommandRecord[] = [...PLAYBACK_COMMANDS, ...MARKER_COMMANDS]
+  commands.find((each) => each.id === id)!.run!({ shiftKey: false } as KeyboardEvent)
+}
+
+it('comes back onto the frames from a time between two of them', () => {
+  const fps = 30_000 / 1001
+  openTestComp([], { fps })
+  // Where a sound ends, for example.
+  actions.setTime(1)
+  press('markers.add')
+  expect(activeComp().markers).toMatchObject([{ time: 30 / fps }])
+  press('playback.frameForward')
+  expect(editorStore.getState().currentTime).toBe(31 / fps)
+})

@@ -114,6 +114,27 @@ describe('a film', () => {
   })
 })
 
+it('lets go of films that are no longer asked for when another opens', async () => {
+  const manager = createManager()
+  const url = urlOf(await createTestFilm({ frames: 3 }))
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
+  const openAfter = async (seconds: number, key: string) => {
+    clock.mockReturnValue(seconds * 1000)
+    await manager.seekExact(key, url, 0)
+    return manager.assetIds()
+  }
+  try {
+    expect(await openAfter(0, 'a')).toEqual(['a'])
+    expect(await openAfter(20, 'b')).toEqual(['a', 'b'])
+    expect(await openAfter(40, 'b')).toEqual(['a', 'b'])
+    expect(await openAfter(60, 'c')).toEqual(['b', 'c'])
+    expect(await openAfter(99, 'a')).toEqual(['a'])
+    expect(manager.get('a')).not.toBeNull()
+  } finally {
+    clock.mockRestore()
+  }
+})
+
 it('a damaged film has no frames, and nobody waits for them', async () => {
   const manager = createManager()
   const url = urlOf(new Blob(['not a film'], { type: 'video/mp4' }))

@@ -1,3 +1,4 @@
+import { IdleKeys } from '../../base/idle-keys.ts'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
 import type {
   DrawableSource,
@@ -40,10 +41,14 @@ interface Seek {
 const MAX_FLOW_TIMES = 1_000_000
 const assetIdOf = (key: string) => key.split('::', 1)[0]!
 
-/** Gives every reader of media one decoded frame per key, at an exact time of the medium. */
+/**
+ * Gives every reader of media one decoded frame per key, at an exact time of the medium. Each open film holds a decoder
+ * with several frames, so one that is no longer asked for is closed when another opens.
+ */
 export class VideoSourceManager implements VideoFrameSource {
   readonly #host: SequenceHost
   readonly #entries = new Map<string, VideoEntry | SequenceEntry>()
+  readonly #idle = new IdleKeys()
   /** What takes the place of films that the browser can't play. */
   readonly #replacements = new WeakMap<VideoEntry | SequenceEntry, Promise<SequenceEntry | null>>()
   readonly #flow = new OpticalFlowSampler()
@@ -69,6 +74,7 @@ export class VideoSourceManager implements VideoFrameSource {
   ): Promise<DrawableSource | null> {
     const epoch = this.#epoch
     const id = ++this.#seekId
+    this.#idle.noteUse(key)
     const isScrub = Boolean(flow?.enabled) && flow?.mode === 'scrub'
     if (isScrub) this.#latestScrub.set(key, id)
     const isOvertaken = () => isScrub && this.#latestScrub.get(key) !== id
@@ -120,10 +126,8 @@ export class VideoSourceManager implements VideoFrameSource {
     this.#presented.clear()
     this.#flowTimes.delete(key)
     this.#urls.delete(key)
-    for (const [known, entry] of [...this.#entries]) {
-      if (known !== key && !known.startsWith(`${key}::`)) continue
-      entry.destroy()
-      this.#entries.delete(known)
+    for (const known of [...this.#entries.keys()]) {
+      if (known === key || known.startsWith(`${key}::`)) this.#close(known)
     }
   }
 
@@ -139,6 +143,12 @@ export class VideoSourceManager implements VideoFrameSource {
 
   pauseAll(): void {
     for (const entry of this.#entries.values()) if (entry instanceof VideoEntry) entry.pause()
+  }
+
+  #close(key: string) {
+    this.#entries.get(key)?.destroy()
+    this.#entries.delete(key)
+    this.#presented.delete(key)
   }
 
   async #seek(seek: Seek): Promise<DrawableSource | null> {
@@ -207,6 +217,8 @@ export class VideoSourceManager implements VideoFrameSource {
     let entry = this.#entries.get(key)
     if (entry instanceof SequenceEntry && sequence) entry.conform(sequence)
     if (entry) return entry
+    this.#idle.noteUse(key)
+    for (const idle of this.#idle.take((other) => this.#queues.has(other))) this.#close(idle)
     entry = sequence
       ? new SequenceEntry(url, sequenceSampleTable(sequence), this.#host, sequence.fps)
       : this.#createVideo(key, url)

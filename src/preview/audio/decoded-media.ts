@@ -16,7 +16,9 @@ export class DecodedMedia {
     const known = this.#forward.get(url)
     if (known) return typeof known === 'string' ? null : known
     const asset = assets.find(({ objectUrl }) => objectUrl === url)
-    if (this.#bytes + estimateDecodedBytes(asset?.duration ?? 0) > BUDGET_BYTES) {
+    const hasRoom = () => this.#bytes + estimateDecodedBytes(asset?.duration ?? 0) <= BUDGET_BYTES
+    if (!hasRoom()) this.#keepSoundOf(assets)
+    if (!hasRoom()) {
       this.#forward.set(url, 'skipped')
       return null
     }
@@ -47,6 +49,17 @@ export class DecodedMedia {
     this.#forward.clear()
     this.#reversed.clear()
     this.#bytes = 0
+  }
+
+  /** What was taken out of the project makes room for what came. */
+  #keepSoundOf(assets: readonly Asset[]) {
+    const urls = new Set(assets.map(({ objectUrl }) => objectUrl))
+    for (const [url, entry] of this.#forward) {
+      if (urls.has(url)) continue
+      if (typeof entry !== 'string') this.#bytes -= audioBufferBytes(entry)
+      this.#forward.delete(url)
+      this.#reversed.delete(url)
+    }
   }
 
   async #decode(url: string) {

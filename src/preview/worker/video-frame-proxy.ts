@@ -1,3 +1,4 @@
+import { IdleKeys } from '../../base/idle-keys.ts'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
 import type {
   DrawableSource,
@@ -27,12 +28,13 @@ const isSameSource = (a: Position | undefined, b: Position) => a?.url === b.url 
 const isSamePosition = (a: Position | undefined, b: Position) =>
   isSameSource(a, b) && a?.time === b.time && a.flow === b.flow
 
-/** Decoded frames for the worker: the page decodes them, and the last one of each key is held here. */
+/** Decoded frames for the worker: the page decodes them, and the last one of each key in use is held here. */
 export class VideoFrameProxy implements VideoSourceManager {
   readonly #media: MediaRequestClient
   readonly #frames = new Map<string, VideoResult>()
   readonly #positions = new Map<string, Position>()
   readonly #seeks = new Map<string, Seek>()
+  readonly #idle = new IdleKeys()
 
   constructor(media: MediaRequestClient) {
     this.#media = media
@@ -45,6 +47,7 @@ export class VideoFrameProxy implements VideoSourceManager {
     sequence?: SequenceInfo,
     flow?: FrameFlowOptions,
   ): Promise<DrawableSource | null> {
+    this.#idle.noteUse(key)
     const wanted: Position = { url, time, sequence, flow: JSON.stringify(flow ?? null) }
     const held = this.#frames.get(key)
     const isShown = !flow?.enabled && held && !held.incomplete && isSamePosition(this.#positions.get(key), wanted)
@@ -123,6 +126,7 @@ export class VideoFrameProxy implements VideoSourceManager {
     if (answer.unchanged && held) held.incomplete = answer.incomplete
     else {
       if (held) closeMediaResult(held)
+      else for (const idle of this.#idle.take((other) => this.#seeks.has(other))) this.#forget(idle)
       this.#frames.set(key, answer)
     }
     this.#positions.set(key, position)

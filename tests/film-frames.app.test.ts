@@ -20,7 +20,7 @@ const SAMPLE_RATE = 48_000
 let page: Page
 
 /** The number of a frame in two greys: ones of eight on the left, eights on the right. */
-const greysOf = (frame: number) => [frame % 8, frame >> 3].map((digit) => 20 + digit * 30)
+const graysOf = (frame: number) => [frame % 8, frame >> 3].map((digit) => 20 + digit * 30)
 
 function chunk(type: string, data: Buffer): Buffer {
   const body = Buffer.concat([Buffer.from(type), data])
@@ -31,7 +31,7 @@ function chunk(type: string, data: Buffer): Buffer {
 }
 
 function numberedPicture(frame: number): Buffer {
-  const [left, right] = greysOf(frame)
+  const [left, right] = graysOf(frame)
   const row = Buffer.concat([Buffer.alloc(1), Buffer.alloc(WIDTH / 2, left), Buffer.alloc(WIDTH / 2, right)])
   const header = Buffer.alloc(13)
   header.writeUInt32BE(WIDTH)
@@ -130,14 +130,14 @@ interface EncodedFilm {
 /** Runs in the page, which has decoders. */
 async function decodeFilm({ config, packets, film }: EncodedFilm) {
   const context = new OffscreenCanvas(64, 32).getContext('2d', { willReadFrequently: true })!
-  const frames: { time: number; greys: number[] }[] = []
+  const frames: { time: number; grays: number[] }[] = []
   /** Where each frame's middle row first gets bright. */
   const edges: number[] = []
   const decoder = new VideoDecoder({
     output(frame) {
       context.drawImage(frame, 0, 0, 64, 32)
-      const greys = [16, 48].map((x) => context.getImageData(x, 16, 1, 1).data[0]!)
-      frames.push({ time: Math.round(frame.timestamp / 1000), greys })
+      const grays = [16, 48].map((x) => context.getImageData(x, 16, 1, 1).data[0]!)
+      frames.push({ time: Math.round(frame.timestamp / 1000), grays })
       edges.push(context.getImageData(0, 16, 64, 1).data.findIndex((value, at) => at % 4 === 0 && value > 100) / 4)
       frame.close()
     },
@@ -168,7 +168,7 @@ async function expectNumberedFilm(film: Buffer) {
   expect(frames).toEqual(
     Array.from({ length: FRAMES }, (_, frame) => ({
       time: (1000 / FPS) * frame,
-      greys: greysOf(frame).map((grey) => near(grey, 10)),
+      grays: graysOf(frame).map((gray) => near(gray, 10)),
     })),
   )
   expect(tones).toEqual(TONES.map((frame) => near((1000 / FPS) * frame, 2)))

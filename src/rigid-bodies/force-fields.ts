@@ -41,7 +41,7 @@ export const FIELD_ACCELERATION = 8000
 export const FULL_WIND_SPREAD = 179.99
 const FIELD_DAMPING = 12
 const FIELD_TORQUE = 48
-const AT_CENTRE = 1e-6
+const AT_CENTER = 1e-6
 const ZERO_SAMPLE: Readonly<ForceFieldSample> = { ax: 0, ay: 0, damping: 0, torque: 0 }
 
 /** A place within a field, seen from its null. */
@@ -63,7 +63,7 @@ const sampleWind: FieldModel = ({ wind }, { x, y, distance, time, acceleration, 
   const angle = (wind.angle + rotation) * RADIANS_PER_DEGREE
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
   let amount = radialFalloff(distance, wind.reach, wind.falloff)
-  if (wind.spread < FULL_WIND_SPREAD && distance > AT_CENTRE) {
+  if (wind.spread < FULL_WIND_SPREAD && distance > AT_CENTER) {
     const edge = Math.cos(wind.spread * RADIANS_PER_DEGREE)
     const inside = (x * cos + y * sin) / distance - edge
     if (inside < 0) return ZERO_SAMPLE
@@ -80,7 +80,7 @@ const sampleWind: FieldModel = ({ wind }, { x, y, distance, time, acceleration, 
 const sampleVortex: FieldModel = ({ vortex }, { x, y, distance, acceleration, share }) => {
   const amount = radialFalloff(distance, vortex.radius, vortex.falloff)
   const torque = (vortex.spin < 0 ? -1 : 1) * (vortex.twist / 100) * FIELD_TORQUE * amount * share
-  if (distance < AT_CENTRE) return { ...ZERO_SAMPLE, torque }
+  if (distance < AT_CENTER) return { ...ZERO_SAMPLE, torque }
   const perPercent = (acceleration * amount) / distance / 100
   const { spin, pull } = vortex
   return { ax: (-y * spin - x * pull) * perPercent, ay: (x * spin - y * pull) * perPercent, damping: 0, torque }
@@ -112,7 +112,7 @@ function magnetProfile({ radius, core, falloff }: MagnetField, distance: number)
 
 const sampleMagnet: FieldModel = ({ magnet }, { x, y, distance, acceleration, share }) => {
   const damping = distance <= magnet.core ? (magnet.capture / 100) * FIELD_DAMPING * share : 0
-  if (distance < AT_CENTRE) return { ...ZERO_SAMPLE, damping }
+  if (distance < AT_CENTER) return { ...ZERO_SAMPLE, damping }
   const outward = ((magnet.polarity === 'repel' ? 1 : -1) * acceleration * magnetProfile(magnet, distance)) / distance
   return { ax: x * outward, ay: y * outward, damping, torque: 0 }
 }

@@ -39,9 +39,9 @@ export function bodyCentreFromPose(position: Vec2, rotation: number, com: Vec2):
   return applyAffine2D(placement(position, rotation), com)
 }
 
-export function poseFromBodyCentre(centre: Vec2, rotation: number, com: Vec2): Vec2 {
-  const arm = applyAffineLinear2D(placement(centre, rotation), com)
-  return { x: centre.x - arm.x, y: centre.y - arm.y }
+export function poseFromBodyCentre(center: Vec2, rotation: number, com: Vec2): Vec2 {
+  const arm = applyAffineLinear2D(placement(center, rotation), com)
+  return { x: center.x - arm.x, y: center.y - arm.y }
 }
 
 export function placeRegion(region: Region, point: Vec2, rotation: number): Region {

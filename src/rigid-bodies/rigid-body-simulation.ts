@@ -125,8 +125,8 @@ export class RigidBodySimulation {
     const [active, passive] = ['active', 'passive'].map((kind) => this.tracked.filter(({ body }) => body.kind === kind))
     for (const entry of active!) {
       const frame = entry.span.inFrame
-      const centre = entry.animatedCentreAt(frame)
-      const around = centre && passive!.find((other) => this.covers(other, centre, frame))
+      const center = entry.animatedCenterAt(frame)
+      const around = center && passive!.find((other) => this.covers(other, center, frame))
       if (around) return { body: entry.layer, within: around.layer }
     }
     return null

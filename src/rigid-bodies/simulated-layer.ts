@@ -80,7 +80,7 @@ export class SimulatedLayer {
     return this.frozenPose ?? layerCompPose(this.scene.comp, this.layer, frame / this.scene.comp.fps)
   }
 
-  animatedCentreAt(frame: number): Vec2 | null {
+  animatedCenterAt(frame: number): Vec2 | null {
     const { position, rotation } = this.animatedPoseAt(frame)
     const shape = this.shapeAt(frame)
     return shape && bodyCentreFromPose(position, rotation, shape.com)
@@ -120,12 +120,12 @@ export class SimulatedLayer {
 
   private follow(pose: BodyPose, com: Vec2) {
     const { body, lastPose } = this
-    const centre = bodyCentreFromPose(pose.position, pose.rotation, com)
+    const center = bodyCentreFromPose(pose.position, pose.rotation, com)
     const turn = pose.rotation - lastPose.rotation
     // The rotation of a parent comes from its matrix, and jumps by a whole turn at 180°.
     const steadyTurn = this.layer.parentId ? nearestEquivalentAngle(turn, 0) : turn
-    this.setMotion(bodyCentreFromPose(lastPose.position, lastPose.rotation, com), centre, steadyTurn)
-    Object.assign(body.position, centre)
+    this.setMotion(bodyCentreFromPose(lastPose.position, lastPose.rotation, com), center, steadyTurn)
+    Object.assign(body.position, center)
     body.angle = pose.rotation * RADIANS_PER_DEGREE
     this.lastPose = pose
   }

@@ -87,8 +87,8 @@ const hidden = (layer: Layer): Layer => ({ ...layer, visible: false })
 
 /** A composition for each picture. The background is half dark and half light, so that no fringe stays unseen. */
 export function compositionsWith(effects: readonly EffectInstance[], category: EffectCategory): Composition[] {
-  const comp = { ...createComposition({ ...SIZE, fps: 30, duration: 4 }), bgColor: grey(0.13) }
-  const light = createLayer('shape', comp, { shapeSize: vec2(960, 1080), defaultFill: grey(0.82) })
+  const comp = { ...createComposition({ ...SIZE, fps: 30, duration: 4 }), bgColor: gray(0.13) }
+  const light = createLayer('shape', comp, { shapeSize: vec2(960, 1080), defaultFill: gray(0.82) })
   light.transform.position = staticProperty(vec2(1440, 540))
   const map = createLayer('image', comp, { assetId: LOGO.id })
   const maps = [{ ...map, id: MAP_LAYER_ID }, { ...guide(comp), id: PATH_LAYER_ID }, image(comp, LIGHT)]
@@ -139,7 +139,7 @@ const scaled = (layer: Layer, percent: number): Layer => ({
   transform: { ...layer.transform, scale: staticProperty(vec2(percent)) },
 })
 
-const grey = (value: number): Color => ({ r: value, g: value, b: value, a: 1 })
+const gray = (value: number): Color => ({ r: value, g: value, b: value, a: 1 })
 
 const photograph = (comp: Composition) => scaled(image(comp, PORTRAIT), (100 * SIZE.width) / PORTRAIT.width!)
 

@@ -1,7 +1,7 @@
 import type { EffectPass } from '../../src/document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../src/document/records/evaluated-types.ts'
 import { BUILTIN_EFFECTS } from '../../src/render/effects/catalogue/builtin-effects.ts'
-import { COLOUR_CASES, type ColourCase } from '../../src/render/testing/color-cases.ts'
+import { COLOR_CASES, type ColorCase } from '../../src/render/testing/color-cases.ts'
 import type { HdrCheckCase } from './check-types.ts'
 
 const VARIANTS = ['standard', 'float'] as const
@@ -36,24 +36,24 @@ const SOURCE_CASE: HdrCheckCase = {
 /** The colours of the effects' own tests, and what holds for every colour. */
 export function hdrCheckCases(passKeys: ReadonlySet<string>): HdrCheckCase[] {
   const isShipped = ({ key }: EffectPass) => passKeys.has(key)
-  const active = COLOUR_CASES.map((one) => ({ ...one, passes: activePasses(one) }))
+  const active = COLOR_CASES.map((one) => ({ ...one, passes: activePasses(one) }))
   const shipped = active.filter(({ passes }) => passes.length > 0 && passes.every(isShipped))
   return [
     ...VARIANTS.flatMap((variant) => [
       { name: `untouched, ${variant}`, pixels: UNTOUCHED[variant], passes: [], expected: UNTOUCHED[variant] },
       ...NEUTRAL_EFFECTS.map((id) => neutralCase(id, variant, isShipped)),
-      ...shipped.map((one) => colourCase(one, variant)),
+      ...shipped.map((one) => colorCase(one, variant)),
     ]),
     ...shipped.filter(({ given, float }) => given[3] === float[3]).map(alphaCase),
     SOURCE_CASE,
   ]
 }
 
-interface ActiveCase extends ColourCase {
+interface ActiveCase extends ColorCase {
   passes: readonly EffectPass[]
 }
 
-function activePasses({ effect, params }: ColourCase): readonly EffectPass[] {
+function activePasses({ effect, params }: ColorCase): readonly EffectPass[] {
   const values = valuesOf(effect, params)
   return definitionOf(effect).passes.filter(({ isNeutral }) => !isNeutral?.(values))
 }
@@ -68,7 +68,7 @@ function neutralCase(effect: string, variant: Variant, isShipped: (pass: EffectP
   }
 }
 
-function colourCase({ effect, name, params, given, passes, ...results }: ActiveCase, variant: Variant): HdrCheckCase {
+function colorCase({ effect, name, params, given, passes, ...results }: ActiveCase, variant: Variant): HdrCheckCase {
   const expected = results[variant]
   // Standard frames hold nothing else.
   const pixel = variant === 'standard' ? given.map((value) => Math.min(1, Math.max(0, value))) : given

@@ -1,4 +1,4 @@
-import { BLOCK_CENTRE, BLOCK_SIZE, createFlowGrid, sampleFlowGrid, type FlowGrid } from './flow-grid.ts'
+import { BLOCK_CENTER, BLOCK_SIZE, createFlowGrid, sampleFlowGrid, type FlowGrid } from './flow-grid.ts'
 import type { LumaImage } from './luma-image.ts'
 
 const MOTION_PENALTY = 0.25
@@ -170,8 +170,8 @@ export function measureReliability(grid: FlowGrid, opposite: FlowGrid): void {
     for (let column = 0; column < grid.width; column++, cell++) {
       const vx = grid.vx[cell]!
       const vy = grid.vy[cell]!
-      const x = column * BLOCK_SIZE + BLOCK_CENTRE
-      sampleFlowGrid(opposite, x + vx, row * BLOCK_SIZE + BLOCK_CENTRE + vy, back)
+      const x = column * BLOCK_SIZE + BLOCK_CENTER
+      sampleFlowGrid(opposite, x + vx, row * BLOCK_SIZE + BLOCK_CENTER + vy, back)
       grid.reliability[cell] = 1 / (1 + ((vx + back.vx) ** 2 + (vy + back.vy) ** 2) / 4)
     }
   }

@@ -4,7 +4,7 @@ import { fastFlowVelocity, prepareFastFlowPair, prepareFastFlowPairRgba, renderF
 const [width, height] = [96, 64]
 
 /** Soft spots that nowhere repeat. */
-function greyAt(x: number, y: number): number {
+function grayAt(x: number, y: number): number {
   const spot = (column: number, row: number) => 255 * Math.abs((Math.sin(column * 127.1 + row * 311.7) * 43758.5) % 1)
   const [column, row] = [Math.floor(x / 10), Math.floor(y / 10)]
   const [fx, fy] = [x / 10 - column, y / 10 - row].map((part) => part * part * (3 - 2 * part)) as [number, number]
@@ -17,8 +17,8 @@ function pattern(moveX: number, moveY = 0, channels = 3): Uint8Array {
   const pixels = new Uint8Array(width * height * channels).fill(255)
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
-      const grey = greyAt(x - moveX, y - moveY)
-      pixels.fill(grey, (y * width + x) * channels, (y * width + x) * channels + 3)
+      const gray = grayAt(x - moveX, y - moveY)
+      pixels.fill(gray, (y * width + x) * channels, (y * width + x) * channels + 3)
     }
   }
   return pixels

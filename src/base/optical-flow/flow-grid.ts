@@ -16,7 +16,7 @@ export interface FlowSample {
 }
 
 export const BLOCK_SIZE = 8
-export const BLOCK_CENTRE = 3.5
+export const BLOCK_CENTER = 3.5
 
 export function createFlowGrid(width: number, height: number): FlowGrid {
   const cells = width * height
@@ -36,7 +36,7 @@ export function sampleFlowGrid(
   y: number,
   sample: FlowSample,
   cellSize = BLOCK_SIZE,
-  offset = BLOCK_CENTRE,
+  offset = BLOCK_CENTER,
 ): void {
   const column = Math.min(width - 1, Math.max(0, (x - offset) / cellSize))
   const row = Math.min(height - 1, Math.max(0, (y - offset) / cellSize))

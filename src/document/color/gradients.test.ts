@@ -31,8 +31,8 @@ describe('the colour between two stops', () => {
   })
 
   it('keeps the hue of a colour that fades to grey', () => {
-    const grey = { r: 0.5, g: 0.5, b: 0.5, a: 1 }
-    const stops = [RED, grey].map((color, pos) => ({ pos, color, colorSpace: 'hsv' }))
+    const gray = { r: 0.5, g: 0.5, b: 0.5, a: 1 }
+    const stops = [RED, gray].map((color, pos) => ({ pos, color, colorSpace: 'hsv' }))
     expect(gradientColorAt(stops, 0.5)).toEqual({ r: 0.75, g: 0.375, b: 0.375, a: 1 })
   })
 })

@@ -4,7 +4,7 @@ import { createMemoryKeyValueStore, keyValueStore, replaceKeyValueStore } from '
 import type { Composition } from '../../document/records/document-types.ts'
 import { revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
 import type { PsdImportMode } from '../../media/psd/psd-types.ts'
-import greyUrl from '../../media/psd/testing/grey-16-bit.psd?url'
+import grayUrl from '../../media/psd/testing/grey-16-bit.psd?url'
 import layersUrl from '../../media/psd/testing/layers.psd?url'
 import { renderUntilComplete } from '../../preview/export/export-frames.ts'
 import { passBench } from '../../render/testing/pass-bench.ts'
@@ -248,7 +248,7 @@ describe('a Photoshop document', () => {
   })
 
   it('in 16-bit grey comes in with a note', async () => {
-    const file = await fetchFile(greyUrl)
+    const file = await fetchFile(grayUrl)
     await importPsd(file, 'full')
     expect(shown()?.message).toContain('16-bit channels were converted')
     const layered = await draw(comp())
@@ -257,7 +257,7 @@ describe('a Photoshop document', () => {
   })
 
   it('has its notes read before those of the next, and before what failed', async () => {
-    const bytes = await (await fetchFile(greyUrl)).bytes()
+    const bytes = await (await fetchFile(grayUrl)).bytes()
     const files = [new File([bytes], 'One.psd'), new File([bytes, 'x'], 'Two.psd'), new File([], 'empty.png')]
     const run = importFiles(files)
     await vi.waitFor(() => expect(PsdImportQueue.get().pending).toHaveLength(2))

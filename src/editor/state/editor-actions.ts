@@ -1,6 +1,6 @@
 import { cameraTrackSceneActions } from './actions/camera-track-scene.ts'
 import { clipboardActions } from './actions/clipboard.ts'
-import { colourSettingActions } from './actions/color-settings.ts'
+import { colorSettingActions } from './actions/color-settings.ts'
 import { compItemActions } from './actions/comp-items.ts'
 import { cornerPinActions } from './actions/corner-pin.ts'
 import { effectPointActions } from './actions/effect-points.ts'
@@ -72,7 +72,7 @@ const families = [
   // One a line, so that parallel work merges.
   cameraTrackSceneActions,
   clipboardActions,
-  colourSettingActions,
+  colorSettingActions,
   compItemActions,
   cornerPinActions,
   effectActions,

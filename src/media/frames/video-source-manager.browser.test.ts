@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
-import { createTestFilm, damageFrames, greyOf, greyOfFrame, pngOfGrey } from '../testing/test-film.ts'
+import { createTestFilm, damageFrames, grayOf, grayOfFrame, pngOfGray } from '../testing/test-film.ts'
 import { DemuxedFrameReader } from './demuxed-frame-reader.ts'
 import { drawableSize } from './drawable.ts'
 import { readQuickTimeSampleTable } from './quicktime-table.ts'
@@ -23,7 +23,7 @@ afterEach(() => {
   for (const url of urls.splice(0)) URL.revokeObjectURL(url)
 })
 
-const closeTo = (index: number) => expect.closeTo(greyOfFrame(index), -0.8)
+const closeTo = (index: number) => expect.closeTo(grayOfFrame(index), -0.8)
 
 describe('a film', () => {
   it('gives exactly the frame of a time, forwards, backwards and past its end', async () => {
@@ -39,7 +39,7 @@ describe('a film', () => {
       [0.0401, 1],
     ] as const) {
       expect(await reader!.frameAt(time)).toBe(true)
-      expect([time, greyOf(reader!.frame!)]).toEqual([time, closeTo(index)])
+      expect([time, grayOf(reader!.frame!)]).toEqual([time, closeTo(index)])
     }
     reader!.destroy()
     expect([reader!.frame, await reader!.frameAt(0)]).toEqual([null, false])
@@ -54,7 +54,7 @@ describe('a film', () => {
       const { reader } = await DemuxedFrameReader.probe(url)
       for (const frame of order) {
         expect(await reader!.frameAt(frame / 25)).toBe(true)
-        expect([frame, greyOf(reader!.frame!)]).toEqual([frame, closeTo(shown[frames.indexOf(frame)]!)])
+        expect([frame, grayOf(reader!.frame!)]).toEqual([frame, closeTo(shown[frames.indexOf(frame)]!)])
       }
       reader!.destroy()
     }
@@ -76,7 +76,7 @@ describe('a film', () => {
     await vi.waitFor(async () => expect(await manager.seekExact('a', url, 0)).toBeInstanceOf(VideoFrame), 10_000)
     const stamp = manager.frameStampOf('a')
     const shown = [0.01, 0.4, 0.2].map((time) =>
-      manager.seekExact('a', url, time).then((frame) => [greyOf(frame!), manager.frameStampOf('a') === stamp]),
+      manager.seekExact('a', url, time).then((frame) => [grayOf(frame!), manager.frameStampOf('a') === stamp]),
     )
     expect(await Promise.all(shown)).toEqual([
       [closeTo(0), true],
@@ -98,7 +98,7 @@ describe('a film', () => {
     // Asked again without a pause, it would never get to read the file.
     await vi.waitFor(async () => {
       const frame = await quick.seekExact('a', url, 0.52)
-      expect([quick.isFrameIncomplete('a'), greyOf(frame!)]).toEqual([false, closeTo(13)])
+      expect([quick.isFrameIncomplete('a'), grayOf(frame!)]).toEqual([false, closeTo(13)])
     })
   })
 
@@ -106,7 +106,7 @@ describe('a film', () => {
     const manager = createManager()
     const url = urlOf(await createTestFilm({ frames: 20, fps: 10 }))
     const flow = { enabled: true, engine: 'blend', mode: 'export' } as const
-    expect(greyOf((await manager.seekExact('a', url, 0.35, undefined, flow))!)).toBeCloseTo(greyOfFrame(3.5), -1)
+    expect(grayOf((await manager.seekExact('a', url, 0.35, undefined, flow))!)).toBeCloseTo(grayOfFrame(3.5), -1)
     const refused = { ...flow, unsupported: 'No.' }
     await expect(manager.seekExact('a', url, 0.35, undefined, refused)).rejects.toThrow('Optical Flow: No.')
     expect(await manager.seekExact('a', url, 0.35, undefined, { ...refused, mode: 'scrub' })).not.toBeNull()
@@ -145,13 +145,13 @@ it('a damaged film has no frames, and nobody waits for them', async () => {
 })
 
 it('an image sequence is read frame by frame, and follows its frame rate', async () => {
-  const frames = await Promise.all([10, 100, 200].map(pngOfGrey))
+  const frames = await Promise.all([10, 100, 200].map(pngOfGray))
   const url = urlOf(new Blob(frames))
   const sequence: SequenceInfo = { fps: 10, sizes: frames.map(({ size }) => size), mime: 'image/png' }
   const manager = createManager()
-  const greyAt = async (time: number, fps = 10) =>
-    greyOf((await manager.seekExact('a', url, time, { ...sequence, fps }))!)
-  expect([await greyAt(-1), await greyAt(0.099996), await greyAt(9), await greyAt(0.1, 5)]).toEqual([10, 100, 200, 10])
+  const grayAt = async (time: number, fps = 10) =>
+    grayOf((await manager.seekExact('a', url, time, { ...sequence, fps }))!)
+  expect([await grayAt(-1), await grayAt(0.099996), await grayAt(9), await grayAt(0.1, 5)]).toEqual([10, 100, 200, 10])
   const others = await Promise.all(
     [createManager(), createManager()].map(async (other) => {
       await other.seekExact('a', url, 0, sequence)
@@ -185,8 +185,8 @@ describe('a QuickTime file that the browser can’t play', () => {
   }
 
   /** Uncompressed frames of 2 × 1 pixels, one colour each. */
-  function createFilm(greys: readonly number[]) {
-    const frames = greys.map((grey) => new Uint8Array(6).fill(grey))
+  function createFilm(grays: readonly number[]) {
+    const frames = grays.map((gray) => new Uint8Array(6).fill(gray))
     const data = box('mdat', ...frames)
     const entry = new Uint8Array(86)
     entry.set(u32(86))
@@ -196,10 +196,10 @@ describe('a QuickTime file that the browser can’t play', () => {
     const table = box(
       'stbl',
       box('stsd', u32(0, 1), entry),
-      box('stsz', u32(0, 6, greys.length)),
+      box('stsz', u32(0, 6, grays.length)),
       box('stco', u32(0, 1, 8)),
-      box('stsc', u32(0, 1, 1, greys.length, 1)),
-      box('stts', u32(0, 1, greys.length, 100)),
+      box('stsc', u32(0, 1, 1, grays.length, 1)),
+      box('stts', u32(0, 1, grays.length, 100)),
     )
     const header = box('mdhd', u32(0, 0, 0, 1000, 0, 0))
     const track = (handler: string) =>
@@ -212,7 +212,7 @@ describe('a QuickTime file that the browser can’t play', () => {
     const table = await readQuickTimeSampleTable(film)
     expect(table).toMatchObject({ width: 2, height: 1, codec: 'raw', duration: expect.closeTo(0.3) })
     const manager = createManager()
-    expect(greyOf((await manager.seekExact('a', urlOf(film), 0.15))!)).toBe(90)
+    expect(grayOf((await manager.seekExact('a', urlOf(film), 0.15))!)).toBe(90)
   })
 
   it('has no table when it is damaged', async () => {

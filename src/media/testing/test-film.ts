@@ -14,7 +14,7 @@ import {
 } from 'mediabunny'
 
 /** Frame i of a test film is grey with this brightness, from 0 to 255. */
-export const greyOfFrame = (index: number): number => 16 + (index % 12) * 20
+export const grayOfFrame = (index: number): number => 16 + (index % 12) * 20
 
 export interface TestFilm {
   frames: number
@@ -63,8 +63,8 @@ export async function createTestFilm({
   await sound?.add(createTones(frames / fps, tones!))
   sound?.close()
   for (let index = 0; index < frames; index++) {
-    const grey = greyOfFrame(index)
-    context.fillStyle = `rgb(${grey},${grey},${grey})`
+    const gray = grayOfFrame(index)
+    context.fillStyle = `rgb(${gray},${gray},${gray})`
     context.fillRect(0, 0, width, height)
     draw?.(context, index)
     await source.add(index / fps, 1 / fps)
@@ -88,7 +88,7 @@ export async function damageFrames(film: Blob, isDamaged: (index: number) => boo
 }
 
 /** The brightness in the middle of a picture. */
-export function greyOf(source: CanvasImageSource): number {
+export function grayOf(source: CanvasImageSource): number {
   const canvas = new OffscreenCanvas(8, 8)
   const context = canvas.getContext('2d')!
   context.drawImage(source, 0, 0, 8, 8)
@@ -96,10 +96,10 @@ export function greyOf(source: CanvasImageSource): number {
 }
 
 /** A small still. */
-export async function pngOfGrey(grey: number): Promise<Blob> {
+export async function pngOfGray(gray: number): Promise<Blob> {
   const canvas = new OffscreenCanvas(4, 4)
   const context = canvas.getContext('2d')!
-  context.fillStyle = `rgb(${grey},${grey},${grey})`
+  context.fillStyle = `rgb(${gray},${gray},${gray})`
   context.fillRect(0, 0, 4, 4)
   return canvas.convertToBlob()
 }
@@ -115,12 +115,12 @@ function createTones(seconds: number, tones: readonly number[]): AudioBuffer {
 }
 
 /** The brightness of every frame of a film by its time, and when tones begin, both times in milliseconds. */
-export async function readTestFilm(film: Blob): Promise<{ frames: [time: number, grey: number][]; tones: number[] }> {
+export async function readTestFilm(film: Blob): Promise<{ frames: [time: number, gray: number][]; tones: number[] }> {
   const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
   const frames: [number, number][] = []
   for await (const sample of new VideoSampleSink((await input.getPrimaryVideoTrack())!).samples()) {
     const picture = sample.toVideoFrame()
-    frames.push([Math.round(sample.timestamp * 1000), greyOf(picture)])
+    frames.push([Math.round(sample.timestamp * 1000), grayOf(picture)])
     picture.close()
     sample.close()
   }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createLayer } from '../../document/layers/layer-factory.ts'
 import type { Asset } from '../../document/records/document-types.ts'
-import { createTestFilm, greyOfFrame } from '../../media/testing/test-film.ts'
+import { createTestFilm, grayOfFrame } from '../../media/testing/test-film.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
 import { getFrameCache } from '../cache/frame-cache-access.ts'
 import { createFakeEditor, type FakeEditor, projectOf } from '../testing/fake-editor.ts'
@@ -110,6 +110,6 @@ it('shows the frames of films, which the page decodes for the worker', async () 
   await start('worker')
   for (const frame of [0, 7, 3]) {
     editor.setTime(frame / 25)
-    await vi.waitFor(async () => expect(Math.abs((await pixel())[0]! - greyOfFrame(frame))).toBeLessThan(6), 5000)
+    await vi.waitFor(async () => expect(Math.abs((await pixel())[0]! - grayOfFrame(frame))).toBeLessThan(6), 5000)
   }
 })

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
-import { createTestFilm, greyOf, greyOfFrame, pngOfGrey } from '../../media/testing/test-film.ts'
+import { createTestFilm, grayOf, grayOfFrame, pngOfGray } from '../../media/testing/test-film.ts'
 import { wavUrl } from '../../sound/testing/wav-url.ts'
 import type { MediaRequest } from '../preview-protocol.ts'
 import { MediaRequestClient } from '../worker/media-request-client.ts'
@@ -48,7 +48,7 @@ it('gives the worker each frame of a film once', async () => {
   await readIndex()
   for (const frame of [0, 5, 5, 2]) {
     const source = await proxy.seekExact('film', film, frame / 25)
-    expect(Math.abs(greyOf(source as VideoFrame) - greyOfFrame(frame))).toBeLessThan(6)
+    expect(Math.abs(grayOf(source as VideoFrame) - grayOfFrame(frame))).toBeLessThan(6)
   }
   expect(requests).toHaveLength(3)
   expect(proxy.assetIds()).toEqual(['film'])
@@ -75,7 +75,7 @@ it('lets the newest of several seeks win', async () => {
   const seeks = [0, 3, 6].map((frame) => proxy.seekExact('film', film, frame / 25))
   const [first, second, last] = await Promise.all(seeks)
   expect([first, second]).toEqual([null, null])
-  expect(Math.abs(greyOf(last as VideoFrame) - greyOfFrame(6))).toBeLessThan(6)
+  expect(Math.abs(grayOf(last as VideoFrame) - grayOfFrame(6))).toBeLessThan(6)
 })
 
 it('has films asked for again when their media are dropped meanwhile', async () => {
@@ -87,16 +87,16 @@ it('has films asked for again when their media are dropped meanwhile', async () 
 })
 
 it('describes an image sequence anew to a page that dropped it', async () => {
-  const frames = await Promise.all([50, 150].map(pngOfGrey))
+  const frames = await Promise.all([50, 150].map(pngOfGray))
   const url = URL.createObjectURL(new Blob(frames))
   const sequence = { fps: 10, sizes: frames.map(({ size }) => size), mime: 'image/png' }
-  const greyAt = async (time: number) => {
+  const grayAt = async (time: number) => {
     const frame = await proxy.seekExact('stills', url, time, sequence)
-    return frame && greyOf(frame)
+    return frame && grayOf(frame)
   }
-  expect(await greyAt(0)).toBe(50)
+  expect(await grayAt(0)).toBe(50)
   server.release()
-  expect([await greyAt(0.1), await greyAt(0.1)]).toEqual([null, 150])
+  expect([await grayAt(0.1), await grayAt(0.1)]).toEqual([null, 150])
 })
 
 it('analyses a sound whatever media are dropped meanwhile', async () => {

@@ -4,7 +4,7 @@ import type { Asset } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
 import { footageFile } from '../../media/testing/footage-files.ts'
-import { createTestFilm, greyOfFrame, readTestFilm } from '../../media/testing/test-film.ts'
+import { createTestFilm, grayOfFrame, readTestFilm } from '../../media/testing/test-film.ts'
 import { setVideoSourceLoader } from '../../render/compositor/engine/lazy-video-sources.ts'
 import { film, filmAsset } from '../../render/testing/film-bench.ts'
 import { scene } from '../../render/testing/scene-bench.ts'
@@ -56,8 +56,8 @@ it.each<Placed>([
   const shown = Array.from({ length: 2 * fps }, (_, index) => {
     const time = index / fps
     const isThere = time > inPoint - 1e-6 && time < 1.5 - 1e-6
-    const grey = isThere ? greyOfFrame(Math.floor((time - inPoint + startTime) * 25 + 1e-4)) : 0
-    return [Math.round(time * 1000), expect.closeTo(grey, -1)]
+    const gray = isThere ? grayOfFrame(Math.floor((time - inPoint + startTime) * 25 + 1e-4)) : 0
+    return [Math.round(time * 1000), expect.closeTo(gray, -1)]
   })
   expect(frames).toEqual(shown)
   const shift = (inPoint - startTime) * 1000
@@ -86,8 +86,8 @@ it('a render shows what can be read, and says how many frames lack which media',
   ]
   const { message, download } = await render(layers, assets, 5)
   expect(message).toContain('7 frame(s) lack media that did not load: frames, undecodable, offline, cut')
-  const greys = (await readTestFilm(download!)).frames.map(([, grey]) => grey)
-  expect(greys.slice(3)).toEqual([3, 4, 5, 6, 7, 8, 9].map((index) => expect.closeTo(greyOfFrame(index), -1)))
+  const grays = (await readTestFilm(download!)).frames.map(([, gray]) => gray)
+  expect(grays.slice(3)).toEqual([3, 4, 5, 6, 7, 8, 9].map((index) => expect.closeTo(grayOfFrame(index), -1)))
 })
 
 it.each(['h264-aac.mp4', 'h264-aac.mkv', 'vp9-opus.webm', 'animation-alpha-sound.mov', 'center-of-7.1.flac'])(

@@ -14,7 +14,7 @@ const FRAME = { width: 240, time: 1.1 }
 /** A composition that shows it, even hidden, has float frames. */
 const EXR: Asset = { id: 'light', name: 'light.exr', type: 'image', hdr: { format: 'exr' } }
 
-const colour = (r: number, g: number, b: number, a = 1) => ({ r, g, b, a })
+const color = (r: number, g: number, b: number, a = 1) => ({ r, g, b, a })
 
 /** Patches of all hues and greys, some of them half transparent, with nothing around them. */
 const patches = scene(
@@ -23,8 +23,8 @@ const patches = scene(
   Array.from({ length: 60 }, (_unused, i) => {
     const wave = (shift: number) => 0.5 + 0.45 * Math.sin(i * 1.3 + shift)
     const at = { x: 50 + (i % 10) * 38, y: 40 + Math.floor(i / 10) * 32 }
-    const fill = i % 7 === 0 ? colour(i / 60, i / 60, i / 60) : colour(wave(0), wave(2.1), wave(4.2), i % 5 ? 1 : 0.6)
-    return box(SIZE, { at, size: { x: 38, y: 32 }, color: i === 33 ? colour(0.1, 0.75, 0.2) : fill })
+    const fill = i % 7 === 0 ? color(i / 60, i / 60, i / 60) : color(wave(0), wave(2.1), wave(4.2), i % 5 ? 1 : 0.6)
+    return box(SIZE, { at, size: { x: 38, y: 32 }, color: i === 33 ? color(0.1, 0.75, 0.2) : fill })
   }),
 )
 
@@ -37,11 +37,11 @@ function moving(layer: Layer): Layer {
 function subjectOf(category: string): Layer {
   const comp = scene(SIZE.width, SIZE.height, [])
   if (category === 'Paths') {
-    const size = { shapeSize: vec2(260, 200), defaultFill: colour(1, 0.5, 0) }
+    const size = { shapeSize: vec2(260, 200), defaultFill: color(1, 0.5, 0) }
     return createLayer('shape', comp, { shapeKind: 'star', ...size })
   }
   if (category === 'Text') {
-    const text = createLayer('text', comp, { defaultTextStyle: { fontSize: 60 }, defaultFill: colour(1, 0.5, 0) })
+    const text = createLayer('text', comp, { defaultTextStyle: { fontSize: 60 }, defaultFill: color(1, 0.5, 0) })
     if (text.props.type === 'text') text.props.text.content = staticProperty('Quick fox')
     return text
   }
@@ -64,7 +64,7 @@ const draw = createFrameTrials()
 
 function frameWith(category: string, effects: EffectInstance[], isFloat: boolean): TrialFrame {
   const comp = scene(SIZE.width, SIZE.height, [])
-  const map = box(SIZE, { at: vec2(120, 70), size: vec2(200, 100), color: colour(1, 0.9, 0.3), id: 'map' })
+  const map = box(SIZE, { at: vec2(120, 70), size: vec2(200, 100), color: color(1, 0.9, 0.3), id: 'map' })
   const others = [map, guide(comp), ...(isFloat ? [createLayer('image', comp, { assetId: EXR.id })] : [])]
   comp.layers = [
     { ...subjectOf(category), effects, inPoint: 0, outPoint: 10 },

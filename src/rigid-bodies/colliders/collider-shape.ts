@@ -52,7 +52,7 @@ function wrapRegion(region: Region, kind: RigidBodySettings['collider']): Region
   return hull.length >= 3 ? [[toRegionRing(hull)]] : []
 }
 
-function centreOfMass(region: Region, area: number): Vec2 {
+function centerOfMass(region: Region, area: number): Vec2 {
   const moment = { x: 0, y: 0 }
   for (const polygon of region) {
     for (const [index, ring] of polygon.entries()) {
@@ -68,8 +68,8 @@ function centreOfMass(region: Region, area: number): Vec2 {
   return { x: moment.x / area, y: moment.y / area }
 }
 
-function strokeParts(piece: StrokePiece, toCentre: Affine2D): ConvexPart[] {
-  const { outer, inner, closed, caps } = simplifyStrokePiece(transformStrokePiece(piece, toCentre))
+function strokeParts(piece: StrokePiece, toCenter: Affine2D): ConvexPart[] {
+  const { outer, inner, closed, caps } = simplifyStrokePiece(transformStrokePiece(piece, toCenter))
   return [...decomposeStrokePiece(outer, inner, closed), ...caps.map(normalizePolygon).filter((cap) => cap !== null)]
 }
 
@@ -87,16 +87,16 @@ export function buildColliderShape(
   const covered = wrapRegion(transformRegions(drawn.region, frame), kind)
   const area = regionArea(covered)
   if (!(area > 1e-6)) return null
-  const com = centreOfMass(covered, area)
-  const toCentre: Affine2D = [1, 0, 0, 1, -com.x, -com.y]
-  const region = simplifyRegions(transformRegions(covered, toCentre))
+  const com = centerOfMass(covered, area)
+  const toCenter: Affine2D = [1, 0, 0, 1, -com.x, -com.y]
+  const region = simplifyRegions(transformRegions(covered, toCenter))
   if (region.length === 0) return null
 
   const wrapped = kind === 'precise' ? null : normalizePolygon(region[0]![0]!)
   const pieces = kind === 'precise' ? drawn.strokePieces : undefined
   const parts = wrapped
     ? [wrapped]
-    : (pieces?.flatMap((piece) => strokeParts(piece, multiplyAffine2D(toCentre, frame))) ?? decomposeRegion(region))
+    : (pieces?.flatMap((piece) => strokeParts(piece, multiplyAffine2D(toCenter, frame))) ?? decomposeRegion(region))
   const source = kind === 'precise' ? drawn.source : kind === 'box' ? 'box' : 'hull'
   return parts.length > 0 ? { parts, region, com, area, source } : null
 }

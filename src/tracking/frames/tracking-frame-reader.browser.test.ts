@@ -1,12 +1,12 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { createTestFilm, greyOf, greyOfFrame } from '../../media/testing/test-film.ts'
+import { createTestFilm, grayOf, grayOfFrame } from '../../media/testing/test-film.ts'
 import { TrackingFrameReader } from './tracking-frame-reader.ts'
 
 let reader: TrackingFrameReader
 afterEach(() => reader.destroy())
 
 const never = () => false
-const frameShownBy = (picture: CanvasImageSource) => Math.round((greyOf(picture) - greyOfFrame(0)) / 20)
+const frameShownBy = (picture: CanvasImageSource) => Math.round((grayOf(picture) - grayOfFrame(0)) / 20)
 
 it.each([
   ['avc', 25],

@@ -7,7 +7,7 @@ import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { revokeUnusedAssetUrls } from '../../../media/asset-store/asset-media.ts'
 import { importImageSequence, importMediaFile } from '../../../media/import/import-media.ts'
-import { createTestFilm, greyOf, greyOfFrame } from '../../../media/testing/test-film.ts'
+import { createTestFilm, grayOf, grayOfFrame } from '../../../media/testing/test-film.ts'
 import { footageFile } from '../../../media/testing/footage-files.ts'
 import { FootageViewer } from './footage-viewer.tsx'
 
@@ -90,15 +90,15 @@ describe('the footage viewer', () => {
       [0, 1, 2, 3].map(async (index) => {
         const canvas = new OffscreenCanvas(8, 8)
         const context = canvas.getContext('2d')!
-        context.fillStyle = `rgb(${greyOfFrame(index)} ${greyOfFrame(index)} ${greyOfFrame(index)})`
+        context.fillStyle = `rgb(${grayOfFrame(index)} ${grayOfFrame(index)} ${grayOfFrame(index)})`
         context.fillRect(0, 0, 8, 8)
         return new File([await canvas.convertToBlob()], `${index}.png`, { type: 'image/png' })
       }),
     )
     await view(await importImageSequence(frames, 'walk', 10))
-    const grey = () => greyOf(document.querySelector('canvas')!)
-    await vi.waitFor(() => expect(grey()).toBe(greyOfFrame(0)))
+    const gray = () => grayOf(document.querySelector('canvas')!)
+    await vi.waitFor(() => expect(gray()).toBe(grayOfFrame(0)))
     await userEvent.keyboard('{PageDown}{PageDown}')
-    await vi.waitFor(() => expect(grey()).toBe(greyOfFrame(2)))
+    await vi.waitFor(() => expect(gray()).toBe(grayOfFrame(2)))
   })
 })

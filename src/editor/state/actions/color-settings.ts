@@ -4,7 +4,7 @@ import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts
 import { getState } from '../store-state.ts'
 import { copyRecord } from '../working-copy.ts'
 
-export interface ColourSettingActions {
+export interface ColorSettingActions {
   addSwatch: (color: Color) => void
   removeSwatch: (index: number) => void
   /** Null switches colour management off. */
@@ -19,7 +19,7 @@ function displayKey({ r, g, b, a }: Color): string {
   return [r, g, b, a].map((channel) => Math.round(Math.min(1, Math.max(0, channel)) * 255)).join()
 }
 
-export const colourSettingActions: ColourSettingActions = {
+export const colorSettingActions: ColorSettingActions = {
   addSwatch(color) {
     const key = displayKey(color)
     if (getState().project.swatches?.some((swatch) => displayKey(swatch) === key)) return

@@ -73,7 +73,7 @@ it('saves, overwrites, applies and deletes workspaces', () => {
   dock.saveWorkspace('Colour')
   dock.closePanel('inspector')
   dock.saveWorkspace('Edit')
-  const [edit, colour] = dock.get().workspaces
+  const [edit, color] = dock.get().workspaces
   expect(dock.get()).toMatchObject({
     workspaces: [
       { name: 'Edit', layout: layout() },
@@ -83,9 +83,9 @@ it('saves, overwrites, applies and deletes workspaces', () => {
   })
   dock.applyWorkspace('gone')
   expect(dock.get().activeWorkspaceId).toBe(edit!.id)
-  dock.applyWorkspace(colour!.id)
+  dock.applyWorkspace(color!.id)
   expect(layout()).toBe(whole)
-  dock.deleteWorkspace(colour!.id)
+  dock.deleteWorkspace(color!.id)
   expect(dock.get()).toMatchObject({ activeWorkspaceId: null, workspaces: [edit] })
   dock.applyWorkspace('default')
   expect(dock.get().activeWorkspaceId).toBe('default')

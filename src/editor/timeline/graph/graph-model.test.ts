@@ -97,9 +97,9 @@ describe('series', () => {
   it('find the matching channel in another property', () => {
     const vector = graphChannelsOf({ value: { x: 0, y: 0 }, keyframes: [] })!
     const number = graphChannelsOf({ value: 1, keyframes: [] })!
-    const colour = graphChannelsOf({ value: { r: 0, g: 0, b: 0, a: 1 }, keyframes: [] })!
+    const color = graphChannelsOf({ value: { r: 0, g: 0, b: 0, a: 1 }, keyframes: [] })!
     expect([matchChannel(number, 'x')?.key, matchChannel(number, 'y')?.key]).toEqual(['v', undefined])
-    expect([matchChannel(vector, 'v')?.key, matchChannel(colour, 'v')?.key]).toEqual(['x', 'r'])
+    expect([matchChannel(vector, 'v')?.key, matchChannel(color, 'v')?.key]).toEqual(['x', 'r'])
   })
 })
 

@@ -84,8 +84,8 @@ function buildSeries({ target, label }: GraphTarget, options: SeriesOptions): Gr
   const layer = findLayer(getActiveComp(options.project), layerId)
   const prop = layer && getPropertyAtPath(layer, path)
   if (!layer || !prop || !hasGraph(layer, path, prop)) return null
-  const isColour = isColor(prop.keyframes[0]?.value ?? prop.value)
-  const range = isColour ? COLOR_CHANNEL_RANGE : propertyRange(layer, path)
+  const isColorValue = isColor(prop.keyframes[0]?.value ?? prop.value)
+  const range = isColorValue ? COLOR_CHANNEL_RANGE : propertyRange(layer, path)
   const linked = isScaleLinked(options, layerId, path)
   return {
     key: propertyRowKey(layerId, path),

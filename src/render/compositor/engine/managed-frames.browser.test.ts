@@ -52,8 +52,8 @@ it('keeps no picture of a composition when the space of its image or of typed co
     context.fillStyle = '#808080'
     context.fillRect(0, 0, 8, 8)
   })
-  const grey = box(size, { size: { x: 8, y: 4 }, color: { r: 0.5, g: 0.5, b: 0.5, a: 1 } })
-  const child = scene(8, 8, [grey, centered('image', size, { assetId: image.id })])
+  const gray = box(size, { size: { x: 8, y: 4 }, color: { r: 0.5, g: 0.5, b: 0.5, a: 1 } })
+  const child = scene(8, 8, [gray, centered('image', size, { assetId: image.id })])
   const comp = scene(8, 8, [nested(size, child)])
   const { signal } = new AbortController()
   async function typedAndImage(colorSpace?: string) {
@@ -70,11 +70,11 @@ it('keeps no picture of a composition when the space of its image or of typed co
 
 it('runs colour transforms as effects, without managed colours too', async () => {
   const params = { inputSpace: 'sRGB - Texture', outputSpace: 'Linear Rec.709 (sRGB)', mix: 100 }
-  const grey = { r: 0.5, g: 0.5, b: 0.5, a: 1 }
+  const gray = { r: 0.5, g: 0.5, b: 0.5, a: 1 }
   const shown = (mix: number) =>
     renderScene(
       scene(8, 8, [
-        box(size, { size: { x: 8, y: 8 }, color: grey, effects: [effect('ocio-colorspace', { ...params, mix })] }),
+        box(size, { size: { x: 8, y: 8 }, color: gray, effects: [effect('ocio-colorspace', { ...params, mix })] }),
       ]),
     )
   expect(bytesAt(await shown(100), 1, 1)).toEqual([55, 55, 55, 255])

@@ -128,9 +128,9 @@ describe('a layer that an effect uses as its map', () => {
 
 describe('error diffusion', () => {
   it('gives a layer few colours in cells of its own, and keeps its outline', () => {
-    const grey = { r: 0.4, g: 0.4, b: 0.4, a: 0.5 }
+    const gray = { r: 0.4, g: 0.4, b: 0.4, a: 0.5 }
     const dither = effect('dither', { type: 5, levels: 2, pixelSize: 2 })
-    const image = draw(box(size, { at: { x: 2, y: 2 }, size: { x: 4, y: 4 }, color: grey, effects: [dither] }))
+    const image = draw(box(size, { at: { x: 2, y: 2 }, size: { x: 4, y: 4 }, color: gray, effects: [dither] }))
     const at = (x: number, y: number) => bytesAt(image, x, y)
     expect([at(2, 2), at(3, 3), at(4, 2), at(5, 3), at(6, 2)[3]]).toEqual([
       [255, 255, 255, 128],

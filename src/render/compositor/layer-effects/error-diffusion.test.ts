@@ -19,8 +19,8 @@ it('passes errors on to the cells that follow, forth and back', () => {
 })
 
 it.each([5, 6, 7, 8, 9, 10, 11, 12])('keeps the mean brightness with type %i', (type) => {
-  const grey = Array.from({ length: 48 }, () => Array.from({ length: 48 }, () => 102))
-  const result = dithered(grey, { type, levels: 2 }).flat() as number[]
+  const gray = Array.from({ length: 48 }, () => Array.from({ length: 48 }, () => 102))
+  const result = dithered(gray, { type, levels: 2 }).flat() as number[]
   expect(new Set(result)).toEqual(new Set([0, 255]))
   // Atkinson's loses a quarter of the errors.
   const mean = result.reduce((sum, value) => sum + value, 0) / result.length

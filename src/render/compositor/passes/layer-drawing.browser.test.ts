@@ -15,7 +15,7 @@ const { pass, read, target, upload } = passBench()
 const alphas = (image: Picture, y: number) =>
   Array.from({ length: image.width }, (_unused, x) => Number(pixelAt(image, x, y)[3]!.toFixed(2)))
 /** From a buffer to a layer whose middle lies at (x, y), at a scale. */
-const centredAt = (x: number, y: number, scale = 1) => [1 / scale, 0, 0, 1 / scale, -x / scale, -y / scale]
+const centeredAt = (x: number, y: number, scale = 1) => [1 / scale, 0, 0, 1 / scale, -x / scale, -y / scale]
 
 function shape(
   width: number,
@@ -31,13 +31,13 @@ function shape(
 
 describe('a shape', () => {
   it('has exact edges where they lie between pixels, and smooth ones elsewhere', () => {
-    const aligned = shape(6, 6, { 0: centredAt(3, 3), 8: [4, 2] })
+    const aligned = shape(6, 6, { 0: centeredAt(3, 3), 8: [4, 2] })
     expect([alphas(aligned, 1), alphas(aligned, 2), alphas(aligned, 3)]).toEqual([
       [0, 0, 0, 0, 0, 0],
       [0, 1, 1, 1, 1, 0],
       [0, 1, 1, 1, 1, 0],
     ])
-    expect(alphas(shape(6, 6, { 0: centredAt(3.25, 3), 8: [4, 2] }), 2)).toEqual([0, 0.75, 1, 1, 1, 0.25])
+    expect(alphas(shape(6, 6, { 0: centeredAt(3.25, 3), 8: [4, 2] }), 2)).toEqual([0, 0.75, 1, 1, 1, 0.25])
     // Squeezed to a hair: no wider than it is.
     expect(alphas(shape(5, 3, { 0: [1 / 0.005, 0, 0, 1, -2.5 / 0.005, -1.5], 8: [100, 3] }), 1)).toEqual([
       0, 0, 0.5, 0, 0,
@@ -45,22 +45,22 @@ describe('a shape', () => {
   })
 
   it('never has rounder corners than its smaller side allows', () => {
-    const pill = shape(12, 6, { 0: centredAt(6, 3), 8: [12, 6], 20: 100 })
+    const pill = shape(12, 6, { 0: centeredAt(6, 3), 8: [12, 6], 20: 100 })
     expect(alphas(pill, 3).slice(1, 11)).toEqual(Array(10).fill(1))
     expect(pixelAt(pill, 0, 0)[3]).toBe(0)
   })
 
   it('starts with its first tip straight up', () => {
     for (const kind of ['polygon', 'star'] as const) {
-      const image = shape(21, 21, { 0: centredAt(10.5, 10.5), 8: [20, 20], 20: [0, 0, 3, 0.5] }, kind)
+      const image = shape(21, 21, { 0: centeredAt(10.5, 10.5), 8: [20, 20], 20: [0, 0, 3, 0.5] }, kind)
       expect([pixelAt(image, 10, 2)[3], pixelAt(image, 10, 18)[3]]).toEqual([1, 0])
-      const turned = shape(21, 21, { 0: centredAt(10.5, 10.5), 8: [20, 20], 20: [0, 0, 3, 0.5, Math.PI] }, kind)
+      const turned = shape(21, 21, { 0: centeredAt(10.5, 10.5), 8: [20, 20], 20: [0, 0, 3, 0.5, Math.PI] }, kind)
       expect([pixelAt(turned, 10, 2)[3], pixelAt(turned, 10, 18)[3]]).toEqual([0, 1])
     }
   })
 
   it('carries its stroke on the middle of its outline', () => {
-    const ring = shape(20, 20, { 0: centredAt(10, 10), 8: [12, 12], 16: [0, 0, 1, 1], 20: [0, 4] }, 'ellipse')
+    const ring = shape(20, 20, { 0: centeredAt(10, 10), 8: [12, 12], 16: [0, 0, 1, 1], 20: [0, 4] }, 'ellipse')
     expect([2.5, 5.5, 10].map((x) => pixelAt(ring, Math.floor(x), 10).slice(0, 3))).toEqual([
       [0, 0, 1],
       [0, 0, 1],
@@ -79,19 +79,19 @@ describe('a picture on a layer', () => {
   }
 
   it('comes back to straight alpha after smoothing, and brings linear light to gamma 2.2', () => {
-    const image = draw(packSlots({ 0: centredAt(3, 3), 8: [4, 4], 20: 1 }))
+    const image = draw(packSlots({ 0: centeredAt(3, 3), 8: [4, 4], 20: 1 }))
     expect([bytesAt(image, 0, 3), bytesAt(image, 1, 3)]).toEqual([
       [0, 0, 0, 0],
       [255, 0, 0, 128],
     ])
-    const gamma = draw(packSlots({ 0: centredAt(3, 3), 8: [4, 4], 20: [0, 1] }))
+    const gamma = draw(packSlots({ 0: centeredAt(3, 3), 8: [4, 4], 20: [0, 1] }))
     expect(pixelAt(gamma, 2, 2)[0]).toBeCloseTo(0.5 ** (1 / 2.2), 2)
   })
 
   it('reads stabilised footage elsewhere, within the same borders', () => {
     const frame = upload(picture(4, 1, (x) => [x / 4, 0, 0, 1]))
     const output = target(4, 1, 'rgba32f')
-    const uniforms = packSlots({ 0: centredAt(2, 0.5), 8: [4, 1], 20: 1, 24: [1, 0, 0, 1, 1, 0, 1] })
+    const uniforms = packSlots({ 0: centeredAt(2, 0.5), 8: [4, 1], 20: 1, 24: [1, 0, 0, 1, 1, 0, 1] })
     runTextured(pass, output, frame.texture, uniforms, { x: 0, y: 0, w: 4, h: 1 })
     const shifted = read(output)
     expect([0, 1, 2, 3].map((x) => Number(pixelAt(shifted, x, 0)[0]!.toFixed(2)))).toEqual([0.25, 0.5, 0.75, 0.75])
@@ -131,7 +131,7 @@ describe('a cut', () => {
 
   it('back to a rectangle multiplies alpha only', () => {
     const output = target(4, 1, 'rgba32f')
-    runClipRect(pass, layer, output, packSlots({ 0: centredAt(2.25, 0.5), 20: [0, 0, 2, 20] }))
+    runClipRect(pass, layer, output, packSlots({ 0: centeredAt(2.25, 0.5), 20: [0, 0, 2, 20] }))
     const clipped = read(output)
     expect(alphas(clipped, 0)).toEqual([0, 0.75, 1, 0.25])
     expect(pixelAt(clipped, 1, 0)[1]).toBe(1)

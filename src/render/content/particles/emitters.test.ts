@@ -215,7 +215,7 @@ describe('what a simulation depends on', () => {
   const moved = (layer: Layer) => placed(layer, { x: 1, y: 2 })
   const faded = (layer: Layer) => ({ ...layer, transform: { ...layer.transform, opacity: staticProperty(50) } })
   const blurred = (layer: Layer) => ({ ...layer, effects: [...layer.effects, effect('gaussian-blur')] })
-  const recoloured = (layer: Layer) => shape(layer.id, {}, { fill: staticProperty(blue) })
+  const recolored = (layer: Layer) => shape(layer.id, {}, { fill: staticProperty(blue) })
   const resized = (layer: Layer) => shape(layer.id, {}, { size: staticProperty({ x: 9, y: 9 }) })
   const collide = withParam('selfCollision', 1)
 
@@ -223,7 +223,7 @@ describe('what a simulation depends on', () => {
     ['the look of particles', { emitter: (layer) => withParam('size', 9)(withParam('colorMode', 2)(layer)) }],
     ['names and locks', { emitter: (layer) => ({ ...layer, name: 'New', locked: true }), wall: faded }],
     ['later effects', { emitter: blurred }],
-    ['the colour of obstacles', { wall: recoloured }],
+    ['the colour of obstacles', { wall: recolored }],
     ['the form of a parent', { parent: resized }],
     ['other layers', { other: moved }],
     ['the background', {}, { bgColor: red }],

@@ -3,7 +3,7 @@ import type { CharTransform } from '../../../document/text/char-transform.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { GlyphRun, TextDrawing } from './draw-glyphs.ts'
 
-const COLOURED_GLYPH = /\p{Extended_Pictographic}|\p{Regional_Indicator}|\u20e3/u
+const COLORED_GLYPH = /\p{Extended_Pictographic}|\p{Regional_Indicator}|\u20e3/u
 
 /**
  * Makes the canvas blur what is drawn next, about `center`; the run may come back in another colour. The canvas is to
@@ -14,7 +14,7 @@ export function blurRun(drawing: TextDrawing, run: GlyphRun, transform: CharTran
   const { canvas } = geometry
   const radius = transform.blur * scale
   const fill = run.fill ?? paints.fillOf(run.style)
-  if (typeof fill === 'string' && !paints.strokeOf(run.style) && !COLOURED_GLYPH.test(run.text)) {
+  if (typeof fill === 'string' && !paints.strokeOf(run.style) && !COLORED_GLYPH.test(run.text)) {
     // Shadows are blurred many times faster than filters. The letter itself is drawn outside the picture.
     const aside = Math.ceil(2 * geometry.width * scale)
     canvas.shadowColor = fill

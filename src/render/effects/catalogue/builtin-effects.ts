@@ -4,8 +4,8 @@ import { PSEUDO_EFFECT_DEFINITION } from '../../../document/effects/pseudo-effec
 import { ARRAY_AND_GENERATE_EFFECTS } from './arrays-and-generate.ts'
 import { AUDIO_EFFECTS } from './audio-effects.ts'
 import { BLUR_AND_SHARPEN_EFFECTS } from './blur-and-sharpen.ts'
-import { COLOUR_CORRECTION_EFFECT } from './color-correction.ts'
-import { COLOUR_EFFECTS } from './color.ts'
+import { COLOR_CORRECTION_EFFECT } from './color-correction.ts'
+import { COLOR_EFFECTS } from './color.ts'
 import { DISTORT_EFFECTS } from './distort.ts'
 import { KEYING_AND_MASK_EFFECTS } from './keying-and-masks.ts'
 import { LIGHTING_EFFECTS } from './lighting.ts'
@@ -165,11 +165,11 @@ const RECORDS: ReadonlyMap<string, EffectRecord> = new Map(
   [
     PARTICLE_EMITTER_EFFECT,
     PSEUDO_EFFECT_DEFINITION,
-    COLOUR_CORRECTION_EFFECT,
+    COLOR_CORRECTION_EFFECT,
     ...ARRAY_AND_GENERATE_EFFECTS,
     ...AUDIO_EFFECTS,
     ...BLUR_AND_SHARPEN_EFFECTS,
-    ...COLOUR_EFFECTS,
+    ...COLOR_EFFECTS,
     ...DISTORT_EFFECTS,
     ...KEYING_AND_MASK_EFFECTS,
     ...LIGHTING_EFFECTS,

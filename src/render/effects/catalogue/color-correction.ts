@@ -3,7 +3,7 @@ import {
   COLOR_CORRECTION_HUE_LIMIT,
   COLOR_CORRECTION_HUE_RANGES,
 } from '../../../document/effects/color-correction-limits.ts'
-import { COLOUR_CORRECTION_PASSES } from '../shaders/color-correction.ts'
+import { COLOR_CORRECTION_PASSES } from '../shaders/color-correction.ts'
 import { COLOR_CORRECTION_VS_CURVES } from './color-correction-curves.ts'
 import { flatVsCurvePath } from './curve-values.ts'
 import { number, other, point, type EffectRecord } from './param-records.ts'
@@ -15,7 +15,7 @@ function rangeParams(idStart: string, nameStart: string, limit: number, helpOn: 
   )
 }
 
-export const COLOUR_CORRECTION_EFFECT: EffectRecord = {
+export const COLOR_CORRECTION_EFFECT: EffectRecord = {
   id: 'color-correction',
   name: 'Color Correction',
   category: 'Color',
@@ -92,5 +92,5 @@ export const COLOUR_CORRECTION_EFFECT: EffectRecord = {
     }),
     number('highLum', 'Highlights Luminance', 0, [-100, 100, 1], { tooltip: 'Brightens or darkens the bright areas.' }),
   ],
-  passes: COLOUR_CORRECTION_PASSES,
+  passes: COLOR_CORRECTION_PASSES,
 }

@@ -24,12 +24,12 @@ const BLACK_TO_WHITE = ['#000', '#fff'] as const
 const BLACK_TO_RED = ['#000', '#f00'] as const
 const BLACK_TO_GREEN = ['#000', '#0f0'] as const
 const BLACK_TO_BLUE = ['#000', '#00f'] as const
-const GREY_RAMP = ['#1a1a1a', '#ededed'] as const
+const GRAY_RAMP = ['#1a1a1a', '#ededed'] as const
 
 const RGBA_SOURCES = ['Red', 'Green', 'Blue', 'Alpha', 'Luminance', 'Full On', 'Full Off']
 const HSV_SOURCES = ['Hue', 'Saturation', 'Value', 'Alpha', 'Luminance', 'Full On', 'Full Off']
 
-export const COLOUR_EFFECTS: readonly EffectRecord[] = [
+export const COLOR_EFFECTS: readonly EffectRecord[] = [
   {
     id: 'recolor',
     name: 'Recolor',
@@ -195,7 +195,7 @@ export const COLOUR_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets the combined RGB input value mapped to white. Lower values clip more high-value detail.',
       }),
       number('rgbGamma', 'Gamma', 1, [0.1, 10, 0.01], {
-        track: GREY_RAMP,
+        track: GRAY_RAMP,
         tooltip: 'Adjusts the combined RGB midtones while keeping the black and white endpoints fixed.',
       }),
       number('rgbOutputBlack', 'Output Black', 0, [0, 1, 0.001], {
@@ -215,7 +215,7 @@ export const COLOUR_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets the red input value mapped to white. Lower values clip more high-value detail.',
       }),
       number('redGamma', 'Red Gamma', 1, [0.1, 10, 0.01], {
-        track: GREY_RAMP,
+        track: GRAY_RAMP,
         tooltip: 'Adjusts the red midtones while keeping the black and white endpoints fixed.',
       }),
       number('redOutputBlack', 'Red Output Black', 0, [0, 1, 0.001], {
@@ -235,7 +235,7 @@ export const COLOUR_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets the green input value mapped to white. Lower values clip more high-value detail.',
       }),
       number('greenGamma', 'Green Gamma', 1, [0.1, 10, 0.01], {
-        track: GREY_RAMP,
+        track: GRAY_RAMP,
         tooltip: 'Adjusts the green midtones while keeping the black and white endpoints fixed.',
       }),
       number('greenOutputBlack', 'Green Output Black', 0, [0, 1, 0.001], {
@@ -255,7 +255,7 @@ export const COLOUR_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets the blue input value mapped to white. Lower values clip more high-value detail.',
       }),
       number('blueGamma', 'Blue Gamma', 1, [0.1, 10, 0.01], {
-        track: GREY_RAMP,
+        track: GRAY_RAMP,
         tooltip: 'Adjusts the blue midtones while keeping the black and white endpoints fixed.',
       }),
       number('blueOutputBlack', 'Blue Output Black', 0, [0, 1, 0.001], {
@@ -275,7 +275,7 @@ export const COLOUR_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets the alpha input value mapped to white. Lower values clip more high-value detail.',
       }),
       number('alphaGamma', 'Alpha Gamma', 1, [0.1, 10, 0.01], {
-        track: GREY_RAMP,
+        track: GRAY_RAMP,
         tooltip: 'Adjusts the alpha midtones while keeping the black and white endpoints fixed.',
       }),
       number('alphaOutputBlack', 'Alpha Output Black', 0, [0, 1, 0.001], {
@@ -448,7 +448,7 @@ export const COLOUR_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets the input value mapped to white. Lower values clip more highlight detail.',
       }),
       number('gamma', 'Gamma', 1, [0.1, 4, 0.01], {
-        track: GREY_RAMP,
+        track: GRAY_RAMP,
         tooltip: 'Adjusts the midtones while keeping the black and white endpoints fixed.',
       }),
       number('outBlack', 'Output Black', 0, [0, 1, 0.01], {

@@ -31,7 +31,7 @@ function expectedDistances(isMeasured: (x: number, y: number) => boolean): numbe
   return distances.map((distance) => distance / most)
 }
 
-const greys = ({ data }: Picture) => Array.from({ length: data.length / 4 }, (_, index) => data[index * 4]!)
+const grays = ({ data }: Picture) => Array.from({ length: data.length / 4 }, (_, index) => data[index * 4]!)
 const largestDifference = (a: number[], b: number[]) =>
   Math.max(...a.map((value, index) => Math.abs(value - b[index]!)))
 
@@ -39,11 +39,11 @@ const largestDifference = (a: number[], b: number[]) =>
 const TOLERANCE = 0.03
 
 it('shows how far each pixel is from the edge of the layer, or of the whole frame', () => {
-  expect(largestDifference(greys(measure(discs)), expectedDistances(isInDiscs))).toBeLessThan(TOLERANCE)
+  expect(largestDifference(grays(measure(discs)), expectedDistances(isInDiscs))).toBeLessThan(TOLERANCE)
   const both = measure(discs, { bothSides: 1 })
   expect(
     largestDifference(
-      greys(both),
+      grays(both),
       expectedDistances((x) => x >= 2),
     ),
   ).toBeLessThan(TOLERANCE)

@@ -76,12 +76,12 @@ describe('Camera Lens Blur', () => {
 
   it('fades at the edge of a layer without darkening it, or keeps its shape', () => {
     const half = picture(60, 60, (x) => (x < 30 ? [1, 0.5, 0, 1] : [0, 0, 0, 0]))
-    const colour = [1, 0.5, 0].map((value) => expect.closeTo(value, 4) as number)
+    const color = [1, 0.5, 0].map((value) => expect.closeTo(value, 4) as number)
     const soft = blur(half, { radius: 10, blades: 0 })
-    expect(pixelAt(soft, 35, 30).slice(0, 3)).toEqual(colour)
+    expect(pixelAt(soft, 35, 30).slice(0, 3)).toEqual(color)
     expect(pixelAt(soft, 29, 30)[3]! + pixelAt(soft, 30, 30)[3]!).toBeCloseTo(1, 4)
     const kept = blur(half, { radius: 10, repeatEdge: 1 })
-    expect([pixelAt(kept, 29, 30), pixelAt(kept, 30, 30)[3]]).toEqual([[...colour, 1], 0])
+    expect([pixelAt(kept, 29, 30), pixelAt(kept, 30, 30)[3]]).toEqual([[...color, 1], 0])
   })
 
   it('leaves the dark beside a strong light dark, and the light as strong as it is', () => {

@@ -104,9 +104,9 @@ describe('Blur Map', () => {
   const near = (values: readonly number[]) => values.map((value) => expect.closeTo(value, 0) as number)
 
   it('blurs as far as the map is light', () => {
-    const greys = [0, 0.2, 0.4, 0.6, 0.8, 1].map((v): Pixel => [v, v, v, 1])
-    expect(radii(greys, {})).toEqual(near([0, 20, 40, 60, 80, 100]))
-    expect(radii(greys, { invert: 1, quality: 0 })).toEqual(near([100, 80, 60, 40, 20, 0]))
+    const grays = [0, 0.2, 0.4, 0.6, 0.8, 1].map((v): Pixel => [v, v, v, 1])
+    expect(radii(grays, {})).toEqual(near([0, 20, 40, 60, 80, 100]))
+    expect(radii(grays, { invert: 1, quality: 0 })).toEqual(near([100, 80, 60, 40, 20, 0]))
   })
 
   it('takes one channel as it is, however little the map covers', () => {

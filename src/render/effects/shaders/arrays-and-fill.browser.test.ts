@@ -158,7 +158,7 @@ describe('Fill', () => {
 })
 
 describe('Grid', () => {
-  const grey = picture(SIDE, SIDE, () => [0.5, 0.5, 0.5, 1])
+  const gray = picture(SIDE, SIDE, () => [0.5, 0.5, 0.5, 1])
   const blue = { r: 0, g: 0, b: 1, a: 1 }
   it.each<[name: string, params: EvaluatedParams, at: Point, expected: Pixel]>([
     ['draws lines', { size: 10, border: 3 }, [11, 5], [1, 1, 1, 1]],
@@ -171,7 +171,7 @@ describe('Grid', () => {
     ['lies over the layer', { size: 10, border: 2, blend: 1, color: blue }, [1, 5], [0.25, 0.25, 0.75, 1]],
     ['lights the layer', { size: 10, border: 3, blend: 2, color: blue }, [0, 5], [0.5, 0.5, 1, 1]],
   ])('%s', (_name, params, at, expected) => {
-    expect(pixelOf(drawEffect('grid', grey, params, FLOAT), at)).toEqual(near(expected))
+    expect(pixelOf(drawEffect('grid', gray, params, FLOAT), at)).toEqual(near(expected))
   })
 })
 

@@ -49,7 +49,7 @@ vec2 sourceOf(vec2 p) {
 }
 `
 
-const BEND_COLOUR = `vec4 colourAt(vec2 p) {
+const BEND_COLOR = `vec4 colourAt(vec2 p) {
   Roll roll = rollOf();
   vec4 seen = isStanding(roll, p) ? inputAt(toInput(p)) : vec4(0.0);
   float nearest = 1e8;
@@ -95,7 +95,7 @@ export const BEND_PASS = warpPass({
   key: 'cc-bend-it',
   shows: bendBounds,
   map: BEND_MAP,
-  colour: BEND_COLOUR,
+  color: BEND_COLOR,
   isNeutral: (params) => {
     const [start, end] = [asPoint(params['start']), asPoint(params['end'])]
     return Math.abs(asNumber(params['bend'])) < 1e-3 || Math.hypot(end.x - start.x, end.y - start.y) < 1e-3

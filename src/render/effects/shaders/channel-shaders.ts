@@ -1,7 +1,7 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { areNumbers, colourPass, isBlendedAway, packNumbers } from './color-passes.ts'
+import { areNumbers, colorPass, isBlendedAway, packNumbers } from './color-passes.ts'
 
 // Effects that turn channels over or give them each other's values.
 
@@ -26,7 +26,7 @@ const INVERT_FRAG = `void main() {
 }
 `
 
-export const INVERT_PASS: EffectPass = colourPass('invert', INVERT_FRAG, packNumbers(20, ['channel', 'blend']), {
+export const INVERT_PASS: EffectPass = colorPass('invert', INVERT_FRAG, packNumbers(20, ['channel', 'blend']), {
   isNeutral: isBlendedAway,
   staysWithin: (params) => asNumber(params['channel']) < 6.5,
 })
@@ -46,7 +46,7 @@ void main() {
 }
 `
 
-export const SHIFT_CHANNELS_PASS: EffectPass = colourPass(
+export const SHIFT_CHANNELS_PASS: EffectPass = colorPass(
   'shift-channels',
   SHIFT_CHANNELS_FRAG,
   packNumbers(20, ['takeAlpha', 'takeRed', 'takeGreen', 'takeBlue']),
@@ -79,7 +79,7 @@ void main() {
 }
 `
 
-export const SWAP_HSV_PASS: EffectPass = colourPass(
+export const SWAP_HSV_PASS: EffectPass = colorPass(
   'swap-hsv',
   SWAP_HSV_FRAG,
   packNumbers(20, ['takeAlpha', 'takeHue', 'takeSaturation', 'takeValue']),

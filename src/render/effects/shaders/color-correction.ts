@@ -5,7 +5,7 @@ import { COLOR_CORRECTION_VS_CURVES } from '../catalogue/color-correction-curves
 import { normalizeCurvePoints } from '../catalogue/curve-values.ts'
 import { asNumber, asPoint } from '../catalogue/param-values.ts'
 import { BASIC_GRADE_PASS, GRADED_GLSL } from './color-grading-basic.ts'
-import { colourPass } from './color-passes.ts'
+import { colorPass } from './color-passes.ts'
 import { CURVE_EVAL_GLSL, packCurve } from './curve-shaders.ts'
 import { packUniforms } from './pass-conventions.ts'
 
@@ -131,7 +131,7 @@ const WHEELS = [
 const areZero = (ids: readonly string[]) => (params: EvaluatedParams) => ids.every((id) => asNumber(params[id]) === 0)
 
 const MIX_PASSES: readonly EffectPass[] = [
-  colourPass(
+  colorPass(
     'color-correction-mix-hs',
     COLOR_CORRECTION_MIX_HS_FRAG,
     (params) =>
@@ -141,7 +141,7 @@ const MIX_PASSES: readonly EffectPass[] = [
       }),
     { isNeutral: areZero([...HUES, ...SATURATIONS]) },
   ),
-  colourPass(
+  colorPass(
     'color-correction-mix-lum',
     COLOR_CORRECTION_MIX_LUM_FRAG,
     (params) =>
@@ -159,12 +159,12 @@ const VS_CURVE_PASSES: readonly EffectPass[] = COLOR_CORRECTION_VS_CURVES.map(({
       packCurve(slots, points)
       slots.set([isFlat(points) ? 0 : points.length, mode], 28)
     })
-  return colourPass('color-correction-vs-curves', COLOR_CORRECTION_VS_CURVES_FRAG, pack, {
+  return colorPass('color-correction-vs-curves', COLOR_CORRECTION_VS_CURVES_FRAG, pack, {
     isNeutral: (params) => isFlat(pointsOf(params)),
   })
 })
 
-const WHEEL_PASS: EffectPass = colourPass(
+const WHEEL_PASS: EffectPass = colorPass(
   'color-correction-wheels',
   COLOR_CORRECTION_WHEELS_FRAG,
   (params) =>
@@ -183,7 +183,7 @@ const WHEEL_PASS: EffectPass = colourPass(
   },
 )
 
-export const COLOUR_CORRECTION_PASSES: readonly EffectPass[] = [
+export const COLOR_CORRECTION_PASSES: readonly EffectPass[] = [
   BASIC_GRADE_PASS,
   ...MIX_PASSES,
   ...VS_CURVE_PASSES,

@@ -1,6 +1,6 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { colourPass } from './color-passes.ts'
+import { colorPass } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 import { readsAround } from './pass-reach.ts'
 
@@ -93,7 +93,7 @@ const PERCENTAGES = [
   'vibrance',
 ]
 
-export const BASIC_GRADE_PASS: EffectPass = colourPass(
+export const BASIC_GRADE_PASS: EffectPass = colorPass(
   'color-correction-basic',
   COLOR_CORRECTION_BASIC_FRAG,
   (params) =>

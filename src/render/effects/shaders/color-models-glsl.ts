@@ -16,7 +16,7 @@ float smallest(vec3 c) { return min(c.r, min(c.g, c.b)); }
  * 0..1: `envelopeOf` gives the offset and scale that bring a float colour there and back, and changes no other.
  * `signedPower` keeps the sign of float colours and doesn't overflow.
  */
-export const FLOAT_COLOUR_GLSL = `#ifdef COLOR_HDR
+export const FLOAT_COLOR_GLSL = `#ifdef COLOR_HDR
 vec3 limited(vec3 c) { return c; }
 vec2 envelopeOf(vec3 c) {
   float low = min(0.0, smallest(c));

@@ -2,17 +2,17 @@ import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import { asColor, asNumber } from '../catalogue/param-values.ts'
-import { FLOAT_COLOUR_GLSL, HSL_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
+import { FLOAT_COLOR_GLSL, HSL_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
 /** A pass on single pixels that has a variant for float frames. `body` may use all of colour-models-glsl.ts. */
-export function colourPass(
+export function colorPass(
   key: string,
   body: string,
   uniforms: EffectPass['uniforms'],
   rest: Partial<EffectPass> = {},
 ): EffectPass {
-  const glsl = `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${HSL_GLSL}${body}`
+  const glsl = `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOR_GLSL}${HSL_GLSL}${body}`
   const { staysWithin = () => true } = rest
   const showsHiddenColor = (params: EvaluatedParams) => !staysWithin(params)
   return { key, glsl, hdrGlsl: toHdrVariant(glsl), uniforms, staysWithin, showsHiddenColor, ...rest }

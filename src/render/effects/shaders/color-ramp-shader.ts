@@ -3,7 +3,7 @@ import { GRADIENT_MIX_GLSL, gradientColorAt, gradientModeCode } from '../../../d
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { Gradient, GradientStop, PropertyValue } from '../../../document/records/value-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { colourPass, isBlendedAway } from './color-passes.ts'
+import { colorPass, isBlendedAway } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
 // Color Ramp: the lightness of a pixel picks its colour from a gradient.
@@ -84,7 +84,7 @@ export function limitRampStops(value: PropertyValue | undefined): { stops: Gradi
   return { stops: [first, ...inner, last], mode }
 }
 
-export const GRADIENT_MAP_PASS: EffectPass = colourPass(
+export const GRADIENT_MAP_PASS: EffectPass = colorPass(
   'gradient-map',
   GRADIENT_MAP_FRAG,
   (params) =>

@@ -3,7 +3,7 @@ import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { createEngineContext } from '../../compositor/engine/create-engine-context.ts'
-import { COLOUR_CASES } from '../../testing/color-cases.ts'
+import { COLOR_CASES } from '../../testing/color-cases.ts'
 import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'
 import { passBench, picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
@@ -25,7 +25,7 @@ const near = (pixel: Pixel, tolerance: number) =>
 const SETTINGS: readonly EvaluatedParams[] = [{}, { blend: 100 }, { amount: 0 }]
 
 describe('colour effects', () => {
-  it.each(COLOUR_CASES)('$effect: $name', ({ effect, params, given, standard, float }) => {
+  it.each(COLOR_CASES)('$effect: $name', ({ effect, params, given, standard, float }) => {
     expect(drawPixel(effect, params, given, 'rgba8')).toEqual(near(standard, 0.0045))
     expect(drawPixel(effect, params, given, 'rgba32f')).toEqual(near(float, 3e-5))
   })

@@ -2,7 +2,7 @@ import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { toneCurvePoints } from '../catalogue/curve-values.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { colourPass, isBlendedAway } from './color-passes.ts'
+import { colorPass, isBlendedAway } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
 /** The first slot of a curve's points, which stand there as x and y. */
@@ -85,7 +85,7 @@ function curvesPass(id: string, channel: number): EffectPass {
       packCurve(slots, points)
       slots.set([points.length, channel, asNumber(params['blend'])], 28)
     })
-  return colourPass('curves', CURVES_FRAG, pack, {
+  return colorPass('curves', CURVES_FRAG, pack, {
     mapsChannels: true,
     isNeutral: (params) => isBlendedAway(params) || isIdentity(toneCurvePoints(params[id])),
     staysWithin: (params) => channel !== ALPHA_CHANNEL || toneCurvePoints(params[id])[0]?.y === 0,

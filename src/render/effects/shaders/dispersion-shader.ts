@@ -56,7 +56,7 @@ export const DISPERSION_PASS = layerPicturePass('dispersion', DISPERSION_FRAG, {
   readsPerPixel: (slots) => 4 * Math.min(256, Math.max(slots[24]!, 8 * slots[22]!)),
   uniforms: (params) =>
     packUniforms((slots) => {
-      const colours = ['color1', 'color2', 'color3'].map((id, index) => {
+      const colors = ['color1', 'color2', 'color3'].map((id, index) => {
         const { r, g, b } = asColor(params[id], {
           r: Number(index === 0),
           g: Number(index === 1),
@@ -65,7 +65,7 @@ export const DISPERSION_PASS = layerPicturePass('dispersion', DISPERSION_FRAG, {
         })
         return [r, g, b]
       })
-      ;[12, 16, 28].forEach((slot, index) => slots.set(colours[index]!, slot))
+      ;[12, 16, 28].forEach((slot, index) => slots.set(colors[index]!, slot))
       const amount = Math.max(0, asNumber(params['amount']))
       const samples = Math.ceil((5 + 4 * Math.sqrt(amount)) * qualityScale(params['quality']))
       const { x, y } = asPoint(params['center'])

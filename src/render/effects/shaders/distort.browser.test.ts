@@ -191,8 +191,8 @@ describe('distorted edges', () => {
       ['mosaic', { scale: 12.5 }],
     ] as const) {
       const drawn = drawEffect(id, stripes, params, FLOAT)
-      const greys = Array.from({ length: 16 }, (_, x) => pixelAt(drawn, 120 + x, 130)[0]!)
-      expect([id, Math.min(...greys) > 0.4, Math.max(...greys) < 0.6]).toEqual([id, true, true])
+      const grays = Array.from({ length: 16 }, (_, x) => pixelAt(drawn, 120 + x, 130)[0]!)
+      expect([id, Math.min(...grays) > 0.4, Math.max(...grays) < 0.6]).toEqual([id, true, true])
     }
   })
 })

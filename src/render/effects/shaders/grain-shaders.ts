@@ -67,8 +67,8 @@ export const GRAIN_PASS = layerPicturePass('add-grain', GRAIN_FRAG, {
       slots.set([r, g, b, 1, time], 12)
       const shape = [asNumber(params['softness'], 1) / 4, asNumber(params['aspectRatio'], 1)]
       slots.set([asNumber(params['intensity'], 1), asNumber(params['size'], 1), ...shape], 20)
-      const colour = [asNumber(params['saturation'], 1), asNumber(params['tintAmount'], 100) / 100]
-      slots.set([asNumber(params['monochromatic']), ...colour, asNumber(params['animationSpeed'], 1)], 24)
+      const color = [asNumber(params['saturation'], 1), asNumber(params['tintAmount'], 100) / 100]
+      slots.set([asNumber(params['monochromatic']), ...color, asNumber(params['animationSpeed'], 1)], 24)
       slots.set([asNumber(params['animateSmoothly']), asNumber(params['randomSeed'])], 28)
       slots[30] = asNumber(params['moveWithLayer'])
     }),

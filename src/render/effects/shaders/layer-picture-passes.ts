@@ -1,6 +1,6 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { FROM_LOCAL_GLSL, TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
-import { FLOAT_COLOUR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
+import { FLOAT_COLOR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, toHdrVariant } from './pass-conventions.ts'
 
@@ -23,7 +23,7 @@ const PATTERN_CELL_GLSL = `vec2 patternCell(bool isOnLayer) {
 const FLOAT_HELPERS = /COLOR_HDR|\b(dithered|limited|envelopeOf)\(/
 
 export function layerPictureGlsl(body: string): string {
-  const helpers = `${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${DITHERING_GLSL}${LAYER_PLACES_GLSL}${PATTERN_CELL_GLSL}`
+  const helpers = `${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOR_GLSL}${DITHERING_GLSL}${LAYER_PLACES_GLSL}${PATTERN_CELL_GLSL}`
   return `${EFFECT_PRELUDE_GLSL}${helpers}${body}`
 }
 

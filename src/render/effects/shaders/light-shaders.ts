@@ -4,7 +4,7 @@ import type { EvaluatedParams } from '../../../document/records/evaluated-types.
 import { LIGHT_RAYS_TRANSFER_MODES, LIGHT_SWEEP_RECEPTION_MODES } from '../catalogue/effect-blend-modes.ts'
 import { asNumber, asPoint, optionCodeLookup } from '../catalogue/param-values.ts'
 import { meanColorPasses } from './average-color-shaders.ts'
-import { FLOAT_COLOUR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
+import { FLOAT_COLOR_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { rgbOf } from './color-passes.ts'
 import { BLEND_COLORS_GLSL, EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 import { readsAnywhere, readsOnLayer } from './pass-reach.ts'
@@ -94,7 +94,7 @@ const SHINE_FRAG = `void main() {
 `
 
 function lightPass(key: string, body: string, uniforms: EffectPass['uniforms'], rest: Partial<EffectPass>): EffectPass {
-  const helpers = `${FIXED_INPUT_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOUR_GLSL}${BLEND_COLORS_GLSL}`
+  const helpers = `${FIXED_INPUT_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOR_GLSL}${BLEND_COLORS_GLSL}`
   const glsl = `${EFFECT_PRELUDE_GLSL}${helpers}${body}`
   return { key, glsl, hdrGlsl: toHdrVariant(glsl), layerSpace: true, uniforms, ...rest }
 }

@@ -153,17 +153,17 @@ describe('shadows', () => {
 })
 
 describe('lights', () => {
-  const grey = picture(SIDE, SIDE, () => [0.2, 0.2, 0.2, 1])
+  const gray = picture(SIDE, SIDE, () => [0.2, 0.2, 0.2, 1])
   const plain = { colorFromSource: 0, color: red, warpSoftness: 100 }
   it('Ray Burst shines from its centre, over the layer or alone', () => {
-    const drawn = drawEffect('cc-light-rays', grey, plain, FLOAT)
+    const drawn = drawEffect('cc-light-rays', gray, plain, FLOAT)
     // The brightness of the layer at the centre, 0.2, and 0.1 make the light.
     const [r, g] = pixelOf(drawn, [0, 0])
     expect([r! > 0.2 + 0.45 && r! < 0.2 + 0.75, g]).toEqual([true, expect.closeTo(0.2, 5)])
-    const alone = drawEffect('cc-light-rays', grey, { ...plain, transfer: 0, radius: 5 }, FLOAT)
+    const alone = drawEffect('cc-light-rays', gray, { ...plain, transfer: 0, radius: 5 }, FLOAT)
     const alphas = [0, 10, 20, 40].map((x) => pixelOf(alone, [x, 0])[3]!)
     expect(alphas).toEqual(alphas.toSorted((a, b) => b - a))
-    const capped = drawEffect('cc-light-rays', grey, { ...plain, intensity: 1000, allowBrightening: 0 }, FLOAT)
+    const capped = drawEffect('cc-light-rays', gray, { ...plain, intensity: 1000, allowBrightening: 0 }, FLOAT)
     expect(pixelOf(capped, [0, 0])[0]).toBe(1)
   })
 

@@ -12,7 +12,7 @@ import { boxOfReach } from './pass-reach.ts'
  * The darkest colour is found as the brightest of colours turned over. Transparent pixels and those that no pass has drawn
  * are 0, and never count.
  */
-const TURNED_COLOUR_GLSL = `#ifdef COLOR_HDR
+const TURNED_COLOR_GLSL = `#ifdef COLOR_HDR
 vec3 turnedOver(vec3 c) { return 1.0 / (1.0 + max(c, -0.9)); }
 vec3 turnedBack(vec3 c) { return 1.0 / max(c, 1e-9) - 1.0; }
 #else
@@ -30,7 +30,7 @@ const radiusOf = (params: EvaluatedParams) => Math.max(0, asNumber(params['radiu
 
 // 20 the smallest instead of the largest, 21 the radius, 24 the border repeats outside, 25 runs down, 26 the step: 0
 // all at once, 1 the first, 2 the second; 27 reads the picture itself, where transparent pixels have no colour.
-const REACH_FRAG = `${TURNED_COLOUR_GLSL}vec4 tap(float distance) {
+const REACH_FRAG = `${TURNED_COLOR_GLSL}vec4 tap(float distance) {
   vec2 at = gl_FragCoord.xy + (U_PARAMS1.y > 0.5 ? vec2(0.0, distance) : vec2(distance, 0.0));
   vec2 size = vec2(textureSize(uTex0, 0));
   if (U_PARAMS1.x < 0.5 && (any(lessThan(at, vec2(0.0))) || any(greaterThan(at, size)))) return vec4(0.0);
@@ -71,7 +71,7 @@ void main() {
 
 // uTex1 the picture before. 20 the smallest, 22 the channels: colour, alpha, both, red, green or blue.
 const CHOOSE_FRAG = `uniform sampler2D uTex1;
-${TURNED_COLOUR_GLSL}void main() {
+${TURNED_COLOR_GLSL}void main() {
   vec4 found = texelHere();
   if (U_PARAMS0.x > 0.5) found.rgb = turnedBack(found.rgb);
   vec4 c = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);

@@ -40,7 +40,7 @@ const CELL_MEANS_FRAG = `${CELLS_GLSL}void main() {
 }
 `
 
-const CELL_COLOURS_FRAG = `${CELLS_GLSL}vec4 inCell(vec2 cell, vec2 p) {
+const CELL_COLORS_FRAG = `${CELLS_GLSL}vec4 inCell(vec2 cell, vec2 p) {
   return meanAlong((cell + 0.5) * cellSize(), vec2(0.0, 1.0), isTiny() && U_PARAMS0.w < 0.5);
 }
 ${acrossCellsGlsl('vec4')}void main() {
@@ -80,5 +80,5 @@ const meansPass = (isOfRows: boolean): EffectPass => ({
 export const PIXELIZE_PASSES: readonly EffectPass[] = [
   meansPass(false),
   meansPass(true),
-  pixelizePass('pixelate', CELL_COLOURS_FRAG),
+  pixelizePass('pixelate', CELL_COLORS_FRAG),
 ]

@@ -17,7 +17,7 @@ const pixelsOf = (image: Picture) =>
   )
 const mean = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0) / values.length
 
-const grey = picture(64, 64, () => [0.5, 0.5, 0.5, 1])
+const gray = picture(64, 64, () => [0.5, 0.5, 0.5, 1])
 /** Each column has another grey. */
 const columns = picture(10, 4, (x) => [x / 10, x / 10, x / 10, 1])
 const disc = picture(48, 48, (x, y) => (Math.hypot(x - 23.5, y - 23.5) < 16 ? [4, 4, 4, 1] : CLEAR))
@@ -49,7 +49,7 @@ describe('Mosaic', () => {
   })
 
   it('is a plain grid without irregularity, with gaps of the given width', () => {
-    const drawn = drawEffect('voronoi-mosaic', grey, {
+    const drawn = drawEffect('voronoi-mosaic', gray, {
       size: 8,
       irregularity: 0,
       gap: 2,
@@ -61,10 +61,10 @@ describe('Mosaic', () => {
 
 describe('Hex Grid', () => {
   it('has lines of the given width, half of a cell from its middle', () => {
-    const drawn = drawEffect('hex-grid', grey, { size: 20, border: 4 }, FLOAT)
+    const drawn = drawEffect('hex-grid', gray, { size: 20, border: 4 }, FLOAT)
     // The middle of a cell is that of the layer.
     expect([32, 39, 40, 41, 42, 43, 44].map((x) => pixelAt(drawn, x, 32)[3])).toEqual(near([0, 0, 1, 1, 1, 1, 0]))
-    const blended = drawEffect('hex-grid', grey, { size: 20, border: 4, blend: 4, opacity: 50 }, FLOAT)
+    const blended = drawEffect('hex-grid', gray, { size: 20, border: 4, blend: 4, opacity: 50 }, FLOAT)
     expect([pixelAt(blended, 41, 32), pixelAt(blended, 32, 32)]).toEqual([
       near([0.5, 0.5, 0.5, 1]),
       near([0.5, 0.5, 0.5, 1]),
@@ -73,7 +73,7 @@ describe('Hex Grid', () => {
 
   it('keeps its tone where its cells are as small as pixels', () => {
     const tone = (size: number, border: number) =>
-      mean(pixelsOf(drawEffect('hex-grid', grey, { size, border }, FLOAT)).map((pixel) => pixel[3]!))
+      mean(pixelsOf(drawEffect('hex-grid', gray, { size, border }, FLOAT)).map((pixel) => pixel[3]!))
     expect([tone(16, 4), tone(1, 0.25)]).toEqual(near([0.4375, 0.4375], 1.3))
   })
 })
@@ -87,12 +87,12 @@ describe('Wave Texture', () => {
     ['Rings', { type: 1, profile: 1 }, [0.5, 3.5, 7.5, 11.5].map((x) => Math.hypot(x, 0.5) / 16)],
     ['half a wave later', { profile: 1, phase: 180 }, [0.5, 3.5, 7.5, 11.5].map((x) => (x / 16 + 0.5) % 1)],
   ])('%s', (_name, params, expected) => {
-    const drawn = drawEffect('wave-texture', grey, { scale: 2, ...params }, FLOAT)
+    const drawn = drawEffect('wave-texture', gray, { scale: 2, ...params }, FLOAT)
     expect([32, 35, 39, 43].map((x) => pixelAt(drawn, x, 32)[0])).toEqual(near(expected, 1.8))
   })
 
   it('is plain where its waves are finer than pixels', () => {
-    expect(new Set(row(drawEffect('wave-texture', grey, { scale: 0.1 }, FLOAT), 0, 9))).toEqual(new Set([0.5]))
+    expect(new Set(row(drawEffect('wave-texture', gray, { scale: 0.1 }, FLOAT), 0, 9))).toEqual(new Set([0.5]))
   })
 })
 

@@ -15,7 +15,7 @@ vec2 sourceOf(vec2 p) {
 }
 `
 
-const CONTENT_COLOUR = `vec4 colourAt(vec2 p) {
+const CONTENT_COLOR = `vec4 colourAt(vec2 p) {
   vec2 q = sourceOf(p);
   return q == NOWHERE ? vec4(0.0) : contentAt(toInput(q));
 }
@@ -33,7 +33,7 @@ export const REPLICATE_PASS = warpPass({
   key: 'cc-tiler',
   shows: (job) => uniteLocal(job, job.place.content),
   map: REPLICATE_MAP,
-  colour: CONTENT_COLOUR,
+  color: CONTENT_COLOR,
   main: REPLICATE_MAIN,
   isNeutral: (params) => (asNumber(params['scale']) || 100) > 99.9,
   uniforms: (params) =>
@@ -82,7 +82,7 @@ const POLAR_MAP = `vec2 sourceOf(vec2 p) {
 }
 `
 
-const POLAR_COLOUR = `vec4 colourAt(vec2 p) {
+const POLAR_COLOR = `vec4 colourAt(vec2 p) {
   vec2 q = sourceOf(p);
   return all(lessThanEqual(abs(q), halfSize() * 1.00001)) ? contentAt(toInput(q)) : inputAt(toInput(q));
 }
@@ -91,7 +91,7 @@ const POLAR_COLOUR = `vec4 colourAt(vec2 p) {
 export const POLAR_COORDS_PASS = warpPass({
   key: 'polar-coords',
   map: POLAR_MAP,
-  colour: POLAR_COLOUR,
+  color: POLAR_COLOR,
   isNeutral: (params) => asNumber(params['interpolation']) < 0.01,
   uniforms: (params) =>
     packUniforms((slots) => slots.set([asNumber(params['interpolation']), asNumber(params['conversion'])], 20)),
@@ -115,7 +115,7 @@ vec2 sourceOf(vec2 p) {
 `
 
 // Near its seams, tiles fade into others that have theirs half a tile away.
-const EXTEND_COLOUR = `vec4 colourAt(vec2 p) {
+const EXTEND_COLOR = `vec4 colourAt(vec2 p) {
   vec2 q = sourceOf(p);
   if (q == NOWHERE) return vec4(0.0);
   vec4 c = contentAt(toInput(q));
@@ -137,7 +137,7 @@ export const EXTEND_PASS = warpPass({
     return uniteLocal(job, { minX: minX - left!, minY: minY - up!, maxX: maxX + right!, maxY: maxY + down! })
   },
   map: EXTEND_MAP,
-  colour: EXTEND_COLOUR,
+  color: EXTEND_COLOR,
   isInputMoved: true,
   isNeutral: (params) => EXPANSIONS.every((id) => asNumber(params[id]) < 0.5),
   uniforms: (params) =>

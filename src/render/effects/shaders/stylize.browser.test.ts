@@ -18,7 +18,7 @@ const pixelsOf = (image: Picture) =>
 
 /** A bright disc with nothing around it. */
 const disc = picture(48, 32, (x, y) => (Math.hypot(x - 23.5, y - 15.5) < 10 ? [4, 4, 4, 1] : CLEAR))
-const grey = picture(32, 32, () => [0.5, 0.5, 0.5, 1])
+const gray = picture(32, 32, () => [0.5, 0.5, 0.5, 1])
 
 describe('stylize effects', () => {
   it.each<[id: string, params: EvaluatedParams, brightness?: number]>([
@@ -95,14 +95,14 @@ describe('Dispersion', () => {
     }
     // What lies ahead is seen earlier. A colour's part of the way is a slope and then level.
     expect([middleOf(0) < 45, middleOf(1), middleOf(2) > 55]).toEqual([true, expect.closeTo(50, 0.5), true])
-    const grey2 = drawEffect('chromatic-aberration', grey, { amount: 60, repeatEdge: 1 }, FLOAT)
-    expect(pixelAt(grey2, 3, 9)).toEqual(near([0.5, 0.5, 0.5, 1]))
+    const gray2 = drawEffect('chromatic-aberration', gray, { amount: 60, repeatEdge: 1 }, FLOAT)
+    expect(pixelAt(gray2, 3, 9)).toEqual(near([0.5, 0.5, 0.5, 1]))
   })
 })
 
 describe('Vignette', () => {
   it('darkens the corners by its amount and leaves the middle', () => {
-    const drawn = drawEffect('vignette', grey, { amount: 60, softness: 50 }, FLOAT)
+    const drawn = drawEffect('vignette', gray, { amount: 60, softness: 50 }, FLOAT)
     expect([pixelAt(drawn, 16, 16)[0], pixelAt(drawn, 0, 0)[0]]).toEqual(near([0.5, 0.2], 1.5))
   })
 })
@@ -146,7 +146,7 @@ describe('Twitch', () => {
     expect(drawEffect('twitch', blocks, { amplitude: 0 }, { ...FLOAT, runsAll: true })).toEqual(blocks)
     const shaken = { amplitude: 100, slide: { x: 6, y: 6 }, rotation: 20, exposure: 0, scaleToFit: 1 }
     for (const time of [0.1, 0.45, 0.8, 1.3]) {
-      const drawn = pixelsOf(drawEffect('twitch', grey, shaken, { ...FLOAT, time }))
+      const drawn = pixelsOf(drawEffect('twitch', gray, shaken, { ...FLOAT, time }))
       expect(
         drawn.filter((pixel) => pixel.some((value, i) => Math.abs(value - [0.5, 0.5, 0.5, 1][i]!) > 1e-3)),
       ).toEqual([])

@@ -1,7 +1,7 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { areNumbers, colourPass, packNumbers } from './color-passes.ts'
+import { areNumbers, colorPass, packNumbers } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
 
 // Effects that make a picture lighter, darker or harder, channel by channel.
@@ -21,7 +21,7 @@ const LEVELS_FRAG = `void main() {
 }
 `
 
-export const LEVELS_PASS: EffectPass = colourPass(
+export const LEVELS_PASS: EffectPass = colorPass(
   'levels',
   LEVELS_FRAG,
   packNumbers(20, ['inBlack', 'inWhite', 'gamma', 'outBlack', 'outWhite']),
@@ -65,7 +65,7 @@ const LEVEL_PARAMS = ['rgb', 'red', 'green', 'blue', 'alpha'].flatMap((set) =>
   LEVEL_NUMBERS.map((name, index) => ({ id: set + name, unchanged: UNCHANGED_LEVELS[index]! })),
 )
 
-export const LEVELS_INDIVIDUAL_PASS: EffectPass = colourPass(
+export const LEVELS_INDIVIDUAL_PASS: EffectPass = colorPass(
   'levels-individual',
   LEVELS_INDIVIDUAL_FRAG,
   (params) =>
@@ -121,7 +121,7 @@ void main() {
 }
 `
 
-export const BRIGHTNESS_CONTRAST_PASS: EffectPass = colourPass(
+export const BRIGHTNESS_CONTRAST_PASS: EffectPass = colorPass(
   'brightness-contrast',
   BRIGHTNESS_CONTRAST_FRAG,
   packNumbers(20, ['brightness', 'contrast']),
@@ -168,7 +168,7 @@ function exposureNumbers(params: EvaluatedParams, channels: readonly string[][])
   return channels.flat().map((id, index) => asNumber(params[id], index % 3 === 2 ? 1 : 0))
 }
 
-export const EXPOSURE_PASS: EffectPass = colourPass(
+export const EXPOSURE_PASS: EffectPass = colorPass(
   'exposure',
   EXPOSURE_FRAG,
   (params) =>

@@ -1,6 +1,6 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
-import { colourPass, isBlendedAway, packNumbers, rgbOf } from './color-passes.ts'
+import { colorPass, isBlendedAway, packNumbers, rgbOf } from './color-passes.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
 import { TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 
@@ -17,7 +17,7 @@ const COLORIZE_FRAG = `void main() {
 }
 `
 
-export const COLORIZE_PASS: EffectPass = colourPass(
+export const COLORIZE_PASS: EffectPass = colorPass(
   'colorize',
   COLORIZE_FRAG,
   (params) =>
@@ -42,7 +42,7 @@ const THRESHOLD_FRAG = `void main() {
 }
 `
 
-export const THRESHOLD_PASS: EffectPass = colourPass('threshold', THRESHOLD_FRAG, (params) =>
+export const THRESHOLD_PASS: EffectPass = colorPass('threshold', THRESHOLD_FRAG, (params) =>
   packUniforms((slots) => {
     slots[20] = asNumber(params['level'], 127) / 255
     slots[21] = asNumber(params['feather']) / 100
@@ -87,7 +87,7 @@ void main() {
 
 const YELLOW = { r: 1, g: 0.9, b: 0, a: 1 }
 
-export const LEAVE_COLOR_PASS: EffectPass = colourPass(
+export const LEAVE_COLOR_PASS: EffectPass = colorPass(
   'leave-color',
   LEAVE_COLOR_FRAG,
   (params) =>
@@ -123,7 +123,7 @@ const BLACK_WHITE_FRAG = `void main() {
 
 const SEPIA = { r: 0.89, g: 0.84, b: 0.75, a: 1 }
 
-export const BLACK_WHITE_PASS: EffectPass = colourPass('black-white', BLACK_WHITE_FRAG, (params) =>
+export const BLACK_WHITE_PASS: EffectPass = colorPass('black-white', BLACK_WHITE_FRAG, (params) =>
   packUniforms((slots) => {
     const ids = ['reds', 'yellows', 'greens', 'cyans', 'blues', 'magentas', 'tint']
     slots.set(rgbOf(params, 'tintColor', SEPIA), 12)
@@ -157,7 +157,7 @@ const TONER_FRAG = `void main() {
 
 const WHITE = { r: 1, g: 1, b: 1, a: 1 }
 
-export const TONER_PASS: EffectPass = colourPass(
+export const TONER_PASS: EffectPass = colorPass(
   'cc-toner',
   TONER_FRAG,
   (params) =>
@@ -184,7 +184,7 @@ const HUE_SATURATION_FRAG = `void main() {
 }
 `
 
-export const HUE_SATURATION_PASS: EffectPass = colourPass(
+export const HUE_SATURATION_PASS: EffectPass = colorPass(
   'hue-saturation',
   HUE_SATURATION_FRAG,
   packNumbers(20, ['hue', 'saturation', 'lightness']),

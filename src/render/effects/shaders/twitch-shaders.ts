@@ -53,7 +53,7 @@ vec2 sourceOf(vec2 p) {
 }
 `
 
-const JITTER_COLOUR = `vec4 colourAt(vec2 p) {
+const JITTER_COLOR = `vec4 colourAt(vec2 p) {
   vec2 at = toInput(sourceOf(p));
   vec4 c = U_PARAMS1.z > 0.5 ? contentAt(at) * shareOnContent(gl_FragCoord.xy) : inputAt(at);
   return vec4(clamp(c.rgb * max(0.0, 1.0 + U_PARAMS1.x), 0.0, c.a), c.a);
@@ -63,7 +63,7 @@ const JITTER_COLOUR = `vec4 colourAt(vec2 p) {
 const JITTER_PASS = warpPass({
   key: 'twitch-transform',
   map: JITTER_MAP,
-  colour: JITTER_COLOUR,
+  color: JITTER_COLOR,
   isSmooth: true,
   mostSamples: 2,
   isNeutral: (params) => isStill(params) && asFinite(params['exposure']) === 0,
@@ -96,7 +96,7 @@ const BLUR_PASS: EffectPass = {
 
 // 20, 21 how far red and blue are apart, 22 the opacity, 23 all colours between them show, 24 the same round the middle
 // and 26, 27 away from it, 25 nothing comes in from around the layer.
-const COLOUR_SPLIT_FRAG = `vec4 tap(vec2 at) {
+const COLOR_SPLIT_FRAG = `vec4 tap(vec2 at) {
   if (U_PARAMS1.y > 0.5) {
     vec2 limit = max(0.5 * U_M1.zw - 0.5 * vec2(pixelSpan(vec2(1.0, 0.0)), pixelSpan(vec2(0.0, 1.0))), 0.0);
     at = fromLocal(clamp(toLocal(at), -limit, limit));
@@ -139,7 +139,7 @@ void main() {
 }
 `
 
-const COLOUR_SPLIT_PASS = layerPicturePass('twitch-glitch', `${HSL_GLSL}${COLOUR_SPLIT_FRAG}`, {
+const COLOR_SPLIT_PASS = layerPicturePass('twitch-glitch', `${HSL_GLSL}${COLOR_SPLIT_FRAG}`, {
   contentSpace: true,
   reads: readsAnywhere,
   isNeutral: (params) => asFinite(params['rgbSplit']) <= 0 && asFinite(params['opacity']) <= 0,
@@ -153,4 +153,4 @@ const COLOUR_SPLIT_PASS = layerPicturePass('twitch-glitch', `${HSL_GLSL}${COLOUR
     }),
 })
 
-export const TWITCH_PASSES: readonly EffectPass[] = [JITTER_PASS, BLUR_PASS, COLOUR_SPLIT_PASS]
+export const TWITCH_PASSES: readonly EffectPass[] = [JITTER_PASS, BLUR_PASS, COLOR_SPLIT_PASS]

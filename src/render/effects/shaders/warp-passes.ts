@@ -126,7 +126,7 @@ ${hasOneSource ? SKIP_OUTSIDE_GLSL : ''}  vec2 counts = clamp(ceil(lengths * den
 const ON_CONTENT_GLSL = `const vec2 NOWHERE = vec2(1e7);
 vec2 onContent(vec2 point) { return point - U_SIZE.xy; }
 `
-const COLOUR_AT_GLSL = `vec4 colourAt(vec2 p) { return inputAt(toInput(sourceOf(p))); }
+const COLOR_AT_GLSL = `vec4 colourAt(vec2 p) { return inputAt(toInput(sourceOf(p))); }
 `
 const DENSITY_GLSL = `float density() { return 1.0; }
 `
@@ -137,7 +137,7 @@ export interface WarpPass extends Omit<EffectPass, 'glsl'> {
   /** `vec2 sourceOf(vec2 p)`: which place of the layer is seen at p. Both count from the middle of its content. */
   map: string
   /** `vec4 colourAt(vec2 p)`, where something else is seen than the source's colour. */
-  colour?: string
+  color?: string
   /** Samples per unit of length that a pixel covers; 1 by default. */
   density?: string
   /** In place of the usual main function. */
@@ -151,16 +151,16 @@ export interface WarpPass extends Omit<EffectPass, 'glsl'> {
 
 /** A pass that moves pixels. Its map gets points of the layer through `onContent`. */
 export function warpPass(settings: WarpPass): EffectPass {
-  const { map, colour, density, main, isSmooth = false, mostSamples = 8, isInputMoved = false, ...pass } = settings
+  const { map, color, density, main, isSmooth = false, mostSamples = 8, isInputMoved = false, ...pass } = settings
   const parts = [
     EFFECT_PRELUDE_GLSL,
     isInputMoved ? MOVED_INPUT_GLSL : FIXED_INPUT_GLSL,
     CONTENT_SAMPLING_GLSL,
     ON_CONTENT_GLSL,
     map,
-    colour ?? COLOUR_AT_GLSL,
+    color ?? COLOR_AT_GLSL,
     density ?? DENSITY_GLSL,
-    warpedPixelGlsl(mostSamples, isSmooth, colour === undefined),
+    warpedPixelGlsl(mostSamples, isSmooth, color === undefined),
     main ?? MAIN_GLSL,
   ]
   // 256 samples of four texels are rare; what many pixels read says `readsPerPixel` of the pass itself.

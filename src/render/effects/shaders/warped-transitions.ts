@@ -26,7 +26,7 @@ const CARD_MAP = `${CELL_NOISE_GLSL}vec3 cardAt(vec2 p) {
 vec2 sourceOf(vec2 p) { return cardAt(p).xy; }
 `
 
-const CARD_COLOUR = `vec4 colourAt(vec2 p) {
+const CARD_COLOR = `vec4 colourAt(vec2 p) {
   vec3 card = cardAt(p);
   if (card.xy == NOWHERE) return vec4(0.0);
   return inputAt(toInput(card.xy)) * vec2(mix(1.0, 0.35, card.z), 1.0).xxxy;
@@ -38,7 +38,7 @@ export const CARD_SHUFFLE_PASS = warpPass({
   // Cards only get narrower; the outer ones hold what lies around the content.
   shows: (job) => uniteLocal(job, job.place.content),
   map: CARD_MAP,
-  colour: CARD_COLOUR,
+  color: CARD_COLOR,
   isNeutral: isNotBegun,
   uniforms: packTransition((params) => {
     const grid = [asNumber(params['columns'], 12), asNumber(params['rows'], 8)]
@@ -58,7 +58,7 @@ vec2 sourceOf(vec2 p) {
 }
 `
 
-const TWIST_COLOUR = `vec4 colourAt(vec2 p) {
+const TWIST_COLOR = `vec4 colourAt(vec2 p) {
   vec2 q = sourceOf(p);
   if (q == NOWHERE) return vec4(0.0);
   float narrow = facing(p);
@@ -76,12 +76,12 @@ export const ALPHA_TWIST_PASS = warpPass({
     return uniteLocal(job, reflectedAbout(job.local, middle, radians(job.params, 'axisAngle') + Math.PI / 2))
   },
   map: TWIST_MAP,
-  colour: TWIST_COLOUR,
+  color: TWIST_COLOR,
   isNeutral: isNotBegun,
   uniforms: packTransition((params) => [radians(params, 'axisAngle'), asNumber(params['wave'], 50) / 100]),
 })
 
-const FADING_COLOUR = `vec4 colourAt(vec2 p) {
+const FADING_COLOR = `vec4 colourAt(vec2 p) {
   return inputAt(toInput(sourceOf(p))) * (1.0 - smoothstep(0.75, 1.0, U_PARAMS0.x));
 }
 `
@@ -98,7 +98,7 @@ const STRETCH_MAP = `vec2 sourceOf(vec2 p) {
 export const STRETCH_WIPE_PASS = warpPass({
   key: 'cc-scale-wipe',
   map: STRETCH_MAP,
-  colour: FADING_COLOUR,
+  color: FADING_COLOR,
   isSmooth: true,
   isNeutral: isNotBegun,
   uniforms: packTransition((params) => {
@@ -119,7 +119,7 @@ vec2 sourceOf(vec2 p) {
 }
 `
 
-const RADIAL_WARP_COLOUR = `vec4 colourAt(vec2 p) {
+const RADIAL_WARP_COLOR = `vec4 colourAt(vec2 p) {
   vec2 q = sourceOf(p);
   if (q == NOWHERE) return vec4(0.0);
   float rim = smoothstep(0.0, max(min(U_PARAMS0.w, hole()), 1e-3), distance(q, U_PARAMS0.yz));
@@ -130,7 +130,7 @@ const RADIAL_WARP_COLOUR = `vec4 colourAt(vec2 p) {
 export const RADIAL_WARP_WIPE_PASS = warpPass({
   key: 'cc-radial-scalewipe',
   map: RADIAL_WARP_MAP,
-  colour: RADIAL_WARP_COLOUR,
+  color: RADIAL_WARP_COLOR,
   isNeutral: isNotBegun,
   uniforms: packTransition((params) => {
     const { x, y } = asPoint(params['center'])
@@ -156,7 +156,7 @@ vec2 sourceOf(vec2 p) {
 }
 `
 
-const DECAY_COLOUR = `vec4 colourAt(vec2 p) {
+const DECAY_COLOR = `vec4 colourAt(vec2 p) {
   return inputAt(toInput(sourceOf(p))) * remaining(layers(noisePlace(p) + 11.3), 1.0, U_PARAMS0.x, U_PARAMS0.w, 0.0);
 }
 `
@@ -165,7 +165,7 @@ export const ACIDIC_DECAY_PASS = warpPass({
   key: 'cc-warpomatic',
   reads: readsOnLayer((params) => 0.5 * asNumber(params['warpAmount'], 200) * progressOf(params)),
   map: DECAY_MAP,
-  colour: DECAY_COLOUR,
+  color: DECAY_COLOR,
   isSmooth: true,
   mostSamples: 4,
   isNeutral: isNotBegun,

@@ -24,7 +24,7 @@ const WRAP_MAP = `vec2 sourceOf(vec2 p) {
 }
 `
 
-const WRAP_COLOUR = `vec4 colourAt(vec2 p) {
+const WRAP_COLOR = `vec4 colourAt(vec2 p) {
   vec2 q = sourceOf(p);
   return q == NOWHERE ? vec4(0.0) : contentAt(toInput(q));
 }
@@ -42,7 +42,7 @@ export const WRAP_PASS = warpPass({
   key: 'wrap',
   shows: ({ place }) => mapBounds(place.matrix, place.content),
   map: WRAP_MAP,
-  colour: WRAP_COLOUR,
+  color: WRAP_COLOR,
   uniforms: (params) =>
     packUniforms((slots) => {
       const { x, y } = asPoint(params['offset'])

@@ -46,8 +46,8 @@ export function truePosition({ width }: SlidingShot, { x, y, z }: Vec3, frame: n
 async function createTexture(index: number): Promise<Asset> {
   const picture = new ImageData(TEXTURE_SIDE, TEXTURE_SIDE)
   for (let at = 0; at < TEXTURE_SIDE ** 2; at++) {
-    const grey = 255 * mottle(at % TEXTURE_SIDE, Math.floor(at / TEXTURE_SIDE) + index * TEXTURE_SIDE, 0.2)
-    picture.data.set([grey, grey, grey, 255], 4 * at)
+    const gray = 255 * mottle(at % TEXTURE_SIDE, Math.floor(at / TEXTURE_SIDE) + index * TEXTURE_SIDE, 0.2)
+    picture.data.set([gray, gray, gray, 255], 4 * at)
   }
   const canvas = new OffscreenCanvas(TEXTURE_SIDE, TEXTURE_SIDE)
   canvas.getContext('2d')!.putImageData(picture, 0, 0)

@@ -11,13 +11,13 @@ export interface SceneTheme {
   frame: Color
 }
 
-const GREY: Color = { r: 0.5, g: 0.5, b: 0.5, a: 1 }
+const GRAY: Color = { r: 0.5, g: 0.5, b: 0.5, a: 1 }
 const resolved = new Map<string, Color>()
 
 /** Grey for a text that is no colour. */
 export function themeColor(text: string): Color {
   let color = resolved.get(text)
-  if (!color) resolved.set(text, (color = parseCssColor(text) ?? GREY))
+  if (!color) resolved.set(text, (color = parseCssColor(text) ?? GRAY))
   return color
 }
 

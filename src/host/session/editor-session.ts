@@ -295,7 +295,8 @@ export class EditorSession implements WindowListener {
     const { server, link } = this.services
     if (this.window) {
       await this.window.load(server.blankAddress)
-      await this.window.load(server.enterAddress(SPLASH_PATH))
+      // It may have closed meanwhile.
+      await this.window?.load(server.enterAddress(SPLASH_PATH))
     } else {
       this.window = link.window = await openEditorWindow(this.services, this.isSoftwareRendering, this)
       this.closing.watch(this.window, () => this.endNow())

@@ -2,7 +2,7 @@ import { registerBuiltinFonts } from '../../content/fonts/builtin-fonts.ts'
 import { fontChanges } from '../../content/fonts/font-registry.ts'
 import { pendingFaceAnswers } from '../../content/fonts/instanced-faces.ts'
 import { fittingScale, prepareRaster, SOFTWARE_CANVAS } from '../../content/raster/raster-canvas.ts'
-import { snapRasterScale } from '../../content/raster/raster-scale.ts'
+import { snapTextScale } from '../../content/raster/raster-scale.ts'
 import { drawTextLayout, textPictureSize } from '../../content/text/draw-text-layout.ts'
 import type { TextLayoutInput, TextRasterSink } from '../../content/text/text-types.ts'
 import { uploadImageTexture } from '../../gpu/texture-uploads.ts'
@@ -36,7 +36,7 @@ export class TextTextureCache {
    * canvas to draw on.
    */
   get(layerKey: string, input: TextLayoutInput, rasterScale = 1): TextTextureEntry | null {
-    const scale = snapRasterScale(rasterScale)
+    const scale = snapTextScale(rasterScale)
     const source = [input, scale]
     const known = this.#store.find(layerKey, source)
     if (known?.fontChange === currentFontChange(known?.isExact)) return known!

@@ -3,6 +3,7 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { numberParam } from '../../../document/records/number-param.ts'
+import { RESOLUTION_SLOT } from '../../effects/shaders/pass-conventions.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
@@ -11,7 +12,6 @@ import { runCopy } from '../passes/copy-passes.ts'
 import { type EffectJob, shownPixels } from './effect-job.ts'
 import { runEffectPasses } from './effect-passes.ts'
 
-const RESOLUTION_SLOT = 11
 const LENS_RADIUS_SLOT = 20
 /** In buffer pixels: less can't be seen. */
 const SMALLEST_RADIUS = 0.01

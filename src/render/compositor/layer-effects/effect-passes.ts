@@ -4,7 +4,7 @@ import type { EffectPass, PassUniforms } from '../../../document/effects/effect-
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import { drawPassBlurs } from '../../effects/renderers/pass-blurs.ts'
 import { drawPassPieces } from '../../effects/renderers/pass-pieces.ts'
-import { passProgram } from '../../effects/shaders/pass-conventions.ts'
+import { passProgram, RESOLUTION_SLOT } from '../../effects/shaders/pass-conventions.ts'
 import { drawInBands } from '../../gpu/banded-drawing.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
@@ -17,9 +17,6 @@ import type { EffectJob } from './effect-job.ts'
 import { areasOfPasses, passesInForce } from './effect-reach.ts'
 import { drawPassMaps, type PassMaps, setMapSlots } from './pass-maps.ts'
 import { contentFootprint, type DrawnPass, isClippedToContent, passRegion } from './pass-regions.ts'
-
-/** Slot of every effect pass: buffer pixels per composition pixel. */
-const RESOLUTION_SLOT = 11
 
 /** Runs the passes that an effect's definition lists. */
 export function runEffectPasses(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {

@@ -3,21 +3,13 @@ import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { asFinite } from '../catalogue/param-values.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { readsAround } from './pass-reach.ts'
+import { SRGB_GLSL } from './srgb-glsl.ts'
 
 // The passes of a glow. Its light is linear and held by a chain of ever smaller pictures. 8 and 9 are the size of
 // the picture that is drawn, 22 the quality, 31 says that pictures have bytes and hold the square root of the light.
 
 const GLARE_COMMON_GLSL = `${PASS_HEAD_GLSL}
-// Both curves go on beyond white, and mirrored below black.
-vec3 toLinear(vec3 c) {
-  vec3 a = abs(c);
-  return sign(c) * mix(pow((a + 0.055) / 1.055, vec3(2.4)), a / 12.92, vec3(lessThan(a, vec3(0.04045))));
-}
-vec3 toDisplay(vec3 c) {
-  vec3 a = abs(c);
-  return sign(c) * mix(1.055 * pow(a, vec3(1.0 / 2.4)) - 0.055, a * 12.92, vec3(lessThan(a, vec3(0.0031308))));
-}
-vec4 storedLight(vec3 light) { return vec4(U_PARAMS2.w > 0.5 ? sqrt(max(light, 0.0)) : light, 1.0); }
+${SRGB_GLSL}vec4 storedLight(vec3 light) { return vec4(U_PARAMS2.w > 0.5 ? sqrt(max(light, 0.0)) : light, 1.0); }
 // Outside of a picture there is no light, so that none is carried in from its border.
 vec3 lightAt(sampler2D picture, vec2 uv) {
   vec2 inside = clamp(min(uv, 1.0 - uv) * vec2(textureSize(picture, 0)) + 0.5, 0.0, 1.0);

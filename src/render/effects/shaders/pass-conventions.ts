@@ -47,6 +47,9 @@ export function passProgram(
   return { key: `${program.key}:${code}`, glsl: program.glsl + blendFunctionGlsl(code) }
 }
 
+/** In every effect pass: buffer pixels per composition pixel. The compositor sets it. */
+export const RESOLUTION_SLOT = 11
+
 /** The uniforms of a pass; slots that `fill` leaves alone are 0, and slot 11 belongs to the compositor. */
 export function packUniforms(fill: (slots: PassUniforms) => void): PassUniforms {
   const slots = new Float32Array(32)

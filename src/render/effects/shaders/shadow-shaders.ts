@@ -6,17 +6,13 @@ import { asNumber } from '../catalogue/param-values.ts'
 import { rgbOf } from './color-passes.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
 import { BLURRED_GLSL, discBlur } from './gaussian-blur.ts'
+import { INSIDE_BUFFER_GLSL } from './inside-buffer-glsl.ts'
 import { BLEND_COLORS_GLSL, EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
 // 12 to 14 the shadow's colour, 20 its opacity in percent, 21 its direction in radians, 22 how far it falls, 23 fades
 // it, 24 leaves the layer out.
-const SHADOW_GLSL = `${DITHERING_GLSL}${BLEND_COLORS_GLSL}vec2 shadowWay() {
+const SHADOW_GLSL = `${DITHERING_GLSL}${BLEND_COLORS_GLSL}${INSIDE_BUFFER_GLSL}vec2 shadowWay() {
   return vec2(sin(U_PARAMS0.y), -cos(U_PARAMS0.y));
-}
-// Beyond the buffer is no alpha.
-float insideBuffer(vec2 b) {
-  vec2 inside = clamp(b + 0.5, 0.0, 1.0) * clamp(vec2(textureSize(uTex0, 0)) + 0.5 - b, 0.0, 1.0);
-  return inside.x * inside.y;
 }
 vec3 shadowOn(vec4 below) {
   return mix(U_COLOR1.rgb, blendColors(U_COLOR1.rgb, below.rgb), below.a);

@@ -3,6 +3,7 @@ import type { EvaluatedParams } from '../../../document/records/evaluated-types.
 import { asNumber } from '../catalogue/param-values.ts'
 import { areNumbers, colorPass, packNumbers } from './color-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
+import { SRGB_GLSL } from './srgb-glsl.ts'
 
 // Effects that make a picture lighter, darker or harder, channel by channel.
 
@@ -93,13 +94,7 @@ vec3 adjusted(vec3 c, float brightness, float contrast, float gain) {
   return sign(linear) * pow(abs(linear), vec3(1.0 / 2.2)) * scale;
 }
 #else
-vec3 toLinear(vec3 c) {
-  return mix(c / 12.92, pow((c + 0.055) / 1.055, vec3(2.4)), step(0.04045, c));
-}
-vec3 fromLinear(vec3 c) {
-  return mix(c * 12.92, 1.055 * pow(c, vec3(1.0 / 2.4)) - 0.055, step(0.0031308, c));
-}
-// Nears white without reaching it.
+${SRGB_GLSL}// Nears white without reaching it.
 vec3 shoulder(vec3 c) {
   return mix(c, 0.75 + 0.25 * (1.0 - exp((0.75 - c) / 0.25)), step(0.75, c));
 }
@@ -107,7 +102,7 @@ vec3 adjusted(vec3 c, float brightness, float contrast, float gain) {
   c = pow(clamp(c, 0.0, 1.0), vec3(exp2(-brightness)));
   if (abs(contrast) > 1e-4) {
     vec3 linear = max((toLinear(c) - GREY) * gain + GREY, 0.0);
-    c = fromLinear(contrast > 0.0 ? shoulder(linear) : linear);
+    c = toDisplay(contrast > 0.0 ? shoulder(linear) : linear);
   }
   return clamp(c, 0.0, 1.0);
 }

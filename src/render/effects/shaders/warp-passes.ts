@@ -1,24 +1,25 @@
 import type { EffectPass } from '../../../document/effects/effect-types.ts'
 import { TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
+import { INSIDE_BUFFER_GLSL } from './inside-buffer-glsl.ts'
 import { EFFECT_PRELUDE_GLSL } from './pass-conventions.ts'
 import { readsAnywhere } from './pass-reach.ts'
 
 // What effects share that move pixels. They find for each pixel the place that it shows: `toLocal` gives the pixel's
 // place on the layer, `toInput` leads from there to the input's pixels.
 
-const SAMPLING_GLSL = `bool isFlat() { return abs(U_M0.x * U_M0.w - U_M0.z * U_M0.y) < 1e-12; }
+const SAMPLING_GLSL = `${INSIDE_BUFFER_GLSL}bool isFlat() { return abs(U_M0.x * U_M0.w - U_M0.z * U_M0.y) < 1e-12; }
 vec2 toInput(vec2 q) {
   vec2 d = q - inputOrigin();
   return vec2(U_M0.w * d.x - U_M0.z * d.y, U_M0.x * d.y - U_M0.y * d.x) / (U_M0.x * U_M0.w - U_M0.z * U_M0.y);
 }
-// Premultiplied. Beyond the buffer lies nothing, and its border is as soft as any other edge.
+// Premultiplied.
 vec4 inputAt(vec2 b) {
-  vec2 inside = clamp(b + 0.5, 0.0, 1.0) * clamp(vec2(textureSize(uTex0, 0)) + 0.5 - b, 0.0, 1.0);
-  if (!(inside.x * inside.y > 0.0)) return vec4(0.0);
+  float inside = insideBuffer(b);
+  if (!(inside > 0.0)) return vec4(0.0);
   // What isn't moved stays exactly as it is.
   vec2 texel = floor(b) + 0.5;
   b = mix(b, texel, lessThan(abs(b - texel), vec2(1.0 / 256.0)));
-  return samplePremultiplied(uTex0, b) * inside.x * inside.y;
+  return samplePremultiplied(uTex0, b) * inside;
 }
 `
 

@@ -18,6 +18,7 @@ const matte = card(-50, 30, { id: 'matte', visible: false, effects: [moved] })
 
 it.each([
   ['an inverted fill', [card(-300, 30, { effects: [effect('fill', { invert: 1, color: WHITE })] })]],
+  ['a strong glow', [card(48, 36, { effects: [effect('glow', { radius: 8, exposure: 9 })] })]],
   ['a matte', [card(20, 30, { matteLayerId: matte.id }), matte]],
 ])('the border of the frame changes nothing of %s', async (_name, layers) => {
   const frame = { comp: scene(SIZE.width, SIZE.height, layers), time: 0 }

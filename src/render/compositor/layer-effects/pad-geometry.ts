@@ -12,6 +12,12 @@ export interface PadGeometry {
 /** In frames; what lies further out is given up. */
 const MAX_FRAMES = 4
 
+/**
+ * GPUs compare neighbours by pairs of pixels, and glows are made of ever smaller pictures: whatever the room, the same
+ * pixels are to go together.
+ */
+const STEP = 16
+
 /** The buffer that holds the frame, of the given size, and as much as possible of an area round it. */
 export function padGeometry(
   area: Bounds,
@@ -28,8 +34,7 @@ function padSide(before: number, after: number, size: number, maxSide: number): 
   const wanted = [before, after].map((pad) => (Number.isNaN(pad) ? 0 : Math.max(0, Math.min(pad, 1e6))))
   const total = wanted[0]! + wanted[1]!
   if (total === 0) return { before: 0, size }
-  // GPUs compare neighbours by pairs of pixels, which are to stay the same pairs whatever the room.
-  const [first, second] = wanted.map((pad) => 2 * Math.ceil((total > room ? (pad * room) / total : pad) / 2))
+  const [first, second] = wanted.map((pad) => STEP * Math.ceil((total > room ? (pad * room) / total : pad) / STEP))
   const extra = Math.min(room, steppedUp(first! + second!))
   return { before: Math.min(first!, extra), size: size + extra }
 }

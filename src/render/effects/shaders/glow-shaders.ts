@@ -1,4 +1,6 @@
+import { clamp } from '../../../base/clamp.ts'
 import type { PictureReach } from '../../../document/effects/effect-types.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { asFinite } from '../catalogue/param-values.ts'
 import { DITHERING_GLSL } from './dithering-glsl.ts'
@@ -26,6 +28,9 @@ vec3 ring(vec2 uv, vec2 a, vec2 b) {
   return lightAt(uTex0, uv + a) + lightAt(uTex0, uv - a) + lightAt(uTex0, uv + b) + lightAt(uTex0, uv - b);
 }
 vec2 here() { return gl_FragCoord.xy / U_SIZE.xy; }
+// The last column or row of a smaller picture may lie half outside, so sizes don't tell how pictures lie on each other.
+vec2 inLarger() { return 2.0 * gl_FragCoord.xy / vec2(textureSize(uTex0, 0)); }
+vec2 inSmaller() { return 0.5 * gl_FragCoord.xy / vec2(textureSize(uTex0, 0)); }
 `
 
 // 20 the threshold as it looks on a display, 21 how softly it sets in.
@@ -44,7 +49,7 @@ void main() {
 
 export const GLARE_DOWNSAMPLE_FRAG = `${GLARE_COMMON_GLSL}
 void main() {
-  vec2 uv = here();
+  vec2 uv = inLarger();
   vec2 d = 1.0 / vec2(textureSize(uTex0, 0));
   vec2 e = vec2(d.x, -d.y);
   vec3 light = 0.25 * ring(uv, d, e);
@@ -72,7 +77,7 @@ void main() {
 // uTex0 what the smaller pictures add up to, smoothed; uTex1 this size; 23 mixes them.
 export const GLARE_UPSAMPLE_FRAG = `${GLARE_COMMON_GLSL}
 void main() {
-  outColor = storedLight(mix(lightAt(uTex1, here()), smoothedLightAt(uTex0, here()), U_PARAMS0.w));
+  outColor = storedLight(mix(lightAt(uTex1, here()), smoothedLightAt(uTex0, inSmaller()), U_PARAMS0.w));
 }
 `
 
@@ -82,7 +87,7 @@ export const GLARE_COMPOSITE_FRAG = `${GLARE_COMMON_GLSL}${DITHERING_GLSL}
 void main() {
   vec4 base = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
   vec3 sharp = texelFetch(uTex2, ivec2(gl_FragCoord.xy), 0).rgb;
-  vec3 glow = mix(U_PARAMS2.w > 0.5 ? sharp * sharp : sharp, smoothedLightAt(uTex0, here()), U_PARAMS0.w);
+  vec3 glow = mix(U_PARAMS2.w > 0.5 ? sharp * sharp : sharp, smoothedLightAt(uTex0, inSmaller()), U_PARAMS0.w);
   float luma = dot(glow, vec3(0.2126, 0.7152, 0.0722));
   glow = max(mix(vec3(luma), glow, U_PARAMS1.z), 0.0) * U_PARAMS1.x * exp2(U_PARAMS1.y);
   if (U_PARAMS1.w > 0.5) base = vec4(0.0);
@@ -94,11 +99,18 @@ void main() {
 }
 `
 
-const readsRadii = (radii: number): PictureReach => ({
+/** How far its light can be seen, in radii: further with every stop that makes it brighter. */
+function visibleRadii(params: EvaluatedParams): number {
+  const brightness = asFinite(params['intensity'], 1) * (2 * asFinite(params['falloff'], 0.5)) ** 2
+  const stops = asFinite(params['exposure']) + Math.log2(Math.max(1e-3, brightness))
+  return clamp(4 + 0.5 * stops, 4, 12)
+}
+
+const readsRadii = (radii: (params: EvaluatedParams) => number): PictureReach => ({
   fades: true,
-  reads: readsAround((params) => radii * Math.min(2000, asFinite(params['radius'], 24))),
+  reads: readsAround((params) => radii(params) * Math.min(2000, asFinite(params['radius'], 24))),
   staysWithin: (params) => asFinite(params['intensity'], 1) <= 0,
 })
 
 /** The smallest of its pictures must end in darkness, as what reads beyond their border finds that repeated. */
-export const GLOW_REACH: readonly PictureReach[] = [readsRadii(4), readsRadii(28)]
+export const GLOW_REACH: readonly PictureReach[] = [readsRadii(visibleRadii), readsRadii(() => 28)]

@@ -6,7 +6,8 @@ const LONGEST_CODING_DELAY = 0.25
 /** The tracks of a film or a sound file, read as they are needed. The caller disposes it. */
 export async function openContainer(url: string): Promise<Input> {
   const { ALL_FORMATS, Input, UrlSource } = await import('mediabunny')
-  return new Input({ formats: ALL_FORMATS, source: new UrlSource(url) })
+  // Media are on this computer: what can't be read now is gone, and asking again would never end.
+  return new Input({ formats: ALL_FORMATS, source: new UrlSource(url, { getRetryDelay: () => null }) })
 }
 
 export async function readContainer<Result>(url: string, read: (input: Input) => Promise<Result>): Promise<Result> {

@@ -15,3 +15,9 @@ it('fails for files without sound', async () => {
     'unsupported or unrecognizable format',
   )
 })
+
+it('fails at once when the media are gone', async () => {
+  const url = wavUrl([0.5], [0.5])
+  URL.revokeObjectURL(url)
+  await expect(decodeSoundAside(url)).rejects.toThrow('Failed to fetch')
+})

@@ -169,9 +169,11 @@ function placeNested(engine: EngineContext, picture: NestedPicture, nested: Nest
   }
   const toBuffer = bufferMatrix(scope, job.state.matrix)
   const toLayer = multiplyAffine2D(pictureToLayer(nested), [2 ** halvings.x, 0, 0, 2 ** halvings.y, 0, 0])
+  const levelToBuffer = multiplyAffine2D(toBuffer, toLayer)
+  const [a, b, c, d] = inverseForPass(levelToBuffer)
   const uniforms = baseUniforms(inverseForPass(toBuffer), child.width, child.height, job.comp)
   uniforms[20] = isPremultiplied ? 1 : 0
-  uniforms[22] = Math.min(scale.x, scale.y) < 1 ? 1 : 0
+  uniforms[22] = Math.min(scale.x, scale.y) < 1 ? Math.max(1, Math.hypot(a, c), Math.hypot(b, d)) : 0
   // The pass takes its texture to be as large as the composition.
   const stretched: Affine2D = [
     child.width / target.width,
@@ -188,7 +190,6 @@ function placeNested(engine: EngineContext, picture: NestedPicture, nested: Nest
     width: drawn.w + 1,
     height: drawn.h + 1,
   }
-  const levelToBuffer = multiplyAffine2D(toBuffer, toLayer)
   const drawing = texturedDrawing(target.texture, uniforms, footprintOf(scope, levelToBuffer, covered))
   return { ...drawing, quad: quadOf(levelToBuffer, covered) }
 }

@@ -13,30 +13,45 @@ interface ContentKind {
   isPremultiplied: boolean
   /** Linear light, to be shown with a gamma of 2.2. */
   isLinear: boolean
-  /** Each pixel shows the mean of all texels that it covers, so that a picture of any size is as sharp as it can be. */
-  isShrunk: boolean
+  /**
+   * Each pixel shows the mean of all texels that it covers, so that a picture of any size is as sharp as it can be.
+   * Slightly: it spans at most three.
+   */
+  shrunk: '' | ':slightly-shrunk' | ':shrunk'
 }
 
-// Not by the GPU's filter, whose coarse steps would show in effects that look closely.
-const shrunkGlsl = (isPremultiplied: boolean) => `${ALPHA_GLSL}
+const shrunkGlsl = (sumGlsl: string) => `${ALPHA_GLSL}
+vec4 fourTexels(vec2 at, vec2 from, vec2 to) {
+  vec2 second = clamp(to - at - 1.0, 0.0, 1.0);
+  vec2 both = clamp(to - at, 0.0, 1.0) - max(from - at, 0.0) + second;
+  return both.x * both.y * textureLod(uTex0, (at + 0.5 + second / max(both, 1e-5)) / vec2(textureSize(uTex0, 0)), 0.0);
+}
 vec4 contentAt(vec2 uv) {
-  ivec2 last = textureSize(uTex0, 0) - 1;
-  vec2 size = vec2(last + 1);
+  vec2 size = vec2(textureSize(uTex0, 0));
   vec2 width = max(size * vec2(length(U_PARAMS1.xz), length(U_PARAMS1.yw)), 1.0);
   // The same wherever in a larger buffer the pixel lies.
   vec2 from = round((uv * size - 0.5 * width) * 1024.0) / 1024.0;
   vec2 to = from + width;
+  vec2 first = floor(from);
   vec4 sum = vec4(0.0);
-  for (float y = floor(from.y); y < to.y; y++) {
-    for (float x = floor(from.x); x < to.x; x++) {
-      vec2 share = min(to, vec2(x, y) + 1.0) - max(from, vec2(x, y));
-      vec4 c = texelFetch(uTex0, clamp(ivec2(x, y), ivec2(0), last), 0);
-      sum += share.x * share.y * ${isPremultiplied ? 'c' : 'premultiplied(c)'};
-    }
-  }
+  ${sumGlsl}
   return straight(sum / (width.x * width.y));
 }
 `
+// Two texels each way are read at once, weighted by the GPU's filter. Without a loop it takes a fifth less.
+const SHRUNK_GLSL = shrunkGlsl(`for (float y = first.y; y < to.y; y += 2.0)
+    for (float x = first.x; x < to.x; x += 2.0) sum += fourTexels(vec2(x, y), from, to);`)
+const SLIGHTLY_SHRUNK_GLSL =
+  shrunkGlsl(`sum += fourTexels(first, from, to) + fourTexels(first + vec2(2.0, 0.0), from, to)
+    + fourTexels(first + vec2(0.0, 2.0), from, to) + fourTexels(first + 2.0, from, to);`)
+// That filter would mix the colour of transparent texels into every edge.
+const SHRUNK_STRAIGHT_GLSL = shrunkGlsl(`ivec2 last = textureSize(uTex0, 0) - 1;
+  for (float y = first.y; y < to.y; y++) {
+    for (float x = first.x; x < to.x; x++) {
+      vec2 share = min(to, vec2(x, y) + 1.0) - max(from, vec2(x, y));
+      sum += share.x * share.y * premultiplied(texelFetch(uTex0, clamp(ivec2(x, y), ivec2(0), last), 0));
+    }
+  }`)
 // Mipmaps are softer than the mean of what a pixel covers. So much finer ones are about as sharp.
 const PREMULTIPLIED_GLSL = `vec4 contentAt(vec2 uv) {
   vec4 c = texture(uTex0, uv, -0.6);
@@ -49,26 +64,36 @@ vec4 contentAt(vec2 uv) { return sampleStraight(uTex0, uv * vec2(textureSize(uTe
 
 // uTex0 the content. 0 to 5 from the buffer to the layer's axes, counted in buffer pixels; 8, 9 half of the content's size
 // in these; 24 to 29 from the buffer to the texture.
-const texturedFrag = ({ isPremultiplied, isLinear, isShrunk }: ContentKind) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}
-${isShrunk ? shrunkGlsl(isPremultiplied) : isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL}${TO_LOCAL_GLSL}
+const texturedFrag = (kind: ContentKind) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}
+${contentGlsl(kind)}${TO_LOCAL_GLSL}
 void main() {
   vec2 share = clamp(min(U_SIZE.xy + 0.5 - abs(toLocal(gl_FragCoord.xy)), 2.0 * U_SIZE.xy), 0.0, 1.0);
   vec4 c = contentAt(mat2(U_PARAMS1.xy, U_PARAMS1.zw) * gl_FragCoord.xy + U_PARAMS2.xy);
-  ${isLinear ? 'c.rgb = sign(c.rgb) * pow(abs(c.rgb), vec3(1.0 / 2.2));' : ''}
+  ${kind.isLinear ? 'c.rgb = sign(c.rgb) * pow(abs(c.rgb), vec3(1.0 / 2.2));' : ''}
   outColor = shown(c.rgb, c.a * share.x * share.y);
 }
 `
+
+function contentGlsl({ isPremultiplied, shrunk }: ContentKind): string {
+  if (!shrunk) return isPremultiplied ? PREMULTIPLIED_GLSL : STRAIGHT_GLSL
+  if (!isPremultiplied) return SHRUNK_STRAIGHT_GLSL
+  return shrunk === ':shrunk' ? SHRUNK_GLSL : SLIGHTLY_SHRUNK_GLSL
+}
 
 const sources = new Map<string, string>()
 
 /**
  * A picture over its rectangle on the layer, for the uniforms of `baseUniforms`. Their slot 20 is 1 for premultiplied
- * pictures, 21 for linear light, 22 for pictures without mipmaps that are shown smaller, and 30 for content that is read through the affine in 24 to 29, within the same borders.
+ * pictures, 21 for linear light, and 30 for content that is read through the affine in 24 to 29, within the same
+ * borders. Slot 22 says for pictures without mipmaps that are shown smaller how many texels a pixel spans.
  */
 export function texturedDrawing(texture: WebGLTexture, uniforms: PassUniforms, region: Rect | null): Drawing {
-  const kind = { isPremultiplied: uniforms[20]! > 0.5, isLinear: uniforms[21]! > 0.5, isShrunk: uniforms[22]! > 0.5 }
-  const { isPremultiplied, isLinear, isShrunk } = kind
-  const key = `textured${isPremultiplied ? '' : ':straight'}${isLinear ? ':linear' : ''}${isShrunk ? ':shrunk' : ''}`
+  const isPremultiplied = uniforms[20]! > 0.5
+  const isLinear = uniforms[21]! > 0.5
+  const span = uniforms[22]!
+  const shrunk = span === 0 ? '' : span > 3 ? ':shrunk' : ':slightly-shrunk'
+  const kind = { isPremultiplied, isLinear, shrunk } as const
+  const key = `textured${isPremultiplied ? '' : ':straight'}${isLinear ? ':linear' : ''}${shrunk}`
   let source = sources.get(key)
   if (!source) sources.set(key, (source = texturedFrag(kind)))
   return { key, source, uniforms: mappingSlots(uniforms), inputs: [texture], region }

@@ -1,13 +1,13 @@
-import type { Input } from 'mediabunny'
+import type { Input, UrlSourceOptions } from 'mediabunny'
 
 /** Encoders delay the first picture by a few frames at most; a longer wait is meant. */
 const LONGEST_CODING_DELAY = 0.25
 
 /** The tracks of a film or a sound file, read as they are needed. The caller disposes it. */
-export async function openContainer(url: string): Promise<Input> {
+export async function openContainer(url: string, options?: UrlSourceOptions): Promise<Input> {
   const { ALL_FORMATS, Input, UrlSource } = await import('mediabunny')
   // Media are on this computer: what can't be read now is gone, and asking again would never end.
-  return new Input({ formats: ALL_FORMATS, source: new UrlSource(url, { getRetryDelay: () => null }) })
+  return new Input({ formats: ALL_FORMATS, source: new UrlSource(url, { getRetryDelay: () => null, ...options }) })
 }
 
 export async function readContainer<Result>(url: string, read: (input: Input) => Promise<Result>): Promise<Result> {

@@ -1,4 +1,4 @@
-import { abortableWait } from '../../base/cooperative-tasks.ts'
+import { abortableWait, nextTask } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { ensureAudioProcessors } from './audio-processors.ts'
 import { presentMoment } from './graph-moments.ts'
@@ -29,6 +29,8 @@ interface MixdownOptions {
 /** A new limiter holds sound down, so it runs for a while before the range. */
 const LEAD_IN = LIMITER_OPENING * SOUND_RATE
 const START = LEAD_IN + LIMITER_DELAY * SOUND_RATE
+/** In samples; all of a long buffer would hold up the thread. */
+const CHECKED_AT_ONCE = 10 * SOUND_RATE
 
 /** The sound of a range of a composition, faster than it plays. */
 export async function mixdownCompositionAudio(
@@ -69,7 +71,7 @@ class Mixdown {
       this.#play({ offline, limiter }, part, voices)
       buffer = await offline.render()
     }
-    if (buffer && isSilent(buffer)) buffer = null
+    if (buffer && (await isSilent(buffer))) buffer = null
     return { buffer, start: START, length: parts.length, missingSources: parts.missing.size }
   }
 
@@ -114,9 +116,13 @@ interface MixTarget {
   limiter: AudioNode
 }
 
-function isSilent(buffer: AudioBuffer): boolean {
+async function isSilent(buffer: AudioBuffer): Promise<boolean> {
   for (let channel = 0; channel < buffer.numberOfChannels; channel++) {
-    if (buffer.getChannelData(channel).some((sample) => Math.abs(sample) > 1e-6)) return false
+    const samples = buffer.getChannelData(channel)
+    for (let start = 0; start < samples.length; start += CHECKED_AT_ONCE) {
+      if (samples.subarray(start, start + CHECKED_AT_ONCE).some((sample) => Math.abs(sample) > 1e-6)) return false
+      await nextTask()
+    }
   }
   return true
 }

@@ -26,6 +26,17 @@ export interface SoundTrack {
 /** The browser's own decoder wants files as a whole. */
 const WHOLE_FILE_BYTES = 64 * 1024 * 1024
 
+/** In bytes. More would pile up behind what is read, and hold up the thread when it is handed over. */
+const MOST_AT_ONCE = 512 * 1024
+
+/** Instead of all that follows. */
+function fetchPart(address: RequestInfo | URL, init?: RequestInit): Promise<Response> {
+  const headers = new Headers(init?.headers)
+  const [, start] = /^bytes=(\d+)-$/.exec(headers.get('Range') ?? '') ?? []
+  if (start) headers.set('Range', `bytes=${start}-${Number(start) + MOST_AT_ONCE - 1}`)
+  return fetch(address, { ...init, headers })
+}
+
 /** Null when there is no sound, or none that can be decoded. */
 export async function openSoundTrack(url: string): Promise<SoundTrack | null> {
   try {
@@ -39,7 +50,7 @@ export async function openSoundTrack(url: string): Promise<SoundTrack | null> {
 /** Of films and long recordings, only the sound that is needed is read. */
 async function openInParts(url: string): Promise<SoundTrack | null> {
   const { AudioSampleSink } = await import('mediabunny')
-  const input = await openContainer(url)
+  const input = await openContainer(url, { fetchFn: fetchPart })
   const close = () => input.dispose()
   try {
     const track = await input.getPrimaryAudioTrack()

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { clamp } from '../../../base/clamp.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { picture, type Picture, pixelAt } from '../../testing/pass-bench.ts'
 import { rendererBench } from '../../testing/renderer-bench.ts'
@@ -71,4 +72,18 @@ it('knows layers without an edge or without an inside', () => {
   ).toBe(1)
   expect(jumpFloodSteps(1920, 1080)).toEqual([1024, 512, 256, 128, 64, 32, 16, 8, 4, 2, 1, 1])
   expect(jumpFloodSteps(1, 1)).toEqual([1, 1])
+})
+
+it('changes evenly while a layer grows', () => {
+  const boxOf = (step: number) =>
+    picture(70, 45, (x, y) => {
+      const covered = (at: number, middle: number, half: number) =>
+        clamp(half - Math.abs(at + 0.5 - middle) + 0.5, 0, 1)
+      return [1, 0, 0, covered(x, 35, 20 + 0.225 * step) * covered(y, 22, 12 + 0.125 * step)]
+    })
+  const images = Array.from({ length: 10 }, (_, step) => grays(measure(boxOf(step))))
+  const steps = images.slice(1).map((image, index) => {
+    return image.reduce((sum, gray, at) => sum + Math.abs(gray - images[index]![at]!), 0)
+  })
+  expect(Math.max(...steps) / Math.min(...steps)).toBeLessThan(1.5)
 })

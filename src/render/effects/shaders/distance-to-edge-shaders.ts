@@ -77,14 +77,25 @@ float beyond(ivec2 place, float whole) {
   float covered = next == place ? 0.0 : alphaAt(next);
   return min(alphaAt(place) / whole, 1.0) - 1.0 + min(covered / whole, 1.0);
 }
+// Of two edges whose pixels are as far away, only one was kept: the neighbours may know the other, which can be nearer.
+const ivec2 WAYS[5] = ivec2[5](ivec2(0), ivec2(-1, 0), ivec2(1, 0), ivec2(0, -1), ivec2(0, 1));
+float nearestEdge(ivec2 at, float alpha) {
+  float least = 1e9;
+  for (int i = 0; i < 5; i++) {
+    if (!isInside(at + WAYS[i], textureSize(uTex0, 0))) continue;
+    ivec2 place = placeIn(texelFetch(uTex0, at + WAYS[i], 0));
+    float pixels = distance(vec2(at), vec2(place));
+    if (place.x >= 0 && pixels < least) least = min(least, pixels + beyond(place, alpha));
+  }
+  return least < 1e9 ? least : 0.0;
+}
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   vec2 inFrame = gl_FragCoord.xy - U_PARAMS1.yz;
   bool isVisible = all(greaterThanEqual(inFrame, vec2(0.0))) && all(lessThan(inFrame, U_PARAMS2.xy));
   float alpha = alphaAt(at);
   bool isCovered = U_PARAMS0.y > 0.5 ? isVisible : alpha > 0.0;
-  ivec2 place = placeIn(texelFetch(uTex0, at, 0));
-  float pixels = isCovered && place.x >= 0 ? distance(vec2(at), vec2(place)) + beyond(place, alpha) : 0.0;
+  float pixels = isCovered ? nearestEdge(at, alpha) : 0.0;
   outColor = packedDistance(pixels / U_PARAMS1.x);
 }
 `

@@ -6,13 +6,13 @@ import { IDENTITY_MAT4 } from '../../../../document/geometry/matrix-math.ts'
 import { layerPlaneDepth } from '../../../../document/layers/draw-order-3d.ts'
 import type { CenteredRect } from '../../../../document/layers/layer-planes.ts'
 import type { Affine2D, CameraView, Mat4 } from '../../../../document/records/geometry-types.ts'
-import type { Layer } from '../../../../document/records/layer-types.ts'
 import type { Color, Vec2 } from '../../../../document/records/value-types.ts'
 import type { PlacedPolygon, Polygon } from '../../../../render/compositor/space-3d/space-partition.ts'
 import { BOX_CORNERS } from '../layer-outlines.ts'
 import type { SurfaceFrame, SurfaceMode } from '../shown-layers.ts'
 import type { LayerPicture } from './layer-texture-store.ts'
 import { toMat4, toMatrix4 } from './scene-space.ts'
+import type { SeenLayer } from './seen-layers.ts'
 import { type PassUniform, placedByHand, SurfaceMaterial } from './surface-material.ts'
 
 /** The square of side 1 that every surface is made of. */
@@ -63,7 +63,7 @@ function placePicture({ toPicture, box }: LayerPicture, frame: CenteredRect) {
 
 /** One layer as a rectangle in the scene. */
 export class LayerSurface {
-  layer!: Layer
+  seen!: SeenLayer
   frame!: SurfaceFrame
   mode: SurfaceMode | null = null
   /** What is drawn of it, in the composition's pixels. Effects may make it larger than the layer's box. */
@@ -80,11 +80,11 @@ export class LayerSurface {
     this.#box = placedByHand(new LineLoop(square.outline, new SurfaceMaterial(pass)))
   }
 
-  show(layer: Layer, frame: SurfaceFrame, { mode, color, opacity, picture }: SurfaceLook, root: Matrix4): void {
+  show(seen: SeenLayer, frame: SurfaceFrame, { mode, color, opacity, picture }: SurfaceLook, root: Matrix4): void {
     const { material } = this.#fill
     const placed = picture && placePicture(picture, frame)
     const area = placed?.area ?? frame
-    this.layer = layer
+    this.seen = seen
     this.frame = frame
     this.mode = mode
     this.#boxToComp = squareToComp(frame.world, frame)

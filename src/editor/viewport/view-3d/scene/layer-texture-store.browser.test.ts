@@ -38,7 +38,7 @@ afterEach(() => {
 
 function sync() {
   const { project, currentTime: time } = editorStore.getState()
-  for (const layer of activeComp().layers) store.request({ project, comp: activeComp(), layer, time, box })
+  for (const layer of activeComp().layers) store.request(layer.id, { project, comp: activeComp(), layer, time, box })
 }
 
 /** The layers that are painted within some time after a change. */

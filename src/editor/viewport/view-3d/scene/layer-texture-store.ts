@@ -16,6 +16,7 @@ export interface LayerPicture {
 }
 
 interface Entry {
+  id: string
   /** The newest, and its key. */
   request: PictureRequest
   key: readonly unknown[]
@@ -51,11 +52,11 @@ export class LayerTextureStore {
     })
   }
 
-  /** Null until the layer's first picture is made. */
-  request(request: PictureRequest): LayerPicture | null {
+  /** Null until the first picture under this id is made. */
+  request(id: string, request: PictureRequest): LayerPicture | null {
     const key = pictureKey(request)
-    let entry = this.#entries.get(request.layer.id)
-    if (!entry) this.#entries.set(request.layer.id, (entry = { request, key: [], picture: null, failures: 0 }))
+    let entry = this.#entries.get(id)
+    if (!entry) this.#entries.set(id, (entry = { id, request, key: [], picture: null, failures: 0 }))
     const known = entry.key
     entry.request = request
     if (key.length !== known.length || key.some((part, index) => part !== known[index])) {
@@ -66,10 +67,10 @@ export class LayerTextureStore {
     return entry.picture
   }
 
-  /** Frees the pictures of all other layers. */
-  retain(layerIds: ReadonlySet<string>): void {
+  /** Frees all other pictures. */
+  retain(ids: ReadonlySet<string>): void {
     for (const [id, entry] of this.#entries) {
-      if (layerIds.has(id)) continue
+      if (ids.has(id)) continue
       clearTimeout(entry.retry)
       entry.picture?.texture.dispose()
       this.#wanted.delete(entry)
@@ -109,7 +110,7 @@ export class LayerTextureStore {
   async #paint(entry: Entry, signal: AbortSignal) {
     const { request } = entry
     const painted = await this.#painter.paint(request, signal)
-    if (!painted || this.#entries.get(request.layer.id) !== entry) return
+    if (!painted || this.#entries.get(entry.id) !== entry) return
     entry.picture = copyPicture(painted, request.box, entry.picture)
     const delay = painted.isComplete ? undefined : RETRY_DELAYS_MS[entry.failures]
     entry.failures = painted.isComplete ? 0 : entry.failures + 1

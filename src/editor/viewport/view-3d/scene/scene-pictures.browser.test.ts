@@ -1,10 +1,12 @@
 import { afterEach, expect, it } from 'vitest'
 import { staticProperty } from '../../../../document/layers/layer-factory.ts'
+import { setLayer3D } from '../../../../document/layers/three-d-values.ts'
 import type { EffectInstance, Layer } from '../../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Modifier } from '../../../../document/records/property-types.ts'
 import type { PropertyValue, Vec2 } from '../../../../document/records/value-types.ts'
 import { withDrawnFrame } from '../../../../preview/export/frame-capture.ts'
 import { redrawn } from '../../../kit/testing/browser-input.ts'
+import { changeDocumentWithoutUndo } from '../../../state/document-commit.ts'
 import { DockStore } from '../../../state/dock/dock-store.ts'
 import { editorStore } from '../../../state/editor-store.ts'
 import { actions, activeComp, openTestComp, testLayer } from '../../../state/testing/test-store.ts'
@@ -90,6 +92,13 @@ function countMisses(expected: Uint8ClampedArray): number {
   }
   return misses
 }
+
+/** Single pixels mix their colours otherwise, where three meet and along thin strokes. A fault shows in hundreds. */
+const FEW_MISSES = 20
+const UNTIL_PAINTED = { interval: 300, timeout: 10_000 }
+
+const compositionAt = (time: number) =>
+  withDrawnFrame(editorStore.getState().project, activeComp(), time, async (frame) => pixelsOf(frame, framed(0, 0)))
 
 const tilted = (x: number, y: number, z: number) => ({ orientation: { x, y, z } })
 const glass = (color: typeof RED, a: number) => ({ ...color, a })
@@ -194,11 +203,37 @@ it.each<[string, 'perspective' | 'orthographic', ...Layer[]]>([
   if (matted) matted.matteLayerId = 'matte'
   await open(camera, ...layers)
   actions.setTime(1)
-  const expected = await withDrawnFrame(editorStore.getState().project, activeComp(), 1, async (frame) =>
-    pixelsOf(frame, framed(0, 0)),
-  )
-  // Single pixels mix their colours otherwise, where three meet and along thin strokes. A fault shows in hundreds.
-  await expect.poll(() => countMisses(expected), { interval: 300, timeout: 10_000 }).toBeLessThan(20)
+  const expected = await compositionAt(1)
+  await expect.poll(() => countMisses(expected), UNTIL_PAINTED).toBeLessThan(FEW_MISSES)
+})
+
+it('shows the layers of a composition that is drawn as part of the one around it', async () => {
+  const camera = testLayer('camera', 'camera')
+  camera.transform.position = staticProperty({ x: 700, y: 400, z: -1300 })
+  camera.transform.orientation = staticProperty({ x: 0, y: -10, z: 0 })
+  const scene = (id: string, x: number, is3D: boolean) => {
+    const layer = testLayer('precomp', id, { continuousRaster: true }, { compId: 'inner' })
+    if (is3D) setLayer3D(layer, true)
+    layer.transform.position = staticProperty({ x, y: 500, ...(is3D && { z: 100 }) })
+    layer.transform.scale = staticProperty({ x: 50, y: 50, ...(is3D && { z: 50 }) })
+    layer.transform.opacity = staticProperty(is3D ? 100 : 60)
+    return layer
+  }
+  await open(camera, scene('in space', 750, true), scene('flat', 250, false))
+  changeDocumentWithoutUndo(({ project }) => {
+    const layers = [
+      card('title', { x: 500, y: 100 }, { size: { x: 600, y: 100 }, color: GREEN }),
+      card('near', { x: 400, y: 500, z: -400 }, { color: BLUE, ...tilted(0, 40, 0) }),
+      card('far', { x: 550, y: 550, z: 500 }, { size: { x: 500, y: 500 } }),
+    ]
+    project.compositions.push({ ...structuredClone(activeComp()), id: 'inner', layers })
+  })
+  const expected = await compositionAt(0)
+  await expect.poll(() => countMisses(expected), UNTIL_PAINTED).toBeLessThan(FEW_MISSES)
+  const { cam, flatCam } = view.state.get().hud
+  const { project } = editorStore.getState()
+  const viewed = { project, comp: activeComp(), time: 0, cam: cam!, flatCam: flatCam! }
+  expect(view.scene.pick(viewed, framed(250, 300))).toBe('flat')
 })
 
 it('stacks layers of one plane as the timeline does, from any side, and others by their depth', async () => {

@@ -1,15 +1,15 @@
 import { Box3, LineLoop, Matrix4, Mesh, OrthographicCamera, Sphere, Vector3, type WebGLRenderer } from 'three'
 import { withFrameMemory } from '../../../../document/evaluation/frame-memory.ts'
+import { multiplyMat4 } from '../../../../document/geometry/matrix-math.ts'
 import { evaluatedLayer } from '../../../../document/layers/evaluated-layer.ts'
 import { cameraLayerView, compCameraView } from '../../../../document/layers/layer-matrices.ts'
-import { readTransform } from '../../../../document/layers/transform-values.ts'
 import type { Composition, Project } from '../../../../document/records/document-types.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../../document/records/solo-and-lock.ts'
 import { isCameraLayer } from '../../../../document/records/three-d-switch.ts'
 import type { Vec2 } from '../../../../document/records/value-types.ts'
 import { layerLabelColor } from '../../../state/label-colors.ts'
-import { BOX_CORNERS, cameraFor, type ViewedScene } from '../layer-outlines.ts'
+import { BOX_CORNERS, type ViewedScene } from '../layer-outlines.ts'
 import { isShownIn3DView, layerSurfaceFrame, type View3DDisplay } from '../shown-layers.ts'
 import { CameraGizmo } from './camera-gizmo.ts'
 import { LayerSurface, UnitSquare } from './layer-surface.ts'
@@ -17,6 +17,7 @@ import type { LayerTextureStore } from './layer-texture-store.ts'
 import { SceneGrid } from './scene-grid.ts'
 import { rootMatrix, type Size, UNITS_PER_PIXEL } from './scene-space.ts'
 import { type SceneTheme, themeColor } from './scene-theme.ts'
+import { type SeenLayer, seenLayers } from './seen-layers.ts'
 import { type GridPlace, type SceneViews, SheetDrawing } from './sheet-drawing.ts'
 import { type Sheet, sheetsInSpace, sheetsOfStack } from './sheets.ts'
 import { placedByHand, SurfaceMaterial } from './surface-material.ts'
@@ -64,7 +65,7 @@ export class SceneRenderer3D {
 
   /** After every change of what is shown, the theme included. */
   sync(content: SceneContent): void {
-    const { comp, time, display } = content
+    const { project, comp, time, display } = content
     const { width, height, bgColor } = comp
     const root = rootMatrix(comp)
     this.#size = { width, height }
@@ -77,15 +78,21 @@ export class SceneRenderer3D {
     this.#compFill.visible = this.#compFrame.visible = display.showCompAnd2DLayers
 
     const kept = new Set<string>()
+    const fromTop: LayerSurface[] = []
     withFrameMemory(() => {
       for (const layer of comp.layers) {
-        if (!isShownIn3DView(comp, layer, time, display)) continue
-        const isKept = isCameraLayer(layer) ? this.#syncCamera(content, layer) : this.#syncLayer(content, layer, root)
-        if (isKept) kept.add(layer.id)
+        if (!isCameraLayer(layer) || !isShownIn3DView(comp, layer, time, display)) continue
+        if (this.#syncCamera(content, layer)) kept.add(layer.id)
+      }
+      for (const seen of seenLayers(project, comp, time, display)) {
+        const surface = this.#syncLayer(content, seen, root)
+        if (!surface) continue
+        kept.add(seen.key)
+        fromTop.push(surface)
       }
     })
     this.#retain(kept)
-    const fromBottom = comp.layers.toReversed().flatMap(({ id }) => this.#surfaces.get(id) ?? [])
+    const fromBottom = fromTop.toReversed()
     this.#sheets = content.isCameraView
       ? sheetsOfStack(fromBottom, compCameraView(comp, time))
       : sheetsInSpace(fromBottom)
@@ -99,22 +106,22 @@ export class SceneRenderer3D {
   }
 
   /** The layer that a click at a point of the canvas means. A layer's whole rectangle counts, drawn or not. */
-  pick(viewed: ViewedScene, point: Vec2): string | null {
-    const { comp } = viewed
-    const depthOf = (layer: Layer) => {
-      if (isLayerLockedInComp(layer, comp)) return null
-      const thing = this.#surfaces.get(layer.id) ?? this.#cameras.get(layer.id)
-      return thing?.depthAt(cameraFor(viewed, layer), point) ?? null
-    }
-    const cameras = comp.layers.filter(({ id }) => this.#cameras.has(id))
+  pick({ comp, cam, flatCam }: ViewedScene, point: Vec2): string | null {
+    const cameras = comp.layers.flatMap((owner) => {
+      const thing = this.#cameras.get(owner.id)
+      return thing ? [{ owner, thing, through: cam }] : []
+    })
     for (const { surfaces, isByDepth } of this.#sheets.toReversed()) {
       let nearest: { id: string; depth: number } | null = null
-      const layers = surfaces.toReversed().map(({ layer }) => layer)
-      for (const layer of isByDepth ? [...cameras, ...layers] : layers) {
-        const depth = depthOf(layer)
+      const layers = surfaces.toReversed().map((thing) => {
+        const { owner, isFlat } = thing.seen
+        return { owner, thing, through: isFlat ? flatCam : cam }
+      })
+      for (const { owner, thing, through } of isByDepth ? [...cameras, ...layers] : layers) {
+        const depth = isLayerLockedInComp(owner, comp) ? null : thing.depthAt(through, point)
         if (depth === null) continue
-        if (!isByDepth) return layer.id
-        if (!nearest || depth < nearest.depth - SAME_DEPTH) nearest = { id: layer.id, depth }
+        if (!isByDepth) return owner.id
+        if (!nearest || depth < nearest.depth - SAME_DEPTH) nearest = { id: owner.id, depth }
       }
       if (nearest) return nearest.id
     }
@@ -123,8 +130,10 @@ export class SceneRenderer3D {
 
   /** Of some layers, or of all that is shown. Null when that is nothing. */
   bounds(layerIds?: readonly string[]): Sphere | null {
-    const ids = layerIds ?? [...this.#surfaces.keys(), ...this.#cameras.keys()]
-    const points = ids.flatMap((id) => (this.#surfaces.get(id) ?? this.#cameras.get(id))?.corners() ?? [])
+    const isMeant = (id: string) => !layerIds || layerIds.includes(id)
+    const surfaces = [...this.#surfaces.values()].filter(({ seen }) => isMeant(seen.owner.id))
+    const cameras = [...this.#cameras].flatMap(([id, gizmo]) => (isMeant(id) ? [gizmo] : []))
+    const points = [...surfaces, ...cameras].flatMap((thing) => thing.corners())
     if (!layerIds && this.#compFill.visible) {
       points.push(...BOX_CORNERS.map(({ x, y }) => new Vector3(x, y, 0).applyMatrix4(this.#compFill.matrixWorld)))
     }
@@ -144,22 +153,23 @@ export class SceneRenderer3D {
     return { height: (-UNITS_PER_PIXEL * this.#size.height) / 2 }
   }
 
-  #syncLayer({ project, comp, time, display }: SceneContent, layer: Layer, root: Matrix4): boolean {
+  #syncLayer({ project, display }: SceneContent, seen: SeenLayer, root: Matrix4): LayerSurface | null {
+    const { key, layer, comp, time, toOpenComp, owner, opacity } = seen
     const frame = layerSurfaceFrame(project, comp, layer, time)
-    if (!frame) return false
-    let surface = this.#surfaces.get(layer.id)
-    if (!surface) this.#surfaces.set(layer.id, (surface = new LayerSurface(this.#square, this.#drawing.pass)))
+    if (!frame) return null
+    let surface = this.#surfaces.get(key)
+    if (!surface) this.#surfaces.set(key, (surface = new LayerSurface(this.#square, this.#drawing.pass)))
     const mode = layer.isNull || layer.adjustment ? null : display.mode
     const picture = () =>
-      this.#textures.request({ project, comp, layer: evaluatedLayer(layer, comp, time), time, box: frame })
+      this.#textures.request(key, { project, comp, layer: evaluatedLayer(layer, comp, time), time, box: frame })
     const look = {
       mode,
-      color: themeColor(layerLabelColor(layer)),
-      opacity: readTransform(comp, layer, layer.transform.opacity, 'opacity', time, true) / 100,
+      color: themeColor(layerLabelColor(owner)),
+      opacity,
       picture: mode === 'textured' ? picture() : null,
     }
-    surface.show(layer, frame, look, root)
-    return true
+    surface.show(seen, { ...frame, world: multiplyMat4(toOpenComp, frame.world) }, look, root)
+    return surface
   }
 
   #syncCamera({ comp, time, selectedLayerIds, display, viewedCameraId }: SceneContent, layer: Layer): boolean {

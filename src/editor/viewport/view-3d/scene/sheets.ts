@@ -1,7 +1,6 @@
 import type { Object3D } from 'three'
 import { layerPlaneDepth, sortLayers3D } from '../../../../document/layers/draw-order-3d.ts'
 import type { CameraView } from '../../../../document/records/geometry-types.ts'
-import { isLayer3D } from '../../../../document/records/three-d-switch.ts'
 import type { PlacedPolygon, Polygon } from '../../../../render/compositor/space-3d/space-partition.ts'
 import type { LayerSurface } from './layer-surface.ts'
 import { cutWhereCrossing } from './painting-order.ts'
@@ -20,7 +19,7 @@ export interface Sheet {
   parts: readonly SheetPart[]
 }
 
-const isFlat = ({ layer }: LayerSurface) => !isLayer3D(layer)
+const isFlat = ({ seen }: LayerSurface) => seen.isFlat
 const isDrawn = ({ mode }: LayerSurface) => mode !== null
 
 function partsOf(surface: LayerSurface, cut: readonly Polygon[]): SheetPart[] {
@@ -50,9 +49,10 @@ function sheetByDepth(surfaces: readonly LayerSurface[], cuts: readonly Polygon[
 
 /** As the composition draws them: what isn't in space keeps its place in the stack. */
 export function sheetsOfStack(surfaces: readonly LayerSurface[], camera: CameraView): Sheet[] {
-  const runs: { kind: 'flat' | 'space' | 'adjustment'; members: LayerSurface[] }[] = []
+  const runs: { kind: 'flat' | 'space' | 'pinned' | 'adjustment'; members: LayerSurface[] }[] = []
   for (const surface of surfaces) {
-    const kind = surface.layer.adjustment ? 'adjustment' : isFlat(surface) ? 'flat' : 'space'
+    const { layer, isPinned } = surface.seen
+    const kind = layer.adjustment ? 'adjustment' : isFlat(surface) ? 'flat' : isPinned ? 'pinned' : 'space'
     if (runs.at(-1)?.kind === kind) runs.at(-1)!.members.push(surface)
     else runs.push({ kind, members: [surface] })
   }

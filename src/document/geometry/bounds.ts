@@ -67,10 +67,6 @@ export function uniteBounds(a: Bounds, b: Bounds): Bounds {
   }
 }
 
-export function containsBounds(outer: Bounds, { minX, minY, maxX, maxY }: Bounds): boolean {
-  return minX >= outer.minX && minY >= outer.minY && maxX <= outer.maxX && maxY <= outer.maxY
-}
-
 /** Null when they have no area in common. */
 export function intersectBounds(a: Bounds, b: Bounds): Bounds | null {
   const common = {
@@ -89,4 +85,15 @@ export function growBounds({ minX, minY, maxX, maxY }: Bounds, x: number, y: num
 
 export function moveBounds({ minX, minY, maxX, maxY }: Bounds, x: number, y: number): Bounds {
   return { minX: minX + x, minY: minY + y, maxX: maxX + x, maxY: maxY + y }
+}
+
+/** From the upper left one clockwise. */
+export function rectCorners({ x, y }: Vec2, size: Vec2): [Vec2, Vec2, Vec2, Vec2] {
+  const [left, right, top, bottom] = [x - size.x / 2, x + size.x / 2, y - size.y / 2, y + size.y / 2]
+  return [
+    { x: left, y: top },
+    { x: right, y: top },
+    { x: right, y: bottom },
+    { x: left, y: bottom },
+  ]
 }

@@ -3,6 +3,7 @@ import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { withFrameMemory } from '../evaluation/frame-memory.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { applyAffine2D, IDENTITY_AFFINE } from '../geometry/affine-2d.ts'
+import { rectCorners } from '../geometry/bounds.ts'
 import {
   clipToNearPlane,
   projectLayerPoint,
@@ -86,7 +87,9 @@ export function layerBox(comp: Composition, project: MediaSources, layer: Layer,
     const shown = projection
       ? projectedCorners(projection, box, anchor)
       : {
-          corners: cornersOf(box).map((corner) => applyAffine2D(matrix, corner)) as LayerBox['corners'],
+          corners: rectCorners(box.center, box.size).map((corner) =>
+            applyAffine2D(matrix, corner),
+          ) as LayerBox['corners'],
           anchorComp: applyAffine2D(matrix, anchor),
         }
     return { layer, matrix, size, centerLocal: center, ...shown }
@@ -109,20 +112,9 @@ function anchorAt(comp: Composition, layer: Layer, t: number): Vector {
   return evaluateProperty(layer.transform.anchor, t, makeEvaluationContext(comp, layer, 'transform.anchor'))
 }
 
-function cornersOf({ center, size }: CenteredRect): LayerBox['corners'] {
-  const [left, right] = [center.x - size.x / 2, center.x + size.x / 2]
-  const [top, bottom] = [center.y - size.y / 2, center.y + size.y / 2]
-  return [
-    { x: left, y: top },
-    { x: right, y: top },
-    { x: right, y: bottom },
-    { x: left, y: bottom },
-  ]
-}
-
 function projectedCorners({ world, camera, plane }: LayerPlaneProjection, box: CenteredRect, anchor: Vector) {
   const toView = multiplyMat4(camera.view, world)
-  const inView = cornersOf(box).map(({ x, y }) => transformPoint3(toView, { x, y, z: 0 }))
+  const inView = rectCorners(box.center, box.size).map(({ x, y }) => transformPoint3(toView, { x, y, z: 0 }))
   const isFinite = inView.every(({ x, y, z }) => Number.isFinite(x + y + z))
   const [clipped = []] = isFinite ? clipToNearPlane(inView, camera.near) : []
   const outline = clipped.map((point) => projectViewPointClamped(camera, point))
@@ -150,10 +142,7 @@ function cornersAround(points: readonly Vec2[]): LayerBox['corners'] {
   const ys = points.map(({ y }) => y)
   const [left, right] = [Math.min(...xs), Math.max(...xs)]
   const [top, bottom] = [Math.min(...ys), Math.max(...ys)]
-  return cornersOf({
-    center: { x: (left + right) / 2, y: (top + bottom) / 2 },
-    size: { x: right - left, y: bottom - top },
-  })
+  return rectCorners({ x: (left + right) / 2, y: (top + bottom) / 2 }, { x: right - left, y: bottom - top })
 }
 
 function middleOf(points: readonly Vec2[]): Vec2 | null {

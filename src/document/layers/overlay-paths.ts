@@ -1,3 +1,4 @@
+import { rectCorners } from '../geometry/bounds.ts'
 import { type Cubic, cubicPoint } from '../paths/bezier.ts'
 import { flattenPathContours } from '../paths/flatten.ts'
 import type { PathValue, Vec2 } from '../records/value-types.ts'
@@ -32,13 +33,6 @@ export function ellipsePoints(center: Vec2, rx: number, ry: number, segments = 6
 
 /** From the upper left corner round to it again. */
 export function rectPolyline(center: Vec2, size: Vec2): Vec2[] {
-  const [left, right] = [center.x - size.x / 2, center.x + size.x / 2]
-  const [top, bottom] = [center.y - size.y / 2, center.y + size.y / 2]
-  return [
-    { x: left, y: top },
-    { x: right, y: top },
-    { x: right, y: bottom },
-    { x: left, y: bottom },
-    { x: left, y: top },
-  ]
+  const corners = rectCorners(center, size)
+  return [...corners, corners[0]]
 }

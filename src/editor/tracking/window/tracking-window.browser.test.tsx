@@ -113,6 +113,8 @@ it('moves within the frames that the layer shows, and plays unless the play key 
   await userEvent.keyboard('[Space]')
   await expect.poll(() => [frame(), named('Pause')]).toEqual([18, null])
   expect(named('Track forward from')).toBeDisabled()
+  const icons = [...document.querySelectorAll('button svg')]
+  expect(Math.min(...icons.map((icon) => icon.getBoundingClientRect().width))).toBeGreaterThan(8)
 })
 
 it('zooms around the pointer with the wheel, and by dragging with Ctrl and the middle button', async () => {

@@ -82,15 +82,18 @@ function TrackButtons() {
             Stop
           </button>
         ) : (
-          PASSES.map(({ frames, icon, label }) => (
-            <IconButton
+          PASSES.map(({ frames, icon: Icon, label }) => (
+            <button
               key={label}
-              icon={icon}
-              label={label}
+              type="button"
               className={frames === Infinity ? PRIMARY_BUTTON_CLASS : BUTTON_CLASS}
+              aria-label={label}
+              title={label}
               disabled={!canTrack || (frames < 0 ? isAtStart : isAtEnd)}
               onClick={() => void trackPoints(session, frames)}
-            />
+            >
+              <Icon aria-hidden />
+            </button>
           ))
         )}
       </div>

@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
 import type { CameraTrack, Triple } from '../../document/records/tracking-types.ts'
+import { seededRandom } from '../../render/content/particles/seeded-random.ts'
+import { vec3Distance, vec3Scale } from '../camera-solver/math/three-space.ts'
 import { fitOriginPlane, localAxesAtPoint } from './origin-plane.ts'
 import { projectSolvedPoints } from './solve-projection.ts'
 
@@ -44,4 +46,34 @@ it('projects only the points that are in the picture of a frame', () => {
   expect(projectSolvedPoints(solve, 10)).toEqual([{ id: 0, x: 125, y: 75, z: 4 }])
   expect(projectSolvedPoints(solve, 11)).toMatchObject([{ id: 2, x: expect.closeTo(100), y: expect.closeTo(70) }])
   expect(projectSolvedPoints(solve, 12)).toEqual([])
+})
+
+it('learns from the points around three picked ones how a floor lies, but leaves a box on it alone', () => {
+  const random = seededRandom(4)
+  // Each as far off as features creep: some pixels of parallax.
+  const onFloor = Array.from({ length: 100 }, (): Triple => [4 * random() - 2, 1, 4 + 4 * random()])
+  const onBox = [0, 1, 2, 3].map((corner): Triple => [0.1 * (corner & 1), 0.7, 6 + 0.1 * (corner >> 1)])
+  const creeping = [...onFloor, ...onBox].map((place, id) =>
+    vec3Scale(place, 1 + (id < 100 ? 0.02 : 0) * (random() - 0.5)),
+  )
+  const solve = solveOf(...creeping)
+  const [first, second] = solve.frames
+  const moved = { ...solve, size: [800, 400] as [number, number], averageError: 0.2 }
+  moved.frames = [
+    { ...first!, focal: 800 },
+    { ...second!, focal: 800, rot: [0, 0, 0], center: [1, 0, 0] },
+  ]
+  const nearest = creeping
+    .map((place, id) => ({ id, distance: vec3Distance(place, [0, 1, 6]) }))
+    .filter(({ id }) => id < 100)
+    .sort((a, b) => a.distance - b.distance)
+    .slice(0, 3)
+  const floor = fitOriginPlane(
+    moved,
+    nearest.map(({ id }) => id),
+    0,
+  )!
+  expect(vec3Distance(floor.axes[2], [0, 1, 0])).toBeLessThan(0.01)
+  const box = fitOriginPlane(moved, [100, 101, 102, 103], 0)!
+  expect(box.position[1]).toBeCloseTo(0.7, 6)
 })

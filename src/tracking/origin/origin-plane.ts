@@ -13,6 +13,7 @@ import {
   vec3Sub,
   type Matrix3,
 } from '../camera-solver/math/three-space.ts'
+import { findPickedSurface } from './picked-surface.ts'
 import { isSeenAt, solvedPose } from './solve-projection.ts'
 
 export type PlaneInSpace = Pick<OriginPlane, 'position' | 'axes'>
@@ -35,15 +36,20 @@ export function fitOriginPlane(track: CameraTrack, pointIds: readonly number[], 
   const points = track.points.filter(({ id }) => wanted.has(id))
   const camera = track.frames[frame]
   if (!camera || points.length < MIN_ORIGIN_POINTS) return null
-  const position = vec3Scale(points.map(({ pos }) => pos).reduce(vec3Add), 1 / points.length)
-  const offsets = points.map(({ pos }) => vec3Sub(pos, position))
+  const middle = vec3Scale(points.map(({ pos }) => pos).reduce(vec3Add), 1 / points.length)
+  const offsets = points.map(({ pos }) => vec3Sub(pos, middle))
   const { values, vectors } = symmetricEigen(mat3OuterSum(offsets, offsets))
   const pose = solvedPose(camera)
-  const depth = depthOf(pose, position)
+  const depth = depthOf(pose, middle)
   if (!(values[2] > 0 && values[1] >= 1e-4 * values[2] && depth > 0)) return null
 
-  const facesCamera = vec3Dot(vectors[0], vec3Sub(camera.center, position)) > 0
-  const normal = vec3Normalize(vec3Scale(vectors[0], facesCamera ? -1 : 1))
+  const surface = findPickedSurface(track, wanted, middle, frame) ?? { point: middle, normal: vectors[0] }
+  const way = vec3Sub(middle, camera.center)
+  const facesCamera = vec3Dot(surface.normal, way) < 0
+  const normal = vec3Normalize(vec3Scale(surface.normal, facesCamera ? -1 : 1))
+  // The picked points stay where they are seen.
+  const share = vec3Dot(normal, vec3Sub(surface.point, middle)) / vec3Dot(normal, way)
+  const position = vec3Add(middle, vec3Scale(way, share || 0))
   const inPlane = (direction: Triple) => vec3Sub(direction, vec3Scale(normal, vec3Dot(direction, normal)))
   const [right, down] = rowsOf(pose.rotation)
   const xAxis = vec3Normalize(inPlane(vec3Length(inPlane(right)) < 0.2 ? down : right))

@@ -13,6 +13,6 @@ it('a square on the solved floor stays there in the rendered film, at another fr
   expect(found.focalError).toBeLessThan(0.03)
   const slip = await measureSlip(footage, solve, { fps: 30, offset: { x: 40, y: -20 } })
   expect(slip.framesSeen).toBe(25)
-  expect(slip.corners).toBeLessThan(2)
-  expect(slip.rendered).toBeLessThan(2)
+  expect(slip.corners).toBeLessThan(0.8)
+  expect(slip.rendered).toBeLessThan(0.8)
 }, 150_000)

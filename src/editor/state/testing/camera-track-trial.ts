@@ -67,10 +67,7 @@ function viewOf(comp: Composition, layer: Layer, frame: number) {
   return [layerWorldMatrix(comp, layer, time, new Set([layer.id])), compCameraView(comp, time)] as const
 }
 
-/** Fewer, close together, tell little about how the floor lies. */
-const FLOOR_POINTS = 40
-
-/** The points nearest to a place on the open floor, as a user would pick them on the first frame. */
+/** The three points nearest to a place on the open floor, as a click on the first frame picks them. */
 function pickFloorPoints({ points, frames, size }: CameraTrack): number[] {
   const { focal } = frames[0]!
   const distance = ({ pos: [x, y, z] }: CameraTrack['points'][number]) =>
@@ -78,7 +75,7 @@ function pickFloorPoints({ points, frames, size }: CameraTrack): number[] {
   const visible = points.filter(({ first }) => first === 0)
   return visible
     .sort((a, b) => distance(a) - distance(b))
-    .slice(0, FLOOR_POINTS)
+    .slice(0, 3)
     .map(({ id }) => id)
 }
 

@@ -84,6 +84,25 @@ describe('motion', () => {
     }
   })
 
+  it('has a pile of stars at rest from 6 s on', () => {
+    const walls = { top: false, bottom: true, left: true, right: true }
+    const stars = Array.from({ length: 16 }, (_, i) =>
+      body(
+        `${i}`,
+        [300 + (i % 4) * 62 + ((i * 7) % 13), 900 - Math.floor(i / 4) * 74],
+        {},
+        { kind: 'star', ...sized(60) },
+      ),
+    )
+    for (const { poses } of collectBakedTracks(solved(scene(stars, { walls }), 240))) {
+      const way = poses.slice(181).reduce((sum, { position: { x, y } }, i) => {
+        const { position: before } = poses[180 + i]!
+        return sum + Math.hypot(x - before.x, y - before.y)
+      }, 0)
+      expect(way).toBeLessThan(0.1)
+    }
+  })
+
   it('stores up no force in a row of boxes that is jammed in', () => {
     const row = [0, 1, 2, 3, 4].map((i) => body(`${i}`, [50 + 100 * i, 1030]))
     const clamp = { ...body('clamp', [549.5, 980], PASSIVE, sized(100, 200)), outPoint: 4 }

@@ -8,6 +8,13 @@ const MAX_LOOKS = 64
 /** In pixels. What slides along a row of bodies dips less into the next one. */
 const LEAST_DEPTH = 1
 
+/** No point of the body is faster. */
+export function topSpeed(body: PhysicsBody): number {
+  const { minX, minY, maxX, maxY } = worldPartsOf(body)
+  const reach = Math.hypot(maxX - minX, maxY - minY)
+  return Math.hypot(body.velocity.x, body.velocity.y) + Math.abs(body.angularVelocity) * reach
+}
+
 /** For one substep. A fast body stops in the first obstacle that it meets: it would else jump over a thin one. */
 export function moveBody(body: PhysicsBody, duration: number, obstacles: readonly PhysicsBody[]) {
   const { position, velocity } = body

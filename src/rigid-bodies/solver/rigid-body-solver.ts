@@ -2,7 +2,7 @@ import type { Vec2 } from '../../document/records/value-types.ts'
 import type { ConvexPart } from '../colliders/convex-parts.ts'
 import type { ResolvedForceField } from '../force-fields.ts'
 import { carryOverLoads, type ContactPoint, findContacts, solveContacts } from './contacts.ts'
-import { moveBody } from './move-body.ts'
+import { moveBody, topSpeed } from './move-body.ts'
 import { recoverOverlaps, spawnOverlapKicks } from './overlap-recovery.ts'
 import { capVelocity, isImmovable, isSolid, type PhysicsBody, setBodyMass, setVelocity } from './physics-body.ts'
 
@@ -17,6 +17,8 @@ export interface RigidBodySolverSettings {
 }
 
 const RECOVERY_STEPS = 4
+/** Of the speed that a free body gains in a substep. */
+const RESTING_SHARE = 0.4
 
 export function substepsAt(accuracy: number): number {
   return Math.round(1 + (accuracy - 1) * 0.7)
@@ -65,7 +67,8 @@ export class RigidBodySolver {
     const bodies = this.bodies.filter(isSolid)
     if (this.pendingSpawns.size > 0 && overlapImpulse > 0) spawnOverlapKicks(bodies, this.pendingSpawns, overlapImpulse)
     this.pendingSpawns.clear()
-    if (this.immovableGeometryMoved(bodies)) this.openRecoveryEpisode()
+    const isGroundStill = !this.immovableGeometryMoved(bodies)
+    if (!isGroundStill) this.openRecoveryEpisode()
 
     const substeps = substepsAt(accuracy)
     const duration = dt / substeps
@@ -77,10 +80,22 @@ export class RigidBodySolver {
       carryOverLoads(contacts, this.contacts)
       this.contacts = contacts
       solveContacts(contacts, 3 + accuracy)
+      const resting = isGroundStill ? this.restingBodies(duration) : new Set()
       const obstacles = bodies.filter(isImmovable)
-      for (const body of bodies) if (!isImmovable(body)) moveBody(body, duration, obstacles)
+      for (const body of bodies) if (!isImmovable(body) && !resting.has(body)) moveBody(body, duration, obstacles)
     }
     this.recoveryFrames = hasRecovered ? this.recoveryFrames - 1 : 0
+  }
+
+  /**
+   * Those that lean on others and hardly move. What the iterations leave over would make them tremble in a pile; they
+   * keep their speed, so that a body without a hold is soon too fast to count as resting.
+   */
+  private restingBodies(duration: number): Set<PhysicsBody> {
+    const { gravity } = this.settings
+    const limit = RESTING_SHARE * Math.hypot(gravity.x, gravity.y) * duration
+    const leaning = new Set(this.contacts.flatMap(({ a, b, isResting }) => (isResting ? [a, b] : [])))
+    return new Set([...leaning].filter((body) => topSpeed(body) < limit))
   }
 
   private openRecoveryEpisode() {

@@ -1,7 +1,7 @@
 import { toCssRgba } from '../../../document/color/color-conversions.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import type { CharTransform } from '../../../document/text/char-transform.ts'
-import { blurRun } from './blurred-glyphs.ts'
+import { drawBlurred } from './blurred-glyphs.ts'
 import { effectiveFontSize, trackingPx } from './character-styles.ts'
 import { type GlyphRun, LEAST_TILT, tiltCanvas, type TextDrawing } from './draw-glyphs.ts'
 import { measureGlyphs } from './glyph-metrics.ts'
@@ -39,16 +39,19 @@ export function drawMoved(
   const pivotY = transform.pivotY ?? inkMiddle(canvas, run, boost)
   const x = pathTo ? pathTo.x + tx : pivotX + tx
   const y = pathTo ? pathTo.y + ty : pivotY + ty
-  canvas.save()
-  const blurred = blur > 0 ? blurRun(drawing, run, transform, { x, y }) : run
-  canvas.translate(x, y)
-  // It has to last while they are small.
-  tiltCanvas(canvas, 2 * LEAST_TILT, 0)
-  if (rot) canvas.rotate((rot * Math.PI) / 180)
-  if (sx !== 1 || sy !== 1) canvas.scale(sx, sy)
-  canvas.translate(-pivotX, -pivotY)
-  draw(blurred)
-  canvas.restore()
+  const place = (placed: GlyphRun) => {
+    canvas.save()
+    canvas.translate(x, y)
+    // It has to last while they are small.
+    tiltCanvas(canvas, 2 * LEAST_TILT, 0)
+    if (rot) canvas.rotate((rot * Math.PI) / 180)
+    if (sx !== 1 || sy !== 1) canvas.scale(sx, sy)
+    canvas.translate(-pivotX, -pivotY)
+    draw(placed)
+    canvas.restore()
+  }
+  if (blur > 0) drawBlurred(drawing, run, transform, { x, y }, place)
+  else place(run)
 }
 
 /** Letters turn about the middle of what is seen of them. */

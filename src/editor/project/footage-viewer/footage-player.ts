@@ -21,6 +21,7 @@ export class FootagePlayer {
   #medium: ViewerMedium | null = null
   /** Grows when playback starts or stops: older ones end. */
   #run = 0
+  #wasInterrupted = false
 
   constructor(duration: number, fps: number) {
     this.duration = duration
@@ -36,11 +37,13 @@ export class FootagePlayer {
     return 1 / this.fps
   }
 
-  /** Takes the medium over. Returns the call that ends its use. */
+  /** Takes the medium over, and goes on with it where another one was playing. Returns the call that ends its use. */
   connect(medium: ViewerMedium): () => void {
     this.#medium = medium
     void medium.show(this.#store.get().time)
+    if (this.#wasInterrupted) void this.#play()
     return () => {
+      this.#wasInterrupted = this.#store.get().isPlaying
       this.pause()
       medium.destroy()
       this.#medium = null

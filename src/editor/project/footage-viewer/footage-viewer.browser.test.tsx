@@ -7,7 +7,7 @@ import { getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { revokeUnusedAssetUrls } from '../../../media/asset-store/asset-media.ts'
 import { importImageSequence, importMediaFile } from '../../../media/import/import-media.ts'
-import { createTestFilm, grayOf, grayOfFrame } from '../../../media/testing/test-film.ts'
+import { createTestFilm, damageFrames, grayOf, grayOfFrame } from '../../../media/testing/test-film.ts'
 import { footageFile } from '../../../media/testing/footage-files.ts'
 import { FootageViewer } from './footage-viewer.tsx'
 
@@ -83,6 +83,14 @@ describe('the footage viewer', () => {
     expect(lowestBit()).toBe(false)
     await userEvent.keyboard('{PageDown}')
     await expect.poll(lowestBit).toBe(true)
+  })
+
+  it('plays on where a film is damaged', async () => {
+    const film = await damageFrames(await createTestFilm({ frames: 50 }), (index) => index === 25)
+    await view(await importMediaFile(new File([film], 'clip.webm', { type: 'video/webm' })))
+    await userEvent.keyboard(' ')
+    await expect.poll(timecode, { timeout: 10_000 }).toBe('0:00:02:00')
+    expect(document.querySelector('canvas[role="img"]')).not.toBeNull()
   })
 
   it('shows the frames of an image sequence', async () => {

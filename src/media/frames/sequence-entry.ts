@@ -14,6 +14,8 @@ import { parseRleMime } from './sample-mimes.ts'
 import { decodeSequenceFrame } from './sequence-frame.ts'
 
 export const EXR_CACHE_BYTES = 768 * 1024 * 1024
+/** In frames. Beyond that the film is gone, and trying them all would take minutes. */
+const MOST_DAMAGED = 50
 
 /** What the entries of one manager share. */
 export interface SequenceHost {
@@ -99,9 +101,10 @@ export class SequenceEntry {
    */
   async frameAt(time: number): Promise<OffscreenCanvas | null> {
     const wanted = sampleIndexAt(this.#sampleTimes, Math.max(0, time), this.#table.rounding)
+    const reach = this.#fps === undefined ? MOST_DAMAGED : 0
     while (!this.#controller.signal.aborted) {
       const index = nearestWholeFrame(wanted, this.#failed, this.#table.samples.length)
-      if (index < 0 || (index !== wanted && this.#fps !== undefined)) break
+      if (index < 0 || Math.abs(index - wanted) > reach) break
       this.#request(index)
       if (this.#current === index) return this.#canvas
       await this.#decoding?.done

@@ -1,7 +1,7 @@
 import type { Input, InputVideoTrack } from 'mediabunny'
 import { mediaStartOf, readContainer } from '../../sound/media-container.ts'
 import { DemuxedFrameReader } from '../frames/demuxed-frame-reader.ts'
-import { readQuickTimeSampleTable } from '../frames/quicktime-table.ts'
+import { readQuickTimeSampleTable, type QuickTimeSampleTable } from '../frames/quicktime-table.ts'
 import { frameRateOf } from '../shared/frame-rate-probe.ts'
 import { reportImportNotice } from './import-notices.ts'
 import { codecNameOf, codecRefusal, MediaRefusal } from './refusals.ts'
@@ -89,15 +89,28 @@ async function readFilm(input: Input, url: string, file: File): Promise<FilmFact
 /** Fails when none of the ways to get a frame can decode the pictures. */
 async function pictureSize(track: InputVideoTrack, url: string, file: Blob): Promise<Size> {
   const canDecode = await track.canDecode()
-  if (canDecode && !(await hasWholePicture(track, url))) {
+  const table = canDecode ? null : await readQuickTimeSampleTable(file)
+  if (canDecode ? !(await hasWholePicture(track, url)) : table && !(await hasWholeSample(table, url))) {
     throw new MediaRefusal('This film is damaged: none of its pictures can be decoded. Copy or export it again.')
   }
-  if (canDecode || (await readQuickTimeSampleTable(file))) {
+  if (canDecode || table) {
     return { width: await track.getDisplayWidth(), height: await track.getDisplayHeight() }
   }
   const played = await probeWithPlayer(url, 'video').catch(() => null)
   if (!played) throw await codecRefusal(track)
   return { width: played.width, height: played.height }
+}
+
+/** Of films whose frames are decoded one by one. Those around a few places tell. */
+async function hasWholeSample({ duration }: QuickTimeSampleTable, url: string): Promise<boolean> {
+  const { VideoSourceManager } = await import('../frames/video-source-manager.ts')
+  const sources = new VideoSourceManager()
+  try {
+    for (const time of [0, duration / 2, duration]) if (await sources.seekExact('film', url, time)) return true
+    return false
+  } finally {
+    sources.destroy()
+  }
 }
 
 async function hasWholePicture(track: InputVideoTrack, url: string): Promise<boolean> {

@@ -99,6 +99,11 @@ it('a film is refused when none of its pictures can be decoded, and taken when o
   const fileWith = async (whole?: number) => new File([await damageFrames(film, (index) => index !== whole)], 'a.webm')
   await expect(importMediaFile(await fileWith())).rejects.toThrow('none of its pictures can be decoded')
   expect(await importMediaFile(await fileWith(10))).toMatchObject({ type: 'video' })
+  const drawn = await footageFile('prores-alpha.mov')
+  const bytes = new Uint8Array(await drawn.arrayBuffer())
+  for (const { offset, size } of (await readQuickTimeSampleTable(drawn))!.samples)
+    bytes.fill(0xff, offset, offset + size)
+  await expect(importMediaFile(new File([bytes], 'a.mov'))).rejects.toThrow('none of its pictures can be decoded')
 })
 
 it('says what a file lacks that is imported all the same', async () => {

@@ -337,8 +337,8 @@ const DRAWINGS = {
   'a switch, and styles that look at neighbours from within another layer': svg(
     'viewBox="0 0 96 64"',
     `<switch><foreignObject requiredExtensions="https://example.org/own" width="9" height="9"/><g>
-      <g><style>rect:nth-of-type(2) { fill: red } #r + use { opacity: .5 } use ~ .c { fill: url(#p) }</style>
-        <pattern id="p" width="8" height="8" patternUnits="userSpaceOnUse"><circle r="6" fill="#06c"/></pattern>
+      <g fill="#06c"><style>rect:nth-of-type(2) { fill: red } #r + use { opacity: .5 } use ~ .c { fill: url(#p) }</style>
+        <pattern id="p" width="8" height="8" patternUnits="userSpaceOnUse"><circle r="6"/></pattern>
         <rect width="20" height="20"/></g>
       <rect id="r" class="c" width="20" height="20" x="40"/><rect width="10" height="10" x="24"/>
       <use xlink:href="#r" x="20" y="30"/><path class="c" d="M4 30h40v30h-40z"/></g></switch>`,

@@ -77,6 +77,19 @@ function isolateLayer({ shells, background, ...size }: LayeredSvg, { element }: 
 const isShared = (element: Element) =>
   element.namespaceURI === SVG_NAMESPACE && !isSvgLayerElement(element) && !LEFT_OUT.has(element.localName)
 
+/** Below the root, what a pattern or mask holds takes its colors from the groups around it. */
+function copyWithInherited(element: Element): Element {
+  let copy = element.cloneNode(true) as Element
+  const root = element.ownerDocument.documentElement
+  for (let group = element.parentElement; group && group !== root; group = group.parentElement) {
+    const around = group.cloneNode() as Element
+    around.removeAttribute('id')
+    around.append(copy)
+    copy = around
+  }
+  return copy
+}
+
 /** Gradients, clip paths and cloned shapes may lie inside any other layer. */
 function addReferencedElements(parent: Element, pending: Element[]) {
   const source = parent.ownerDocument
@@ -87,7 +100,9 @@ function addReferencedElements(parent: Element, pending: Element[]) {
     for (const [, id] of serializeSvg(element).matchAll(REFERENCE)) {
       const wanted = known.has(id!) ? null : source.getElementById(id!)
       known.add(id!)
-      if (wanted) pending.push(definitions.appendChild(wanted.cloneNode(true) as Element))
+      if (!wanted) continue
+      definitions.append(copyWithInherited(wanted))
+      pending.push(wanted)
     }
   }
   if (definitions.hasChildNodes()) parent.append(definitions)

@@ -43,7 +43,7 @@ export function fitOriginPlane(track: CameraTrack, pointIds: readonly number[], 
   const depth = depthOf(pose, middle)
   if (!(values[2] > 0 && values[1] >= 1e-4 * values[2] && depth > 0)) return null
 
-  const surface = findPickedSurface(track, wanted, middle, frame) ?? { point: middle, normal: vectors[0] }
+  const surface = findPickedSurface(track, wanted, middle) ?? { point: middle, normal: vectors[0] }
   const way = vec3Sub(middle, camera.center)
   const facesCamera = vec3Dot(surface.normal, way) < 0
   const normal = vec3Normalize(vec3Scale(surface.normal, facesCamera ? -1 : 1))

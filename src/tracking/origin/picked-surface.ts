@@ -23,14 +23,12 @@ export interface Surface {
 
 /** A solved point that can tell one depth from another. */
 interface Witness {
+  id: number
   position: Triple
-  /** Of unit length, from the camera to it. */
+  /** Of unit length, from the camera that saw it first. */
   ray: Triple
-  /** Pixels by which it would be seen elsewhere on its first or last frame, were it one unit deeper. */
+  /** Pixels by which it would be seen elsewhere on its last frame, were it one unit farther along the ray. */
   parallax: number
-  /** From the middle of the picked points. */
-  distance: number
-  isPicked: boolean
 }
 
 /** Of the nearest points, so many have a say, and from so many planes are tried. */
@@ -46,29 +44,29 @@ const MIN_TOLERANCE = 0.5
 /** As a multiple of the others': less would leave users to their unlucky picks, more would miss a book on a table. */
 const PICKED_TOLERANCE = 3
 
+const toleranceOf = ({ averageError }: CameraTrack) => Math.max(MIN_TOLERANCE, TOLERANCE_IN_ERRORS * averageError)
+
 /** How many pixels a point is seen off the surface. */
 function strayOf({ point, normal }: Surface, { position, ray, parallax }: Witness): number {
   return Math.abs((parallax * vec3Dot(normal, vec3Sub(position, point))) / vec3Dot(normal, ray))
 }
 
-function findWitnesses(track: CameraTrack, picked: ReadonlySet<number>, middle: Triple, frame: number): Witness[] {
-  const { center } = track.frames[frame]!
-  const projectors = track.frames.map((_, index) => worldPointProjector(track, index))
-  return track.points.map(({ id, pos, first, last }) => {
-    const way = vec3Sub(pos, center)
-    const deeper = vec3Add(pos, vec3Scale(way, 1e-3))
-    const moves = [first, last].map((index) => {
-      const [from, to] = [projectors[index]!(pos), projectors[index]!(deeper)]
-      return from && to ? Math.hypot(to.x - from.x, to.y - from.y) : 0
+const knownWitnesses = new WeakMap<CameraTrack, readonly Witness[]>()
+
+function witnessesOf(track: CameraTrack): readonly Witness[] {
+  let witnesses = knownWitnesses.get(track)
+  if (!witnesses) {
+    const projectors = track.frames.map((_, index) => worldPointProjector(track, index))
+    witnesses = track.points.flatMap(({ id, pos, first, last }): Witness[] => {
+      const way = vec3Sub(pos, track.frames[first]!.center)
+      const [from, to] = [pos, vec3Add(pos, vec3Scale(way, 1e-3))].map(projectors[last]!)
+      const move = from && to ? Math.hypot(to.x - from.x, to.y - from.y) / 1e-3 : 0
+      const parallax = move / vec3Length(way)
+      return move > toleranceOf(track) ? [{ id, position: pos, ray: vec3Normalize(way), parallax }] : []
     })
-    return {
-      position: pos,
-      ray: vec3Normalize(way),
-      parallax: Math.max(...moves) / (1e-3 * vec3Length(way)),
-      distance: vec3Distance(pos, middle),
-      isPicked: picked.has(id),
-    }
-  })
+    knownWitnesses.set(track, witnesses)
+  }
+  return witnesses
 }
 
 /** Each point counts by how far an error of the surface would move it in the picture. */
@@ -83,8 +81,8 @@ function fitSurface(witnesses: readonly Witness[], { normal }: Surface): Surface
 }
 
 /** Of the planes through three voters, that which most of them lie on, and the picked ones nearly. Null without one. */
-function electSurface(voters: readonly Witness[], tolerance: number): Surface | null {
-  const picked = voters.filter(({ isPicked }) => isPicked)
+function electSurface(voters: readonly Witness[], ids: ReadonlySet<number>, tolerance: number): Surface | null {
+  const picked = voters.filter(({ id }) => ids.has(id))
   const tried = voters.filter((_, index) => index % Math.ceil(voters.length / TRIED) === 0)
   let elected: Surface | null = null
   let most = voters.length / 2
@@ -95,8 +93,8 @@ function electSurface(voters: readonly Witness[], tolerance: number): Surface | 
         const surface = { point, normal }
         const votes = voters.filter((voter) => strayOf(surface, voter) < tolerance).length
         if (votes <= most) continue
-        const missed = picked.filter((voter) => !(strayOf(surface, voter) < PICKED_TOLERANCE * tolerance)).length
-        if (missed > picked.length / 3) continue
+        const held = picked.filter((voter) => strayOf(surface, voter) < PICKED_TOLERANCE * tolerance).length
+        if (held < (2 / 3) * Math.min(ids.size, VOTERS)) continue
         elected = surface
         most = votes
       }
@@ -106,26 +104,21 @@ function electSurface(voters: readonly Witness[], tolerance: number): Surface | 
 }
 
 /** The surface that picked points and those around them lie on. Null when most of the others lie elsewhere. */
-export function findPickedSurface(
-  track: CameraTrack,
-  picked: ReadonlySet<number>,
-  middle: Triple,
-  frame: number,
-): Surface | null {
-  const tolerance = Math.max(MIN_TOLERANCE, TOLERANCE_IN_ERRORS * track.averageError)
-  const witnesses = findWitnesses(track, picked, middle, frame)
-    .filter(({ parallax, position }) => parallax * vec3Distance(position, track.frames[frame]!.center) > tolerance)
-    .sort((a, b) => Number(b.isPicked) - Number(a.isPicked) || a.distance - b.distance)
-  const voters = witnesses.slice(0, VOTERS)
-  let surface = electSurface(voters, tolerance)
-  if (!surface) return null
-  const reach = Math.max(...voters.map(({ distance }) => distance))
-  for (let pass = 0; pass < REFITS; pass++) {
-    const share = Math.min(MAX_REACH, REACH_STEP ** pass)
-    const agreeing = witnesses.filter(
-      (witness) => witness.distance <= share * reach && strayOf(surface!, witness) < tolerance,
-    )
-    surface = fitSurface(agreeing, surface)
+export function findPickedSurface(track: CameraTrack, ids: ReadonlySet<number>, middle: Triple): Surface | null {
+  const tolerance = toleranceOf(track)
+  const witnesses = witnessesOf(track)
+  const distances = new Map(witnesses.map((one) => [one, vec3Distance(one.position, middle)]))
+  const nearest = witnesses.toSorted((a, b) => distances.get(a)! - distances.get(b)!)
+  const isPicked = ({ id }: Witness) => ids.has(id)
+  const voters = [...nearest.filter(isPicked), ...nearest.filter((one) => !isPicked(one))].slice(0, VOTERS)
+  let surface = electSurface(voters, ids, tolerance)
+  const reach = Math.max(...voters.map((one) => distances.get(one)!))
+  for (let pass = 0; surface && pass < REFITS; pass++) {
+    const known: Surface = surface
+    const limit = reach * Math.min(MAX_REACH, REACH_STEP ** pass)
+    const agreeing = witnesses.filter((one) => distances.get(one)! <= limit && strayOf(known, one) < tolerance)
+    if (agreeing.length < 3) break
+    surface = fitSurface(agreeing, known)
   }
   return surface
 }

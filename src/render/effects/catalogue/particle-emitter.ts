@@ -312,6 +312,7 @@ export const PARTICLE_EMITTER_EFFECT: EffectRecord = {
     number('preRoll', 'Pre-Roll (s)', 0, [0, 100_000, 0.01], {
       perPixel: 0.01,
       static: true,
+      rotation: false,
       showIf: { param: 'preRoll', notEquals: 0 },
       group: 'Precalculation',
       tooltip: 'Sets for how long particles have been born when the layer begins.',

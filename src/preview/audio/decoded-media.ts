@@ -16,9 +16,8 @@ export class DecodedMedia {
     const known = this.#forward.get(url)
     if (known) return typeof known === 'string' ? null : known
     const asset = assets.find(({ objectUrl }) => objectUrl === url)
-    const hasRoom = () => this.#bytes + estimateDecodedBytes(asset?.duration ?? 0) <= BUDGET_BYTES
-    if (!hasRoom()) this.#keepSoundOf(assets)
-    if (!hasRoom()) {
+    this.#keepSoundOf(assets)
+    if (this.#bytes + estimateDecodedBytes(asset?.duration ?? 0) > BUDGET_BYTES) {
       this.#forward.set(url, 'skipped')
       return null
     }

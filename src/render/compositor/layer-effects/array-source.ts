@@ -28,8 +28,11 @@ export function recenterOffset(content: Bounds, width: number, height: number, o
   const isKnown = [size.x, size.y, width, height, offset.x, offset.y].every(Number.isFinite)
   if (!isKnown || size.x <= 0 || size.y <= 0) return null
   if (size.x + 2 * MARGIN > width || size.y + 2 * MARGIN > height) return null
+  // By even numbers, as GPUs compare neighbours by pairs of pixels.
   const place = (min: number, max: number, side: number, at: number) =>
-    min + at >= MARGIN && max + at <= side - MARGIN ? at : Math.round((side - (max - min)) / 2 - min)
+    min + at >= MARGIN && max + at <= side - MARGIN
+      ? at
+      : at + 2 * Math.round(((side - (max - min)) / 2 - min - at) / 2)
   const x = place(content.minX, content.maxX, width, offset.x)
   const y = place(content.minY, content.maxY, height, offset.y)
   return x === offset.x && y === offset.y ? null : { x, y }

@@ -17,8 +17,8 @@ it.each([
   expect(padGeometry(wanted, frame, maxSide)).toEqual(expected)
 })
 
-it('content that lies outside of a buffer is moved into it, on that axis only', () => {
-  expect(recenterOffset(area(-900, 10, -800, 110), 640, 360, { x: 0, y: 0 })).toEqual({ x: 1170, y: 0 })
+it('content that lies outside of a buffer is moved into it by whole pairs of pixels, on that axis only', () => {
+  expect(recenterOffset(area(-902, 10, -800, 110), 640, 360, { x: 0, y: 0 })).toEqual({ x: 1172, y: 0 })
   expect(recenterOffset(area(10, 10, 110, 110), 640, 360, { x: 0, y: 0 })).toBeNull()
   expect(recenterOffset(area(-900, 10, -100, 110), 640, 360, { x: 0, y: 0 })).toBeNull()
 })

@@ -146,10 +146,9 @@ export function crossingPolygons(polygons: readonly (readonly Vec2[])[], toleran
   const edges = polygons.flatMap((points, polygon) => edgesOf(points, true).map((edge) => ({ ...edge, polygon })))
   const pairs = new Map<string, [number, number]>()
   someMeeting(edges, (a, b) => {
+    if (a.polygon === b.polygon || !segmentCrossing(a.from, a.to, b.from, b.to, tolerance)) return false
     const pair: [number, number] = [Math.min(a.polygon, b.polygon), Math.max(a.polygon, b.polygon)]
-    const key = pair.join()
-    if (pair[0] === pair[1] || pairs.has(key)) return false
-    if (segmentCrossing(a.from, a.to, b.from, b.to, tolerance)) pairs.set(key, pair)
+    pairs.set(pair.join(), pair)
     return false
   })
   return [...pairs.values()]

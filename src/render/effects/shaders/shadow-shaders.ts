@@ -9,11 +9,9 @@ import { BLURRED_GLSL, discBlur } from './gaussian-blur.ts'
 import { INSIDE_BUFFER_GLSL } from './inside-buffer-glsl.ts'
 import { BLEND_COLORS_GLSL, EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
-// 12 to 14 the shadow's colour, 20 its opacity in percent, 21 its direction in radians, 22 how far it falls, 23 fades
-// it, 24 leaves the layer out.
-const SHADOW_GLSL = `${DITHERING_GLSL}${BLEND_COLORS_GLSL}${INSIDE_BUFFER_GLSL}vec2 shadowWay() {
-  return vec2(sin(U_PARAMS0.y), -cos(U_PARAMS0.y));
-}
+// 12 to 14 the shadow's colour, 20 its opacity in percent, 22 how far it falls, 23 fades it, 24 leaves the layer out, 25
+// and 26 its direction.
+const SHADOW_GLSL = `${DITHERING_GLSL}${BLEND_COLORS_GLSL}${INSIDE_BUFFER_GLSL}vec2 shadowWay() { return U_PARAMS1.yz; }
 vec3 shadowOn(vec4 below) {
   return mix(U_COLOR1.rgb, blendColors(U_COLOR1.rgb, below.rgb), below.a);
 }
@@ -81,10 +79,11 @@ function packShadow(distance: string, opacity: number): EffectPass['uniforms'] {
   return (params) =>
     packUniforms((slots) => {
       const direction = (asNumber(params['direction'], 135) * Math.PI) / 180
-      const place = [asNumber(params['opacity'], opacity), direction, Math.max(0, asNumber(params[distance]))]
-      const flags = [asNumber(params['fade']), asNumber(params['shadowOnly'])]
       slots.set(rgbOf(params, 'shadowColor'), 12)
-      slots.set([...place, ...flags], 20)
+      slots[20] = asNumber(params['opacity'], opacity)
+      slots[22] = Math.max(0, asNumber(params[distance]))
+      slots.set([asNumber(params['fade']), asNumber(params['shadowOnly'])], 23)
+      slots.set([Math.sin(direction), -Math.cos(direction)], 25)
     })
 }
 

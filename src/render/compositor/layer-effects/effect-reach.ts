@@ -163,6 +163,15 @@ export function clippedToContent(shown: Bounds, { effectId, params }: EvaluatedE
   return isWithin ? mapBounds(place.matrix, place.content) : shown
 }
 
+/** Whether an effect makes transparent pixels opaque wherever they are. */
+export function colorsEverything({ effectId, params }: EvaluatedEffect): boolean {
+  const definition = EffectRegistry.get(effectId)
+  if (!definition || definition.reach || isClipped(definition.clipToContent, params)) return false
+  return passesInForce(definition.passes, params).some(
+    ({ reads, blurs, shows, staysWithin }) => !reads && !blurs && !shows && !staysWithin?.(params),
+  )
+}
+
 /** Where a picture can show after one more effect. */
 function boundsAfterEffect(before: Bounds, effect: EvaluatedEffect, place: EffectPlace): Bounds {
   const after = reachingPasses(effect).reduce(

@@ -19,7 +19,7 @@ import { bufferMatrix, scaledMatrix, scaledSize } from '../engine/buffer-space.t
 import { type DrawScope, type EngineContext, within } from '../engine/engine-context.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
 import { paintedBounds } from '../layer-effects/content-rect.ts'
-import { shownThroughEffects } from '../layer-effects/effect-reach.ts'
+import { colorsEverything, shownThroughEffects } from '../layer-effects/effect-reach.ts'
 import { neededArea } from '../layer-effects/needed-area.ts'
 import { steppedUp } from '../layer-effects/pad-geometry.ts'
 import { largestRadius, lensBlurOf, lensReach } from './lens-blur.ts'
@@ -38,6 +38,8 @@ export interface FlatPicture {
   readonly target: RenderTarget
   /** From layer pixels to the target's. */
   readonly matrix: Affine2D
+  /** An effect has colored all the plane, of which the picture is a part. */
+  readonly isEndless: boolean
 }
 
 /** Buffers are at most this many times as long as the frame, or of this length in small frames. */
@@ -65,7 +67,8 @@ export function* drawFlat(
   const flat = flatScope(engine, job, views)
   if (!flat) return null
   const target = yield* within(engine, flat, () => drawPlainLayer(engine, job))
-  return target && { target, matrix: bufferMatrix(flat, job.state.matrix) }
+  const isEndless = job.state.effects.some(colorsEverything)
+  return target && { target, matrix: bufferMatrix(flat, job.state.matrix), isEndless }
 }
 
 function flatScope(engine: EngineContext, job: LayerJob, views: readonly LayerView[]): DrawScope | null {

@@ -67,6 +67,15 @@ it.each(['lens-distortion', 'polar-coords'])('a layer that is turned far keeps s
   expect(await turned([effect(id, { fov: 0, interpolation: 0 })])).toEqual(await turned([]))
 })
 
+it('an inverted fill reaches all borders of the frame round a turned layer', async () => {
+  const filled = square(12, { yRotation: 60 }, { effects: [effect('fill', { invert: 1 })] })
+  const image = await renderScene(scene(36, 36, [filled]))
+  const alphaAt = (x: number, y: number) => bytesAt(image, x, y)[3]
+  expect([alphaAt(0, 0), alphaAt(35, 35), alphaAt(0, 18), alphaAt(35, 18), alphaAt(18, 18)]).toEqual([
+    255, 255, 255, 255, 0,
+  ])
+})
+
 it('farther layers lie behind nearer ones, whatever their order in the stack', async () => {
   const comp = scene(36, 36, [square(30, { z: 20 }, { color: blue }), square(12, { z: 0 })])
   const image = await renderScene(comp)

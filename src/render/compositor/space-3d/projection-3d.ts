@@ -14,7 +14,7 @@ import { contentSamplePoints, homographyMatchesAffine } from '../../../document/
 import type { CameraView, Mat3 } from '../../../document/records/geometry-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
-import { touchedPixels } from '../../gpu/pixel-rect.ts'
+import { allPixels, touchedPixels } from '../../gpu/pixel-rect.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { Projection3D, ProjectionPlan } from '../engine/engine-parts.ts'
@@ -94,6 +94,7 @@ interface Warp {
   toFlat: Mat3
   /** Of the homography, at the near plane. */
   weightLimit: number
+  isEndless: boolean
   /** Where the picture comes to lie, in output pixels. */
   seen: ProjectedArea
 }
@@ -101,7 +102,7 @@ interface Warp {
 function* projectFlat(
   engine: EngineContext,
   { comp }: LayerJob,
-  { target, matrix }: FlatPicture,
+  { target, matrix, isEndless }: FlatPicture,
   { camera, homography }: Plan,
 ): Steps<RenderTarget | null> {
   const { scope } = engine
@@ -112,7 +113,7 @@ function* projectFlat(
   // The weights of the way back are the reciprocals.
   const seen = projectedArea(toOutput, boundsOfRect(target.drawn), { min: 1 / weightLimit, max: Infinity })
   if (!seen) return null
-  const warp: Warp = { flat: target, toFlat, weightLimit, seen }
+  const warp: Warp = { flat: target, toFlat, weightLimit, isEndless, seen }
   const lens = lensBlurOf(camera, scope.resScale, comp.width)
   const radius = lens ? largestRadius(lens, reciprocal(seen.weights)) : 0
   return yield* lens && radius > 0 ? projectBlurred(engine, warp, lens, radius) : projectSharp(engine, warp)
@@ -124,10 +125,12 @@ function projectSharp(engine: EngineContext, warp: Warp): Steps<RenderTarget | n
   return withTargets(engine, function* (own) {
     yield
     const { width, height } = engine.scope
-    const region = touchedPixels(rectOfBounds(warp.seen.bounds), width, height, 1)
+    const region = warp.isEndless
+      ? allPixels(engine.scope)
+      : touchedPixels(rectOfBounds(warp.seen.bounds), width, height, 1)
     if (!region) return null
     const output = own.next()
-    runProject3D(engine.pass, warp.flat, output, warp.toFlat, warp.weightLimit, region)
+    runProject3D(engine.pass, warp.flat, output, warp.toFlat, warp.weightLimit, region, warp.isEndless)
     return output
   })
 }

@@ -1,3 +1,4 @@
+import { abortableWait } from '../../base/cooperative-tasks.ts'
 import { isExrFile } from '../exr/exr-header.ts'
 import { decodeExrInPool } from '../exr/exr-pool.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
@@ -22,20 +23,13 @@ export async function decodeSequenceFrame(
   const either = AbortSignal.any([signal, timeout.signal])
   const work = decode(source, sample, mime, either)
   try {
-    return await Promise.race([work, rejectOnAbort(either)])
+    return await abortableWait(work, either)
   } catch (error) {
     if (either.aborted) work.then((late) => 'close' in late && late.close()).catch(() => {})
     throw error
   } finally {
     clearTimeout(timer)
   }
-}
-
-function rejectOnAbort(signal: AbortSignal): Promise<never> {
-  return new Promise((_, reject) => {
-    if (signal.aborted) reject(signal.reason)
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
-  })
 }
 
 async function decode(source: SampleSource, sample: MediaSample, mime: string, signal: AbortSignal) {

@@ -151,7 +151,14 @@ it('an image sequence is read frame by frame, and follows its frame rate', async
   const manager = createManager()
   const grayAt = async (time: number, fps = 10) =>
     grayOf((await manager.seekExact('a', url, time, { ...sequence, fps }))!)
+  const added = vi.spyOn(AbortSignal.prototype, 'addEventListener')
+  const removed = vi.spyOn(AbortSignal.prototype, 'removeEventListener')
   expect([await grayAt(-1), await grayAt(0.099996), await grayAt(9), await grayAt(0.1, 5)]).toEqual([10, 100, 200, 10])
+  // A signal that is still listened to is never let go.
+  expect(removed.mock.calls).toHaveLength(added.mock.calls.length)
+  expect(added).toHaveBeenCalled()
+  added.mockRestore()
+  removed.mockRestore()
   const others = await Promise.all(
     [createManager(), createManager()].map(async (other) => {
       await other.seekExact('a', url, 0, sequence)

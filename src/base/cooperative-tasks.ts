@@ -5,9 +5,9 @@
 export type Steps<Result> = Generator<number | void, Result, void>
 
 /** Called after every step; returns a promise when the work must wait, for example for the GPU. */
-export type WaitHook = () => Promise<unknown> | undefined | void
+type WaitHook = () => Promise<unknown> | undefined | void
 
-export interface RunOptions {
+interface RunOptions {
   sliceMs?: number
   /** Told the newest progress at the end of a slice. */
   onProgress?: (progress: number) => void

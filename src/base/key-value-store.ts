@@ -1,7 +1,7 @@
 import * as idb from 'idb-keyval'
 
 /** Structured values that outlive the page: media, the autosaved project. Failures of the device reject. */
-export interface KeyValueStore {
+interface KeyValueStore {
   get(key: string): Promise<unknown>
   set(key: string, value: unknown): Promise<void>
   delete(key: string): Promise<void>

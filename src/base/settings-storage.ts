@@ -1,5 +1,5 @@
 /** Small texts that outlive the page: preferences and panel sizes. Reading and writing never throw. */
-export interface SettingsStorage {
+interface SettingsStorage {
   get(key: string): string | null
   /** Answers whether the text will outlive the page. */
   set(key: string, text: string): boolean

@@ -126,7 +126,7 @@ export interface McpPageRequest {
   params: Record<string, unknown>
 }
 
-export type McpPageAnswer = { result: unknown } | { error: string }
+type McpPageAnswer = { result: unknown } | { error: string }
 export type McpPageReply = { id: string } & McpPageAnswer
 
 /** Removes exactly the listener it was returned for; calling it again does nothing. */
@@ -240,7 +240,7 @@ export interface ZoomBridge {
 }
 
 /** The global `quorvelSplash` of the splash page. */
-export interface SplashBridge {
+interface SplashBridge {
   onStatus(callback: (status: SplashStatus) => void): void
 }
 

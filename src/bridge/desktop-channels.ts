@@ -96,7 +96,7 @@ export type RequestChannel = keyof RequestChannels
 export type MessageChannel = keyof MessageChannels
 export type EventChannel = keyof EventChannels
 
-export type BridgeChannel =
+type BridgeChannel =
   | { readonly request: RequestChannel }
   | { readonly message: MessageChannel }
   | { readonly event: EventChannel }

@@ -13,7 +13,7 @@ export interface BlockNode {
   body: readonly FormulaStatement[]
 }
 
-export interface ReturnNode {
+interface ReturnNode {
   t: 'ret'
   e?: FormulaExpression
 }
@@ -60,7 +60,7 @@ export type FormulaStatement =
   | { t: 'continue' }
   | ReturnNode
 
-export interface NameNode {
+interface NameNode {
   t: 'id'
   name: string
 }

@@ -26,7 +26,7 @@ export interface FormulaSite {
   readonly isRepeat: boolean
 }
 
-export interface RandomState {
+interface RandomState {
   /** Undefined until `seedRandom`: the modifier's own. */
   seed?: number
   /** The same numbers at every frame. */

@@ -10,7 +10,7 @@ const GIB = 2 ** 30
 const LEAST_BYTES = 32 * MIB
 
 /** Runs a program and answers what it printed, trimmed. */
-export type RunProgram = (program: string, args: readonly string[], timeoutMs?: number) => Promise<string>
+type RunProgram = (program: string, args: readonly string[], timeoutMs?: number) => Promise<string>
 
 export function registerGpuMemoryChannel({ channels, platform }: HostServices) {
   channels.answer('system:gpu-memory-gb', nothing, () => detectGpuMemoryGb(() => platform.gpuReport()))

@@ -6,7 +6,7 @@ import { createRenderTarget } from '../render/gpu/render-target.ts'
 import { activeCompOf, scaledSide } from './active-composition.ts'
 import type { AlphaSnapshot } from './preview-protocol.ts'
 
-export interface PixelSource {
+interface PixelSource {
   engine: RenderEngine
   gl: WebGL2RenderingContext
   project: Project

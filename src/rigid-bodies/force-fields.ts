@@ -10,7 +10,7 @@ import { isForceFieldNull, readForceField } from './rigid-body-settings.ts'
 import { valueNoise3 } from './value-noise.ts'
 
 /** Accelerations, so light and heavy bodies move alike. */
-export interface ForceFieldSample {
+interface ForceFieldSample {
   /** Pixels per second squared. */
   ax: number
   ay: number

@@ -37,7 +37,7 @@ export function accumulateSpectrumBands(
   }
 }
 
-export interface SpectrumRequest {
+interface SpectrumRequest {
   frequencies: { x: number; y: number }
   bandCount: number
   /** Seconds. */

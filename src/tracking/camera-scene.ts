@@ -23,7 +23,7 @@ export interface CameraSceneSample {
   matrix: Affine2D
 }
 
-export interface CameraSceneKey {
+interface CameraSceneKey {
   time: number
   position: Vec3
   /** Degrees. */

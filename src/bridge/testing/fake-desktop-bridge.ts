@@ -1,7 +1,7 @@
 import type { DesktopBridge } from '../desktop-bridge.ts'
 import { BRIDGE_CHANNELS, type ChannelMember, type EventChannels } from '../desktop-channels.ts'
 
-export interface BridgeCall {
+interface BridgeCall {
   member: keyof DesktopBridge
   args: readonly unknown[]
 }
@@ -11,7 +11,7 @@ type EventMember = {
 }[ChannelMember]
 type EventPayload<M extends EventMember> = EventChannels[(typeof BRIDGE_CHANNELS)[M]['event']]
 
-export interface FakeDesktopBridge {
+interface FakeDesktopBridge {
   /** Install it with `globalThis.quorvel = fake.bridge`, and remove it after the test. */
   readonly bridge: DesktopBridge
   /** Every call of a request or message, in order. */

@@ -1,4 +1,4 @@
-export interface AccentColor {
+interface AccentColor {
   readonly id: string
   readonly label: string
   /** OKLCH: lightness, chroma and hue in degrees. */

@@ -37,7 +37,7 @@ const PALETTE = {
   '--panel-gutter': [0.13, 0.004],
 } as const satisfies Record<string, readonly [lightness: number, chroma: number]>
 
-export type PaletteToken = keyof typeof PALETTE
+type PaletteToken = keyof typeof PALETTE
 
 const PALETTE_TOKENS = Object.keys(PALETTE) as PaletteToken[]
 const GUTTER_TOKEN = '--panel-gutter'

@@ -38,7 +38,7 @@ export type EffectParamType =
   | 'freqBand'
 
 /** When another parameter makes this one visible; all given conditions must hold. */
-export interface ShowIf {
+interface ShowIf {
   param: string
   equals?: number
   notEquals?: number
@@ -86,7 +86,7 @@ export interface EffectParamDefinition {
   tooltip?: string
 }
 
-export interface SecondaryMapLayer {
+interface SecondaryMapLayer {
   param: string
   gate?: ParamCondition
   flagsSlot: number

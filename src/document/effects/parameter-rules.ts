@@ -7,7 +7,7 @@ import type { EffectParamDefinition } from './effect-types.ts'
 
 type ParamHolder = Pick<EffectInstance, 'params'>
 
-export interface EffectParamPath {
+interface EffectParamPath {
   instanceId: string
   paramId: string
 }
@@ -18,7 +18,7 @@ export function parseEffectParamPath(path: string): EffectParamPath | null {
   return root === 'effects' && instanceId && paramId && rest.length === 0 ? { instanceId, paramId } : null
 }
 
-export interface EffectParamRef {
+interface EffectParamRef {
   instance: EffectInstance
   paramId: string
   /** Absent for parameters that an effect keeps beside its definition, such as puppet pins. */

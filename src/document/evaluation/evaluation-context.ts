@@ -67,10 +67,10 @@ export interface PointLinkRequest {
 }
 
 /** The point in the space of the target, or null when it can't be converted. */
-export type PointLinkConverter = (request: PointLinkRequest) => Vector | null
+type PointLinkConverter = (request: PointLinkRequest) => Vector | null
 
 /** The tracked point that a track point path names, in pixels of its layer. */
-export type TrackPointReader = (layer: Layer, path: string, t: number) => Vec2 | null
+type TrackPointReader = (layer: Layer, path: string, t: number) => Vec2 | null
 
 export interface LayerPointRequest {
   comp: Composition
@@ -81,7 +81,7 @@ export interface LayerPointRequest {
   space: 'local' | 'parent'
   direction: 'toComp' | 'fromComp'
 }
-export type LayerPointConverter = (request: LayerPointRequest) => Vec2 | null
+type LayerPointConverter = (request: LayerPointRequest) => Vec2 | null
 
 export interface Evaluation3DHooks {
   worldMatrix: (comp: Composition, layer: Layer, t: number) => Mat4
@@ -92,7 +92,7 @@ export interface Evaluation3DHooks {
 }
 
 /** What is heard of an asset, in Hz and seconds of its sound. */
-export interface AudioAnalysis {
+interface AudioAnalysis {
   /** From 0 to 1, as the mean over `averageTime` seconds. Asks for the analysis when it is missing. */
   averagedBandLevel: (
     assetId: string,
@@ -108,7 +108,7 @@ export interface AudioAnalysis {
 
 export type CompiledFormula<Body = unknown> = { ok: true; body: Body } | { ok: false; error: string }
 
-export interface FormulaLanguage {
+interface FormulaLanguage {
   /** The value that the formula makes of `value`. Throws an error with a sentence for the user. */
   runFormula: (
     value: PropertyValue,
@@ -121,7 +121,7 @@ export interface FormulaLanguage {
 }
 
 /** The size of the frame round a text without a box of its own; null where nothing can be measured. */
-export type TextFrameMeasure = (comp: Composition, layer: Layer, t: number) => Vec2 | null
+type TextFrameMeasure = (comp: Composition, layer: Layer, t: number) => Vec2 | null
 
 interface EvaluationHooks {
   convertPointLink: PointLinkConverter | null

@@ -13,7 +13,7 @@ export interface PlanarTransform {
 }
 
 /** What is known of one layer at one time; keyed matrices were made without modifiers. */
-export interface RememberedMatrices {
+interface RememberedMatrices {
   transform?: PlanarTransform
   affine?: Affine2D
   world?: Mat4
@@ -22,7 +22,7 @@ export interface RememberedMatrices {
 }
 
 /** A value cut short by a circle only holds at the same depth of the same outermost evaluation. */
-export interface KnownValue {
+interface KnownValue {
   readonly layer: Layer | undefined
   readonly path: string | undefined
   readonly value: PropertyValue

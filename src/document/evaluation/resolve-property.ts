@@ -44,7 +44,7 @@ export function resolveSettingPath(layer: Layer, path: string): AnimatedProperty
 }
 
 /** From every property of a layer, and every modifier on it, to the property's path. */
-export type PropertyPathIndex = ReadonlyMap<AnimatedProperty | Modifier, string>
+type PropertyPathIndex = ReadonlyMap<AnimatedProperty | Modifier, string>
 
 const indexes = new WeakMap<Layer, PropertyPathIndex>()
 

@@ -95,7 +95,7 @@ export function hasStabilizeScaleToFit(layer: Layer): boolean {
 }
 
 /** The zoom that hides the moving edges of a stabilised video, and the point that it brings to the middle. */
-export interface StabilizationFit {
+interface StabilizationFit {
   scale: number
   /** In source pixels from the middle of the picture. */
   center: Vec2

@@ -1,7 +1,7 @@
 import type { ShapeProps, StrokeCap, StrokeJoin, StrokePosition } from '../records/layer-types.ts'
 import { heldDiscreteValue } from './held-value.ts'
 
-export interface StrokeStyle {
+interface StrokeStyle {
   cap: StrokeCap
   join: StrokeJoin
   position: StrokePosition

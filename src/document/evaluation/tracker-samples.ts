@@ -5,7 +5,7 @@ import type { Tracker, TrackerRef, TrackSample, VideoTracking } from '../records
 import type { Vec2 } from '../records/value-types.ts'
 import { shownFilmFrame } from './time-remap.ts'
 
-export type TrackerSamples = Tracker['samples']
+type TrackerSamples = Tracker['samples']
 
 export const TRACKER_SMOOTH_MAX = 100
 

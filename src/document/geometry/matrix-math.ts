@@ -147,7 +147,7 @@ export function affine2DToMat4(affine: Affine2D): Mat4 {
   return [affine[0], affine[1], 0, 0, affine[2], affine[3], 0, 0, 0, 0, 1, 0, affine[4], affine[5], 0, 1]
 }
 
-export interface Transform3D {
+interface Transform3D {
   position: Vec3
   orientation: Vec3
   xRotation: number

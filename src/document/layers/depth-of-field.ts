@@ -15,7 +15,7 @@ import { readTransform } from './transform-values.ts'
 const MIN_F_STOP = 0.1
 const MIN_APERTURE_RATIO = 0.01
 
-export interface DepthOfFieldSettings extends CameraLens {
+interface DepthOfFieldSettings extends CameraLens {
   enabled: boolean
   /** The focus distance is that of another layer. */
   focusFromObject: boolean

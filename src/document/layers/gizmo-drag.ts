@@ -15,7 +15,7 @@ import {
   ringRadius,
 } from './gizmo-handles.ts'
 
-export type AxisIndex = 0 | 1 | 2
+type AxisIndex = 0 | 1 | 2
 
 const AXES_OF_OPERATION = { move: 'moveAxes', rotate: 'rotationAxes', scale: 'scaleAxes' } as const
 
@@ -107,7 +107,7 @@ function nearestAlongAxis({ camera, originView }: GizmoFrame, direction: Vec3, s
   return depth > camera.near && Number.isFinite(distance) ? distance : null
 }
 
-export interface RotationArc {
+interface RotationArc {
   /** The area that was swept. */
   sectors: Vec2[][]
   arc: Vec2[][]

@@ -27,7 +27,7 @@ import { type CenteredRect, isAffineProjection } from './layer-planes.ts'
 import { type OverlayMapper, projectedOverlayMapper } from './overlay-mapper.ts'
 
 /** A 3D layer that a camera sees in perspective. */
-export interface LayerPlaneProjection {
+interface LayerPlaneProjection {
   world: Mat4
   camera: CameraView
   plane: OverlayMapper

@@ -45,13 +45,13 @@ export interface ShapeValues extends StrokeValues, Evaluated<ShapeProps> {
   path?: PathValue
 }
 
-export interface LinkedOutlineValues extends PaintValues {
+interface LinkedOutlineValues extends PaintValues {
   type: 'connector' | 'convexHull'
   kind: 'path'
   path?: PathValue
 }
 
-export interface SolidValues {
+interface SolidValues {
   type: 'solid'
   color: Color
   size?: Vec2
@@ -71,7 +71,7 @@ export interface TextValues
   textVarMap?: TextVariableMap
 }
 
-export interface MediaValues {
+interface MediaValues {
   type: 'image' | 'video'
   assetId: string
 }
@@ -86,7 +86,7 @@ export interface VideoValues extends MediaValues {
   opticalFlowBlurQuality: number
 }
 
-export interface PrecompValues {
+interface PrecompValues {
   type: 'precomp'
   compId: string
   timeOffset: number

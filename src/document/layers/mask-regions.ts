@@ -22,7 +22,7 @@ interface MaskEntry {
   expansion: number
 }
 
-export interface MaskRegionOptions {
+interface MaskRegionOptions {
   /** Where links of the masks find their sources; without it, the composition that is being evaluated. */
   comp?: Composition
   includeExpansion?: boolean

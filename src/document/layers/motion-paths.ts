@@ -10,7 +10,7 @@ import { projectValuePoint, valueInView, type ViewFrame } from './view-frames.ts
 
 type PositionKey = Keyframe<Vector>
 
-export interface MotionPathWindow {
+interface MotionPathWindow {
   winStart: number
   winEnd: number
   fps: number
@@ -18,18 +18,18 @@ export interface MotionPathWindow {
   tolerance: number
 }
 
-export interface TangentHandle {
+interface TangentHandle {
   end: ProjectedPoint | null
   line: Vec2[] | null
 }
 
-export interface MotionPathKey {
+interface MotionPathKey {
   point: ProjectedPoint | null
   in: TangentHandle | null
   out: TangentHandle | null
 }
 
-export interface MotionPathGeometry {
+interface MotionPathGeometry {
   runs: Vec2[][]
   /** One for each whole frame between two keys. */
   dots: ProjectedPoint[]

@@ -156,7 +156,7 @@ export function compPointToSpace(
   return isParent ? onLayer : layerPointToSpace(space, onLayer, comp, project, t)
 }
 
-export interface LayerPointParam {
+interface LayerPointParam {
   path: string
   kind: PointSpace['kind']
   prop: AnimatedProperty

@@ -19,7 +19,7 @@ import { evaluateLayerEffects } from './layer-effects.ts'
 import { clipRegionByMasks } from './mask-regions.ts'
 
 /** The evaluated members of a shape that make its outline. */
-export interface ShapeOutlineValues {
+interface ShapeOutlineValues {
   kind: ShapeKind
   path?: PathValue | null
   size: Vec2

@@ -7,7 +7,7 @@ export interface AlphaField {
   height: number
 }
 
-export interface TraceOptions {
+interface TraceOptions {
   /** Samples at or above it are inside. */
   threshold?: number
   /** Smaller contours are left out. */

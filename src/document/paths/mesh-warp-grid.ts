@@ -23,7 +23,7 @@ export const LEFT = 2
 export const UP = 3
 
 /** Reads one parameter of the effect. */
-export type MeshParamReader = (paramId: string) => PropertyValue | undefined
+type MeshParamReader = (paramId: string) => PropertyValue | undefined
 
 export function meshVertexParamId(row: number, col: number): string {
   return `mv_${row}_${col}`
@@ -133,7 +133,7 @@ export function isMeshWarpEdited(grid: MeshWarpGrid, read: MeshParamReader): boo
   return false
 }
 
-export interface MeshWarpMesh {
+interface MeshWarpMesh {
   /** x and y of each vertex, row by row. */
   rest: Float32Array
   verts: Float32Array

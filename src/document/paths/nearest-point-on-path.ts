@@ -2,7 +2,7 @@ import { contourCubics, cubicPoint } from './bezier.ts'
 import { listContours } from './path-model.ts'
 import type { PathValue, Vec2 } from '../records/value-types.ts'
 
-export interface NearestCurvePoint {
+interface NearestCurvePoint {
   /** From 0 to 1. Ends are met within about 1e-5 only: take what is so near as the end itself. */
   t: number
   point: Vec2

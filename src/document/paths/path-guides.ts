@@ -135,7 +135,7 @@ function lastIndexWithin(lengths: Float64Array, distance: number): number {
 }
 
 /** What a text animator does to one character. */
-export interface GlyphMotion {
+interface GlyphMotion {
   tx: number
   ty: number
   sx: number
@@ -146,7 +146,7 @@ export interface GlyphMotion {
 }
 
 /** Where a character stands on a path. */
-export interface GlyphOnPath {
+interface GlyphOnPath {
   pathTo: Vec2
   pivotY: number
   /** The character's number among those placed. */
@@ -174,7 +174,7 @@ export const PLACEMENT_TABLE_COPIES = 512
 /** x, y, angle in radians, and nothing. */
 export const PLACEMENT_FLOATS_PER_COPY = 4
 
-export interface ArrayLayout {
+interface ArrayLayout {
   copies: number
   /** 0 spreads the copies over the path, 1 puts them at a fixed distance. */
   mode: number

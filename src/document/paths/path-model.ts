@@ -3,7 +3,7 @@ import type { Contour, PathValue, PathVertex } from '../records/value-types.ts'
 // Vertices and segments are numbered from 0 through all contours, the main contour first. A closed contour of n
 // vertices has n segments, the last one back to its first vertex; an open one has n - 1.
 
-export interface VertexLocation {
+interface VertexLocation {
   /** Index in the contour list. */
   contour: number
   /** Index within that contour. */
@@ -11,7 +11,7 @@ export interface VertexLocation {
 }
 
 /** A contour's own vertex list, for callers that edit a working copy in place. */
-export interface VertexSlot {
+interface VertexSlot {
   arr: PathVertex[]
   i: number
   closed: boolean

@@ -167,7 +167,7 @@ export function resolveCrossings(polygon: readonly Vec2[], side: WindingSide, gr
   return polygons
 }
 
-export interface PolygonOffset {
+interface PolygonOffset {
   distance: number
   miterLimit: number
   grid: NumberGrid

@@ -2,7 +2,7 @@ import type { StrokePosition } from '../records/layer-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
 import { strokeBoundsWidth } from './stroke-geometry.ts'
 
-export interface MinMaxBox {
+interface MinMaxBox {
   min: Vec2
   max: Vec2
 }

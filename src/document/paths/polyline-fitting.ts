@@ -7,7 +7,7 @@ import { decimate, directionBetween, OutlineWalk, withoutRepeats } from './outli
 import { cornerVertex } from './path-model.ts'
 
 /** Lengths are in the points' own unit. */
-export interface PolylineFitOptions {
+interface PolylineFitOptions {
   /** How far the curves may be from the points. */
   tolerance?: number
   /** How far points may be from the line between their neighbours to be left out first. */

@@ -53,7 +53,7 @@ export function cleanPolyline(points: readonly Vec2[], tolerance: number, closed
   return kept
 }
 
-export interface SegmentCrossing {
+interface SegmentCrossing {
   /** Where it lies on the first segment and on the second, 0 to 1. */
   t: number
   u: number
@@ -163,7 +163,7 @@ export function touchesItself(points: readonly Vec2[], tolerance: number, closed
   return someEdgePair(points, closed, (a, b) => crossing(a.from, a.to, b.from, b.to, tolerance, -tolerance) !== null)
 }
 
-export interface LoopCrossing extends SegmentCrossing {
+interface LoopCrossing extends SegmentCrossing {
   /** The edges by the index of their first points. */
   from: number
   to: number

@@ -2,7 +2,7 @@ import type { ShapeKind } from '../records/layer-types.ts'
 import type { PathValue, PathVertex, Vec2 } from '../records/value-types.ts'
 import { cornerVertex } from './path-model.ts'
 
-export interface PrimitiveShapeOptions {
+interface PrimitiveShapeOptions {
   points?: number
   /** Of a star: the inner radius as a fraction of the outer one. */
   innerRatio?: number

@@ -41,7 +41,7 @@ export const DEFAULT_STROKE_EXTRAS: Readonly<StrokeExtras> = {
 }
 
 /** A part of a polyline; `start` and `end` are fractions of the whole length, `end` above 1 past a closing point. */
-export interface PolylinePiece {
+interface PolylinePiece {
   points: Vec2[]
   start: number
   end: number

@@ -2,7 +2,7 @@ import type { Contour, PathValue, PathVertex, Vec2 } from '../records/value-type
 import { contourCubics, type Cubic, cubicPoint } from './bezier.ts'
 import { cornerVertex, listContours, rebuildPath } from './path-model.ts'
 
-export interface SwiggleSettings {
+interface SwiggleSettings {
   /** Pixels. */
   amount: number
   /** Waves per 100 pixels. */

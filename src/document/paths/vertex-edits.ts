@@ -80,7 +80,7 @@ export function closeLastContour(path: PathValue): PathValue {
   return withContour(path, last, { closed: true, vertices: listContours(path)[last]!.vertices })
 }
 
-export interface ContourEnds {
+interface ContourEnds {
   first: number
   last: number
   closed: boolean
@@ -104,7 +104,7 @@ export function areHandlesBroken(vertex: PathVertex | null): boolean {
 }
 
 /** "complete" gives a vertex with one handle the opposite one. */
-export type VertexMode = 'corner' | 'complete' | 'smooth'
+type VertexMode = 'corner' | 'complete' | 'smooth'
 
 /** What converting a vertex makes of it. */
 export function nextVertexMode(vertex: PathVertex): VertexMode {

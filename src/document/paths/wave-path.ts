@@ -4,7 +4,7 @@ import { contourArea, holeContours, isClosedShape } from './hole-contours.ts'
 import { cornerVertex, listContours, rebuildPath } from './path-model.ts'
 import { smoothVertices } from './swiggle.ts'
 
-export interface WaveSettings {
+interface WaveSettings {
   /** Pixels. */
   amount: number
   wavelength: number

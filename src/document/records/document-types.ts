@@ -108,7 +108,7 @@ export interface WorkArea {
   end: number
 }
 
-export interface ProjectUiState {
+interface ProjectUiState {
   panelExpansion?: Record<string, boolean>
   workAreas?: Record<string, WorkArea>
   /** 0 to 1; absent means 1. */

@@ -114,7 +114,7 @@ export interface ShapeProps {
   respectArrays?: Discrete<boolean>
 }
 
-export interface SolidProps {
+interface SolidProps {
   color: AnimatedProperty<Color>
   colorPaint?: Paint
   /** Absent means as large as the composition. */
@@ -203,7 +203,7 @@ export interface TextProps {
   [member: string]: unknown
 }
 
-export interface ImageProps {
+interface ImageProps {
   assetId: string
 }
 

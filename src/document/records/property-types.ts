@@ -140,7 +140,7 @@ export interface LoopModifier extends ModifierBase {
   direction?: 'in' | 'out'
 }
 
-export interface FramedropModifier extends ModifierBase {
+interface FramedropModifier extends ModifierBase {
   type: 'framedrop'
   frameRate: AnimatedProperty<number>
 }

@@ -55,7 +55,7 @@ export interface GradientStop {
 export type Gradient = GradientStop[]
 
 /** Geometry that a single effect keeps for itself, such as a puppet mesh. */
-export type GeometryRecord = { [field: string]: unknown }
+type GeometryRecord = { [field: string]: unknown }
 
 export type PropertyValue = number | boolean | string | Vec2 | Vec3 | Color | PathValue | Gradient | GeometryRecord
 

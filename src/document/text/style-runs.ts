@@ -22,7 +22,7 @@ export const STYLE_RUN_KEYS = [
   'script',
   'direction',
 ] as const satisfies (keyof CharacterStyle)[]
-export type StyleKey = (typeof STYLE_RUN_KEYS)[number]
+type StyleKey = (typeof STYLE_RUN_KEYS)[number]
 
 /** Null takes a member away; what is absent stays. */
 export type StylePatch = { [Key in StyleKey]?: CharacterStyle[Key] | null }
@@ -139,7 +139,7 @@ export function fontFamiliesAtBoundaries(baseFamily: string, runs: Runs, length:
   return [...new Set(families.filter(Boolean))]
 }
 
-export interface TextEdit {
+interface TextEdit {
   at: number
   removed: number
   inserted: number

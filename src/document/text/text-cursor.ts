@@ -1,7 +1,7 @@
 import type { TextCursorShape } from './text-cursor-shapes.ts'
 
 /** In pixels; `top` is measured from the middle of the line. */
-export interface TextCursorMetrics {
+interface TextCursorMetrics {
   shape: TextCursorShape
   width: number
   height: number

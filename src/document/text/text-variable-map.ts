@@ -4,7 +4,7 @@ export interface TextRange {
   end: number
 }
 
-export interface TextMapSegment {
+interface TextMapSegment {
   rawStart: number
   rawEnd: number
   dispStart: number

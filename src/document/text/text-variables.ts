@@ -63,7 +63,7 @@ export function formatTextVariable(variable: TextVariableModifier, t: number, fp
   }
 }
 
-export interface ExpandedText {
+interface ExpandedText {
   text: string
   styleRuns: StyleRun[] | undefined
   map: TextVariableMap

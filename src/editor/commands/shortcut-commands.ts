@@ -19,7 +19,7 @@ const TABLE = {
   View: VIEW_COMMANDS,
 } as const satisfies Record<string, readonly CommandRecord[]>
 
-export type ShortcutCategory = keyof typeof TABLE
+type ShortcutCategory = keyof typeof TABLE
 type Known = (typeof TABLE)[ShortcutCategory][number]
 export type ShortcutCommandId = Extract<Known, { readonly keys: string }>['id']
 

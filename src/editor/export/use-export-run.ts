@@ -4,7 +4,7 @@ import { runExport, type ExportJob, type ExportReporter } from '../../preview/ex
 import { downloadFile, type DeliveredOutput } from '../../preview/export/output-destinations.ts'
 import { registerExportJob } from '../services/export-jobs.ts'
 
-export type ExportRunState = 'idle' | 'rendering' | 'done' | 'error'
+type ExportRunState = 'idle' | 'rendering' | 'done' | 'error'
 
 interface RunStatus {
   state: ExportRunState

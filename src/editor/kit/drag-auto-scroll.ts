@@ -1,5 +1,5 @@
 /** Scrolls what the container shows without being its own scroll position, such as rows drawn on demand. */
-export interface VerticalScroller {
+interface VerticalScroller {
   /** In pixels of the window. */
   readonly bounds: () => { top: number; bottom: number }
   /** Answers whether anything scrolled. */

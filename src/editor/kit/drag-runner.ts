@@ -17,7 +17,7 @@ export type DragPress = DragPointer & Pick<PointerEvent, 'pointerId'>
  * Escape, finds the document, the selected keyframes and the colours for new layers as they were when it began, and
  * leaves no undo step.
  */
-export type DragOutcome = 'released' | 'cancelled' | 'taken back'
+type DragOutcome = 'released' | 'cancelled' | 'taken back'
 
 export interface Drag {
   /** The bit of `buttons` that holds it; the left button's unless given. */

@@ -1,4 +1,4 @@
-export interface FrameBatcherOptions<Value> {
+interface FrameBatcherOptions<Value> {
   merge: (pending: Value | undefined, value: Value) => Value
   apply: (value: Value) => void
   request?: (callback: () => void) => number

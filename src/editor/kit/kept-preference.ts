@@ -1,6 +1,6 @@
 import { keyValueStore } from '../../base/key-value-store.ts'
 
-export interface KeptPreference<Fields extends object> {
+interface KeptPreference<Fields extends object> {
   /** Of the key-value store. */
   key: string
   /** The present values; compared one by one by identity. */

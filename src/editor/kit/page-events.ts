@@ -13,7 +13,7 @@ interface PageEvents {
   'quorvel:save-effects-preset': string
 }
 
-export type PageEvent = keyof PageEvents
+type PageEvent = keyof PageEvents
 
 /** How many listen to each. */
 const listeners = new Map<PageEvent, number>()

@@ -4,7 +4,7 @@ import { useState } from 'react'
  * Lets a control use the arrow keys only when it was reached by keyboard. After a press with the pointer they stay
  * with the panel, which steps frames or nudges layers.
  */
-export interface PressFocusGuard {
+interface PressFocusGuard {
   readonly markPointerPress: () => void
   readonly markFocus: (isFromPress: boolean) => void
   readonly markBlur: () => void

@@ -9,7 +9,7 @@ export function useStore<State>(store: ReadableStore<State>, select: (state: Sta
 }
 
 /** A store that components call as a hook, and that all other code reads as any store. */
-export type StoreHook<State> = (() => State) & ReadableStore<State>
+type StoreHook<State> = (() => State) & ReadableStore<State>
 
 export function storeHook<State>(store: ReadableStore<State>): StoreHook<State> {
   const useWholeState = () => useStore(store)

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { isReducedMotion } from './reduced-motion.ts'
 
-export interface TweenedValue<Value> {
+interface TweenedValue<Value> {
   /** Null while nothing moves. */
   tweened: Value | null
   /** Answers whether it moves: not when the values are the same, nor when the user wants less motion. */

@@ -51,7 +51,7 @@ export interface PendingSequenceChoice {
   rest: readonly File[]
 }
 
-export interface SequenceChoice {
+interface SequenceChoice {
   sequences: readonly ImageSequenceGroup[]
   separate: readonly File[]
   fps: number

@@ -6,7 +6,7 @@ import { runInUndoBatch } from '../state/undo-history.ts'
 import { endHover } from './hover-state.ts'
 import { selectItems } from './panel-state.ts'
 
-export interface ReducePlan {
+interface ReducePlan {
   compIds: string[]
   assetIds: string[]
   folderIds: string[]

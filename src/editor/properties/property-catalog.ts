@@ -16,7 +16,7 @@ interface ListedProperty {
   label: string
 }
 
-export interface PropertyItem extends ListedProperty {
+interface PropertyItem extends ListedProperty {
   /** The label where the section's own isn't shown: "Glow · Radius". */
   rowLabel: string
 }

@@ -5,7 +5,7 @@ import { downloadFile } from '../../preview/export/output-destinations.ts'
 import { pickPageFile } from './desktop/page-folder-picker.ts'
 
 /** A kind of file, for the dialog that asks where it is to go. */
-export interface SavedKind {
+interface SavedKind {
   title: string
   description: string
   mime: string
@@ -20,7 +20,7 @@ interface SaveSink {
   abort: () => Promise<unknown>
 }
 
-export interface SaveTarget {
+interface SaveTarget {
   name: string
   open: () => Promise<SaveSink>
 }

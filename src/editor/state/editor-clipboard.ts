@@ -15,9 +15,9 @@ import { getState } from './store-state.ts'
 // document, which never change: whoever pastes puts copies into the document.
 
 /** Which of the copied layers and effects were open in panels, by the keys of `panelExpansion`. */
-export type CopiedExpansion = Record<string, boolean>
+type CopiedExpansion = Record<string, boolean>
 
-export interface CopiedLayers {
+interface CopiedLayers {
   kind: 'layers'
   /** In stack order. */
   layers: readonly Layer[]
@@ -58,7 +58,7 @@ export interface CopiedEffects {
   expansion: CopiedExpansion
 }
 
-export type EditorClipboard = CopiedLayers | CopiedKeyframes | CopiedEffects
+type EditorClipboard = CopiedLayers | CopiedKeyframes | CopiedEffects
 
 let clipboard: EditorClipboard | null = null
 /** Of the project that was copied from. */

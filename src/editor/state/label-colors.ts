@@ -23,7 +23,7 @@ export const LABEL_COLORS = [
   { name: 'Slate', color: 'oklch(0.6 0.023 250)' },
 ] as const
 
-export type LabelColorName = (typeof LABEL_COLORS)[number]['name']
+type LabelColorName = (typeof LABEL_COLORS)[number]['name']
 
 export const LABEL_COLOR_BY_NAME = Object.fromEntries(LABEL_COLORS.map(({ name, color }) => [name, color])) as Readonly<
   Record<LabelColorName, string>

@@ -13,7 +13,7 @@ import { copyRecord } from './working-copy.ts'
 export type PaintKind = 'shape' | 'text' | 'solid'
 export type PaintSide = 'fill' | 'stroke'
 
-export interface RememberedLayerPaints {
+interface RememberedLayerPaints {
   fillColor?: Color
   strokeColor?: Color
   fillPaint?: Paint
@@ -21,7 +21,7 @@ export interface RememberedLayerPaints {
   strokeWidth?: number
 }
 
-export interface RememberedTextStyle {
+interface RememberedTextStyle {
   base: NewLayerTextStyle
   chars: CharacterStyle
 }

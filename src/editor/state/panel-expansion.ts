@@ -1,7 +1,7 @@
 import type { Project } from '../../document/records/document-types.ts'
 import { plainRecord } from './working-copy.ts'
 
-export type PanelExpansion = Readonly<Record<string, boolean>>
+type PanelExpansion = Readonly<Record<string, boolean>>
 
 /**
  * Opens and closes the rows of copies like those of their sources. Panels keep this under keys that contain the ids of

@@ -7,9 +7,9 @@ const SCOPES = ['layers', 'keyframes', 'effects', 'files', 'puppet', 'points', '
 /** What was worked on last: copy, delete and the like act on the selection of that kind. */
 export type SelectionScope = (typeof SCOPES)[number]
 /** Keyframes are selected in either of two panels. */
-export type SelectionArea = 'timeline' | 'graph'
+type SelectionArea = 'timeline' | 'graph'
 
-export interface ScopeHandler {
+interface ScopeHandler {
   hasSelection: () => boolean
   clearSelection: () => void
 }

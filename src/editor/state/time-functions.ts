@@ -48,7 +48,7 @@ export function parseTimecode(text: string, fps: number): number | null {
   return ((3600 * hours + 60 * minutes + seconds) * framesPerSecond(fps) + frames) / fps
 }
 
-export type RulerUnit = 'frames' | 'seconds' | 'minutesSeconds' | 'minutes'
+type RulerUnit = 'frames' | 'seconds' | 'minutesSeconds' | 'minutes'
 
 /**
  * A second of the timecode, which is whole frames long. The ruler counts in it, so that its ticks lie on frames and

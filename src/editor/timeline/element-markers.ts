@@ -31,7 +31,7 @@ export function layerBarMarkers(layerId: string, isLocked: boolean) {
   return { 'data-layer-id': layerId, 'data-locked': flag(isLocked) }
 }
 
-export interface PropertyRowMarks {
+interface PropertyRowMarks {
   layerId: string
   path: string
   isSelectable: boolean

@@ -15,7 +15,7 @@ const SHRINKS = { leadGap: 12, nameWidth: 74, linkWidth: 16 }
 /** In the order in which they go, after the icon. */
 const HIDEABLE_COLUMNS: readonly LabelColumn[] = ['sampling', 'solo', 'lock']
 
-export interface LabelColumnLayout {
+interface LabelColumnLayout {
   labelWidth: number
   nameWidth: number
   linkWidth: number

@@ -17,7 +17,7 @@ import { GraphEditorStore } from '../state/graph/graph-editor-store.ts'
 /** How near a dragged time comes to a target before it snaps, in pixels. */
 export const SNAP_DISTANCE = 64
 
-export interface SnapTimeOptions {
+interface SnapTimeOptions {
   /** The marker being dragged. */
   excludeMarker?: { ownerId: string; id: string }
   /** Their ends, markers and keyframes are no targets. */

@@ -11,7 +11,7 @@ export interface TimeArea {
   labelWidth: number
 }
 
-export interface TimeDragCallbacks {
+interface TimeDragCallbacks {
   /** Told at most once a frame how far the pointer is from where it grabbed, in seconds. */
   apply: (delta: number, how: { isSnapping: boolean; pxPerSec: number }) => void
   /** The pointer has moved far enough. */

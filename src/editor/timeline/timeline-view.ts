@@ -19,14 +19,14 @@ import { capturePointer } from '../kit/capture-pointer.ts'
 const MAX_CONTENT_WIDTH = 30_000_000
 
 /** What the panel shows and how wide its label column is. */
-export interface TimelineGeometry {
+interface TimelineGeometry {
   duration: number
   fps: number
   trackPad: number
   labelWidth: number
 }
 
-export interface TimelineViewState {
+interface TimelineViewState {
   pxPerSec: number
   /** Of the track area, as are the widths. */
   scrollLeft: number

@@ -8,7 +8,7 @@ function legEnd(corner: Vec2, neighbour: Vec2, scale: number): Vec2 {
   return { x: corner.x + (neighbour.x - corner.x) * fraction, y: corner.y + (neighbour.y - corner.y) * fraction }
 }
 
-export interface CornerBracketsProps {
+interface CornerBracketsProps {
   /** In order along the outline, in units of the surrounding drawing. */
   corners: readonly Vec2[]
   color: string

@@ -6,7 +6,7 @@ import { writeFileSafely } from './safe-write.ts'
 
 const MAX_ENTRIES = 10
 
-export interface RecentProjectsOptions {
+interface RecentProjectsOptions {
   /** The file that keeps the list; asked for at every write. */
   filePath: () => string
   platform?: NodeJS.Platform

@@ -40,7 +40,7 @@ export interface RpcReply {
 }
 
 /** What a message is answered from. */
-export interface RpcContext {
+interface RpcContext {
   readonly version: string
   readonly readOnly: boolean
   readonly callRenderer: (method: PageMethod, params: Members) => Promise<unknown>

@@ -6,7 +6,7 @@ const FILE_COUNT = 3
 /** So much is copied at a time, as that holds the page. The buffers are used again: fresh memory costs far more. */
 const PIECE_BYTES = 4 * 2 ** 20
 
-export interface ScratchTransfer {
+interface ScratchTransfer {
   readonly parts: readonly ScratchPart[]
   /** To be called once the host has read the parts. */
   readonly release: () => void

@@ -15,7 +15,7 @@ const TICKET = 'ticket'
 const BLANK_PATH = '/host/blank'
 const BLANK_PAGE = '<!doctype html><meta name="color-scheme" content="dark"><title>Quorvel</title>'
 
-export interface PageServerOptions {
+interface PageServerOptions {
   /** Folder with the built pages. */
   readonly root: string
   /** The origin under which the browser knows this server; without one it's the loopback address with its port. */

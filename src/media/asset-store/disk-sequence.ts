@@ -2,7 +2,7 @@ import type { Asset } from '../../document/records/document-types.ts'
 import { baseNameOfPath, folderOfPath, getFilePath, joinPath, openDesktopFile } from './desktop-paths.ts'
 
 /** The frames of a sequence that came from one folder. */
-export interface DiskSequenceSource {
+interface DiskSequenceSource {
   dir: string
   /** Names without folders, in the order of the frames. */
   files: readonly string[]

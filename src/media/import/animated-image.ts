@@ -2,7 +2,7 @@ import { runAsTask, type TaskHandle } from '../../base/task-list.ts'
 import { withoutSrgbGamma } from '../../render/compositor/raster/png-gamma.ts'
 
 /** An animated picture as the frames of a film. */
-export interface AnimatedImageFrames {
+interface AnimatedImageFrames {
   /** PNG files. */
   frames: Blob[]
   fps: number

@@ -6,7 +6,7 @@ import { frameRateOf } from '../shared/frame-rate-probe.ts'
 import { reportImportNotice } from './import-notices.ts'
 import { codecNameOf, codecRefusal, MediaRefusal } from './refusals.ts'
 
-export interface FilmFacts {
+interface FilmFacts {
   /** A film's file may hold nothing but sound. */
   type: 'video' | 'audio'
   width: number

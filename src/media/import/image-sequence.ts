@@ -10,7 +10,7 @@ export interface ImageSequenceGroup {
   files: File[]
 }
 
-export interface GroupedFiles {
+interface GroupedFiles {
   sequences: ImageSequenceGroup[]
   /** The files of no sequence. */
   rest: File[]

@@ -4,7 +4,7 @@ import type { Asset, Composition, Folder, Project } from '../../document/records
 import type { Layer } from '../../document/records/layer-types.ts'
 import { getAssetObjectUrl, keepFoundMedia, readAssetMedia, type FoundMedia } from '../asset-store/asset-media.ts'
 
-export interface ProjectImportResult {
+interface ProjectImportResult {
   name: string
   compositions: Composition[]
   assets: Asset[]

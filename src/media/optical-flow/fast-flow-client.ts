@@ -19,7 +19,7 @@ interface PendingRequest {
   timer: ReturnType<typeof setTimeout>
 }
 
-export interface FlowFrames {
+interface FlowFrames {
   /** Names the pair. */
   key: string
   left: Uint8Array

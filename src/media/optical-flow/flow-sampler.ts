@@ -27,7 +27,7 @@ export interface FlowSampleAnswer {
 }
 
 /** Where a sampler gets its frames. */
-export interface FlowSource {
+interface FlowSource {
   /** Names the medium with everything that changes its frames. */
   key: string
   /** The times of all frames, ascending. Fails with a sentence when the medium can't be interpolated. */

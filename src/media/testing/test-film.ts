@@ -16,7 +16,7 @@ import {
 /** Frame i of a test film is grey with this brightness, from 0 to 255. */
 export const grayOfFrame = (index: number): number => 16 + (index % 12) * 20
 
-export interface TestFilm {
+interface TestFilm {
   frames: number
   fps?: number
   width?: number

@@ -2,7 +2,7 @@ import { clamp } from '../../base/clamp.ts'
 import { seededRandom } from '../../render/content/particles/seeded-random.ts'
 import type { GraphMoment } from './graph-moments.ts'
 
-export interface RoomSettings {
+interface RoomSettings {
   roomSize: number
   decay: number
   damping: number

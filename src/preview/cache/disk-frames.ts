@@ -1,7 +1,7 @@
 import { createDiskFrameStore, type DiskFrameStore } from './disk-frame-store.ts'
 import type { Pixels } from './target-pixels.ts'
 
-export interface DiskFrame {
+interface DiskFrame {
   readonly compId: string
   readonly frame: number
   readonly width: number

@@ -22,7 +22,7 @@ const MAX_LOADS = 4
 const keyOf = (compId: string, frame: number) => `${compId}:${frame}`
 const bytesOf = ({ width, height }: { width: number; height: number }) => width * height * 4
 
-export interface FrameCacheOptions {
+interface FrameCacheOptions {
   /** Without it, the settings' budget holds. */
   budget?: number
   /** Whether what the cache holds still shows the open project. */

@@ -2,7 +2,7 @@ import { isAnimatedProperty } from '../../document/records/discrete-properties.t
 import type { Layer } from '../../document/records/layer-types.ts'
 
 /** What a layer's record says of others. */
-export interface LayerReferences {
+interface LayerReferences {
   /** The texts in it, ids of other layers among them, wherever they stand. */
   texts: ReadonlySet<string>
   /** Formulas can read any layer, by name or number. */

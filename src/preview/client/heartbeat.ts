@@ -2,7 +2,7 @@ const PING_MS = 15_000
 const PONG_MS = 5_000
 const MAX_PINGS = 8
 
-export interface HeartbeatLink {
+interface HeartbeatLink {
   /** Answers the ping's id. */
   ping(): number
   isWaiting(): boolean

@@ -1,7 +1,7 @@
 import type { AlphaSnapshot } from '../preview-protocol.ts'
 
 /** Where one layer alone covers a composition, by default the open one; null when it can't be told. */
-export type LayerAlphaReader = (layerId: string, time: number, compId?: string) => Promise<AlphaSnapshot | null>
+type LayerAlphaReader = (layerId: string, time: number, compId?: string) => Promise<AlphaSnapshot | null>
 
 let reader: LayerAlphaReader | null = null
 

@@ -14,7 +14,7 @@ const RECOVERY_RESOLUTION = 0.25
 
 type Instance = Pick<PreviewInstance, 'engine' | 'destroy'>
 
-export interface PreviewClientOptions {
+interface PreviewClientOptions {
   editor: PreviewEditor
   /** Where frames are drawn. */
   thread: RenderThread

@@ -40,7 +40,7 @@ interface PendingRender {
   dispatchedAt: number
 }
 
-export interface RenderDispatchParts {
+interface RenderDispatchParts {
   editor: PreviewEditor
   clock: PlaybackClock
   interaction: InteractionTracker

@@ -4,7 +4,7 @@ import { PendingAnswers } from './pending-answers.ts'
 import { openPreviewPort, type PortEvents, type PreviewPort } from './preview-port.ts'
 import type { RenderThread } from './preview-renderer-store.ts'
 
-export interface WorkerLinkEvents extends PortEvents {
+interface WorkerLinkEvents extends PortEvents {
   /** Whether an answer is owed. */
   isWaiting: () => boolean
 }

@@ -5,7 +5,7 @@ import type { PreviewEditor } from './preview-editor.ts'
 import type { RenderDispatch } from './render-dispatch.ts'
 import type { WorkerLink } from './worker-link.ts'
 
-export interface WorkerQueriesParts {
+interface WorkerQueriesParts {
   editor: PreviewEditor
   link: WorkerLink
   dispatch: RenderDispatch

@@ -24,7 +24,7 @@ export function createContainer(media: Packages, format: OutputFormat, tags: Met
   return new media.WavOutputFormat({ metadataFormat: isPlain ? 'info' : 'id3' })
 }
 
-export interface VideoEncoding {
+interface VideoEncoding {
   width: number
   height: number
   bitrate: number
@@ -47,7 +47,7 @@ export async function resolveVideoCodec(
   )
 }
 
-export interface AudioEncoding {
+interface AudioEncoding {
   codec: AudioCodec
   bitrate?: number
 }

@@ -13,7 +13,7 @@ import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { drawRenderGuides, type RenderGuideOptions } from './render-guides.ts'
 import { VideoPlaneReader } from './video-planes.ts'
 
-export interface ExportFrameOptions {
+interface ExportFrameOptions {
   project: Project
   comp: Composition
   width: number

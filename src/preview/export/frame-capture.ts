@@ -8,7 +8,7 @@ import { renderUntilComplete } from './export-frames.ts'
 
 const CAPTURE_MS = 20_000
 
-export interface CapturedFrame {
+interface CapturedFrame {
   /** A PNG file. */
   base64: string
   width: number

@@ -23,7 +23,7 @@ export interface FileSink {
   abort: () => Promise<void>
 }
 
-export interface SequenceSink {
+interface SequenceSink {
   write: (fileName: string, data: Blob) => Promise<void>
   finish: () => Promise<DeliveredOutput>
 }

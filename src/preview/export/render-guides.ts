@@ -26,7 +26,7 @@ export interface RenderGuideOptions {
   size: number
 }
 
-export interface GuidedFrame {
+interface GuidedFrame {
   comp: Composition
   project: Project
   time: number

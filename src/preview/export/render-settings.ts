@@ -10,8 +10,8 @@ import {
   type QualityValues,
 } from './output-formats.ts'
 
-export type RangeMode = 'full' | 'work-area' | 'custom'
-export type GuideScope = 'all' | 'selected'
+type RangeMode = 'full' | 'work-area' | 'custom'
+type GuideScope = 'all' | 'selected'
 
 /** What is remembered of the render dialog. */
 export interface RenderSettings extends QualityValues {

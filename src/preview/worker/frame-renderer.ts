@@ -12,7 +12,7 @@ import type { FrameReport, RenderRequest } from '../preview-protocol.ts'
 const HOLD_MS = 1500
 const PREFETCHED_FRAMES = 8
 
-export interface FrameRendererParts {
+interface FrameRendererParts {
   gl: WebGL2RenderingContext
   canvas: AnyCanvas
   engine: RenderEngine
@@ -20,7 +20,7 @@ export interface FrameRendererParts {
 }
 
 /** How a render ended; the GPU may still be at work on it. */
-export interface RenderedFrame extends Omit<FrameReport, 'id' | 'renderMs'> {
+interface RenderedFrame extends Omit<FrameReport, 'id' | 'renderMs'> {
   /** When the drawing began, for a frame whose cost is worth knowing. */
   startedAt: number | null
 }

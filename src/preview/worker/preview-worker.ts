@@ -27,7 +27,7 @@ import { MediaRequestClient } from './media-request-client.ts'
 import { installWorkerMedia } from './worker-media.ts'
 
 type Call<Type extends PreviewWorkerCall['type']> = Extract<PreviewWorkerCall, { type: Type }>
-export type PostReport = (report: PreviewWorkerReport, transfer?: Transferable[]) => void
+type PostReport = (report: PreviewWorkerReport, transfer?: Transferable[]) => void
 
 const FIRST_BUDGET = 64 * 2 ** 20
 
@@ -46,7 +46,7 @@ const framesInFlight = () => (getEditFramePacing() === 'every' ? 8 : 2)
 
 const assetIdsOf = ({ assets }: Project) => new Set(assets.map(({ id }) => id))
 
-export interface PreviewWorkerOptions {
+interface PreviewWorkerOptions {
   /** Whether it has the thread for itself. On the page's thread it uses the page's media, fonts and settings. */
   ownsThread: boolean
 }

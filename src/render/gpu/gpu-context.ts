@@ -1,6 +1,6 @@
 import type { TargetFormat } from './gpu-types.ts'
 
-export interface GpuContextOptions {
+interface GpuContextOptions {
   /** For surfaces whose pixels are read after the task that drew them. */
   preserveDrawingBuffer?: boolean
 }

@@ -7,7 +7,7 @@ import type { ProgramCache, ProgramEntry } from './program-cache.ts'
 import { GpuRenderTarget } from './render-target.ts'
 
 /** The buffers in use: their size is drawn when a pass is given neither target nor size. */
-export type CurrentBuffer = () => {
+type CurrentBuffer = () => {
   width: number
   height: number
   /** Where the composition's corner lies in them. */

@@ -1,5 +1,5 @@
 /** What the registry needs to know of a pool. */
-export interface TrackedPool {
+interface TrackedPool {
   readonly freeBytes: number
   readonly allocatedBytes: number
   /** Free targets that one of the last three frames used. */

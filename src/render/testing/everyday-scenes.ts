@@ -19,7 +19,7 @@ import {
 
 // Films of three seconds in 1920 × 1080, of the kinds that people make every day.
 
-export interface EverydayScene {
+interface EverydayScene {
   /** The first is the one that is shown. */
   compositions: Composition[]
   assets?: Asset[]

@@ -1,4 +1,4 @@
-export interface FixtureAxis {
+interface FixtureAxis {
   tag: string
   min: number
   initial: number
@@ -6,7 +6,7 @@ export interface FixtureAxis {
   nameId?: number
 }
 
-export interface FixtureName {
+interface FixtureName {
   id: number
   text: string
   /** 3 is Windows, 1 the Macintosh. */
@@ -14,7 +14,7 @@ export interface FixtureName {
   language?: number
 }
 
-export interface FixtureFont {
+interface FixtureFont {
   axes?: readonly FixtureAxis[]
   names?: readonly FixtureName[]
   /** Tables without content, such as "gvar". */

@@ -1,5 +1,5 @@
 /** What one frame asked of the GPU. */
-export interface FrameCosts {
+interface FrameCosts {
   passes: number
   /** Drawn by passes, copied and cleared. */
   drawnPixels: number

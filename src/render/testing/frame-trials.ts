@@ -25,7 +25,7 @@ export interface TrialFrame {
  * As the program draws it; everything anew and all of it; or in a larger buffer, in which the frame's border is a place
  * like any other.
  */
-export type DrawingWay = 'usual' | 'withoutShortcuts' | 'withRoom'
+type DrawingWay = 'usual' | 'withoutShortcuts' | 'withRoom'
 
 /** Draws in premultiplied colour, with all that takes a while to load or to work out. */
 export function createFrameTrials(): (frame: TrialFrame, way?: DrawingWay) => Promise<Picture> {

@@ -16,7 +16,7 @@ export function effect(effectId: string, params: Record<string, PropertyValue> =
   return { id: effectId, effectId, enabled: true, params: Object.fromEntries(properties) }
 }
 
-export interface TestPass extends Partial<EffectPass> {
+interface TestPass extends Partial<EffectPass> {
   /** What stands in the shader's main function. */
   main: string
   slots?: (params: EvaluatedParams) => Record<number, number>

@@ -46,7 +46,7 @@ export function differentPixels(a: Picture, b: Picture, tolerance: number): numb
   return count
 }
 
-export interface PassJob {
+interface PassJob {
   /** The whole fragment source, from its version line on. */
   glsl: string
   /** All 32 floats, or only some by slot. */
@@ -59,7 +59,7 @@ export interface PassJob {
   format?: TargetFormat
 }
 
-export interface PassBench {
+interface PassBench {
   gl: WebGL2RenderingContext
   /** For renderers of several passes, which take it as a callback. */
   pass: RunPass

@@ -4,7 +4,7 @@ import type { RenderTarget, TargetFormat } from '../gpu/gpu-types.ts'
 import { ScratchTargets } from '../gpu/scratch-targets.ts'
 import { passBench, type Picture } from './pass-bench.ts'
 
-export interface RendererBench {
+interface RendererBench {
   tools: RendererTools
   upload: (image: Picture) => RenderTarget
   /** Runs a renderer to its end. Null when it leaves the picture as it is; fails when it keeps a target. */

@@ -28,7 +28,7 @@ export interface ColliderSource {
 }
 
 /** Bodies always have an area to collide with; snapping only sees what is drawn, or cut out by masks. */
-export type ColliderMode = 'collision' | 'snapping'
+type ColliderMode = 'collision' | 'snapping'
 
 export function colliderSourceRegion(
   comp: Composition,

@@ -28,7 +28,7 @@ export interface PhysicsBody {
 }
 
 /** In the units of the document: degrees and percent. */
-export interface BodyDescriptor extends Pick<PhysicsBody, 'id' | 'kind' | 'parts' | 'position' | 'angle'> {
+interface BodyDescriptor extends Pick<PhysicsBody, 'id' | 'kind' | 'parts' | 'position' | 'angle'> {
   area: number
   bounciness?: number
   friction?: number

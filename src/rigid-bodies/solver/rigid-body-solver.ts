@@ -6,7 +6,7 @@ import { moveBody, topSpeed } from './move-body.ts'
 import { recoverOverlaps, spawnOverlapKicks } from './overlap-recovery.ts'
 import { capVelocity, isImmovable, isSolid, type PhysicsBody, setBodyMass, setVelocity } from './physics-body.ts'
 
-export interface RigidBodySolverSettings {
+interface RigidBodySolverSettings {
   gravity: Vec2
   /** Per second. */
   damping: number

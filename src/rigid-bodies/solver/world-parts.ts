@@ -20,7 +20,7 @@ export interface WorldPart extends Bounds {
   body: Placement
 }
 
-export interface WorldParts extends Bounds {
+interface WorldParts extends Bounds {
   parts: WorldPart[]
 }
 

@@ -18,7 +18,7 @@ export interface TrackProgress {
 /** New samples by tracker id and frame. */
 export type TrackedSamples = ReadonlyMap<string, Readonly<Record<number, TrackSample>>>
 
-export interface PointTrackOptions {
+interface PointTrackOptions {
   reader: TrackingFrameReader
   trackers: readonly Tracker[]
   startFrame: number

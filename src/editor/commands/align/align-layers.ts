@@ -12,7 +12,7 @@ import { createAnchorMover } from './anchor-mover.ts'
 import { layerCompBounds, offsetLayerPosition, parentsFirst } from './fit-layers.ts'
 
 export type AlignOperation = 'left' | 'center-h' | 'right' | 'top' | 'center-v' | 'bottom'
-export type AlignReference = 'auto' | 'selection' | 'composition'
+type AlignReference = 'auto' | 'selection' | 'composition'
 export type DistributeAxis = 'horizontal' | 'vertical'
 
 interface LayerBounds {

@@ -15,7 +15,7 @@ function shiftProperty(property: AnimatedProperty<Vector>, value: Vector, by: Ve
   for (const key of property.keyframes) key.value = matchVectorDimension(addVectors(key.value, by), value)
 }
 
-export interface AnchorMover {
+interface AnchorMover {
   /** In the layer's pixels. */
   anchor: Vector
   /** Counted from where the anchor was at first, however often it is called. */

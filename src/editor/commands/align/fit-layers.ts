@@ -69,7 +69,7 @@ function changeableLayers(
   )
 }
 
-export type FitMode = 'both' | 'width' | 'height'
+type FitMode = 'both' | 'width' | 'height'
 
 /** What to multiply the scale with, so that the box round the layer gets the size. */
 function fitFactor(comp: Composition, layer: Layer, time: number, mode: FitMode): Vec2 | null {

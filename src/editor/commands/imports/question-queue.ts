@@ -7,7 +7,7 @@ interface Pending<Question, Answer> {
 }
 
 /** Questions to the user, of which a dialog shows the first. The answer null means cancelled. */
-export interface QuestionQueue<Question, Answer> extends ReadableStore<{
+interface QuestionQueue<Question, Answer> extends ReadableStore<{
   pending: readonly Pending<Question, Answer>[]
 }> {
   ask: (question: Question) => Promise<Answer | null>

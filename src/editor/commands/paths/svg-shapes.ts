@@ -15,7 +15,7 @@ export interface SvgShapeGroup {
   evenOdd: boolean
 }
 
-export interface SvgDrawing {
+interface SvgDrawing {
   size: Vec2
   groups: SvgShapeGroup[]
   /** What couldn't be converted, in words. */

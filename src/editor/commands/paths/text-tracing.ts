@@ -19,7 +19,7 @@ import type { TextLayoutInput } from '../../../render/content/text/text-types.ts
 import { layerToCompMatrix, transformPath } from '../../state/layers/layer-paths.ts'
 import { type ProgressReporter, showCommandResult } from './progress-task.ts'
 
-export interface TracedText {
+interface TracedText {
   /** In pixels of the composition, or of the layer's plane. */
   path: PathValue
   plane?: Mat4

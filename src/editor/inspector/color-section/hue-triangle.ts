@@ -33,7 +33,7 @@ export function trianglePoint({ h, s, b }: Hsb): Vec2 {
   }
 }
 
-export type WheelPart = 'ring' | 'triangle'
+type WheelPart = 'ring' | 'triangle'
 
 /** What a press takes hold of; null outside the wheel. */
 export function wheelPartAt(point: Vec2, hue: number): WheelPart | null {

@@ -18,7 +18,7 @@ import {
 
 export type PaintSide = EditorStoreState['paintTarget']
 
-export interface PaintedSlot {
+interface PaintedSlot {
   layer: Layer
   slot: PaintSlot
 }

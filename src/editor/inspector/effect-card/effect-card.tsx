@@ -61,7 +61,7 @@ function readCard(state: EditorState, layerId: string, fxId: string, query: stri
   }
 }
 
-export interface EffectCardProps {
+interface EffectCardProps {
   layerId: string
   /** The id of the effect's instance. */
   fxId: string

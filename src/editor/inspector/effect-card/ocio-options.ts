@@ -9,7 +9,7 @@ import {
 import type { SelectOption } from '../../kit/select-menu/select-options.ts'
 import { colorSpaceOptions } from '../../services/color-config.ts'
 
-export interface OcioChoice {
+interface OcioChoice {
   effectId: string
   param: Pick<EffectParamDefinition, 'id' | 'ocio'>
   /** Empty for the automatic choice. */

@@ -10,7 +10,7 @@ export interface PseudoSubpanel {
   params: readonly PseudoControl[]
 }
 
-export type PseudoEditorItem = { kind: 'param'; param: PseudoControl } | PseudoSubpanel
+type PseudoEditorItem = { kind: 'param'; param: PseudoControl } | PseudoSubpanel
 export type PseudoItems = readonly PseudoEditorItem[]
 
 export interface PseudoItemRef {

@@ -3,7 +3,7 @@ import { useChoiceKeys } from '../choice-keys.ts'
 import { classNames } from '../class-names.ts'
 import styles from './segmented-control.module.css'
 
-export interface SegmentedOption<Value extends string = string> {
+interface SegmentedOption<Value extends string = string> {
   value: Value
   label: ReactNode
   ariaLabel?: string

@@ -9,7 +9,7 @@ const GAP = 2
 /** Between the list and the window's edges. */
 const MARGIN = 8
 
-export interface ListPlacement {
+interface ListPlacement {
   left: number
   width: number
   maxHeight: number

@@ -3,7 +3,7 @@ import type { Color } from '../../../document/records/value-types.ts'
 import { parseCssColor } from './css-color.ts'
 
 /** Answers the colour under a point of the window, or null when the point is outside its picture. */
-export type EyedropperHook = (clientX: number, clientY: number) => Promise<Color | null>
+type EyedropperHook = (clientX: number, clientY: number) => Promise<Color | null>
 
 let currentHook: EyedropperHook | null = null
 

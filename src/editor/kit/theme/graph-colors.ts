@@ -24,7 +24,7 @@ function baseHue(slot: number, accentHue: number | null, channelCount: number): 
   return hueOf(slot)
 }
 
-export interface GraphPalette {
+interface GraphPalette {
   /** Degrees; null when the accent is to be ignored. */
   accentHue: number | null
   channelCount: number

@@ -14,7 +14,7 @@ export function wheelZoomScale(scale: number, deltaY: number, deltaMode: number,
   return Math.min(MAX_VIEWER_SCALE, Math.max(MIN_VIEWER_SCALE, scale * Math.exp(-deltaY * unit * 0.0014)))
 }
 
-export interface FrameScheduler {
+interface FrameScheduler {
   request: (callback: (time: number) => void) => number
   cancel: (frame: number) => void
   now: () => number

@@ -13,7 +13,7 @@ import { atLeastOnePixel, COMPOSITION_PRESETS, presetOfForm, type CompSettingsFo
 import styles from './comp-settings.module.css'
 import type { FormChange } from './use-form-history.ts'
 
-export interface CompSettingsFieldsProps {
+interface CompSettingsFieldsProps {
   form: CompSettingsForm
   change: (change: FormChange, source?: string) => void
   /** Null for a new composition. */

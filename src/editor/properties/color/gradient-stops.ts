@@ -2,7 +2,7 @@ import { clamp01, toCssRgba } from '../../../document/color/color-conversions.ts
 import { bakeGradientStops, gradientColorAt, gradientModeCode } from '../../../document/color/gradients.ts'
 import type { Gradient, GradientStop } from '../../../document/records/value-types.ts'
 
-export interface StopsEdit {
+interface StopsEdit {
   stops: Gradient
   /** The stop to select. */
   selected: number

@@ -5,7 +5,7 @@ import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { CheckmarkBox } from './checkmark-box.tsx'
 import styles from './enum-or-checkbox-control.module.css'
 
-export interface EnumOrCheckboxControlProps {
+interface EnumOrCheckboxControlProps {
   control: DiscreteOptions
   /** As modifiers make it. */
   value: PropertyValue

@@ -5,7 +5,7 @@ import { isInspectorSectionPanel, type DockPanelId } from '../../state/dock/dock
 import { DockStore } from '../../state/dock/dock-store.ts'
 import { containsPoint, dockEdgeRect, insetRect, nearestSide } from './dock-rects.ts'
 
-export interface DropPlace {
+interface DropPlace {
   target: DockDropTarget
   /** Shows the place, in pixels of the window. */
   preview: DockRect

@@ -1,6 +1,6 @@
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
 
-export interface Confirmation {
+interface Confirmation {
   title: string
   message: string
   confirmLabel?: string

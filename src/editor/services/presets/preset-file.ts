@@ -18,7 +18,7 @@ import { isSoundPresetEffect } from './preset-checks.ts'
 const FORMAT = 'quorvel-preset'
 const UNNAMED = 'Preset'
 
-export type PresetEffect = Pick<EffectInstance, 'id' | 'effectId' | 'enabled' | 'name' | 'pseudoParams' | 'params'>
+type PresetEffect = Pick<EffectInstance, 'id' | 'effectId' | 'enabled' | 'name' | 'pseudoParams' | 'params'>
 
 export interface PresetContents {
   includeKeyframes: boolean

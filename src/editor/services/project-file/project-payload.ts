@@ -24,7 +24,7 @@ import { migrateProject } from './migrate-project.ts'
 import { confirmNewerVersion, ProjectLoadCancelled, type LoadMode } from './version-gate.ts'
 
 /** Media that stay on disk. */
-export interface LinkedMedia {
+interface LinkedMedia {
   path: string
   mime: string
 }
@@ -42,7 +42,7 @@ export interface PackageRefs {
   sequences: Record<string, { dir: string; files: string[] }>
 }
 
-export interface EncodeOptions {
+interface EncodeOptions {
   /** For files that have to stand alone. */
   embedAllMedia?: boolean
   packageRefs?: PackageRefs
@@ -163,7 +163,7 @@ export async function decodeProjectFile(bytes: Uint8Array<ArrayBuffer>, options:
   return { ...project, assets: await attachAssetObjectUrls(project.assets) }
 }
 
-export interface ProjectWithMedia {
+interface ProjectWithMedia {
   project: Project
   /** What was found of its assets' media, by the ids that these have in the file. */
   media: ReadonlyMap<string, FoundMedia>

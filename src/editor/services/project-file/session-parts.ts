@@ -4,7 +4,7 @@ import type { Project } from '../../../document/records/document-types.ts'
  * A session as it is stored: its project, with the key of a record of its own in the place of each layer and each colour
  * file. These are what is large, and few of them change at a time.
  */
-export interface SessionOutline {
+interface SessionOutline {
   outline: Project
 }
 

@@ -4,7 +4,7 @@ import { isNewerThanApp } from './app-versions.ts'
 
 export type LoadMode = 'open' | 'import'
 
-export interface NewerVersionInfo {
+interface NewerVersionInfo {
   fileVersion: string
   name: string
   mode: LoadMode

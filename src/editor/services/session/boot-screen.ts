@@ -1,7 +1,7 @@
 import { createStore } from '../../../base/observable-store.ts'
 import { storeHook } from '../../kit/use-store.ts'
 
-export interface BootScreenState {
+interface BootScreenState {
   active: boolean
   label: string
   /** 0 to 1; null when unknown. */

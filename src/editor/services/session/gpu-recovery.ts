@@ -13,14 +13,7 @@ import { saveAutosavedSession } from '../project-file/autosave.ts'
 import { announceProjectAssets } from './startup-project.ts'
 import { withTimeout } from './task-waits.ts'
 
-export type GpuRecoveryPhase =
-  | 'idle'
-  | 'software'
-  | 'choosing'
-  | 'checkpointing'
-  | 'restarting'
-  | 'failed'
-  | 'unavailable'
+type GpuRecoveryPhase = 'idle' | 'software' | 'choosing' | 'checkpointing' | 'restarting' | 'failed' | 'unavailable'
 
 interface GpuRecoveryState {
   phase: GpuRecoveryPhase

@@ -20,7 +20,7 @@ export const useRestorableSession = storeHook(restorable)
 
 export const setSessionRestorable = (available: boolean): void => restorable.set({ available })
 
-export interface ProjectFileName {
+interface ProjectFileName {
   name: string
   path: string | null
 }

@@ -1,4 +1,4 @@
-export interface AgreementDocument {
+interface AgreementDocument {
   title: string
   /** Empty when the text names no date. */
   lastUpdated: string

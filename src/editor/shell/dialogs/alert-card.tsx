@@ -7,7 +7,7 @@ import { keepFocusWithin } from '../../kit/windows/focus-trap.ts'
 import { ModalBackdrop } from '../../kit/windows/modal-backdrop.tsx'
 import styles from './dialogs.module.css'
 
-export interface AlertButton {
+interface AlertButton {
   label: string
   look?: 'plain' | 'primary' | 'danger'
   hasFocus?: boolean

@@ -27,7 +27,7 @@ import {
   type InspectorSectionId,
 } from '../../state/dock/dock-panels.ts'
 
-export interface DockPanel {
+interface DockPanel {
   label: string
   icon: LucideIcon
   /** Its group shows a tab bar even while the panel is alone in it. */

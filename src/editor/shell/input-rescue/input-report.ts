@@ -6,7 +6,7 @@ interface Blocker {
   pointerEvents: string
 }
 
-export interface InputDiagnosis {
+interface InputDiagnosis {
   pointerEventsReachingRenderer: boolean
   pointerDownCount: number
   bodyPointerEvents: string

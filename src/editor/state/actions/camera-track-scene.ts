@@ -20,7 +20,7 @@ import { getState } from '../store-state.ts'
 
 export type CameraSceneResult = { ok: true; warning?: string } | { ok: false; error: string }
 
-export interface CameraTrackSceneActions {
+interface CameraTrackSceneActions {
   /** Adds a camera that moves like the one that filmed the footage, and a square on the chosen surface. */
   buildCameraTrackScene: (layerId: string) => CameraSceneResult
 }

@@ -6,7 +6,7 @@ import { getState, setState } from '../store-state.ts'
 import { removeKeyframes } from './keyframes.ts'
 import { removeLayers } from './layer-stack.ts'
 
-export interface ClipboardActions {
+interface ClipboardActions {
   copyLayers: (layerIds: readonly string[]) => void
   copyKeyframes: (refs: readonly KeyframeRef[]) => void
   /** Ids of effects and of pinned groups. */

@@ -4,7 +4,7 @@ import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts
 import { getState } from '../store-state.ts'
 import { copyRecord } from '../working-copy.ts'
 
-export interface ColorSettingActions {
+interface ColorSettingActions {
   addSwatch: (color: Color) => void
   removeSwatch: (index: number) => void
   /** Null switches colour management off. */

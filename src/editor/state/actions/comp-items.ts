@@ -12,7 +12,7 @@ import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { showComp } from './playback.ts'
 
-export interface CompItemActions {
+interface CompItemActions {
   /** Makes a composition and shows it; answers its id. */
   createComp: (settings?: NewCompositionSettings) => string
   /** Also removes the layers that show it. The last composition stays. */

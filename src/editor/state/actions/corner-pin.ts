@@ -8,7 +8,7 @@ import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { changeLayer } from '../layer-change.ts'
 
 /** A corner pin whose corners follow the trackers of a video layer. */
-export interface CornerPinActions {
+interface CornerPinActions {
   /** Linking another layer, or none, forgets which tracker has which corner. */
   setCornerPinTrackerLayer: (layerId: string, effectId: string, trackedLayerId: string | null) => void
   setCornerPinTracker: (layerId: string, effectId: string, cornerId: CornerId, trackerId: string | null) => void

@@ -7,7 +7,7 @@ import { findActiveLayer } from '../document-lookups.ts'
 import { changeEffect } from '../layer-change.ts'
 
 /** Pins and mesh points are parameters that an effect gets one by one, as they are placed or moved. */
-export interface EffectPointActions {
+interface EffectPointActions {
   removePuppetPins: (layerId: string, effectId: string, pinIds: readonly string[]) => void
   /** Gives a mesh the area of its layer. That is no edit, so there is no undo step. */
   initMeshWarpRect: (layerId: string, effectId: string, rect: Rect) => void

@@ -14,7 +14,7 @@ import { pinnedGroupOf, resetPinnedGroup } from '../properties/pinned-groups.ts'
 import { plainRecord } from '../working-copy.ts'
 import { puppetPins, writePinPosition } from './puppet-pins.ts'
 
-export interface EffectResetActions {
+interface EffectResetActions {
   /** Gives effects their first settings again, and groups of the layer's own properties theirs. */
   resetEffects: (layerId: string, ids: readonly string[]) => void
 }

@@ -12,7 +12,7 @@ import { keepOnly, leaveLostPath } from '../selection-cleanup.ts'
 import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 
-export interface EffectStackActions {
+interface EffectStackActions {
   /** Adds an empty mask and selects it; answers its id, or "" for layers that take none. */
   addMaskEffect: (layerId: string) => string
   removeEffect: (layerId: string, effectId: string) => void

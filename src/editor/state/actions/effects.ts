@@ -29,7 +29,7 @@ import { centreEffectParams } from '../properties/default-values.ts'
 import { pastePinnedGroup } from '../properties/pinned-groups.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
-export interface EffectActions {
+interface EffectActions {
   addEffect: (layerId: string, effectId: string, params: Readonly<Record<string, AnimatedProperty>>) => void
   duplicateEffects: (layerId: string, ids: readonly string[]) => void
   /** Each layer gets those of the copied effects and property groups that fit it. */

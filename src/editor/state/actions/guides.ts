@@ -2,7 +2,7 @@ import { generateId } from '../../../base/ids.ts'
 import type { Guide } from '../editor-store-types.ts'
 import { getState, setState } from '../store-state.ts'
 
-export interface GuideActions {
+interface GuideActions {
   /** `pos` is in pixels of the composition. Answers the guide's id. */
   addGuide: (compId: string, axis: Guide['axis'], pos: number) => string
   moveGuide: (compId: string, guideId: string, pos: number) => void

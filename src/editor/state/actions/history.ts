@@ -13,7 +13,7 @@ import {
   type UndoSnapshot,
 } from '../undo-history.ts'
 
-export interface HistoryActions {
+interface HistoryActions {
   undo: () => void
   redo: () => void
   /** Takes back what the open batch has changed, such as a cancelled drag. Media imported meanwhile stay. */

@@ -12,7 +12,7 @@ import { roundToFrame } from '../time-functions.ts'
 import { plainRecord } from '../working-copy.ts'
 import { keyframeKey } from '../selection-records.ts'
 
-export interface KeyframeCopyActions {
+interface KeyframeCopyActions {
   /**
    * Starts a drag that leaves the keyframes behind: selects copies at the same times. Answers the copies by the
    * `keyframeKey` of their originals.

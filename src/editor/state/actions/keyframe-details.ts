@@ -6,7 +6,7 @@ import { type HandleAnchor, restoreHandleAnchors } from '../properties/handle-an
 import { limitCurve } from '../properties/keyframe-limits.ts'
 import { getPropertyAtPath, sortKeyframes } from '../properties/property-access.ts'
 
-export interface KeyframeDetailActions {
+interface KeyframeDetailActions {
   /** Moves one keyframe, without rounding the time and whatever lies there. */
   moveKeyframe: (layerId: string, path: string, kfId: string, time: number) => void
   /** After keyframes were moved: gives their handles the length and direction from before. */

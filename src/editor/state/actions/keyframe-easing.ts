@@ -26,7 +26,7 @@ import { editablePropertyAtPath, isHoldOnlyProperty } from '../properties/proper
 import { isScaleLinked } from '../scale-links.ts'
 import { plainRecord } from '../working-copy.ts'
 
-export interface EasingOptions {
+interface EasingOptions {
   /** Shapes only what lies between selected neighbours, as the easing editor does. */
   limitToRange?: boolean
   /** The handles were shaped by hand. */
@@ -35,7 +35,7 @@ export interface EasingOptions {
   handleMode?: HandleMode
 }
 
-export interface KeyframeEasingActions {
+interface KeyframeEasingActions {
   setKeyframeEasing: (
     layerId: string,
     path: string,

@@ -34,7 +34,7 @@ import { roundToFrame } from '../time-functions.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { canTakeModifier } from './modifiers.ts'
 
-export interface KeyframePasteActions {
+interface KeyframePasteActions {
   /** Onto one property, from the given time on. */
   pasteKeyframes: (layerId: string, path: string, time: number) => void
   /** Onto the same properties of the selected layers, which get the effects and modifiers that they lack. */

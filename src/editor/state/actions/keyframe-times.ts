@@ -22,7 +22,7 @@ export interface KeyframeMove extends KeyframeRef {
   value?: PropertyValue
 }
 
-export interface KeyframeValueChange extends KeyframeRef {
+interface KeyframeValueChange extends KeyframeRef {
   value: PropertyValue
 }
 
@@ -40,7 +40,7 @@ export interface KeyframeScaleCapture {
   properties: readonly CapturedProperty[]
 }
 
-export interface KeyframeTimeActions {
+interface KeyframeTimeActions {
   captureKeyframeScale: (refs: readonly KeyframeRef[]) => KeyframeScaleCapture
   /** Each call starts from the capture again, so keyframes that an earlier one dropped come back. */
   previewKeyframeScale: (capture: KeyframeScaleCapture, moves: readonly KeyframeMove[]) => void

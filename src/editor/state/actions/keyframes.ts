@@ -23,7 +23,7 @@ import { copyRecord, plainRecord } from '../working-copy.ts'
 import { editTextStyle } from './property-values.ts'
 import { KeyframeSet } from '../properties/keyframe-set.ts'
 
-export interface KeyframeActions {
+interface KeyframeActions {
   /** Starts animating a property with one keyframe, or stops it at the value of the time. */
   toggleStopwatch: (layerId: string, path: string, time: number) => void
   /** Without a value, the picture stays as it is. */

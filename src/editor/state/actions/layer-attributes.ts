@@ -10,7 +10,7 @@ import { getState } from '../store-state.ts'
 import { addLayer } from './layer-creation.ts'
 import { propertyValueActions } from './property-values.ts'
 
-export interface LayerAttributeActions {
+interface LayerAttributeActions {
   /** Answers the camera's id. */
   addCameraLayer: () => string
   setLayerBlendMode: (layerId: string, mode: BlendMode) => void

@@ -21,7 +21,7 @@ export interface AddLayerOptions extends NewLayerOptions {
   targetIds?: readonly string[]
 }
 
-export interface LayerCreationActions {
+interface LayerCreationActions {
   /** Answers the id of the new layer, or of the camera that the composition has already. */
   addLayer: (type: LayerType, options?: AddLayerOptions) => string
 }

@@ -11,7 +11,7 @@ import { keyframeAt, shiftLayerTime } from '../properties/property-access.ts'
 import { lockedLayerIds } from '../selection-cleanup.ts'
 import { plainRecord } from '../working-copy.ts'
 
-export interface LayerMoveActions {
+interface LayerMoveActions {
   /** `index` is the place in the stack without the moved layers; 0 is on top. */
   reorderLayer: (layerId: string, index: number) => void
   /** The layers move as one block. */

@@ -13,7 +13,7 @@ import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
 import { plainRecord } from '../working-copy.ts'
 
-export interface LayerPasteActions {
+interface LayerPasteActions {
   /** The layers keep their place in time. */
   pasteLayers: () => void
 }

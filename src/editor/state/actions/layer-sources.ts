@@ -15,12 +15,12 @@ import { firstContentIndex } from '../layers/stack-position.ts'
 import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 
-export interface LayerSource {
+interface LayerSource {
   kind: 'comp' | 'asset'
   id: string
 }
 
-export interface LayerSourceActions {
+interface LayerSourceActions {
   /** Answers the new layer's id, or "" when the composition would show itself. */
   addCompAsLayer: (compId: string) => string
   /** Answers false when the layer can't show the source. */

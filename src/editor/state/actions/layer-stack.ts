@@ -21,7 +21,7 @@ import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 import { layerMoveActions } from './layer-moves.ts'
 
-export interface LayerStackActions {
+interface LayerStackActions {
   removeLayers: (layerIds: readonly string[]) => void
   /** Each copy stands directly above its source. */
   duplicateLayers: (layerIds: readonly string[]) => void

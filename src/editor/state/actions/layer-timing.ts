@@ -6,7 +6,7 @@ import { type LayerEdge, trimLayerEdge } from '../layers/layer-trimming.ts'
 import { shiftLayerTime } from '../properties/property-access.ts'
 import { plainRecord } from '../working-copy.ts'
 
-export interface LayerTimingActions {
+interface LayerTimingActions {
   trimLayers: (entries: readonly { id: string; target: number }[], edge: LayerEdge) => void
   trimLayersToTime: (layerIds: readonly string[], edge: LayerEdge, time: number) => void
   /** Offsets each layer, or one of its ends, by some frames more than the one before. */

@@ -8,7 +8,7 @@ import { dropLockedFromSelection } from '../selection-cleanup.ts'
 import { applyUpdater, getState } from '../store-state.ts'
 import { isRecordingSuppressed } from '../undo-history.ts'
 
-export interface LayerUpdateActions {
+interface LayerUpdateActions {
   /** `mutate` changes a working copy of the layer; everything that hangs on its members follows. */
   updateLayer: (layerId: string, mutate: (layer: Layer) => void) => void
 }

@@ -13,7 +13,7 @@ import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 import { canEditMarkers } from './layer-attributes.ts'
 
-export type MarkerPatch = { [Key in Exclude<keyof Marker, 'id'>]?: Marker[Key] | undefined }
+type MarkerPatch = { [Key in Exclude<keyof Marker, 'id'>]?: Marker[Key] | undefined }
 
 export interface MarkerActions {
   /** Answers the marker that is there already within half a frame, or null where none may be added. */

@@ -15,7 +15,7 @@ export interface MaskKeyframe {
   value: PathValue
 }
 
-export interface MaskActions {
+interface MaskActions {
   /** Adds a mask that steps from path to path; answers its id, or "" when the layer or the keyframes don't suit. */
   addAnimatedMaskEffect: (compId: string, layerId: string, keyframes: readonly MaskKeyframe[]) => string
   /** Adds an empty mask and starts drawing it with the pen. */

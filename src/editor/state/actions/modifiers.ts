@@ -9,7 +9,7 @@ import { editablePropertyAtPath, getPropertyAtPath } from '../properties/propert
 import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
-export interface ModifierActions {
+interface ModifierActions {
   addModifier: (layerId: string, path: string, kind: ModifierKind) => void
   updateModifier: (layerId: string, path: string, modifierId: string, patch: ModifierPatch) => void
   /** Adds the modifier that was copied last. */

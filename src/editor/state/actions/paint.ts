@@ -19,7 +19,7 @@ import { copyRecord, plainRecord } from '../working-copy.ts'
 import { NEW_STROKE_WIDTH } from './property-values.ts'
 import { wholeTextRange } from './text-styles.ts'
 
-export interface PaintActions {
+interface PaintActions {
   /** Null leaves the layer's plain colour. A stroke without a width gets one when it is painted. */
   setLayerPaint: (layerId: string, slot: PaintSlot, paint: Paint | null) => void
 }

@@ -5,7 +5,7 @@ import { changeLayer } from '../layer-change.ts'
 import { changeParentKeepingLook, isPlainlyParented, type Parenting } from '../layers/parenting.ts'
 
 /** In all of these the layer stays where it is on screen at the playhead. */
-export interface ParentingActions {
+interface ParentingActions {
   setLayerParent: (layerId: string, parentId: string | null) => void
   setLayerParentTracker: (layerId: string, videoLayerId: string, tracker: string | TrackerRef) => void
   setLayerParentStabilized: (layerId: string, videoLayerId: string) => void

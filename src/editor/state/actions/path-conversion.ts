@@ -38,7 +38,7 @@ export interface StaticPathItem {
   plane?: Mat4
 }
 
-export interface PathConversionActions {
+interface PathConversionActions {
   /** Replaces a vector picture by its shapes; answers the ids of the new layers, the lowest first. */
   convertLayerToPaths: (
     layerId: string,

@@ -2,7 +2,7 @@ import type { LayerSlotBase } from '../../../document/effects/layer-slots.ts'
 import type { EditorStoreState, ModifierRef, PropPickTarget } from '../editor-store-types.ts'
 import { setState } from '../store-state.ts'
 
-export interface PickerActions {
+interface PickerActions {
   /** The next layer that is clicked becomes the parent, focus or matte. */
   startParentPick: (layerId: string, kind?: EditorStoreState['parentPickKind']) => void
   cancelParentPick: () => void
@@ -16,7 +16,7 @@ export interface PickerActions {
   cancelPropPick: () => void
 }
 
-export type PropertyPickFields = Omit<PropPickTarget, keyof ModifierRef>
+type PropertyPickFields = Omit<PropPickTarget, keyof ModifierRef>
 
 const NO_PICK = {
   parentPickLayerId: null,

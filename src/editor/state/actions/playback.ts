@@ -5,7 +5,7 @@ import type { EditorStoreState } from '../editor-store-types.ts'
 import { getState, setState } from '../store-state.ts'
 import { snapToCompFrame } from '../time-functions.ts'
 
-export interface PlaybackActions {
+interface PlaybackActions {
   /** Moves the playhead, at most to the last frame. */
   setTime: (seconds: number) => void
   setPlaying: (isPlaying: boolean) => void

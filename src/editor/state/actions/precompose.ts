@@ -26,7 +26,7 @@ export interface PrecomposeOptions {
   mode?: 'move' | 'leave'
 }
 
-export interface PrecomposeActions {
+interface PrecomposeActions {
   /** Moves layers into a new composition that takes their place. Answers its id, or "". */
   precompose: (layerIds: readonly string[], options?: PrecomposeOptions) => string
 }

@@ -12,7 +12,7 @@ import { runInUndoBatch } from '../undo-history.ts'
 import { copyRecord } from '../working-copy.ts'
 import { createComp, deleteComp, removeLayersEverywhere } from './comp-items.ts'
 
-export interface ProjectItemActions {
+interface ProjectItemActions {
   /** Also removes the layers that use it. */
   removeAsset: (assetId: string) => void
   /** For image sequences; between 1 and 120 frames a second. */

@@ -9,7 +9,7 @@ import { clampName, uniqueName } from '../names.ts'
 import { getState } from '../store-state.ts'
 import { copyRecord } from '../working-copy.ts'
 
-export interface ProjectRecordActions {
+interface ProjectRecordActions {
   addAsset: (asset: Asset) => void
   renameAsset: (assetId: string, name: string) => void
   /** Layers that a shorter medium no longer fills are cut. */

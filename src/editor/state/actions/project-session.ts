@@ -6,7 +6,7 @@ import type { EditorStoreState } from '../editor-store-types.ts'
 import { forgetNewLayerStyles } from '../new-layer-styles.ts'
 import { getState } from '../store-state.ts'
 
-export interface ProjectSessionActions {
+interface ProjectSessionActions {
   /** Opens another document. The steps of the one before stay in the history. */
   setProject: (project: Project) => void
   /** Opens an empty document, which undo takes back. */

@@ -22,7 +22,7 @@ import { isRecordingSuppressed } from '../undo-history.ts'
 import { plainRecord } from '../working-copy.ts'
 import { selectedIdsOf } from '../properties/keyframe-set.ts'
 
-export interface PropertyEditOptions {
+interface PropertyEditOptions {
   /** The value comes from a drag: selected keyframes of the property move along. */
   interactive?: boolean
   /** Only this component of the vector was edited. */
@@ -36,7 +36,7 @@ export interface PropertyWrite {
   value: PropertyValue
 }
 
-export interface PropertyValueActions {
+interface PropertyValueActions {
   /** Writes to a keyframe at the time when the property has keyframes, else its static value. */
   setPropertyValue: (
     layerId: string,

@@ -16,7 +16,7 @@ import { changeNames } from '../layer-change.ts'
 import { clampName } from '../names.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
-export interface PseudoParamActions {
+interface PseudoParamActions {
   /** Replaces the controls of a pseudo effect; values stay where the kind of the control does. */
   setPseudoParams: (layerId: string, effectId: string, controls: readonly PseudoControl[], name?: string) => void
 }

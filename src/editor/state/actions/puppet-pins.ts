@@ -13,7 +13,7 @@ import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { writeKeyedValue } from './property-values.ts'
 
-export interface PuppetPinActions {
+interface PuppetPinActions {
   /** Adds a pin, and the effect when the layer has none. Answers its id, or null where a puppet can't be. */
   addPuppetPin: (layerId: string, rest: Vec2, time: number, posed?: Vec2) => string | null
   setPuppetPinPositions: (layerId: string, effectId: string, moves: readonly PinMove[], time: number) => void

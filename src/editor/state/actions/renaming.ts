@@ -8,7 +8,7 @@ import { matchingEffect } from '../properties/matching-properties.ts'
 import { lockedLayerIds } from '../selection-cleanup.ts'
 import { getState, setState } from '../store-state.ts'
 
-export interface RenamingActions {
+interface RenamingActions {
   /** Opens the name field of a layer or effect, or of all selected ones together. */
   startRename: (kind: 'layer' | 'effect', id: string, name?: string) => void
   /** Gives the typed name, numbered, to all that are being renamed. */

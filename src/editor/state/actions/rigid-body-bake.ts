@@ -28,7 +28,7 @@ export type ForceFieldPatch = Partial<Omit<ForceFieldSettings, FieldGroup>> & {
   [Group in FieldGroup]?: Partial<ForceFieldSettings[Group]>
 }
 
-export interface RigidBodyBakeActions {
+interface RigidBodyBakeActions {
   /** For nulls in the composition of the open Rigid Body window, else in the active one. */
   setRigidBodyField: (layerIds: readonly string[], patch: ForceFieldPatch) => void
   /** Writes solved poses into a copy of the composition, which is shown. Null when there was nothing to write. */

@@ -9,7 +9,7 @@ import { findComp, findLayer, getActiveComp } from '../document-lookups.ts'
 
 export type RigidBodyWorldPatch = Partial<Omit<RigidBodyWorldSettings, 'walls'>> & { walls?: Partial<RigidBodyWalls> }
 
-export interface RigidBodySettingActions {
+interface RigidBodySettingActions {
   /** In the composition of the open Rigid Body window, else in the active one. */
   setRigidBody: (layerIds: readonly string[], patch: Partial<RigidBodySettings>) => void
   setRigidBodyWorld: (compId: string, patch: RigidBodyWorldPatch) => void

@@ -1,7 +1,7 @@
 import { SCALE_PATH, scaleLinkKey } from '../scale-links.ts'
 import { getState, setState } from '../store-state.ts'
 
-export interface RowExpansionActions {
+interface RowExpansionActions {
   /** Shows or hides a layer's properties, and those of the whole selection with it. */
   toggleExpanded: (layerId: string) => void
   /** Expands the layers to the given properties; hides them again when they show just these. */

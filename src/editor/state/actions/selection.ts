@@ -6,9 +6,9 @@ import { keyframeKey } from '../selection-records.ts'
 import { getState, setState } from '../store-state.ts'
 
 /** How ids join a selection; true means "toggle". */
-export type SelectionMode = 'replace' | 'add' | 'toggle' | boolean
+type SelectionMode = 'replace' | 'add' | 'toggle' | boolean
 
-export interface SelectionActions {
+interface SelectionActions {
   selectLayers: (layerIds: readonly string[], mode?: SelectionMode) => void
   selectEffects: (effectIds: readonly string[], mode?: SelectionMode) => void
   /** With `clearsRows`, layers that were selected only through other keyframes or rows leave the selection. */

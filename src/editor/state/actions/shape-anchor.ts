@@ -9,7 +9,7 @@ import { pathBounds } from '../layers/layer-paths.ts'
 import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 
-export interface ShapeAnchorActions {
+interface ShapeAnchorActions {
   /**
    * After an edit of a path: the anchor goes to its middle, and the picture stays. Part of that edit's undo step. The
    * anchor of a layer that turns or grows in time stays, as that motion would change.

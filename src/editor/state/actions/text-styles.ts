@@ -17,7 +17,7 @@ import { NEW_STROKE_WIDTH } from './property-values.ts'
 export type ToggledTextStyle = 'bold' | 'italic' | 'underline'
 
 /** Without a range, the whole text is meant. */
-export interface TextStyleActions {
+interface TextStyleActions {
   toggleTextStyle: (layerId: string, key: ToggledTextStyle, range?: TextSelection) => void
   setTextRangeStyle: (layerId: string, patch: StylePatch, range?: TextSelection) => void
 }

@@ -3,7 +3,7 @@ import type { ToolId } from '../editor-store-types.ts'
 import { getSelectionScope, setSelectionScope } from '../selection-scope.ts'
 import { getState, setState } from '../store-state.ts'
 
-export interface ToolActions {
+interface ToolActions {
   setActiveTool: (tool: ToolId | 'rotate') => void
 }
 

@@ -7,7 +7,7 @@ import type { EditorStoreState } from '../editor-store-types.ts'
 import { getState } from '../store-state.ts'
 
 /** Frames are those of the source. A tracking run is one undo step, which `snapshotBeforeTrackingRun` makes. */
-export interface TrackerSampleActions {
+interface TrackerSampleActions {
   /** Brings a video layer's tracking to the frame rate of its source. */
   prepareTracking: (layerId: string, sourceFps: number) => void
   setTrackerLabelColor: (layerId: string, trackerIds: readonly string[], color: string) => void

@@ -19,7 +19,7 @@ import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
 /** A video layer has either point trackers or a solved camera. */
-export interface TrackingActions {
+interface TrackingActions {
   /** In the middle of the footage unless a point is given. Answers the tracker's id, or "" where none can be. */
   addTracker: (layerId: string, point?: Vec2) => string
   removeTrackers: (layerId: string, trackerIds: readonly string[]) => void

@@ -10,7 +10,7 @@ import type {
 import { leaveMaskEditing } from '../selection-cleanup.ts'
 import { getState, setState } from '../store-state.ts'
 
-export interface ViewOptionActions {
+interface ViewOptionActions {
   toggleRulers: () => void
   toggleMotionPaths: () => void
   toggleBoxControls: () => void

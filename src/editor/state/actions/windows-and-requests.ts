@@ -10,7 +10,7 @@ import { parseEffectPath } from '../properties/property-paths.ts'
 import { getState, setState } from '../store-state.ts'
 
 /** What one panel asks of another. The one that serves a request clears it. */
-export interface WindowActions {
+interface WindowActions {
   openColorEditor: (layerId: string, prop: PaintSlot, solidOnly?: boolean, autoDismiss?: boolean) => void
   /** `paintFx` is the effect whose whole paint is edited. */
   openEffectColorEditor: (

@@ -6,7 +6,7 @@ import { findComp } from '../document-lookups.ts'
 import { getState } from '../store-state.ts'
 import { workAreaWithin } from './project-session.ts'
 
-export interface WorkAreaActions {
+interface WorkAreaActions {
   setWorkAreaStart: (compId: string, time: number) => void
   setWorkAreaEnd: (compId: string, time: number) => void
   /** Null stands for the whole composition. */

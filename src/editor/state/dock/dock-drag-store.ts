@@ -10,7 +10,7 @@ export interface DockRect {
   height: number
 }
 
-export interface DockDragState {
+interface DockDragState {
   /** The dragged panel; null while no drag runs. */
   panel: DockPanelId | null
   x: number

@@ -16,7 +16,7 @@ export const INSPECTOR_SECTIONS = [
 
 export type DockPanelName = (typeof DOCK_PANELS)[number]
 export type InspectorSectionId = (typeof INSPECTOR_SECTIONS)[number]
-export type InspectorSectionPanelId = `insp:${InspectorSectionId}`
+type InspectorSectionPanelId = `insp:${InspectorSectionId}`
 export type DockPanelId = DockPanelName | InspectorSectionPanelId
 
 export const INSPECTOR_SECTION_LABELS: Readonly<Record<InspectorSectionId, string>> = {
@@ -82,7 +82,7 @@ export function minPanelSize(panel: DockPanelId): PanelSize {
 }
 
 /** Where a panel goes that is opened without a place: beside a panel, else as a tab of its group, else to an edge. */
-export interface PanelPlacement {
+interface PanelPlacement {
   beside?: DockPanelId
   join?: DockPanelId
   edge: 'left' | 'right' | 'top' | 'bottom'

@@ -19,7 +19,7 @@ export interface SavedWorkspace {
   layout: DockLayout
 }
 
-export interface DockState {
+interface DockState {
   layout: DockLayout
   workspaces: readonly SavedWorkspace[]
   /** Null after the active workspace was deleted. */
@@ -47,7 +47,7 @@ function guessRootSize() {
   return { width: innerWidth - 2 * DOCK_GUTTER, height: innerHeight - CHROME_HEIGHT }
 }
 
-export interface DockActions {
+interface DockActions {
   setRootSize: (width: number, height: number) => void
   drop: (panel: DockPanelId, target: DockDropTarget) => void
   /** Whether the drop changes nothing or its result fits. */

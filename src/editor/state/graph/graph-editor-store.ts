@@ -23,7 +23,7 @@ export interface GraphEditorState {
   snapping: boolean
 }
 
-export interface GraphEditorActions {
+interface GraphEditorActions {
   /** For the graph editor's view: which curves it shows. */
   setDisplay: (compId: string | null, channels: readonly VisibleChannel[]) => void
   /** For the timeline panel, which keeps them in step with the selection. */

@@ -11,7 +11,7 @@ import { unparentKeepingLook } from './parenting.ts'
 import { bakeModifiers } from './property-links.ts'
 
 /** How a composition parts when layers of it move into another one. */
-export interface CompDivision {
+interface CompDivision {
   insideIds: ReadonlySet<string>
   /** Those of them that are only copies, made to serve others. */
   copyIds: ReadonlySet<string>

@@ -78,7 +78,7 @@ export function layerToCompMatrix(comp: Composition, layer: Layer, time: number)
   return { matrix: inPlane, plane: rigid }
 }
 
-export interface PathInComp {
+interface PathInComp {
   path: PathValue
   /** By how much widths of strokes grow. */
   strokeScale: number

@@ -6,7 +6,7 @@ import { findLayer } from '../document-lookups.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { plainRecord } from '../working-copy.ts'
 
-export type ReferenceTarget = 'layer' | 'effect' | 'modifier' | 'keyframe' | 'composition' | 'asset'
+type ReferenceTarget = 'layer' | 'effect' | 'modifier' | 'keyframe' | 'composition' | 'asset'
 
 /** What a layer takes from another one that it names. */
 export type LayerUse = 'parent' | 'matte' | 'outline' | 'focus' | 'effect' | 'sound' | 'link'

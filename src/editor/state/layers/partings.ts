@@ -6,7 +6,7 @@ import { namedLayers } from './layer-references.ts'
 import { isPlainlyParented } from './parenting.ts'
 
 /** Two layers of which one stops following the other. */
-export interface Parting {
+interface Parting {
   follower: Layer
   followed: Layer
 }

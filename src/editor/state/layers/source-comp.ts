@@ -91,7 +91,7 @@ function precompProps({ props, inPoint }: Layer, offset: number, compId: string)
   return { compId, timeOffset: offset, volume, bass, treble, ...(timeRemap && { timeRemap }) }
 }
 
-export interface SourceComp {
+interface SourceComp {
   comp: Composition
   /** What the layer becomes; everything else of it stays. */
   changes: Pick<Layer, 'type' | 'props' | 'effects' | 'continuousRaster'>

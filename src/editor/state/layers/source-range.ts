@@ -4,7 +4,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { mediumOf } from '../../../document/records/value-predicates.ts'
 
 /** Where the frames of a layer's source lie in its composition, in seconds. */
-export interface SourceRange {
+interface SourceRange {
   start: number
   end: number
   duration: number

@@ -13,7 +13,7 @@ function withoutTwins(present: readonly Keyframe[], added: readonly Keyframe[]):
   })
 }
 
-export interface KeyframeCopy {
+interface KeyframeCopy {
   source: Keyframe
   copy: Keyframe
   /** For a source that is no longer in the text that gets the copy. */

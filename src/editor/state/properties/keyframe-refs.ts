@@ -4,7 +4,7 @@ import { plainRecord } from '../working-copy.ts'
 import { propertyRowKey } from '../selection-records.ts'
 
 /** Keyframes of one property. */
-export interface PropertyKeyframes {
+interface PropertyKeyframes {
   layerId: string
   path: string
   ids: Set<string>

@@ -19,7 +19,7 @@ export type PinnedGroupName =
   | 'optical-flow'
   | 'audio'
 
-export interface PinnedPropertyGroup {
+interface PinnedPropertyGroup {
   id: PinnedGroupName
   keys: readonly string[]
   /** What stands before a key in its path; null on layers without the group. */

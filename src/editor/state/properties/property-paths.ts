@@ -19,7 +19,7 @@ export function modifierParamPath(basePath: string, modifierId: string, param: s
   return `${basePath}.mod.${modifierId}.${param}`
 }
 
-export interface EffectPath {
+interface EffectPath {
   fxId: string
   paramId: string
   /** Everything after the instance's id. */

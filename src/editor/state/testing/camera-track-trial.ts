@@ -107,7 +107,7 @@ function middleOfPolygon(corners: readonly Vec2[]): Vec2 {
 }
 
 /** How the footage lies in a composition of its own size. */
-export interface Framing {
+interface Framing {
   fps: number
   offset: Vec2
 }

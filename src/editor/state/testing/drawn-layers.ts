@@ -21,7 +21,7 @@ import { layerSourceOffset } from '../layers/source-range.ts'
 // divided into compositions.
 
 /** A layer that draws something itself, as it is seen from the outermost composition. */
-export interface DrawnLayer {
+interface DrawnLayer {
   /** Only tells which one it is. */
   name: string
   matrix: Affine2D

@@ -39,7 +39,7 @@ function spriteOf(preset: EasingPreset, color: string, pixelRatio: number): Imag
   return sprite
 }
 
-export interface KeyframePicture {
+interface KeyframePicture {
   /** Those in the span, by time. */
   keyframes: readonly Keyframe[]
   selectedIds: ReadonlySet<string>

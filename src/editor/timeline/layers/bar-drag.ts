@@ -16,7 +16,7 @@ interface DraggedLayer {
 }
 
 /** The layers as they were when the drag began; the grabbed one comes first. */
-export interface BarDrag {
+interface BarDrag {
   mode: BarDragMode
   layers: readonly DraggedLayer[]
 }

@@ -12,7 +12,7 @@ import { layerAsset } from './layer-facts.ts'
 
 const MAX_DEPTH = 8
 
-export interface SoundSources {
+interface SoundSources {
   compositions: readonly Composition[]
   assets: readonly Asset[]
 }

@@ -12,7 +12,7 @@ export interface ListedProperty {
   label: string
   prop: AnimatedProperty
 }
-export interface ListedPropertyWithSettings extends ListedProperty {
+interface ListedPropertyWithSettings extends ListedProperty {
   settings: readonly ListedProperty[]
 }
 

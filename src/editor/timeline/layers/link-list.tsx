@@ -114,7 +114,7 @@ const indexOfValue = (options: readonly LinkOption[], value: string) =>
     options.findIndex((option) => holdsValue(option, value)),
   )
 
-export interface LinkListProps {
+interface LinkListProps {
   id: string
   buttonRef: RefObject<HTMLElement | null>
   place: LinkListPlace

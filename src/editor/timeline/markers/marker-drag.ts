@@ -2,7 +2,7 @@ import { roundToFrame } from '../../state/time-functions.ts'
 
 export type MarkerDragMode = 'move' | 'start' | 'end'
 
-export interface MarkerSpan {
+interface MarkerSpan {
   time: number
   /** None for a marker at one moment. */
   duration: number | undefined

@@ -2,7 +2,7 @@ import { pixelToTime, timeToPixel } from '../../kit/time-mapping.ts'
 import { formatTimeLabel, roundToFrame, rulerStep, rulerUnit } from '../../state/time-functions.ts'
 import type { TrackSpan } from '../track-span.ts'
 
-export interface RulerTick {
+interface RulerTick {
   time: number
   x: number
   label: string

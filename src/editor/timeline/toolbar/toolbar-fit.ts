@@ -10,7 +10,7 @@ export interface ToolbarFit {
 }
 
 /** What hiding them would save, in pixels. */
-export interface MeasuredWidths {
+interface MeasuredWidths {
   zoomButtons: number
   frameCounter: number
 }

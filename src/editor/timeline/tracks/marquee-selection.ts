@@ -23,7 +23,7 @@ export interface MarqueeBase {
 }
 
 /** In pixels of the window. */
-export interface VerticalRange {
+interface VerticalRange {
   top: number
   bottom: number
 }

@@ -7,8 +7,8 @@ import { runInUndoBatch } from '../../state/undo-history.ts'
 import type { TrackingSession } from './tracking-session.ts'
 import { isBusy, isReady, selectedTrackersOf, trackersOf } from './tracking-state.ts'
 
-export type SelectMode = 'replace' | 'add' | 'toggle'
-export type ClickModifiers = Pick<MouseEvent, 'shiftKey' | 'ctrlKey' | 'metaKey'>
+type SelectMode = 'replace' | 'add' | 'toggle'
+type ClickModifiers = Pick<MouseEvent, 'shiftKey' | 'ctrlKey' | 'metaKey'>
 
 /** Sides of a tracker's two boxes, in pixels of the source. */
 export const TRACK_SIZE = { min: 10, max: 200 }

@@ -5,8 +5,8 @@ import type { TrackingFrameReader } from '../../../tracking/frames/tracking-fram
 import type { TrackingRange } from '../../../tracking/frames/tracking-range.ts'
 import type { PointTrackRun, TrackProgress } from '../../../tracking/points/point-track-run.ts'
 
-export type TrackingKind = 'point' | 'camera'
-export type TrackingMode = TrackingKind | 'choose'
+type TrackingKind = 'point' | 'camera'
+type TrackingMode = TrackingKind | 'choose'
 /** "fit100" fits, but never enlarges. */
 export type ViewerZoom = 'fit' | 'fit100' | number
 

@@ -11,7 +11,7 @@ const REACH = 10
 export const DRAG_THRESHOLD = 3
 
 /** A point where it is seen; null behind the camera. */
-export interface PlacedPoint {
+interface PlacedPoint {
   id: string
   at: Vec2 | null
 }

@@ -5,12 +5,12 @@ import { isKeyClaimedByView } from '../../services/viewport-input-state.ts'
 import { getSelectionScope, registerScopeHandler, type SelectionScope } from '../../state/selection-scope.ts'
 
 /** Points of a layer or an effect, by ids that are unique there. */
-export interface PointSet {
+interface PointSet {
   ownerId: string
   ids: readonly string[]
 }
 
-export interface SelectablePoints {
+interface SelectablePoints {
   scope: SelectionScope
   /** All points that can be selected at the moment. */
   find: () => PointSet | null

@@ -20,7 +20,7 @@ export interface ToolSnapOptions {
 }
 
 /** What a point has snapped to. It shows only while the targets and guides are still those it was found with. */
-export interface ShownSnap {
+interface ShownSnap {
   snap: PointSnap | null
   targets: SnapTargetSet | null
   guides: Record<string, readonly Guide[]> | null

@@ -12,7 +12,7 @@ import { findSnapTargets } from '../snapping/snap-targets.ts'
 import type { SnapResult } from '../snapping/snap-types.ts'
 
 /** What is dragged from the project panel, as far as it can become a layer of the active composition. */
-export interface DroppedSource {
+interface DroppedSource {
   item: ProjectItemRef
   name: string
   width: number

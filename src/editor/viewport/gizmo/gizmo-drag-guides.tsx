@@ -4,7 +4,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { GIZMO_AXIS_COLORS, NEUTRAL_GIZMO_COLOR, RING_RADIUS } from './gizmo-colors.ts'
 import { constrainedAxes, type GizmoDragFeedback, isAxisConstraint } from './gizmo-types.ts'
 
-export interface GizmoGuidesProps {
+interface GizmoGuidesProps {
   feedback: GizmoDragFeedback
   /** Screen pixels per unit of the drawing. */
   scale: number

@@ -15,14 +15,14 @@ import {
 type AxisName = 'x' | 'y' | 'z'
 
 /** The name of each handle, in its attribute "data-gizmo-part". */
-export type GizmoPart =
+type GizmoPart =
   | `move-${AxisName | `plane-${AxisName}` | 'view'}`
   | `rotate-${AxisName | 'view' | 'trackball'}`
   | `scale-${AxisName | `plane-${AxisName}` | 'uniform'}`
 
 type OnPress = (constraint: GizmoConstraint, event: PointerEvent) => void
 
-export interface TransformGizmoProps {
+interface TransformGizmoProps {
   handles: GizmoHandleGeometry
   /** Screen pixels per unit of the drawing. */
   scale: number

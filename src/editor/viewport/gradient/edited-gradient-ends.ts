@@ -11,7 +11,7 @@ import { type PaintedBox, paintedBox } from '../../state/multi-edit/painted-box.
 import { setPropertyOnSelection } from '../../state/multi-edit/property-edits.ts'
 
 /** Of a gradient, in the composition. */
-export interface GradientEnds {
+interface GradientEnds {
   start: Vec2
   end: Vec2
 }

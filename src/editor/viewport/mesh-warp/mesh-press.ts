@@ -40,7 +40,7 @@ export const MeshPointSelection = new PointSelection({
   },
 })
 
-export interface MeshPress {
+interface MeshPress {
   point: Vec2
   /** Screen pixels per composition pixel. */
   scale: number

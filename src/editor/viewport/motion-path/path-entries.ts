@@ -28,7 +28,7 @@ const REACH = 10
 export type PositionKey = Keyframe<Vector>
 
 /** Where the positions of a layer are in the picture. */
-export type PathSpace = { parent: Affine2D; frame?: never } | { frame: ViewFrame; parent?: never }
+type PathSpace = { parent: Affine2D; frame?: never } | { frame: ViewFrame; parent?: never }
 
 /** A layer whose way is shown. */
 export interface PathEntry {

@@ -15,7 +15,7 @@ const MAX_STEPS = 256
 
 export type TangentSide = 'in' | 'out'
 
-export interface PathHandle {
+interface PathHandle {
   key: PositionKey
   side: TangentSide
   end: Vec2

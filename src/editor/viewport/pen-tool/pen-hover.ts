@@ -15,7 +15,7 @@ export interface CountChange {
   point: Vec2
 }
 
-export interface PenHoverState {
+interface PenHoverState {
   /** Ctrl is held: presses change how many vertices there are. */
   isChangingCount: boolean
   change: CountChange | null

@@ -25,7 +25,7 @@ import {
 import { handleUnder, segmentUnder, verticesWithHandles, vertexUnder } from './pen-hits.ts'
 import { type PenView, placePoint } from './pen-view.ts'
 
-export interface PenPress extends PointerSample {
+interface PenPress extends PointerSample {
   isDoubleClick: boolean
 }
 

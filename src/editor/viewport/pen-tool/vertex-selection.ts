@@ -3,7 +3,7 @@ import { countPathVertices } from '../../../document/paths/path-model.ts'
 import { type ResolvedPenTarget, resolvePenTarget } from '../drawing/pen-target.ts'
 import { pathKey } from './path-writing.ts'
 
-export interface SelectedVertices {
+interface SelectedVertices {
   /** The path that they belong to. */
   key: string
   /** Counted through all contours. */

@@ -8,7 +8,7 @@ export function rulerMajorStep(scale: number): number {
   return STEPS.find((step) => step * scale >= LEAST_DISTANCE) ?? LARGEST_STEP
 }
 
-export interface RulerMark {
+interface RulerMark {
   /** Screen pixels from the ruler's start. */
   at: number
   /** Only at every fifth mark. */

@@ -33,7 +33,7 @@ export function draggedBox(start: Vec2, end: Vec2, { isRegular, isCentered }: Bo
   }
 }
 
-export interface StarOptions {
+interface StarOptions {
   points: number
   /** Only of a star. */
   innerRatio?: number | undefined

@@ -13,7 +13,7 @@ import { createRotateDrag } from './rotate-drag.ts'
 import { createScaleDrag } from './scale-drag.ts'
 import { findBoxes } from './shown-boxes.ts'
 
-export interface BoxPress {
+interface BoxPress {
   point: Vec2
   shiftKey: boolean
   altKey: boolean
@@ -34,7 +34,7 @@ export function freeBoxes({ comp, project, time }: DragScene) {
 }
 
 /** What a press begins; "taken" when it is done with, null when it means nothing here. */
-export type PressAnswer = BoxDrag | 'taken' | null
+type PressAnswer = BoxDrag | 'taken' | null
 
 export function pressWithAnchorTool(scene: DragScene, { point }: BoxPress): PressAnswer {
   const { selectLayers, selectedLayerIds } = editorStore.getState()

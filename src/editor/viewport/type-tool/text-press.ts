@@ -21,7 +21,7 @@ function layerUnder({ comp, project, time }: DragScene, point: Vec2): Layer | nu
   return edited ?? hitTestLayers(comp, project, point, time)
 }
 
-export interface TextPress {
+interface TextPress {
   point: Vec2
   /** 2 for a double click, and so on. */
   clicks: number

@@ -27,7 +27,7 @@ import { transformableLayers3D, type View3DDisplay } from './shown-layers.ts'
 import { framingOf, VIEW_LABEL_NAMES, ViewNavigator } from './view-navigator.ts'
 
 /** What the last frame was drawn with. */
-export interface View3DHud {
+interface View3DHud {
   label: string
   isOrthographic: boolean
   /** The composition on the canvas, in camera view. */
@@ -39,7 +39,7 @@ export interface View3DHud {
 }
 
 /** A transform that is running. */
-export interface ActiveGizmoState {
+interface ActiveGizmoState {
   feedback: GizmoDragFeedback
   /** Null when a handle of the gizmo is dragged, else what the keys have chosen. */
   status: string | null

@@ -5,7 +5,7 @@ import { EDITOR_WINDOW } from '../../../bridge/app-config.ts'
 import { allowsDevTools } from '../../dev-tools.ts'
 import { DebuggingPipe } from './debugging-pipe.ts'
 
-export interface BrowserLaunch {
+interface BrowserLaunch {
   readonly executable: string
   readonly profile: string
   readonly address: string

@@ -11,7 +11,7 @@ import { openInBrowser, openPath, showInFolder } from './system-opener.ts'
 /** Between the last word of a browser and its exit. */
 const EXIT_BUDGET_MS = 1000
 
-export interface ChromiumOptions {
+interface ChromiumOptions {
   readonly executable: string
   /** Folder in which the browser keeps what the pages store. */
   readonly profile: string

@@ -18,7 +18,7 @@ export interface DialogOwner {
 }
 
 /** How a dialog is asked of each system's program. */
-export interface DialogForms {
+interface DialogForms {
   zenity(): string[]
   kdialog(): string[]
   apple(): DialogCommand

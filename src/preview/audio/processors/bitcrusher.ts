@@ -1,4 +1,4 @@
-export interface CrushSettings {
+interface CrushSettings {
   bits: number
   /** Every so many samples one is heard. */
   reduction: number

@@ -7,7 +7,7 @@ import { findColorSpaceName, resolveDisplayView, workingColorSpaceName } from '.
 import { buildTransform } from './color-transforms.ts'
 
 /** What a colour effect does; effects with the same key do the same. */
-export interface EffectTransformSpec {
+interface EffectTransformSpec {
   key: string
   build: () => ColorTransform
 }

@@ -18,7 +18,7 @@ export function readyRaster<Raster extends object>(engine: EngineContext, raster
   return null
 }
 
-export interface RasterOptions {
+interface RasterOptions {
   isNearest?: boolean
 }
 

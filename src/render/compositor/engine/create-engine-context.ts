@@ -56,7 +56,7 @@ export function createEngineContext(gl: WebGL2RenderingContext): EngineContext {
   return complete
 }
 
-export interface FrameSetup {
+interface FrameSetup {
   comp: Composition
   document: ReachableDocument
   /** Of the surface that the frame is for. */

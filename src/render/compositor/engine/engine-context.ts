@@ -11,7 +11,7 @@ import type { EngineParts } from './engine-parts.ts'
 export type RenderMode = 'scrub' | 'export'
 
 /** What holds for a whole frame. */
-export interface FrameInputs {
+interface FrameInputs {
   mode: RenderMode
   assets: ReadonlyMap<string, Asset>
   compositions: ReadonlyMap<string, Composition>
@@ -24,7 +24,7 @@ export interface FrameInputs {
 }
 
 /** A layer that is drawn flat, to be warped into the output afterwards. */
-export interface FlatFrame {
+interface FlatFrame {
   /** Where the warped picture will go. */
   output: DrawScope
   flatToOutput: Mat3

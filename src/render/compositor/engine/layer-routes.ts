@@ -25,7 +25,7 @@ export function layerBlur(engine: EngineContext, { state, comp }: LayerJob): Mot
 }
 
 /** What a layer is drawn with; the uses of a layer differ in that. */
-export interface RouteRules {
+interface RouteRules {
   /** Null for no motion blur. */
   blur: MotionBlurSettings | null
   /** Null draws the layer flat. */

@@ -7,7 +7,7 @@ import { type Drawing, runDrawing, stackDrawing, isSolid } from '../passes/drawi
 import { pictureDrawing, runMergeStack, runStraighten } from '../passes/stack-passes.ts'
 import type { EngineContext, FrameTargets } from './engine-context.ts'
 
-export interface LayerOnTop {
+interface LayerOnTop {
   picture: RenderTarget
   opacity: number
   mode: BlendMode

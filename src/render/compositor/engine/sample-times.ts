@@ -8,7 +8,7 @@ import {
 } from '../../effects/catalogue/temporal-blur-settings.ts'
 
 /** A time at which a layer or backdrop is drawn, and how strongly it shows. */
-export interface EchoSample {
+interface EchoSample {
   time: number
   intensity: number
 }

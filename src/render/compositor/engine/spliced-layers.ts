@@ -25,7 +25,7 @@ export function childCompTime(layer: Layer, child: Composition, parent: Composit
   return snapTimeToRates(exactChildTime(layer, child, parent, time), child.fps, parent.fps)
 }
 
-export interface FrameRequest {
+interface FrameRequest {
   comp: Composition
   time: number
   /** Compositions open round `comp`. */

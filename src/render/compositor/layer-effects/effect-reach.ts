@@ -84,7 +84,7 @@ function carriedFrom({ minX, minY, maxX, maxY }: Bounds, reach: Bounds): Bounds 
 }
 
 /** What is looked at of the pictures that passes draw and read, when only an area of an effect's result is. */
-export interface PassAreas {
+interface PassAreas {
   output: Bounds
   /** Of its input, or of the blurs of that. */
   read: Bounds

@@ -52,7 +52,7 @@ const ERROR_DIFFUSION_KERNELS: readonly Kernel[] = [
   { divisor: 4, next: [2], below: [[0, 1, 1, 0, 0]] },
 ]
 
-export interface DitherGrid {
+interface DitherGrid {
   /** RGBA with straight alpha, row by row. Dithered in place; alpha stays. */
   bytes: Uint8Array
   width: number
@@ -61,7 +61,7 @@ export interface DitherGrid {
   firstRow: number
 }
 
-export interface DitherSettings {
+interface DitherSettings {
   type: number
   /** Values of each channel. */
   levels: number

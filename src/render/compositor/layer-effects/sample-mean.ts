@@ -9,7 +9,7 @@ import { pictureDrawing, runMergeStack } from '../passes/stack-passes.ts'
 const MOST_HALF_FLOAT_SAMPLES = 16
 
 /** Draws one sample, which `own` keeps until it has been added. Null adds nothing. */
-export type DrawSample = (index: number, own: FrameTargets) => Steps<Drawing | RenderTarget | null>
+type DrawSample = (index: number, own: FrameTargets) => Steps<Drawing | RenderTarget | null>
 
 /**
  * The mean of several drawings of a layer. One that shows nothing counts as transparent, so that a layer which leaves

@@ -8,7 +8,7 @@ import { reEval } from '../engine/spliced-layers.ts'
 import { isStaticContent } from '../engine/static-content.ts'
 
 /** A 3D layer at one moment of the shutter, with what the camera sees of it then. */
-export interface ProjectedSample {
+interface ProjectedSample {
   job: LayerJob
   camera: CameraView
   /** Null when it looks as if it were flat. */

@@ -6,7 +6,7 @@ import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { scaledSize } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 
-export interface TemporalBlurRequest {
+interface TemporalBlurRequest {
   time: number
   effect: EvaluatedEffect
   comp: Composition

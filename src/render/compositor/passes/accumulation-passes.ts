@@ -23,7 +23,7 @@ void main() {
 }
 `
 
-export interface EchoStep {
+interface EchoStep {
   echo: RenderTarget
   before: RenderTarget
   output: RenderTarget

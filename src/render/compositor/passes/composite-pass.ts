@@ -70,7 +70,7 @@ const compositeProgram = programsByMode('composite', compositeFrag)
 const adjustmentProgram = programsByMode('adjustment-mix', (mode) => adjustmentFrag(mode, 'texelFetch(uTex2, at, 0).a'))
 const wholeAdjustmentProgram = programsByMode('adjustment-mix:whole', (mode) => adjustmentFrag(mode, '1.0'))
 
-export interface CompositeJob {
+interface CompositeJob {
   layer: RenderTarget
   /** What lies below the layer, at least where that is drawn. */
   backdrop: WebGLTexture
@@ -90,7 +90,7 @@ export function runComposite(pass: RunPass, job: CompositeJob): void {
   pass(job.output, key, program, uniforms, [source, job.backdrop], { region })
 }
 
-export interface AdjustmentMixJob {
+interface AdjustmentMixJob {
   processed: RenderTarget
   original: WebGLTexture
   /** Null when the layer covers the whole region. */

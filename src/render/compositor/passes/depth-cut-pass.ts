@@ -30,7 +30,7 @@ export interface PixelCut {
   isSoft: boolean
 }
 
-export interface DepthCut {
+interface DepthCut {
   layer: RenderTarget
   output: RenderTarget
   /** Where it is negative, distances count the other way round. */

@@ -15,7 +15,7 @@ void main() {
 }
 `
 
-export interface MatteJob {
+interface MatteJob {
   layer: RenderTarget
   matte: WebGLTexture
   output: RenderTarget

@@ -3,13 +3,13 @@ import { withoutSrgbGamma } from './png-gamma.ts'
 import { rasterizeSvgImage } from './svg-rasterizer.ts'
 
 /** A decoded EXR picture: linear light, four floats a pixel, the top row first. */
-export interface ExrPicture {
+interface ExrPicture {
   width: number
   height: number
   data: Float32Array
 }
 
-export type ExrLoader = (url: string) => Promise<ExrPicture>
+type ExrLoader = (url: string) => Promise<ExrPicture>
 
 let loadExr: ExrLoader | null = null
 

@@ -13,7 +13,7 @@ export interface StrokeInk {
   colorAt?: StrokeColor | undefined
 }
 
-export interface OneSidedStroke {
+interface OneSidedStroke {
   position: Exclude<StrokePosition, 'center'>
   outline: Path2D
   fillRule: CanvasFillRule

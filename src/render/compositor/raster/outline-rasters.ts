@@ -10,7 +10,7 @@ import { RasterStore } from './raster-store.ts'
 import type { ContentRaster } from './raster-types.ts'
 import { paintShape, type ShapePaints, strokeContours } from './shape-painting.ts'
 
-export interface RasterOutline {
+interface RasterOutline {
   path: PathValue
   fillRule: CanvasFillRule
   bounds: Bounds

@@ -19,7 +19,7 @@ import type { GradientShapeSpec, ShapeRasterInput } from './raster-types.ts'
 import { fillTaperedStroke, strokeGradientAlongPath, type StrokePart } from './tapered-stroke.ts'
 
 /** An outline in the forms that fills and strokes need. */
-export interface PaintableOutline {
+interface PaintableOutline {
   path: Path2D
   fillRule: CanvasFillRule
   /** Without a repeated first point. */

@@ -119,7 +119,7 @@ export function replaceFill(
   canvas.globalCompositeOperation = 'source-over'
 }
 
-export interface RibbonStroke {
+interface RibbonStroke {
   points: readonly Vec2[]
   closed: boolean
   halfWidthAt: HalfWidth

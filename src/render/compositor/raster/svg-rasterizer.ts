@@ -1,6 +1,6 @@
 import { bytesToBase64 } from '../../../base/base64.ts'
 
-export interface SvgRaster {
+interface SvgRaster {
   /** Belongs to the caller, who closes an image bitmap after use. */
   canvas: OffscreenCanvas | ImageBitmap
   /** The image's own size. */
@@ -8,7 +8,7 @@ export interface SvgRaster {
   height: number
 }
 
-export type SvgRasterizer = (blob: Blob, isHighResolution: boolean) => Promise<SvgRaster>
+type SvgRasterizer = (blob: Blob, isHighResolution: boolean) => Promise<SvgRaster>
 
 /** What is needed of the page's image element, which workers lack. */
 interface ImageElement {

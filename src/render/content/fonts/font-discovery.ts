@@ -3,7 +3,7 @@ import { familyNamesMatch, normalizeFamilyName } from './family-names.ts'
 import { ITALIC_NAME, parseFontFile, type ParsedFont } from './font-file-parser.ts'
 import { registerParsedFont } from './font-registry.ts'
 
-export interface FontCandidate {
+interface FontCandidate {
   buffer: ArrayBuffer
   info: ParsedFont
   score: number

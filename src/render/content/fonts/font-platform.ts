@@ -4,7 +4,7 @@ interface FontFaceList {
 }
 
 /** Chromium takes variation settings, although its types don't list them. */
-export type FaceDescriptors = FontFaceDescriptors & { variationSettings?: string }
+type FaceDescriptors = FontFaceDescriptors & { variationSettings?: string }
 
 /** The fonts that canvases of this thread draw with: the page has them in its document, a worker as a global. */
 function fontSet(): FontFaceList | undefined {

@@ -25,7 +25,7 @@ export interface AxisLookup {
 }
 
 /** What is known of one family in this thread. Its bytes are managed by font-bytes.ts. */
-export interface FamilyRecord {
+interface FamilyRecord {
   loader?: FontLoader
   /** Null when nothing was found. */
   bytes?: ArrayBuffer | null

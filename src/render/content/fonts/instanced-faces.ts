@@ -45,7 +45,7 @@ interface FontInstance {
   usedAtMs: number
 }
 
-export interface ResolvedFace {
+interface ResolvedFace {
   /** The name to draw with. */
   family: string
   /** It draws exactly the values asked for. */

@@ -14,7 +14,7 @@ import { PARTICLE_EMITTER_EFFECT_ID, PARTICLE_RENDER_ONLY_PARAMS } from '../../e
 export type DependencyRole = 'source' | 'geometry' | 'transform' | 'whole'
 
 /** What a simulation reads of one layer. */
-export interface DependencyRecord {
+interface DependencyRecord {
   text: string
   /** Every word in it that may be the id of another layer. */
   words: readonly string[]

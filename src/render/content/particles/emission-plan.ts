@@ -12,7 +12,7 @@ const BYTES_PER_STATE = 32
 const FRAMES_PER_STEP = 256
 
 /** The times of a simulation, counted in frames. */
-export interface ParticleTimeline {
+interface ParticleTimeline {
   fps: number
   frames: number
   /** The first and last frames on which particles are emitted. */
@@ -45,7 +45,7 @@ export function timelineBytes(frames: number): number {
   return BYTES_PER_FRAME * frames
 }
 
-export interface ParticleLives {
+interface ParticleLives {
   /** In frames. */
   lifetime: number
   /** 0 to 1. */

@@ -10,7 +10,7 @@ const SHORTEST = 1e-8
 const MAX_BANDS = 256
 
 /** A straight piece of an outline. */
-export interface OutlinePiece {
+interface OutlinePiece {
   from: Vec2
   /** To the end of the piece. */
   way: Vec2

@@ -14,7 +14,7 @@ const OUT_OF_MEMORY = 'Particle cache memory limit reached. Reduce particle budg
 const CALCULATING: ParticleStatus = { state: 'calculating', progress: 0, count: 0, limited: false }
 
 /** Who needs simulations. Told when one of them is ready, or has failed. */
-export interface SimulationUser {
+interface SimulationUser {
   onSettled: () => void
 }
 

@@ -6,7 +6,7 @@ const LEAST_AREA = 0.01
 const EAGERNESS = 1.5
 const STEP_TRIANGLES = 20_000
 
-export interface FoldRepairOptions {
+interface FoldRepairOptions {
   sweeps: number
   /** Every other sweep goes backwards, so that folds leave in both directions. */
   alternates?: boolean

@@ -43,7 +43,7 @@ export function* recoverConstraintEdges(
   return current
 }
 
-export interface RefinementRules {
+interface RefinementRules {
   /** The wanted length of edges at a place. */
   sizeAt: (x: number, y: number) => number
   /** How far a place is outside the shape. */

@@ -8,7 +8,7 @@ import { recoverConstraintEdges, refineTriangulation } from './mesh-refinement.t
 import { OutlineArea } from './outline-area.ts'
 import type { TriangleSizes } from './triangle-sizes.ts'
 
-export interface TriangulationJob {
+interface TriangulationJob {
   grid: AnalysisGrid
   sizes: TriangleSizes
   outlines: MeshOutlines

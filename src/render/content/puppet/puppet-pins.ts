@@ -8,7 +8,7 @@ export interface PuppetPin {
   restY: number
 }
 
-export interface PuppetPins {
+interface PuppetPins {
   pins: PuppetPin[]
 }
 

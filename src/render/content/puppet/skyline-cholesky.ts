@@ -1,7 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 
 /** A sparse symmetric matrix. Row i has the columns `cols` from `rowStart[i]` on, without its diagonal. */
-export interface SparseMatrix {
+interface SparseMatrix {
   diag: Float64Array
   rowStart: Int32Array
   cols: Int32Array

@@ -16,7 +16,7 @@ export interface TriangleSizes {
   longestSize: number
 }
 
-export interface SizeWishes {
+interface SizeWishes {
   /** How many triangles the shape should have. */
   triangles: number
   coreLevel: number

@@ -12,7 +12,7 @@ const RIGHT_JOINING = `
   06c5:fbe0 06c6:fbd9 06c7:fbd7 06c8:fbdb 06c9:fbe2 06cb:fbde 06d2:fbae 06d3:fbb0`
 
 /** Code points of the isolated, final, initial and medial form; 0 where a letter has none. */
-export type LetterForms = readonly [isolated: number, final: number, initial: number, medial: number]
+type LetterForms = readonly [isolated: number, final: number, initial: number, medial: number]
 
 export const ARABIC_FORMS: ReadonlyMap<number, LetterForms> = new Map([
   ...readRows(DUAL_JOINING, (first) => [first, first + 1, first + 2, first + 3]),

@@ -4,7 +4,7 @@ import { fontDrawsTatweel, measureGlyphs } from './glyph-metrics.ts'
 import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
 
 /** Letters or tatweels of an Arabic word that is stretched by its tatweels. */
-export interface StretchedUnit {
+interface StretchedUnit {
   text: string
   tatweel: boolean
   w: number

@@ -10,7 +10,7 @@ import type { PlacedLine } from './placed-text.ts'
 import type { BidiRun, ResolvedTextStyle } from './text-types.ts'
 
 /** A joined word of which only some letters are to be drawn, or each group of letters in its own way. */
-export interface PartialWord {
+interface PartialWord {
   run: BidiRun
   /** All letters that are joined with each other. */
   start: number

@@ -40,7 +40,7 @@ export function strokeReach(style: ResolvedTextStyle, { strokePaint }: TextLayou
 }
 
 /** How far something reaches from a line: out of its two ends, and from its middle up and down. */
-export interface LineReach {
+interface LineReach {
   left: number
   right: number
   above: number

@@ -6,7 +6,7 @@ import { hasJoinedForm, withPlainLetters } from './joined-forms.ts'
 import type { ResolvedTextStyle, TextCanvas } from './text-types.ts'
 
 /** The size of a text in one font, in pixels. Ink is measured from the line through the middle of the letters. */
-export interface GlyphMetrics {
+interface GlyphMetrics {
   width: number
   /** How far the ink reaches left of the start, and from there to the right. */
   left: number

@@ -17,7 +17,7 @@ import type {
 const MAX_JUSTIFIED_GAP = 0.6
 
 /** What the lines of one drawing have in common. */
-export interface LineContext {
+interface LineContext {
   content: string
   base: TextBaseStyle
   styleRuns: readonly StyleRun[] | null

@@ -29,7 +29,7 @@ export interface TextBaseStyle {
   lineHeight: number
 }
 
-export interface TextPathPlacement {
+interface TextPathPlacement {
   /** In the layer's own pixels. */
   path: PathValue
   /** A fraction of the path's length. */
@@ -39,7 +39,7 @@ export interface TextPathPlacement {
 }
 
 /** What text animators add to a layout. */
-export interface TextAnimation {
+interface TextAnimation {
   textPath?: TextPathPlacement
   /** Font sizes of extra spacing; see `trackingPx`. */
   trackingBoost?: number

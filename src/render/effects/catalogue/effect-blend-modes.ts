@@ -57,7 +57,7 @@ export const BLEND_MODE_PARAM: EffectParamDefinition = {
   tooltip: HELP_BLEND_MODE,
 }
 
-export interface BlendModeOptions {
+interface BlendModeOptions {
   options: readonly string[]
   /** The code of each option, in the same order; negative codes are modes of the effect's own. */
   canon: readonly number[]

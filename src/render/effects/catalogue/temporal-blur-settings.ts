@@ -3,7 +3,7 @@ import type { EvaluatedParams } from '../../../document/records/evaluated-types.
 
 export const TEMPORAL_BLUR_EFFECT_ID = 'temporal-blur'
 
-export interface TemporalBlurSettings {
+interface TemporalBlurSettings {
   /** Length of the blur in frames; 0 for none. */
   exposure: number
   samples: number

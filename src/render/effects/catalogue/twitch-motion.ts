@@ -7,7 +7,7 @@ import { asFinite, asPoint } from './param-values.ts'
 // every moment of a motion blur agree.
 
 /** Lengths in composition pixels, angles in radians. */
-export interface TwitchSample {
+interface TwitchSample {
   blur: number
   /** Added to the gain of 1. */
   exposure: number

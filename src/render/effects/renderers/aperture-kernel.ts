@@ -2,7 +2,7 @@ import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 
 /** An aperture cut into parts of picture rows. */
-export interface ApertureSpans {
+interface ApertureSpans {
   /** Four numbers each: left and right end, row (which may lie between two), weight. The weights make up 1. */
   spans: number[]
   count: number

@@ -19,7 +19,7 @@ import {
 import { toHdrVariant } from '../shaders/pass-conventions.ts'
 import type { PictureJob, PictureRenderer, RendererTools } from './renderer-types.ts'
 
-export interface GlowParams {
+interface GlowParams {
   radius: number
   threshold: number
   knee: number
@@ -48,7 +48,7 @@ function normalizeGlowParams(params: EvaluatedParams): GlowParams {
   }
 }
 
-export interface GlowLevel {
+interface GlowLevel {
   width: number
   height: number
   weight: number

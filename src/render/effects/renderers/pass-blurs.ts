@@ -10,7 +10,7 @@ import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import { type BlurStage, blurStages } from './blur-stages.ts'
 import type { RendererTools } from './renderer-types.ts'
 
-export interface PassBlursJob {
+interface PassBlursJob {
   source: RenderTarget
   blurs: readonly PassBlur[]
   /** Of the pass that reads them, with slot 11 filled. */

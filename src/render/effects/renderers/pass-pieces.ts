@@ -7,7 +7,7 @@ import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import type { RendererTools } from './renderer-types.ts'
 
-export interface PassPiecesJob {
+interface PassPiecesJob {
   uniforms: PassUniforms
   inputs: readonly (WebGLTexture | null)[]
   /** What the pass works on. */

@@ -2,7 +2,7 @@ import { fastFlowVelocity, prepareFastFlowPairRgba } from '../../../base/optical
 import type { FlowGrid } from '../../../base/optical-flow/flow-grid.ts'
 
 /** Small copies of a layer at three times, as bytes of red, green, blue and alpha. */
-export interface MotionPictures {
+interface MotionPictures {
   width: number
   height: number
   left: Uint8Array
@@ -10,7 +10,7 @@ export interface MotionPictures {
   right: Uint8Array
 }
 
-export interface MotionField {
+interface MotionField {
   width: number
   height: number
   /** Four numbers for every second pixel: the motion as parts of the picture's width and height, and two zeros. */

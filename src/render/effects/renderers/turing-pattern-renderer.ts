@@ -15,7 +15,7 @@ const MOST_CELLS = 640
 /** How much farther stripes look along themselves than across. */
 const STRETCH = 1.8
 
-export interface TuringGrid {
+interface TuringGrid {
   width: number
   height: number
   /** In layer pixels. */

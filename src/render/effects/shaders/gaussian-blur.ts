@@ -53,7 +53,7 @@ const PLAIN_BLUR_FRAG = `void main() {
 }
 `
 
-export interface PlainBlur {
+interface PlainBlur {
   blurOf: (params: EvaluatedParams, time: number) => PassBlur
   /** The colours are blurred within the shape that the alpha has. */
   keepsAlpha: (params: EvaluatedParams) => boolean

@@ -134,7 +134,7 @@ const DENSITY_GLSL = `float density() { return 1.0; }
 const MAIN_GLSL = `void main() { fragColor = isFlat() ? unchanged() : straight(warpedPixel()); }
 `
 
-export interface WarpPass extends Omit<EffectPass, 'glsl'> {
+interface WarpPass extends Omit<EffectPass, 'glsl'> {
   /** `vec2 sourceOf(vec2 p)`: which place of the layer is seen at p. Both count from the middle of its content. */
   map: string
   /** `vec4 colourAt(vec2 p)`, where something else is seen than the source's colour. */

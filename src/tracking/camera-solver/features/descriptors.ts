@@ -25,7 +25,7 @@ function drawPairs(): Float32Array {
 }
 
 /** Oriented BRIEF: each bit tells which of two places around the point is the brighter. */
-export interface Descriptor {
+interface Descriptor {
   point: Point2
   /** One for each of the two finest levels on which the point fits. */
   levels: Int32Array[]

@@ -7,7 +7,7 @@ export interface Correspondence {
   q: Point2
 }
 
-export interface TwoViewModel {
+interface TwoViewModel {
   sampleSize: number
   /** How often the best model is fitted anew to all that agree with it. */
   refits: number

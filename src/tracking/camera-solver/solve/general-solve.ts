@@ -10,7 +10,7 @@ import { bestInitialPair, type InitialPair, type TwoViewCandidate } from './two-
 /** Up to this many cameras, refining all of them is cheap. */
 const SMALL_SCENE = 12
 
-export interface GeneralSolveOptions {
+interface GeneralSolveOptions {
   method: CameraSolveMethod
   /** Among how many keyframes the starting pair is sought. */
   span: number

@@ -6,7 +6,7 @@ import type { Bundle, Camera } from './bundle.ts'
 import type { TrackStore } from './track-store.ts'
 
 /** On a tripod the camera only turns, and points are directions. */
-export type MotionKind = 'general' | 'tripod'
+type MotionKind = 'general' | 'tripod'
 
 /** Degrees. With less, the depth of a point is a guess. */
 const MIN_PARALLAX = 1

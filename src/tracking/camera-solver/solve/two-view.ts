@@ -12,7 +12,7 @@ import type { SharedObservation, TrackStore } from './track-store.ts'
 const MIN_SHARED = 12
 
 /** Two frames, seen through one lens. */
-export interface FramePair {
+interface FramePair {
   from: number
   to: number
   focal: number
@@ -103,7 +103,7 @@ export function bestInitialPair(
   return bestOf(pairs, ({ score }) => score)
 }
 
-export interface RelativeRotation {
+interface RelativeRotation {
   rotation: Matrix3
   sharedCount: number
   /** The share of the tracks that the rotation alone roughly explains. */

@@ -18,7 +18,7 @@ import { PointTrackRun } from '../point-track-run.ts'
 const FPS = 30
 const TEXTURE_SIDE = 512
 
-export interface Board {
+interface Board {
   /** In the composition; `z` is the depth. */
   middle: Vec3
   side: number
@@ -32,7 +32,7 @@ export interface SlidingShot {
   boards: readonly Board[]
 }
 
-export type FootageKind = 'mp4' | 'webm' | 'sequence'
+type FootageKind = 'mp4' | 'webm' | 'sequence'
 
 /** Fractions of a pixel a frame, never the same twice. */
 const cameraShiftAt = (frame: number): Vec2 => ({ x: 0.43 * frame, y: 6 * Math.sin(frame / 17) })

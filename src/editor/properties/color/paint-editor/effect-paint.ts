@@ -11,7 +11,7 @@ import { isColor } from '../../../../document/records/value-predicates.ts'
 import type { Color, Gradient } from '../../../../document/records/value-types.ts'
 import { DEFAULT_STOPS } from './slot-paint-edits.ts'
 
-export interface PaintKindOption {
+interface PaintKindOption {
   label: string
   kind: 'none' | 'solid' | 'linear' | 'radial'
   /** How the effect's parameter says it. */
@@ -19,7 +19,7 @@ export interface PaintKindOption {
 }
 
 /** A colour of an effect that may also be a gradient, or nothing. */
-export interface EffectPaint {
+interface EffectPaint {
   /** The Fill effect, not a colour control of a pseudo effect. */
   isFill: boolean
   kinds: readonly PaintKindOption[]

@@ -14,7 +14,7 @@ export type EditorTokenStyle =
   | 'axisY'
   | 'axisZ'
 
-export interface FormulaLayerInfo {
+interface FormulaLayerInfo {
   readonly id: string
   readonly name: string
   readonly color: string

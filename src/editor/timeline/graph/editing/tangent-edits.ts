@@ -37,7 +37,7 @@ interface TangentMember extends TangentPlace {
 }
 
 /** A keyframe on one of its curves, which is pressed or has the focus. */
-export interface CurveKey {
+interface CurveKey {
   series: GraphSeries
   channel: GraphSeriesChannel
   key: Keyframe

@@ -1,7 +1,7 @@
 import type { Rect } from '../../../../document/records/value-types.ts'
 import type { KeyframeSet } from '../../../state/properties/keyframe-set.ts'
 
-export interface GraphTip {
+interface GraphTip {
   /** Above its middle. */
   x: number
   y: number
@@ -9,7 +9,7 @@ export interface GraphTip {
   isWarning: boolean
 }
 
-export interface ReadoutLine {
+interface ReadoutLine {
   label: string
   color: string
   value: string

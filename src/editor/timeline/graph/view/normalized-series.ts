@@ -3,7 +3,7 @@ import { channelKey, type GraphSeries, type GraphSeriesChannel } from '../graph-
 import { curveExtents } from './value-range.ts'
 
 /** What makes 0 to 1 of a curve's values. */
-export interface NormalScale {
+interface NormalScale {
   offset: number
   scale: number
 }

@@ -106,7 +106,7 @@ export function fitValueRange(allSeries: readonly GraphSeries[], selection: read
   return { min: min - pad, max: max + pad }
 }
 
-export interface GraphBounds extends GraphRange {
+interface GraphBounds extends GraphRange {
   start: number
   end: number
 }

@@ -26,7 +26,7 @@ import { createBoxScale, hitBoxHandle } from './box-scale.ts'
 const ANY_WAY = 0.01
 
 /** What a press on the canvas has begun. Points are on the canvas. */
-export interface View3DDrag {
+interface View3DDrag {
   /** How far the pointer has to go before anything happens. */
   threshold: number
   move: (point: Vec2, shiftKey: boolean) => void

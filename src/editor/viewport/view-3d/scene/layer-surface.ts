@@ -26,7 +26,7 @@ export class UnitSquare {
   }
 }
 
-export interface SurfaceLook {
+interface SurfaceLook {
   /** Null for layers that show nothing themselves. */
   mode: SurfaceMode | null
   color: Color

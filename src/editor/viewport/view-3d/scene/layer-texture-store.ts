@@ -26,7 +26,7 @@ interface Entry {
   retry?: ReturnType<typeof setTimeout>
 }
 
-export interface TextureStoreOptions {
+interface TextureStoreOptions {
   createPainter: (onSourceReady: () => void) => Painter
   /** A layer has a new picture. */
   onUpdate: () => void

@@ -25,7 +25,7 @@ import { placedByHand, SurfaceMaterial } from './surface-material.ts'
 /** Pixels. Hits nearer to each other than this are told apart by the stack. */
 const SAME_DEPTH = 0.01
 
-export interface SceneContent {
+interface SceneContent {
   project: Project
   comp: Composition
   time: number

@@ -6,7 +6,7 @@ import type { LayerSurface } from './layer-surface.ts'
 import { cutWhereCrossing } from './painting-order.ts'
 
 /** As much of a layer as is drawn at once. */
-export interface SheetPart extends PlacedPolygon {
+interface SheetPart extends PlacedPolygon {
   drawing: Object3D
 }
 

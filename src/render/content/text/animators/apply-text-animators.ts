@@ -9,7 +9,7 @@ import { applyTypewriter } from './typewriter.ts'
 import { applyVariation } from './variation.ts'
 
 /** Another layer's outline in the text layer's pixels, grown by `pathOffset`. */
-export type TextPathResolver = (layerId: string, pathOffset: number) => PathValue | null | undefined
+type TextPathResolver = (layerId: string, pathOffset: number) => PathValue | null | undefined
 
 type Animator = (input: TextLayoutInput, params: AnimatorParams, time: number, resolvePath?: TextPathResolver) => void
 

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createLayer } from '../../document/layers/layer-factory.ts'
+import { createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import { createTestFilm, grayOfFrame } from '../../media/testing/test-film.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
+import { type AudioDecoder, setAudioDecoder } from '../../sound/audio-analysis.ts'
 import { getFrameCache } from '../cache/frame-cache-access.ts'
 import { createFakeEditor, type FakeEditor, projectOf } from '../testing/fake-editor.ts'
 import { layerAlphaHook } from './layer-alpha-hook.ts'
@@ -79,6 +80,21 @@ it('rests while hidden, and shows the newest state when it comes back', async ()
   editor.show(true)
   await vi.waitFor(async () => expect(await pixel()).toEqual([0, 255, 0, 255]), 5000)
   expect(PreviewRendererStore.get().loading).toBe(false)
+})
+
+it('is up before the sound that moves a layer is analysed, which takes minutes for a long one', async () => {
+  const sound: Asset = { id: 'sound', name: 'Sound', type: 'audio', objectUrl: 'blob:sound', duration: 3600 }
+  const heard = createLayer('audio', comp, { assetId: 'sound', assetDuration: 3600 })
+  const [multiplier, averageTime] = [staticProperty(1), staticProperty(0)]
+  const band = { freqLow: 100, freqHigh: 400, multiplier, multiplierY: multiplier, averageTime }
+  const moved = structuredClone(comp.layers[0]!)
+  moved.transform.scale.modifiers = [{ id: 'beat', type: 'audio', additive: false, layerId: heard.id, ...band }]
+  editor.set({ project: { ...projectOf({ ...comp, layers: [moved, heard] }), assets: [sound] } })
+  const analyze = vi.fn<AudioDecoder>(() => new Promise(() => {}))
+  setAudioDecoder(analyze)
+  await start('main').finally(() => setAudioDecoder(null))
+  expect(analyze).toHaveBeenCalled()
+  expect(await pixel()).toEqual([255, 0, 0, 255])
 })
 
 it('ends when the GPU is lost, and leaves nothing behind', async () => {

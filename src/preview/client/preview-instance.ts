@@ -374,7 +374,7 @@ export class PreviewInstance {
     this.#link.heartbeat.noteProgress()
     if (outcome.isLatest) this.#link.heartbeat.stop()
     else this.#link.heartbeat.arm()
-    if (outcome.isWholeAndCurrent && !this.#hasShown) {
+    if (outcome.isCurrent && !this.#hasShown) {
       this.#hasShown = true
       this.#options.onUp()
     }

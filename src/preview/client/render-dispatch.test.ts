@@ -59,7 +59,7 @@ function rename(name: string) {
 
 it('sends the project once, then only what changed, and nothing while nothing does', () => {
   expect(tick()).toMatchObject({ id: 1, project: { id: 'project' }, present: true, time: 0 })
-  expect(answer(1)).toMatchObject({ isLatest: true, isWholeAndCurrent: true })
+  expect(answer(1)).toMatchObject({ isLatest: true, isCurrent: true })
   expect(tick()).toBeUndefined()
   editor.set({ currentTime: 0.3 })
   const moved = tick()
@@ -81,7 +81,7 @@ it('lets short frames finish during a drag, and gives up a long one once until s
   rename('c')
   expect(tick(200)).toBeUndefined()
   expect(dispatch.noteCancelled(1)).toBe(false)
-  expect(answer(2)).toMatchObject({ isLatest: true, isWholeAndCurrent: false })
+  expect(answer(2)).toMatchObject({ isLatest: true, isCurrent: false })
   expect(tick()).toMatchObject({ id: 3 })
   answer(3)
   editor.set({ isPlaying: true, currentTime: 0.1 })

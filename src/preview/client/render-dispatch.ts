@@ -254,8 +254,11 @@ export class RenderDispatch {
     if (isCurrent && document.visibilityState === 'visible') this.costs.note(origin.compId, renderMs)
   }
 
-  /** Answers whether the frame shows the present state whole; null for one that nobody waits for any more. */
-  noteFrame(report: FrameReport): { isLatest: boolean; isWholeAndCurrent: boolean; isShownNow: boolean } | null {
+  /**
+   * Answers whether the frame shows the present state, whole or as far as it's known after a while; null for one that
+   * nobody waits for any more.
+   */
+  noteFrame(report: FrameReport): { isLatest: boolean; isCurrent: boolean; isShownNow: boolean } | null {
     const { id, incomplete } = report
     const render = this.#pending.get(id)
     if (!render) return null
@@ -273,7 +276,7 @@ export class RenderDispatch {
       if (incomplete && isLatest) this.want(RETRY_MS)
     } else if (isOfComp) this.#noteCacheFrame(render, incomplete, project)
     const isShownNow = isOfComp && render.isPresenting && render.time === currentTime
-    return { isLatest, isShownNow, isWholeAndCurrent: isShownNow && !incomplete && render.project === project }
+    return { isLatest, isShownNow, isCurrent: isShownNow && !report.held && render.project === project }
   }
 
   #noteShown({ selectedResolution, resolution, isPlaying, time, generation, fps, dispatchedAt }: PendingRender) {

@@ -8,7 +8,7 @@ import { activeCompOf, frameOnGrid, scaledSide, workAreaFrames } from '../active
 import type { FrameCache } from '../cache/frame-cache.ts'
 import type { FrameReport, RenderRequest } from '../preview-protocol.ts'
 
-/** The old picture stays this long while a new one is incomplete. */
+/** What was on the surface stays this long while a new picture is incomplete. */
 const HOLD_MS = 1500
 const PREFETCHED_FRAMES = 8
 
@@ -48,7 +48,6 @@ export class FrameRenderer {
   #budget = 0
   #cacheResolution = 0
   #scratch: GpuRenderTarget | null = null
-  #hasPresented = false
   /** The incomplete picture that is being waited for. */
   #incomplete: { key: string; since: number } | null = null
 
@@ -186,12 +185,12 @@ export class FrameRenderer {
     }
   }
 
-  /** Whether the picture before stays for now, because the new one still lacks something. */
+  /** Whether the surface stays as it is for now, because the new picture still lacks something. */
   #isHeldBack({ comp, request, width, height }: FrameJob): boolean {
     const key = [comp.id, request.time, `${width}x${height}`].join('|')
     const now = performance.now()
     if (this.#incomplete?.key !== key) this.#incomplete = { key, since: now }
-    return this.#hasPresented && now - this.#incomplete.since < HOLD_MS
+    return now - this.#incomplete.since < HOLD_MS
   }
 
   #presentComplete(texture: WebGLTexture, job: FrameJob) {
@@ -204,7 +203,6 @@ export class FrameRenderer {
     const canvas = this.#canvas
     if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
     this.#engine.presentTexture(texture, { fbo: null, width, height, flipY: true })
-    this.#hasPresented = true
   }
 }
 

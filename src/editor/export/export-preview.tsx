@@ -19,7 +19,7 @@ interface ExportPreviewProps {
 const INTERVAL_MS = 100
 /** Where showing a frame is slow, fewer are shown, so that it takes no more of the render's time than this. */
 const SHARE_OF_TIME = 0.02
-const LONGEST_INTERVAL_MS = 1000
+const LONGEST_INTERVAL_MS = 4000
 const LONGER_SIDE = 960
 const SQUARE = 12
 

@@ -20,7 +20,7 @@ function openSession() {
   const window = { load, setState: async () => {}, ping: async () => {}, close: async () => session.windowClosed() }
   const page = { send: (_channel: string, file: { name: string }) => opened.push(file.name) }
   const services = {
-    platform: { openWindow: async () => window },
+    platform: { openWindow: async () => window, showError: async () => {} },
     server: { enterAddress: (target: string) => target, blankAddress: 'blank', entered: Promise.resolve() },
     link: { window: null, currentPage: page, setTitle() {}, sendSplashStatus() {}, endPage() {} },
     log: { append: async () => {} },

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createGpuContext } from '../../render/gpu/gpu-context.ts'
+import { otherContextsGpuBytes } from '../../render/gpu/gpu-footprint.ts'
 import type { DiskFrameStore } from './disk-frame-store.ts'
 import { createDiskFrameStore } from './disk-frame-store.ts'
 import { FrameCache } from './frame-cache.ts'
@@ -24,7 +25,9 @@ const memoryStore = (): DiskFrameStore => ({
 beforeEach(() => {
   files = new Map()
   isFull = false
-  cache = new FrameCache(gl, { budget: 0, createStore: memoryStore })
+  // Earlier tests on this page may have left contexts that hold memory.
+  const budget = otherContextsGpuBytes(gl) + 8 * FRAME_BYTES
+  cache = new FrameCache(gl, { budget, createStore: memoryStore })
 })
 afterEach(() => cache.destroy())
 afterAll(() => gl.getExtension('WEBGL_lose_context')!.loseContext())

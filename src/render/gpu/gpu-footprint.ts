@@ -22,7 +22,8 @@ export function gpuFootprintBytes(gl: WebGL2RenderingContext): number {
 
 export function otherContextsGpuBytes(gl: WebGL2RenderingContext | null): number {
   let total = 0
-  for (const other of callbacks.keys()) if (other !== gl) total += gpuFootprintBytes(other)
+  // A lost context has given all back.
+  for (const other of callbacks.keys()) if (other !== gl && !other.isContextLost()) total += gpuFootprintBytes(other)
   return total
 }
 

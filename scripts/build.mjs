@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import path from 'node:path'
@@ -20,14 +21,8 @@ export async function ensureBuild() {
   }
   const unfinished = path.join(folder, `unfinished-${randomUUID()}`)
   // Whoever starts it: tests and shells may ask for development, in which the page is several times slower.
-  process.env.NODE_ENV = 'production'
-  const { createBuilder } = await import('vite')
-  const outDir = (name) => ({ build: { outDir: path.join(unfinished, name), emptyOutDir: true } })
-  const builder = await createBuilder({
-    logLevel: 'warn',
-    environments: { client: outDir('page'), host: outDir('host') },
-  })
-  await builder.buildApp()
+  const env = { ...process.env, NODE_ENV: 'production' }
+  execFileSync(process.execPath, [path.join(import.meta.dirname, 'bundle.mjs'), unfinished], { stdio: 'inherit', env })
   await publishBuild(unfinished, target)
   removeOldBuilds(target)
   return target

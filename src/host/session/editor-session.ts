@@ -46,6 +46,9 @@ export class EditorSession implements WindowListener {
   private isEnding = false
   private isStopped = false
   private wantedProject = ''
+  /** Of projects to start again with. */
+  private requests = 0
+  private newestRequest = 0
   private hasRecoveryClaim = false
   private wasMaximized = true
   private status: SplashStatus = { label: 'Starting Up', progress: null }
@@ -119,12 +122,16 @@ export class EditorSession implements WindowListener {
 
   /** False when the file can't be read, which the user has been told. */
   async relaunchWithProject(filePath: string): Promise<boolean> {
+    const request = ++this.requests
     try {
       await access(filePath, constants.R_OK)
     } catch {
       void this.services.platform.showError('Could not open project', `${filePath} could not be read.`)
       return false
     }
+    // A later request was answered by a quicker disk.
+    if (request < this.newestRequest) return true
+    this.newestRequest = request
     // The page is being left already, and the next one takes the newest project.
     if (this.starting) void this.openProject(filePath)
     else {

@@ -402,3 +402,9 @@ export function layerPropertiesOf(layer: Layer, ...groups: readonly PropertyGrou
     .filter((known) => known.isOn?.(layer, shape) ?? true)
     .map((known) => ({ ...known, path: known.path.replace(MEDIA_ROOT, `props.${layer.type}.`) }))
 }
+
+/** The members of a shape's record that change its form in one of these ways. */
+export function formingMembers(...ways: readonly LayerProperty['forms'][]): (keyof ShapeProps)[] {
+  const forming = LAYER_PROPERTIES.filter(({ forms }) => forms && ways.includes(forms))
+  return forming.map(({ path }) => path.replace('props.shape.', '') as keyof ShapeProps)
+}

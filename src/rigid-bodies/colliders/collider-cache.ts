@@ -1,19 +1,19 @@
-import { resolvePropertyPath } from '../../document/evaluation/resolve-property.ts'
 import { layerContentBox } from '../../document/layers/content-box.ts'
+import { isAnimatedProperty } from '../../document/records/discrete-properties.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
-import { LAYER_PROPERTIES } from '../../document/records/layer-properties.ts'
+import { formingMembers } from '../../document/records/layer-properties.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../document/records/property-types.ts'
 import { colliderKindOf } from '../rigid-body-settings.ts'
 import { buildColliderShape, type ColliderShape, collisionFrame } from './collider-shape.ts'
 
-const FORMING_PATHS = LAYER_PROPERTIES.flatMap(({ path, forms }) => (forms ? [path] : []))
+const FORMING_MEMBERS = formingMembers('outline', 'stroke')
 
 /** All that may change the outline in the layer's own pixels. */
-function outlineProperties(layer: Layer): AnimatedProperty[] {
-  const isShape = layer.type === 'shape'
-  const own = isShape ? FORMING_PATHS.flatMap((path) => resolvePropertyPath(layer, path) ?? []) : []
-  return [...own, ...layer.effects.flatMap((effect) => (effect.enabled ? Object.values(effect.params) : []))]
+function outlineProperties({ props, effects }: Layer): AnimatedProperty[] {
+  const members: unknown[] = props.type === 'shape' ? FORMING_MEMBERS.map((name) => props.shape[name]) : []
+  const params = effects.flatMap((effect) => (effect.enabled ? Object.values(effect.params) : []))
+  return [...members.filter(isAnimatedProperty), ...params]
 }
 
 const hasModifiers = ({ modifiers }: AnimatedProperty) => Boolean(modifiers?.length)

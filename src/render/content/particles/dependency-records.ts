@@ -2,7 +2,7 @@ import { isLayerSlotKey } from '../../../document/effects/layer-slots.ts'
 import { ARRAY_EFFECT_IDS } from '../../../document/layers/layer-outlines.ts'
 import { isPathEffect } from '../../../document/paths/path-effects.ts'
 import { isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
-import { LAYER_PROPERTIES } from '../../../document/records/layer-properties.ts'
+import { formingMembers } from '../../../document/records/layer-properties.ts'
 import type { EffectInstance, Layer, LayerProps, ShapeProps } from '../../../document/records/layer-types.ts'
 import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { PARTICLE_EMITTER_EFFECT_ID, PARTICLE_RENDER_ONLY_PARAMS } from '../../effects/catalogue/particle-emitter.ts'
@@ -71,10 +71,7 @@ const UNSEEN = Object.fromEntries(
   ].map((name) => [name, undefined]),
 )
 
-const OUTLINE_MEMBERS = [
-  ...['kind', 'phase', 'layerIds'],
-  ...LAYER_PROPERTIES.flatMap(({ path, forms }) => (forms === 'outline' ? [path.replace('props.shape.', '')] : [])),
-] as readonly (keyof ShapeProps)[]
+const OUTLINE_MEMBERS: readonly (keyof ShapeProps)[] = ['kind', 'phase', 'layerIds', ...formingMembers('outline')]
 
 function outlineProps(props: LayerProps): object {
   if (!('shape' in props)) return props

@@ -52,7 +52,7 @@ it('zooms in steps to either end, and remembers the size', async () => {
 it('shows the task that matters most, then the message', async () => {
   mount(<StatusBar />)
   const text = () => document.querySelector('[role="status"]')!.textContent
-  showStatusMessage('Saved a.qvel')
+  showStatusMessage('Saved a.qvel', 'info', 60_000)
   const scan = startTask('Scanning')
   const solve = startTask('Solving', null, { blocking: true })
   solve.update(0.256, 'Camera')

@@ -50,7 +50,9 @@ function complaintAbout(value: unknown, schema: ArgumentSchema): string | null {
   if (typeof value === 'number' && (value < minimum || value > maximum)) {
     return 'is outside its permitted range'
   }
-  if (typeof value === 'string' && value.trim() === '' && schema.minLength !== 0) return 'must be a non-empty string'
+  // What may be of any type is a property's value, and texts and layer parameters can be emptied.
+  const mayBeEmpty = types.length === 0 || schema.minLength === 0
+  if (typeof value === 'string' && value.trim() === '' && !mayBeEmpty) return 'must be a non-empty string'
   if (!Array.isArray(value)) return null
   if (value.length < minItems) return `needs at least ${minItems} item(s)`
   const isId = (item: unknown) => typeof item === 'string' && item.trim() !== ''

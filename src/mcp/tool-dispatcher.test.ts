@@ -110,6 +110,7 @@ it('stores each value in the form and range of its property', async () => {
     ['props.shape.fillOverStroke', 'Fill over Stroke', true],
     ['props.shape.fillOverStroke', false, false],
     [`${mask}.mapLayer`, 'Title', 'Title'],
+    [`${mask}.mapLayer`, '', ''],
   ]
   for (const [path, value, stored] of cases) {
     const result = await call('set_property', star(path, { value }))

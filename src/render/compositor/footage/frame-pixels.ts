@@ -25,7 +25,9 @@ export class FrameConverter {
   /** Null for frames that are to be uploaded as they are. */
   async convert(source: DrawableSource | null): Promise<FramePixels | null> {
     if (!this.#isWorthwhile || !source || !isOpaqueFrame(source)) return null
-    const { visibleRect, displayWidth: width, displayHeight: height } = source as VideoFrame
+    const { visibleRect, displayWidth: width, displayHeight: height, colorSpace } = source as VideoFrame
+    // The browser darkens these when it converts them, but not when it uploads them.
+    if (/^(pq|hlg)$/.test(String(colorSpace.transfer))) return null
     if (visibleRect?.width !== width || visibleRect.height !== height) return null
     const data = this.#spare?.length === width * height * 4 ? this.#spare : new Uint8Array(width * height * 4)
     this.#spare = null

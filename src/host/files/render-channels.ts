@@ -1,10 +1,12 @@
+import path from 'node:path'
 import { APP_NAME } from '../../bridge/app-config.ts'
 import type { HostServices } from '../host-services.ts'
 import { anything, bytes, finite, orNull, record, text } from '../bridge/payload-checks.ts'
 import { RenderOutput } from './render-output.ts'
+import { UnfinishedFiles } from './unfinished-files.ts'
 
-export function registerRenderChannels({ channels, link, platform, log, onQuit }: HostServices) {
-  const output = new RenderOutput(log)
+export function registerRenderChannels({ channels, link, platform, folders, log, onQuit }: HostServices) {
+  const output = new RenderOutput(log, new UnfinishedFiles(path.join(folders.userData, 'unfinished-renders.json')))
   onQuit(() => output.abortAll())
 
   channels.answer('file:save-binary', record({ dirPath: text, fileName: text, data: bytes }), (file) =>

@@ -7,14 +7,20 @@ import { DiagnosticsLog } from '../diagnostics-log.ts'
 import { retryWhileBusy } from './busy-retry.ts'
 import { longPath, safeBasename } from './output-names.ts'
 import { RenderOutput } from './render-output.ts'
+import { UnfinishedFiles } from './unfinished-files.ts'
 
 let folder: string
 let output: RenderOutput
 beforeEach(() => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'render-'))
-  output = new RenderOutput(new DiagnosticsLog(path.join(folder, 'logs')), () => Promise.resolve())
+  output = startOutput()
 })
 afterEach(() => rmSync(folder, { recursive: true }))
+
+function startOutput() {
+  const unfinished = new UnfinishedFiles(path.join(folder, 'unfinished.json'))
+  return new RenderOutput(new DiagnosticsLog(path.join(folder, 'logs')), unfinished, () => Promise.resolve())
+}
 
 function makePage(id: string) {
   const callbacks: (() => void)[] = []
@@ -46,6 +52,16 @@ it('leaves nothing behind when the page goes, and refuses other pages and wrong 
   }
   leave()
   await expect.poll(() => existsSync(path.join(folder, 'film.mp4.partial'))).toBe(false)
+})
+
+it('removes at the next start what a crash left of a film, and nothing that was finished', async () => {
+  const { page } = makePage('editor')
+  const { id = 0 } = await output.openStream(page, folder, 'done.mp4')
+  await output.closeStream(page, id)
+  await output.openStream(page, folder, 'film.mp4')
+  expect(readdirSync(folder)).toContain('film.mp4.partial')
+  await startOutput().openStream(page, folder, 'next.mp4')
+  expect(readdirSync(folder).filter((name) => name.includes('.mp4'))).toEqual(['done.mp4', 'next.mp4.partial'])
 })
 
 it('writes nothing beside the program when a folder is named without its root', async () => {

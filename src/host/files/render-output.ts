@@ -8,6 +8,7 @@ import { errorCode, retryWhileBusy } from './busy-retry.ts'
 import { existingDirectory } from './folder-tests.ts'
 import { longPath, safeBasename } from './output-names.ts'
 import { writeAll, writeFileSafely } from './safe-write.ts'
+import type { UnfinishedFiles } from './unfinished-files.ts'
 
 interface RenderStream {
   readonly handle: FileHandle
@@ -27,14 +28,16 @@ const CANNOT_FLUSH = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'])
  */
 export class RenderOutput {
   private readonly log: DiagnosticsLog
+  private readonly unfinished: UnfinishedFiles
   private readonly pause: ((delayMs: number) => Promise<unknown>) | undefined
   private readonly streams = new Map<number, RenderStream>()
   /** Files that a stream is about to write, writes, or is giving their names. */
   private readonly taken = new Set<string>()
   private lastId = 0
 
-  constructor(log: DiagnosticsLog, pause?: (delayMs: number) => Promise<unknown>) {
+  constructor(log: DiagnosticsLog, unfinished: UnfinishedFiles, pause?: (delayMs: number) => Promise<unknown>) {
     this.log = log
+    this.unfinished = unfinished
     this.pause = pause
   }
 
@@ -59,19 +62,20 @@ export class RenderOutput {
 
   async openStream(page: EditorPage, dirPath: string, fileName: string): Promise<RenderOutputResult> {
     const filePath = path.join(dirPath, safeBasename(fileName))
-    const partialPath = `${filePath}.partial`
+    const partialPath = partialOf(filePath)
     // Two renders into one file would mix their bytes.
     if (this.taken.has(filePath)) return { ok: false, code: 'EBUSY' }
     this.taken.add(filePath)
     try {
       await ensureFolder(dirPath)
+      await this.unfinished.add(longPath(partialPath))
       const handle = await open(longPath(partialPath), 'w')
       const id = ++this.lastId
       this.streams.set(id, { handle, filePath, partialPath, pageId: page.id })
       page.whenGone(() => void this.abort(id))
       return { ok: true, id, path: filePath }
     } catch (error) {
-      this.taken.delete(filePath)
+      await this.release(filePath)
       const { code, message } = describe(error)
       await this.log.append(`render stream open failed (${code}) path=${partialPath} :: ${message}`)
       return { ok: false, code }
@@ -98,7 +102,7 @@ export class RenderOutput {
     if (!stream) return { ok: false, code: 'ENOSTREAM' }
     // First of all, so that no late write or abort reaches it.
     this.streams.delete(id)
-    return this.complete(stream).finally(() => this.taken.delete(stream.filePath))
+    return this.complete(stream).finally(() => this.release(stream.filePath))
   }
 
   private async complete({ handle, filePath, partialPath }: RenderStream): Promise<RenderOutputResult> {
@@ -135,7 +139,12 @@ export class RenderOutput {
     this.streams.delete(id)
     await stream.handle.close().catch(() => {})
     await removeQuietly(stream.partialPath)
-    this.taken.delete(stream.filePath)
+    await this.release(stream.filePath)
+  }
+
+  private async release(filePath: string) {
+    await this.unfinished.remove(longPath(partialOf(filePath)))
+    this.taken.delete(filePath)
   }
 
   private streamOf(page: EditorPage, id: number): RenderStream | undefined {
@@ -143,6 +152,8 @@ export class RenderOutput {
     return stream?.pageId === page.id ? stream : undefined
   }
 }
+
+const partialOf = (filePath: string) => `${filePath}.partial`
 
 /** Windows refuses to make the root of a drive, although it is there. */
 async function ensureFolder(dirPath: string) {

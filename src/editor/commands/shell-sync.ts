@@ -14,7 +14,7 @@ const MENU_COMMANDS: Readonly<Record<MenuCommand, () => void>> = {
 /** Keeps host and page in step. Answers what ends it. */
 export function startDesktopSync(): () => void {
   const bridge = globalThis.quorvel
-  if (!bridge) return () => {}
+  if (!bridge) return askBeforeLeaving()
   const endings = [
     bridge.onMenuCommand((command) => MENU_COMMANDS[command]()),
     bridge.onOpenProject((file) => void openDeliveredProject(file)),
@@ -49,8 +49,16 @@ function followDocument(): () => void {
   }
 }
 
+const isRendering = () => ExportJobs.get().jobs.length > 0
+
+/** Without the host it's the browser that asks. */
+function askBeforeLeaving(): () => void {
+  const ask = (event: Event) => (hasUnsavedChanges() || isRendering()) && event.preventDefault()
+  window.addEventListener('beforeunload', ask)
+  return () => window.removeEventListener('beforeunload', ask)
+}
+
 function followRenders(): () => void {
-  const isRendering = () => ExportJobs.get().jobs.length > 0
   let told = isRendering()
   globalThis.quorvel?.setRendering(told)
   const stopListening = ExportJobs.subscribe(() => {

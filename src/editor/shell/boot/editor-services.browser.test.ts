@@ -4,6 +4,7 @@ import { defaultEffectParams } from '../../../document/effects/effect-definition
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { unmount } from '../../kit/testing/browser-input.ts'
+import { SavedFileStore } from '../../services/feedback/saved-file.ts'
 import { DockStore } from '../../state/dock/dock-store.ts'
 import { isViewportVisible } from '../../state/dock/viewport-visibility.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
@@ -40,6 +41,15 @@ it('keeps browser habits out of the page', () => {
     isRefused(new DragEvent('drop', { ...options, dataTransfer: files })),
     isRefused(new DragEvent('drop', { ...options, dataTransfer: text })),
   ]).toEqual([true, false, true, true, false, true, false])
+})
+
+it('has the browser ask before unsaved work is left', () => {
+  const isHeld = () => isRefused(new Event('beforeunload', options), window)
+  SavedFileStore.resetSavedFile(editorStore.getState().docVersion)
+  expect(isHeld()).toBe(false)
+  openTestComp([testLayer('solid', 'A')])
+  actions.renameLayer('A', 'B')
+  expect(isHeld()).toBe(true)
 })
 
 it.each([

@@ -69,7 +69,8 @@ export function openingForm(
     rangeEnd: range.end,
     fileName: comp.name,
     location: { dirPath, pageFolder: null },
-    locationLabel: (stored.dirPath ? stored.location : renderDir) || 'Downloads',
+    // The host has no place of its own for films; the user chooses one.
+    locationLabel: (stored.dirPath ? stored.location : renderDir) || (globalThis.quorvel ? '' : 'Downloads'),
     metadata: {
       title: comp.name,
       artist: stored.metadataArtist ?? '',

@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright'
 import { afterAll, expect, it } from 'vitest'
@@ -54,6 +55,22 @@ it('shows one file dialog at a time, and takes no input meanwhile', async () => 
   release()
   await page.getByText('Saved scene.qvel').waitFor()
   expect([bench.dialogs.length, await inTimeline('Last word').count()]).toEqual([2, 1])
+})
+
+it('asks before it replaces what somebody else has saved meanwhile', async () => {
+  const file = path.join(bench.folder, 'scene.qvel')
+  const question = page.getByRole('alertdialog', { name: 'Project Changed on Disk' })
+  writeFileSync(file, 'theirs')
+  await renameLayer('Last word', 'Ours')
+  await page.keyboard.press('Control+s')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  expect(readFileSync(file, 'utf8')).toBe('theirs')
+  await page.keyboard.press('Control+s')
+  await question.getByRole('button', { name: 'Replace' }).click()
+  await expect.poll(() => readFileSync(file, 'utf8')).toContain('QUORVEL')
+  await renameLayer('Ours', 'Last word')
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => page.title()).toBe('scene.qvel — Quorvel')
 })
 
 async function hang() {

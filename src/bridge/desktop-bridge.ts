@@ -160,6 +160,10 @@ export interface DesktopBridge {
   projectLoaded(filePath: string): Promise<void>
   /** Answers the path written, or null when the save dialog was cancelled. */
   saveFile(defaultName: string, contents: Uint8Array, existingPath: string | null): Promise<string | null>
+  /** Whether somebody else has written a project since it was opened or saved here. */
+  isFileOvertaken(filePath: string): Promise<boolean>
+  /** The size and a hash of files, taken as one. Fails when one of them can't be read. */
+  hashFiles(paths: readonly string[]): Promise<string>
 
   saveBinaryFile(dirPath: string, fileName: string, data: Uint8Array): Promise<RenderOutputResult>
   openFileStream(dirPath: string, fileName: string): Promise<RenderOutputResult>

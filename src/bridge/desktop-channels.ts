@@ -35,6 +35,8 @@ export interface RequestChannels {
   'project:loaded'(filePath: string): void
   'project:open-in-new-instance'(): boolean
   'file:save'(file: { defaultName: string; contents: Uint8Array; existingPath: string | null }): string | null
+  'file:is-overtaken'(filePath: string): boolean
+  'file:hash'(paths: readonly string[]): string
   'file:save-binary'(file: { dirPath: string; fileName: string; data: Uint8Array }): RenderOutputResult
   'file:stream-open'(file: { dirPath: string; fileName: string }): RenderOutputResult
   'file:stream-write'(part: { id: number; position: number; data: Uint8Array }): RenderOutputResult
@@ -128,6 +130,8 @@ export const BRIDGE_CHANNELS = {
   onRecentProjectsChanged: { event: 'project:recents-changed' },
   projectLoaded: { request: 'project:loaded' },
   saveFile: { request: 'file:save' },
+  isFileOvertaken: { request: 'file:is-overtaken' },
+  hashFiles: { request: 'file:hash' },
   saveBinaryFile: { request: 'file:save-binary' },
   openFileStream: { request: 'file:stream-open' },
   writeFileStream: { request: 'file:stream-write' },

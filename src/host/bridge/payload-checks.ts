@@ -26,3 +26,7 @@ export function record<Value extends object>(fields: { [Name in keyof Value]: Ch
     value !== null &&
     checks.every(([name, check]) => check((value as Record<string, unknown>)[name]))
 }
+
+export function listOf<Value>(check: Check<Value>): Check<readonly Value[]> {
+  return (value): value is readonly Value[] => Array.isArray(value) && value.every(check)
+}

@@ -2,9 +2,10 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { HostServices } from '../host-services.ts'
 import type { OpenPathResult } from '../../bridge/desktop-bridge.ts'
-import { anything, orNull, record, text } from '../bridge/payload-checks.ts'
+import { anything, listOf, orNull, record, text } from '../bridge/payload-checks.ts'
 import type { DesktopPlatform } from '../platform/desktop-platform.ts'
 import { existingDirectory, isWritableDirectory } from './folder-tests.ts'
+import { hashFiles } from './hash-files.ts'
 
 /** Folders, media files, and what is handed to the system. Nothing here fails a request. */
 export function registerFileChannels({ channels, platform }: HostServices) {
@@ -17,6 +18,7 @@ export function registerFileChannels({ channels, platform }: HostServices) {
       () => false,
     ),
   )
+  channels.answer('file:hash', listOf(text), hashFiles)
   channels.answer('dir:valid', text, isWritableDirectory)
   channels.answer('shell:open-path', anything<string>, (filePath) => openOrReveal(platform, filePath))
   channels.answer('shell:open-external', text, (address) => openAddress(platform, address))

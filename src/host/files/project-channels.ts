@@ -64,10 +64,13 @@ export function registerProjectChannels({ channels, link, session, platform, fol
       void log.append(`file:save FAILED (${errorCode(error)}) :: ${(error as Error).message}`)
       throw new Error(saveFailure(path.basename(target), errorCode(error), (error as Error).message), { cause: error })
     }
+    session.projects.remember(target, contents)
     void log.append(`file:save done bytes=${contents.length}`)
     await recents.record(target)
     return target
   })
+
+  channels.answer('file:is-overtaken', text, (filePath) => session.projects.isOvertaken(filePath))
 
   channels.answer('project:loaded', text, async (filePath) => {
     if (session.projects.confirmLoaded(filePath)) await recents.record(filePath)

@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { hashFiles } from './hash-files.ts'
 import { isWithin } from './folder-tests.ts'
 import { listFontFiles, readFontFile } from './fonts.ts'
 import { PresetWatcher, savePreset, scanPresets } from './presets.ts'
@@ -23,6 +24,13 @@ it('lists presets down to the eighth folder, without hidden ones', async () => {
   for (const name of ['a.QVELFX', `${deep}/b.qvelfx`, `${deep}/9/c.qvelfx`, '.hidden/d.qvelfx', 'e.txt']) put(name)
   const found = await scanPresets(folder)
   expect(found.map(({ relPath }) => relPath).sort()).toEqual([`${deep}/b.qvelfx`, 'a.QVELFX'])
+})
+
+it('hashes files as the editor does', async () => {
+  const paths = [3, 2].map((size) => put(`${size}.exr`, '\0'.repeat(size * 2 ** 20)))
+  // The editor's own test has the same.
+  const hash = '5242880:c39b9f66cddbbdce5a85eae00dd6f121db17c7b21c8b6d5acf6a9a473034be64'
+  expect(await hashFiles(paths)).toBe(hash)
 })
 
 it('saves presets inside their folder only', async () => {

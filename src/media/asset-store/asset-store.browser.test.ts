@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createMemoryKeyValueStore, keyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
+import type { DesktopBridge } from '../../bridge/desktop-bridge.ts'
 import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
 import type { Asset } from '../../document/records/document-types.ts'
 import {
@@ -73,6 +74,18 @@ describe('import keys', () => {
     expect((await findAssetByImportKey(assets, key, 3))?.id).toBe('old')
     const frames = await importKeyOfSequence([new Blob(['a']), new Blob(['bc'])])
     expect((await findAssetByImportKey(assets, frames, 3))?.id).toBe('frames')
+  })
+
+  it('are made by the host of files on the disk, unless these have changed', async () => {
+    const frames = [3, 2].map((size) => new File([new Uint8Array(size * 2 ** 20)], `${size}.exr`))
+    // The host's own test has the same.
+    const hash = '5242880:c39b9f66cddbbdce5a85eae00dd6f121db17c7b21c8b6d5acf6a9a473034be64'
+    expect(await importKeyOfSequence(frames)).toBe(`sequence:3145728,2097152:${hash}`)
+    const hashFiles = vi.fn<DesktopBridge['hashFiles']>(async () => '5242880:host')
+    globalThis.quorvel = createFakeDesktopBridge({ getPathForFile: ({ name }) => `/shots/${name}`, hashFiles }).bridge
+    expect(await importKeyOfSequence(frames)).toBe('sequence:3145728,2097152:5242880:host')
+    expect(hashFiles).toHaveBeenCalledWith(['/shots/3.exr', '/shots/2.exr'])
+    expect(await importKeyOfFile(frames[0]!)).toMatch(/^file:3145728:[0-9a-f]{64}$/)
   })
 
   it('keep equal frames of two folders that were dropped together', async () => {

@@ -10,8 +10,20 @@ async function sha256(bytes: BufferSource): Promise<string> {
   return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }
 
-/** The size and a hash of the contents, read slice by slice. */
-async function hashFileSlices(blob: Blob): Promise<string> {
+/** Left to the host, which is many times faster. Null where it can't, or when a file has changed since it was picked. */
+async function hashOnDisk(files: readonly Blob[], size: number): Promise<string | null> {
+  const bridge = globalThis.quorvel
+  if (!bridge) return null
+  const paths = await Promise.all(files.filter((file) => file instanceof File).map(getFilePath))
+  const known = paths.filter((path) => path !== null)
+  const hash = known.length === files.length ? await bridge.hashFiles(known).catch(() => null) : null
+  return hash?.startsWith(`${size}:`) ? hash : null
+}
+
+/** The size and a hash of the contents, read slice by slice. `files` are what the blob is made of. */
+async function hashFileSlices(blob: Blob, files: readonly Blob[] = [blob]): Promise<string> {
+  const onDisk = await hashOnDisk(files, blob.size)
+  if (onDisk) return onDisk
   let digests = ''
   for (let at = 0; at < blob.size; at += SLICE_BYTES) {
     digests += await sha256(await blob.slice(at, at + SLICE_BYTES).arrayBuffer())
@@ -31,14 +43,15 @@ export function importKeyOfFile(file: Blob): Promise<string> {
   return key
 }
 
-async function sequenceKey(media: Blob, sizes: readonly number[]): Promise<string> {
-  return `sequence:${sizes.join(',')}:${await hashFileSlices(media)}`
+async function sequenceKey(media: Blob, sizes: readonly number[], frames?: readonly Blob[]): Promise<string> {
+  return `sequence:${sizes.join(',')}:${await hashFileSlices(media, frames)}`
 }
 
 export function importKeyOfSequence(frames: readonly Blob[]): Promise<string> {
   return sequenceKey(
     new Blob([...frames]),
     frames.map(({ size }) => size),
+    frames,
   )
 }
 

@@ -1,9 +1,10 @@
-import type { OpenedProjectFile } from '../../../bridge/desktop-bridge.ts'
+import type { DesktopBridge, OpenedProjectFile } from '../../../bridge/desktop-bridge.ts'
 import { baseNameOfPath, folderOfPath, joinPath } from '../../../media/asset-store/desktop-paths.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { beginBlockingLoad, endBlockingLoad } from '../session/boot-screen.ts'
 import { installProject } from '../session/open-project.ts'
 import { blockingWaveformLoad } from '../session/task-waits.ts'
+import { askToConfirm } from '../feedback/confirm-store.ts'
 import { errorMessageOf, showErrorDialog } from '../feedback/error-dialog-store.ts'
 import { defaultProjectFileName, markProjectSaved, SavedFileStore } from '../feedback/saved-file.ts'
 import { decodeProjectFile, encodeProjectFile } from '../project-file/project-payload.ts'
@@ -43,7 +44,7 @@ export function saveProjectIncrement(): Promise<boolean> {
 /** Without a path the host asks for one. */
 async function writeProject(name: string, path: string | null): Promise<boolean> {
   const bridge = globalThis.quorvel
-  if (!bridge) return false
+  if (!bridge || (path && !(await mayReplace(bridge, path)))) return false
   const { project, docVersion } = editorStore.getState()
   const save = async (place: string | null) =>
     bridge.saveFile(name, await encodeProjectFile(project, { filePath: place }), place)
@@ -54,6 +55,18 @@ async function writeProject(name: string, path: string | null): Promise<boolean>
   // What was changed while the host wrote is still unsaved.
   markProjectSaved(project, baseNameOfPath(written), docVersion, written)
   return true
+}
+
+/** Two people may have the same project open, or one person in two places. */
+async function mayReplace(bridge: DesktopBridge, path: string): Promise<boolean> {
+  if (!(await bridge.isFileOvertaken(path).catch(() => false))) return true
+  const name = baseNameOfPath(path)
+  return askToConfirm({
+    title: 'Project Changed on Disk',
+    message: `“${name}” was saved by someone else or in another window since you opened it. Replace that version with yours? To keep both, cancel and use File → Save As.`,
+    confirmLabel: 'Replace',
+    destructive: true,
+  })
 }
 
 /** "scene.qvel" becomes "scene 2.qvel", "take09.qvel" becomes "take10.qvel". */

@@ -1,6 +1,6 @@
 import { gpuFootprintBytes, otherContextsGpuBytes } from '../../render/gpu/gpu-footprint.ts'
 import { ALL_BYTES, onGpuMemoryPressure } from '../../render/gpu/gpu-work.ts'
-import { createRenderTarget, type GpuRenderTarget } from '../../render/gpu/render-target.ts'
+import { createFrameTarget, createRenderTarget, type GpuRenderTarget } from '../../render/gpu/render-target.ts'
 import { getFrameCacheBudget } from '../memory-budgets.ts'
 import type { FrameRange } from '../preview-protocol.ts'
 import type { DiskFrameStore } from './disk-frame-store.ts'
@@ -151,10 +151,14 @@ export class FrameCache implements FrameCacheReader {
     return pixels?.byteLength === width * height * 4 ? (held ? pixels : pixels.slice()) : null
   }
 
-  /** A target for a frame that is about to be drawn; to be given back with `put` or `discard`. */
+  /** A target for a frame that an engine is about to draw; to be given back with `put` or `discard`. */
   alloc(width: number, height: number): GpuRenderTarget {
-    const reused = this.#evictFor(bytesOf({ width, height }), { width, height })
-    return reused ?? createRenderTarget(this.#gl, width, height, 'rgba8', false)
+    return this.#takeEvicted(width, height) ?? createFrameTarget(this.#gl, width, height, 'rgba8', false)
+  }
+
+  /** Makes room for a frame, and answers a target of its size that became free. */
+  #takeEvicted(width: number, height: number): GpuRenderTarget | null {
+    return this.#evictFor(bytesOf({ width, height }), { width, height })
   }
 
   /** Takes the target over. */
@@ -310,7 +314,8 @@ export class FrameCache implements FrameCacheReader {
       if (!pixels) throw new Error('The cached frame could not be read.')
       const meanwhile = this.get(record.compId, record.frame)
       if (meanwhile) return meanwhile
-      const target = this.alloc(record.width, record.height)
+      const { width, height } = record
+      const target = this.#takeEvicted(width, height) ?? createRenderTarget(this.#gl, width, height, 'rgba8', false)
       writeTargetPixels(this.#gl, target, pixels)
       this.#disk.touch(key)
       this.#insert(key, { compId: record.compId, frame: record.frame, target })

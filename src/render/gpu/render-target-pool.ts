@@ -1,5 +1,5 @@
 import type { RenderTarget, TargetFormat } from './gpu-types.ts'
-import { BYTES_PER_PIXEL, createRenderTarget, type GpuRenderTarget } from './render-target.ts'
+import { BYTES_PER_PIXEL, createFrameTarget, type GpuRenderTarget } from './render-target.ts'
 import { trackedPools, trimFreeTargets } from './target-pool-registry.ts'
 import { currentFrame } from './texture-retention.ts'
 
@@ -55,7 +55,7 @@ export class RenderTargetPool {
   /** A transparent target. */
   acquire(): RenderTarget {
     trackedPools(this.#gl).add(this)
-    const target = this.#free.pop() ?? createRenderTarget(this.#gl, this.#width, this.#height, this.format)
+    const target = this.#free.pop() ?? createFrameTarget(this.#gl, this.#width, this.#height, this.format)
     target.reset()
     target.lastUsed = currentFrame(this.#gl)
     this.#used.add(target)

@@ -9,6 +9,11 @@ export const BYTES_PER_PIXEL: Record<TargetFormat, number> = { rgba8: 4, rgba16f
 
 const TRANSPARENT = new Float32Array(4)
 
+/** Frame targets that may lack their storage, as nobody has asked yet. */
+const unconfirmed = new WeakMap<WebGL2RenderingContext, Set<GpuRenderTarget>>()
+/** Contexts that ran out of memory once. */
+const scarce = new WeakSet<WebGL2RenderingContext>()
+
 /**
  * A target that clears itself only where somebody would see what an earlier use left behind: most are drawn, read
  * where they were drawn, and released without any clearing.
@@ -19,18 +24,26 @@ export class GpuRenderTarget implements RenderTarget {
   readonly #fbo: WebGLFramebuffer
   readonly width: number
   readonly height: number
+  readonly #format: TargetFormat
   drawn: Rect | null = null
   /** The context's frame in which the target was last handed out. */
   lastUsed = 0
   /** Where pixels of an earlier use may still lie, except within `drawn`. */
   #leftover: Rect | null = null
 
-  constructor(gl: WebGL2RenderingContext, texture: WebGLTexture, fbo: WebGLFramebuffer, width: number, height: number) {
+  /** Without storage, which `allocate` gives it. */
+  constructor(gl: WebGL2RenderingContext, width: number, height: number, format: TargetFormat) {
     this.#gl = gl
-    this.#texture = texture
-    this.#fbo = fbo
     this.width = width
     this.height = height
+    this.#format = format
+    this.#texture = createLinearTexture(gl)
+    const fbo = gl.createFramebuffer() as WebGLFramebuffer | null
+    if (!fbo) {
+      gl.deleteTexture(this.#texture)
+      throw new GpuMemoryError('Failed to create framebuffer: GPU allocation failed.')
+    }
+    this.#fbo = fbo
   }
 
   get texture(): WebGLTexture {
@@ -79,7 +92,22 @@ export class GpuRenderTarget implements RenderTarget {
     return this.#texture
   }
 
+  /** Gives it new storage, which the browser zeroes. With `isAsking`, the thread waits to hear whether there was room. */
+  allocate(isAsking: boolean): void {
+    const gl = this.#gl
+    gl.bindTexture(gl.TEXTURE_2D, this.#texture)
+    defineStorage(gl, this.width, this.height, this.#format)
+    gl.bindFramebuffer(gl.FRAMEBUFFER, this.#fbo)
+    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, this.#texture, 0)
+    try {
+      if (isAsking) checkAllocation(gl)
+    } finally {
+      gl.bindFramebuffer(gl.FRAMEBUFFER, null)
+    }
+  }
+
   delete(): void {
+    unconfirmed.get(this.#gl)?.delete(this)
     this.#gl.deleteTexture(this.#texture)
     this.#gl.deleteFramebuffer(this.#fbo)
   }
@@ -141,34 +169,79 @@ export function createRenderTarget(
   } catch (error) {
     if (!isGpuMemoryError(error) || gl.isContextLost()) throw error
     gl.getError()
-    trimAllFreeTargets(gl)
-    if (notify) reportGpuMemoryPressure(ALL_BYTES)
-    flushGpuWork(gl)
+    freeMemory(gl, notify)
     gpuWork(gl).bytes = bytes
     return allocateTarget(gl, width, height, format)
   }
 }
 
-/** New storage is zeroed by the browser, so it needs no clearing. */
 function allocateTarget(gl: WebGL2RenderingContext, width: number, height: number, format: TargetFormat) {
-  let texture: WebGLTexture | null = null
-  let fbo: WebGLFramebuffer | null = null
+  const target = new GpuRenderTarget(gl, width, height, format)
   try {
-    texture = createLinearTexture(gl)
-    defineStorage(gl, width, height, format)
-    fbo = gl.createFramebuffer() as WebGLFramebuffer | null
-    if (!fbo) throw new GpuMemoryError('Failed to create framebuffer: GPU allocation failed.')
-    gl.bindFramebuffer(gl.FRAMEBUFFER, fbo)
-    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0)
-    checkAllocation(gl)
-    return new GpuRenderTarget(gl, texture, fbo, width, height)
+    target.allocate(true)
+    return target
   } catch (error) {
-    gl.deleteTexture(texture)
-    gl.deleteFramebuffer(fbo)
+    target.delete()
     throw error
-  } finally {
-    gl.bindFramebuffer(gl.FRAMEBUFFER, null)
   }
+}
+
+/**
+ * The same for drawing a frame. Asking the GPU whether there was room would make the thread wait for it, so that is done
+ * once a frame, by `confirmAllocations`.
+ */
+export function createFrameTarget(
+  gl: WebGL2RenderingContext,
+  width: number,
+  height: number,
+  format: TargetFormat = 'rgba8',
+  notify = true,
+): GpuRenderTarget {
+  if (scarce.has(gl)) return createRenderTarget(gl, width, height, format, notify)
+  accountAllocation(gl, width * height * BYTES_PER_PIXEL[format], notify)
+  const target = new GpuRenderTarget(gl, width, height, format)
+  target.allocate(false)
+  const made = unconfirmed.get(gl)
+  if (made) made.add(target)
+  else unconfirmed.set(gl, new Set([target]))
+  return target
+}
+
+/**
+ * Whether there was room for every frame target made since the last time. If not, what was drawn since then is worthless
+ * and has to be drawn again, also what caches took of it, which `release` drops. Memory is freed for that, the targets
+ * that are still held get theirs, and from now on each new one is asked about at once.
+ */
+export function confirmAllocations(gl: WebGL2RenderingContext, release: () => void): boolean {
+  const made = unconfirmed.get(gl)
+  if (!made?.size) return true
+  const hasFailed = hasAllocationFailed(gl)
+  if (gl.isContextLost()) throw new GpuMemoryError('GPU context lost during allocation.')
+  if (hasFailed) {
+    scarce.add(gl)
+    release()
+    freeMemory(gl, true)
+  }
+  const held = hasFailed ? [...made] : []
+  made.clear()
+  for (const target of held) target.allocate(true)
+  return !hasFailed
+}
+
+/** Drawing into a target without storage is an error of its own. */
+function hasAllocationFailed(gl: WebGL2RenderingContext): boolean {
+  let hasFailed = false
+  for (let error = gl.getError(); error !== gl.NO_ERROR; error = gl.getError()) {
+    hasFailed ||= error === gl.OUT_OF_MEMORY || error === gl.INVALID_FRAMEBUFFER_OPERATION
+  }
+  return hasFailed
+}
+
+/** Gives back everything that can be. `notify` as in `createRenderTarget`. */
+function freeMemory(gl: WebGL2RenderingContext, notify: boolean) {
+  trimAllFreeTargets(gl)
+  if (notify) reportGpuMemoryPressure(ALL_BYTES)
+  flushGpuWork(gl)
 }
 
 function defineStorage(gl: WebGL2RenderingContext, width: number, height: number, format: TargetFormat) {

@@ -14,6 +14,7 @@ import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { registerGpuFootprint } from '../../gpu/gpu-footprint.ts'
 import type { OutsideTarget, CompositePicture } from '../../gpu/gpu-types.ts'
 import { beginDeferredAllocations, waitForGpu } from '../../gpu/gpu-work.ts'
+import { confirmAllocations } from '../../gpu/render-target.ts'
 import { evictRetainedTextures } from '../../gpu/texture-retention.ts'
 import { currentColorManagement } from '../color/color-providers.ts'
 import { presentFrame, presentPremultiplied, presentAsDrawn } from '../passes/present-passes.ts'
@@ -118,12 +119,16 @@ export class RenderEngine {
     const isColorManaged = await this.#prepareColor(job.assets, reachable)
     signal?.throwIfAborted()
     const { mode = 'scrub', target, region } = job
-    setUpFrame(context, { comp, document: reachable, width: target.width, region, mode, isColorManaged })
-    this.#warming.begin(reachable.effectIds, context.frame.isFloat)
-    await this.#drawFrame(job, compositions, async () => {
-      await context.parts.videos.seek(comp, time, { flowCacheOnly }, signal)
-      signal?.throwIfAborted()
-    })
+    const draw = () => {
+      setUpFrame(context, { comp, document: reachable, width: target.width, region, mode, isColorManaged })
+      this.#warming.begin(reachable.effectIds, context.frame.isFloat)
+      return this.#drawFrame(job, compositions, async () => {
+        await context.parts.videos.seek(comp, time, { flowCacheOnly }, signal)
+        signal?.throwIfAborted()
+      })
+    }
+    await draw()
+    if (!confirmAllocations(context.gl, () => this.releaseDocumentCaches())) await draw()
   }
 
   /** Shows a frame that was drawn before and kept, in premultiplied colour. */

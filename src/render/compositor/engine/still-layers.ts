@@ -4,7 +4,7 @@ import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { pixelCount } from '../../gpu/pixel-rect.ts'
-import { BYTES_PER_PIXEL, createRenderTarget, type GpuRenderTarget } from '../../gpu/render-target.ts'
+import { BYTES_PER_PIXEL, createFrameTarget, type GpuRenderTarget } from '../../gpu/render-target.ts'
 import { currentFrame, TextureRetention } from '../../gpu/texture-retention.ts'
 import { runCrop, runMove } from '../passes/copy-passes.ts'
 import { bufferMatrix } from './buffer-space.ts'
@@ -151,7 +151,7 @@ export class StillLayerCache implements StillLayers {
     if (!place || (isMoving && !isWhole) || !this.#makeRoom(bytes)) return
     entry.kept?.target.delete()
     entry.kept = null
-    const target = createRenderTarget(gl, place.w, place.h, targets.format)
+    const target = createFrameTarget(gl, place.w, place.h, targets.format)
     entry.kept = { target, place, at: entry.at, isWhole }
     this.#retention.touch(key, bytes)
     runCrop(pass, picture, target, place.x, place.y)

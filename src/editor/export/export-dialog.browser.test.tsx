@@ -67,6 +67,14 @@ it('explains its number fields', async () => {
   expect(tooltips).toEqual([expect.stringContaining('how much data'), expect.stringContaining('in pixels')])
 })
 
+it('keeps its buttons free below a tall picture', async () => {
+  openTestComp([testLayer('solid', 'back')], { width: 36, height: 64 })
+  const close = vi.fn<() => void>()
+  mount(<ExportDialog onClose={close} />)
+  await page.getByRole('button', { name: 'Cancel' }).click({ timeout: 2000 })
+  expect(close).toHaveBeenCalledOnce()
+})
+
 it('says why it can’t render', async () => {
   const { bridge } = createFakeDesktopBridge({ dirValid: async () => false, fileExists: async () => false })
   globalThis.quorvel = bridge

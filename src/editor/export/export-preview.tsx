@@ -52,8 +52,9 @@ export function ExportPreview({ ref, isAudio, width, height, hasSizeError }: Exp
       </div>
     )
   }
+  const aspectRatio = width > 0 && height > 0 ? width / height : 16 / 9
   return (
-    <div className={styles.picture} style={{ aspectRatio: width > 0 && height > 0 ? width / height : 16 / 9 }}>
+    <div className={styles.picture} style={{ aspectRatio, width: `min(100cqw, ${60 * aspectRatio}cqh)` }}>
       <canvas ref={canvasRef} role="img" aria-label="Last rendered output frame" hidden={!hasFrame} />
       {!hasFrame && (
         <span className={styles.placeholder}>

@@ -1,11 +1,16 @@
 import { PreviewAudioEngine } from '../../preview/audio/audio-engine.ts'
 import type { PreviewEditor } from '../../preview/client/preview-editor.ts'
+import { briefOcioFailure } from '../../render/compositor/color/ocio-module.ts'
 import { setEyedropperHook } from '../kit/theme/eyedropper.ts'
+import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { requestGpuRecovery } from '../services/session/gpu-recovery.ts'
 import { onProjectAssetsSet } from '../services/session/startup-project.ts'
 import { isViewportVisible, onViewportVisibilityChange } from '../state/dock/viewport-visibility.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { isViewNavigationInput } from './view-navigation.ts'
+
+/** Until the preview has tried again. */
+const FAILURE_MS = 5000
 
 /** The editor, in the form that the preview's hosts work with. */
 export const previewEditor: PreviewEditor = {
@@ -18,6 +23,8 @@ export const previewEditor: PreviewEditor = {
   onProjectAssetsSet,
   setColorSampler: setEyedropperHook,
   isViewNavigation: (event) => isViewNavigationInput(event, editorStore.getState().activeTool),
+  reportFailure: (message) =>
+    showStatusMessage(`The picture can’t be drawn. ${briefOcioFailure(message)}`, 'error', FAILURE_MS),
   recoverGpu: requestGpuRecovery,
   createSound: () => new PreviewAudioEngine(),
 }

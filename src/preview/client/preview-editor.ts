@@ -29,6 +29,8 @@ export interface PreviewEditor {
   setColorSampler(sampler: ((clientX: number, clientY: number) => Promise<Color | null>) | null): void
   /** Whether the input only pans or zooms a view, which edits nothing. */
   isViewNavigation(event: Event): boolean
+  /** Tells the user why the picture isn't the one of the moment, again and again for as long as it isn't. */
+  reportFailure(message: string): void
   /** Asks what to do about the lost GPU: true when the application restarts, false when the user continues. */
   recoverGpu(): Promise<boolean>
   createSound(): PreviewSound

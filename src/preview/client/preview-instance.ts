@@ -355,7 +355,7 @@ export class PreviewInstance {
     } else if (report.type === 'frame-cancelled') {
       if (this.#dispatch.noteCancelled(report.id)) heartbeat.stop()
     } else if (report.type === 'frame-failed') {
-      const isLatest = this.#dispatch.noteFailed(report.id)
+      const isLatest = this.#dispatch.noteFailed(report.id, report.message)
       if (isLatest === null) return
       console.error('[preview] frame render failed:', report.message)
       heartbeat.noteProgress()

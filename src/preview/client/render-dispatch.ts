@@ -179,6 +179,8 @@ export class RenderDispatch {
     const { isPlaying, currentTime, previewResolution } = state
     if (this.isInFlight || interaction.isPointerHeld || state.textEditLayerId || comp.layers.length === 0) return null
     if (!state.idleCaching && !isPlaying) return null
+    // What fails the shown frame mostly fails the others, too.
+    if (this.#failures > 0) return null
     const quietSince = isPlaying ? interaction.lastActivity : Math.max(interaction.lastActivity, this.lastPlayChange)
     if (now - quietSince < (isPlaying ? PLAYING_DELAY_MS : IDLE_CACHE_DELAY_MS)) return null
     if (!mirror.canFill(frameBytes(comp, previewResolution))) return null
@@ -304,7 +306,7 @@ export class RenderDispatch {
   }
 
   /** Answers whether it was the latest render; null when nobody waits for it any more. */
-  noteFailed(id: number): boolean | null {
+  noteFailed(id: number, message: string): boolean | null {
     const render = this.#pending.get(id)
     this.#pending.delete(id)
     this.#awaitedCosts.delete(id)
@@ -317,6 +319,8 @@ export class RenderDispatch {
     if (id !== this.lastId) return false
     this.#noteIdle()
     this.want(Math.min(MAX_RETRY_MS, RETRY_MS * 2 ** Math.min(4, this.#failures++)))
+    // One may pass. After more of them, an old picture stays where the user expects the new one.
+    if (render.isPresenting && this.#failures > 1) this.#parts.editor.reportFailure(message)
     return true
   }
 

@@ -11,6 +11,7 @@ export interface FakeEditor extends PreviewEditor {
   /** What was played: the times and paces of the last call. */
   readonly heard: { time: number; isPlaying: boolean; pace: number }[]
   recoveries: number
+  readonly failures: string[]
 }
 
 export function projectOf(...compositions: Composition[]): Project {
@@ -41,6 +42,7 @@ export function createFakeEditor(project: Project, initial: Partial<PreviewEdito
   const editor: FakeEditor = {
     heard,
     recoveries: 0,
+    failures: [],
     set: store.set,
     show: (isVisible) => visibility.set({ isVisible }),
     installProject(next) {
@@ -59,6 +61,7 @@ export function createFakeEditor(project: Project, initial: Partial<PreviewEdito
     },
     setColorSampler() {},
     isViewNavigation: () => false,
+    reportFailure: (message) => void editor.failures.push(message),
     async recoverGpu() {
       editor.recoveries++
       return false

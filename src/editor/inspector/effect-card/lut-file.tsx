@@ -5,7 +5,7 @@ import { interpolateKeyframes } from '../../../document/evaluation/keyframe-inte
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { colorManagementConfig, loadColorConfig } from '../../../render/compositor/color/color-configs.ts'
 import { lutFileIdentity, ocioEffectTransformSpec } from '../../../render/compositor/color/color-effects.ts'
-import { briefOcioFailure, ocioFailureText } from '../../../render/compositor/color/ocio-module.ts'
+import { briefOcioFailure } from '../../../render/compositor/color/ocio-module.ts'
 import { deleteTransform } from '../../../render/compositor/color/color-transforms.ts'
 import { LUT_FILE_EXTENSIONS } from '../../../render/effects/catalogue/lut-and-ocio.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
@@ -65,7 +65,7 @@ async function takeFile(file: File, layerId: string, fxId: string, paramId: stri
     setPropertyValue(layerId, `effects.${fxId}.${paramId}`, record.id, currentTime)
     setStatus(fxId, IDLE)
   } catch (error) {
-    fail(ocioFailureText(errorMessageOf(error, 'The file could not be read.')))
+    fail(errorMessageOf(error, 'The file could not be read.'))
   }
 }
 

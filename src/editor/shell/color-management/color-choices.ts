@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../base/error-message.ts'
 import type { ColorConfigRef, ColorManagementSettings } from '../../../document/records/document-types.ts'
 import {
   ocioConfigKey,
@@ -6,9 +7,13 @@ import {
   type OcioConfigInfo,
 } from '../../../render/compositor/color/color-configs.ts'
 import {
+  authoringColorSpaceName,
   defaultColorManagementSettings,
   findColorSpaceName,
+  requireWorkingSpace,
 } from '../../../render/compositor/color/color-space-names.ts'
+import { colorSpaceProcessor, displayViewProcessor } from '../../../render/compositor/color/color-transforms.ts'
+import { briefOcioFailure } from '../../../render/compositor/color/ocio-module.ts'
 import type { SelectOption } from '../../kit/select-menu/select-options.ts'
 
 export type BuiltinConfigs = Awaited<ReturnType<typeof listBuiltinOcioConfigs>>
@@ -39,6 +44,18 @@ export function adaptColorSettings(
     view: viewOnDisplay(info, display, previous.view),
     ...(previous.look && info.looks.includes(previous.look) && { look: previous.look }),
     ...(authoringSpace && { authoringSpace }),
+  }
+}
+
+/** Why no frame can be drawn with these choices, as when a file of the view is missing; null when they work. */
+export function pipelineFailure(loaded: LoadedColorConfig, settings: ColorManagementSettings): string | null {
+  try {
+    const working = requireWorkingSpace(loaded, settings)
+    displayViewProcessor(loaded, working, settings.display, settings.view, settings.look)
+    colorSpaceProcessor(loaded, authoringColorSpaceName(loaded, settings), working)
+    return null
+  } catch (error) {
+    return briefOcioFailure(errorMessage(error))
   }
 }
 

@@ -19,7 +19,7 @@ import {
 import { useEditor } from '../../kit/use-editor.ts'
 import { DialogHeader, ModalDialog } from '../../kit/windows/modal-dialog.tsx'
 import { editorStore } from '../../state/editor-store.ts'
-import { adaptColorSettings, configOptions, CUSTOM_CONFIG } from './color-choices.ts'
+import { adaptColorSettings, configOptions, CUSTOM_CONFIG, pipelineFailure } from './color-choices.ts'
 import styles from './color-management.module.css'
 import { PipelineSections } from './pipeline-sections.tsx'
 import { readOcioConfigFolder } from './read-ocio-config-folder.ts'
@@ -58,7 +58,7 @@ function ColorManagementPanel() {
   const [error, setError] = useState<string | null>(null)
   const isOn = settings?.enabled ?? false
   const shown = settings ?? (loaded && defaultColorManagementSettings(loaded.info, config))
-  const problem = error ?? failure
+  const problem = error ?? failure ?? (isOn && settings && loaded ? pipelineFailure(loaded, settings) : null)
 
   function apply(reading: ColorConfigRef | Promise<ColorConfigRef>) {
     setBusy(true)

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { DEFAULT_OCIO_CONFIG, loadColorConfig } from '../../../render/compositor/color/color-configs.ts'
-import { adaptColorSettings } from './color-choices.ts'
+import { adaptColorSettings, pipelineFailure } from './color-choices.ts'
 import { readOcioConfigFolder } from './read-ocio-config-folder.ts'
 
 const picked = (path: string, text = 'x', size = text.length) => ({
@@ -32,4 +32,23 @@ it('keeps the choices that another configuration knows, and replaces those that 
     ...known,
     workingSpace: 'ACES2065-1',
   })
+})
+
+it('tells of a view that needs a missing file, before frames fail', async () => {
+  const text = `ocio_profile_version: 2
+search_path: luts
+roles: {default: raw}
+displays:
+  Monitor:
+    - !<View> {name: Film, colorspace: film}
+    - !<View> {name: Plain, colorspace: raw}
+colorspaces:
+  - !<ColorSpace> {name: raw}
+  - !<ColorSpace> {name: film, from_scene_reference: !<FileTransform> {src: film.cube}}
+`
+  const config = await readOcioConfigFolder([picked('all/config.ocio', text)])
+  const loaded = await loadColorConfig(config)
+  const settings = adaptColorSettings(loaded, config, undefined)
+  expect(pipelineFailure(loaded, settings)).toBe("The specified file reference 'film.cube' could not be located.")
+  expect(pipelineFailure(loaded, { ...settings, view: 'Plain' })).toBeNull()
 })

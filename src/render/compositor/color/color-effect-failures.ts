@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../base/error-message.ts'
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { EffectInstance } from '../../../document/records/layer-types.ts'
@@ -5,7 +6,6 @@ import { OCIO_EFFECT_IDS } from '../../effects/catalogue/lut-and-ocio.ts'
 import { reachableDocument } from '../engine/reachable-document.ts'
 import { colorManagementConfig, loadColorConfig } from './color-configs.ts'
 import { ocioEffectTransformSpec } from './color-effects.ts'
-import { ocioFailureText } from './ocio-module.ts'
 import { deleteTransform } from './color-transforms.ts'
 
 // Frames are drawn without a colour effect whose transform can't be built. Whoever shows or delivers them says so.
@@ -33,7 +33,7 @@ export async function colorEffectFailure(
     }
     return failures.get(key) ?? null
   } catch (error) {
-    const reason = ocioFailureText(error)
+    const reason = errorMessage(error)
     if (key !== undefined) failures.set(key, reason)
     return reason
   }

@@ -3,6 +3,7 @@ import type { Layer, TextProps } from '../../document/records/layer-types.ts'
 import { clampTimeToComp } from './comp-times.ts'
 import { changeDocumentWithoutUndo, replaceDocument } from './document-commit.ts'
 import { findActiveLayer, findComp } from './document-lookups.ts'
+import type { EditorStoreState } from './editor-store-types.ts'
 import { applyUpdater, getState } from './store-state.ts'
 import { markHistory, withoutRecording } from './undo-history.ts'
 
@@ -26,9 +27,24 @@ interface CompSettingsPreview extends CompAtTime {
 let textStyles: Map<string, TextProps> | null = null
 let layerStyles: Map<string, LayerStyle> | null = null
 let compSettings: CompSettingsPreview | null = null
+let isTryingOut = false
 
 export function isPreviewActive(): boolean {
   return textStyles !== null || layerStyles !== null || compSettings !== null
+}
+
+/** Whether the change that listeners hear of only shows a choice, or takes one back. */
+export function isPreviewChange(): boolean {
+  return isTryingOut
+}
+
+function tryOut(change: () => void) {
+  isTryingOut = true
+  try {
+    withoutRecording(change)
+  } finally {
+    isTryingOut = false
+  }
 }
 
 export function isCompSettingsPreviewActive(): boolean {
@@ -53,7 +69,7 @@ function saveLayers<Saved>(
 export function previewTextStyle(layerIds: readonly string[], change: () => void): void {
   endTextStylePreview()
   textStyles = saveLayers(layerIds, ({ props }) => (props.type === 'text' ? props.text : null))
-  if (textStyles) withoutRecording(change)
+  if (textStyles) tryOut(change)
 }
 
 /** The text of a layer from before the preview that shows; null without one. */
@@ -65,33 +81,35 @@ export function endTextStylePreview(): void {
   const saved = textStyles
   if (!saved) return
   textStyles = null
-  changeDocumentWithoutUndo(({ project }) => {
+  const restore = ({ project }: EditorStoreState) => {
     for (const [layerId, text] of saved) {
       const props = findActiveLayer(project, layerId)?.props
       if (props?.type === 'text') props.text = text
     }
-  })
+  }
+  tryOut(() => changeDocumentWithoutUndo(restore))
 }
 
 /** Shows what `change` does to blend modes and effects, in place of an earlier preview. */
 export function previewLayerStyle(layerIds: readonly string[], change: () => void): void {
   endLayerStylePreview()
   layerStyles = saveLayers(layerIds, ({ blendMode, effects }) => ({ blendMode, effects }))
-  if (layerStyles) withoutRecording(change)
+  if (layerStyles) tryOut(change)
 }
 
 export function endLayerStylePreview(): void {
   const saved = layerStyles
   if (!saved) return
   layerStyles = null
-  changeDocumentWithoutUndo(({ project }) => {
+  const restore = ({ project }: EditorStoreState) => {
     for (const [layerId, { blendMode, effects }] of saved) {
       const layer = findActiveLayer(project, layerId)
       if (!layer) continue
       layer.blendMode = blendMode
       layer.effects = effects
     }
-  })
+  }
+  tryOut(() => changeDocumentWithoutUndo(restore))
 }
 
 /** Answers false when there is no such composition. */
@@ -106,17 +124,13 @@ export function beginCompSettingsPreview(compId: string): boolean {
 function replaceComp(comp: Composition, currentTime: number, change?: (comp: Composition) => void) {
   const { project } = getState()
   const compositions = project.compositions.map((other) => (other.id === comp.id ? comp : other))
-  replaceDocument(
-    { project: { ...project, compositions }, currentTime },
-    {
-      adjust(draft) {
-        const changed = change && findComp(draft.project, comp.id)
-        if (!changed) return
-        change(changed)
-        clampTimeToComp(draft, comp.id)
-      },
-    },
-  )
+  const adjust = (draft: EditorStoreState) => {
+    const changed = change && findComp(draft.project, comp.id)
+    if (!changed) return
+    change(changed)
+    clampTimeToComp(draft, comp.id)
+  }
+  tryOut(() => replaceDocument({ project: { ...project, compositions }, currentTime }, { adjust }))
 }
 
 /**

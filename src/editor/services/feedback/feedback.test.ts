@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { editorStore } from '../../state/editor-store.ts'
 import { actions, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { defaultProjectFileName, hasUnsavedChanges, SavedFileStore, watchProjectChange } from './saved-file.ts'
 import { showStatusMessage, StatusMessageStore } from './status-message.ts'
@@ -43,4 +44,24 @@ it('forgets the file when undo brings back another project', () => {
   expect(SavedFileStore.get().filePath).toBeNull()
   SavedFileStore.resetSavedFile(0)
   expect(hasUnsavedChanges()).toBe(true)
+})
+
+it('counts what is only tried out as no change, unless just that was saved', () => {
+  openTestComp([testLayer('solid', 'A')])
+  const end = watchProjectChange()
+  const save = () => SavedFileStore.markSaved('a.qvel', editorStore.getState().docVersion)
+  const isChanged: boolean[] = []
+  const tryOut = (during: () => void) => {
+    save()
+    actions.previewLayerStyle(['A'], () => actions.setLayerBlendMode('A', 'multiply'))
+    isChanged.push(hasUnsavedChanges())
+    during()
+    actions.endLayerStylePreview()
+    isChanged.push(hasUnsavedChanges())
+  }
+  tryOut(() => {})
+  tryOut(() => actions.renameLayer('A', 'B'))
+  tryOut(save)
+  end()
+  expect(isChanged).toEqual([false, false, false, true, false, true])
 })

@@ -1,6 +1,7 @@
 import { createStore, type ReadableStore } from '../../../base/observable-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { isPreviewActive, isPreviewChange } from '../../state/previews.ts'
 import { showStatusMessage } from './status-message.ts'
 
 interface SavedFileState {
@@ -12,6 +13,8 @@ interface SavedFileState {
 }
 
 const store = createStore<SavedFileState>({ fileName: null, filePath: null, savedVersion: 0 })
+/** The file holds a choice that was only being tried out. */
+let hasSavedPreview = false
 
 /** The file of the open document. */
 export const SavedFileStore: ReadableStore<SavedFileState> & {
@@ -21,8 +24,10 @@ export const SavedFileStore: ReadableStore<SavedFileState> & {
   readonly resetSavedFile: (version: number) => void
 } = {
   ...store,
-  markSaved: (fileName, savedVersion, filePath) =>
-    store.set({ fileName, savedVersion, ...(filePath !== undefined && { filePath }) }),
+  markSaved(fileName, savedVersion, filePath) {
+    hasSavedPreview = isPreviewActive()
+    store.set({ fileName, savedVersion, ...(filePath !== undefined && { filePath }) })
+  },
   resetSavedFile: (savedVersion) => store.set({ fileName: null, filePath: null, savedVersion }),
 }
 
@@ -50,9 +55,13 @@ export function defaultProjectFileName(projectName: string): string {
 /**
  * Undo can bring back the project that was open before. Saving it must not write over the file of the other one, so
  * the document loses its file whenever it becomes another project. Whoever opens a file marks it as saved afterwards.
+ * What is only tried out, and taken back, leaves a saved document saved.
  */
 export function watchProjectChange(): () => void {
-  return editorStore.subscribe(({ project }, previous) => {
+  return editorStore.subscribe(({ project, docVersion }, previous) => {
     if (project.id !== previous.project.id) store.set({ fileName: null, filePath: null })
+    else if (isPreviewChange() && !hasSavedPreview && store.get().savedVersion === previous.docVersion) {
+      store.set({ savedVersion: docVersion })
+    }
   })
 }

@@ -19,6 +19,7 @@ export async function ensureBuild() {
     utimesSync(target, new Date(), new Date())
     return target
   }
+  console.log('Building the editor …')
   const unfinished = path.join(folder, `unfinished-${randomUUID()}`)
   // Whoever starts it: tests and shells may ask for development, in which the page is several times slower.
   const env = { ...process.env, NODE_ENV: 'production' }

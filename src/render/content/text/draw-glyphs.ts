@@ -120,15 +120,18 @@ function strokeGlyphs(
   const isInside = strokePosition === 'inside'
   const isFillOpaque = !run.fill && paints.isOpaque(style)
   // An opaque fill on top hides the lines where the contours of a letter overlap.
-  const isCovered = isFillOpaque && canvas.globalAlpha === 1 && !isInside && !geometry.input.strokeOverFill
-  if (isCovered) return canvas.strokeText(text, x, y)
+  const isCovered = isFillOpaque && !isInside && !geometry.input.strokeOverFill
+  if (isCovered && canvas.globalAlpha === 1) return canvas.strokeText(text, x, y)
   const blending = canvas.globalCompositeOperation
   // Cut by the fill itself, the stroke leaves no fringe of it.
   if (isInside && isFillOpaque) canvas.globalCompositeOperation = 'source-atop'
   const size = { x: Math.ceil(geometry.width * scale), y: Math.ceil(geometry.height * scale) }
   // The other half is cut off here where no fill does that.
   const isHalved = isInside ? !isFillOpaque : !run.fill && !paints.fillOf(style)
-  strokeTextOutline(canvas, size, run, isHalved && strokePosition !== 'center' ? strokePosition : null)
+  const half = isHalved && strokePosition !== 'center' ? strokePosition : null
+  // A letter fades as a whole: what its fill covers of the stroke doesn't come through. Blurred halves would part.
+  const cover = isCovered && canvas.filter === 'none' ? canvas.globalAlpha : 0
+  strokeTextOutline(canvas, size, run, cover > 0 ? 'outside' : half, cover)
   canvas.globalCompositeOperation = blending
 }
 

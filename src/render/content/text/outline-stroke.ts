@@ -22,9 +22,15 @@ interface PlacedGlyphs {
 
 /**
  * Strokes the outline of the text alone, with the font, stroke and transform of a canvas of `size` pixels. With
- * `half`, only what lies on that side of it.
+ * `half`, only what lies on that side of it. `cover` is the alpha with which the letters are then filled.
  */
-export function strokeTextOutline(canvas: TextCanvas, size: Vec2, glyphs: PlacedGlyphs, half: StrokeHalf | null): void {
+export function strokeTextOutline(
+  canvas: TextCanvas,
+  size: Vec2,
+  glyphs: PlacedGlyphs,
+  half: StrokeHalf | null,
+  cover: number,
+): void {
   const { text, x, y } = glyphs
   const box = strokedPixels(canvas, size, glyphs)
   if (!box) return
@@ -34,7 +40,7 @@ export function strokeTextOutline(canvas: TextCanvas, size: Vec2, glyphs: Placed
   const { a, b, c, d } = canvas.getTransform()
   // Where letters are stretched, the stroke is as wide as the longer axis makes it.
   const scale = (Math.hypot(a + d, b - c) + Math.hypot(a - d, b + c)) / 2
-  if (half === 'outside') keepOutside(filled)
+  if (half === 'outside') keepOutside(filled, cover)
   else keepRim(filled, (canvas.lineWidth / 2) * scale, half === 'inside')
   sheet.putImageData(filled, 0, 0)
   sheet.globalCompositeOperation = 'source-in'
@@ -76,9 +82,12 @@ function sheetLike(canvas: TextCanvas, { x, y, w, h }: Rect): OffscreenCanvasRen
   return Object.assign(sheet, { strokeStyle, lineWidth, lineJoin, miterLimit })
 }
 
-/** Turns the picture of filled letters into a mask of all round them. */
-function keepOutside({ data }: ImageData): void {
-  for (let alpha = 3; alpha < data.length; alpha += 4) data[alpha] = 255 - data[alpha]!
+/** Turns the picture of filled letters into a mask of all round them, without a gap at their smooth edges. */
+function keepOutside({ data }: ImageData, cover: number): void {
+  for (let alpha = 3; alpha < data.length; alpha += 4) {
+    const filled = data[alpha]! / 255
+    data[alpha] = filled === 1 ? 0 : (255 * (1 - filled)) / (1 - filled * cover)
+  }
 }
 
 /** Turns the picture of filled letters into a mask of where a stroke that reaches so deep into them may show. */

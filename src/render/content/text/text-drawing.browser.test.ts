@@ -385,6 +385,16 @@ it('keeps an outside stroke out of letters that have no fill', () => {
   expect([alphasUnder('255,0,0,255'), alphasUnder('0,0,255,255')]).toEqual([new Set([0]), new Set([255])])
 })
 
+it.each(['center', 'outside'] as const)('fades a letter and its %s stroke as a whole', (strokePosition) => {
+  const styleRuns = [run(0, 1, { strokeWidth: 8, strokeColor: red, strokePosition })]
+  const whole = draw(text('R', { fontSize: 120, styleRuns }))
+  const faded = draw(text('R', { fontSize: 120, styleRuns, charAlphas: [0.6] }))
+  const errors = whole.rows.flatMap((y) =>
+    whole.columns.map((x) => Math.abs(faded.pixel(x, y)[3]! - 0.6 * whole.pixel(x, y)[3]!)),
+  )
+  expect(Math.max(...errors)).toBeLessThan(8)
+})
+
 it('draws a conjunct in one piece, on a path and where a style ends within it', () => {
   const textPath = { path: arc, offset: 0, flip: false, orient: true }
   expect(draw(text('क्षत्रि', { textPath })).drawn).toEqual(['fill क्ष', 'fill त्रि'])

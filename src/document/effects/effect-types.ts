@@ -188,6 +188,8 @@ export interface EffectPass extends PictureReach {
   glsl: string
   /** Used in float frames. */
   hdrGlsl?: string
+  /** Of passes that show their blurs: used where the picture is opaque everywhere, and with it the result. */
+  opaqueGlsl?: { glsl: string; hdrGlsl: string }
   /** The mode in which its `blendColors` blends, by BLEND_MODE_CODES: the pass has a program for each. */
   blendCode?: (params: EvaluatedParams) => number
   /**

@@ -18,11 +18,15 @@ export interface RenderTarget {
    * Whoever knows that less is covered may narrow it, so that later passes have less to do.
    */
   drawn: Rect | null
+  /** Pixels of which it is known that nothing shines through. Every pass takes that back. */
+  opaque: Rect | null
   /**
    * Copies a region of a target of the same size and format, for a pass that can't read what it draws on. Only that
    * region may be read from the texture; the target itself stays transparent.
    */
   copyRegion(source: RenderTarget, region: Rect): WebGLTexture
+  /** Gives all pixels of a region, which lies within the target, the same value. */
+  fill(region: Rect, value: readonly [number, number, number, number]): void
 }
 
 /** The layers of a composition over each other, as the last of them left them. */
@@ -59,9 +63,11 @@ export interface PassOptions {
   pieces?: { vertexSource: string; count: number }
   /** Adds straight colour to what the target holds, which is premultiplied. */
   isAdded?: boolean
+  /** For programs with a `uMix` beside the uniforms of a pass. */
+  mix?: number
 }
 
-/** Draws one program over a target. Up to three inputs are bound to uTex0, uTex1 and uTex2. */
+/** Draws one program over a target. Up to five inputs are bound to uTex0, uTex1 and so on. */
 export type RunPass = (
   target: RenderTarget | OutsideTarget | null,
   key: string,

@@ -100,6 +100,16 @@ vec4 sampleStraight(sampler2D image, vec2 position) {
 }
 `
 
+/** A shader that goes on once it has its result, which `ending` finds in the variable that it is given the name of. */
+export function continuedGlsl(glsl: string, declarations: string, ending: (result: string) => string): string {
+  const result = /\bout vec4 (\w+);/.exec(glsl)![1]!
+  return `${glsl.replace('void main()', 'void drawResult()')}${declarations}void main() {
+  drawResult();
+  ${ending(result)}
+}
+`
+}
+
 /** Without any vertex data: one triangle over the whole viewport, or from vertex 4 on a strip through `uCorners`. */
 export const VERTEX_GLSL = `#version 300 es
 uniform vec2 uCorners[4];

@@ -14,10 +14,10 @@ type CurrentBuffer = () => {
   padOffset?: Vec2 | null
 }
 
-const SAMPLERS = ['uTex0', 'uTex1', 'uTex2'] as const
+const SAMPLERS = ['uTex0', 'uTex1', 'uTex2', 'uTex3', 'uTex4'] as const
 
 /**
- * The one way in which the compositor draws: a program, 32 floats and up to three inputs over a region of a target.
+ * The one way in which the compositor draws: a program, 32 floats and up to five inputs over a region of a target.
  * Only layers that are stacked or added up are blended; all other shaders that mix read both pictures.
  */
 export function createPassRunner(
@@ -40,6 +40,7 @@ export function createPassRunner(
           quad.flatMap(({ x, y }) => [(2 * x) / size.width - 1, (2 * y) / size.height - 1]),
         )
       setUniforms(gl, entry, uniforms, Boolean(options.flipY))
+      if (entry.uMix) gl.uniform1f(entry.uMix, options.mix ?? 1)
       if (entry.uOrigin) gl.uniform2f(entry.uOrigin, buffer.padOffset?.x ?? 0, buffer.padOffset?.y ?? 0)
     }
     const writesEveryPixel = entry.writesEveryPixel && !isBlended

@@ -7,6 +7,9 @@ export interface ProgramEntry {
   uTex0: WebGLUniformLocation | null
   uTex1: WebGLUniformLocation | null
   uTex2: WebGLUniformLocation | null
+  uTex3: WebGLUniformLocation | null
+  uTex4: WebGLUniformLocation | null
+  uMix: WebGLUniformLocation | null
   uCorners: WebGLUniformLocation | null
   uFlipY: WebGLUniformLocation | null
   uOrigin: WebGLUniformLocation | null
@@ -90,6 +93,9 @@ export class ProgramCache {
       uTex0: gl.getUniformLocation(program, 'uTex0'),
       uTex1: gl.getUniformLocation(program, 'uTex1'),
       uTex2: gl.getUniformLocation(program, 'uTex2'),
+      uTex3: gl.getUniformLocation(program, 'uTex3'),
+      uTex4: gl.getUniformLocation(program, 'uTex4'),
+      uMix: gl.getUniformLocation(program, 'uMix'),
       uCorners: gl.getUniformLocation(program, 'uCorners'),
       uFlipY: gl.getUniformLocation(program, 'uFlipY'),
       uOrigin: gl.getUniformLocation(program, 'uOrigin'),

@@ -7,7 +7,7 @@ import { trimAllFreeTargets, trimFreeTargets } from './target-pool-registry.ts'
 
 export const BYTES_PER_PIXEL: Record<TargetFormat, number> = { rgba8: 4, rgba16f: 8, rgba32f: 16 }
 
-const TRANSPARENT = new Float32Array(4)
+const TRANSPARENT = [0, 0, 0, 0]
 
 /** Frame targets that may lack their storage, as nobody has asked yet. */
 const unconfirmed = new WeakMap<WebGL2RenderingContext, Set<GpuRenderTarget>>()
@@ -26,6 +26,7 @@ export class GpuRenderTarget implements RenderTarget {
   readonly height: number
   readonly #format: TargetFormat
   drawn: Rect | null = null
+  opaque: Rect | null = null
   /** The context's frame in which the target was last handed out. */
   lastUsed = 0
   /** Where pixels of an earlier use may still lie, except within `drawn`. */
@@ -58,6 +59,7 @@ export class GpuRenderTarget implements RenderTarget {
   get fbo(): WebGLFramebuffer {
     this.#clearLeftover()
     this.drawn = { x: 0, y: 0, w: this.width, h: this.height }
+    this.opaque = null
     return this.#fbo
   }
 
@@ -71,10 +73,12 @@ export class GpuRenderTarget implements RenderTarget {
   reset(): void {
     this.#leftover = unitePixels(this.#leftover, this.drawn)
     this.drawn = null
+    this.opaque = null
   }
 
   /** Gives the framebuffer to a pass that is about to write every pixel of the region, or at least may write it. */
   beginPass(region: Rect, writesEveryPixel: boolean): WebGLFramebuffer {
+    this.opaque = null
     const coversDrawn = writesEveryPixel && containsPixels(region, this.drawn)
     // What is drawn must stay one rectangle without leftovers in it.
     if (!coversDrawn && !(this.drawn && containsPixels(this.drawn, region))) this.#clearLeftover()
@@ -106,6 +110,12 @@ export class GpuRenderTarget implements RenderTarget {
     }
   }
 
+  fill(region: Rect, value: readonly [number, number, number, number]): void {
+    const gl = this.#gl
+    gl.bindFramebuffer(gl.FRAMEBUFFER, this.beginPass(region, true))
+    this.#clear([region], value)
+  }
+
   delete(): void {
     unconfirmed.get(this.#gl)?.delete(this)
     this.#gl.deleteTexture(this.#texture)
@@ -119,13 +129,18 @@ export class GpuRenderTarget implements RenderTarget {
     const gl = this.#gl
     const bound = gl.getParameter(gl.FRAMEBUFFER_BINDING) as WebGLFramebuffer | null
     gl.bindFramebuffer(gl.FRAMEBUFFER, this.#fbo)
+    this.#clear(pieces, TRANSPARENT)
+    gl.bindFramebuffer(gl.FRAMEBUFFER, bound)
+  }
+
+  #clear(pieces: readonly Rect[], value: readonly number[]) {
+    const gl = this.#gl
     gl.enable(gl.SCISSOR_TEST)
     for (const { x, y, w, h } of pieces) {
       gl.scissor(x, y, w, h)
-      gl.clearBufferfv(gl.COLOR, 0, TRANSPARENT)
+      gl.clearBufferfv(gl.COLOR, 0, value as number[])
     }
     gl.disable(gl.SCISSOR_TEST)
-    gl.bindFramebuffer(gl.FRAMEBUFFER, bound)
   }
 }
 

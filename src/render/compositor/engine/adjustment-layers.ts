@@ -3,16 +3,28 @@ import type { Rect } from '../../../document/records/value-types.ts'
 import { type LayerJob, type LayerState, withEffects } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { containsPixels, intersectPixels, unitePixels } from '../../gpu/pixel-rect.ts'
-import { runAdjustmentMix } from '../passes/composite-pass.ts'
+import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
+import { mixedProgram, runAdjustmentMix } from '../passes/composite-pass.ts'
 import { runMatte } from '../passes/matte-pass.ts'
 import { drawBackdropForEffects } from './backdrops.ts'
 import { hasEffect, shapesContent } from './effect-lists.ts'
 import { type EngineContext, type FrameTargets, withTargets } from './engine-context.ts'
+import type { EffectRunOptions, FinishEffects, LastPass } from './engine-parts.ts'
 import type { FrameJob } from './frame-job.ts'
 import { rasterize, uprightDrawing } from './layer-rasterizing.ts'
 import { layerBlur, routeInFrame } from './layer-routes.ts'
 import { hasAnimatedEffects } from './static-content.ts'
 import { applyMatte, penMaskAlpha } from './track-mattes.ts'
+
+/** The picture of everything below an adjustment layer. */
+interface PictureBelow {
+  /** May be lent. */
+  below: RenderTarget
+  /** The same for being drawn on. */
+  flatten: () => RenderTarget
+  /** The pixels that anything will look at. */
+  needed: Rect
+}
 
 /**
  * Applies an adjustment layer to the picture of everything below it, where the layer covers it. Returns what takes
@@ -22,7 +34,7 @@ export function applyAdjustment(
   engine: EngineContext,
   frameJob: FrameJob,
   state: LayerState,
-  { below, needed }: { below: RenderTarget; needed: Rect },
+  { below, flatten, needed }: PictureBelow,
 ): Steps<RenderTarget> {
   const { comp, time } = frameJob.frame
   const effects = state.effects.filter(({ effectId }) => effectId !== 'mask' && effectId !== 'stencil')
@@ -32,11 +44,20 @@ export function applyAdjustment(
     const area = intersectPixels(coverage.area, needed)
     if (!area) return below
     const adjusting: LayerJob = { state: { ...state, effects }, comp, time }
-    const processed = own.take(yield* processBackdrop(engine, frameJob, adjusting, below, area))
-    if (processed === below) return below
     const isWhole = !coverage.picture && state.opacity >= 1 && state.blendMode === 'normal'
-    if (isWhole && containsPixels(area, needed)) return processed
-    return mix(engine, own, { below, processed, coverage: coverage.picture, area, needed, state })
+    const isReplaced = isWhole && containsPixels(area, needed)
+    const mixing: MixJob = { below, flatten, needed, coverage: coverage.picture, area, state }
+    let isMixed = false
+    const finish: FinishEffects = function* (passOwn, last) {
+      const mixed = yield* mixInLastPass(engine, passOwn, mixing, last)
+      isMixed = mixed !== null
+      return mixed
+    }
+    const mixesLate = isReplaced || !engine.takesShortcuts
+    const options = { visible: area, finish: mixesLate ? null : finish }
+    const processed = own.take(yield* processBackdrop(engine, frameJob, adjusting, below, options))
+    if (processed === below || isReplaced || isMixed) return processed
+    return mix(engine, own, mixing, processed)
   })
 }
 
@@ -96,7 +117,7 @@ function processBackdrop(
   frameJob: FrameJob,
   job: LayerJob,
   below: RenderTarget,
-  visible: Rect,
+  options: EffectRunOptions,
 ): Steps<RenderTarget> {
   return withTargets(engine, function* (own) {
     const backdrop = own.take(yield* drawBackdropForEffects(engine, frameJob, job))
@@ -105,36 +126,67 @@ function processBackdrop(
     const source = backdrop ?? below
     const blur = layerBlur(engine, job)
     const processed = yield* blur && hasAnimatedEffects(job.state.layer)
-      ? engine.parts.motionBlur.runEffects(source, job, { visible })
-      : engine.parts.effects.run(source, job, { visible })
+      ? engine.parts.motionBlur.runEffects(source, job, { ...options, finish: null })
+      : engine.parts.effects.run(source, job, options)
     return processed === below ? below : own.replace(backdrop, processed)
   })
 }
 
-interface MixJob {
-  below: RenderTarget
-  processed: RenderTarget
+interface MixJob extends PictureBelow {
   coverage: RenderTarget | null
   /** What is covered of the needed pixels. */
   area: Rect
-  needed: Rect
   state: LayerState
 }
 
-function mix(
-  engine: EngineContext,
-  own: FrameTargets,
-  { below, processed, coverage, area, needed, state }: MixJob,
-): RenderTarget {
+/** Whether nothing but the mixed pixels will be looked at. */
+function isAllMixed({ below, needed }: MixJob, region: Rect): boolean {
+  return containsPixels(region, intersectPixels(below.drawn, needed))
+}
+
+/** What the mix is drawn on, and the region of the picture below as a texture that it can read meanwhile. */
+function surfaceFor(own: OwnedTargets, mixing: MixJob, region: Rect) {
+  const { below, flatten } = mixing
+  const { width, height } = below
+  if (isAllMixed(mixing, region)) return { output: own.acquire(width, height), original: below.texture }
+  const output = flatten()
+  const isSame = output.drawnTexture === below.drawnTexture
+  return { output, original: isSame ? own.acquire(width, height).copyRegion(output, region) : below.texture }
+}
+
+function mix(engine: EngineContext, own: FrameTargets, mixing: MixJob, processed: RenderTarget): RenderTarget {
+  const { below, coverage, area, state } = mixing
   const region = intersectPixels(area, unitePixels(below.drawn, processed.drawn))
   if (!region) return below
   const job = { processed, coverage, opacity: state.opacity, mode: state.blendMode, region }
-  if (containsPixels(region, intersectPixels(below.drawn, needed))) {
-    const output = own.next()
-    runAdjustmentMix(engine.pass, { ...job, original: below.texture, output })
-    return output
-  }
-  const original = own.next().copyRegion(below, region)
-  runAdjustmentMix(engine.pass, { ...job, original, output: below })
-  return below
+  const surface = surfaceFor(own, mixing, region)
+  runAdjustmentMix(engine.pass, { ...job, ...surface })
+  return surface.output
+}
+
+/** Saves the pass that only mixes. Null for programs that the mix can't be put into. */
+function* mixInLastPass(
+  { frame, pass, programs }: EngineContext,
+  own: OwnedTargets,
+  mixing: MixJob,
+  { program, uniforms, inputs, region: processed, readsAround, isOpaque: isResultOpaque }: LastPass,
+): Steps<RenderTarget | null> {
+  const { below, coverage, area, state } = mixing
+  const region = intersectPixels(area, unitePixels(below.drawn, processed))
+  if (!region || state.blendMode === 'dissolve') return null
+  if (isResultOpaque && !containsPixels(processed, region)) return null
+  if (readsAround && inputs.includes(below.texture) && !isAllMixed(mixing, region)) return null
+  const { opaque } = below
+  const isOpaque = isResultOpaque && containsPixels(opaque, region)
+  const kind = { mode: state.blendMode, hasCoverage: coverage !== null, isFloat: frame.isFloat, isOpaque }
+  const { key, glsl } = mixedProgram(program, kind)
+  programs.prepare(key, glsl)
+  yield* programs.ready(key)
+  const { output, original } = surfaceFor(own, mixing, region)
+  const read = inputs.map((input) => (input === below.texture ? original : input))
+  const [first = null, second = null, third = null] = read
+  const all = [first, second, third, original, coverage?.texture ?? null]
+  pass(output, key, glsl, uniforms, all, { region, mix: state.opacity })
+  if (isOpaque) output.opaque = isAllMixed(mixing, region) ? region : opaque
+  return output
 }

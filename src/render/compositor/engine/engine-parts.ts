@@ -1,4 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { CenteredRect } from '../../../document/layers/layer-planes.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect, EvaluatedParams } from '../../../document/records/evaluated-types.ts'
@@ -6,9 +7,11 @@ import type { Affine2D, CameraView } from '../../../document/records/geometry-ty
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { LayerFrame, LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import type { EffectRenderers } from '../../effects/renderers/renderer-types.ts'
+import type { PassProgram } from '../../effects/shaders/pass-conventions.ts'
 import type { RenderTarget, CompositePicture } from '../../gpu/gpu-types.ts'
 import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import type { OcioGpuProcessor } from '../color/ocio-gpu-processor.ts'
+import type { Drawing } from '../passes/drawing.ts'
 import type {
   Loadable,
   ContentRaster,
@@ -62,10 +65,26 @@ export interface EffectSource {
   bounds: { minX: number; minY: number; maxX: number; maxY: number }
 }
 
+/** The last pass of a layer's effects, ready to be drawn. */
+export interface LastPass {
+  program: PassProgram
+  uniforms: PassUniforms
+  inputs: readonly (WebGLTexture | null)[]
+  region: Rect
+  /** Whether it looks at more of its first picture than its own pixel. */
+  readsAround: boolean
+  /** Whether all of its result is. */
+  isOpaque: boolean
+}
+
+/** Draws the last pass together with what is to be done with its result. Null leaves it to the effect. */
+export type FinishEffects = (own: OwnedTargets, last: LastPass) => Steps<RenderTarget | null>
+
 export interface EffectRunOptions {
   array?: PaddedArrayPlan | undefined
   /** The only pixels of the result that will be looked at. All others may be missing. */
   visible?: Rect | null
+  finish?: FinishEffects | null
 }
 
 export interface EffectStack extends EnginePart {
@@ -236,6 +255,8 @@ export interface Compositing extends EnginePart {
 export interface StillLayers extends EnginePart {
   /** What the route draws; from an earlier frame, when the layer and its effects are as they were then. */
   draw(job: LayerJob, route: LayerRoute): Steps<RenderTarget | null>
+  /** The same, if an earlier frame has kept it, for being drawn at once over other layers. */
+  keptDrawing(job: LayerJob, route: LayerRoute): Drawing | null
   /** Whether it has been looking the same. */
   isStill(job: LayerJob, route: LayerRoute): boolean
   /** Also for when something changed that isn't part of the document. */

@@ -5,6 +5,7 @@ import type { CameraView } from '../../../document/records/geometry-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { layerKey, type LayerFrame, type LayerJob, type LayerState } from '../../content/raster/layer-job.ts'
 import type { RenderTarget, CompositePicture } from '../../gpu/gpu-types.ts'
+import { LentPicture } from '../../gpu/lent-picture.ts'
 import { allPixels, containsPixels } from '../../gpu/pixel-rect.ts'
 import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import { applyAdjustment } from './adjustment-layers.ts'
@@ -97,9 +98,11 @@ function* addLayers(engine: EngineContext, own: FrameTargets, stack: LayerStack,
     setEvaluationComp(state.spliced?.comp ?? frame.comp)
     if (!state.layer.adjustment) yield* addLayer(engine, own, { frameJob, item, hidden, stack, pieces })
     else {
-      const adjusted = yield* applyAdjustment(engine, frameJob, state, { below: stack.flatten(), needed })
+      const below = stack.look()
+      const flatten = () => stack.flatten()
+      const adjusted = yield* applyAdjustment(engine, frameJob, state, { below, flatten, needed })
       // Other modes only ever add to the alpha.
-      stack.replace(adjusted, state.blendMode !== 'normal')
+      if (!(adjusted instanceof LentPicture)) stack.replace(adjusted, state.blendMode !== 'normal')
     }
   }
 }
@@ -159,13 +162,20 @@ function* addLayer(engine: EngineContext, own: FrameTargets, job: ItemJob): Step
   const { state, cuts } = item
   const { comp, time } = frameJob.frame
   const { opacity, blendMode: mode, layer } = state
+  const isPlain = mode === 'normal' && !layer.matteLayerId && cuts.length === 0
   const layerJob = { state, comp, time }
   const route = routeInFrame(engine, layerJob, frameJob.camera)
   // A composition in which nothing moves is worth keeping; all other plain content takes one pass anyway.
   const isOnePass =
     isPlainContent(route, layerJob) && !(layer.type === 'precomp' && engine.parts.stills.isStill(layerJob, route))
-  if (isOnePass && mode === 'normal' && !layer.matteLayerId && cuts.length === 0) {
+  if (isOnePass && isPlain) {
     yield* addContent(engine, own, layerJob, job)
+    return
+  }
+  const isSelected = engine.getTextSelection?.(layer.id)
+  const kept = isPlain && !isSelected ? engine.parts.stills.keptDrawing(layerJob, route) : null
+  if (kept && stack.stacksAtOnce(kept)) {
+    if (!containsPixels(job.hidden, kept.region)) stack.addDrawing(kept, opacity)
     return
   }
   const draw = () => drawFinishedLayer(engine, frameJob, layerJob, route)

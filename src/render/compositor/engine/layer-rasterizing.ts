@@ -4,6 +4,7 @@ import type { LayerType } from '../../../document/records/layer-types.ts'
 import { isShapeLike } from '../../../document/records/value-predicates.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { LentPicture } from '../../gpu/lent-picture.ts'
 import type { OcioTransform } from '../color/ocio-gpu-processor.ts'
 import { type Drawing, runDrawing } from '../passes/drawing.ts'
 import { isUpright, bufferMatrix } from './buffer-space.ts'
@@ -26,17 +27,29 @@ const RECTANGLES: ReadonlySet<LayerType> = new Set(['solid', 'image', 'video'])
 
 /**
  * A layer's own content before its effects, in the buffer and the working colours of the frame. Transparent when none of
- * it can be seen; null when the layer has no content.
+ * it can be seen; null when the layer has no content. With `reader`, which then may hold a copy, the picture may be lent.
  */
-export function rasterize(engine: EngineContext, job: LayerJob): Steps<RenderTarget | null> {
+export function rasterize(
+  engine: EngineContext,
+  job: LayerJob,
+  reader: FrameTargets | null = null,
+): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
     const content = yield* layerContent(engine, own, job)
-    return content && 'source' in content ? drawAlone(engine, own, content) : content
+    if (!content || !('source' in content)) return content
+    const { picture: source, region } = content
+    if (!reader || !source || !region || !engine.takesShortcuts) return drawAlone(engine, own, content)
+    const { width, height } = engine.scope
+    const draw = () => drawOn(engine, reader.acquire(width, height), content)
+    return new LentPicture({ source, region, buffer: { width, height }, draw })
   })
 }
 
 function drawAlone(engine: EngineContext, own: FrameTargets, drawing: Drawing): RenderTarget {
-  const target = own.next()
+  return drawOn(engine, own.next(), drawing)
+}
+
+function drawOn(engine: EngineContext, target: RenderTarget, drawing: Drawing): RenderTarget {
   runDrawing(engine.pass, target, drawing)
   return target
 }

@@ -3,6 +3,7 @@ import type { Composition, MotionBlurSettings } from '../../../document/records/
 import type { CameraView } from '../../../document/records/geometry-types.ts'
 import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { LentPicture } from '../../gpu/lent-picture.ts'
 import { readsAround } from '../layer-effects/effect-reach.ts'
 import { hasEffectWith } from './effect-lists.ts'
 import { type EngineContext, withTargets } from './engine-context.ts'
@@ -78,8 +79,10 @@ export function isPlainContent({ kind }: LayerRoute, { state }: LayerJob): boole
 /** The layer's content with its effects, drawn once and flat. */
 export function drawPlainLayer(engine: EngineContext, job: LayerJob): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const raster = own.take(yield* rasterize(engine, job))
-    if (!raster || job.state.effects.length === 0) return raster
-    return own.replace(raster, yield* engine.parts.effects.run(raster, job))
+    const hasEffects = job.state.effects.length > 0
+    const raster = own.take(yield* rasterize(engine, job, hasEffects ? own : null))
+    if (!raster || !hasEffects) return raster
+    const result = own.replace(raster, yield* engine.parts.effects.run(raster, job))
+    return result instanceof LentPicture ? result.copy() : result
   })
 }

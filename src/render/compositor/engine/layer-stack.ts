@@ -1,9 +1,10 @@
 import type { BlendMode } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { LentPicture } from '../../gpu/lent-picture.ts'
 import { containsPixels, largerPixels, pixelCount, subtractPixels, intersectPixels } from '../../gpu/pixel-rect.ts'
 import { runComposite } from '../passes/composite-pass.ts'
-import { type Drawing, runDrawing, stackDrawing, isSolid } from '../passes/drawing.ts'
+import { type Drawing, drawOverPicture, runDrawing, stackDrawing, isSolid } from '../passes/drawing.ts'
 import { pictureDrawing, runMergeStack, runStraighten } from '../passes/stack-passes.ts'
 import type { EngineContext, FrameTargets } from './engine-context.ts'
 
@@ -26,6 +27,8 @@ export class LayerStack {
   readonly #canGather: boolean
   readonly #needsStraight: boolean
   #below: RenderTarget
+  /** A picture that `#below` begins with, as long as that can be looked at where it comes from. */
+  #lent: Drawing | null = null
   #isPremultiplied = false
   /** Where `#below` is known to be opaque: there both kinds of colour are the same. */
   #opaque: Rect | null = null
@@ -49,6 +52,17 @@ export class LayerStack {
     if (!drawing.region) return
     const { pass } = this.#engine
     const hides = opacity >= 1 && isSolid(drawing)
+    if (hides && drawing.picture && this.#isEmpty() && this.#engine.takesShortcuts) {
+      this.#lent = drawing
+      this.#opaque = drawing.region
+      return
+    }
+    if (this.#lent && !hides && this.#isAsLarge(this.#lent.region, drawing.region)) {
+      drawOverPicture(pass, this.#below, drawing, opacity, this.#lent.picture!)
+      this.#lent = null
+      return
+    }
+    this.#drawLent()
     const drawsStraight = this.#isEmpty() && (hides || this.#needsStraight || !this.#canGather)
     if (!drawsStraight && !this.#canGather) {
       const picture = this.#own.next()
@@ -62,7 +76,14 @@ export class LayerStack {
     if (target === this.#below && opacity >= 1) this.#opaque = largerPixels(this.#opaque, drawing.opaque ?? null)
   }
 
+  /** Whether `addDrawing` comes to the same pixels as drawing it alone and adding that. */
+  stacksAtOnce({ region }: Drawing): boolean {
+    if (!region || !this.#canGather || this.#isEmpty()) return false
+    return this.#gathered !== null || this.#belowFor(region) !== null
+  }
+
   add({ picture, opacity, mode, isKept = false }: LayerOnTop): void {
+    this.#drawLent()
     const isNormal = mode === 'normal' && this.#canGather
     if (isNormal && this.#isEmpty() && opacity >= 1 && !isKept) {
       this.replace(picture)
@@ -84,8 +105,20 @@ export class LayerStack {
     if (!isKept) this.#own.release(picture)
   }
 
+  /** The same as `flatten`, for those who only read it. */
+  look(): RenderTarget {
+    if (this.#lent) {
+      const { picture: source, region } = this.#lent
+      return new LentPicture({ source: source!, region: region!, buffer: this.#below, draw: () => this.flatten() })
+    }
+    const target = this.flatten()
+    target.opaque = largerPixels(target.opaque, this.#opaque)
+    return target
+  }
+
   /** Everything so far as one picture in straight colour, which still belongs to the stack. */
   flatten(): RenderTarget {
+    this.#drawLent()
     if (this.#isPremultiplied) this.#straighten()
     if (this.#single) {
       const { picture, opacity } = this.#single
@@ -107,19 +140,35 @@ export class LayerStack {
   /** Everything as one picture, in the kind of colour that takes no further pass within the pixels that are shown. */
   finish(shown: Rect): { target: RenderTarget; isPremultiplied: boolean } {
     if (this.#isPremultiplied) return { target: this.#below, isPremultiplied: true }
-    const target = this.flatten()
+    const picture = this.look()
+    // A copy would belong to this stack.
+    const target = picture instanceof LentPicture && !picture.fillsBuffer ? this.flatten() : picture
     return { target, isPremultiplied: containsPixels(this.#opaque, intersectPixels(target.drawn, shown)) }
   }
 
   /** Goes on from what an adjustment made of the flattened picture. */
   replace(picture: RenderTarget, staysOpaque = false): void {
     this.#below = this.#own.replace(this.#below, picture)
+    this.#lent = null
     this.#isPremultiplied = false
-    if (!staysOpaque) this.#opaque = null
+    this.#opaque = largerPixels(picture.opaque, staysOpaque ? this.#opaque : null)
   }
 
   #isEmpty(): boolean {
-    return !this.#below.drawn && !this.#gathered && !this.#single
+    return !this.#below.drawn && !this.#lent && !this.#gathered && !this.#single
+  }
+
+  #drawLent() {
+    if (!this.#lent) return
+    runDrawing(this.#engine.pass, this.#below, this.#lent)
+    this.#lent = null
+  }
+
+  /** Whether both begin at the composition's corner and cover the same pixels. */
+  #isAsLarge(a: Rect | null, b: Rect | null): boolean {
+    const { padOffset } = this.#engine.scope
+    const isAtCorner = a?.x === (padOffset?.x ?? 0) && a.y === (padOffset?.y ?? 0)
+    return isAtCorner && containsPixels(a, b) && containsPixels(b, a)
   }
 
   /** The lowest target, if a normal layer can be stacked right on it. */

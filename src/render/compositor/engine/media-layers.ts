@@ -3,6 +3,7 @@ import { shownAssetId } from '../../../document/layers/layer-state.ts'
 import type { Asset } from '../../../document/records/document-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
+import { containsPixels } from '../../gpu/pixel-rect.ts'
 import { setTextureFilter } from '../../gpu/texture-filter.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
@@ -82,7 +83,11 @@ function mediaDrawing(
   const [a, b, c, d] = inverseForPass(texelToBuffer)
   setTextureFilter(gl, texture, { isNearest, isShrunk: Math.max(Math.hypot(a, b), Math.hypot(c, d)) > 1.001 })
   const corner = moved || isLinear ? null : alignedCorner(texelToBuffer, texels)
-  if (corner) return { ...alignedDrawing(texture, corner, region, !isOpaque), ...known }
+  if (corner) {
+    const isWhole = containsPixels(region, { ...corner, w: texels.width, h: texels.height })
+    const picture = isOpaque && isWhole && !isNearest ? texture : undefined
+    return { ...alignedDrawing(texture, corner, region, !isOpaque), ...known, picture }
+  }
   const uniforms = baseUniforms(inverseForPass(toBuffer), width, height, comp)
   uniforms.set([1, isLinear ? 1 : 0], 20)
   if (moved) uniforms.set([...inverseForPass(moved), 1], 24)

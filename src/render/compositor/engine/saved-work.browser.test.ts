@@ -61,10 +61,10 @@ describe('layers under one that fills the frame', () => {
   const image = (id: string) => centered('image', size, { assetId: id })
   const solid = box(size, { ...whole, color: blue })
   it.each([
-    ['an opaque image', image('opaque'), 2, [0, 0, 255, 255]],
-    ['a solid', solid, 2, [0, 0, 255, 255]],
-    ['an image with one transparent pixel', image('hole'), 3, [255, 0, 0, 255]],
-    ['a solid that shines through', transformed(solid, { opacity: staticProperty(80) }), 3, [51, 0, 204, 255]],
+    ['an opaque image', image('opaque'), 1, [0, 0, 255, 255]],
+    ['a solid', solid, 1, [0, 0, 255, 255]],
+    ['an image with one transparent pixel', image('hole'), 2, [255, 0, 0, 255]],
+    ['a solid that shines through', transformed(solid, { opacity: staticProperty(80) }), 2, [51, 0, 204, 255]],
   ])('are drawn only if they show: %s', async (_name, cover, expectedPasses, color) => {
     const assets = await Promise.all([imageAsset('opaque', false), imageAsset('hole', true)])
     // A render has its images in its very first frame.
@@ -85,11 +85,12 @@ it('draws a composition once for all layers that show the same time of it', asyn
   const moving = transformed(box(size, { size: { x: 8, y: 32 }, color: red }), {
     position: ramp({ x: 4, y: 16 }, { x: 44, y: 16 }, 1),
   })
-  const child = frameOf([moving, ...[0, 1, 2].map(() => square())])
+  const faint = transformed(square(), { opacity: staticProperty(50) })
+  const child = frameOf([moving, faint, faint, faint])
   const copy = (y: number, inPoint = 0) =>
     transformed(nested(size, child, { inPoint }), { position: staticProperty({ x: 24, y }) })
   const draw = (layers: Layer[]) => measured(frameOf(layers), { compositions: [child], time: 1 })
-  expect((await draw([copy(-8), copy(16), copy(40)])).passes).toBe(4 + 3 + 1)
+  expect((await draw([copy(-8), copy(16), copy(40)])).passes).toBe(3 + 3 + 1)
   const { image } = await draw([copy(-8), copy(40, 1)])
   const shown = [4, 44].flatMap((x) => [2, 30].map((y) => bytesAt(image, x, y)[3]))
   expect(shown).toEqual([0, 255, 255, 0])

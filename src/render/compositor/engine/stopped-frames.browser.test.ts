@@ -132,7 +132,7 @@ describe.each(Object.entries(scenes))('a frame with %s', (_name, layers) => {
 
   it('nor when any of its passes fails', () => {
     const passCount = failInPass(comp, Infinity)
-    expect(passCount).toBeGreaterThan(1)
+    expect(passCount).toBeGreaterThan(0)
     for (let failing = 1; failing <= passCount; failing++) {
       expect(failInPass(comp, failing)).toBe(failing)
       expect({ failing, ...state() }).toEqual({ failing, ...untouched })

@@ -63,7 +63,7 @@ function* blurWhole(engine: EngineContext, effectJob: EffectJob, radius: number)
   const effectId = Math.round(numberParam(params, 'blurType', 0)) === 1 ? 'lens-blur' : 'gaussian-blur'
   const effect = { ...effectJob.effect, effectId, params: { ...blurParams(effectId, params), radius } }
   const draw = effectId === 'lens-blur' ? drawLensBlur : runEffectPasses
-  const blurred = yield* draw(engine, { ...effectJob, effect, sourceWindow: null })
+  const blurred = yield* draw(engine, { ...effectJob, effect, sourceWindow: null, finish: null })
   return blurred ?? (yield* copyOf(engine, effectJob.input))
 }
 

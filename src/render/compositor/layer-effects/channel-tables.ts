@@ -1,7 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
-import { passProgram } from '../../effects/shaders/pass-conventions.ts'
+import { type PassProgram, passProgram } from '../../effects/shaders/pass-conventions.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
@@ -33,6 +33,8 @@ void main() {
   outColor.a = texelFetch(uTex1, ivec2(at.a, 0), 0).a;
 }
 `
+
+const LOOK_UP: PassProgram = { key: 'look-up', glsl: LOOK_UP_FRAG }
 
 function passesOf({ effectId, params }: EvaluatedEffect) {
   return passesInForce(EffectRegistry.get(effectId)?.passes ?? [], params)
@@ -70,11 +72,18 @@ export function drawByTable(
       pass(next, key, glsl, drawn.uniforms(params, scope.width, scope.height, job.time), [results.texture])
       results = own.replace(results, next)
     }
-    const output = own.next()
     const place = effectPlace(engine, job)
     const last = { pass: passes.at(-1)!.drawn, current: input, output: shown, place, isClipped: false }
     const region = passRegion(engine, effectJob, last)
-    pass(output, 'look-up', LOOK_UP_FRAG, packSlots({}), [input.texture, results.texture], { region })
+    const uniforms = packSlots({})
+    const inputs = [input.texture, results.texture]
+    if (region && effectJob.finish) {
+      const looksUp = { program: LOOK_UP, uniforms, inputs, region, readsAround: false, isOpaque: false }
+      const finished = yield* effectJob.finish(own, looksUp)
+      if (finished) return finished
+    }
+    const output = own.next()
+    pass(output, LOOK_UP.key, LOOK_UP.glsl, uniforms, inputs, { region })
     return output
   })
 }

@@ -6,6 +6,7 @@ import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { touchedPixels } from '../../gpu/pixel-rect.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
+import type { FinishEffects } from '../engine/engine-parts.ts'
 
 /** One effect on its way through a layer's stack. */
 export interface EffectJob {
@@ -21,6 +22,8 @@ export interface EffectJob {
   readonly sourceWindow: SourceWindow | null
   /** What will be looked at of the result. All else may be missing. */
   readonly shown: Bounds
+  /** For the last effect, if anything follows that its last pass can do at once. */
+  readonly finish: FinishEffects | null
 }
 
 export interface SourceWindow {

@@ -4,12 +4,14 @@ import type { EffectPass, PassUniforms } from '../../../document/effects/effect-
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import { drawPassBlurs } from '../../effects/renderers/pass-blurs.ts'
 import { drawPassPieces } from '../../effects/renderers/pass-pieces.ts'
-import { passProgram, RESOLUTION_SLOT } from '../../effects/shaders/pass-conventions.ts'
+import { opaqueProgram, passProgram, RESOLUTION_SLOT } from '../../effects/shaders/pass-conventions.ts'
 import { drawInBands } from '../../gpu/banded-drawing.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { allPixels, containsPixels } from '../../gpu/pixel-rect.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
+import type { LastPass } from '../engine/engine-parts.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { runClipRect } from '../passes/clip-rect-pass.ts'
 import { localContentRect, localContentSize, effectPlace, effectRect } from './content-rect.ts'
@@ -38,7 +40,8 @@ export function runEffectPasses(engine: EngineContext, effectJob: EffectJob): St
         place,
         isClipped: isClipped && pass === passes.at(-1),
       }
-      const output = yield* runEffectPass(engine, effectJob, drawnPass)
+      const finish = pass === passes.at(-1) && !isClipped ? effectJob.finish : null
+      const output = yield* runEffectPass(engine, { ...effectJob, finish }, drawnPass)
       if (output) current = own.replace(current, output)
     }
     if (current === input) return null
@@ -58,27 +61,50 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
     uniforms[RESOLUTION_SLOT] = engine.scope.resScale
     setMapSlots(uniforms, pass, maps)
     setSpaceSlots(engine, uniforms, effectJob, pass)
-    const { key, glsl } = passProgram(pass, engine.frame.isFloat, effect.params)
-    engine.programs.prepare(key, glsl)
-    yield* engine.programs.ready(key)
-    const output = own.next()
     const drawn = passRegion(engine, effectJob, drawnPass)
-    if (!drawn) return output
+    if (!drawn) return own.next()
     const source = pass.needsOriginal ? effectJob.input : current
     const blurs = pass.blurs?.(effect.params, job.time)
     const blurred = blurs && (yield* drawPassBlurs(engine, own, { source, blurs, uniforms }))
-    let inputs = blurred ? [current.texture, ...blurred] : passInputs(effectJob, drawnPass, maps)
+    const { isFloat } = engine.frame
+    // Whatever shines through elsewhere is blurred into it, unless the alpha stays.
+    const opaqueArea = pass.staysWithin?.(effect.params) ? drawn : allPixels(source)
+    const isOpaque = Boolean(blurs?.length) && containsPixels(source.opaque, opaqueArea)
+    const forOpaque = isOpaque ? opaqueProgram(pass, isFloat) : null
+    const program = forOpaque ?? passProgram(pass, isFloat, effect.params)
+    let inputs: (WebGLTexture | null)[] = blurred
+      ? [forOpaque ? null : current.texture, ...blurred]
+      : passInputs(effectJob, drawnPass, maps)
     if (pass.pieces) {
       yield* engine.programs.ready(pass.pieces.key)
       const pieces = yield* drawPassPieces(engine, own, pass.pieces, { uniforms, inputs, current, region: drawn })
       inputs = [current.texture, pieces.texture]
     }
-    const reads = pass.readsPerPixel?.(uniforms) ?? 0
-    yield* drawInBands(engine.gl, drawn, reads, (band) =>
-      engine.pass(output, key, glsl, uniforms, inputs, { region: band }),
-    )
-    return output
+    const last = { program, uniforms, inputs, region: drawn, readsAround: pass.reads !== undefined }
+    return yield* drawEffectPass(engine, own, effectJob, pass, { ...last, isOpaque: forOpaque !== null })
   })
+}
+
+function* drawEffectPass(
+  engine: EngineContext,
+  own: FrameTargets,
+  { finish }: EffectJob,
+  { blendCode, readsPerPixel }: EffectPass,
+  last: LastPass,
+): Steps<RenderTarget> {
+  // Those with a blend mode have functions of the same names as what follows.
+  const finished = finish && !readsPerPixel && !blendCode ? yield* finish(own, last) : null
+  if (finished) return finished
+  const { program, uniforms, inputs, region, isOpaque } = last
+  const { key, glsl } = program
+  engine.programs.prepare(key, glsl)
+  yield* engine.programs.ready(key)
+  const output = own.next()
+  yield* drawInBands(engine.gl, region, readsPerPixel?.(uniforms) ?? 0, (band) =>
+    engine.pass(output, key, glsl, uniforms, inputs, { region: band }),
+  )
+  if (isOpaque) output.opaque = region
+  return output
 }
 
 /** From buffer pixels to the layer's, and the size of what the effect works on. */

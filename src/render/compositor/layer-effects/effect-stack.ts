@@ -6,7 +6,7 @@ import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from '../engine/engine-context.ts'
-import type { EffectRunOptions, EffectStack, PaddedArrayPlan } from '../engine/engine-parts.ts'
+import type { EffectRunOptions, EffectStack, FinishEffects, PaddedArrayPlan } from '../engine/engine-parts.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { effectInWorkingSpace } from '../engine/working-colors.ts'
 import { runCrop } from '../passes/copy-passes.ts'
@@ -28,10 +28,10 @@ function runEffects(
   engine: EngineContext,
   input: RenderTarget,
   job: LayerJob,
-  { array: plan, visible }: EffectRunOptions = {},
+  { array: plan, visible, finish = null }: EffectRunOptions = {},
 ): Steps<RenderTarget> {
   return withTargets(engine, function* (own) {
-    const stack = new StackRun(engine, own, input, { ...job, shown: shownResults(engine, job, visible) })
+    const stack = new StackRun(engine, own, input, { ...job, shown: shownResults(engine, job, visible), finish })
     const count = job.state.effects.length
     if (!plan) {
       yield* stack.run(0, count)
@@ -66,6 +66,7 @@ function shownResults(engine: EngineContext, job: LayerJob, visible: Rect | null
 
 interface StackJob extends LayerJob {
   readonly shown: readonly Bounds[]
+  readonly finish: FinishEffects | null
 }
 
 class StackRun {
@@ -115,6 +116,7 @@ class StackRun {
       job: this.#job,
       sourceWindow,
       shown: this.#job.shown[index]!,
+      finish: index === this.#job.state.effects.length - 1 ? this.#job.finish : null,
     }
   }
 

@@ -12,6 +12,7 @@ import {
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import type { LayerFrame, LayerJob } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { LentPicture } from '../../gpu/lent-picture.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, within, withTargets } from '../engine/engine-context.ts'
 import type { EffectRunOptions, PaddedArrayPlan, PaddedLayers } from '../engine/engine-parts.ts'
@@ -71,8 +72,9 @@ function drawInRoom(
 
 function drawWithEffects(engine: EngineContext, job: LayerJob, options: EffectRunOptions): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const raster = own.take(yield* rasterize(engine, job))
-    return raster && own.replace(raster, yield* engine.parts.effects.run(raster, job, options))
+    const raster = own.take(yield* rasterize(engine, job, own))
+    const result = raster && own.replace(raster, yield* engine.parts.effects.run(raster, job, options))
+    return result instanceof LentPicture ? result.copy() : result
   })
 }
 

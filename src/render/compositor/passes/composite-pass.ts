@@ -1,9 +1,10 @@
 import { BLEND_MODE_CODES, type BlendMode } from '../../../document/records/layer-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { CELL_NOISE_GLSL } from '../../effects/shaders/cell-noise-glsl.ts'
+import type { PassProgram } from '../../effects/shaders/pass-conventions.ts'
 import { blendFunctionGlsl } from '../../gpu/blend-functions-glsl.ts'
 import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
-import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { continuedGlsl, PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
 import { containsPixels } from '../../gpu/pixel-rect.ts'
 
@@ -19,8 +20,9 @@ const OVER_GLSL = `vec4 over(vec4 src, vec4 dst, vec3 blended) {
 const DISSOLVE_GLSL = `${CELL_NOISE_GLSL}
 float dissolveHash(vec2 p) { return float(cellBits(ivec3(floor(p - uOrigin), 0)).x >> 8u) / 16777216.0; }
 `
-const headGlsl = (mode: BlendMode) =>
-  `${PASS_HEAD_GLSL}${blendFunctionGlsl(BLEND_MODE_CODES[mode] ?? 0)}${OVER_GLSL}${mode === 'dissolve' ? DISSOLVE_GLSL : ''}`
+const blendingGlsl = (mode: BlendMode) =>
+  `${blendFunctionGlsl(BLEND_MODE_CODES[mode] ?? 0)}${OVER_GLSL}${mode === 'dissolve' ? DISSOLVE_GLSL : ''}`
+const headGlsl = (mode: BlendMode) => `${PASS_HEAD_GLSL}${blendingGlsl(mode)}`
 
 // Dissolve keeps or drops whole pixels; the opacity is the share that is kept.
 const coverageGlsl = (mode: BlendMode, whole: string, share: string) =>
@@ -37,24 +39,32 @@ void main() {
 }
 `
 
-// uTex0 the processed picture, uTex1 the original, uTex2 where the adjustment applies; 20 opacity.
-const adjustmentFrag = (mode: BlendMode, covered: string) => `${headGlsl(mode)}
-void main() {
-  ivec2 at = ivec2(gl_FragCoord.xy);
-  vec4 src = texelFetch(uTex0, at, 0);
-  vec4 dst = texelFetch(uTex1, at, 0);
-  float w = clamp(U_PARAMS0.x * ${covered}, 0.0, 1.0);
+// Weighted by alpha, so that transparent pixels lend no colour.
+const MIX_GLSL = `float a = mix(dst.a, src.a, w);
+  return vec4(a > 1e-5 ? mix(dst.rgb * dst.a, src.rgb * src.a, w) / a : vec3(0.0), a);`
+
+const blendAdjustmentGlsl = (mode: BlendMode) => `float covered = src.a * dst.a;
+  src.a = ${coverageGlsl(mode, 'covered', 'covered * w')};
+  return over(src, dst, blendColors(src.rgb, dst.rgb));`
+
+/** adjusted: the original (dst) where a part w of an adjustment layer shows its processed picture (src). */
+const adjustedOpaqueGlsl = (mode: BlendMode) => `vec4 adjusted(vec4 src, vec4 dst, float w) {
+  return vec4(mix(dst.rgb, ${mode === 'normal' ? 'src.rgb' : 'blendColors(src.rgb, dst.rgb)'}, w), 1.0);
+}
+`
+
+const adjustedGlsl = (mode: BlendMode) => `vec4 adjusted(vec4 src, vec4 dst, float w) {
   ${mode === 'normal' ? MIX_GLSL : blendAdjustmentGlsl(mode)}
 }
 `
 
-// Weighted by alpha, so that transparent pixels lend no colour.
-const MIX_GLSL = `float a = mix(dst.a, src.a, w);
-  outColor = vec4(a > 1e-5 ? mix(dst.rgb * dst.a, src.rgb * src.a, w) / a : vec3(0.0), a);`
-
-const blendAdjustmentGlsl = (mode: BlendMode) => `float covered = src.a * dst.a;
-  src.a = ${coverageGlsl(mode, 'covered', 'covered * w')};
-  outColor = over(src, dst, blendColors(src.rgb, dst.rgb));`
+// uTex0 the processed picture, uTex1 the original, uTex2 where the adjustment applies; 20 opacity.
+const adjustmentFrag = (mode: BlendMode, covered: string) => `${headGlsl(mode)}${adjustedGlsl(mode)}
+void main() {
+  ivec2 at = ivec2(gl_FragCoord.xy);
+  outColor = adjusted(texelFetch(uTex0, at, 0), texelFetch(uTex1, at, 0), clamp(U_PARAMS0.x * ${covered}, 0.0, 1.0));
+}
+`
 
 /** One program for each blend mode that is used. */
 function programsByMode(name: string, fragment: (mode: BlendMode) => string) {
@@ -107,4 +117,42 @@ export function runAdjustmentMix(pass: RunPass, job: AdjustmentMixJob): void {
   const inputs = [job.processed.texture, job.original, job.coverage?.texture ?? null]
   const { key, source } = (job.coverage ? adjustmentProgram : wholeAdjustmentProgram)(job.mode)
   pass(job.output, key, source, uniforms, inputs, { region: job.region })
+}
+
+interface MixedProgramKind {
+  mode: BlendMode
+  hasCoverage: boolean
+  isFloat: boolean
+  /** Both pictures. */
+  isOpaque: boolean
+}
+
+const mixedPrograms = new Map<string, PassProgram>()
+
+/**
+ * The program of an effect's last pass with the mix in it, which then takes no pass of its own. uTex3 holds the original,
+ * uTex4 where the adjustment applies, and `uMix` is the opacity.
+ */
+export function mixedProgram(
+  { key, glsl }: PassProgram,
+  { mode, hasCoverage, isFloat, isOpaque }: MixedProgramKind,
+): PassProgram {
+  const mixedKey = `${key}+${mode}${hasCoverage ? ' covered' : ''}${isOpaque ? ' opaque' : ''}`
+  let program = mixedPrograms.get(mixedKey)
+  if (!program) mixedPrograms.set(mixedKey, (program = { key: mixedKey, glsl: mixedGlsl() }))
+  return program
+
+  function mixedGlsl() {
+    const declarations = `uniform sampler2D uTex3;
+uniform sampler2D uTex4;
+uniform float uMix;
+${blendingGlsl(mode)}${isOpaque ? adjustedOpaqueGlsl(mode) : adjustedGlsl(mode)}`
+    const covered = hasCoverage ? 'texelFetch(uTex4, ivec2(gl_FragCoord.xy), 0).a' : '1.0'
+    return continuedGlsl(glsl, declarations, (result) => {
+      // As if it had been stored.
+      const processed = isFloat ? result : `round(clamp(${result}, 0.0, 1.0) * 255.0) / 255.0`
+      return `vec4 original = texelFetch(uTex3, ivec2(gl_FragCoord.xy), 0);
+  ${result} = adjusted(${processed}, original, clamp(uMix * ${covered}, 0.0, 1.0));`
+    })
+  }
 }

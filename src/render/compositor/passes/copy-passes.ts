@@ -35,21 +35,6 @@ export function runCrop(pass: RunPass, source: RenderTarget, output: RenderTarge
   pass(output, 'pad-crop', CROP_FRAG, packSlots({ 20: [left, top] }), [source.drawnTexture], { region })
 }
 
-// uTex0 a picture; 20, 21 where its corner lies.
-const MOVE_FRAG = `${PASS_HEAD_GLSL}${SAMPLE_STRAIGHT_GLSL}
-void main() { outColor = sampleStraight(uTex0, gl_FragCoord.xy - U_PARAMS0.xy); }
-`
-
-/** Shows a picture with transparent borders at any place, also between pixels. */
-export function runMove(pass: RunPass, source: RenderTarget, output: RenderTarget, { x, y }: Vec2): void {
-  if (Number.isInteger(x) && Number.isInteger(y)) {
-    runCrop(pass, source, output, -x, -y)
-    return
-  }
-  const region = touchedPixels({ x, y, w: source.width, h: source.height }, output.width, output.height)
-  pass(output, 'move', MOVE_FRAG, packSlots({ 20: [x, y] }), [source.texture], { region })
-}
-
 // uTex0 a picture; 20, 21 by how much each side is divided, 1 or 2. Writes premultiplied colour.
 const HALVE_FRAG = `${PASS_HEAD_GLSL}
 void main() { outColor = texture(uTex0, gl_FragCoord.xy * U_PARAMS0.xy / vec2(textureSize(uTex0, 0))); }

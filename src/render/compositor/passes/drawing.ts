@@ -1,6 +1,7 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass, Quad } from '../../gpu/gpu-types.ts'
+import { continuedGlsl } from '../../gpu/pass-glsl.ts'
 import { containsPixels } from '../../gpu/pixel-rect.ts'
 
 /** A layer's content as one pass, ready to be drawn alone or over other layers. */
@@ -15,6 +16,10 @@ export interface Drawing {
   readonly quad?: Quad | undefined
   /** Pixels of which it is known that nothing shines through. */
   readonly opaque?: Rect | null
+  /** Of those that have the same opaque colour everywhere. */
+  readonly color?: readonly [number, number, number]
+  /** Of those that only copy all of an opaque picture, pixel for pixel. */
+  readonly picture?: WebGLTexture | undefined
 }
 
 /** Whether it is opaque wherever it draws. */
@@ -35,7 +40,11 @@ export const SHOWN_GLSL = `vec4 shown(vec3 color, float alpha) {
 
 /** Draws it in straight alpha on a target that holds nothing within its region. */
 export function runDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing, opacity = 1): void {
-  const { key, source, uniforms, inputs, region } = drawing
+  const { key, source, uniforms, inputs, region, color } = drawing
+  if (color && region) {
+    target.fill(region, [...color, opacity])
+    return
+  }
   uniforms[FADE_SLOT] = 1 - opacity
   pass(target, key, source, uniforms, inputs, { region })
 }
@@ -45,6 +54,31 @@ export function stackDrawing(pass: RunPass, target: RenderTarget, drawing: Drawi
   const { key, source, uniforms, inputs, region } = drawing
   uniforms[FADE_SLOT] = 1 - opacity
   pass(target, key, source, uniforms, inputs, { region, quad: drawing.quad, isStacked: true })
+}
+
+const OVER_PICTURE_GLSL = 'uniform sampler2D uTex3;\n'
+const PICTURE_GLSL = 'texelFetch(uTex3, ivec2(gl_FragCoord.xy - uOrigin), 0)'
+const overPictureSources = new Map<string, string>()
+
+/**
+ * Draws it together with an opaque picture below it, on a target that holds nothing. Both cover the same pixels, from the
+ * composition's corner on.
+ */
+export function drawOverPicture(
+  pass: RunPass,
+  target: RenderTarget,
+  { key, source, uniforms, inputs, region }: Drawing,
+  opacity: number,
+  picture: WebGLTexture,
+): void {
+  let glsl = overPictureSources.get(key)
+  if (!glsl) {
+    const ending = (result: string) => `${result} = vec4(mix(${PICTURE_GLSL}.rgb, ${result}.rgb, ${result}.a), 1.0);`
+    overPictureSources.set(key, (glsl = continuedGlsl(source, OVER_PICTURE_GLSL, ending)))
+  }
+  uniforms[FADE_SLOT] = 1 - opacity
+  const [first = null, second = null, third = null] = inputs
+  pass(target, `${key} over a picture`, glsl, uniforms, [first, second, third, picture], { region })
 }
 
 /** Adds it, weighted, to what the target holds, which is and stays premultiplied. */

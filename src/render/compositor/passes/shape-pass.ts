@@ -81,7 +81,10 @@ export function shapeDrawing(
   const hasStroke = uniforms[21]! > 0.01 && uniforms[19]! > 0.001
   const source = HEAD_GLSL + DISTANCE_GLSL[kind] + (hasStroke ? STROKED_GLSL : FILLED_GLSL)
   const drawing = { key: `shape:${kind}${hasStroke ? ':stroked' : ''}`, source, uniforms, inputs: [], region, opaque }
-  if (isSolid(drawing)) return { ...drawing, key: 'shape:fill', source: FILL_FRAG }
+  if (isSolid(drawing)) {
+    const [red, green, blue] = uniforms.subarray(12, 15) as unknown as [number, number, number]
+    return { ...drawing, key: 'shape:fill', source: FILL_FRAG, color: [red, green, blue] }
+  }
   const isSharp = kind === 'rectangle' && !(uniforms[20]! > 0)
   return isSharp ? { ...drawing, key: 'shape:sharp', source: SHARP_RECTANGLE_FRAG } : drawing
 }

@@ -5,6 +5,7 @@ import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
 import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL, ALPHA_GLSL } from '../../gpu/pass-glsl.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { touchedPixels } from '../../gpu/pixel-rect.ts'
 import { type Drawing, runDrawing, SHOWN_GLSL } from './drawing.ts'
 
 /** What a texture holds. */
@@ -133,6 +134,34 @@ export function alignedDrawing(
 ): Drawing {
   const program = isPremultiplied ? ALIGNED_PREMULTIPLIED : ALIGNED_STRAIGHT
   return { ...program, uniforms: packSlots({ 20: [corner.x, corner.y] }), inputs: [texture], region }
+}
+
+// uTex0 a picture; 20, 21 where its corner lies, also between pixels.
+const movedFrag = (colorGlsl: string) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}${SAMPLE_STRAIGHT_GLSL}
+void main() {
+  vec2 at = gl_FragCoord.xy - U_PARAMS0.xy;
+  vec4 c = ${colorGlsl};
+  outColor = shown(c.rgb, c.a);
+}
+`
+const MOVED_STRAIGHT = { key: 'moved:straight', source: movedFrag('sampleStraight(uTex0, at)') }
+const MOVED_PREMULTIPLIED = {
+  key: 'moved',
+  source: movedFrag('straight(textureLod(uTex0, at / vec2(textureSize(uTex0, 0)), 0.0))'),
+}
+
+/** A drawn picture with transparent borders, at any place of a buffer. */
+export function movedDrawing(
+  { target, isPremultiplied }: { target: RenderTarget; isPremultiplied: boolean },
+  corner: Vec2,
+  buffer: { width: number; height: number },
+): Drawing {
+  const { x, y } = corner
+  const { texture, width, height } = target
+  const region = touchedPixels({ x, y, w: width, h: height }, buffer.width, buffer.height)
+  if (Number.isInteger(x) && Number.isInteger(y)) return alignedDrawing(texture, corner, region, isPremultiplied)
+  const program = isPremultiplied ? MOVED_PREMULTIPLIED : MOVED_STRAIGHT
+  return { ...program, uniforms: packSlots({ 20: [x, y] }), inputs: [texture], region }
 }
 
 /** Draws a picture at once, on a target of its own. */

@@ -4,6 +4,7 @@ import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import { drawInBands } from '../../gpu/banded-drawing.ts'
 import { hasFloatTargets } from '../../gpu/gpu-context.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { LentPicture } from '../../gpu/lent-picture.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
 import { touchedPixels } from '../../gpu/pixel-rect.ts'
 import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
@@ -46,6 +47,17 @@ export function* drawPassBlurs(
   return textures
 }
 
+/**
+ * The first stage finds a lent picture where it lies, with nothing round it. Null where it fills the buffer, or ends with
+ * that on some sides only: beyond these it would be repeated.
+ */
+function lentWithin({ source, drawn, width, height }: LentPicture) {
+  if (!drawn) return null
+  const { x, y, w, h } = drawn
+  const isInside = x > 0 && y > 0 && x + w < width && y + h < height
+  return isInside ? { source, slots: { 2: 1, 4: [x, y] } } : null
+}
+
 function* drawStage(
   { gl, pass, targets }: RendererTools,
   own: OwnedTargets,
@@ -66,8 +78,10 @@ function* drawStage(
     h: drawn.h / byY + 2 * growY,
   }
   const region = reached && touchedPixels(reached, width, height)
-  const uniforms = packSlots({ 0: slots })
-  const draw = (band: Rect) => pass(target, program.key, program.glsl, uniforms, [input.texture], { region: band })
+  const lent = input instanceof LentPicture ? lentWithin(input) : null
+  const uniforms = packSlots(lent ? { 0: slots, ...lent.slots } : { 0: slots })
+  const texture = lent?.source ?? input.texture
+  const draw = (band: Rect) => pass(target, program.key, program.glsl, uniforms, [texture], { region: band })
   if (region) yield* drawInBands(gl, region, readsPerPixel, draw)
   return {
     target,

@@ -6,7 +6,8 @@ import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 const STORE_GLSL = `${PASS_HEAD_GLSL}void store(vec4 c) { outColor = c * 1.000001; }
 `
 
-// 0 and 1 are 2 on an axis that is halved, else 1; 2 takes what lies outside for transparent; 3 the margin.
+// 0 and 1 are 2 on an axis that is halved, else 1; 2 takes what lies outside for transparent; 3 the margin; 4 and 5 where
+// the picture begins in the buffer.
 const FIRST_STAGE_GLSL = `${STORE_GLSL}${ALPHA_GLSL}
 vec4 texelAt(vec2 p) {
   vec2 inside = clamp(p, vec2(0.5), vec2(textureSize(uTex0, 0)) - 0.5);
@@ -15,13 +16,13 @@ vec4 texelAt(vec2 p) {
 `
 
 const PREMULTIPLY_FRAG = `${FIRST_STAGE_GLSL}
-void main() { outColor = texelAt(gl_FragCoord.xy - U_M0.w); }
+void main() { outColor = texelAt(gl_FragCoord.xy - U_M0.w - U_M1.xy); }
 `
 
 // Four texels on an axis count 1, 3, 3, 1: with the mean of two, fine patterns would leave waves in the blur.
 const HALVING_GLSL = `void main() {
   vec2 size = vec2(textureSize(uTex0, 0));
-  vec2 middle = (gl_FragCoord.xy - U_M0.w) * U_M0.xy;
+  vec2 middle = (gl_FragCoord.xy - U_M0.w) * U_M0.xy - U_M1.xy;
   vec2 d = 0.75 * (U_M0.xy - 1.0);
   vec4 a = textureLod(uTex0, (middle - d) / size, 0.0);
   vec4 b = textureLod(uTex0, (middle + d) / size, 0.0);

@@ -38,10 +38,14 @@ const RESULT_GLSL = `vec4 blurResult(vec4 c) {
 }
 `
 
+const blurResultGlsl = (body: string) => {
+  const glsl = `${EFFECT_PRELUDE_GLSL}${DITHERING_GLSL}${BLURRED_GLSL}${RESULT_GLSL}${body}`
+  return { glsl, hdrGlsl: toHdrVariant(glsl) }
+}
+
 /** A pass that shows its blurs by way of `blurResult`, which takes straight alpha. */
 export function blurResultPass(key: string, body: string, settings: Omit<EffectPass, 'key' | 'glsl'>): EffectPass {
-  const glsl = `${EFFECT_PRELUDE_GLSL}${DITHERING_GLSL}${BLURRED_GLSL}${RESULT_GLSL}${body}`
-  return { key, glsl, hdrGlsl: toHdrVariant(glsl), ...settings }
+  return { key, ...blurResultGlsl(body), ...settings }
 }
 
 // 20 keeps the alpha, 21 the colour too.
@@ -50,6 +54,12 @@ const PLAIN_BLUR_FRAG = `void main() {
   vec4 here = result;
   if (U_PARAMS0.x + U_PARAMS0.y > 0.5) here = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
   fragColor = U_PARAMS0.y > 0.5 ? here : blurResult(vec4(result.rgb, here.a));
+}
+`
+
+const OPAQUE_BLUR_FRAG = `void main() {
+  vec4 c = blurredAt(gl_FragCoord.xy);
+  fragColor = vec4(blurResult(vec4(c.rgb / max(c.a, 1e-5), 1.0)).rgb, 1.0);
 }
 `
 
@@ -65,6 +75,7 @@ interface PlainBlur {
 export function plainBlurPass({ blurOf, keepsAlpha, isNeutral }: PlainBlur): EffectPass {
   const isSharp = (params: EvaluatedParams, time: number) => blurOf(params, time).size < SMALLEST_BLUR
   return blurResultPass('blur', PLAIN_BLUR_FRAG, {
+    opaqueGlsl: blurResultGlsl(OPAQUE_BLUR_FRAG),
     blurs: (params, time) =>
       isSharp(params, time) ? [] : [{ ...blurOf(params, time), isWithinAlpha: keepsAlpha(params) }],
     uniforms: (params, _width, _height, time) =>

@@ -34,6 +34,14 @@ export interface PassProgram {
 /** For passes with a `blendCode`: the colour s blended with d below it. `passProgram` adds the formula. */
 export const BLEND_COLORS_GLSL = 'vec3 blendColors(vec3 s, vec3 d);\n'
 
+/** The program that draws a pass on a picture that is opaque everywhere, if it has one for that. */
+export function opaqueProgram({ key, opaqueGlsl }: EffectPass, isFloat: boolean): PassProgram | null {
+  if (!opaqueGlsl) return null
+  return isFloat
+    ? { key: `fx-${key}-opaque-hdr`, glsl: opaqueGlsl.hdrGlsl }
+    : { key: `fx-${key}-opaque`, glsl: opaqueGlsl.glsl }
+}
+
 /** The program that draws a pass; without parameters that of the first blend mode. */
 export function passProgram(
   { key, glsl, hdrGlsl, blendCode }: EffectPass,

@@ -63,7 +63,7 @@ function drawGroup(drawing: TextDrawing, placed: PlacedLine, piece: LinePiece, g
   const glyphs = withTransformedStyle(drawing, plain, transform)
   canvas.save()
   canvas.globalAlpha *= alpha
-  drawMoved(drawing, glyphs, transform, x + width / 2, (run) => drawGlyphRun(drawing, canvas, run, pass))
+  drawMoved(drawing, glyphs, transform, x + width / 2, (run, on) => drawGlyphRun(drawing, on, run, pass))
   canvas.restore()
 }
 

@@ -1,7 +1,7 @@
 import { toCssRgba } from '../../../document/color/color-conversions.ts'
 import type { Color } from '../../../document/records/value-types.ts'
 import type { CharTransform } from '../../../document/text/char-transform.ts'
-import { drawBlurred } from './blurred-glyphs.ts'
+import { drawBlurred, type DrawGlyphs } from './blurred-glyphs.ts'
 import { effectiveFontSize, trackingPx } from './character-styles.ts'
 import { type GlyphRun, LEAST_TILT, tiltCanvas, type TextDrawing } from './draw-glyphs.ts'
 import { measureGlyphs } from './glyph-metrics.ts'
@@ -31,27 +31,27 @@ export function drawMoved(
   run: GlyphRun,
   transform: CharTransform | null,
   pivotX: number,
-  draw: (run: GlyphRun) => void,
+  draw: DrawGlyphs,
 ): void {
-  if (!transform) return draw(run)
   const { canvas, boost } = drawing.geometry
+  if (!transform) return draw(run, canvas)
   const { tx, ty, sx, sy, rot, blur, pathTo } = transform
   const pivotY = transform.pivotY ?? inkMiddle(canvas, run, boost)
   const x = pathTo ? pathTo.x + tx : pivotX + tx
   const y = pathTo ? pathTo.y + ty : pivotY + ty
-  const place = (placed: GlyphRun) => {
-    canvas.save()
-    canvas.translate(x, y)
+  const place: DrawGlyphs = (placed, on) => {
+    on.save()
+    on.translate(x, y)
     // It has to last while they are small.
-    tiltCanvas(canvas, 2 * LEAST_TILT, 0)
-    if (rot) canvas.rotate((rot * Math.PI) / 180)
-    if (sx !== 1 || sy !== 1) canvas.scale(sx, sy)
-    canvas.translate(-pivotX, -pivotY)
-    draw(placed)
-    canvas.restore()
+    tiltCanvas(on, 2 * LEAST_TILT, 0)
+    if (rot) on.rotate((rot * Math.PI) / 180)
+    if (sx !== 1 || sy !== 1) on.scale(sx, sy)
+    on.translate(-pivotX, -pivotY)
+    draw(placed, on)
+    on.restore()
   }
   if (blur > 0) drawBlurred(drawing, run, transform, { x, y }, place)
-  else place(run)
+  else place(run, canvas)
 }
 
 /** Letters turn about the middle of what is seen of them. */

@@ -64,7 +64,7 @@ function drawByCluster(drawing: TextDrawing, placed: PlacedLine, word: PartialWo
       const glyph = withTransformedStyle(drawing, glyphRun(word, cluster.glyph, x, width), transform)
       canvas.save()
       canvas.globalAlpha *= alpha
-      drawMoved(drawing, glyph, transform, x + width / 2, (run) => drawGlyphRun(drawing, canvas, run, pass))
+      drawMoved(drawing, glyph, transform, x + width / 2, (run, on) => drawGlyphRun(drawing, on, run, pass))
       canvas.restore()
     }
   }
@@ -120,8 +120,8 @@ function drawByScratch(drawing: TextDrawing, placed: PlacedLine, word: PartialWo
     scratch.ctx.clearRect(right, 0, rasterWidth - right, rasterHeight)
     canvas.save()
     canvas.globalAlpha *= group.alpha
-    drawMoved(drawing, whole, group.transform, (left + right) / 2, () =>
-      canvas.drawImage(scratch.image, 0, 0, drawnSize(rasterWidth), drawnSize(rasterHeight)),
+    drawMoved(drawing, whole, group.transform, (left + right) / 2, (_run, on) =>
+      on.drawImage(scratch.image, 0, 0, drawnSize(rasterWidth), drawnSize(rasterHeight)),
     )
     canvas.restore()
   }

@@ -1,5 +1,5 @@
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
-import { SOFTWARE_CANVAS } from '../raster/raster-canvas.ts'
+import { context2D } from '../raster/raster-canvas.ts'
 import type { TextCanvas } from './text-types.ts'
 
 // The letters of variable fonts are made of contours that overlap, and the canvas strokes every one of them. It gives
@@ -34,7 +34,8 @@ export function strokeTextOutline(
   const { text, x, y } = glyphs
   const box = strokedPixels(canvas, size, glyphs)
   if (!box) return
-  const sheet = sheetLike(canvas, box)
+  worksheet ??= context2D(new OffscreenCanvas(1, 1))
+  const sheet = sheetLike(worksheet, canvas, box)
   sheet.fillText(text, x, y)
   const filled = sheet.getImageData(0, 0, box.w, box.h)
   const { a, b, c, d } = canvas.getTransform()
@@ -69,9 +70,12 @@ function strokedPixels(canvas: TextCanvas, size: Vec2, { text, x, y }: PlacedGly
   return w > 0 && h > 0 ? { x: left, y: top, w, h } : null
 }
 
-/** An empty canvas for a part of the given one, which draws text as that does. */
-function sheetLike(canvas: TextCanvas, { x, y, w, h }: Rect): OffscreenCanvasRenderingContext2D {
-  const sheet = (worksheet ??= new OffscreenCanvas(1, 1).getContext('2d', SOFTWARE_CANVAS)!)
+/** Empties the sheet and makes it a part of the given canvas, which draws text as that does. */
+export function sheetLike(
+  sheet: OffscreenCanvasRenderingContext2D,
+  canvas: TextCanvas,
+  { x, y, w, h }: Rect,
+): OffscreenCanvasRenderingContext2D {
   Object.assign(sheet.canvas, { width: w, height: h })
   sheet.reset()
   const { a, b, c, d, e, f } = canvas.getTransform()

@@ -125,6 +125,8 @@ export interface EffectPlace {
   readonly scale: number
   /** What effects take for the layer's content, in layer pixels. */
   readonly content: Bounds
+  /** Whether it adjusts what lies below it: its content is then the frame. */
+  readonly isAdjustment?: boolean
   /** The layer's effects, for those that follow one of its masks. */
   readonly effects: readonly EvaluatedEffect[]
 }
@@ -217,6 +219,8 @@ export interface EffectPass extends PictureReach {
   needsOriginal?: boolean
   needsLayerOriginal?: boolean
   mapLayerParam?: string
+  /** Whether it reads the colours of its map as numbers. They then fade at the map's edges. */
+  mapLayerNumbers?: (params: EvaluatedParams) => boolean
   mapLayerGate?: ParamCondition
   mapLayerOptional?: boolean
   mapDilateParam?: string

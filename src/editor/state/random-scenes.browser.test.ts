@@ -99,7 +99,7 @@ it.each(documentSeeds(12))(
   600_000,
 )
 
-/** The motion that temporal blur finds isn't exact, and some ways of dithering begin where a layer begins to show. */
+/** The motion that temporal blur finds isn't exact, and where errors are passed on, the least of them changes much. */
 const EXACT_EFFECTS = TELLING_EFFECTS.filter(({ id }) => id !== 'temporal-blur' && id !== 'dither')
 
 it.each(EXACT_EFFECTS.map((definition, index) => [definition.id, definition, index] as const))(

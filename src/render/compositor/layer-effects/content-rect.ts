@@ -84,6 +84,7 @@ export function effectPlace(engine: EngineContext, job: LayerJob): EffectPlace {
     matrix: bufferMatrix(engine.scope, effectSpaceMatrix(job)),
     scale: engine.scope.resScale,
     content: boundsAround(center, size.x, size.y),
+    isAdjustment: actsAsAdjustmentLayer(job.state.layer),
     effects: job.state.effects,
   }
 }

@@ -1,15 +1,19 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { boundsOfRect, mapBounds, sizeOfBounds } from '../../../document/geometry/bounds.ts'
+import { boundsOfRect, mapBounds, rectOfBounds, sizeOfBounds } from '../../../document/geometry/bounds.ts'
 import { numberParam } from '../../../document/records/number-param.ts'
+import { FIRST_DIFFUSION_DITHER_TYPE, passesErrorsOn } from '../../effects/shaders/screening-shaders.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
+import { intersectPixels, touchedPixels } from '../../gpu/pixel-rect.ts'
 import { readPixels } from '../../gpu/read-pixels.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
+import { effectPlace } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
 import { runEffectPasses } from './effect-passes.ts'
-import { diffuseDitherGrid, FIRST_DIFFUSION_DITHER_TYPE } from './error-diffusion.ts'
+import { diffuseDitherGrid } from './error-diffusion.ts'
 import { steppedUp } from './pad-geometry.ts'
 
 /** On each axis; with more, cells grow. */
@@ -59,14 +63,14 @@ interface CellGrid {
 export function drawDither(engine: EngineContext, effectJob: EffectJob): Steps<RenderTarget | null> {
   const { effect, input, job } = effectJob
   const { params } = effect
-  const type = Math.round(numberParam(params, 'type', FIRST_DIFFUSION_DITHER_TYPE))
-  if (type < FIRST_DIFFUSION_DITHER_TYPE) return runEffectPasses(engine, effectJob)
+  if (!passesErrorsOn(params)) return runEffectPasses(engine, effectJob)
   return withTargets(engine, function* (own) {
     const amount = Math.min(1, numberParam(params, 'amount', 100) / 100)
     const toBuffer = bufferMatrix(engine.scope, job.state.matrix)
     const toLayer = inverseForPass(toBuffer)
-    if (amount <= 0 || !input.drawn || toLayer.every((value) => value === 0)) return null
-    const grid = gridOver(mapBounds(toLayer, boundsOfRect(input.drawn)), numberParam(params, 'pixelSize', 1))
+    const area = ditheredPixels(engine, effectJob)
+    if (amount <= 0 || !area || toLayer.every((value) => value === 0)) return null
+    const grid = gridOver(mapBounds(toLayer, boundsOfRect(area)), numberParam(params, 'pixelSize', 1))
     const { x, y, cell, columns, rows } = grid
     const cells = own.acquire(steppedUp(columns), steppedUp(rows), 'rgba8')
     const region = { x: 0, y: 0, w: columns, h: rows }
@@ -76,7 +80,7 @@ export function drawDither(engine: EngineContext, effectJob: EffectJob): Steps<R
     yield* diffuseDitherGrid(
       { bytes, width: columns, height: rows, firstRow: Math.round(y / cell) },
       {
-        type,
+        type: numberParam(params, 'type', FIRST_DIFFUSION_DITHER_TYPE),
         levels: numberParam(params, 'levels', 4),
         isMonochrome: numberParam(params, 'monochrome', 0) > 0.5,
       },
@@ -88,6 +92,14 @@ export function drawDither(engine: EngineContext, effectJob: EffectJob): Steps<R
     engine.pass(output, 'dither-apply', DITHER_APPLY_FRAG, applySlots, inputs, { region: input.drawn })
     return output
   })
+}
+
+/** What other effects of an adjustment layer need round the frame would change the pattern in it. */
+function ditheredPixels(engine: EngineContext, { input, job }: EffectJob): Rect | null {
+  const { matrix, content, isAdjustment } = effectPlace(engine, job)
+  if (!isAdjustment) return input.drawn
+  const frame = rectOfBounds(mapBounds(matrix, content))
+  return intersectPixels(input.drawn, touchedPixels(frame, engine.scope.width, engine.scope.height))
 }
 
 function gridOver(bounds: ReturnType<typeof mapBounds>, pixelSize: number): CellGrid {

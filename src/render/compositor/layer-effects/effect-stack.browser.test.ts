@@ -2,7 +2,7 @@ import { afterAll, describe, expect, it } from 'vitest'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { PathValue, PropertyValue } from '../../../document/records/value-types.ts'
 import { effect, replacePasses } from '../../testing/layer-effects.ts'
-import { bytesAt, passBench } from '../../testing/pass-bench.ts'
+import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
 import { box, drawFrame, nested, scene } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
 
@@ -127,6 +127,16 @@ describe('a layer that an effect uses as its map', () => {
 })
 
 describe('error diffusion', () => {
+  it('goes along with a layer that leaves the frame', () => {
+    const gray = { r: 0.4, g: 0.3, b: 0.7, a: 1 }
+    const dither = effect('dither', { type: 5, levels: 2 })
+    const [whole, cut] = [0, -3].map((y) =>
+      draw(box(size, { at: { x: 0, y }, size: { x: 8, y: 8 }, color: gray, effects: [dither] })),
+    )
+    const rows = ({ data }: Picture, from: number, to: number) => [...data.slice(32 * from, 32 * to)]
+    expect(rows(cut!, 0, 5)).toEqual(rows(whole!, 3, 8))
+  })
+
   it('gives a layer few colours in cells of its own, and keeps its outline', () => {
     const gray = { r: 0.4, g: 0.4, b: 0.4, a: 0.5 }
     const dither = effect('dither', { type: 5, levels: 2, pixelSize: 2 })

@@ -1,7 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-
-/** The first type of the Dither effect that passes each cell's error on to others. */
-export const FIRST_DIFFUSION_DITHER_TYPE = 5
+import { FIRST_DIFFUSION_DITHER_TYPE } from '../../effects/shaders/screening-shaders.ts'
 
 /**
  * Shares of the error by type: those of the cells that follow in the same row, then of the cells below, from two before
@@ -109,10 +107,14 @@ export function* diffuseDitherGrid(grid: DitherGrid, { type, levels, isMonochrom
     for (let k = 0; k < width; k++) {
       const column = direction === 1 ? k : width - 1 - k
       const at = (row * width + column) * 4
-      const isVisible = bytes[at + 3]! > INVISIBLE_ALPHA
+      // Errors end there: however much lies round a layer, its pattern is the same.
+      if (bytes[at + 3]! <= INVISIBLE_ALPHA) {
+        bytes.fill(0, at, at + 3)
+        continue
+      }
       const place = (column + MARGIN) * channels
       for (let channel = 0; channel < channels; channel++) {
-        const own = isVisible ? (isMonochrome ? lumaAt(bytes, at) : bytes[at + channel]!) / 255 : 0
+        const own = (isMonochrome ? lumaAt(bytes, at) : bytes[at + channel]!) / 255
         const value = Math.min(1, Math.max(0, own + ownErrors[place + channel]!))
         const level = Math.floor(value * steps + 0.5) / steps
         const byte = Math.round(level * 255)

@@ -1,9 +1,12 @@
+import type { EffectPlace } from '../../../document/effects/effect-types.ts'
+import { type Bounds, mapBounds, sizeOfBounds } from '../../../document/geometry/bounds.ts'
+import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { asNumber } from '../catalogue/param-values.ts'
 import { CELL_NOISE_GLSL } from './cell-noise-glsl.ts'
 import { GENERATED_PICTURE_GLSL } from './generated-picture-glsl.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
-import { readsOnLayer } from './pass-reach.ts'
+import { boxOfReach, readsOnLayer } from './pass-reach.ts'
 
 // 20 the screen: 0 dots, 1 dots of four inks, 2 lines, 3 rings; 21 round dots, 22 the size of a cell, 23 contrast,
 // 24 how much grey becomes black ink, 25 how much is then taken from the others, 26 the angle, 27 opacity, 28 blend mode.
@@ -98,10 +101,28 @@ void main() {
 }
 `
 
+/** The first type of the Dither effect that passes each cell's error on to others. */
+export const FIRST_DIFFUSION_DITHER_TYPE = 5
+
+export const passesErrorsOn = (params: EvaluatedParams) =>
+  Math.round(asNumber(params['type'], FIRST_DIFFUSION_DITHER_TYPE)) >= FIRST_DIFFUSION_DITHER_TYPE
+
+const readsCell = readsOnLayer((params) => asNumber(params['pixelSize'], 1))
+
+/**
+ * Every cell counts for all that come after it: where the picture began at the frame's border, the whole pattern would
+ * change while the layer crosses it. The frame itself doesn't move.
+ */
+function readsRowsBefore({ matrix: [a, b, c, d], content, isAdjustment }: EffectPlace): Bounds {
+  if (isAdjustment) return boxOfReach(0)
+  const { x, y } = sizeOfBounds(content)
+  return mapBounds([a, b, c, d, 0, 0], { minX: -x, minY: -y, maxX: x, maxY: 0 })
+}
+
 /** For the patterns that look at each pixel alone. */
 export const DITHER_PASS = layerPicturePass('dither', DITHER_FRAG, {
   layerSpace: true,
-  reads: readsOnLayer((params) => asNumber(params['pixelSize'], 1)),
+  reads: (params, place) => (passesErrorsOn(params) ? readsRowsBefore(place) : readsCell(params, place)),
   staysWithin: () => true,
   isNeutral: (params) => asNumber(params['amount'], 100) <= 0,
   uniforms: (params) =>

@@ -11,6 +11,7 @@ import { effectSpaceMatrix } from '../engine/layer-space.ts'
 import { runCopy } from '../passes/copy-passes.ts'
 import { type EffectJob, shownPixels } from './effect-job.ts'
 import { runEffectPasses } from './effect-passes.ts'
+import { drawWithSoftEdges } from './map-edges.ts'
 
 const LENS_RADIUS_SLOT = 20
 /** In buffer pixels: less can't be seen. */
@@ -50,10 +51,10 @@ export function drawBlurMap(engine: EngineContext, effectJob: EffectJob): Steps<
     if (!uniforms || !isVisible || typeof layerId !== 'string') return null
     const map = yield* engine.parts.maps.render(layerId, job)
     if (!map) return null
-    own.take(map.target)
+    const edged = own.replace(own.take(map.target), drawWithSoftEdges(engine, map.target, own.next()))
     const shown = shownPixels(effectJob)
     const blur = (radius: number) => blurWhole(engine, effectJob, radius)
-    return own.take(yield* blurMap.render({ input, shown, params, resScale, map: map.target, uniforms, blur }))
+    return own.take(yield* blurMap.render({ input, shown, params, resScale, map: edged, uniforms, blur }))
   })
 }
 

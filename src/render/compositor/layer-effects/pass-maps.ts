@@ -9,6 +9,7 @@ import { type EngineContext, type FrameTargets, withTargets } from '../engine/en
 import type { MapLayerInfo } from '../engine/engine-parts.ts'
 import { tightenAlphaRect } from './alpha-bounds.ts'
 import type { EffectJob } from './effect-job.ts'
+import { drawWithSoftEdges } from './map-edges.ts'
 
 /** What a pass reads of other layers. */
 export interface PassMaps {
@@ -54,9 +55,16 @@ function* finishMap(
   pass: EffectPass,
   { target, info }: NonNullable<PassMaps['map']>,
 ): Steps<PassMaps['map']> {
-  own.take(target)
+  let map = own.take(target)
+  const soften = () => {
+    if (pass.mapLayerNumbers?.(params)) map = own.replace(map, drawWithSoftEdges(engine, map, own.next()))
+  }
+  soften()
   const dilation = pass.mapDilateParam ? numberParam(params, pass.mapDilateParam, 0) : 0
-  const map = dilation > 0 ? own.replace(target, yield* dilate(engine, target, dilation)) : target
+  if (dilation > 0) {
+    map = own.replace(map, yield* dilate(engine, map, dilation))
+    soften()
+  }
   if (!pass.mapLayerTightRect) return { target: map, info }
   return { target: map, info: { ...info, rect: yield* tightenAlphaRect(engine, map, info.rect) } }
 }

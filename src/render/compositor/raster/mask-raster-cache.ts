@@ -1,6 +1,7 @@
-import { pathFillRule, pathHasArea } from '../../../document/paths/path-bounds.ts'
+import { pathHasArea } from '../../../document/paths/path-bounds.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
-import { type Canvas2D, canvasPathOf, strokeBezierHalves } from '../../content/raster/canvas-paths.ts'
+import { type Canvas2D, strokeBezierHalves } from '../../content/raster/canvas-paths.ts'
+import { fillExactly } from '../../content/raster/exact-fill.ts'
 import { context2D, MAX_RASTER_SIZE, resetCanvas } from '../../content/raster/raster-canvas.ts'
 import { uploadAlphaTexture } from '../../gpu/texture-uploads.ts'
 import { RasterStore } from './raster-store.ts'
@@ -98,15 +99,18 @@ export class MaskRasterCache implements MaskRasters {
     for (const mask of masks) {
       canvas.globalAlpha = Math.min(1, Math.max(0, mask.opacity / 100))
       canvas.globalCompositeOperation = mask.mode === SUBTRACT ? 'destination-out' : 'lighter'
-      if (isSharp(mask)) this.#addSharp(combined, mask)
+      const isAlone = mask === masks[0] && mask.mode !== SUBTRACT
+      if (isSharp(mask)) this.#addSharp(combined, mask, isAlone)
       else this.#addSoft(combined, mask)
     }
   }
 
-  #addSharp({ canvas, layerToCanvas }: CombinedMasks, { path }: MaskRasterSpec): void {
-    canvas.setTransform(...layerToCanvas)
-    canvas.fill(canvasPathOf(path), pathFillRule(path))
-    canvas.resetTransform()
+  #addSharp({ canvas, layerToCanvas }: CombinedMasks, { path }: MaskRasterSpec, isAlone: boolean): void {
+    if (isAlone) return fillExactly(canvas, path, layerToCanvas, canvas.globalAlpha)
+    const shape = context2D(this.#shape)
+    resetCanvas(shape, canvas.canvas.width, canvas.canvas.height)
+    fillExactly(shape, path, layerToCanvas)
+    canvas.drawImage(this.#shape, 0, 0)
   }
 
   /** The shape is finished on a canvas of its own, so that a translucent mask counts once everywhere. */
@@ -120,8 +124,7 @@ export class MaskRasterCache implements MaskRasters {
     const shape = context2D(this.#shape)
     resetCanvas(shape, pixels(width), pixels(height))
     const [a, b, c, d, e, f] = layerToCanvas.map((value) => value * detail) as unknown as Affine2D
-    shape.setTransform(a, b, c, d, e + margin * detail, f + margin * detail)
-    paintMaskShape(shape, mask)
+    paintMaskShape(shape, mask, [a, b, c, d, e + margin * detail, f + margin * detail])
 
     const blurred = context2D(this.#blurred)
     resetCanvas(blurred, this.#shape.width, this.#shape.height)
@@ -153,11 +156,11 @@ export class MaskRasterCache implements MaskRasters {
 }
 
 /** The mask's path in white, grown or shrunk by its expansion. */
-function paintMaskShape(canvas: Canvas2D, { path, expansion }: MaskRasterSpec): void {
-  canvas.fillStyle = '#fff'
-  canvas.strokeStyle = '#fff'
-  canvas.fill(canvasPathOf(path), pathFillRule(path))
+function paintMaskShape(canvas: Canvas2D, { path, expansion }: MaskRasterSpec, layerToCanvas: Affine2D): void {
+  fillExactly(canvas, path, layerToCanvas)
   if (Math.abs(expansion) <= 0.01) return
+  canvas.setTransform(...layerToCanvas)
+  canvas.strokeStyle = '#fff'
   canvas.lineWidth = 2 * Math.abs(expansion)
   if (expansion < 0) canvas.globalCompositeOperation = 'destination-out'
   strokeBezierHalves(canvas, path)

@@ -132,6 +132,7 @@ export const DISPLACEMENT_MAP_PASS: EffectPass = {
     return boxOfReach(Math.abs(a * x) + Math.abs(c * y), Math.abs(b * x) + Math.abs(d * y))
   },
   mapLayerParam: 'mapLayer',
+  mapLayerNumbers: () => true,
   mapDilateParam: 'buffer',
   isNeutral: (params) => {
     if (isZoom(params)) return Math.abs(asNumber(params['zoomAmount'], 10)) < 0.01

@@ -49,6 +49,8 @@ export const LINEAR_COLOR_KEY_PASS: EffectPass = {
   staysWithin: () => true,
 }
 
+const ALPHA_CHANNEL = 3
+
 // uTex1 the stencil. 20 inverted, 21 its opacity, 22 its channel: red, green, blue, alpha, luminance; 23 how much of
 // the original shows, in percent. Only alpha changes.
 const STENCIL_FRAG = `uniform sampler2D uTex1;
@@ -67,9 +69,13 @@ export const STENCIL_PASS: EffectPass = {
   glsl: `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${STENCIL_FRAG}`,
   uniforms: (params) =>
     packUniforms((slots) =>
-      slots.set([asNumber(params['invert']), 1, asNumber(params['channel'], 3), asNumber(params['blend'])], 20),
+      slots.set(
+        [asNumber(params['invert']), 1, asNumber(params['channel'], ALPHA_CHANNEL), asNumber(params['blend'])],
+        20,
+      ),
     ),
   mapLayerParam: 'stencilLayer',
+  mapLayerNumbers: (params) => asNumber(params['channel'], ALPHA_CHANNEL) !== ALPHA_CHANNEL,
   mapLayerOpacitySlot: 21,
   isNeutral: isBlendedAway,
   staysWithin: () => true,

@@ -118,6 +118,21 @@ const SCRIBBLE_FRAG = `float grainAt(vec2 cell) {
   h += dot(h, h.yzx + 33.33);
   return fract((h.x + h.y) * h.z);
 }
+float chalkIn(vec2 cell) {
+  return smoothstep(0.08, 0.75, grainAt(floor(1.5 * cell + 0.75 + 1.0 / 64.0) + floor(U_PARAMS1.z * 5.0)));
+}
+// The mean of the layer's pixels that this one covers, so that the grain moves evenly with the layer.
+float chalkAt(vec2 place) {
+  vec2 size = vec2(min(pixelSize(), 1.0));
+  // The pixels of layers of an odd size begin half a pixel from the middle.
+  vec2 corner = place + 0.5 * mod(floor(U_M1.zw + 0.5), 2.0) - 0.5 * size;
+  vec2 cell = floor(corner);
+  vec2 share = clamp((corner + size - cell - 1.0) / size, 0.0, 1.0);
+  vec2 left = vec2(chalkIn(cell), chalkIn(cell + vec2(0.0, 1.0)));
+  vec2 right = vec2(chalkIn(cell + vec2(1.0, 0.0)), chalkIn(cell + 1.0));
+  vec2 column = mix(left, right, share.x);
+  return mix(column.x, column.y, share.y);
+}
 float drawn(float row, vec2 p, vec2 reach) {
   float spacing = U_PARAMS0.x;
   float phase = U_PARAMS1.z;
@@ -141,8 +156,7 @@ void main() {
   vec2 reach = max(0.5 * vec2(dot(abs(way), U_M1.zw), dot(abs(way.yx), U_M1.zw)), 0.5);
   float row = floor((p.y + reach.y) / U_PARAMS0.x + 0.5);
   float strokes = max(drawn(row, p, reach), max(drawn(row - 1.0, p, reach), drawn(row + 1.0, p, reach)));
-  float grain = grainAt(floor(place * 1.5 + 1.0 / 64.0) + floor(U_PARAMS1.z * 5.0));
-  float chalk = mix(1.0, smoothstep(0.08, 0.75, grain), U_PARAMS1.x);
+  float chalk = U_PARAMS1.x > 0.0 ? mix(1.0, chalkAt(place), U_PARAMS1.x) : 1.0;
   fragColor = vec4(c.rgb, c.a * strokes * chalk);
 }
 `

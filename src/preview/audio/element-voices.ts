@@ -1,3 +1,4 @@
+import { IdleKeys } from '../../base/idle-keys.ts'
 import { mediaStartOf, readContainer } from '../../sound/media-container.ts'
 import { MAX_RATE, type AudioVoice } from './audio-voices.ts'
 import { nodeWithAllChannelsHeard } from './downmix.ts'
@@ -27,6 +28,7 @@ export class ElementVoices {
   readonly #voices = new Map<string, ElementVoice>()
   /** By address; null while they are read. */
   readonly #facts = new Map<string, SoundFacts | null>()
+  readonly #idle = new IdleKeys()
 
   sync(voice: AudioVoice, speed: number, secondsLeft: number, host: VoiceGraph | null): void {
     const playing = this.#voiceOf(voice)
@@ -85,11 +87,14 @@ export class ElementVoices {
 
   /** Null until its file's facts were read. */
   #voiceOf({ key, url, mediaTime }: AudioVoice): ElementVoice | null {
+    this.#idle.noteUse(key)
     const known = this.#voices.get(key)
     if (known?.element.src === url) return known
     this.#drop(key)
     const facts = this.#factsOf(url)
     if (!facts) return null
+    // Sound that was decoded meanwhile, or belonged to a removed layer, needs its player no more.
+    for (const idle of this.#idle.take((other) => this.#voices.get(other)?.element.paused === false)) this.#drop(idle)
     const element = new Audio(url)
     const voice: ElementVoice = { ...facts, element, strip: null, latency: 0, seekStartedAt: 0 }
     element.addEventListener('seeked', () => {

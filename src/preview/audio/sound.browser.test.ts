@@ -9,6 +9,7 @@ import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-e
 import { effect } from '../../render/testing/layer-effects.ts'
 import { PreviewAudioEngine, readMasterPeaks } from './audio-engine.ts'
 import { collectAudioVoices } from './audio-voices.ts'
+import { ElementVoices } from './element-voices.ts'
 import { mixdownCompositionAudio } from './mixdown.ts'
 import { VoiceStrip } from './voice-strip.ts'
 
@@ -334,6 +335,36 @@ it('plays the centre of 7.1 sound that is too long to be decoded', async () => {
     expect(readMasterPeaks()).toEqual({ left: level, right: level })
   }
   await vi.waitFor(isHeard, 15_000).finally(() => engine.destroy())
+})
+
+it('lets go of the players of sound that is no longer heard when another one begins', async () => {
+  const { project, comp } = createFilm(sound(0.1, 0.1), (film) => [audioLayer(film)])
+  const voice = collectAudioVoices(project, comp, 0)[0]!
+  const voices = new ElementVoices()
+  const clock = vi.spyOn(performance, 'now')
+  const releases = vi.spyOn(HTMLMediaElement.prototype, 'load')
+  const releasedAfter = async (seconds: number, key: string) => {
+    clock.mockReturnValue(seconds * 1000)
+    await vi.waitFor(() => expect(voices.prepare({ ...voice, key })).toBe(true))
+    return releases.mock.calls.length
+  }
+  try {
+    const counts = []
+    for (const [seconds, key] of [
+      [0, 'a'],
+      [20, 'b'],
+      [40, 'b'],
+      [60, 'c'],
+      [99, 'a'],
+    ] as const) {
+      counts.push(await releasedAfter(seconds, key))
+    }
+    expect(counts).toEqual([0, 0, 0, 1, 3])
+  } finally {
+    voices.release()
+    clock.mockRestore()
+    releases.mockRestore()
+  }
 })
 
 it('finds the voices of nested compositions, each once, and only the solo ones', () => {

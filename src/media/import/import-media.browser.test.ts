@@ -37,6 +37,38 @@ const animatedGif = (lastDelay = 0, firstDelay = 10) => {
   })
 }
 
+/** sRGB's colours of light, with the curve of a gamma of 2.2. */
+function profileWithSwappedRedAndGreen(): Uint8Array {
+  const lights = { r: [0.3851, 0.7169, 0.0971], g: [0.4361, 0.2225, 0.0139], b: [0.1431, 0.0606, 0.7141] }
+  const bytes = new Uint8Array(284)
+  const view = new DataView(bytes.buffer)
+  const write = (at: number, text: string) => bytes.set(new TextEncoder().encode(text), at)
+  const writeLight = (at: number, xyz: readonly number[]) =>
+    xyz.forEach((value, axis) => view.setInt32(at + 4 * axis, Math.round(value * 65536)))
+  view.setUint32(0, bytes.length)
+  view.setUint32(8, 0x2000000)
+  write(12, 'mntrRGB XYZ ')
+  write(36, 'acsp')
+  writeLight(68, [0.9642, 1, 0.8249])
+  view.setUint32(128, 6)
+  const addTag = (index: number, name: string, at: number, size: number) => {
+    write(132 + 12 * index, name)
+    view.setUint32(136 + 12 * index, at)
+    view.setUint32(140 + 12 * index, size)
+  }
+  Object.entries(lights).forEach(([channel, xyz], index) => {
+    const at = 204 + 20 * index
+    addTag(2 * index, `${channel}XYZ`, at, 20)
+    write(at, 'XYZ ')
+    writeLight(at + 8, xyz)
+    addTag(2 * index + 1, `${channel}TRC`, 264, 14)
+  })
+  write(264, 'curv')
+  view.setUint32(272, 1)
+  view.setUint16(276, 563)
+  return bytes
+}
+
 describe('importing a file', () => {
   it('reads what its asset has to know', async () => {
     const film = new File([await createTestFilm({ frames: 10 })], 'clip.final.webm')
@@ -72,6 +104,16 @@ describe('importing a file', () => {
     context.drawImage(await createImageBitmap((await readAssetMedia(asset!.id))!), 0, 0)
     expect([...context.getImageData(0, 0, 2, 1).data]).toEqual([...pixel.data])
     await expect(importMediaFile(new File(['no'], 'a.psd'))).rejects.toThrow(/./)
+  })
+
+  it('converts the colors of a Photoshop document that has a profile', async () => {
+    const red = new ImageData(Uint8ClampedArray.of(255, 0, 0, 255), 1, 1)
+    const imageResources = { iccProfile: profileWithSwappedRedAndGreen() }
+    const document = new Uint8Array(writePsd({ width: 1, height: 1, imageData: red, imageResources }))
+    const asset = await importMediaFile(new File([document], 'cover.psd'))
+    const context = new OffscreenCanvas(1, 1).getContext('2d')!
+    context.drawImage(await createImageBitmap((await readAssetMedia(asset!.id))!), 0, 0)
+    expect([...context.getImageData(0, 0, 1, 1).data]).toEqual([0, 255, 0, 255])
   })
 
   it('finds out how long a recording is that doesn’t say so', async () => {

@@ -2,6 +2,7 @@ import { getCompositeImageData, readPsd, type Psd } from 'ag-psd'
 import { PsdLayerConverter } from './psd-layers.ts'
 import { checkPsdHeader, checkPsdLayerBudget, PSD_HEADER_BYTES, PsdFormatError } from './psd-limits.ts'
 import { encodePngBitmap, placePixels } from './psd-pixels.ts'
+import { keepColorProfile } from './psd-profile.ts'
 import type { PsdBitmap, PsdImportDocument, PsdImportRequest } from './psd-types.ts'
 
 type Progress = (progress: number) => void
@@ -18,6 +19,7 @@ export async function importPsdDocument(request: PsdImportRequest, onProgress: P
   const contents = await (mode === 'flattened'
     ? flatContents(psd, onProgress)
     : layeredContents(psd, { isFull: mode === 'full', isGrayscale }, onProgress))
+  keepColorProfile(psd, contents)
   onProgress(1)
   const { width, height } = psd
   return { name: name.replace(/\.psd$/i, '') || 'Photoshop Composition', width, height, ...contents }

@@ -1,5 +1,6 @@
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { lazy, useEffect, useState } from 'react'
 import { registerCommandHandler } from '../commands/command-handlers.ts'
+import { LazyWindow } from '../kit/windows/lazy-window.tsx'
 
 const ExportDialog = lazy(async () => ({ default: (await import('./export-dialog.tsx')).ExportDialog }))
 
@@ -8,9 +9,10 @@ export function ExportWindow() {
   const [isOpen, setIsOpen] = useState(false)
   useEffect(() => registerCommandHandler('file.export', () => setIsOpen(true)), [])
   if (!isOpen) return null
+  const close = () => setIsOpen(false)
   return (
-    <Suspense>
-      <ExportDialog onClose={() => setIsOpen(false)} />
-    </Suspense>
+    <LazyWindow onClose={close}>
+      <ExportDialog onClose={close} />
+    </LazyWindow>
   )
 }

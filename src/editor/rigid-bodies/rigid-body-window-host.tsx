@@ -1,5 +1,7 @@
-import { lazy, Suspense } from 'react'
+import { lazy } from 'react'
 import { useEditor } from '../kit/use-editor.ts'
+import { LazyWindow } from '../kit/windows/lazy-window.tsx'
+import { editorStore } from '../state/editor-store.ts'
 
 const RigidBodyWindow = lazy(async () => ({ default: (await import('./rigid-body-window.tsx')).RigidBodyWindow }))
 
@@ -8,8 +10,8 @@ export function RigidBodyWindowHost() {
   const compId = useEditor((state) => state.rigidBodyWindowCompId)
   if (compId === null) return null
   return (
-    <Suspense>
+    <LazyWindow onClose={() => editorStore.getState().closeRigidBodyWindow()}>
       <RigidBodyWindow key={compId} />
-    </Suspense>
+    </LazyWindow>
   )
 }

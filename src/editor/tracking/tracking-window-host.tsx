@@ -1,5 +1,7 @@
-import { lazy, Suspense } from 'react'
+import { lazy } from 'react'
 import { useEditor } from '../kit/use-editor.ts'
+import { LazyWindow } from '../kit/windows/lazy-window.tsx'
+import { editorStore } from '../state/editor-store.ts'
 
 const TrackingWindow = lazy(async () => ({ default: (await import('./window/tracking-window.tsx')).TrackingWindow }))
 
@@ -8,8 +10,8 @@ export function TrackingWindowHost() {
   const layerId = useEditor((state) => state.trackingWindowLayerId)
   if (layerId === null) return null
   return (
-    <Suspense>
+    <LazyWindow onClose={() => editorStore.getState().closeTrackingWindow()}>
       <TrackingWindow key={layerId} layerId={layerId} />
-    </Suspense>
+    </LazyWindow>
   )
 }

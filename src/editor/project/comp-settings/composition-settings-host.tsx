@@ -1,5 +1,6 @@
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { lazy, useEffect, useState } from 'react'
 import { onPageEvent } from '../../kit/page-events.ts'
+import { LazyWindow } from '../../kit/windows/lazy-window.tsx'
 import type { CompSettingsTarget } from './composition-settings-dialog.tsx'
 
 const CompositionSettingsDialog = lazy(async () => ({
@@ -20,13 +21,14 @@ export function CompositionSettingsHost() {
     }
   }, [])
   if (!target) return null
+  const close = () => setTarget(null)
   return (
-    <Suspense>
+    <LazyWindow onClose={close}>
       <CompositionSettingsDialog
         key={target.mode === 'edit' ? target.compId : 'create'}
         target={target}
-        onClose={() => setTarget(null)}
+        onClose={close}
       />
-    </Suspense>
+    </LazyWindow>
   )
 }

@@ -1,6 +1,6 @@
 import { AudioLines, Clapperboard } from 'lucide-react'
 import { useImperativeHandle, useRef, useState, type Ref } from 'react'
-import { sourceSize } from '../../render/gpu/texture-uploads.ts'
+import { reducedFrame } from '../../preview/export/reduced-frame.ts'
 import styles from './export-dialog.module.css'
 
 export interface ExportPreviewHandle {
@@ -20,6 +20,8 @@ const INTERVAL_MS = 100
 /** Where showing a frame is slow, fewer are shown, so that it takes no more of the render's time than this. */
 const SHARE_OF_TIME = 0.02
 const LONGEST_INTERVAL_MS = 4000
+/** Frames of a video take the same few milliseconds everywhere. */
+const REDUCED_INTERVAL_MS = 250
 const LONGER_SIDE = 960
 const SQUARE = 12
 
@@ -27,18 +29,31 @@ const SQUARE = 12
 export function ExportPreview({ ref, isAudio, width, height, hasSizeError }: ExportPreviewProps) {
   const canvasRef = useRef<HTMLCanvasElement>(null)
   const dueAt = useRef(0)
+  /** Counts what was asked for; only the latest is shown. */
+  const latest = useRef(0)
   const [hasFrame, setHasFrame] = useState(false)
   useImperativeHandle(ref, () => ({
     drawFrame(picture, force) {
       const canvas = canvasRef.current
       const start = performance.now()
       if (!canvas || (!force && start < dueAt.current)) return
+      const turn = ++latest.current
+      if (picture instanceof VideoFrame) {
+        dueAt.current = start + REDUCED_INTERVAL_MS
+        void reducedFrame(picture, LONGER_SIDE).then((image) => {
+          if (turn !== latest.current) return
+          contextOf(canvas, image.width, image.height)?.putImageData(image, 0, 0)
+          setHasFrame(true)
+        })
+        return
+      }
       drawOverSquares(canvas, picture)
       const cost = performance.now() - start
       dueAt.current = start + Math.min(LONGEST_INTERVAL_MS, Math.max(INTERVAL_MS, cost / SHARE_OF_TIME))
       setHasFrame(true)
     },
     clear() {
+      latest.current++
       dueAt.current = 0
       setHasFrame(false)
     },
@@ -67,15 +82,18 @@ export function ExportPreview({ ref, isAudio, width, height, hasSizeError }: Exp
   )
 }
 
-function drawOverSquares(canvas: HTMLCanvasElement, source: OffscreenCanvas | VideoFrame) {
-  const size = sourceSize(source)
-  const scale = Math.min(1, LONGER_SIDE / Math.max(size.width, size.height))
-  const width = Math.max(1, Math.round(size.width * scale))
-  const height = Math.max(1, Math.round(size.height * scale))
+/** Drawn by the processor: the GPU is busy with the render. */
+function contextOf(canvas: HTMLCanvasElement, width: number, height: number) {
   if (canvas.width !== width) canvas.width = width
   if (canvas.height !== height) canvas.height = height
-  // Drawn by the processor: the GPU is busy with the render.
-  const context = canvas.getContext('2d', { alpha: false, willReadFrequently: true })
+  return canvas.getContext('2d', { alpha: false, willReadFrequently: true })
+}
+
+function drawOverSquares(canvas: HTMLCanvasElement, source: OffscreenCanvas) {
+  const scale = Math.min(1, LONGER_SIDE / Math.max(source.width, source.height))
+  const width = Math.max(1, Math.round(source.width * scale))
+  const height = Math.max(1, Math.round(source.height * scale))
+  const context = contextOf(canvas, width, height)
   if (!context) return
   context.fillStyle = '#2a2a2a'
   context.fillRect(0, 0, width, height)

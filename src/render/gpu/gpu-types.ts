@@ -59,8 +59,10 @@ export interface PassOptions {
   isStacked?: boolean
   /** For passes that are stacked or added: what lies outside of it would change nothing, and isn't drawn. */
   quad?: Quad | undefined
-  /** Draws so many triangles with a vertex shader of the program's own. */
-  pieces?: { vertexSource: string; count: number }
+  /** The program's own vertex shader, if it has one. */
+  vertexSource?: string | undefined
+  /** So many triangles that the vertex shader places. */
+  pieces?: number
   /** Adds straight colour to what the target holds, which is premultiplied. */
   isAdded?: boolean
   /** For programs with a `uMix` beside the uniforms of a pass. */

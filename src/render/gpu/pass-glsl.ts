@@ -110,11 +110,25 @@ export function continuedGlsl(glsl: string, declarations: string, ending: (resul
 `
 }
 
-/** Without any vertex data: one triangle over the whole viewport, or from vertex 4 on a strip through `uCorners`. */
-export const VERTEX_GLSL = `#version 300 es
+const vertexGlsl = (head: string, body: string) => `#version 300 es
 uniform vec2 uCorners[4];
-void main() {
+${head}void main() {
   vec2 whole = vec2(gl_VertexID & 1, gl_VertexID >> 1) * 4.0 - 1.0;
   gl_Position = vec4(gl_VertexID < 4 ? whole : uCorners[gl_VertexID & 3], 0.0, 1.0);
-}
+${body}}
 `
+/** Without any vertex data: one triangle over the whole viewport, or from vertex 4 on a strip through `uCorners`. */
+export const VERTEX_GLSL = vertexGlsl('', '')
+
+/**
+ * The same for passes that hand their fragments more than a place: what changes evenly over the target costs least when
+ * it is worked out here. `at` is the corner in the target's pixels.
+ */
+export const placedVertexGlsl = (head: string, body: string) =>
+  vertexGlsl(
+    `${UBLOCK_PRELUDE_GLSL}uniform vec2 uTargetSize;
+uniform sampler2D uTex0;
+${head}`,
+    `  vec2 at = (gl_Position.xy * 0.5 + 0.5) * uTargetSize;
+${body}`,
+  )

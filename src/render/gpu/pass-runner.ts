@@ -28,8 +28,8 @@ export function createPassRunner(
   return (target, key, fragmentSource, uniforms, inputs, options = {}) => {
     const buffer = currentBuffer()
     const size = passSize(target, options, buffer)
-    const { region, isStacked = false, isAdded = false, pieces } = options
-    const entry = programs.get(key, fragmentSource, pieces?.vertexSource)
+    const { region, isStacked = false, isAdded = false, vertexSource, pieces } = options
+    const entry = programs.get(key, fragmentSource, vertexSource)
     const isBlended = isStacked || isAdded
     const quad = isBlended ? options.quad : undefined
     const setUp = () => {
@@ -42,15 +42,13 @@ export function createPassRunner(
       setUniforms(gl, entry, uniforms, Boolean(options.flipY))
       if (entry.uMix) gl.uniform1f(entry.uMix, options.mix ?? 1)
       if (entry.uOrigin) gl.uniform2f(entry.uOrigin, buffer.padOffset?.x ?? 0, buffer.padOffset?.y ?? 0)
+      if (entry.uTargetSize) gl.uniform2f(entry.uTargetSize, size.width, size.height)
     }
     const writesEveryPixel = entry.writesEveryPixel && !isBlended
     if (isBlended) blendStraight(gl, isAdded ? gl.ONE : gl.ONE_MINUS_SRC_ALPHA)
     try {
-      drawRegion(
-        gl,
-        { target, size, region, writesEveryPixel, isQuad: Boolean(quad), pieces: pieces?.count },
-        setUp,
-        () => bindInputs(gl, entry, inputs),
+      drawRegion(gl, { target, size, region, writesEveryPixel, isQuad: Boolean(quad), pieces }, setUp, () =>
+        bindInputs(gl, entry, inputs),
       )
     } finally {
       if (isBlended) gl.disable(gl.BLEND)

@@ -13,6 +13,7 @@ export interface ProgramEntry {
   uCorners: WebGLUniformLocation | null
   uFlipY: WebGLUniformLocation | null
   uOrigin: WebGLUniformLocation | null
+  uTargetSize: WebGLUniformLocation | null
   /** False when the shader may leave pixels out. */
   writesEveryPixel: boolean
 }
@@ -99,6 +100,7 @@ export class ProgramCache {
       uCorners: gl.getUniformLocation(program, 'uCorners'),
       uFlipY: gl.getUniformLocation(program, 'uFlipY'),
       uOrigin: gl.getUniformLocation(program, 'uOrigin'),
+      uTargetSize: gl.getUniformLocation(program, 'uTargetSize'),
       writesEveryPixel: !/\bdiscard\b/.test(fragmentSource),
     }
     this.#entries.set(key, entry)

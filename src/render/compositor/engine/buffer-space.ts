@@ -95,6 +95,9 @@ export function isUpright([a, b, c, d]: Affine2D): boolean {
 /** In pixels; beyond that, GPUs place the sides of a triangle too coarsely. */
 const FARTHEST_CORNER = 2 ** 14
 
+/** GPUs place corners on a grid that is at least so fine, and what they interpolate from there moves along. */
+const CORNER_GRID = 16
+
 /** A layer's rectangle in the buffer, a pixel larger to all sides. Undefined where its footprint is as good. */
 export function quadOf(
   layerToBuffer: Affine2D,
@@ -104,7 +107,10 @@ export function quadOf(
   const [a, b, c, d] = inverseForPass(layerToBuffer)
   const half = { x: width / 2 + Math.hypot(a, c), y: height / 2 + Math.hypot(b, d) }
   const corners = [-1, 1].flatMap((down) =>
-    [-1, 1].map((right) => applyAffine2D(layerToBuffer, { x: center.x + right * half.x, y: center.y + down * half.y })),
+    [-1, 1].map((right) => {
+      const { x, y } = applyAffine2D(layerToBuffer, { x: center.x + right * half.x, y: center.y + down * half.y })
+      return { x: Math.round(x * CORNER_GRID) / CORNER_GRID, y: Math.round(y * CORNER_GRID) / CORNER_GRID }
+    }),
   )
   return corners.every(({ x, y }) => Math.abs(x) + Math.abs(y) < FARTHEST_CORNER) ? corners : undefined
 }

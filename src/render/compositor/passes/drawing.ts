@@ -8,6 +8,7 @@ import { containsPixels } from '../../gpu/pixel-rect.ts'
 export interface Drawing {
   readonly key: string
   readonly source: string
+  readonly vertexSource?: string
   readonly uniforms: PassUniforms
   readonly inputs: readonly WebGLTexture[]
   /** The whole pixels that it touches; null when nothing of it can be seen. */
@@ -40,20 +41,20 @@ export const SHOWN_GLSL = `vec4 shown(vec3 color, float alpha) {
 
 /** Draws it in straight alpha on a target that holds nothing within its region. */
 export function runDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing, opacity = 1): void {
-  const { key, source, uniforms, inputs, region, color } = drawing
+  const { key, source, vertexSource, uniforms, inputs, region, color } = drawing
   if (color && region) {
     target.fill(region, [...color, opacity])
     return
   }
   uniforms[FADE_SLOT] = 1 - opacity
-  pass(target, key, source, uniforms, inputs, { region })
+  pass(target, key, source, uniforms, inputs, { region, vertexSource })
 }
 
 /** Draws it over what the target holds, which is and stays premultiplied. */
 export function stackDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing, opacity: number): void {
-  const { key, source, uniforms, inputs, region } = drawing
+  const { key, source, vertexSource, uniforms, inputs, region } = drawing
   uniforms[FADE_SLOT] = 1 - opacity
-  pass(target, key, source, uniforms, inputs, { region, quad: drawing.quad, isStacked: true })
+  pass(target, key, source, uniforms, inputs, { region, vertexSource, quad: drawing.quad, isStacked: true })
 }
 
 const OVER_PICTURE_GLSL = 'uniform sampler2D uTex3;\n'
@@ -67,7 +68,7 @@ const overPictureSources = new Map<string, string>()
 export function drawOverPicture(
   pass: RunPass,
   target: RenderTarget,
-  { key, source, uniforms, inputs, region }: Drawing,
+  { key, source, vertexSource, uniforms, inputs, region }: Drawing,
   opacity: number,
   picture: WebGLTexture,
 ): void {
@@ -78,12 +79,12 @@ export function drawOverPicture(
   }
   uniforms[FADE_SLOT] = 1 - opacity
   const [first = null, second = null, third = null] = inputs
-  pass(target, `${key} over a picture`, glsl, uniforms, [first, second, third, picture], { region })
+  pass(target, `${key} over a picture`, glsl, uniforms, [first, second, third, picture], { region, vertexSource })
 }
 
 /** Adds it, weighted, to what the target holds, which is and stays premultiplied. */
 export function addDrawing(pass: RunPass, target: RenderTarget, drawing: Drawing, weight: number): void {
-  const { key, source, uniforms, inputs, region } = drawing
+  const { key, source, vertexSource, uniforms, inputs, region } = drawing
   uniforms[FADE_SLOT] = 1 - weight
-  pass(target, key, source, uniforms, inputs, { region, quad: drawing.quad, isAdded: true })
+  pass(target, key, source, uniforms, inputs, { region, vertexSource, quad: drawing.quad, isAdded: true })
 }

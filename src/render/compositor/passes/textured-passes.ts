@@ -3,7 +3,13 @@ import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
-import { PASS_HEAD_GLSL, SAMPLE_STRAIGHT_GLSL, TO_LOCAL_GLSL, ALPHA_GLSL } from '../../gpu/pass-glsl.ts'
+import {
+  PASS_HEAD_GLSL,
+  SAMPLE_STRAIGHT_GLSL,
+  TO_LOCAL_GLSL,
+  ALPHA_GLSL,
+  placedVertexGlsl,
+} from '../../gpu/pass-glsl.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
 import { touchedPixels } from '../../gpu/pixel-rect.ts'
 import { type Drawing, runDrawing, SHOWN_GLSL } from './drawing.ts'
@@ -21,55 +27,92 @@ interface ContentKind {
   shrunk: '' | ':slightly-shrunk' | ':shrunk'
 }
 
-const shrunkGlsl = (sumGlsl: string) => `${ALPHA_GLSL}
-vec4 fourTexels(vec2 at, vec2 from, vec2 to) {
-  vec2 second = clamp(to - at - 1.0, 0.0, 1.0);
-  vec2 both = clamp(to - at, 0.0, 1.0) - max(from - at, 0.0) + second;
-  return both.x * both.y * textureLod(uTex0, (at + 0.5 + second / max(both, 1e-5)) / vec2(textureSize(uTex0, 0)), 0.0);
+// Content is found in texels; of a shrunk picture, where the pixel's first corner lies.
+const vertexSource = (kind: ContentKind) =>
+  placedVertexGlsl(
+    `out vec2 vInLayer;
+out vec2 vInContent;
+flat out vec4 vBorder;
+flat out vec4 vSpan;
+flat out vec4 vTexels;
+${TO_LOCAL_GLSL}
+// Half of the logarithm, with straight lines between powers of two, as GPUs find it for themselves.
+float mipmapFor(float square) {
+  return (float(floatBitsToInt(square * square)) - float(0x3F800000)) / float(4 << 23);
 }
-vec4 contentAt(vec2 uv) {
-  vec2 size = vec2(textureSize(uTex0, 0));
-  vec2 width = max(size * vec2(length(U_PARAMS1.xz), length(U_PARAMS1.yw)), 1.0);
+`,
+    `  vec2 size = vec2(textureSize(uTex0, 0));
+  vec2 spanned = max(size * vec2(length(U_PARAMS1.xz), length(U_PARAMS1.yw)), 1.0);
+  vInLayer = toLocal(at);
+  vInContent = size * (mat2(U_PARAMS1.xy, U_PARAMS1.zw) * at + U_PARAMS2.xy)${kind.shrunk ? ' - 0.5 * spanned' : ''};
+  vBorder = vec4(U_SIZE.xy + 0.5, 2.0 * U_SIZE.xy);
+  vSpan = vec4(spanned, 1.0 / spanned);
+  vec2 across = size * U_PARAMS1.xy;
+  vec2 down = size * U_PARAMS1.zw;
+  // Mipmaps are softer than the mean of what a pixel covers. So much finer ones are about as sharp.
+  vTexels = vec4(1.0 / size, mipmapFor(max(dot(across, across), dot(down, down))) - 0.6, 0.0);
+`,
+  )
+
+const shrunkGlsl = (meanGlsl: string) => `${ALPHA_GLSL}
+vec4 content() {
   // The same wherever in a larger buffer the pixel lies.
-  vec2 from = round((uv * size - 0.5 * width) * 1024.0) / 1024.0;
-  vec2 to = from + width;
+  vec2 from = round(vInContent * 1024.0) / 1024.0;
   vec2 first = floor(from);
-  vec4 sum = vec4(0.0);
-  ${sumGlsl}
-  return straight(sum / (width.x * width.y));
+  vec2 end = from - first + vSpan.xy;
+  ${meanGlsl}
 }
 `
-// Two texels each way are read at once, weighted by the GPU's filter. Without a loop it takes a fifth less.
-const SHRUNK_GLSL = shrunkGlsl(`for (float y = first.y; y < to.y; y += 2.0)
-    for (float x = first.x; x < to.x; x += 2.0) sum += fourTexels(vec2(x, y), from, to);`)
-const SLIGHTLY_SHRUNK_GLSL =
-  shrunkGlsl(`sum += fourTexels(first, from, to) + fourTexels(first + vec2(2.0, 0.0), from, to)
-    + fourTexels(first + vec2(0.0, 2.0), from, to) + fourTexels(first + 2.0, from, to);`)
-// That filter would mix the colour of transparent texels into every edge.
-const SHRUNK_STRAIGHT_GLSL = shrunkGlsl(`ivec2 last = textureSize(uTex0, 0) - 1;
-  for (float y = first.y; y < to.y; y++) {
-    for (float x = first.x; x < to.x; x++) {
-      vec2 share = min(to, vec2(x, y) + 1.0) - max(from, vec2(x, y));
-      sum += share.x * share.y * premultiplied(texelFetch(uTex0, clamp(ivec2(x, y), ivec2(0), last), 0));
+// Two texels each way are read at once, weighted by the GPU's filter.
+const SHRUNK_GLSL = shrunkGlsl(`vec4 sum = vec4(0.0);
+  for (float y = 0.0; y < end.y; y += 2.0) {
+    for (float x = 0.0; x < end.x; x += 2.0) {
+      vec2 at = vec2(x, y);
+      vec2 second = clamp(end - at - 1.0, 0.0, 1.0);
+      vec2 both = min(end - at, 1.0) - max(from - first - at, 0.0) + second;
+      sum += both.x * both.y * textureLod(uTex0, (first + at + 0.5 + second / max(both, 1e-5)) * vTexels.xy, 0.0);
     }
-  }`)
-// Mipmaps are softer than the mean of what a pixel covers. So much finer ones are about as sharp.
-const PREMULTIPLIED_GLSL = `vec4 contentAt(vec2 uv) {
-  vec4 c = texture(uTex0, uv, -0.6);
+  }
+  return straight(sum * vSpan.z * vSpan.w);`)
+// Of four texels each way, the last two may lie beyond the pixel.
+const SLIGHTLY_SHRUNK_GLSL = shrunkGlsl(`vec2 last = max(end - 2.0, 0.0);
+  vec2 near = (first + 0.5 + min(end - 1.0, 1.0) / (vSpan.xy - last)) * vTexels.xy;
+  vec2 far = (first + 2.5 + max(end - 3.0, 0.0) / max(last, 1e-5)) * vTexels.xy;
+  vec2 share = last * vSpan.zw;
+  vec4 top = mix(textureLod(uTex0, near, 0.0), textureLod(uTex0, vec2(far.x, near.y), 0.0), share.x);
+  vec4 bottom = mix(textureLod(uTex0, vec2(near.x, far.y), 0.0), textureLod(uTex0, far, 0.0), share.x);
+  return straight(mix(top, bottom, share.y));`)
+// That filter would mix the colour of transparent texels into every edge.
+const SHRUNK_STRAIGHT_GLSL = shrunkGlsl(`ivec2 border = textureSize(uTex0, 0) - 1;
+  vec4 sum = vec4(0.0);
+  for (float y = 0.0; y < end.y; y++) {
+    for (float x = 0.0; x < end.x; x++) {
+      vec2 share = min(end, vec2(x, y) + 1.0) - max(from - first, vec2(x, y));
+      sum += share.x * share.y * premultiplied(texelFetch(uTex0, clamp(ivec2(first + vec2(x, y)), ivec2(0), border), 0));
+    }
+  }
+  return straight(sum * vSpan.z * vSpan.w);`)
+const PREMULTIPLIED_GLSL = `vec4 content() {
+  vec4 c = textureLod(uTex0, vInContent * vTexels.xy, vTexels.z);
   return vec4(c.rgb * (1.0 / max(c.a, 1e-5)), c.a);
 }
 `
 const STRAIGHT_GLSL = `${SAMPLE_STRAIGHT_GLSL}
-vec4 contentAt(vec2 uv) { return sampleStraight(uTex0, uv * vec2(textureSize(uTex0, 0))); }
+vec4 content() { return sampleStraight(uTex0, vInContent); }
 `
 
 // uTex0 the content. 0 to 5 from the buffer to the layer's axes, counted in buffer pixels; 8, 9 half of the content's size
 // in these; 24 to 29 from the buffer to the texture.
 const texturedFrag = (kind: ContentKind) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}
-${contentGlsl(kind)}${TO_LOCAL_GLSL}
+in vec2 vInLayer;
+in vec2 vInContent;
+flat in vec4 vBorder;
+flat in vec4 vSpan;
+flat in vec4 vTexels;
+${contentGlsl(kind)}
 void main() {
-  vec2 share = clamp(min(U_SIZE.xy + 0.5 - abs(toLocal(gl_FragCoord.xy)), 2.0 * U_SIZE.xy), 0.0, 1.0);
-  vec4 c = contentAt(mat2(U_PARAMS1.xy, U_PARAMS1.zw) * gl_FragCoord.xy + U_PARAMS2.xy);
+  vec2 share = clamp(min(vBorder.xy - abs(vInLayer), vBorder.zw), 0.0, 1.0);
+  vec4 c = content();
   ${kind.isLinear ? 'c.rgb = sign(c.rgb) * pow(abs(c.rgb), vec3(1.0 / 2.2));' : ''}
   outColor = shown(c.rgb, c.a * share.x * share.y);
 }
@@ -81,7 +124,7 @@ function contentGlsl({ isPremultiplied, shrunk }: ContentKind): string {
   return shrunk === ':shrunk' ? SHRUNK_GLSL : SLIGHTLY_SHRUNK_GLSL
 }
 
-const sources = new Map<string, string>()
+const programs = new Map<string, Pick<Drawing, 'key' | 'source' | 'vertexSource'>>()
 
 /**
  * A picture over its rectangle on the layer, for the uniforms of `baseUniforms`. Their slot 20 is 1 for premultiplied
@@ -95,9 +138,9 @@ export function texturedDrawing(texture: WebGLTexture, uniforms: PassUniforms, r
   const shrunk = span === 0 ? '' : span > 3 ? ':shrunk' : ':slightly-shrunk'
   const kind = { isPremultiplied, isLinear, shrunk } as const
   const key = `textured${isPremultiplied ? '' : ':straight'}${isLinear ? ':linear' : ''}${shrunk}`
-  let source = sources.get(key)
-  if (!source) sources.set(key, (source = texturedFrag(kind)))
-  return { key, source, uniforms: mappingSlots(uniforms), inputs: [texture], region }
+  let program = programs.get(key)
+  if (!program) programs.set(key, (program = { key, source: texturedFrag(kind), vertexSource: vertexSource(kind) }))
+  return { ...program, uniforms: mappingSlots(uniforms), inputs: [texture], region }
 }
 
 /** What is the same for all pixels is worked out once. */

@@ -29,7 +29,7 @@ export function* drawPassPieces(
   const { rows, columns, readsPerPiece, uniformsFrom } = planned
   // Bands of rows stand in for those of pixels.
   yield* drawInBands(gl, { x: 0, y: 0, w: columns, h: rows }, readsPerPiece, ({ y, w, h }) => {
-    const options = { region, isStacked: true, pieces: { vertexSource: vertexGlsl, count: w * h } }
+    const options = { region, isStacked: true, vertexSource: vertexGlsl, pieces: w * h }
     pass(sum, key, glsl, uniformsFrom(y), inputs, options)
   })
   return sum

@@ -1,4 +1,5 @@
 import { clamp01, colorToHex, type Rgb } from './color-conversions.ts'
+import { linearToSrgb } from './srgb.ts'
 
 const TOLERANCE = 0.0001
 
@@ -16,7 +17,7 @@ export function oklchToRgb(lightness: number, chroma: number, hue: number): Rgb 
     linear = oklchToLinear(lightness, inside, hue)
   }
   const [r, g, b] = linear
-  return { r: encodeSrgb(r), g: encodeSrgb(g), b: encodeSrgb(b) }
+  return { r: encoded(r), g: encoded(g), b: encoded(b) }
 }
 
 /** "#rrggbb" in lower case. */
@@ -44,6 +45,4 @@ function isInGamut(linear: Triple): boolean {
   return linear.every((channel) => channel >= -TOLERANCE && channel <= 1 + TOLERANCE)
 }
 
-function encodeSrgb(linear: number): number {
-  return clamp01(linear <= 0.0031308 ? 12.92 * linear : 1.055 * linear ** (1 / 2.4) - 0.055)
-}
+const encoded = (light: number) => clamp01(linearToSrgb(light))

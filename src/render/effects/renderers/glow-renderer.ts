@@ -1,6 +1,7 @@
 import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import { linearToSrgb, srgbToLinear } from '../../../document/color/srgb.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { hasFloatTargets } from '../../gpu/gpu-context.ts'
@@ -74,6 +75,8 @@ export function glowLevels(width: number, height: number, radius: number, fallof
   return levels
 }
 
+/** Of light that falls back on the bright pixel that it comes from. Shows as a third of a byte's step at most. */
+const UNSEEN_SHARP_LIGHT = 0.002
 /** Linear light that shows as a quarter of a byte's step. */
 const FAINTEST_LIGHT = 0.25 / 255 / 12.92
 /** In its own pixels: on the way down and up again a level blurs about like a gaussian of this sigma, to this end. */
@@ -135,7 +138,9 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
     yield
     const [largest] = lights as [RenderTarget, ...RenderTarget[]]
     const hasMore = levels.length > 1
-    slots[23] = hasMore ? weight / (weight + levels[0]!.weight) : 0
+    const wideShare = hasMore ? weight / (weight + levels[0]!.weight) : 0
+    const sharpLight = (1 - wideShare) * slots[24]!
+    slots[23] = sharpLight < UNSEEN_SHARP_LIGHT && !isFloat ? 1 : wideShare
     slots.set([input.width, input.height], 8)
     const key = `glare-composite${isFloat ? '-hdr' : ''}`
     const glsl = isFloat ? HDR_COMPOSITE_FRAG : GLARE_COMPOSITE_FRAG
@@ -205,10 +210,12 @@ export class GlowRenderer implements PictureRenderer<PictureJob> {
 const HDR_COMPOSITE_FRAG = toHdrVariant(GLARE_COMPOSITE_FRAG)
 
 function glowUniforms(glow: GlowParams, holdsRoots: boolean): PassUniforms {
-  const { threshold, knee, quality, intensity, exposure, saturation, isGlowOnly } = glow
+  const { quality, intensity, exposure, saturation, isGlowOnly } = glow
+  const threshold = srgbToLinear(glow.threshold)
+  const knee = Math.max(1e-5, threshold * glow.knee)
   return packSlots({
-    20: [threshold, knee, quality],
-    24: [intensity, exposure, saturation, Number(isGlowOnly)],
+    20: [threshold, knee, quality, linearToSrgb(Math.max(0, threshold - knee))],
+    24: [intensity * 2 ** exposure, 0, saturation, Number(isGlowOnly)],
     31: Number(holdsRoots),
   })
 }

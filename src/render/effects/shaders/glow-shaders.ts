@@ -33,14 +33,18 @@ vec2 inLarger() { return 2.0 * gl_FragCoord.xy / vec2(textureSize(uTex0, 0)); }
 vec2 inSmaller() { return 0.5 * gl_FragCoord.xy / vec2(textureSize(uTex0, 0)); }
 `
 
-// 20 the threshold as it looks on a display, 21 how softly it sets in.
+// 20 the threshold, 21 how far round it the light sets in, both linear; 23 the display value below which there is none.
 export const GLARE_PREFILTER_FRAG = `${GLARE_COMMON_GLSL}
 void main() {
   vec4 c = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
+  if (max(c.r, max(c.g, c.b)) < U_PARAMS0.w) {
+    outColor = vec4(0.0, 0.0, 0.0, 1.0);
+    return;
+  }
   vec3 light = toLinear(max(c.rgb, 0.0));
   float brightness = max(light.r, max(light.g, light.b));
-  float threshold = toLinear(vec3(U_PARAMS0.x)).r;
-  float knee = max(threshold * U_PARAMS0.y, 1e-5);
+  float threshold = U_PARAMS0.x;
+  float knee = U_PARAMS0.y;
   float soft = clamp(brightness - threshold + knee, 0.0, 2.0 * knee);
   float share = max(brightness - threshold, soft * soft / (4.0 * knee)) / max(brightness, 1e-5);
   outColor = storedLight(light * c.a * share);
@@ -51,13 +55,14 @@ export const GLARE_DOWNSAMPLE_FRAG = `${GLARE_COMMON_GLSL}
 void main() {
   vec2 uv = inLarger();
   vec2 d = 1.0 / vec2(textureSize(uTex0, 0));
-  vec2 e = vec2(d.x, -d.y);
-  vec3 light = 0.25 * ring(uv, d, e);
+  vec3 light;
   if (U_PARAMS0.z > 1.5) {
-    // A wider filter, in which the smallest highlights don't flicker when they move.
-    light = 0.5 * light + 0.125 * lightAt(uTex0, uv) + 0.03125 * ring(uv, 2.0 * d, 2.0 * e);
-    light += 0.0625 * ring(uv, vec2(2.0 * d.x, 0.0), vec2(0.0, 2.0 * d.y));
-  }
+    // A wider filter, in which the smallest highlights don't flicker when they move. Between the texels, nine reads weigh
+    // six each way by 1, 3, 4, 4, 3, 1.
+    vec2 r = 1.75 * d;
+    light = 0.25 * lightAt(uTex0, uv) + 0.125 * ring(uv, vec2(r.x, 0.0), vec2(0.0, r.y));
+    light += 0.0625 * ring(uv, r, vec2(r.x, -r.y));
+  } else light = 0.25 * ring(uv, d, vec2(d.x, -d.y));
   outColor = storedLight(light);
 }
 `
@@ -81,18 +86,32 @@ void main() {
 }
 `
 
-// uTex0 the smaller pictures, smoothed; uTex1 the layer, uTex2 the largest picture. 23 mixes the light, 24 its intensity,
-// 25 its exposure, 26 its saturation; 27 shows it without the layer.
+// uTex0 the smaller pictures, smoothed; uTex1 the layer, uTex2 the largest picture. 23 mixes the light, 24 its strength,
+// 26 its saturation; 27 shows it without the layer. Where there is no light, and where the layer is opaque, pixels take less work.
 export const GLARE_COMPOSITE_FRAG = `${GLARE_COMMON_GLSL}${DITHERING_GLSL}
+#ifdef COLOR_HDR
+const float NO_LIGHT = -1.0;
+#else
+// A tenth of a level where it shows most.
+const float NO_LIGHT = 3e-5;
+#endif
 void main() {
   vec4 base = texelFetch(uTex1, ivec2(gl_FragCoord.xy), 0);
-  vec3 sharp = texelFetch(uTex2, ivec2(gl_FragCoord.xy), 0).rgb;
-  vec3 glow = mix(U_PARAMS2.w > 0.5 ? sharp * sharp : sharp, smoothedLightAt(uTex0, inSmaller()), U_PARAMS0.w);
+  vec3 glow = smoothedLightAt(uTex0, inSmaller());
+  if (U_PARAMS0.w < 1.0) {
+    vec3 sharp = texelFetch(uTex2, ivec2(gl_FragCoord.xy), 0).rgb;
+    glow = mix(U_PARAMS2.w > 0.5 ? sharp * sharp : sharp, glow, U_PARAMS0.w);
+  }
   float luma = dot(glow, vec3(0.2126, 0.7152, 0.0722));
-  glow = max(mix(vec3(luma), glow, U_PARAMS1.z), 0.0) * U_PARAMS1.x * exp2(U_PARAMS1.y);
+  glow = max(mix(vec3(luma), glow, U_PARAMS1.z), 0.0) * U_PARAMS1.x;
   if (U_PARAMS1.w > 0.5) base = vec4(0.0);
-  vec3 shown = clamp(toDisplay(glow), 0.0, 1.0);
-  float alpha = base.a + (1.0 - base.a) * max(shown.r, max(shown.g, shown.b));
+  float strongest = max(glow.r, max(glow.g, glow.b));
+  if (strongest <= NO_LIGHT) {
+    outColor = base.a > 1e-6 ? base : vec4(0.0);
+    return;
+  }
+  float alpha = base.a;
+  if (alpha < 1.0) alpha += (1.0 - alpha) * clamp(toDisplay(vec3(strongest)).r, 0.0, 1.0);
   vec3 colour = clamp(toDisplay(toLinear(base.rgb * base.a) + glow), 0.0, 1.0);
   colour = min(colour / max(alpha, 1e-6), 1.0);
   outColor = alpha > 1e-6 ? dithered(vec4(colour, alpha)) : vec4(0.0);

@@ -33,6 +33,10 @@ export function sizeOfBounds({ minX, minY, maxX, maxY }: Bounds): Vec2 {
   return { x: maxX - minX, y: maxY - minY }
 }
 
+export function centerOfBounds({ minX, minY, maxX, maxY }: Bounds): Vec2 {
+  return { x: (minX + maxX) / 2, y: (minY + maxY) / 2 }
+}
+
 export function boundsOfPoints(points: readonly Vec2[]): Bounds {
   const bounds = { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity }
   for (const { x, y } of points) {

@@ -24,8 +24,11 @@ import type {
 import type { NestedPictures } from './nested-pictures.ts'
 
 export interface LayerRoute {
-  readonly kind: 'swept' | 'timed' | 'projected' | 'blurred' | 'padded' | 'plain'
+  /** 'flat' is a layer in space before it is projected. */
+  readonly kind: 'swept' | 'timed' | 'projected' | 'blurred' | 'padded' | 'plain' | 'flat'
   readonly draw: () => Steps<RenderTarget | null>
+  /** The same, not drawn yet if only one pass is left. */
+  readonly content?: (own: OwnedTargets) => Steps<Drawing | RenderTarget | null>
   /** Drawn through a camera, so that nothing flat may be drawn over it. */
   readonly isProjected: boolean
   readonly plan: ProjectionPlan | null
@@ -161,6 +164,8 @@ export interface Projection3D extends EnginePart {
   /** Null for layers that look the same when drawn flat. */
   planOf(job: LayerJob, camera: () => CameraView): ProjectionPlan | null
   render(job: LayerJob, plan: ProjectionPlan): Steps<RenderTarget | null>
+  /** The same, not drawn yet if only one pass is left. What it is drawn from belongs to `own`. */
+  content(own: OwnedTargets, job: LayerJob, plan: ProjectionPlan): Steps<Drawing | RenderTarget | null>
   /** Draws the layer flat once and averages what it looks like under each plan (sample-mean.ts). */
   renderMean(job: LayerJob, plans: readonly ProjectionPlan[]): Steps<RenderTarget | null>
 }
@@ -252,11 +257,22 @@ export interface Compositing extends EnginePart {
   compositeFrame(frame: LayerFrame): Steps<RenderTarget>
 }
 
+export interface PlacedPicture {
+  readonly target: RenderTarget
+  readonly isPremultiplied: boolean
+  /** Where its corner lies in the buffer. */
+  readonly corner: Vec2
+}
+
 export interface StillLayers extends EnginePart {
   /** What the route draws; from an earlier frame, when the layer and its effects are as they were then. */
   draw(job: LayerJob, route: LayerRoute): Steps<RenderTarget | null>
   /** The same, if an earlier frame has kept it, for being drawn at once over other layers. */
   keptDrawing(job: LayerJob, route: LayerRoute): Drawing | null
+  /** The same for a picture that is read in this frame and not drawn on: none is copied that is at hand. */
+  drawFlat(job: LayerJob, draw: LayerRoute['draw']): Steps<PlacedPicture | null>
+  /** Whether what is drawn flat of it now can be shown again while the camera moves. */
+  staysFlat(job: LayerJob): boolean
   /** Whether it has been looking the same. */
   isStill(job: LayerJob, route: LayerRoute): boolean
   /** Also for when something changed that isn't part of the document. */

@@ -8,6 +8,7 @@ import type { RenderTarget, CompositePicture } from '../../gpu/gpu-types.ts'
 import { LentPicture } from '../../gpu/lent-picture.ts'
 import { allPixels, containsPixels } from '../../gpu/pixel-rect.ts'
 import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
+import type { Drawing } from '../passes/drawing.ts'
 import { applyAdjustment } from './adjustment-layers.ts'
 import { croppedComposite } from './cropped-composite.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from './engine-context.ts'
@@ -165,11 +166,9 @@ function* addLayer(engine: EngineContext, own: FrameTargets, job: ItemJob): Step
   const isPlain = mode === 'normal' && !layer.matteLayerId && cuts.length === 0
   const layerJob = { state, comp, time }
   const route = routeInFrame(engine, layerJob, frameJob.camera)
-  // A composition in which nothing moves is worth keeping; all other plain content takes one pass anyway.
-  const isOnePass =
-    isPlainContent(route, layerJob) && !(layer.type === 'precomp' && engine.parts.stills.isStill(layerJob, route))
-  if (isOnePass && isPlain) {
-    yield* addContent(engine, own, layerJob, job)
+  const contentOf = isPlain && contentInOnePass(engine, layerJob, route)
+  if (contentOf) {
+    yield* addContent(engine, own, contentOf, job)
     return
   }
   const isSelected = engine.getTextSelection?.(layer.id)
@@ -192,11 +191,27 @@ function* addLayer(engine: EngineContext, own: FrameTargets, job: ItemJob): Step
   else if (!isKept) own.release(picture)
 }
 
-/** Draws a layer's content straight onto the others. */
-function* addContent(engine: EngineContext, own: FrameTargets, job: LayerJob, { stack, hidden }: ItemJob): Steps<void> {
-  const { opacity } = job.state
+type ContentOf = (own: FrameTargets) => Steps<Drawing | RenderTarget | null>
+
+/** For layers that may be drawn straight onto the others. */
+function contentInOnePass(engine: EngineContext, job: LayerJob, route: LayerRoute): ContentOf | null {
+  const isPlain = isPlainContent(route, job)
+  if (!isPlain && !route.content) return null
+  // What takes more than that pass is worth keeping while nothing in it moves.
+  const isWorthKeeping = !isPlain || job.state.layer.type === 'precomp'
+  if (isWorthKeeping && engine.parts.stills.isStill(job, route)) return null
+  return route.content ?? ((own) => layerContent(engine, own, job))
+}
+
+function* addContent(
+  engine: EngineContext,
+  own: FrameTargets,
+  contentOf: ContentOf,
+  { item, stack, hidden }: ItemJob,
+): Steps<void> {
+  const { opacity } = item.state
   const drawn = yield* withTargets(engine, function* (contentOwn) {
-    const content = yield* layerContent(engine, contentOwn, job)
+    const content = yield* contentOf(contentOwn)
     if (!content || !('source' in content)) return content
     if (!containsPixels(hidden, content.region)) stack.addDrawing(content, opacity)
     return null

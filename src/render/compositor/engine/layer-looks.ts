@@ -24,13 +24,17 @@ const TIMELESS_TYPES: ReadonlySet<LayerType> = new Set([
   'camera',
   'audio',
 ])
-const KEPT_ROUTES: ReadonlySet<LayerRoute['kind']> = new Set(['plain', 'padded', 'projected'])
+const KEPT_ROUTES: ReadonlySet<LayerRoute['kind']> = new Set(['plain', 'padded', 'projected', 'flat'])
 
 /**
  * Everything that a layer's picture is drawn from, for comparing with `isSameValue`: the same look gives the same
  * pixels at any time. Null for layers of which that can't be said.
  */
-export function lookOf(engine: EngineContext, job: LayerJob, { kind, plan }: LayerRoute): unknown[] | null {
+export function lookOf(
+  engine: EngineContext,
+  job: LayerJob,
+  { kind, plan }: Pick<LayerRoute, 'kind' | 'plan'>,
+): unknown[] | null {
   const { state, comp } = job
   const { layer, values, textState, effects, matrix, spliced } = state
   const { width, height, resScale, padOffset, groupMatrix, depth } = engine.scope

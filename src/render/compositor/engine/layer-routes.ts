@@ -55,7 +55,10 @@ export function routeOf(engine: EngineContext, job: LayerJob, rules: RouteRules)
     return by('timed', () => padding.inRoom(job, later, () => timeEffects.render(job, blur, camera)))
   }
   if (sweep) return by('swept', () => motionBlur.renderSweep3D(job, sweep))
-  if (plan) return by('projected', () => projection.render(job, plan))
+  if (plan) {
+    const content: LayerRoute['content'] = (own) => projection.content(own, job, plan)
+    return { ...by('projected', () => projection.render(job, plan)), content }
+  }
   if (blur && motionBlur.matters(job, blur)) return by('blurred', () => motionBlur.render(job, rules.isCentered))
   if (effects.some(readsAround)) return by('padded', () => padding.render(job))
   return by('plain', () => drawPlainLayer(engine, job))

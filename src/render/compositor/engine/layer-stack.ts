@@ -175,7 +175,12 @@ export class LayerStack {
   #belowFor(region: Rect): RenderTarget | null {
     if (this.#gathered || this.#single) return null
     if (this.#isPremultiplied || containsPixels(this.#opaque, region)) return this.#below
-    if (!containsPixels(this.#opaque, this.#below.drawn)) return null
+    if (!containsPixels(this.#opaque, this.#below.drawn)) {
+      if (this.#needsStraight) return null
+      const layers = this.#own.next()
+      stackDrawing(this.#engine.pass, layers, pictureDrawing(this.#below), 1)
+      this.#below = this.#own.replace(this.#below, layers)
+    }
     this.#isPremultiplied = true
     return this.#below
   }

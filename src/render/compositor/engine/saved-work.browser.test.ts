@@ -3,6 +3,7 @@ import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Asset, Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { Tracker } from '../../../document/records/tracking-types.ts'
+import type { Vec3 } from '../../../document/records/value-types.ts'
 import { defaultValues, effectDefinition } from '../../testing/effect-bench.ts'
 import { measureFrame } from '../../testing/frame-costs.ts'
 import { effect } from '../../testing/layer-effects.ts'
@@ -10,6 +11,8 @@ import { bytesAt, largestDifference, passBench, type Picture } from '../../testi
 import {
   box,
   centered,
+  inSpace,
+  lensCamera,
   nested,
   paintedImage,
   ramp,
@@ -144,6 +147,30 @@ describe('a layer that stands still', () => {
       saved.push(moved.passes < anew.passes)
     }
     expect(saved).toEqual([false, false, true, true, true, true])
+  })
+
+  it('in space is drawn flat once while the camera passes', async () => {
+    const frame = { width: 160, height: 60 }
+    const draw = (id: string, time: number) => {
+      const sign = box(frame, {
+        id,
+        size: { x: 40, y: 20 },
+        color: red,
+        effects: [effect('drop-shadow', { softness: 6 })],
+      })
+      const still = lensCamera(frame, { depthOfField: false })
+      const from = still.transform.position.value as Vec3
+      const camera = transformed(still, { position: ramp(from, { ...from, x: from.x + 30 }, 1) })
+      return measured(scene(frame.width, frame.height, [camera, inSpace(sign, { z: -10, yRotation: 20 })]), { time })
+    }
+    const saved: number[] = []
+    for (const time of [0, 0.1, 0.2, 0.3]) {
+      const [kept, anew] = [await draw('kept', time), await draw(`at ${time}`, time)]
+      expect.soft(largestDifference(kept.image, anew.image), `at ${time}`).toBeLessThanOrEqual(2)
+      saved.push(anew.passes - kept.passes)
+    }
+    // The second frame also keeps it.
+    expect(saved.map(Math.sign)).toEqual([0, -1, 1, 1])
   })
 
   it('may be a composition, until a layer of that comes, goes or is changed', async () => {

@@ -3,7 +3,7 @@ import { isSameValue } from '../../../base/same-value.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import { hasFloatTargets } from '../../gpu/gpu-context.ts'
-import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import type { RenderTarget, TargetFormat } from '../../gpu/gpu-types.ts'
 import { allPixels, pixelCount } from '../../gpu/pixel-rect.ts'
 import { BYTES_PER_PIXEL, createFrameTarget, type GpuRenderTarget } from '../../gpu/render-target.ts'
 import { currentFrame, TextureRetention } from '../../gpu/texture-retention.ts'
@@ -11,7 +11,7 @@ import { type Drawing, runDrawing, stackDrawing } from '../passes/drawing.ts'
 import { alignedDrawing, movedDrawing } from '../passes/textured-passes.ts'
 import { bufferMatrix } from './buffer-space.ts'
 import { type EngineContext, withTargets, withCompleteness } from './engine-context.ts'
-import type { StillLayers, LayerRoute } from './engine-parts.ts'
+import type { StillLayers, LayerRoute, PlacedPicture } from './engine-parts.ts'
 import { lookOf } from './layer-looks.ts'
 import { rasterKey } from './layer-space.ts'
 import { isStaticContent } from './static-content.ts'
@@ -39,8 +39,11 @@ interface Entry {
   /** The frames that saw it first and last. */
   since: number
   lastUsed: number
+  /** The layer's look before was shown again, which this one will probably be, too. */
+  isLasting: boolean
   kept: KeptPicture | null
   isSoft: boolean
+  isFlat: boolean
 }
 
 interface KeptPicture {
@@ -53,11 +56,22 @@ interface KeptPicture {
   isWhole: boolean
   /** So that the GPU's own filter is right for it, which is faster between pixels. */
   isPremultiplied: boolean
+  wasShownAgain: boolean
 }
 
 function isWithin({ x, y, w, h }: Rect, { width, height }: RenderTarget): boolean {
   return x > 0 && y > 0 && x + w < width && y + h < height
 }
+
+/** How a picture is kept. The GPU's filter reads no full floats everywhere. */
+function keptColor(gl: WebGL2RenderingContext, { isSoft, isFlat }: Entry, format: TargetFormat) {
+  if (isFlat) return { format, isPremultiplied: format !== 'rgba32f' }
+  // Faint premultiplied colour needs more than bytes.
+  const isPremultiplied = isSoft && format === 'rgba8' && hasFloatTargets(gl)
+  return { format: isPremultiplied ? 'rgba16f' : format, isPremultiplied } as const
+}
+
+const FLAT_ROUTE = { kind: 'flat', isProjected: false, plan: null } as const
 
 const ANYWHERE: Vec2 = { x: 0, y: 0 }
 
@@ -65,14 +79,14 @@ const isSamePlace = (a: Vec2, b: Vec2) => a.x === b.x && a.y === b.y
 
 /**
  * A layer's picture is kept once it has looked the same twice, so that layers which move cost no copy. Soft ones are
- * also kept while they move.
+ * also kept while they move, and so is what layers in space look like before they are projected.
  */
 export class StillLayerCache implements StillLayers {
   readonly #engine: EngineContext
   readonly #entries = new Map<string, Entry>()
   readonly #retention: TextureRetention
   /** The answer that was given last: each layer is asked about several times. */
-  #latest: { job: LayerJob; entry: Entry | null } | null = null
+  #latest: { key: string; job: LayerJob; entry: Entry | null } | null = null
 
   constructor(engine: EngineContext) {
     this.#engine = engine
@@ -101,6 +115,23 @@ export class StillLayerCache implements StillLayers {
     return entry && this.#restored(key, entry, job, route)
   }
 
+  staysFlat(job: LayerJob): boolean {
+    const { takesShortcuts } = this.#engine
+    return takesShortcuts && isStaticContent(job.state) && lookOf(this.#engine, job, FLAT_ROUTE) !== null
+  }
+
+  *drawFlat(job: LayerJob, draw: LayerRoute['draw']): Steps<PlacedPicture | null> {
+    const route: LayerRoute = { ...FLAT_ROUTE, draw }
+    const key = `${rasterKey(this.#engine, job.state)} flat`
+    const entry = this.#sameAsBefore(key, job, route)
+    if (entry?.kept) {
+      const { target, place, isPremultiplied } = this.#shownAgain(key, entry.kept)
+      return { target, corner: place, isPremultiplied }
+    }
+    const target = yield* entry ? this.#drawAndKeep(key, entry, route, false) : draw()
+    return target && { target, corner: ANYWHERE, isPremultiplied: false }
+  }
+
   #placeOf({ state }: LayerJob, route: LayerRoute): Vec2 {
     if (!isSoft(this.#engine, state, route)) return ANYWHERE
     const [, , , , x, y] = bufferMatrix(this.#engine.scope, state.matrix)
@@ -109,8 +140,9 @@ export class StillLayerCache implements StillLayers {
 
   /** The layer's entry, if an earlier frame found it looking as it does now. */
   #sameAsBefore(key: string, job: LayerJob, route: LayerRoute): Entry | null {
-    if (this.#latest?.job !== job) this.#latest = { job, entry: this.#findSame(key, job, route) }
-    return this.#latest.entry
+    const isKnown = this.#latest?.job === job && this.#latest.key === key
+    if (!isKnown) this.#latest = { key, job, entry: this.#findSame(key, job, route) }
+    return this.#latest!.entry
   }
 
   #findSame(key: string, job: LayerJob, route: LayerRoute): Entry | null {
@@ -124,12 +156,22 @@ export class StillLayerCache implements StillLayers {
     const known = this.#entries.get(key)
     if (known && isSameValue(known.look, look)) {
       known.lastUsed = frame
-      return known.since < frame ? known : null
+      return known.since < frame || known.isLasting ? known : null
     }
+    const isLasting = known?.kept?.wasShownAgain === true
     this.#forget(key)
-    const at = this.#placeOf(job, route)
-    this.#entries.set(key, { look, at, since: frame, lastUsed: frame, kept: null, isSoft: isMovable })
-    return null
+    const entry: Entry = {
+      look,
+      at: this.#placeOf(job, route),
+      since: frame,
+      lastUsed: frame,
+      isLasting,
+      kept: null,
+      isSoft: isMovable,
+      isFlat: route.kind === 'flat',
+    }
+    this.#entries.set(key, entry)
+    return isLasting ? entry : null
   }
 
   endFrame(): void {
@@ -141,13 +183,18 @@ export class StillLayerCache implements StillLayers {
     for (const key of this.#entries.keys()) this.#forget(key)
   }
 
+  #shownAgain(key: string, kept: KeptPicture): KeptPicture {
+    this.#retention.touch(key)
+    kept.wasShownAgain = true
+    return kept
+  }
+
   #restored(key: string, entry: Entry, job: LayerJob, route: LayerRoute): Drawing | null {
     const { kept } = entry
     const now = this.#placeOf(job, route)
     if (!kept || !(kept.isWhole || isSamePlace(kept.at, now))) return null
     entry.at = now
-    this.#retention.touch(key)
-    const { target, place, at, isPremultiplied } = kept
+    const { target, place, at, isPremultiplied } = this.#shownAgain(key, kept)
     const corner = { x: place.x + now.x - at.x, y: place.y + now.y - at.y }
     return movedDrawing({ target, isPremultiplied }, corner, this.#engine.scope)
   }
@@ -177,9 +224,7 @@ export class StillLayerCache implements StillLayers {
   #keep(key: string, entry: Entry, picture: RenderTarget, isMoving: boolean) {
     const { gl, pass, targets } = this.#engine
     const place = picture.drawn
-    const isPremultiplied = entry.isSoft && targets.format === 'rgba8' && hasFloatTargets(gl)
-    // Faint premultiplied colour needs more than bytes.
-    const format = isPremultiplied ? 'rgba16f' : targets.format
+    const { format, isPremultiplied } = keptColor(gl, entry, targets.format)
     const bytes = pixelCount(place) * BYTES_PER_PIXEL[format]
     const isWhole = place !== null && isWithin(place, picture)
     // What is cut would have to be drawn anew at the next place.
@@ -187,7 +232,7 @@ export class StillLayerCache implements StillLayers {
     entry.kept?.target.delete()
     entry.kept = null
     const target = createFrameTarget(gl, place.w, place.h, format)
-    entry.kept = { target, place, at: entry.at, isWhole, isPremultiplied }
+    entry.kept = { target, place, at: entry.at, isWhole, isPremultiplied, wasShownAgain: false }
     this.#retention.touch(key, bytes)
     const corner = { x: -place.x, y: -place.y }
     const copy = alignedDrawing(picture.drawnTexture, corner, allPixels(target), false)

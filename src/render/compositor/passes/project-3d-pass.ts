@@ -1,70 +1,122 @@
 import type { Mat3 } from '../../../document/records/geometry-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
-import { ALPHA_GLSL, PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
+import { ALPHA_GLSL, PASS_HEAD_GLSL, placedVertexGlsl } from '../../gpu/pass-glsl.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
 import { allPixels } from '../../gpu/pixel-rect.ts'
+import { type Drawing, runDrawing, SHOWN_GLSL } from './drawing.ts'
 
-// uTex0 a flat picture, straight; 0 to 8 from output to flat pixels by columns, 9 the weight from which on nothing is
-// visible. With 10 the picture goes on beyond its border, whose first and last pixels are in 12 to 15. Up to 4 × 4 samples a
-// pixel where the picture is reduced, all weighted by alpha.
-const PROJECT_3D_FRAG = `${PASS_HEAD_GLSL}${ALPHA_GLSL}
-vec3 project(vec2 p) { return U_M0.xyz * p.x + vec3(U_M0.w, U_M1.xy) * p.y + vec3(U_M1.zw, U_SIZE.x); }
+// From the target to homogeneous flat pixels.
+const VERTEX_SOURCE = placedVertexGlsl(
+  `out vec3 vFlat;
+flat out vec4 vSize;
+`,
+  `  vFlat = U_M0.xyz * at.x + vec3(U_M0.w, U_M1.xy) * at.y + vec3(U_M1.zw, U_SIZE.x);
+  vec2 size = vec2(textureSize(uTex0, 0));
+  vSize = vec4(size, 1.0 / size);
+`,
+)
+
+// uTex0 a flat picture; 0 to 8 from output to flat pixels by columns, 9 the weight from which on nothing is visible. With
+// 10 the picture goes on beyond its border, whose first and last pixels are in 12 to 15. Up to 4 × 4 samples a pixel where
+// the picture is reduced, all weighted by alpha. `flatAt` finds nothing beyond the picture.
+const projectFrag = (flatAtGlsl: string) => `${PASS_HEAD_GLSL}${ALPHA_GLSL}${SHOWN_GLSL}
+in vec3 vFlat;
+flat in vec4 vSize;
 bool isVisible(float w) { return w > 0.0 && w < U_SIZE.y; }
-vec4 tap(ivec2 at, ivec2 size) {
-  if (U_SIZE.z > 0.5) at = clamp(at, ivec2(U_COLOR1.xy), ivec2(U_COLOR1.zw));
-  if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, size))) return vec4(0.0);
-  return premultiplied(texelFetch(uTex0, at, 0));
+vec4 flatAt(vec2 sampled) {
+  // Towards the horizon everything is infinitely far away.
+  vec2 position = clamp(sampled, vec2(-2.0), vSize.xy + 2.0);
+  if (U_SIZE.z > 0.5) position = clamp(position, U_COLOR1.xy + 0.5, U_COLOR1.zw + 0.5);
+  vec2 inside = clamp(min(position, vSize.xy - position) + 0.5, 0.0, 1.0);
+  ${flatAtGlsl}
 }
-vec4 flatAt(vec2 position) {
-  ivec2 size = textureSize(uTex0, 0);
-  vec2 p = clamp(position, vec2(-2.0), vec2(size) + 2.0) - 0.5;
-  vec2 f = fract(p);
-  ivec2 i = ivec2(floor(p));
-  vec4 top = mix(tap(i, size), tap(i + ivec2(1, 0), size), f.x);
-  vec4 bottom = mix(tap(i + ivec2(0, 1), size), tap(i + 1, size), f.x);
-  return mix(top, bottom, f.y);
-}
-void main() {
-  vec3 h = project(gl_FragCoord.xy);
-  if (!isVisible(h.z)) {
-    outColor = vec4(0.0);
-    return;
-  }
-  vec2 b = h.xy / h.z;
-  vec2 jx = (U_M0.xy - b * U_M0.z) / h.z;
-  vec2 jy = (vec2(U_M0.w, U_M1.x) - b * U_M1.y) / h.z;
-  // Each sample is as wide as two flat pixels, so that three for two output pixels leave no gap.
-  int n = int(clamp(ceil(max(length(jx), length(jy)) / 1.5), 1.0, 4.0));
+vec4 meanOfMany(vec3 dx, vec3 dy, int n) {
   vec4 sum = vec4(0.0);
   for (int j = 0; j < n; j++) {
     for (int i = 0; i < n; i++) {
-      vec3 sampled = project(gl_FragCoord.xy + (vec2(i, j) + 0.5) / float(n) - 0.5);
+      vec2 offset = (vec2(i, j) + 0.5) / float(n) - 0.5;
+      vec3 sampled = vFlat + dx * offset.x + dy * offset.y;
       if (isVisible(sampled.z)) sum += flatAt(sampled.xy / sampled.z);
     }
   }
-  outColor = straight(sum / float(n * n));
+  return sum / float(n * n);
+}
+void main() {
+  if (!isVisible(vFlat.z)) {
+    outColor = vec4(0.0);
+    return;
+  }
+  vec3 dx = U_M0.xyz;
+  vec3 dy = vec3(U_M0.w, U_M1.xy);
+  vec2 b = vFlat.xy / vFlat.z;
+  vec2 jx = (dx.xy - b * dx.z) / vFlat.z;
+  vec2 jy = (dy.xy - b * dy.z) / vFlat.z;
+  // Each sample is as wide as two flat pixels, so that three for two output pixels leave no gap.
+  float samples = sqrt(max(dot(jx, jx), dot(jy, jy))) / 1.5;
+  float reach = abs(dx.z) + abs(dy.z);
+  vec4 mean;
+  if (samples <= 1.0) mean = flatAt(b);
+  else if (samples <= 2.0 && isVisible(vFlat.z - reach) && isVisible(vFlat.z + reach)) {
+    vec2 p = 0.25 * (jx + jy);
+    vec2 q = 0.25 * (jx - jy);
+    mean = 0.25 * (flatAt(b - p) + flatAt(b + p) + flatAt(b - q) + flatAt(b + q));
+  } else mean = meanOfMany(dx, dy, int(min(ceil(samples), 4.0)));
+  vec4 c = straight(mean);
+  outColor = shown(c.rgb, c.a);
 }
 `
 
+const PROGRAM = {
+  key: 'project-3d',
+  vertexSource: VERTEX_SOURCE,
+  source: projectFrag(`ivec2 last = ivec2(vSize.xy) - 1;
+  vec2 corner = floor(position - 0.5);
+  vec2 f = position - 0.5 - corner;
+  ivec2 low = clamp(ivec2(corner), ivec2(0), last);
+  ivec2 high = clamp(ivec2(corner) + 1, ivec2(0), last);
+  vec4 top = mix(premultiplied(texelFetch(uTex0, low, 0)), premultiplied(texelFetch(uTex0, ivec2(high.x, low.y), 0)), f.x);
+  vec4 bottom = mix(premultiplied(texelFetch(uTex0, ivec2(low.x, high.y), 0)), premultiplied(texelFetch(uTex0, high, 0)), f.x);
+  return mix(top, bottom, f.y) * (inside.x * inside.y);`),
+}
+const PREMULTIPLIED_PROGRAM = {
+  key: 'project-3d:premultiplied',
+  vertexSource: VERTEX_SOURCE,
+  source: projectFrag('return textureLod(uTex0, position * vSize.zw, 0.0) * (inside.x * inside.y);'),
+}
+
+interface ProjectedPicture {
+  target: RenderTarget
+  isPremultiplied?: boolean
+  isEndless?: boolean
+}
+
 /**
- * Warps a flat picture through a homography from output to flat pixels. `weightLimit` ends what the camera sees
+ * A flat picture warped through a homography from output to flat pixels. `weightLimit` ends what the camera sees
  * (zoom / near); without it, everything in front of the eye is visible. An endless picture repeats its border.
  */
-export function runProject3D(
-  pass: RunPass,
-  flat: RenderTarget,
-  output: RenderTarget,
+export function projectedDrawing(
+  { target: flat, isPremultiplied = false, isEndless = false }: ProjectedPicture,
   outputToFlat: Mat3,
+  region: Rect | null,
   weightLimit = 1e30,
-  region?: Rect | null,
-  isEndless = false,
-): void {
+): Drawing {
   const { x, y, w, h } = flat.drawn ?? allPixels(flat)
   const uniforms = packSlots({
     0: Array.from(outputToFlat),
     9: [weightLimit, Number(isEndless)],
     12: [x, y, x + w - 1, y + h - 1],
   })
-  pass(output, 'project-3d', PROJECT_3D_FRAG, uniforms, [flat.texture], { region })
+  return { ...(isPremultiplied ? PREMULTIPLIED_PROGRAM : PROGRAM), uniforms, inputs: [flat.texture], region }
+}
+
+/** Draws it at once, on all of a target. */
+export function runProject3D(
+  pass: RunPass,
+  flat: RenderTarget,
+  output: RenderTarget,
+  outputToFlat: Mat3,
+  weightLimit?: number,
+): void {
+  runDrawing(pass, output, projectedDrawing({ target: flat }, outputToFlat, allPixels(output), weightLimit))
 }

@@ -1,8 +1,9 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
+import { IDENTITY_AFFINE, invertLayerMatrix, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import {
   type Bounds,
   boundsAround,
+  centerOfBounds,
   growBounds,
   intersectBounds,
   mapBounds,
@@ -36,6 +37,7 @@ export interface LayerView {
 /** A layer with its effects, drawn as if it were flat. */
 export interface FlatPicture {
   readonly target: RenderTarget
+  readonly isPremultiplied: boolean
   /** From layer pixels to the target's. */
   readonly matrix: Affine2D
   /** An effect has colored all the plane, of which the picture is a part. */
@@ -57,7 +59,7 @@ export function outputToFlat(toOutput: Affine2D, homography: Mat3, toFlat: Affin
 
 /**
  * Draws a layer flat, as sharp as its views need it, and only what can be seen in one of them. Null when nothing can.
- * The caller releases the target.
+ * The caller releases the target, and doesn't draw on it.
  */
 export function* drawFlat(
   engine: EngineContext,
@@ -66,9 +68,12 @@ export function* drawFlat(
 ): Steps<FlatPicture | null> {
   const flat = flatScope(engine, job, views)
   if (!flat) return null
-  const target = yield* within(engine, flat, () => drawPlainLayer(engine, job))
+  const drawn = yield* within(engine, flat, () => engine.parts.stills.drawFlat(job, () => drawPlainLayer(engine, job)))
+  if (!drawn) return null
+  const { target, corner, isPremultiplied } = drawn
   const isEndless = job.state.effects.some(colorsEverything)
-  return target && { target, matrix: bufferMatrix(flat, job.state.matrix), isEndless }
+  const matrix = multiplyAffine2D([1, 0, 0, 1, -corner.x, -corner.y], bufferMatrix(flat, job.state.matrix))
+  return { target, isPremultiplied, matrix, isEndless }
 }
 
 function flatScope(engine: EngineContext, job: LayerJob, views: readonly LayerView[]): DrawScope | null {
@@ -81,21 +86,39 @@ function flatScope(engine: EngineContext, job: LayerJob, views: readonly LayerVi
   const frame = scaledSize(job.comp, scope.resScale)
   const limit = Math.max(SMALLEST_LIMIT, MAX_FRAME_SIDES * Math.max(frame.width, frame.height))
   const maxSide = Math.min(engine.maxTextureSide, limit)
-  let resScale = scope.resScale * Math.max(...views.map((view) => rasterScaleOf(view, matrix)))
+  let resScale = scope.resScale * Math.max(...views.map((view) => rasterScaleOf(view, matrix, visible)))
   for (let attempt = 0; attempt < 4; attempt++) {
-    const area = areaAt(resScale)
-    if (!area) return null
-    const { x, y } = sizeOfBounds(area)
-    const span = Math.max(x, y) + 2 * BORDER + 1
+    const areas = areaAt(resScale)
+    if (!areas) return null
+    const span = spanOf(areas.seen)
     if (!Number.isFinite(span)) return null
-    if (span <= maxSide) return scopeFor(scope, views, job, { area, resScale, maxSide })
+    if (span <= maxSide) {
+      const area = spanOf(areas.whole) <= maxSide ? areas.whole : areas.seen
+      return scopeFor(scope, views, job, { area, resScale, maxSide })
+    }
     resScale *= (0.98 * maxSide) / span
   }
   return null
 }
 
-function rasterScaleOf({ camera, homography, content }: LayerView, matrix: Affine2D): number {
-  return perspectiveRasterScale(homography, matrix, contentSamplePoints(content), nearPlanePixelSize(camera))
+function spanOf(area: Bounds): number {
+  const { x, y } = sizeOfBounds(area)
+  return Math.max(x, y) + 2 * BORDER + 1
+}
+
+/** So much finer than its seen part needs it, a layer is drawn at most. */
+const MOST_FINENESS = 1.5
+
+/** What lies right before the camera, but out of its view, would make a layer far too large. */
+function rasterScaleOf({ camera, homography, content }: LayerView, matrix: Affine2D, visible: Bounds): number {
+  const scaleOf = (area: CenteredRect) =>
+    perspectiveRasterScale(homography, matrix, contentSamplePoints(area), nearPlanePixelSize(camera))
+  const toLayer = invertLayerMatrix(matrix)
+  const { center, size } = content
+  const seen = toLayer && intersectBounds(boundsAround(center, size.x, size.y), mapBounds(toLayer, visible))
+  const whole = scaleOf(content)
+  const needed = seen ? scaleOf({ center: centerOfBounds(seen), size: sizeOfBounds(seen) }) : whole
+  return whole > MOST_FINENESS * needed ? needed : whole
 }
 
 /** What can be seen of the layer's plane in any of the views, in the composition's pixels as if it were flat. */
@@ -116,13 +139,23 @@ function visibleArea({ scope }: EngineContext, { state, comp }: LayerJob, views:
   return visible
 }
 
-/** For each scale, the area that has to be drawn flat; null when nothing of the layer is in view. */
+interface FlatAreas {
+  /** What has to be drawn flat. */
+  seen: Bounds
+  /** The same, or more of a still layer: its whole picture can be shown again while the camera moves. */
+  whole: Bounds
+}
+
+/** A still layer is drawn whole as long as that takes no more than so many times its seen pixels. */
+const MOST_WASTE = 2
+
+/** For each scale; null when nothing of the layer is in view. */
 function flatAreas(
   engine: EngineContext,
   job: LayerJob,
   { center, size }: CenteredRect,
   visible: Bounds,
-): (scale: number) => Bounds | null {
+): (scale: number) => FlatAreas | null {
   const { state, comp } = job
   const { matrix, effects } = state
   const local = boundsAround(center, size.x, size.y)
@@ -132,16 +165,24 @@ function flatAreas(
   const frame = { minX: 0, minY: 0, maxX: comp.width, maxY: comp.height }
   const near = intersectBounds(growBounds(uniteBounds(painted, frame), comp.width / 2, comp.height / 2), visible)
   const ends = near ? uniteBounds(near, painted) : painted
-  const shown = intersectBounds(
-    shownThroughEffects(painted, { matrix, scale: 1, content: local, effects }, ends),
-    visible,
-  )
+  const reached = shownThroughEffects(painted, { matrix, scale: 1, content: local, effects }, ends)
+  const shown = intersectBounds(reached, visible)
+  const waste = shown ? areaOf(reached) / areaOf(shown) : 0
+  const isWorthWhole = waste > 1 && waste <= MOST_WASTE && engine.parts.stills.staysFlat(job)
   return (scale) => {
     if (!shown) return null
     const scaled = (bounds: Bounds) => mapBounds([scale, 0, 0, scale, 0, 0], bounds)
     const place = { matrix: scaledMatrix({ resScale: scale }, matrix), scale, content: local, effects }
-    return neededArea({ content: scaled(painted), frame: scaled(shown), visible: scaled(ends), place })
+    const areaFor = (frame: Bounds) =>
+      neededArea({ content: scaled(painted), frame: scaled(frame), visible: scaled(ends), place })
+    const seen = areaFor(shown)
+    return { seen, whole: isWorthWhole ? areaFor(reached) : seen }
   }
+}
+
+function areaOf(bounds: Bounds): number {
+  const { x, y } = sizeOfBounds(bounds)
+  return x * y
 }
 
 /** Measuring takes a layout, which only layers in space need: all others are cut by the frame anyway. */

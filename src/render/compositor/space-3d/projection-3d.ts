@@ -15,6 +15,7 @@ import type { CameraView, Mat3 } from '../../../document/records/geometry-types.
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { allPixels, touchedPixels } from '../../gpu/pixel-rect.ts'
+import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { Projection3D, ProjectionPlan } from '../engine/engine-parts.ts'
@@ -22,7 +23,8 @@ import { padGeometry } from '../layer-effects/pad-geometry.ts'
 import { meanOfSamples } from '../layer-effects/sample-mean.ts'
 import { runCrop } from '../passes/copy-passes.ts'
 import { depthOfFieldAperture } from '../passes/depth-of-field-pass.ts'
-import { runProject3D } from '../passes/project-3d-pass.ts'
+import { type Drawing, runDrawing } from '../passes/drawing.ts'
+import { projectedDrawing } from '../passes/project-3d-pass.ts'
 import { drawFlat, type FlatPicture, type LayerView, outputToFlat } from './flat-picture.ts'
 import { type LensBlur, largestRadius, lensBlurOf, lensReach, lensUniforms, type WeightRange } from './lens-blur.ts'
 import { type ProjectedArea, projectedArea } from './projected-area.ts'
@@ -35,6 +37,7 @@ export function createProjection3D(engine: EngineContext): Projection3D {
     cameraAt: compCameraWithDof,
     planOf: (job, camera) => planOf(engine, job, camera),
     render: (job, plan) => renderProjected(engine, job, plan as Plan),
+    content: (own, job, plan) => projectedContent(engine, own, job, plan as Plan),
     renderMean: (job, plans) => renderMean(engine, job, plans as readonly Plan[]),
   }
 }
@@ -68,11 +71,24 @@ function isOutOfFocus({ scope }: EngineContext, { comp }: LayerJob, { camera, ho
 
 function renderProjected(engine: EngineContext, job: LayerJob, plan: Plan): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const flat = yield* drawFlat(engine, job, [plan])
-    if (!flat) return null
-    own.take(flat.target)
-    return own.take(yield* projectFlat(engine, job, flat, plan))
+    const content = yield* projectedContent(engine, own, job, plan)
+    if (!content || !('source' in content)) return content
+    const output = own.next()
+    runDrawing(engine.pass, output, content)
+    return output
   })
+}
+
+function* projectedContent(
+  engine: EngineContext,
+  own: OwnedTargets,
+  job: LayerJob,
+  plan: Plan,
+): Steps<Drawing | RenderTarget | null> {
+  const flat = yield* drawFlat(engine, job, [plan])
+  if (!flat) return null
+  own.take(flat.target)
+  return yield* projectFlat(engine, own, job, flat, plan)
 }
 
 function renderMean(engine: EngineContext, job: LayerJob, plans: readonly Plan[]): Steps<RenderTarget | null> {
@@ -80,32 +96,34 @@ function renderMean(engine: EngineContext, job: LayerJob, plans: readonly Plan[]
     const flat = yield* drawFlat(engine, job, plans)
     if (!flat) return null
     own.take(flat.target)
-    const mean = yield* meanOfSamples(engine, plans.length, function* (index, sampleOwn) {
-      return sampleOwn.take(yield* projectFlat(engine, job, flat, plans[index]!))
-    })
+    const mean = yield* meanOfSamples(engine, plans.length, (index, sampleOwn) =>
+      projectFlat(engine, sampleOwn, job, flat, plans[index]!),
+    )
     return own.take(mean)
   })
 }
 
 /** A flat picture on its way into the view of the camera. */
 interface Warp {
-  flat: RenderTarget
+  flat: FlatPicture
   /** From output to flat pixels. */
   toFlat: Mat3
   /** Of the homography, at the near plane. */
   weightLimit: number
-  isEndless: boolean
   /** Where the picture comes to lie, in output pixels. */
   seen: ProjectedArea
 }
 
+/** Not drawn yet when all is in focus. */
 function* projectFlat(
   engine: EngineContext,
+  own: OwnedTargets,
   { comp }: LayerJob,
-  { target, matrix, isEndless }: FlatPicture,
+  flat: FlatPicture,
   { camera, homography }: Plan,
-): Steps<RenderTarget | null> {
+): Steps<Drawing | RenderTarget | null> {
   const { scope } = engine
+  const { target, matrix, isEndless } = flat
   const weightLimit = 1 / nearPlanePixelSize(camera)
   const toFlat = outputToFlat(bufferMatrix(scope, IDENTITY_AFFINE), homography, matrix)
   const toOutput = toFlat && invertMat3(toFlat)
@@ -113,27 +131,17 @@ function* projectFlat(
   // The weights of the way back are the reciprocals.
   const seen = projectedArea(toOutput, boundsOfRect(target.drawn), { min: 1 / weightLimit, max: Infinity })
   if (!seen) return null
-  const warp: Warp = { flat: target, toFlat, weightLimit, isEndless, seen }
+  const warp: Warp = { flat, toFlat, weightLimit, seen }
   const lens = lensBlurOf(camera, scope.resScale, comp.width)
   const radius = lens ? largestRadius(lens, reciprocal(seen.weights)) : 0
-  return yield* lens && radius > 0 ? projectBlurred(engine, warp, lens, radius) : projectSharp(engine, warp)
+  if (lens && radius > 0) return own.take(yield* projectBlurred(engine, warp, lens, radius))
+  yield
+  const { width, height } = scope
+  const region = isEndless ? allPixels(scope) : touchedPixels(rectOfBounds(seen.bounds), width, height, 1)
+  return region && projectedDrawing(flat, toFlat, region, weightLimit)
 }
 
 const reciprocal = ({ min, max }: WeightRange): WeightRange => ({ min: 1 / max, max: 1 / min })
-
-function projectSharp(engine: EngineContext, warp: Warp): Steps<RenderTarget | null> {
-  return withTargets(engine, function* (own) {
-    yield
-    const { width, height } = engine.scope
-    const region = warp.isEndless
-      ? allPixels(engine.scope)
-      : touchedPixels(rectOfBounds(warp.seen.bounds), width, height, 1)
-    if (!region) return null
-    const output = own.next()
-    runProject3D(engine.pass, warp.flat, output, warp.toFlat, warp.weightLimit, region, warp.isEndless)
-    return output
-  })
-}
 
 /** In a buffer that also holds what the blur carries into the frame from outside. */
 function projectBlurred(engine: EngineContext, warp: Warp, lens: LensBlur, radius: number): Steps<RenderTarget | null> {
@@ -147,7 +155,7 @@ function projectBlurred(engine: EngineContext, warp: Warp, lens: LensBlur, radiu
     const region = touchedPixels(rectOfBounds(moveBounds(area, left, top)), width, height, 1)
     const toFlat = multiplyMat3(warp.toFlat, affine2DToMat3([1, 0, 0, 1, -left, -top]))
     const projected = own.acquire(width, height)
-    runProject3D(pass, warp.flat, projected, toFlat, warp.weightLimit, region)
+    runDrawing(pass, projected, projectedDrawing({ ...warp.flat, isEndless: false }, toFlat, region, warp.weightLimit))
     const job = { input: projected, uniforms: lensUniforms(lens, toFlat, warp.weightLimit), reach }
     const blurred = yield* engine.parts.renderers.lensBlur.render({
       ...job,

@@ -27,8 +27,11 @@ const SOFT_SHADOW_GLSL = `${BLURRED_GLSL}float thrownAlpha() {
 }
 `
 
+// Nothing of a shadow is seen through opaque pixels.
 const DROP_SHADOW_FRAG = `${SOFT_SHADOW_GLSL}void main() {
-  fragColor = dithered(withShadow(texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0), thrownAlpha()));
+  vec4 layer = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
+  fragColor = layer;
+  if (layer.a < 1.0 || U_PARAMS1.x > 0.5) fragColor = dithered(withShadow(layer, thrownAlpha()));
 }
 `
 

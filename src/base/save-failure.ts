@@ -13,6 +13,12 @@ const REASONS = new Map([
   ['EBUSY', 'Another program is using it.'],
 ])
 
+/** A message with the sentence that belongs to the system's code, where there is one. */
+export function withReason(message: string, code = ''): string {
+  const reason = REASONS.get(code)
+  return reason ? `${message}. ${reason}` : message
+}
+
 /** Why a file could not be written, for the user. `details` stand in for a code that has no sentence. */
 export function saveFailure(fileName: string, code = '', details = code): string {
   return `“${fileName}” could not be written. ${REASONS.get(code) ?? details}`.trimEnd()

@@ -132,7 +132,7 @@ describe('a film', () => {
     const writeFileStream = async () => ({ ok: false, code: 'ENOSPC' })
     globalThis.quorvel = createFakeDesktopBridge({ openFileStream, abortFileStream, writeFileStream }).bridge
     await expect(runExport(createJob({ location }), report, never())).rejects.toThrow(
-      "Couldn't write render to disk (ENOSPC)",
+      "Couldn't write render to disk (ENOSPC). The disk is full.",
     )
     expect(abortFileStream).toHaveBeenCalledTimes(2)
     globalThis.quorvel = undefined

@@ -1,3 +1,4 @@
+import { withReason } from '../../base/save-failure.ts'
 import type { RenderOutputResult } from '../../bridge/desktop-bridge.ts'
 import { joinPath, shortenHomePath } from '../../media/asset-store/desktop-paths.ts'
 
@@ -68,7 +69,7 @@ async function openHostStream(dirPath: string, name: string): Promise<FileSink |
   return {
     async write(position, data) {
       const result = await bridge.writeFileStream(id, position, data)
-      if (!result.ok) throw new Error(withCode("Couldn't write render to disk", result))
+      if (!result.ok) throw new Error(withReason(withCode("Couldn't write render to disk", result), result.code))
     },
     async finish() {
       const result = await bridge.closeFileStream(id)
@@ -118,7 +119,8 @@ function hostSequence(folder: string): SequenceSink {
       )
       if (result.ok && result.path) return
       const reason = reasonOf(result)
-      throw new Error(`Couldn't write ${fileName} to ${shortenHomePath(folder)}${reason ? `, ${reason}` : ''}`)
+      const message = `Couldn't write ${fileName} to ${shortenHomePath(folder)}${reason ? `, ${reason}` : ''}`
+      throw new Error(withReason(message, result.code))
     },
     finish: async () => ({ message: `Saved to ${shortenHomePath(folder)}`, savedPath: folder, download: null }),
   }

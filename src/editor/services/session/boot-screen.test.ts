@@ -44,3 +44,13 @@ it('is not brought back by a load that was given up', () => {
   screen.endBlockingLoad()
   expect(isShown()).toBe(false)
 })
+
+it('lets a message wait until it can be seen, and shows it once', () => {
+  const show = vi.fn<() => void>()
+  screen.whenUncovered(show)
+  expect(show).not.toHaveBeenCalled()
+  screen.endBlockingLoad()
+  screen.beginBlockingLoad('Opening a.qvel')
+  screen.endBlockingLoad()
+  expect(show).toHaveBeenCalledOnce()
+})

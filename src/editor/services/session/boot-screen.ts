@@ -44,6 +44,16 @@ export function endBlockingLoad(): void {
   if (blockingLoads > 0 && --blockingLoads === 0) hideBootScreen()
 }
 
+/** For what the user must see: calls `show` at once, or when the editor is next uncovered. */
+export function whenUncovered(show: () => void): void {
+  if (!store.get().active) return show()
+  const stopWaiting = store.subscribe(({ active }) => {
+    if (active) return
+    stopWaiting()
+    show()
+  })
+}
+
 /** Uncovers the editor for a question. Loads go on, and end, meanwhile. */
 export function suspendBootScreen(): void {
   openQuestions++

@@ -10,6 +10,7 @@ import { cancelAllExportJobs } from '../export-jobs.ts'
 import { SavedFileStore } from '../feedback/saved-file.ts'
 import { showStatusMessage } from '../feedback/status-message.ts'
 import { saveAutosavedSession } from '../project-file/autosave.ts'
+import { whenUncovered } from './boot-screen.ts'
 import { announceProjectAssets } from './startup-project.ts'
 import { withTimeout } from './task-waits.ts'
 
@@ -146,11 +147,8 @@ export async function restoreGpuCheckpoint(): Promise<boolean> {
   await installCheckpoint(stored as GpuRecoveryCheckpoint)
   setPhase('software')
   await keyValueStore.delete(KEY).catch(() => {})
-  showStatusMessage(
-    'CPU software rendering active. Project recovered; an interrupted export must be restarted.',
-    'info',
-    4000,
-  )
+  const text = 'CPU software rendering active. Project recovered; an interrupted export must be restarted.'
+  whenUncovered(() => showStatusMessage(text))
   return true
 }
 

@@ -7,7 +7,7 @@ import { showStatusMessage } from '../feedback/status-message.ts'
 import { SavedFileStore } from '../feedback/saved-file.ts'
 import { loadAutosavedSession } from '../project-file/autosave.ts'
 import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
-import { beginBlockingLoad, endBlockingLoad, showBootStatus } from './boot-screen.ts'
+import { beginBlockingLoad, endBlockingLoad, showBootStatus, whenUncovered } from './boot-screen.ts'
 import { announceProjectAssets, openStartupProject } from './startup-project.ts'
 import { blockingWaveformLoad } from './task-waits.ts'
 
@@ -35,7 +35,7 @@ export function installProject(project: Project, file: ProjectFileName | null): 
   const missing = project.assets.filter(({ objectUrl }) => !objectUrl).length
   if (missing === 0) return
   const text = missing === 1 ? '1 media file is missing. Relink it' : `${missing} media files are missing. Relink them`
-  showStatusMessage(`${text} in the Project panel.`, 'error', MISSING_SHOWN_MS)
+  whenUncovered(() => showStatusMessage(`${text} in the Project panel.`, 'error', MISSING_SHOWN_MS))
 }
 
 /** Answers whether the last session is open again. */

@@ -61,5 +61,8 @@ describe('a layer whose effects reach beyond the frame', () => {
     const whole = { size: { x: 8, y: 8 }, color: red, adjustment: true }
     const adjustment = box(size, { ...whole, effects: [effect('lens-distortion')] })
     expect(alphas(drawFrame(engine, scene(8, 8, [adjustment, below])))).toEqual([0, 0, 255, 255, 0, 0, 0, 0])
+    const far = box(size, { at: { x: -14, y: 0 }, size: { x: 2, y: 8 }, color: red })
+    const moving = box(size, { ...whole, effects: [effect('transform-fx', { position: { x: 16, y: 0 } })] })
+    expect(alphas(drawFrame(engine, scene(8, 8, [moving, far])))).toEqual([0, 0, 255, 255, 0, 0, 0, 0])
   })
 })

@@ -4,7 +4,6 @@ import {
   boundsAround,
   EVERYWHERE,
   growBounds,
-  intersectBounds,
   mapBounds,
   sizeOfBounds,
   uniteBounds,
@@ -19,9 +18,9 @@ import type { EffectRunOptions, PaddedArrayPlan, PaddedLayers } from '../engine/
 import { rasterize } from '../engine/layer-rasterizing.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
 import { runCrop } from '../passes/copy-passes.ts'
+import { adjustedArea } from './adjusted-area.ts'
 import { firstArrayEffectIndex, recenterOffset } from './array-source.ts'
 import { effectPlace, localContentRect, paintedBounds } from './content-rect.ts'
-import { areaBefore } from './effect-reach.ts'
 import { neededArea } from './needed-area.ts'
 import { type PadGeometry, padGeometry } from './pad-geometry.ts'
 
@@ -132,13 +131,7 @@ function halfBeyond(frame: Bounds): Bounds {
 function overscanOf(engine: EngineContext, frame: LayerFrame, maxSide: number): ReturnType<PaddedLayers['overscan']> {
   const { scope } = engine
   const shown = frameBounds(scope)
-  const most = halfBeyond(shown)
-  let area = shown
-  for (const state of frame.layers.toReversed()) {
-    if (state.isMatteSource || state.opacity <= 0 || !state.layer.adjustment) continue
-    const place = effectPlace(engine, { state, comp: frame.comp, time: frame.time })
-    for (const effect of state.effects.toReversed()) area = intersectBounds(areaBefore(effect, area, place), most)!
-  }
+  const area = adjustedArea(engine, frame, shown, halfBeyond(shown))
   const { left, top, width, height } = padGeometry(area, scope, maxSide)
   const [right, bottom] = [width - scope.width - left, height - scope.height - top]
   return left + top + right + bottom > 0 ? { left, top, right, bottom } : null

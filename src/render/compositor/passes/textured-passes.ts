@@ -79,8 +79,8 @@ const SLIGHTLY_SHRUNK_GLSL = shrunkGlsl(`vec2 last = max(end - 2.0, 0.0);
   vec2 near = (first + 0.5 + min(end - 1.0, 1.0) / (vSpan.xy - last)) * vTexels.xy;
   vec2 far = (first + 2.5 + max(end - 3.0, 0.0) / max(last, 1e-5)) * vTexels.xy;
   vec2 share = last * vSpan.zw;
-  vec4 top = mix(textureLod(uTex0, near, 0.0), textureLod(uTex0, vec2(far.x, near.y), 0.0), share.x);
-  vec4 bottom = mix(textureLod(uTex0, vec2(near.x, far.y), 0.0), textureLod(uTex0, far, 0.0), share.x);
+  vec4 top = mix(texture(uTex0, near), texture(uTex0, vec2(far.x, near.y)), share.x);
+  vec4 bottom = mix(texture(uTex0, vec2(near.x, far.y)), texture(uTex0, far), share.x);
   return straight(mix(top, bottom, share.y));`)
 // That filter would mix the colour of transparent texels into every edge.
 const SHRUNK_STRAIGHT_GLSL = shrunkGlsl(`ivec2 border = textureSize(uTex0, 0) - 1;

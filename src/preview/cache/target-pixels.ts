@@ -36,9 +36,6 @@ export class ReadBack {
     this.#gl = gl
     this.#target = target
     this.#buffer = gl.createBuffer()
-    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, this.#buffer)
-    gl.bufferData(gl.PIXEL_PACK_BUFFER, target.width * target.height * 4, gl.STREAM_READ)
-    gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
   }
 
   /** One at a time; the next one fills the same array. */
@@ -46,6 +43,8 @@ export class ReadBack {
     const gl = this.#gl
     const { width, height } = this.#target
     gl.bindBuffer(gl.PIXEL_PACK_BUFFER, this.#buffer)
+    // New memory each time: of a buffer that is written again, browsers discard the copy that they have made for the thread.
+    gl.bufferData(gl.PIXEL_PACK_BUFFER, width * height * 4, gl.STREAM_READ)
     withReadTarget(gl, this.#target, () => gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, 0))
     gl.bindBuffer(gl.PIXEL_PACK_BUFFER, null)
     try {

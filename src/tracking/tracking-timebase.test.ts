@@ -4,7 +4,7 @@ import { conformTrackingTimebase } from './tracking-timebase.ts'
 
 function conformed(fps: number, sourceFps: number, samples: Record<string, TrackSample>) {
   const tracking = { fps, trackers: [{ samples }], stabilize: { referenceFrame: 7 } } as unknown as VideoTracking
-  conformTrackingTimebase(tracking, sourceFps)
+  conformTrackingTimebase(tracking, { fps: sourceFps })
   return { samples: tracking.trackers[0]!.samples, tracking }
 }
 
@@ -27,6 +27,16 @@ it.each([
 ])('from %i to %i fps, frames %i and %i that meet leave one', (fps, sourceFps, first, second, more, winner) => {
   const { samples } = conformed(fps, sourceFps, { [first]: at(1), [second]: at(2, more) })
   expect(samples[10]?.x).toBe(winner === 'first' ? 1 : 2)
+})
+
+it('stays on its pictures where the rate of the film varies, and where an even copy takes its place', () => {
+  const frameTimes = [0, 0.1, 0.4, 0.5]
+  const samples = { 0: at(0), 1: at(1), 2: at(2), 3: at(3) }
+  const tracking = { fps: 6, frameTimes, trackers: [{ samples }] } as unknown as VideoTracking
+  conformTrackingTimebase(tracking, { fps: 10 })
+  expect(Object.values(tracking.trackers[0]!.samples).map(({ x }) => x)).toEqual([0, 1, 1, 1, 2, 3])
+  conformTrackingTimebase(tracking, { fps: 6, frameTimes })
+  expect(tracking).toMatchObject({ fps: 6, frameTimes, trackers: [{ samples }] })
 })
 
 it('scales the reference frame and refuses rates that are none', () => {

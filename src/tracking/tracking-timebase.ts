@@ -1,19 +1,52 @@
-import { isPositiveFinite } from '../document/evaluation/frame-index.ts'
-import type { TrackSample, VideoTracking } from '../document/records/tracking-types.ts'
+import { isSameValue } from '../base/same-value.ts'
+import { filmFrameAt, filmFrameMiddle, isPositiveFinite } from '../document/evaluation/frame-index.ts'
+import type { FrameCount, TrackSample, VideoTracking } from '../document/records/tracking-types.ts'
 
 type Samples = Record<string, TrackSample>
 
-/** Moves samples to the frames of the source, in place. `sourceFps` is the source's own frame rate. */
-export function conformTrackingTimebase(tracking: VideoTracking, sourceFps: number): void {
-  if (!isPositiveFinite(sourceFps)) throw new Error('Invalid source frame rate')
+/** Whether a frame's number means the same in both. */
+export function isCountedAlike(a: FrameCount, b: FrameCount): boolean {
+  return a.fps === b.fps && isSameValue(a.frameTimes, b.frameTimes)
+}
+
+/** Moves samples to the frames of the source, in place. */
+export function conformTrackingTimebase(tracking: VideoTracking, { fps, frameTimes }: FrameCount): void {
+  if (!isPositiveFinite(fps)) throw new Error('Invalid source frame rate')
   if (!isPositiveFinite(tracking.fps)) throw new Error('Invalid tracking frame rate')
-  if (tracking.fps !== sourceFps) {
-    const ratio = sourceFps / tracking.fps
-    for (const tracker of tracking.trackers) tracker.samples = retimeSamples(tracker.samples, ratio)
-    if (tracking.stabilize) tracking.stabilize.referenceFrame *= ratio
-    tracking.fps = sourceFps
+  const [before, source] = [
+    { fps: tracking.fps, frameTimes: tracking.frameTimes },
+    { fps, frameTimes },
+  ]
+  if (!isCountedAlike(before, source)) {
+    const ratio = fps / before.fps
+    const isEven = !before.frameTimes && !frameTimes
+    for (const tracker of tracking.trackers) {
+      const { samples } = tracker
+      tracker.samples = isEven ? retimeSamples(samples, ratio) : samplesByPicture(samples, before, source)
+    }
+    if (tracking.stabilize) {
+      const { referenceFrame } = tracking.stabilize
+      const frame = isEven ? referenceFrame * ratio : filmFrameAt(source, filmFrameMiddle(before, referenceFrame))
+      tracking.stabilize.referenceFrame = frame
+    }
+    tracking.fps = fps
+    if (frameTimes) tracking.frameTimes = frameTimes
+    else delete tracking.frameTimes
   }
   tracking.timebase = 'source'
+}
+
+/** Where a rate varies, each frame gets the sample of the one that was shown at its time. */
+function samplesByPicture(samples: Samples, before: FrameCount, source: FrameCount): Samples {
+  const frames = Object.keys(samples).map(Number)
+  if (frames.length === 0) return samples
+  const last = filmFrameAt(source, filmFrameMiddle(before, Math.max(...frames)))
+  const moved: Samples = {}
+  for (let frame = filmFrameAt(source, filmFrameMiddle(before, Math.min(...frames))); frame <= last; frame++) {
+    const sample = samples[filmFrameAt(before, filmFrameMiddle(source, frame))]
+    if (sample) moved[frame] = sample
+  }
+  return moved
 }
 
 function retimeSamples(samples: Samples, ratio: number): Samples {

@@ -1,4 +1,5 @@
 import type { Asset } from '../records/document-types.ts'
+import type { FrameCount } from '../records/tracking-types.ts'
 
 export function isPositiveFinite(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0
@@ -13,6 +14,35 @@ export function frameTimeEpsilon(frameDuration: number): number {
 export function frameIndexAtTime(time: number, fps: number): number {
   if (!Number.isFinite(time) || !isPositiveFinite(fps)) return 0
   return Math.max(0, Math.floor((time + frameTimeEpsilon(1 / fps)) * fps))
+}
+
+/** Of ascending times; 0 when all are later. */
+export function lastIndexAtOrBefore(times: ArrayLike<number>, time: number): number {
+  let low = 0
+  let high = times.length - 1
+  while (low < high) {
+    const middle = (low + high + 1) >> 1
+    if (times[middle]! <= time) low = middle
+    else high = middle - 1
+  }
+  return low
+}
+
+/** The frame that a film shows at a time of its own. */
+export function filmFrameAt({ fps, frameTimes }: FrameCount, time: number): number {
+  if (!frameTimes) return frameIndexAtTime(time, fps)
+  return lastIndexAtOrBefore(frameTimes, time + frameTimeEpsilon(1 / fps))
+}
+
+/** When a frame of a film begins. Those beyond its ends follow at its rate. */
+export function filmFrameStart({ fps, frameTimes }: FrameCount, frame: number): number {
+  if (!frameTimes) return frame / fps
+  const known = Math.min(frameTimes.length - 1, Math.max(0, Math.floor(frame)))
+  return frameTimes[known]! + (frame - known) / fps
+}
+
+export function filmFrameMiddle(film: FrameCount, frame: number): number {
+  return (filmFrameStart(film, frame) + filmFrameStart(film, frame + 1)) / 2
 }
 
 /** The start of a composition's last frame, beyond which the playhead never goes. */

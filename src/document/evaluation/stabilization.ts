@@ -79,7 +79,7 @@ export function stabilizationMotionAt(layer: Layer, t: number): Affine2D | null 
   const found = stabilizationOf(layer)
   if (!found) return null
   const { tracking, settings, positionTracker } = found
-  return stabilizationMotion(tracking, settings, positionTracker, shownFilmFrame(layer, tracking.fps, t))
+  return stabilizationMotion(tracking, settings, positionTracker, shownFilmFrame(layer, tracking, t))
 }
 
 /** The matrix moved from doing nothing towards its full effect. */

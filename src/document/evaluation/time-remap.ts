@@ -1,9 +1,10 @@
 import type { Composition } from '../records/document-types.ts'
 import type { Layer, VideoProps } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
+import type { FrameCount } from '../records/tracking-types.ts'
 import { evaluateProperty } from './evaluate-property.ts'
 import type { EvaluationContext } from './evaluation-context.ts'
-import { frameIndexAtTime, lastFrameTime } from './frame-index.ts'
+import { filmFrameAt, filmFrameStart, frameIndexAtTime, lastFrameTime } from './frame-index.ts'
 
 export function timeRemapPropertyOf(layer: Layer): AnimatedProperty<number> | undefined {
   const { props } = layer
@@ -46,11 +47,12 @@ export function hasOpticalFlowAt({ opticalFlow }: VideoProps, t: number): boolea
 }
 
 /** The frame of its film that a layer shows. Lies between two of them where Optical Flow draws what was between. */
-export function shownFilmFrame(layer: Layer, fps: number, t: number): number {
+export function shownFilmFrame(layer: Layer, film: FrameCount, t: number): number {
   const time = videoSourceTime(layer, t)
-  const frame = frameIndexAtTime(time, fps)
-  const isBetween = time * fps > frame && layer.props.type === 'video' && hasOpticalFlowAt(layer.props.video, t)
-  return isBetween ? time * fps : frame
+  const frame = filmFrameAt(film, time)
+  const start = filmFrameStart(film, frame)
+  const isBetween = time > start && layer.props.type === 'video' && hasOpticalFlowAt(layer.props.video, t)
+  return isBetween ? frame + (time - start) / (filmFrameStart(film, frame + 1) - start) : frame
 }
 
 /** Down to the frames of the slower of two rates. Rates that aren't above 0 don't count. */

@@ -122,7 +122,7 @@ export function trackPointAt(layer: Layer, path: string, t: number): Vec2 | null
   if (!tracking) return null
   if (isLayerTrackPointPath(path)) return { x: 0, y: 0 }
   const tracker = trackerForPath(layer, path)
-  return tracker && interpolatedTrackerPosition(tracker, shownFilmFrame(layer, tracking.fps, t))
+  return tracker && interpolatedTrackerPosition(tracker, shownFilmFrame(layer, tracking, t))
 }
 
 /** From source pixels to the layer's own, whose origin is the middle of the picture. */
@@ -137,7 +137,7 @@ export function trackerMatrix(layer: Layer, tracker: string | TrackerRef, t: num
   const tracking = videoTrackingOf(layer)
   const primary = tracking?.trackers.find(({ id }) => id === ref.trackerId)
   if (!tracking || !primary) return [1, 0, 0, 1, 0, 0]
-  const frame = shownFilmFrame(layer, tracking.fps, t)
+  const frame = shownFilmFrame(layer, tracking, t)
   const point = interpolatedTrackerPosition(primary, frame)
   const { x, y } = centeredSourcePoint(tracking, point)
   const turn = secondTrackerTurn(tracking, primary, ref, frame, point)

@@ -1,6 +1,14 @@
 import type { AnimatedProperty } from './property-types.ts'
 import type { Vec2 } from './value-types.ts'
 
+/** How the frames of a film or an image sequence are counted. */
+export interface FrameCount {
+  /** The mean where the rate varies. */
+  fps: number
+  /** When each frame begins, in seconds. Only for films in which their number doesn't tell. */
+  frameTimes?: number[]
+}
+
 /** A tracked position in source pixels. */
 export interface TrackSample {
   x: number
@@ -74,9 +82,8 @@ export interface OriginPlane {
   pointIds: number[]
 }
 
-export interface CameraTrack {
+export interface CameraTrack extends FrameCount {
   startFrame: number
-  fps: number
   size: [number, number]
   method: string
   turbo?: boolean
@@ -88,8 +95,7 @@ export interface CameraTrack {
 }
 
 /** Point trackers or a camera solve of a video layer, never both. */
-export interface VideoTracking {
-  fps: number
+export interface VideoTracking extends FrameCount {
   timebase?: 'source'
   sourceSize?: Vec2
   trackers: Tracker[]

@@ -1,6 +1,7 @@
 import type { Input, InputVideoTrack, VideoSample, VideoSampleSink } from 'mediabunny'
+import { lastIndexAtOrBefore } from '../../document/evaluation/frame-index.ts'
 import { mediaStartOf, openContainer } from '../../sound/media-container.ts'
-import { lastIndexAtOrBefore, nearestWholeFrame, sampleIndexAt } from './frame-grid.ts'
+import { nearestWholeFrame, sampleIndexAt } from './frame-grid.ts'
 import { readFrameIndex, type FrameIndex } from './frame-index.ts'
 import { nextFrameStamp } from './frame-stamp.ts'
 import { sizeOfUrl } from './sample-bytes.ts'

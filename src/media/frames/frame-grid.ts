@@ -1,16 +1,4 @@
-import { frameTimeEpsilon } from '../../document/evaluation/frame-index.ts'
-
-/** Of ascending times; 0 when all are later. */
-export function lastIndexAtOrBefore(times: ArrayLike<number>, time: number): number {
-  let low = 0
-  let high = times.length - 1
-  while (low < high) {
-    const middle = (low + high + 1) >> 1
-    if (times[middle]! <= time) low = middle
-    else high = middle - 1
-  }
-  return low
-}
+import { frameTimeEpsilon, lastIndexAtOrBefore } from '../../document/evaluation/frame-index.ts'
 
 function meanFrameDuration(times: readonly number[]): number {
   return times.length > 1 ? (times.at(-1)! - times[0]!) / (times.length - 1) : 1 / 30

@@ -1,4 +1,5 @@
 import type { Input, InputVideoTrack } from 'mediabunny'
+import { frameTimeEpsilon } from '../../document/evaluation/frame-index.ts'
 import { mediaStartOf } from '../../sound/media-container.ts'
 import { uniqueSortedTimes } from './frame-grid.ts'
 
@@ -12,6 +13,12 @@ export interface FrameIndex {
   rounding: number
   /** The mean where it varies; not finite for a single frame. */
   fps: number
+}
+
+/** Null where the frames' numbers tell when they begin. */
+export function unevenFrameTimes({ times, rounding }: FrameIndex, fps: number): number[] | null {
+  const isEven = times.every((time, at) => Math.abs(time - at / fps) <= rounding + frameTimeEpsilon(1 / fps))
+  return isEven ? null : times.map((time) => time - rounding)
 }
 
 /** Packets come in the order of decoding: among the last ones of a part, some frames are still missing. */

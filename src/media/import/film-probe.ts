@@ -1,6 +1,8 @@
 import type { Input, InputVideoTrack } from 'mediabunny'
+import type { FrameCount } from '../../document/records/tracking-types.ts'
 import { mediaStartOf, readContainer } from '../../sound/media-container.ts'
 import { DemuxedFrameReader } from '../frames/demuxed-frame-reader.ts'
+import { readFrameIndex, unevenFrameTimes } from '../frames/frame-index.ts'
 import { readQuickTimeSampleTable, type QuickTimeSampleTable } from '../frames/quicktime-table.ts'
 import { frameRateOf } from '../shared/frame-rate-probe.ts'
 import { reportImportNotice } from './import-notices.ts'
@@ -58,11 +60,13 @@ export async function probeFilm(url: string, file: File): Promise<FilmFacts> {
   }
 }
 
-/** When the last picture of a film ends, which may be before its sound does. */
-export function probePictureDuration(url: string): Promise<number> {
+/** When the last picture of a film ends, which may be before its sound does, and when its frames begin. */
+export function probePictures(url: string, fps: number): Promise<FrameCount & { duration: number }> {
   return readContainer(url, async (input) => {
-    const end = await ((await input.getPrimaryVideoTrack()) ?? input).computeDuration()
-    return end - (await mediaStartOf(input))
+    const pictures = await input.getPrimaryVideoTrack()
+    const duration = (await (pictures ?? input).computeDuration()) - (await mediaStartOf(input))
+    const frameTimes = pictures && unevenFrameTimes(await readFrameIndex(input, pictures), fps)
+    return { fps, duration, ...(frameTimes && { frameTimes }) }
   })
 }
 

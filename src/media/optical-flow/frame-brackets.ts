@@ -1,4 +1,4 @@
-import { lastIndexAtOrBefore } from '../frames/frame-grid.ts'
+import { lastIndexAtOrBefore } from '../../document/evaluation/frame-index.ts'
 
 /** Times closer than this are the same frame. */
 const EPSILON = 1e-6

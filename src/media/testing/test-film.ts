@@ -19,6 +19,8 @@ export const grayOfFrame = (index: number): number => 16 + (index % 12) * 20
 interface TestFilm {
   frames: number
   fps?: number
+  /** When a frame begins, in seconds; by default they follow at the rate. */
+  startOf?: (index: number) => number
   width?: number
   height?: number
   codec?: 'avc' | 'vp8' | 'vp9'
@@ -39,6 +41,7 @@ const SAMPLE_RATE = 48_000
 export async function createTestFilm({
   frames,
   fps = 25,
+  startOf = (index) => index / fps,
   width = 64,
   height = 32,
   codec = 'vp9',
@@ -67,7 +70,7 @@ export async function createTestFilm({
     context.fillStyle = `rgb(${gray},${gray},${gray})`
     context.fillRect(0, 0, width, height)
     draw?.(context, index)
-    await source.add(index / fps, 1 / fps)
+    await source.add(startOf(index), 1 / fps)
   }
   await output.finalize()
   return new Blob([output.target.buffer!], { type: isMp4 ? 'video/mp4' : 'video/webm' })

@@ -18,6 +18,7 @@ export type CameraAnalysisPhase =
 export interface AnalysisFrameReader {
   readonly width: number
   readonly height: number
+  readonly frameTimes?: number[]
   /** The fast way: frames in order, each awaited. It may end early or deliver none; the rest is then sought. */
   decodeRange(
     startFrame: number,
@@ -79,7 +80,8 @@ export class CameraAnalysisRun {
       await Promise.race([this.#sendFrames(options, plane), aborted])
       this.#post({ type: 'solve' })
       await this.#until(() => this.#solve !== null)
-      return { startFrame, fps, method, ...(turbo && { turbo }), ...this.#solve! }
+      const { frameTimes } = reader
+      return { startFrame, fps, ...(frameTimes && { frameTimes }), method, ...(turbo && { turbo }), ...this.#solve! }
     } finally {
       this.#worker?.terminate()
     }

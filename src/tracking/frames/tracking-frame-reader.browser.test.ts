@@ -1,4 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { filmFrameAt } from '../../document/evaluation/frame-index.ts'
+import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
+import { probeFrameRate } from '../../media/shared/frame-rate-probe.ts'
 import { createTestFilm, grayOf, grayOfFrame } from '../../media/testing/test-film.ts'
 import { TrackingFrameReader } from './tracking-frame-reader.ts'
 
@@ -21,6 +24,26 @@ it.each([
   for (const frame of all.toReversed()) seen.push(frameShownBy(await reader.seekFrame(frame, fps)))
   expect(seen).toEqual([...all, ...all.toReversed()].map((frame) => frame % 12))
   await expect(reader.seekFrame(0, fps + 1)).rejects.toThrow('does not match')
+})
+
+it('counts the frames of a film whose rate varies as they are shown', async () => {
+  // Every fourth one is missing.
+  const film = await createTestFilm({ frames: 24, fps: 30, startOf: (index) => Math.floor((index * 4) / 3) / 30 })
+  const url = URL.createObjectURL(film)
+  const fps = await probeFrameRate(url)
+  reader = new TrackingFrameReader(url, null, fps)
+  await reader.ready()
+  const renderer = new VideoSourceManager()
+  const [shown, counted, read] = [[], [], []] as [number[], number[], number[]]
+  for (let time = 0; time < 31.5 / 30; time += 1 / 30) {
+    const frame = filmFrameAt(reader, time)
+    counted.push(frame % 12)
+    read.push(frameShownBy(await reader.seekFrame(frame, fps)))
+    const options = { enabled: false, engine: 'blend', mode: 'export' } as const
+    shown.push(frameShownBy((await renderer.seekExact('film', url, time, undefined, options)) as CanvasImageSource))
+  }
+  renderer.destroy()
+  expect([counted, read]).toEqual([shown, shown])
 })
 
 it('refuses an unreadable image of a sequence instead of showing the one before', async () => {

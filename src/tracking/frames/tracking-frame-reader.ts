@@ -1,9 +1,10 @@
 import { clamp } from '../../base/clamp.ts'
-import { isPositiveFinite } from '../../document/evaluation/frame-index.ts'
+import { filmFrameMiddle, filmFrameStart, isPositiveFinite } from '../../document/evaluation/frame-index.ts'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
+import type { FrameCount } from '../../document/records/tracking-types.ts'
 import { drawableSize, releaseCanvas } from '../../media/frames/drawable.ts'
 import { VideoSourceManager } from '../../media/frames/video-source-manager.ts'
-import { probePictureDuration } from '../../media/import/film-probe.ts'
+import { probePictures } from '../../media/import/film-probe.ts'
 import type { DrawableSource, FrameFlowOptions } from '../../render/compositor/engine/video-source-types.ts'
 import type { PixelBox } from '../points/gray-patch.ts'
 
@@ -29,15 +30,16 @@ function drawWhole(context: OffscreenCanvasRenderingContext2D, picture: CanvasIm
 }
 
 /**
- * The exact frames of a film or an image sequence, by their number at the source's own rate. They are the frames that
+ * The exact frames of a film or an image sequence, by their number. They are the frames that
  * the renderer shows. Reads run in the order in which they were asked for. Whoever makes it destroys it.
  */
-export class TrackingFrameReader {
+export class TrackingFrameReader implements FrameCount {
   readonly fps: number
   /** Known once ready. */
   width = 0
   height = 0
   duration = 0
+  frameTimes?: number[]
   readonly #url: string
   readonly #sequence: SequenceInfo | undefined
   readonly #sources = new VideoSourceManager()
@@ -89,11 +91,11 @@ export class TrackingFrameReader {
   /** Shows the frames after the current one in real time. */
   async playRange(endFrame: number, fps: number, onFrame: (frame: number) => void, shouldStop: () => boolean) {
     const first = await this.#read(fps, async () => this.#frame)
-    const startMs = performance.now()
+    const startMs = performance.now() - filmFrameStart(this, first) * 1000
     for (let frame = first + 1; frame <= endFrame; frame++) {
-      const lateFrames = ((performance.now() - startMs) / 1000) * fps - (frame - first)
-      if (lateFrames < 0) await new Promise((resolve) => setTimeout(resolve, (-lateFrames / fps) * 1000))
-      else frame = Math.min(endFrame, frame + Math.min(MAX_PLAY_STEP - 1, Math.floor(lateFrames)))
+      const lateMs = performance.now() - startMs - filmFrameStart(this, frame) * 1000
+      if (lateMs < 0) await new Promise((resolve) => setTimeout(resolve, -lateMs))
+      else frame = Math.min(endFrame, frame + Math.min(MAX_PLAY_STEP - 1, Math.floor((lateMs / 1000) * fps)))
       if (this.#isDestroyed || shouldStop()) return
       await this.seekFrame(frame, fps)
       onFrame(frame)
@@ -163,7 +165,8 @@ export class TrackingFrameReader {
   async #load() {
     const sequence = this.#sequence
     try {
-      this.duration = sequence ? sequence.sizes.length / sequence.fps : await probePictureDuration(this.#url)
+      if (sequence) this.duration = sequence.sizes.length / sequence.fps
+      else Object.assign(this, await probePictures(this.#url, this.fps))
       const picture = await this.#decode(0)
       if (!picture) throw new Error('The first frame is unreadable')
       const { width, height } = drawableSize(picture)
@@ -189,7 +192,7 @@ export class TrackingFrameReader {
   /** Valid until the next one is asked for. */
   async #decode(frame: number): Promise<DrawableSource | null> {
     this.#requireAlive()
-    const time = Math.max(0, Math.min((frame + 0.5) / this.fps, this.duration - 0.001))
+    const time = Math.max(0, Math.min(filmFrameMiddle(this, frame), this.duration - 0.001))
     const picture = await this.#sources.seekExact(SOURCE_KEY, this.#url, time, this.#sequence, EXACT)
     // A seek that waited for its turn may have opened the source again.
     if (this.#isDestroyed) this.#sources.destroy()

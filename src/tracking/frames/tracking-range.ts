@@ -1,6 +1,8 @@
+import { filmFrameAt, filmFrameStart } from '../../document/evaluation/frame-index.ts'
 import { videoSourceTime } from '../../document/evaluation/time-remap.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
+import type { FrameCount } from '../../document/records/tracking-types.ts'
 
 /** Source frames, both included. */
 export interface TrackingRange {
@@ -8,14 +10,14 @@ export interface TrackingRange {
   end: number
 }
 
-/** Keeps a time that is a frame's start but for rounding from reaching the frame beside it. */
+/** By which a time that is meant to be a frame's start may be later. */
 const ROUNDING = 1e-6
 
 /** The frames of its source that a video layer shows in its composition; null when it is never seen. */
 export function trackingRangeOf(
   layer: Layer,
   comp: Composition,
-  source: { duration: number; fps: number },
+  source: FrameCount & { duration: number },
 ): TrackingRange | null {
   const from = Math.max(0, layer.inPoint)
   const to = Math.min(layer.outPoint, comp.duration)
@@ -27,9 +29,12 @@ export function trackingRangeOf(
     earliest = Math.min(earliest, time)
     latest = Math.max(latest, time)
   }
-  const end = Math.max(0, Math.round(source.duration * source.fps) - 1)
-  const start = clampToRange(Math.floor(earliest * source.fps + ROUNDING), { start: 0, end })
-  return { start, end: clampToRange(Math.ceil(latest * source.fps - ROUNDING), { start, end }) }
+  const end = Math.max(0, (source.frameTimes?.length ?? Math.round(source.duration * source.fps)) - 1)
+  const start = clampToRange(filmFrameAt(source, earliest), { start: 0, end })
+  const last = filmFrameAt(source, latest)
+  // Where Optical Flow draws what is between two frames, the later one is needed too.
+  const isBetween = latest - filmFrameStart(source, last) > ROUNDING
+  return { start, end: clampToRange(isBetween ? last + 1 : last, { start, end }) }
 }
 
 export function clampToRange(frame: number, { start, end }: TrackingRange): number {

@@ -6,6 +6,7 @@ import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
+import type { CameraTrack } from '../../../document/records/tracking-types.ts'
 import {
   type CameraSceneSample,
   type CameraTrackScene,
@@ -26,14 +27,14 @@ interface CameraTrackSceneActions {
 }
 
 /** One for each frame of the composition on which the footage is seen. */
-function sceneSamples(comp: Composition, layer: Layer, solveFps: number): CameraSceneSample[] {
+function sceneSamples(comp: Composition, layer: Layer, solve: CameraTrack): CameraSceneSample[] {
   const first = Math.ceil(Math.max(0, layer.inPoint) * comp.fps - 1e-6)
   const end = Math.ceil(Math.min(layer.outPoint, comp.duration) * comp.fps - 1e-6)
   return Array.from({ length: Math.max(0, end - first) }, (_, index) => {
     const time = (first + index) / comp.fps
     return {
       time,
-      sourceFrame: shownFilmFrame(layer, solveFps, time),
+      sourceFrame: shownFilmFrame(layer, solve, time),
       matrix: composeLayerMatrix2D(comp, layer, time, new Set([layer.id]), true),
     }
   })
@@ -80,7 +81,7 @@ function computeScene(layerId: string): { comp: Composition; layer: Layer; scene
   if (comp.layers.some(({ type }) => type === 'camera')) {
     return 'This composition already has a camera. Remove it to add the one of the footage.'
   }
-  const scene = computeCameraTrackScene(solve, solve.origin, sceneSamples(comp, layer, solve.fps), comp)
+  const scene = computeCameraTrackScene(solve, solve.origin, sceneSamples(comp, layer, solve), comp)
   return typeof scene === 'string' ? scene : { comp, layer, scene }
 }
 

@@ -57,7 +57,7 @@ function setSequenceFps(assetId: string, fps: number) {
       const tracking = layerAssetId(layer) === assetId ? trackingOf(layer) : undefined
       if (!tracking) continue
       // Tracked points stay on their pictures.
-      conformTrackingTimebase(tracking, asset.sequence.fps)
+      conformTrackingTimebase(tracking, asset.sequence)
       tracking.fps = rate
     }
     asset.sequence.fps = rate

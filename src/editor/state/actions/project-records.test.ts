@@ -68,10 +68,10 @@ describe('trackers', () => {
   } as unknown as Tracker
 
   it('write a whole run as one undo step', () => {
-    actions.prepareTracking('video', 0)
-    actions.prepareTracking('video', 25)
+    actions.prepareTracking('video', { fps: 0 })
+    actions.prepareTracking('video', { fps: 25 })
     const { docVersion } = state()
-    actions.prepareTracking('video', 25)
+    actions.prepareTracking('video', { fps: 25 })
     expect(state().docVersion).toBe(docVersion)
     actions.updateCompById('comp', ({ layers }) => {
       const { props } = layers[0]!

@@ -1,6 +1,7 @@
-import type { Tracker, TrackSample, VideoTracking } from '../../../document/records/tracking-types.ts'
+import { isPositiveFinite } from '../../../document/evaluation/frame-index.ts'
+import type { FrameCount, Tracker, TrackSample, VideoTracking } from '../../../document/records/tracking-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { conformTrackingTimebase } from '../../../tracking/tracking-timebase.ts'
+import { conformTrackingTimebase, isCountedAlike } from '../../../tracking/tracking-timebase.ts'
 import { changeDocument, changeDocumentWithoutUndo } from '../document-commit.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
@@ -8,8 +9,8 @@ import { getState } from '../store-state.ts'
 
 /** Frames are those of the source. A tracking run is one undo step, which `snapshotBeforeTrackingRun` makes. */
 interface TrackerSampleActions {
-  /** Brings a video layer's tracking to the frame rate of its source. */
-  prepareTracking: (layerId: string, sourceFps: number) => void
+  /** Brings a video layer's tracking to the frames of its source. */
+  prepareTracking: (layerId: string, source: FrameCount) => void
   setTrackerLabelColor: (layerId: string, trackerIds: readonly string[], color: string) => void
   /** Places a tracker by hand. */
   placeTrackerAtFrame: (layerId: string, trackerId: string, frame: number, point: Vec2) => void
@@ -35,15 +36,15 @@ function acceptSamples(tracker: Tracker) {
   tracker.samplesRev = rev
 }
 
-function prepareTracking(layerId: string, sourceFps: number) {
-  if (!Number.isFinite(sourceFps) || sourceFps <= 0) return
+function prepareTracking(layerId: string, source: FrameCount) {
+  if (!isPositiveFinite(source.fps)) return
   const tracking = trackingOf(getState(), layerId)
-  if (tracking?.fps === sourceFps && tracking.timebase === 'source') return
+  if (tracking?.timebase === 'source' && isCountedAlike(tracking, source)) return
   changeDocumentWithoutUndo(({ project }) => {
     const props = findActiveLayer(project, layerId)?.props
     if (props?.type !== 'video') return
-    props.video.tracking ??= { fps: sourceFps, trackers: [] }
-    conformTrackingTimebase(props.video.tracking, sourceFps)
+    props.video.tracking ??= { fps: source.fps, trackers: [] }
+    conformTrackingTimebase(props.video.tracking, source)
   })
 }
 

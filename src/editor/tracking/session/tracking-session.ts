@@ -1,4 +1,5 @@
 import { createStore } from '../../../base/observable-store.ts'
+import { filmFrameAt } from '../../../document/evaluation/frame-index.ts'
 import { videoSourceTime } from '../../../document/evaluation/time-remap.ts'
 import type { SequenceInfo } from '../../../document/records/document-types.ts'
 import { acquireRenderJob } from '../../../media/shared/render-jobs.ts'
@@ -107,7 +108,7 @@ export class TrackingSession {
   #beginWith(reader: TrackingFrameReader) {
     const { project, currentTime } = editorStore.getState()
     const layer = findActiveLayer(project, this.layerId)
-    this.store.set({ reader, frame: layer ? Math.round(videoSourceTime(layer, currentTime) * reader.fps) : 0 })
+    this.store.set({ reader, frame: layer ? filmFrameAt(reader, videoSourceTime(layer, currentTime)) : 0 })
     this.#followDocument()
   }
 
@@ -127,7 +128,7 @@ export class TrackingSession {
       ...(tracking?.camera?.points !== before?.camera?.points && NO_POINT_SELECTION),
     })
     // An undo may bring back samples that are counted at another rate.
-    if (reader) prepareTracking(this.layerId, reader.fps)
+    if (reader) prepareTracking(this.layerId, reader)
   }
 
   #followFrame(now: TrackingState, before: TrackingState) {

@@ -4,6 +4,7 @@ import type { CameraAnalysisPhase, CameraAnalysisRun } from '../../../tracking/c
 import type { TrackingFrameReader } from '../../../tracking/frames/tracking-frame-reader.ts'
 import type { TrackingRange } from '../../../tracking/frames/tracking-range.ts'
 import type { PointTrackRun, TrackProgress } from '../../../tracking/points/point-track-run.ts'
+import { isCountedAlike } from '../../../tracking/tracking-timebase.ts'
 
 type TrackingKind = 'point' | 'camera'
 type TrackingMode = TrackingKind | 'choose'
@@ -97,7 +98,7 @@ export const isBusy = ({ pointRun, cameraRun }: TrackingState): boolean => point
 
 /** Whether frames can be read, and the stored samples count them at the same rate. */
 function isSourceReady({ reader, tracking }: TrackingState): boolean {
-  return reader !== null && tracking?.fps === reader.fps && tracking.timebase === 'source'
+  return reader !== null && tracking?.timebase === 'source' && isCountedAlike(tracking, reader)
 }
 
 export const isReady = (state: TrackingState): boolean => isSourceReady(state) && !isBusy(state)
@@ -119,8 +120,10 @@ export const shownTrackersOf = (state: TrackingState): readonly Tracker[] =>
 
 /** The solve in the viewer. One made at another rate doesn't fit the frames. */
 export function shownSolveOf(state: TrackingState): CameraTrack | null {
-  const camera = state.tracking?.camera
-  return camera && camera.fps === state.reader?.fps && modeOf(state) === 'camera' && !state.cameraRun ? camera : null
+  const { tracking, reader } = state
+  const camera = tracking?.camera
+  if (!camera || !reader || modeOf(state) !== 'camera' || state.cameraRun) return null
+  return isCountedAlike(camera, reader) ? camera : null
 }
 
 export function selectedAmong(trackers: readonly Tracker[], selectedIds: readonly string[]): Tracker[] {

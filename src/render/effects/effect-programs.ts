@@ -17,7 +17,7 @@ import {
 } from './shaders/glow-shaders.ts'
 import { LENS_BLUR_SUMS_FRAG, LENS_BLUR_WIDER_SUMS_FRAG } from './shaders/lens-blur-rows.ts'
 import { LENS_BLUR_UNIFORM_FRAG } from './shaders/lens-blur-shaders.ts'
-import { type PassProgram, passProgram, toHdrVariant } from './shaders/pass-conventions.ts'
+import { opaqueProgram, type PassProgram, passProgram, toHdrVariant } from './shaders/pass-conventions.ts'
 import { TEMPORAL_BLUR_ANALYSIS_FRAG, TEMPORAL_BLUR_APPLY_FRAG } from './shaders/temporal-blur-shaders.ts'
 
 /** A program with a variant for float frames. */
@@ -73,5 +73,6 @@ export function effectPrograms(effectId: string, isFloat: boolean): PassProgram[
   const passes = EffectRegistry.get(effectId)?.passes ?? []
   const stages = passes.some(({ blurs }) => blurs) ? Object.values(BLUR_STAGE_PROGRAMS) : []
   const pieces = passes.flatMap((pass) => pass.pieces ?? [])
-  return [...passes.map((pass) => passProgram(pass, isFloat)), ...pieces, ...stages]
+  const forOpaque = passes.flatMap((pass) => opaqueProgram(pass, isFloat) ?? [])
+  return [...passes.map((pass) => passProgram(pass, isFloat)), ...forOpaque, ...pieces, ...stages]
 }

@@ -181,6 +181,8 @@ function* mixInLastPass(
   const kind = { mode: state.blendMode, hasCoverage: coverage !== null, isFloat: frame.isFloat, isOpaque }
   const { key, glsl } = mixedProgram(program, kind)
   programs.prepare(key, glsl)
+  // The effect's own program was made as soon as the document had it; the preview takes that meanwhile.
+  if (frame.mode === 'scrub' && programs.isCompiling(key)) return null
   yield* programs.ready(key)
   const { output, original } = surfaceFor(own, mixing, region)
   const read = inputs.map((input) => (input === below.texture ? original : input))

@@ -1,7 +1,8 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
-import type { EffectPass, PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { EffectPass, PassBlur, PassUniforms } from '../../../document/effects/effect-types.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
+import type { Rect } from '../../../document/records/value-types.ts'
 import { drawPassBlurs } from '../../effects/renderers/pass-blurs.ts'
 import { drawPassPieces } from '../../effects/renderers/pass-pieces.ts'
 import { opaqueProgram, passProgram, RESOLUTION_SLOT } from '../../effects/shaders/pass-conventions.ts'
@@ -67,9 +68,7 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
     const blurs = pass.blurs?.(effect.params, job.time)
     const blurred = blurs && (yield* drawPassBlurs(engine, own, { source, blurs, uniforms }))
     const { isFloat } = engine.frame
-    // Whatever shines through elsewhere is blurred into it, unless the alpha stays.
-    const opaqueArea = pass.staysWithin?.(effect.params) ? drawn : allPixels(source)
-    const isOpaque = Boolean(blurs?.length) && containsPixels(source.opaque, opaqueArea)
+    const isOpaque = staysOpaque(source, drawn, blurs, pass.staysWithin?.(effect.params))
     const forOpaque = isOpaque ? opaqueProgram(pass, isFloat) : null
     const program = forOpaque ?? passProgram(pass, isFloat, effect.params)
     let inputs: (WebGLTexture | null)[] = blurred
@@ -83,6 +82,13 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
     const last = { program, uniforms, inputs, region: drawn, readsAround: pass.reads !== undefined }
     return yield* drawEffectPass(engine, own, effectJob, pass, { ...last, isOpaque: forOpaque !== null })
   })
+}
+
+/** Unless the alpha stays, whatever shines through elsewhere is blurred into the pixels that are drawn. */
+function staysOpaque(source: RenderTarget, drawn: Rect, blurs: readonly PassBlur[] = [], keepsAlpha = false): boolean {
+  if (blurs.length === 0) return false
+  if (keepsAlpha) return containsPixels(source.opaque, drawn)
+  return containsPixels(source.opaque, allPixels(source)) && !blurs.some((blur) => blur.isTransparentOutside)
 }
 
 function* drawEffectPass(

@@ -48,13 +48,14 @@ const blendAdjustmentGlsl = (mode: BlendMode) => `float covered = src.a * dst.a;
   return over(src, dst, blendColors(src.rgb, dst.rgb));`
 
 /** adjusted: the original (dst) where a part w of an adjustment layer shows its processed picture (src). */
-const adjustedOpaqueGlsl = (mode: BlendMode) => `vec4 adjusted(vec4 src, vec4 dst, float w) {
-  return vec4(mix(dst.rgb, ${mode === 'normal' ? 'src.rgb' : 'blendColors(src.rgb, dst.rgb)'}, w), 1.0);
+const adjustedGlsl = (mode: BlendMode) => `vec4 adjusted(vec4 src, vec4 dst, float w) {
+  ${mode === 'normal' ? MIX_GLSL : blendAdjustmentGlsl(mode)}
 }
 `
 
-const adjustedGlsl = (mode: BlendMode) => `vec4 adjusted(vec4 src, vec4 dst, float w) {
-  ${mode === 'normal' ? MIX_GLSL : blendAdjustmentGlsl(mode)}
+/** The same where both pictures are opaque. */
+const adjustedOpaqueGlsl = (mode: BlendMode) => `vec4 adjusted(vec4 src, vec4 dst, float w) {
+  return vec4(mix(dst.rgb, ${mode === 'normal' ? 'src.rgb' : 'blendColors(src.rgb, dst.rgb)'}, w), 1.0);
 }
 `
 

@@ -65,7 +65,8 @@ describe.runIf(hasDesktop)('on a desktop of its own', () => {
     await push('mouseup', '1')
     run('xdotool', 'key', 'ctrl+z')
     await expect.poll(offset).toBe('0')
-    await push('key', 'Escape', 'mouseup', '1')
+    // Nobody lets go in the same moment, and the browser needs one to give the pointer back.
+    await push('key', 'Escape', 'sleep', '0.2', 'mouseup', '1')
     await expect.poll(offset).toBe('0')
   })
 

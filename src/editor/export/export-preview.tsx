@@ -20,8 +20,8 @@ const INTERVAL_MS = 100
 /** Where showing a frame is slow, fewer are shown, so that it takes no more of the render's time than this. */
 const SHARE_OF_TIME = 0.02
 const LONGEST_INTERVAL_MS = 4000
-/** Frames of a video take the same few milliseconds everywhere. */
-const REDUCED_INTERVAL_MS = 250
+/** Making the picture of a frame of a video takes some milliseconds, and so does painting the window. */
+const REDUCED_INTERVAL_MS = 1000
 const LONGER_SIDE = 960
 const SQUARE = 12
 

@@ -62,6 +62,8 @@ interface Run {
 
 /** Of the time that frames take. */
 const SOUND_SHARE = 0.05
+/** Chromium's own H.264 encoder leaves traces behind plain shapes that move; the next key frame clears them. */
+const KEY_FRAME_SECONDS = 0.5
 
 /**
  * Renders a composition into a file or a folder. Rejects with `RenderCanceled` when the signal stops it; then and
@@ -222,7 +224,7 @@ async function exportVideo(run: Run, frames: ExportFrames): Promise<DeliveredOut
   const bitrate = job.videoBitrateMbps * 1e6
   const codec = await resolveVideoCodec(await loadEncoders(), job.format, { ...job, bitrate })
   return writeFile(run, async (media, output) => {
-    const video = new media.VideoSampleSource({ codec, bitrate })
+    const video = new media.VideoSampleSource({ codec, bitrate, keyFrameInterval: KEY_FRAME_SECONDS })
     output.addVideoTrack(video, { frameRate: job.fps })
     await startWithSound(run, media, output)
     await drawFrames(run, frames, async (frame, earlier) => {

@@ -15,8 +15,13 @@ interface SoundFacts {
 /** Also for files that only the browser can read. */
 const USUAL_SOUND: SoundFacts = { start: 0, channelCount: 2 }
 
-interface ElementVoice extends SoundFacts {
+/** A player is connected to the graph once and for good. The browser keeps it as long as the graph runs. */
+interface Player {
   element: HTMLAudioElement
+  source: MediaElementAudioSourceNode | null
+}
+
+interface ElementVoice extends SoundFacts, Player {
   strip: VoiceStrip | null
   /** How long seeks take, in seconds; the element is sent so much ahead. */
   latency: number
@@ -29,6 +34,8 @@ export class ElementVoices {
   /** By address; null while they are read. */
   readonly #facts = new Map<string, SoundFacts | null>()
   readonly #idle = new IdleKeys()
+  /** Connected players that wait for another voice. */
+  readonly #spare: Player[] = []
 
   sync(voice: AudioVoice, speed: number, secondsLeft: number, host: VoiceGraph | null): void {
     const playing = this.#voiceOf(voice)
@@ -75,6 +82,8 @@ export class ElementVoices {
     voice.element.removeAttribute('src')
     voice.element.load()
     voice.strip?.dispose()
+    voice.source?.disconnect()
+    if (voice.source) this.#spare.push({ element: voice.element, source: voice.source })
   }
 
   #factsOf(url: string): SoundFacts | null {
@@ -95,14 +104,15 @@ export class ElementVoices {
     if (!facts) return null
     // Sound that was decoded meanwhile, or belonged to a removed layer, needs its player no more.
     for (const idle of this.#idle.take((other) => this.#voices.get(other)?.element.paused === false)) this.#drop(idle)
-    const element = new Audio(url)
-    const voice: ElementVoice = { ...facts, element, strip: null, latency: 0, seekStartedAt: 0 }
-    element.addEventListener('seeked', () => {
+    const player = this.#spare.pop() ?? { element: new Audio(), source: null }
+    player.element.src = url
+    const voice: ElementVoice = { ...facts, ...player, strip: null, latency: 0, seekStartedAt: 0 }
+    player.element.onseeked = () => {
       if (voice.seekStartedAt === 0) return
       const seconds = (performance.now() - voice.seekStartedAt) / 1000
       voice.seekStartedAt = 0
       voice.latency = Math.min(1.5, 0.6 * voice.latency + 0.4 * seconds)
-    })
+    }
     seek(voice, mediaTime)
     this.#voices.set(key, voice)
     return voice
@@ -126,11 +136,11 @@ function seek(voice: ElementVoice, mediaTime: number) {
   voice.element.currentTime = voice.start + mediaTime
 }
 
-function connectElement(host: VoiceGraph, { element, channelCount }: ElementVoice): VoiceStrip | null {
+function connectElement(host: VoiceGraph, voice: ElementVoice): VoiceStrip | null {
   try {
-    const source = host.graph.createMediaElementSource(element)
+    voice.source ??= host.graph.createMediaElementSource(voice.element)
     const strip = new VoiceStrip(host)
-    nodeWithAllChannelsHeard(source, channelCount).connect(strip.input)
+    nodeWithAllChannelsHeard(voice.source, voice.channelCount).connect(strip.input)
     return strip
   } catch {
     return null

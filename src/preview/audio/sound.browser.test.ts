@@ -337,33 +337,40 @@ it('plays the centre of 7.1 sound that is too long to be decoded', async () => {
   await vi.waitFor(isHeard, 15_000).finally(() => engine.destroy())
 })
 
-it('lets go of the players of sound that is no longer heard when another one begins', async () => {
+it('gives the players of sound that is no longer heard to other sound', async () => {
   const { project, comp } = createFilm(sound(0.1, 0.1), (film) => [audioLayer(film)])
   const voice = collectAudioVoices(project, comp, 0)[0]!
+  await userEvent.click(document.body)
+  const graph = new AudioContext()
+  const meter = new AnalyserNode(graph)
+  const isHeard = () => {
+    const samples = new Float32Array(meter.fftSize)
+    meter.getFloatTimeDomainData(samples)
+    return samples.some((sample) => sample > 0.05)
+  }
   const voices = new ElementVoices()
   const clock = vi.spyOn(performance, 'now')
-  const releases = vi.spyOn(HTMLMediaElement.prototype, 'load')
-  const releasedAfter = async (seconds: number, key: string) => {
+  const players = vi.spyOn(graph, 'createMediaElementSource')
+  const playersAfter = async (seconds: number, key: string) => {
     clock.mockReturnValue(seconds * 1000)
-    await vi.waitFor(() => expect(voices.prepare({ ...voice, key })).toBe(true))
-    return releases.mock.calls.length
+    await vi.waitFor(() => {
+      voices.sync({ ...voice, key }, 1, 9, { graph, limiter: meter })
+      expect(isHeard()).toBe(true)
+    }, 5000)
+    voices.pauseExcept(new Set())
+    await vi.waitFor(() => expect(isHeard()).toBe(false), 5000)
+    return players.mock.calls.length
   }
   try {
-    const counts = []
-    for (const [seconds, key] of [
-      [0, 'a'],
-      [20, 'b'],
-      [40, 'b'],
-      [60, 'c'],
-      [99, 'a'],
-    ] as const) {
-      counts.push(await releasedAfter(seconds, key))
-    }
-    expect(counts).toEqual([0, 0, 0, 1, 3])
+    expect(await playersAfter(0, 'a')).toBe(1)
+    expect(await playersAfter(20, 'b')).toBe(2)
+    expect(await playersAfter(40, 'b')).toBe(2)
+    expect(await playersAfter(60, 'c')).toBe(2)
+    expect(await playersAfter(99, 'a')).toBe(2)
   } finally {
     voices.release()
     clock.mockRestore()
-    releases.mockRestore()
+    await graph.close()
   }
 })
 

@@ -13,6 +13,8 @@ import type { Canvas2D } from './canvas-paths.ts'
 /** Of curves, in pixels. */
 const TOLERANCE = 0.02
 const WHITE = 0xffffff
+/** Pixels that are filled at a time, in memory that is used again for the next ones. */
+const BAND_PIXELS = 2 ** 16
 
 /** Replaces what the canvas holds round a path by its inside in white. */
 export function fillExactly(canvas: Canvas2D, path: PathValue, pathToCanvas: Affine2D, opacity = 1): void {
@@ -25,17 +27,22 @@ export function fillExactly(canvas: Canvas2D, path: PathValue, pathToCanvas: Aff
   const all = outlines.flat()
   const box = all.length > 0 && touchedPixels(rectOfBounds(boundsOfPoints(all)), width, height)
   if (!box) return
-  const winding = new WindingSums(box.w, box.h)
-  for (const points of outlines) {
-    let before = points.at(-1)!
-    for (const point of points) {
-      winding.addEdge(before.x - box.x, before.y - box.y, point.x - box.x, point.y - box.y)
-      before = point
+  const isEvenOdd = pathFillRule(path) === 'evenodd'
+  const rows = Math.min(box.h, Math.ceil(BAND_PIXELS / box.w))
+  const winding = new WindingSums(box.w, rows)
+  const band = new ImageData(box.w, rows)
+  const pixels = new Uint32Array(band.data.buffer)
+  for (let top = box.y; top < box.y + box.h; top += rows) {
+    for (const points of outlines) {
+      let before = points.at(-1)!
+      for (const point of points) {
+        winding.addEdge(before.x - box.x, before.y - top, point.x - box.x, point.y - top)
+        before = point
+      }
     }
+    winding.take(pixels, isEvenOdd, 255 * opacity)
+    canvas.putImageData(band, box.x, top, 0, 0, box.w, box.y + box.h - top)
   }
-  const picture = new ImageData(box.w, box.h)
-  winding.draw(new Uint32Array(picture.data.buffer), pathFillRule(path) === 'evenodd', 255 * opacity)
-  canvas.putImageData(picture, box.x, box.y)
 }
 
 /** For each pixel, by how much the path winds more often round it than round the one to its left. */
@@ -92,16 +99,27 @@ class WindingSums {
     } while (at < right && at < width)
   }
 
-  draw(pixels: Uint32Array, isEvenOdd: boolean, opaque: number): void {
+  /** Begins anew with what is added afterwards. */
+  take(pixels: Uint32Array, isEvenOdd: boolean, opaque: number): void {
     const width = this.#width
+    const steps = this.#steps
     for (let row = 0; row < this.#height; row++) {
+      const first = row * (width + 2)
+      const end = (row + 1) * width
       let turns = 0
-      for (let column = 0; column < width; column++) {
-        turns += this.#steps[row * (width + 2) + column]!
-        const times = Math.abs(turns)
-        const covered = isEvenOdd ? 1 - Math.abs(1 - (times % 2)) : Math.min(1, times)
-        pixels[row * width + column] = (Math.round(covered * opaque) << 24) | WHITE
+      let color = WHITE
+      for (let pixel = row * width, at = first; pixel < end; pixel++, at++) {
+        const step = steps[at]!
+        // Most pixels are like the one to their left.
+        if (step !== 0) {
+          turns += step
+          const times = Math.abs(turns)
+          const covered = isEvenOdd ? 1 - Math.abs(1 - (times % 2)) : Math.min(1, times)
+          color = (Math.round(covered * opaque) << 24) | WHITE
+        }
+        pixels[pixel] = color
       }
     }
+    steps.fill(0)
   }
 }

@@ -74,7 +74,9 @@ it.each(Object.keys(BELOW))('an adjustment of %s looks the same in one pass as i
     for (const [index, area] of AREAS.entries()) {
       for (const blendMode of ['normal', 'add', 'color', 'dissolve'] satisfies BlendMode[]) {
         const adjusting = box(SIZE, { ...area, color: RED, opacity: 60, adjustment: true, effects, blendMode })
-        const comp = scene(SIZE.width, SIZE.height, [adjusting, ...BELOW[below]!()])
+        // What lies above needs targets of its own.
+        const above = { ...photo(2, 50), blendMode: 'screen' } as const
+        const comp = scene(SIZE.width, SIZE.height, [above, adjusting, ...BELOW[below]!()])
         const frame = { comp, time: 0, assets }
         const difference = largestDifference(await draw(frame), await draw(frame, 'withoutShortcuts'))
         if (difference > 1)

@@ -45,7 +45,11 @@ export function runEffectPasses(engine: EngineContext, effectJob: EffectJob): St
       const output = yield* runEffectPass(engine, { ...effectJob, finish }, drawnPass)
       if (output) current = own.replace(current, output)
     }
-    if (current === input) return null
+    if (current === input) {
+      // It may have been drawn on, and still isn't this effect's to release.
+      own.handOver(input)
+      return null
+    }
     return isClipped ? clipToContent(engine, own, effectJob, current) : current
   })
 }

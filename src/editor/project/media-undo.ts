@@ -1,16 +1,34 @@
+import { ExportJobs } from '../services/export-jobs.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
-import { restoreReplacedMedia } from '../../media/asset-store/replaced-media.ts'
+import { projectsInHistory } from '../state/undo-history.ts'
+import { releaseRemovedMedia, restoreReplacedMedia } from '../../media/asset-store/replaced-media.ts'
 
 /**
- * Undo and redo bring back the records of assets; this brings back the media that belong to them. Answers what ends it.
+ * Undo and redo bring back the records of assets; this brings back the media that belong to them, and lets go of those
+ * that can't come back. Answers what ends it.
  */
 export function keepMediaWithUndo(): () => void {
   let last: Promise<void> = Promise.resolve()
+  const removedIds = new Set<string>()
   return editorStore.subscribe(({ project }, previous) => {
     if (project.assets === previous.project.assets) return
-    last = last.then(restoreMedia)
+    const ids = new Set(project.assets.map(({ id }) => id))
+    for (const { id } of previous.project.assets) if (!ids.has(id)) removedIds.add(id)
+    last = last.then(() => releaseMedia(removedIds)).then(restoreMedia)
   })
+}
+
+function releaseMedia(removedIds: Set<string>) {
+  // A render goes on with the media that it began with.
+  if (removedIds.size === 0 || ExportJobs.get().jobs.length > 0) return
+  const projects = [editorStore.getState().project, ...projectsInHistory()]
+  const keptIds = new Set([...new Set(projects.map(({ assets }) => assets))].flat().map(({ id }) => id))
+  for (const id of removedIds) {
+    if (keptIds.has(id)) continue
+    releaseRemovedMedia(id)
+    removedIds.delete(id)
+  }
 }
 
 async function restoreMedia(): Promise<void> {

@@ -151,6 +151,26 @@ describe('the project panel', () => {
     end()
   })
 
+  it('lets go of removed media once undo can no longer bring them back', async () => {
+    const end = keepMediaWithUndo()
+    await importFiles([await png('logo.png', 3)])
+    const [asset] = store().project.assets
+    const isReadable = () => fetch(asset!.objectUrl!).then(Boolean, () => false)
+    const edit = (times: number) => {
+      for (let step = 0; step < times; step++) store().createFolder(`Folder ${step}`, null)
+    }
+    store().removeAsset(asset!.id)
+    edit(50)
+    await importFiles([await png('icon.png', 4)])
+    await vi.waitFor(() => expect(store().project.assets).toHaveLength(1))
+    expect(await isReadable()).toBe(true)
+    edit(15)
+    await importFiles([await png('sign.png', 5)])
+    await vi.waitFor(async () => expect(await isReadable()).toBe(false))
+    for (const { objectUrl } of store().project.assets) expect((await fetch(objectUrl!)).ok).toBe(true)
+    end()
+  })
+
   it('reads a file again that another program has written anew', async () => {
     const [before, after] = [await png('logo.png', 3), await png('logo.png', 8)]
     const files = [before, after]

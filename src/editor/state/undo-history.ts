@@ -75,6 +75,14 @@ export function markHistory(): (rewrite: (project: Project) => Project) => void 
   }
 }
 
+/** Every project that undo or redo can still bring back. */
+export function* projectsInHistory(): Generator<Project> {
+  for (const { project, redone = [] } of [...undoStack, ...redoStack] as UndoStep[]) {
+    yield project
+    for (const step of redone) yield step.project
+  }
+}
+
 export function clearHistory(): void {
   undoStack.length = 0
   redoStack.length = 0

@@ -132,10 +132,17 @@ async function linkFromDisk(asset: Asset): Promise<string | null> {
   return getAssetObjectUrl(asset.id)
 }
 
+/** Of an asset that nothing shows or can bring back: its address and the copy in memory. */
+export function releaseAssetMedia(assetId: string): void {
+  forgetObjectUrl(assetId)
+  heldMedia.delete(assetId)
+}
+
 /** When another project takes the place of the open one. */
 export function revokeUnusedAssetUrls(keptIds: ReadonlySet<string>): void {
-  for (const assetId of [...assetObjectUrls.keys()]) if (!keptIds.has(assetId)) forgetObjectUrl(assetId)
-  for (const assetId of [...heldMedia.keys()]) if (!keptIds.has(assetId)) heldMedia.delete(assetId)
+  for (const assetId of [...assetObjectUrls.keys(), ...heldMedia.keys()]) {
+    if (!keptIds.has(assetId)) releaseAssetMedia(assetId)
+  }
 }
 
 /** Deletes media that belong to no asset any more. Answers how many. */

@@ -5,6 +5,7 @@ import {
   linkAssetMedia,
   notifyAssetMediaReplaced,
   readAssetMedia,
+  releaseAssetMedia,
   storeAssetMedia,
 } from './asset-media.ts'
 
@@ -26,6 +27,13 @@ export async function replaceStoredMedia(
   if (earlier) replaced.set(id, (replaced.get(id) ?? new Map<string, Blob>()).set(importKey, earlier))
   storedKeys.set(id, newKey)
   notifyAssetMediaReplaced(id)
+}
+
+/** Lets go of all that an asset had, once it can't come back. */
+export function releaseRemovedMedia(assetId: string): void {
+  replaced.delete(assetId)
+  storedKeys.delete(assetId)
+  releaseAssetMedia(assetId)
 }
 
 /** Takes the place of media on the user's disk that were written anew there, so that the old ones can't be read. */

@@ -1,3 +1,4 @@
+import { lastIndexAtOrBefore } from '../../base/ascending-values.ts'
 import type { Asset } from '../records/document-types.ts'
 import type { FrameCount } from '../records/tracking-types.ts'
 
@@ -14,18 +15,6 @@ export function frameTimeEpsilon(frameDuration: number): number {
 export function frameIndexAtTime(time: number, fps: number): number {
   if (!Number.isFinite(time) || !isPositiveFinite(fps)) return 0
   return Math.max(0, Math.floor((time + frameTimeEpsilon(1 / fps)) * fps))
-}
-
-/** Of ascending times; 0 when all are later. */
-export function lastIndexAtOrBefore(times: ArrayLike<number>, time: number): number {
-  let low = 0
-  let high = times.length - 1
-  while (low < high) {
-    const middle = (low + high + 1) >> 1
-    if (times[middle]! <= time) low = middle
-    else high = middle - 1
-  }
-  return low
 }
 
 /** The frame that a film shows at a time of its own. */

@@ -1,3 +1,4 @@
+import { lastIndexAtOrBefore } from '../../base/ascending-values.ts'
 import type { Asset, Composition } from '../records/document-types.ts'
 import type { EvaluatedParams } from '../records/evaluated-types.ts'
 import type { Layer } from '../records/layer-types.ts'
@@ -99,8 +100,8 @@ function makeGuide(points: readonly Vec2[], cubics: readonly Cubic[], closed: bo
     return Math.atan2(y, x)
   }
   // Points that lie on each other at an end have no direction.
-  const startAngle = angleAt(lastIndexWithin(lengths, 1e-9 * length), 0)
-  const endAngle = angleAt(lastIndexWithin(lengths, (1 - 1e-9) * length), 1)
+  const startAngle = angleAt(lastIndexAtOrBefore(lengths, 1e-9 * length), 0)
+  const endAngle = angleAt(lastIndexAtOrBefore(lengths, (1 - 1e-9) * length), 1)
   const beyond = (index: number, angle: number, distance: number): GuideSample => {
     const { x, y } = points[index]!
     return { x: x + Math.cos(angle) * distance, y: y + Math.sin(angle) * distance, angle }
@@ -113,7 +114,7 @@ function makeGuide(points: readonly Vec2[], cubics: readonly Cubic[], closed: bo
       const d = closed ? ((distance % length) + length) % length : distance
       if (d <= 0) return beyond(0, startAngle, d)
       if (d > length) return beyond(last, endAngle, d - length)
-      const index = lastIndexWithin(lengths, d)
+      const index = lastIndexAtOrBefore(lengths, d)
       if (index === last) return beyond(last, endAngle, 0)
       const from = points[index]!
       const to = points[index + 1]!
@@ -121,17 +122,6 @@ function makeGuide(points: readonly Vec2[], cubics: readonly Cubic[], closed: bo
       return { x: from.x + (to.x - from.x) * t, y: from.y + (to.y - from.y) * t, angle: angleAt(index, t) }
     },
   }
-}
-
-function lastIndexWithin(lengths: Float64Array, distance: number): number {
-  let low = 0
-  let high = lengths.length - 1
-  while (low < high) {
-    const middle = (low + high + 1) >> 1
-    if (lengths[middle]! <= distance) low = middle
-    else high = middle - 1
-  }
-  return low
 }
 
 /** What a text animator does to one character. */

@@ -1,5 +1,5 @@
 import type { Input, InputVideoTrack, VideoSample, VideoSampleSink } from 'mediabunny'
-import { lastIndexAtOrBefore } from '../../document/evaluation/frame-index.ts'
+import { lastIndexAtOrBefore } from '../../base/ascending-values.ts'
 import { mediaStartOf, openContainer } from '../../sound/media-container.ts'
 import { nearestWholeFrame, sampleIndexAt } from './frame-grid.ts'
 import { readFrameIndex, type FrameIndex } from './frame-index.ts'

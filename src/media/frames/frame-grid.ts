@@ -1,4 +1,5 @@
-import { frameTimeEpsilon, lastIndexAtOrBefore } from '../../document/evaluation/frame-index.ts'
+import { lastIndexAtOrBefore } from '../../base/ascending-values.ts'
+import { frameTimeEpsilon } from '../../document/evaluation/frame-index.ts'
 
 function meanFrameDuration(times: readonly number[]): number {
   return times.length > 1 ? (times.at(-1)! - times[0]!) / (times.length - 1) : 1 / 30

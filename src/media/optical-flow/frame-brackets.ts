@@ -1,4 +1,4 @@
-import { lastIndexAtOrBefore } from '../../document/evaluation/frame-index.ts'
+import { lastIndexAtOrBefore } from '../../base/ascending-values.ts'
 
 /** Times closer than this are the same frame. */
 const EPSILON = 1e-6

@@ -19,13 +19,13 @@ export function frameIndexAtTime(time: number, fps: number): number {
 
 /** The frame that a film shows at a time of its own. */
 export function filmFrameAt({ fps, frameTimes }: FrameCount, time: number): number {
-  if (!frameTimes) return frameIndexAtTime(time, fps)
+  if (!frameTimes?.length) return frameIndexAtTime(time, fps)
   return lastIndexAtOrBefore(frameTimes, time + frameTimeEpsilon(1 / fps))
 }
 
 /** When a frame of a film begins. Those beyond its ends follow at its rate. */
 export function filmFrameStart({ fps, frameTimes }: FrameCount, frame: number): number {
-  if (!frameTimes) return frame / fps
+  if (!frameTimes?.length) return frame / fps
   const known = Math.min(frameTimes.length - 1, Math.max(0, Math.floor(frame)))
   return frameTimes[known]! + (frame - known) / fps
 }

@@ -1,6 +1,8 @@
 import type { EffectPass } from '../../src/document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../src/document/records/evaluated-types.ts'
+import { texturedDrawing } from '../../src/render/compositor/passes/textured-passes.ts'
 import { BUILTIN_EFFECTS } from '../../src/render/effects/catalogue/builtin-effects.ts'
+import { packSlots } from '../../src/render/gpu/pass-uniforms.ts'
 import { COLOR_CASES, type ColorCase } from '../../src/render/testing/color-cases.ts'
 import type { HdrCheckCase } from './check-types.ts'
 
@@ -25,11 +27,18 @@ const UNTOUCHED = {
 }
 const ALPHAS = [1, 0.6, 0.25, 0]
 
-/** A premultiplied picture in linear light over the four pixels, halfway opaque. */
+/** A premultiplied picture in linear light over the four pixels. */
+export const SOURCE_DRAWING = texturedDrawing({}, packSlots({ 0: [1, 0, 0, 1, -1, -1], 8: [2, 2], 20: [1, 1] }), {
+  x: 0,
+  y: 0,
+  w: 2,
+  h: 2,
+})
+/** Halfway opaque. */
 const SOURCE_CASE: HdrCheckCase = {
   name: 'source, linear light to display values',
   pixels: ALPHAS.flatMap(() => [0.25, -2, 0, 0.5]),
-  passes: [{ shader: 'source', uniforms: withSlots({ 0: [1, 0, 0, 1, -1, -1], 8: [2, 2] }) }],
+  passes: [{ shader: 'source', uniforms: [...SOURCE_DRAWING.uniforms] }],
   expected: ALPHAS.flatMap(() => [0.5 ** (1 / 2.2), -(4 ** (1 / 2.2)), 0, 0.5]),
 }
 
@@ -106,10 +115,4 @@ function definitionOf(effect: string) {
 
 function valuesOf(effect: string, params: EvaluatedParams): EvaluatedParams {
   return { ...Object.fromEntries(definitionOf(effect).params.map((param) => [param.id, param.default])), ...params }
-}
-
-function withSlots(values: Readonly<Record<number, readonly number[]>>): number[] {
-  const slots = new Float32Array(32)
-  for (const [first, numbers] of Object.entries(values)) slots.set(numbers, Number(first))
-  return [...slots]
 }

@@ -15,6 +15,8 @@ export interface HdrCheckCase {
 
 export interface HdrCheckPayload {
   vertex: string
+  /** Of the programs that have one of their own. */
+  vertexShaders: Readonly<Record<string, string>>
   /** Fragment shaders by program key. */
   shaders: Readonly<Record<string, string>>
   cases: readonly HdrCheckCase[]

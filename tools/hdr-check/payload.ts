@@ -1,8 +1,7 @@
 import type { EffectPass } from '../../src/document/effects/effect-types.ts'
-import { texturedDrawing } from '../../src/render/compositor/passes/textured-passes.ts'
 import { BUILTIN_EFFECTS } from '../../src/render/effects/catalogue/builtin-effects.ts'
 import { VERTEX_GLSL } from '../../src/render/gpu/pass-glsl.ts'
-import { hdrCheckCases } from './cases.ts'
+import { hdrCheckCases, SOURCE_DRAWING } from './cases.ts'
 import type { HdrCheckPayload } from './check-types.ts'
 
 const PASS_KEYS = [
@@ -38,7 +37,8 @@ export function hdrCheckPayload(): HdrCheckPayload {
   )
   return {
     vertex: VERTEX_GLSL,
-    shaders: Object.fromEntries([...shaders, ['source', sourceShader()]]),
+    vertexShaders: { source: SOURCE_DRAWING.vertexSource! },
+    shaders: Object.fromEntries([...shaders, ['source', SOURCE_DRAWING.source]]),
     cases: hdrCheckCases(new Set(PASS_KEYS)),
   }
 }
@@ -49,11 +49,4 @@ function shadersOf(key: string, pass: EffectPass | undefined) {
     [key, pass.glsl],
     [`${key}-hdr`, pass.hdrGlsl],
   ] as const
-}
-
-/** For premultiplied pictures in linear light. */
-function sourceShader(): string {
-  const uniforms = new Float32Array(32)
-  uniforms.set([1, 1], 20)
-  return texturedDrawing({}, uniforms, { x: 0, y: 0, w: 0, h: 0 }).source
 }

@@ -4,7 +4,7 @@ import type { HdrCheckCase, HdrCheckPayload, HdrCheckResult } from './check-type
  * Runs every case on this machine's GPU, in float targets. Throws when a program doesn't build or a pixel differs. Its
  * text is put into the page, so it uses nothing from outside itself.
  */
-export function verifyHdrColorGpu({ vertex, shaders, cases }: HdrCheckPayload): HdrCheckResult {
+export function verifyHdrColorGpu({ vertex, vertexShaders, shaders, cases }: HdrCheckPayload): HdrCheckResult {
   const SIDE = 2
   const gl = document.createElement('canvas').getContext('webgl2')
   if (!gl?.getExtension('EXT_color_buffer_float')) throw new Error('Float WebGL2 targets required')
@@ -17,14 +17,17 @@ export function verifyHdrColorGpu({ vertex, shaders, cases }: HdrCheckPayload): 
     return shader
   }
 
-  const vertexShader = compile(gl.VERTEX_SHADER, vertex)
+  const sharedVertexShader = compile(gl.VERTEX_SHADER, vertex)
   const link = (key: string, source: string) => {
+    const own = vertexShaders[key]
+    const vertexShader = own ? compile(gl.VERTEX_SHADER, own) : sharedVertexShader
     const fragmentShader = compile(gl.FRAGMENT_SHADER, source)
     const program = gl.createProgram()
     gl.attachShader(program, vertexShader)
     gl.attachShader(program, fragmentShader)
     gl.linkProgram(program)
     gl.deleteShader(fragmentShader)
+    if (own) gl.deleteShader(vertexShader)
     if (!gl.getProgramParameter(program, gl.LINK_STATUS)) throw new Error(`${key}: ${gl.getProgramInfoLog(program)}`)
     return program
   }
@@ -58,6 +61,7 @@ export function verifyHdrColorGpu({ vertex, shaders, cases }: HdrCheckPayload): 
       gl.useProgram(program)
       gl.uniform4fv(gl.getUniformLocation(program, 'uBlock'), uniforms)
       gl.uniform1i(gl.getUniformLocation(program, 'uTex0'), 0)
+      gl.uniform2f(gl.getUniformLocation(program, 'uTargetSize'), SIDE, SIDE)
       gl.bindTexture(gl.TEXTURE_2D, input)
       gl.drawArrays(gl.TRIANGLES, 0, 3)
       ;[input, output] = [output, input]
@@ -106,7 +110,7 @@ export function verifyHdrColorGpu({ vertex, shaders, cases }: HdrCheckPayload): 
 
   gl.deleteFramebuffer(framebuffer)
   for (const program of programs.values()) gl.deleteProgram(program)
-  gl.deleteShader(vertexShader)
+  gl.deleteShader(sharedVertexShader)
   gl.getExtension('WEBGL_lose_context')?.loseContext()
   if (failures.length) throw new Error(failures.join('\n'))
   return { passed: cases.length, compiledPrograms: programs.size }

@@ -65,6 +65,11 @@ const frameOf = (scene: Scene) => ({ comp: scene[0], compositions: scene, assets
 const COMPARISONS: Readonly<Record<string, (scene: Scene) => Promise<number>>> = {
   'without shortcuts': async (scene) =>
     differentPixels(await draw(frameOf(scene)), await draw(frameOf(scene), 'withoutShortcuts'), 6),
+  // What the frames before it have kept must still be right.
+  'after other frames': async (scene) => {
+    for (const frames of [3, 2, 1]) await draw({ ...frameOf(scene), time: TIME - frames / 25 })
+    return differentPixels(await draw(frameOf(scene)), await draw(frameOf(scene), 'withoutShortcuts'), 6)
+  },
   // Single pixels may fall on the other side of a hard step.
   'in the middle of a larger picture': async (scene) =>
     Math.max(0, differentPixels(await draw(frameOf(scene)), await draw(frameOf(scene), 'withRoom'), 12) - 20),

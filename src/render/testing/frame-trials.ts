@@ -8,6 +8,7 @@ import { evaluatedIn } from '../compositor/engine/evaluation-steps.ts'
 import { reachableDocument } from '../compositor/engine/reachable-document.ts'
 import { isCalculatingParticles } from '../content/particles/particle-statuses.ts'
 import { installEffectCatalogue } from '../effects/catalogue/builtin-effects.ts'
+import { evictRetainedTextures } from '../gpu/texture-retention.ts'
 import { passBench, type Picture } from './pass-bench.ts'
 
 // The same frame drawn in different ways that must look alike.
@@ -58,6 +59,8 @@ export function createFrameTrials(): (frame: TrialFrame, way?: DrawingWay) => Pr
     } finally {
       for (const part of parts) part.endFrame?.()
       engine.targets.endFrame()
+      // Only frames that have ended leave pictures to later ones.
+      evictRetainedTextures(engine.gl)
     }
   }
 

@@ -96,6 +96,14 @@ export function buildBorderScene(random: Random, assets: readonly Asset[], defin
   if (random.chance(0.3)) actions.setLayersMatte([other], id)
 }
 
+function addMovingCamera(random: Random): void {
+  const id = actions.addLayer('camera')
+  const { value } = activeComp().layers.find((layer) => layer.id === id)!.transform.position
+  const [x, y] = [value.x + random.between(-30, 30), value.y + random.between(-20, 20)]
+  actions.addOrUpdateKeyframe(id, 'transform.position', 0)
+  actions.setPropertyValue(id, 'transform.position', { ...value, x, y }, 2)
+}
+
 /** Opens a composition with a scene in it. */
 export function buildRandomScene(random: Random, assets: readonly Asset[]): void {
   openScene(assets)
@@ -131,4 +139,5 @@ export function buildRandomScene(random: Random, assets: readonly Asset[]): void
     if (group && random.chance(0.5)) actions.updateLayer(group.id, (layer) => void (layer.continuousRaster = true))
     if (group && random.chance(0.3)) actions.duplicateLayers([group.id])
   }
+  if (activeComp().layers.some(({ threeD }) => threeD)) addMovingCamera(random)
 }

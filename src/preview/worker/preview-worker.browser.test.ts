@@ -111,9 +111,9 @@ it('gives way to newer frames, yet loses no patch of those it drops', async () =
   const heavy = projectOf({ ...comp!, layers })
   const next = projectOf({ ...comp!, layers: layers.slice(0, 2) })
   const last = projectOf({ ...comp!, layers: [...next.compositions[0]!.layers, comp!.layers[0]!] })
+  const patches = [diffPlainData(heavy, next), diffPlainData(next, last)]
   render(1, { project: heavy })
-  render(2, { projectPatch: diffPlainData(heavy, next) })
-  render(3, { projectPatch: diffPlainData(next, last) })
+  patches.forEach((projectPatch, index) => render(index + 2, { projectPatch }))
   expect(await report('frame', 3)).toMatchObject({ incomplete: false })
   expect(reports.map(({ type }) => type)).not.toContain('frame-failed')
   await Promise.all([report('frame-cancelled', 1), report('frame-cancelled', 2)])

@@ -19,13 +19,14 @@ it('clears a search with Escape before the window around it hears the key', asyn
   const input = document.querySelector('input')!
   await userEvent.fill(input, 'glow')
   await userEvent.keyboard('{Escape}')
-  expect([input.value, heard.mock.calls.length]).toEqual(['', 0])
+  await vi.waitFor(() => expect(input.value).toBe(''))
+  expect(heard).not.toHaveBeenCalled()
   await userEvent.keyboard('{Escape}')
   expect(heard).toHaveBeenCalledOnce()
   window.removeEventListener('keydown', heard)
   await userEvent.fill(input, 'blur')
   await mouse.click(document.querySelector('button')!)
-  expect(input.value).toBe('')
+  await vi.waitFor(() => expect(input.value).toBe(''))
 })
 
 it('puts the highlight under the chosen segment, at once when nothing was chosen', async () => {

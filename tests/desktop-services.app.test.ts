@@ -111,7 +111,8 @@ it('closes only when the page agrees, and forgets the project that was to follow
 
 it('opens the project of a start that comes while the window closes', async () => {
   writeFileSync(inFolder('next.qvel'), 'next')
-  await page.evaluate(() => quorvel!.windowControl('close'))
+  // The page may be gone before it answers.
+  await page.evaluate(() => quorvel!.windowControl('close')).catch(() => {})
   const start = { args: ['next.qvel'], workingFolder: bench.folder }
   expect(await becomeOnlyInstance(bench.userData, start, () => {})).toBeNull()
   page = await bench.nextWindow()

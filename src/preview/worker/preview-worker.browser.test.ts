@@ -106,11 +106,11 @@ it('shows EXR pictures once they are decoded', async () => {
 
 it('gives way to newer frames, yet loses no patch of those it drops', async () => {
   const [comp] = film.compositions
-  // Enough layers that the others arrive while it is being drawn.
+  // Enough layers in both that the next one arrives while they are being drawn.
   const layers = Array.from({ length: 1500 }, () => box(size, { size: { x: 2, y: 2 }, color: blue }))
   const heavy = projectOf({ ...comp!, layers })
-  const next = projectOf({ ...comp!, layers: layers.slice(0, 2) })
-  const last = projectOf({ ...comp!, layers: [...next.compositions[0]!.layers, comp!.layers[0]!] })
+  const next = projectOf({ ...comp!, layers: [...comp!.layers, ...layers] })
+  const last = projectOf({ ...comp!, layers: next.compositions[0]!.layers.slice(0, 2) })
   const patches = [diffPlainData(heavy, next), diffPlainData(next, last)]
   render(1, { project: heavy })
   patches.forEach((projectPatch, index) => render(index + 2, { projectPatch }))

@@ -14,7 +14,7 @@ import { ProgramCache } from './program-cache.ts'
 import { RenderTargetPool } from './render-target-pool.ts'
 import { createRenderTarget } from './render-target.ts'
 import { trackedPools } from './target-pool-registry.ts'
-import { evictRetainedTextures } from './texture-retention.ts'
+import { evictRetainedTextures, LONGEST_REST } from './texture-retention.ts'
 
 const { gl, pass, read, run, upload } = passBench()
 const HEAD = `#version 300 es
@@ -108,6 +108,20 @@ describe('a pool', () => {
     expect(pools.map((pool) => pool.freeBytes / pool.targetBytes)).toEqual([0, 2, 4])
     expect(trackedPools(gl).has(pools[0]!)).toBe(false)
     for (const pool of pools) pool.destroy()
+  })
+
+  it('keeps no target that very many frames did not need', () => {
+    const pool = new RenderTargetPool(gl)
+    pool.setSize(4, 4)
+    for (let count = 0; count < 3; count++) pool.acquire()
+    pool.releaseAll()
+    for (let frame = 0; frame < LONGEST_REST; frame++) evictRetainedTextures(gl)
+    expect(pool.freeBytes).toBe(192)
+    evictRetainedTextures(gl)
+    pool.acquire()
+    pool.releaseAll()
+    expect(pool.freeBytes).toBe(64)
+    pool.destroy()
   })
 })
 

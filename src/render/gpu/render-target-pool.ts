@@ -1,7 +1,7 @@
 import type { RenderTarget, TargetFormat } from './gpu-types.ts'
 import { BYTES_PER_PIXEL, createFrameTarget, type GpuRenderTarget } from './render-target.ts'
 import { trackedPools, trimFreeTargets } from './target-pool-registry.ts'
-import { currentFrame } from './texture-retention.ts'
+import { currentFrame, LONGEST_REST } from './texture-retention.ts'
 
 /** Targets of one size and format, used again and again. Whoever acquires one releases it, on every way out. */
 export class RenderTargetPool {
@@ -31,8 +31,7 @@ export class RenderTargetPool {
   }
 
   get warmBytes(): number {
-    const cutoff = currentFrame(this.#gl) - 2
-    return this.#free.filter((target) => target.lastUsed >= cutoff).length * this.targetBytes
+    return this.#freeBytesUsedWithin(2)
   }
 
   get allocatedBytes(): number {
@@ -70,6 +69,7 @@ export class RenderTargetPool {
   releaseAll(): void {
     this.#free.push(...this.#used)
     this.#used.clear()
+    this.trimFree(this.#freeBytesUsedWithin(LONGEST_REST))
     trimFreeTargets(this.#gl)
   }
 
@@ -86,5 +86,10 @@ export class RenderTargetPool {
     for (const target of [...this.#free, ...this.#used]) target.delete()
     this.#free = []
     this.#used.clear()
+  }
+
+  #freeBytesUsedWithin(frames: number): number {
+    const cutoff = currentFrame(this.#gl) - frames
+    return this.#free.filter((target) => target.lastUsed >= cutoff).length * this.targetBytes
   }
 }

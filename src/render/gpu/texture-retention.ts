@@ -12,6 +12,8 @@ const records = new WeakMap<WebGL2RenderingContext, ContextRecord>()
 
 /** What all caches of one context may keep between frames. */
 const RETAINED_BYTES = 96 * 1024 * 1024
+/** What so many frames haven't used goes even when there is room: most of it belongs to what was removed. */
+export const LONGEST_REST = 1000
 
 function recordOf(gl: WebGL2RenderingContext): ContextRecord {
   let record = records.get(gl)
@@ -62,6 +64,10 @@ export class TextureRetention {
     return this.#usages.entries()
   }
 
+  evictUnusedSince(frame: number): void {
+    for (const [key, { lastUsed }] of this.#usages) if (lastUsed < frame) this.evict(key)
+  }
+
   evict(key: string): void {
     this.#usages.delete(key)
     this.#evictEntry(key)
@@ -80,13 +86,14 @@ export function retainedTextureBytes(gl: WebGL2RenderingContext): number {
 }
 
 /**
- * Ends a frame: while the context's caches hold more than the budget, entries that none of the last three frames
- * used are evicted, the oldest first.
+ * Ends a frame: entries that rested for very long are evicted. While the context's caches hold more than the budget, so
+ * are those that none of the last three frames used, the oldest first.
  */
 export function evictRetainedTextures(gl: WebGL2RenderingContext, budget = RETAINED_BYTES): void {
   const record = recordOf(gl)
   const cutoff = record.frame - 2
   record.frame++
+  for (const retention of record.retentions) retention.evictUnusedSince(record.frame - LONGEST_REST)
   let total = retainedTextureBytes(gl)
   if (total <= budget) return
   const old = [...record.retentions].flatMap((retention) =>

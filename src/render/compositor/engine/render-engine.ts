@@ -120,6 +120,7 @@ export class RenderEngine {
     signal?.throwIfAborted()
     const { mode = 'scrub', target, region } = job
     const draw = () => {
+      context.parts.images.keepOnly(reachable.assets)
       setUpFrame(context, { comp, document: reachable, width: target.width, region, mode, isColorManaged })
       this.#warming.begin(reachable.effectIds, context.frame.isFloat)
       return this.#drawFrame(job, compositions, async () => {
@@ -150,7 +151,7 @@ export class RenderEngine {
     const { parts, targets } = this.#context
     for (const part of this.#parts()) part.releaseDocument?.(kept)
     for (const cache of [parts.shapes, parts.gradientShapes, parts.masks]) cache.clear()
-    for (const id of parts.images.assetIds()) if (!kept.has(id)) parts.images.evict(id)
+    parts.images.keepOnly(kept)
     targets.destroy()
   }
 

@@ -18,6 +18,7 @@ import {
   ramp,
   renderScene,
   scene,
+  sharedEngine,
   transformed,
 } from '../../testing/scene-bench.ts'
 import type { RenderJob } from './render-engine.ts'
@@ -220,6 +221,18 @@ describe('a layer that stands still', () => {
     const [, second, third] = [await at(0), await at(0.2), await at(0.4)]
     expect(largestDifference(second, third)).toBeGreaterThan(3)
   })
+})
+
+it('keeps images only as long as the document has their assets', async () => {
+  const engine = sharedEngine(passBench().gl)
+  const comp = frameOf([centered('image', size, { assetId: 'removed' })])
+  const assets = [await imageAsset('removed', false)]
+  await vi.waitFor(async () => {
+    await renderScene(comp, { assets })
+    expect(engine.mediaTextureBytes()).toBeGreaterThan(0)
+  }, 10_000)
+  await renderScene(comp)
+  expect(engine.mediaTextureBytes()).toBe(0)
 })
 
 describe('motion blur of a layer that slides', () => {

@@ -117,6 +117,10 @@ export class ImageTextureCache implements ImageRasters {
     ]
   }
 
+  keepOnly(assetIds: { has(assetId: string): boolean }): void {
+    for (const id of this.assetIds()) if (!assetIds.has(id)) this.evict(id)
+  }
+
   evict(assetId: string): void {
     for (const key of [assetId, assetId + HIGH_RESOLUTION]) {
       this.#loads.delete(key)

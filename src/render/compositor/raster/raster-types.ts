@@ -118,7 +118,8 @@ export interface ImageRasters extends RasterCache {
   get(request: ImageRequest): Loadable<ImageRaster>
   /** Settles when the loads begun since it was last called have ended; undefined when there are none. */
   newLoads(): Promise<unknown> | undefined
-  assetIds(): string[]
+  /** Drops the images of all other assets. Should undo bring one back, it is decoded again. */
+  keepOnly(assetIds: { has(assetId: string): boolean }): void
   evict(assetId: string): void
   residentBytes(): number
 }

@@ -132,16 +132,19 @@ async function linkFromDisk(asset: Asset): Promise<string | null> {
   return getAssetObjectUrl(asset.id)
 }
 
-/** Of an asset that nothing shows or can bring back: its address and the copy in memory. */
+/** Of an asset that nothing shows or can bring back: all but what is stored. */
 export function releaseAssetMedia(assetId: string): void {
   forgetObjectUrl(assetId)
   heldMedia.delete(assetId)
+  linkedMedia.delete(assetId)
 }
 
-/** When another project takes the place of the open one. */
+/** When another project takes the place of the open one, which may come back: links stay, as they aren't stored. */
 export function revokeUnusedAssetUrls(keptIds: ReadonlySet<string>): void {
   for (const assetId of [...assetObjectUrls.keys(), ...heldMedia.keys()]) {
-    if (!keptIds.has(assetId)) releaseAssetMedia(assetId)
+    if (keptIds.has(assetId)) continue
+    forgetObjectUrl(assetId)
+    heldMedia.delete(assetId)
   }
 }
 

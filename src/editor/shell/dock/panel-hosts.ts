@@ -17,7 +17,10 @@ function createHost(panel: DockPanelId): PanelHost {
   const host: PanelHost = { element, scrolled: new Map() }
   const note = ({ target }: Event) => {
     const isShown = element.parentElement !== parkingArea
-    if (isShown && target instanceof Element) host.scrolled.set(target, { left: 0, top: 0 })
+    if (!isShown || !(target instanceof Element) || host.scrolled.has(target)) return
+    // What has left the panel must not be held.
+    for (const scroller of host.scrolled.keys()) if (!element.contains(scroller)) host.scrolled.delete(scroller)
+    host.scrolled.set(target, { left: 0, top: 0 })
   }
   element.addEventListener('scroll', note, { capture: true, passive: true })
   parkingArea?.append(element)

@@ -2,9 +2,11 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { createMemoryKeyValueStore, replaceKeyValueStore } from '../../base/key-value-store.ts'
 import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
+import { createProject } from '../../document/layers/layer-factory.ts'
 import { mount, mouse, unmount } from '../kit/testing/browser-input.ts'
 import { ErrorDialogStore } from '../services/feedback/error-dialog-store.ts'
 import { encodeProjectFile } from '../services/project-file/project-payload.ts'
+import { installProject } from '../services/session/open-project.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { setSelectionScope } from '../state/selection-scope.ts'
 import { readAssetMedia, revokeUnusedAssetUrls } from '../../media/asset-store/asset-media.ts'
@@ -148,6 +150,18 @@ describe('the project panel', () => {
     store().redo()
     await vi.waitFor(async () => expect(await width()).toBe(7))
     expect((await (await fetch(store().project.assets[0]!.objectUrl!)).blob()).size).toBeGreaterThan(0)
+    end()
+  })
+
+  it('brings back the media of an earlier project when undo leads to it', async () => {
+    const end = keepMediaWithUndo()
+    await importFiles([await png('logo.png', 3)])
+    store().createFolder('Pictures', null)
+    installProject(createProject(), null)
+    store().undo()
+    const [asset] = store().project.assets
+    await vi.waitFor(async () => expect((await fetch(store().project.assets[0]!.objectUrl!)).ok).toBe(true))
+    expect(asset!.name).toBe('logo')
     end()
   })
 

@@ -75,8 +75,13 @@ export function markHistory(): (rewrite: (project: Project) => Project) => void 
   }
 }
 
-/** Every project that undo or redo can still bring back. */
-export function* projectsInHistory(): Generator<Project> {
+/** Of all media that the present project shows, or that undo or redo can still bring back. */
+export function usedAssetIds(present: Project): Set<string> {
+  const lists = new Set([present, ...projectsInHistory()].map(({ assets }) => assets))
+  return new Set([...lists].flat().map(({ id }) => id))
+}
+
+function* projectsInHistory(): Generator<Project> {
   for (const { project, redone = [] } of [...undoStack, ...redoStack] as UndoStep[]) {
     yield project
     for (const step of redone) yield step.project

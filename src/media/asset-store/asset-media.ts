@@ -109,6 +109,11 @@ export async function getAssetObjectUrl(assetId: string): Promise<string | null>
   return url
 }
 
+/** Whether the media can no longer be read there, as those of a project that another one has taken the place of. */
+export function hasOldObjectUrl({ id, objectUrl }: Asset): boolean {
+  return objectUrl !== undefined && assetObjectUrls.get(id) !== objectUrl
+}
+
 /**
  * The assets of a project that was read, with the addresses of their media; missing media leave it out. What isn't
  * stored is looked for where it lay on the user's disk.

@@ -1,6 +1,7 @@
 import type { Asset } from '../../document/records/document-types.ts'
 import {
   getAssetObjectUrl,
+  hasOldObjectUrl,
   keepFoundMedia,
   linkAssetMedia,
   notifyAssetMediaReplaced,
@@ -52,11 +53,11 @@ export async function restoreReplacedMedia(assets: readonly Asset[]): Promise<{ 
   const changed: { id: string; objectUrl: string }[] = []
   for (const asset of assets) {
     const media = replaced.get(asset.id)
-    if (!media) continue
+    if (!media && !hasOldObjectUrl(asset)) continue
     const key = asset.importKey ?? ''
     const stored = storedKeys.get(asset.id)
-    const wanted = media.get(key)
-    if (wanted && stored !== key) {
+    const wanted = media?.get(key)
+    if (media && wanted && stored !== key) {
       // What lies there now belongs to a step that redo may bring back.
       const current = await readAssetMedia(asset.id)
       if (current && stored !== undefined) media.set(stored, current)

@@ -61,6 +61,13 @@ async function keepMedia({ id, filePath, sequence }: Asset, newId: string, found
   return getAssetObjectUrl(newId)
 }
 
+/** Gives assets other ids, in place. */
+export function renameAssets({ assets, compositions }: Project, ids: ReadonlyMap<string, string>): void {
+  const newId = (id: string) => ids.get(id) ?? id
+  for (const asset of assets) asset.id = newId(asset.id)
+  for (const layer of compositions.flatMap(({ layers }) => layers)) withNewSources(layer, newId)
+}
+
 function withNewSources(layer: Layer, newId: (id: string) => string): Layer {
   const { props } = layer
   if (props.type === 'image') props.image.assetId = newId(props.image.assetId)

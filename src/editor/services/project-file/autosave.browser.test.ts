@@ -8,6 +8,7 @@ import { beginUndoBatch, endUndoBatch } from '../../state/undo-history.ts'
 import { StatusMessageStore } from '../feedback/status-message.ts'
 import { flushSessionAutosave, startSessionAutosave } from '../session/session-autosave.ts'
 import { SessionStore } from './autosave.ts'
+import { decodeProjectFile, encodeProjectFile } from './project-payload.ts'
 
 let restoreStore: () => void
 beforeEach(() => {
@@ -78,6 +79,24 @@ it('still has the last session after this one was written, also one that was sto
   expect([await names(tomorrow), await countParts()]).toEqual([['evening'], 4])
   await keyValueStore.set('quorvel-project', { ...open(), name: 'whole' })
   expect((await atNextStart())?.compositions).toEqual(open().compositions)
+})
+
+it('keeps the media of the last session when a file with earlier ones is opened first', async () => {
+  const logo = { id: 'logo', name: 'Logo', type: 'image', importKey: 'first' } as const
+  const layer = testLayer('image', 'A', {}, { assetId: 'logo' })
+  const project = { ...open(), compositions: [{ ...open().compositions[0]!, layers: [layer] }] }
+  await storeAssetMedia('logo', new Blob(['first']))
+  const file = await encodeProjectFile({ ...project, assets: [logo] })
+  await storeAssetMedia('logo', new Blob(['second']))
+  await new SessionStore().save({ ...project, assets: [{ ...logo, importKey: 'second' }] })
+  // Where it lies once this page has written its own.
+  await keyValueStore.set('quorvel-project-earlier', await keyValueStore.get('quorvel-project'))
+  const shown = async ({ compositions }: Project) => {
+    const { props } = compositions[0]!.layers[0]!
+    return props.type === 'image' && (await readAssetMedia(props.image.assetId))?.text()
+  }
+  expect(await shown(await decodeProjectFile(file))).toBe('first')
+  expect(await shown((await atNextStart())!)).toBe('second')
 })
 
 it('completes a session of an earlier version, and refuses a damaged one', async () => {

@@ -1,7 +1,7 @@
 import { nextTask } from '../../../base/cooperative-tasks.ts'
 import { generateId } from '../../../base/ids.ts'
 import { keyValueStore } from '../../../base/key-value-store.ts'
-import type { Project } from '../../../document/records/document-types.ts'
+import type { Asset, Project } from '../../../document/records/document-types.ts'
 import { attachAssetObjectUrls, removeStaleAssetMedia, storeLostMedia } from '../../../media/asset-store/asset-media.ts'
 import { completeProject } from './complete-project.ts'
 import { migrateProject } from './migrate-project.ts'
@@ -55,6 +55,12 @@ export class SessionStore {
     const project = joinSession(stored, await keyValueStore.getMany(partKeysOf(stored)))
     completeProject(project)
     return migrateProject({ ...project, assets: await attachAssetObjectUrls(project.assets) })
+  }
+
+  /** Of the session that can be restored. */
+  async assets(): Promise<readonly Asset[]> {
+    const stored = await readSession(this.restorableKey).catch(() => undefined)
+    return (stored && assetsOf(stored)) ?? []
   }
 
   /** A store that can't be read counts as none. */
@@ -132,6 +138,7 @@ const ownSessions = new SessionStore()
 export const saveAutosavedSession = (project: Project) => ownSessions.save(project)
 export const saveAutosavedSessionAtOnce = (project: Project) => ownSessions.saveAtOnce(project)
 export const loadAutosavedSession = () => ownSessions.load()
+export const autosavedAssets = () => ownSessions.assets()
 export const hasAutosavedSession = () => ownSessions.has()
 
 /**

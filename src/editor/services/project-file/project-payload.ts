@@ -1,3 +1,4 @@
+import { generateId } from '../../../base/ids.ts'
 import { APP_VERSION } from '../../../bridge/app-config.ts'
 import type { Asset, Project } from '../../../document/records/document-types.ts'
 import { projectUses3D } from '../../../document/records/three-d-switch.ts'
@@ -15,7 +16,10 @@ import {
   resolveProjectPath,
 } from '../../../media/asset-store/desktop-paths.ts'
 import { readSequenceFromDisk, sequenceSourceOf } from '../../../media/asset-store/disk-sequence.ts'
+import { renameAssets } from '../../../media/import/import-project.ts'
+import { editorStore } from '../../state/editor-store.ts'
 import { effectiveFileVersion } from './app-versions.ts'
+import { autosavedAssets } from './autosave.ts'
 import { completeProject } from './complete-project.ts'
 import { decryptProjectText } from './container.ts'
 import { EMBED_MEDIA_BUDGET, embedAssetMedia, restoreEmbeddedMedia, type EmbeddedMedia } from './embedded-media.ts'
@@ -159,8 +163,23 @@ export interface DecodeOptions {
  */
 export async function decodeProjectFile(bytes: Uint8Array<ArrayBuffer>, options: DecodeOptions = {}): Promise<Project> {
   const { project, media } = await readProjectFile(bytes, options)
-  for (const [assetId, found] of media) await keepFoundMedia(assetId, found)
+  const newIds = await idsBesideOthers(project.assets)
+  renameAssets(project, newIds)
+  for (const [assetId, found] of media) await keepFoundMedia(newIds.get(assetId) ?? assetId, found)
   return { ...project, assets: await attachAssetObjectUrls(project.assets) }
+}
+
+/**
+ * New ids for assets that have other media in the open project or in the last session. Undo and Restore Last Session can
+ * bring these back, so the media of a file mustn't take their place.
+ */
+async function idsBesideOthers(assets: readonly Asset[]): Promise<Map<string, string>> {
+  const others = [...editorStore.getState().project.assets, ...(await autosavedAssets())]
+  const hasOtherMedia = ({ id, importKey, filePath }: Asset) =>
+    others.some(
+      (other) => other.id === id && other.importKey !== importKey && !(filePath && other.filePath === filePath),
+    )
+  return new Map(assets.filter(hasOtherMedia).map(({ id }) => [id, generateId('asset')]))
 }
 
 interface ProjectWithMedia {

@@ -118,8 +118,12 @@ function toggleTimeRemap(layerIds: readonly string[]) {
     const isOff = layers.some((layer) => !timedProps(layer)!.timeRemap)
     for (const layer of layers) {
       const props = timedProps(layer)!
-      if (!isOff) delete props.timeRemap
-      else props.timeRemap ??= remapAsPlayed(layer, project)
+      if (isOff) props.timeRemap ??= remapAsPlayed(layer, project)
+      else {
+        delete props.timeRemap
+        // Only remapped, it could last longer than its source.
+        clampLayerToSource(layer, project, 1 / getActiveComp(project)!.fps)
+      }
     }
   })
 }

@@ -120,8 +120,11 @@ it('starts time remapping as the medium plays, and freezes it at the playhead', 
       { time: 11, value: 10 },
     ],
   })
+  actions.trimLayersToTime(['video'], 'out', 14)
+  expect(layerNamed('video').outPoint).toBe(14)
   actions.toggleTimeRemap(['video'])
   expect(remapOf('video')).toBeUndefined()
+  expect(layerNamed('video').outPoint).toBe(11)
   actions.setTime(4)
   actions.freezeFrame(['video'])
   expect(remapOf('video')).toMatchObject({ keyframes: [{ time: 4, value: 3, easing: 'hold' }] })

@@ -2,6 +2,7 @@ import { getEffectDefinition } from '../../document/effects/effect-definitions.t
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
 import type { Color } from '../../document/records/value-types.ts'
+import { canvasColorSpace, type DisplayedColors } from '../../render/compositor/color/displayed-colors.ts'
 import { RenderEngine, type RenderJob } from '../../render/compositor/engine/render-engine.ts'
 import { isCalculatingParticles } from '../../render/content/particles/particle-statuses.ts'
 import { createGpuContext } from '../../render/gpu/gpu-context.ts'
@@ -19,6 +20,8 @@ interface ExportFrameOptions {
   width: number
   height: number
   hasTransparency: boolean
+  /** Of the frames' own pixels. */
+  colors: DisplayedColors
   disableEffects: boolean
   guides: RenderGuideOptions | null
   /** Frames that the preview has drawn; null as soon as they may differ. */
@@ -63,6 +66,7 @@ export class ExportFrames {
   readonly #surface: OffscreenCanvas
   readonly #gl: WebGL2RenderingContext
   readonly #engine: RenderEngine
+  readonly #canvasSpace: PredefinedColorSpace
   /** Where frames go that only an encoder sees, when they can't be turned into planes as they were drawn. */
   readonly #target: GpuRenderTarget | null
   readonly #planes: VideoPlaneReader | null
@@ -96,9 +100,13 @@ export class ExportFrames {
     this.#compositions = disableEffects ? compositions.map(withoutEffects) : compositions
     this.#comp = this.#compositions.find(({ id }) => id === comp.id) ?? opaque
     this.#engine = new RenderEngine(gl)
+    this.#engine.colorManagement = project.colorManagement
+    // The canvases say it of each other's pixels, or these would be converted on the way.
+    this.#canvasSpace = canvasColorSpace(options.colors)
+    gl.drawingBufferColorSpace = this.#canvasSpace
     const usesPlanes = forEncoder && VideoPlaneReader.fits(gl, height)
     this.#target = usesPlanes && !options.guides ? createRenderTarget(gl, width, height) : null
-    this.#planes = usesPlanes ? new VideoPlaneReader(gl, width, height) : null
+    this.#planes = usesPlanes ? new VideoPlaneReader(gl, width, height, options.colors) : null
   }
 
   /** Whether frames are read as planes; otherwise they are drawn on a canvas. */
@@ -194,7 +202,7 @@ export class ExportFrames {
     const { width, height, hasTransparency, guides, comp, project } = this.#options
     await waitForGpu(this.#gl, undefined, true)
     this.#canvas ??= new OffscreenCanvas(width, height)
-    const context = this.#canvas.getContext('2d', { alpha: hasTransparency, colorSpace: 'srgb' })
+    const context = this.#canvas.getContext('2d', { alpha: hasTransparency, colorSpace: this.#canvasSpace })
     if (!context) throw new Error('2D canvas is not available')
     if (hasTransparency) context.clearRect(0, 0, width, height)
     context.drawImage(this.#surface, 0, 0)
@@ -207,7 +215,9 @@ export class ExportFrames {
     const gl = this.#gl
     const target = (this.#withGuides ??= createRenderTarget(gl, canvas.width, canvas.height))
     gl.bindTexture(gl.TEXTURE_2D, target.texture)
+    gl.unpackColorSpace = this.#canvasSpace
     gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, gl.RGBA, gl.UNSIGNED_BYTE, canvas)
+    gl.unpackColorSpace = 'srgb'
     planes.convert({ target, shown: allPixels(target), isPremultiplied: true }, this.#comp.bgColor)
   }
 }

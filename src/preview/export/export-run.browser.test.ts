@@ -4,6 +4,7 @@ import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridg
 import { createLayer, createProject } from '../../document/layers/layer-factory.ts'
 import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
 import { footageFile } from '../../media/testing/footage-files.ts'
+import { DEFAULT_OCIO_CONFIG } from '../../render/compositor/color/color-configs.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
 import { runExport, type ExportJob } from './export-run.ts'
 import { captureCompositionFrame } from './frame-capture.ts'
@@ -47,6 +48,16 @@ async function render(change: Partial<ExportJob>): Promise<Blob> {
   } finally {
     click.mockRestore()
   }
+}
+
+/** A plain red frame of a project whose output is a display's. */
+function renderForDisplay(display: string, change: Partial<ExportJob>): Promise<Blob> {
+  const comp = { ...scene(64, 36, [], { bgColor: red }), fps: 10, duration: 0.1 }
+  const settings = { workingSpace: 'ACEScg', display, view: 'Un-tone-mapped' }
+  const config = { kind: 'builtin', name: DEFAULT_OCIO_CONFIG } as const
+  const colorManagement = { ...settings, enabled: true, config }
+  const project = { ...createProject(), compositions: [comp], colorManagement }
+  return render({ project, comp, range: { start: 0, end: 0.1 }, ...change })
 }
 
 /** The colours on the left and on the right of each frame. */
@@ -98,6 +109,20 @@ describe('a film', () => {
     }
     expect(films[1]).toEqual(films[0])
     expect(films[1]).toMatchObject({ frames: [{ left: 'red' }], space: { fullRange: false, transfer: 'bt709' } })
+  })
+
+  it.each([
+    ['Display P3', 'mp4', { primaries: 'smpte432', transfer: 'iec61966-2-1', matrix: 'bt709' }, 'red'],
+    ['Rec.1886 Rec.709', 'mp4', { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709' }, 'red'],
+    ['Rec.2100-PQ', 'webm', { primaries: 'bt2020', transfer: 'pq', matrix: 'bt2020-ncl' }, /^1\d\d \d \d$/],
+  ] as const)('says what its colors are: %s', async (display, format, colors, shown) => {
+    for (const guides of [null, { boundingBoxes: true, motionPaths: false, colorOf: () => '#ffffff', size: 25 }]) {
+      const film = await renderForDisplay(`${display} - Display`, { format, guides })
+      const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
+      expect(await (await input.getPrimaryVideoTrack())!.getColorSpace()).toEqual({ ...colors, fullRange: false })
+      const { frames } = await framesOf(film)
+      expect(frames[0]!.left).toMatch(shown)
+    }
   })
 
   it('has the composition’s sound, and says when some is missing', async () => {
@@ -157,6 +182,24 @@ it('writes a sequence as one file a frame', async () => {
     ['/films/film', 'film_0002.png', 80],
   ])
   globalThis.quorvel = undefined
+})
+
+it('writes frames that say what their colors are', async () => {
+  const files: Blob[] = []
+  const saveBinaryFile = async (_folder: string, path: string, data: Uint8Array<ArrayBuffer>) => {
+    files.push(new Blob([data]))
+    return { ok: true, path }
+  }
+  globalThis.quorvel = createFakeDesktopBridge({ saveBinaryFile }).bridge
+  const location = { dirPath: '/films', pageFolder: null }
+  for (const format of ['png', 'jpg'] as const) await renderForDisplay('Display P3 - Display', { format, location })
+  globalThis.quorvel = undefined
+  const context = new OffscreenCanvas(1, 1).getContext('2d')!
+  for (const file of files) {
+    context.drawImage(await createImageBitmap(file), 0, 0)
+    expect(nameOf(context.getImageData(0, 0, 1, 1).data)).toBe('red')
+  }
+  expect(files).toHaveLength(2)
 })
 
 it('writes silence as sound', async () => {

@@ -4,6 +4,7 @@ import type { Composition, Project, WorkArea } from '../../document/records/docu
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
 import { mixdownCompositionAudio, type AudioMix } from '../audio/mixdown.ts'
 import { SOUND_RATE } from '../audio/sound-tracks.ts'
+import { loadDisplayedColors } from '../../render/compositor/color/displayed-colors.ts'
 import { layersWithFailedColorEffects } from '../../render/compositor/color/color-effect-failures.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { createContainer, loadEncoders, resolveAudioEncoding, resolveVideoCodec, type Packages } from './encoders.ts'
@@ -139,7 +140,8 @@ function secondOf({ buffer, start, length }: AudioMix, from: number): AudioSampl
 async function exportPictures(run: Run): Promise<DeliveredOutput> {
   const { job, signal, missing } = run
   const isSequence = isSequenceFormat(job.format)
-  const frames = new ExportFrames({ ...job, hasTransparency: job.format === 'png', signal }, !isSequence)
+  const colors = await loadDisplayedColors(job.project.colorManagement)
+  const frames = new ExportFrames({ ...job, colors, hasTransparency: job.format === 'png', signal }, !isSequence)
   try {
     const output = await (isSequence ? exportSequence(run, frames) : exportVideo(run, frames))
     if (frames.incompleteFrames > 0) missing.push(lackingMediaText(frames))

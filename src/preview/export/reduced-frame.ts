@@ -1,3 +1,6 @@
+import { canvasColorSpace, type DisplayedColors } from '../../render/compositor/color/displayed-colors.ts'
+import { tintFactors, videoMatrixOf } from './video-matrix.ts'
+
 /**
  * A small picture of a frame as `VideoPlaneReader` makes them. The browser would let the GPU draw it, and the thread would
  * wait for all that a render has asked of the GPU before. The frame may be closed meanwhile.
@@ -8,7 +11,8 @@ export async function reducedFrame(frame: VideoFrame, longerSide: number): Promi
     const { codedWidth: width, codedHeight: height } = own
     const step = Math.max(1, Math.round(Math.max(width, height) / longerSide))
     const bytes = new Uint8Array(own.allocationSize())
-    return reducePlanes(bytes, await own.copyTo(bytes), { width, height, step })
+    const colors = own.colorSpace as unknown as DisplayedColors
+    return reducePlanes(bytes, await own.copyTo(bytes), { width, height, step, colors })
   } finally {
     own.close()
   }
@@ -19,12 +23,16 @@ interface Reduction {
   height: number
   /** So many pixels become one. */
   step: number
+  colors: DisplayedColors
 }
 
-/** From BT.709 in video range. Four pixels of each step are enough for a mean. */
-function reducePlanes(bytes: Uint8Array, planes: PlaneLayout[], { width, height, step }: Reduction): ImageData {
+/** From video range. Four pixels of each step are enough for a mean. */
+function reducePlanes(bytes: Uint8Array, planes: PlaneLayout[], { width, height, step, colors }: Reduction): ImageData {
   const [luma, blue, red] = planes as [PlaneLayout, PlaneLayout, PlaneLayout]
-  const image = new ImageData(Math.max(1, Math.floor(width / step)), Math.max(1, Math.floor(height / step)))
+  const image = new ImageData(Math.max(1, Math.floor(width / step)), Math.max(1, Math.floor(height / step)), {
+    colorSpace: canvasColorSpace(colors),
+  })
+  const factors = tintFactors(videoMatrixOf(colors.primaries))
   const { data } = image
   const half = step >> 1
   const below = half * luma.stride
@@ -39,9 +47,9 @@ function reducePlanes(bytes: Uint8Array, planes: PlaneLayout[], { width, height,
       const light = 0.291096 * (sum - 64)
       const u = bytes[blue.offset + tintRow * blue.stride + tint]! - 128
       const v = bytes[red.offset + tintRow * red.stride + tint]! - 128
-      data[at++] = light + 1.792741 * v
-      data[at++] = light - 0.213249 * u - 0.532909 * v
-      data[at++] = light + 2.112402 * u
+      data[at++] = light + factors.red[0] * v
+      data[at++] = light + factors.blue[0] * u + factors.red[1] * v
+      data[at++] = light + factors.blue[1] * u
       data[at++] = 255
     }
   }

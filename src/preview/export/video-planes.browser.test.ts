@@ -34,7 +34,7 @@ it.each([false, true])('makes the planes of a frame with room round it; premulti
       return isPremultiplied ? [r * a, g * a, b * a, a] : [r, g, b, a]
     }),
   )
-  const reader = new VideoPlaneReader(gl, WIDTH, HEIGHT)
+  const reader = new VideoPlaneReader(gl, WIDTH, HEIGHT, { primaries: 'bt709', transfer: 'bt709' })
   reader.convert({ target, isPremultiplied, shown: { x: 3, y: 1, w: WIDTH, h: HEIGHT } }, BACKGROUND)
   const frame = await reader.read({ timestamp: 0, duration: 0.04 })
   const bytes = new Uint8Array(frame.allocationSize())

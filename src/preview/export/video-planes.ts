@@ -1,4 +1,5 @@
 import type { Color } from '../../document/records/value-types.ts'
+import type { DisplayedColors } from '../../render/compositor/color/displayed-colors.ts'
 import { GpuMemoryError } from '../../render/gpu/gpu-memory-error.ts'
 import type { CompositePicture } from '../../render/gpu/gpu-types.ts'
 import { PASS_HEAD_GLSL, ALPHA_GLSL } from '../../render/gpu/pass-glsl.ts'
@@ -7,10 +8,11 @@ import { packSlots } from '../../render/gpu/pass-uniforms.ts'
 import { ProgramCache } from '../../render/gpu/program-cache.ts'
 import { createRenderTarget, type GpuRenderTarget } from '../../render/gpu/render-target.ts'
 import { ReadBack } from '../cache/target-pixels.ts'
+import { planeWeights, videoMatrixOf, type PlaneWeights, type VideoMatrix } from './video-matrix.ts'
 
-// The planes of a BT.709 picture in video range, four bytes a pixel, one plane after the other.
+// The planes of a picture in video range, four bytes a pixel, one plane after the other.
 // uTex0 the frame, row 0 on top; 8, 9 its size, 12 to 14 the colour behind it, 20, 21 where it begins in uTex0, 22 the
-// bytes of a row of tints.
+// bytes of a row of tints, 24 to 26 and 28 to 30 the weights of the planes.
 const headGlsl = (isPremultiplied: boolean) => `${PASS_HEAD_GLSL}${ALPHA_GLSL}
 vec3 overBackground(vec4 c) { return clamp(c.rgb + U_COLOR1.rgb * (1.0 - c.a), 0.0, 1.0); }
 vec3 colorAt(vec2 at) {
@@ -22,7 +24,7 @@ const brightnessFrag = (isPremultiplied: boolean) => `${headGlsl(isPremultiplied
 void main() {
   vec2 at = floor(gl_FragCoord.xy) * vec2(4.0, 1.0);
   mat4x3 colors = mat4x3(colorAt(at), colorAt(at + vec2(1, 0)), colorAt(at + vec2(2, 0)), colorAt(at + vec2(3, 0)));
-  outColor = (16.0 + vec3(46.559, 156.629, 15.812) * colors) / 255.0;
+  outColor = (16.0 + U_PARAMS1.xyz * colors) / 255.0;
 }
 `
 
@@ -41,11 +43,9 @@ void main() {
   float red = step(U_SIZE.y / 2.0, row);
   vec2 at = 2.0 * vec2(column - second * U_PARAMS0.z, row - red * U_SIZE.y / 2.0);
   mat4x3 colors = mat4x3(meanAt(at), meanAt(at + vec2(2, 0)), meanAt(at + vec2(4, 0)), meanAt(at + vec2(6, 0)));
-  outColor = (128.0 + mix(vec3(-25.664, -86.336, 112.0), vec3(112.0, -101.73, -10.27), red) * colors) / 255.0;
+  outColor = (128.0 + mix(U_PARAMS1.xyz, U_PARAMS2.xyz, red) * colors) / 255.0;
 }
 `
-
-const COLOR_SPACE = { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709', fullRange: false } as const
 
 /**
  * Turns frames into what video encoders take, on the GPU, and reads them back without making it wait. Encoders take
@@ -58,11 +58,15 @@ export class VideoPlaneReader {
   readonly #width: number
   readonly #height: number
   readonly #stride: number
+  readonly #colors: DisplayedColors
+  readonly #matrix: VideoMatrix
   readonly #idle: ReadBack[] = []
 
   /** The sides are even. */
-  constructor(gl: WebGL2RenderingContext, width: number, height: number) {
+  constructor(gl: WebGL2RenderingContext, width: number, height: number, colors: DisplayedColors) {
     this.#gl = gl
+    this.#colors = colors
+    this.#matrix = videoMatrixOf(colors.primaries)
     this.#width = width
     this.#height = height
     this.#stride = Math.ceil(width / 8) * 8
@@ -79,14 +83,15 @@ export class VideoPlaneReader {
   convert({ target, shown, isPremultiplied }: CompositePicture, { r, g, b }: Color): void {
     const packed = this.#packed
     const height = this.#height
-    const uniforms = packSlots({ 8: [this.#width, height], 12: [r, g, b], 20: [shown.x, shown.y, this.#stride / 2] })
+    const frame = { 8: [this.#width, height], 12: [r, g, b], 20: [shown.x, shown.y, this.#stride / 2] }
+    const [light, blue, red] = planeWeights(this.#matrix)
     const pass = createPassRunner(this.#gl, this.#programs, () => packed)
-    const draw = (key: string, source: string, y: number, h: number) =>
-      pass(packed, `${key} ${isPremultiplied}`, source, uniforms, [target.texture], {
+    const draw = (key: string, source: string, weights: Record<number, PlaneWeights>, y: number, h: number) =>
+      pass(packed, `${key} ${isPremultiplied}`, source, packSlots({ ...frame, ...weights }), [target.texture], {
         region: { x: 0, y, w: packed.width, h },
       })
-    draw('brightness', brightnessFrag(isPremultiplied), 0, height)
-    draw('tints', tintFrag(isPremultiplied), height, height / 2)
+    draw('brightness', brightnessFrag(isPremultiplied), { 24: light }, 0, height)
+    draw('tints', tintFrag(isPremultiplied), { 24: blue, 28: red }, height, height / 2)
   }
 
   /** The planes as they are now: the next ones may be made before the answer comes. The caller closes the frame. */
@@ -101,7 +106,7 @@ export class VideoPlaneReader {
         format: 'I420',
         codedWidth: this.#width,
         codedHeight: this.#height,
-        colorSpace: COLOR_SPACE,
+        colorSpace: { ...this.#colors, matrix: this.#matrix, fullRange: false } as VideoColorSpaceInit,
         timestamp: Math.round(times.timestamp * 1e6),
         duration: Math.round(times.duration * 1e6),
         layout: [

@@ -1,4 +1,4 @@
-import type { ColorSpace, Config, Ocio, Processor } from '../../../../vendor/opencolorio/ocio.mjs'
+import type { ColorSpace, Config, Display, Ocio, Processor } from '../../../../vendor/opencolorio/ocio.mjs'
 import { base64ToBytes } from '../../../base/base64.ts'
 import type { ColorConfigRef, ColorManagementSettings } from '../../../document/records/document-types.ts'
 import { loadOcioModule, ocioFailureText } from './ocio-module.ts'
@@ -26,6 +26,7 @@ export interface LoadedColorConfig {
   ocio: Ocio
   config: Config
   info: OcioConfigInfo
+  displays: readonly Display[]
   /** Transforms between colour spaces and to displays, by what they do. */
   transforms: Map<string, ColorTransform>
   /** Names and aliases in lower case, to the colour space's own name. */
@@ -101,7 +102,7 @@ async function readConfig(ref: ColorConfigRef, key: string): Promise<LoadedColor
   for (const { name, aliases } of colorSpaces) {
     for (const known of [name, ...aliases]) names.set(known.toLowerCase(), name)
   }
-  return { ocio, config, info, transforms: new Map(), names }
+  return { ocio, config, info, displays, transforms: new Map(), names }
 }
 
 /** Puts a package's files into the library's own memory, where its relative search paths work. */

@@ -21,6 +21,7 @@ import {
   transformId,
   transformShader,
 } from './color-transforms.ts'
+import { canvasColorSpace, displayedColorsOf } from './displayed-colors.ts'
 import { OcioPrograms, type OcioPassKind, type OcioProgram } from './ocio-programs.ts'
 
 /** A colour transform that is ready to draw. */
@@ -35,6 +36,7 @@ interface OcioFrameState {
   loaded: LoadedColorConfig
   working: string
   display: OcioTransform
+  canvasSpace: PredefinedColorSpace
   /** From typed colours to the working space; null when these are the same. */
   authoring: OcioTransform | null
   inputs: ReadonlyMap<string, OcioTransform | null>
@@ -61,6 +63,11 @@ export class OcioGpuProcessor {
   /** Whether the frame being drawn is colour managed. */
   get active(): boolean {
     return this.#state !== null
+  }
+
+  /** What a canvas has to say of the frame that it shows. */
+  get canvasSpace(): PredefinedColorSpace {
+    return this.#state?.canvasSpace ?? 'srgb'
   }
 
   /** Before a frame. Answers whether it is colour managed; then its buffers hold floats in the working space. */
@@ -176,6 +183,7 @@ export class OcioGpuProcessor {
       loaded,
       working,
       display: kept ? kept.display : this.#transform(loaded, toDisplay(), 'display'),
+      canvasSpace: canvasColorSpace(displayedColorsOf(loaded, settings)),
       authoring: kept ? kept.authoring : fromSpace(authoringColorSpaceName(loaded, settings)),
       inputs: new Map(media.map((asset) => [asset.id, fromSpace(assetColorSpaceName(loaded, asset))])),
       colorCache: kept ? kept.colorCache : new Map(),

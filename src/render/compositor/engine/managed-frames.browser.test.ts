@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
+import { createGpuContext } from '../../gpu/gpu-context.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
 import { box, centered, nested, paintedImage, renderScene, scene } from '../../testing/scene-bench.ts'
@@ -41,6 +42,21 @@ it('shows typed colours as they were typed, whatever space the frame is drawn in
     const close = [204, 102, 51, 255].map((value) => expect.closeTo(value, -0.5))
     expect(bytesAt(image, 3, 1)).toEqual(close)
   }
+})
+
+it('shows typed colours on a canvas as they were typed, also in the numbers of another display', async () => {
+  const surface = new OffscreenCanvas(8, 8)
+  const shown = new RenderEngine(createGpuContext(surface, { preserveDrawingBuffer: true })!)
+  shown.colorManagement = { ...engine.colorManagement!, display: 'Display P3 - Display' }
+  await shown.render({
+    ...{ comp: scene(8, 8, [], { bgColor: orange }), time: 0, assets: [] },
+    target: { fbo: null, ...size },
+  })
+  const context = new OffscreenCanvas(8, 8).getContext('2d')!
+  context.drawImage(surface, 0, 0)
+  shown.destroy()
+  const close = [204, 102, 51, 255].map((value) => expect.closeTo(value, -0.5))
+  expect([...context.getImageData(1, 1, 1, 1).data]).toEqual(close)
 })
 
 it('keeps no picture of a composition when the space of its image or of typed colours changes', async ({

@@ -176,6 +176,7 @@ export class RenderEngine {
     const { color, stills } = this.#context.parts
     const settings = this.colorManagement ?? currentColorManagement()
     const isActive = await color.prepare(settings, assets)
+    this.#context.gl.drawingBufferColorSpace = color.canvasSpace
     if (!isSameValue(this.#colors, [settings, isActive])) stills.releaseDocument()
     this.#colors = [settings, isActive]
     await color.prepareEffects(

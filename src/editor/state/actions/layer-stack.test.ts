@@ -141,9 +141,17 @@ it('trims layers to their media and to at least a frame', () => {
   trim('out', 0)
   expect(layerNamed('video').outPoint).toBeCloseTo(1.04)
   expectNoChange(() => actions.trimLayersToTime(['video'], 'in', 0))
+  // Beyond the end of media that have become shorter.
+  openWithVideo(2, 5)
+  actions.replaceAsset('clip', { duration: 1 })
+  expectNoChange(() => trim('out', 4))
+  expect(layerNamed('video')).toMatchObject({ inPoint: 2, outPoint: 2.04 })
 })
 
 it('offsets layers by more and more frames', () => {
   actions.staggerLayers(['hull', 'child', 'linked'], 'layers', 'desc', 5)
   expect(['linked', 'child', 'hull'].map((id) => layerNamed(id).inPoint)).toEqual([0, 0.2, 0.4])
+  openWithVideo(2, 1)
+  actions.staggerLayers(['video', 'low'], 'out', 'desc', 100)
+  expect(layerNamed('video').outPoint).toBe(7)
 })

@@ -3,6 +3,7 @@ import { changeDocument } from '../document-commit.ts'
 import { getActiveComp } from '../document-lookups.ts'
 import { movableLayers, type StackEntry, type StaggerOrder, staggerOrder } from '../layers/layer-selection.ts'
 import { type LayerEdge, trimLayerEdge } from '../layers/layer-trimming.ts'
+import { clampLayerToSource } from '../layers/source-range.ts'
 import { shiftLayerTime } from '../properties/property-access.ts'
 import { plainRecord } from '../working-copy.ts'
 
@@ -32,14 +33,15 @@ export function trimLayers(entries: readonly { id: string; target: number }[], e
 
 function staggerLayers(layerIds: readonly string[], mode: 'layers' | LayerEdge, order: StaggerOrder, frames: number) {
   if (frames === 0) return
-  changeMovable(layerIds, (movable, { fps }) => {
+  changeMovable(layerIds, (movable, { fps }, project) => {
     const frame = 1 / fps
     staggerOrder(movable, order).forEach(({ layer }, position) => {
       const offset = position * frames * frame
       const { inPoint, outPoint } = layer
-      if (mode === 'layers') shiftLayerTime(layer, offset)
-      else if (mode === 'in') layer.inPoint = Math.max(0, Math.min(outPoint - frame, inPoint + offset))
+      if (mode === 'layers') return shiftLayerTime(layer, offset)
+      if (mode === 'in') layer.inPoint = Math.max(0, Math.min(outPoint - frame, inPoint + offset))
       else layer.outPoint = Math.max(inPoint + frame, outPoint + offset)
+      clampLayerToSource(layer, project, frame)
     })
   })
 }

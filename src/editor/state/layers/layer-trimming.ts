@@ -11,7 +11,7 @@ export type LayerEdge = 'in' | 'out'
 export function trimLayerEdge(layer: Layer, project: Project, edge: LayerEdge, target: number, frame: number): void {
   const range = layerSourceRange(layer, project)
   if (edge === 'out') {
-    layer.outPoint = Math.min(range?.end ?? Infinity, Math.max(target, layer.inPoint + frame))
+    layer.outPoint = Math.max(layer.inPoint + frame, Math.min(target, range?.end ?? Infinity))
     return
   }
   const inPoint = Math.max(range?.start ?? -Infinity, Math.min(target, layer.outPoint - frame))

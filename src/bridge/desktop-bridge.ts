@@ -235,6 +235,11 @@ export interface DesktopBridge {
   findPathForFile(file: File): Promise<string | null>
   /** Asks where a file is to be saved. Null when the dialog was cancelled. */
   chooseSavePath(dialog: SaveDialog): Promise<string | null>
+  /**
+   * Takes back what `saveBinaryFile` has just written into a folder. Files that were there before stay as they are now;
+   * answers how many these are.
+   */
+  discardFiles(dirPath: string, fileNames: readonly string[]): Promise<number>
 }
 
 /** The global `zoomBridge` of the editor window. */

@@ -38,6 +38,7 @@ export interface RequestChannels {
   'file:is-overtaken'(filePath: string): boolean
   'file:hash'(paths: readonly string[]): string
   'file:save-binary'(file: { dirPath: string; fileName: string; data: Uint8Array }): RenderOutputResult
+  'file:discard'(files: { dirPath: string; fileNames: readonly string[] }): number
   'file:stream-open'(file: { dirPath: string; fileName: string }): RenderOutputResult
   'file:stream-write'(part: { id: number; position: number; data: Uint8Array }): RenderOutputResult
   'file:stream-close'(stream: { id: number }): RenderOutputResult
@@ -133,6 +134,7 @@ export const BRIDGE_CHANNELS = {
   isFileOvertaken: { request: 'file:is-overtaken' },
   hashFiles: { request: 'file:hash' },
   saveBinaryFile: { request: 'file:save-binary' },
+  discardFiles: { request: 'file:discard' },
   openFileStream: { request: 'file:stream-open' },
   writeFileStream: { request: 'file:stream-write' },
   closeFileStream: { request: 'file:stream-close' },

@@ -3,6 +3,7 @@ import { RenderCanceled } from '../../preview/export/export-frames.ts'
 import { runExport, type ExportJob, type ExportReporter } from '../../preview/export/export-run.ts'
 import { downloadFile, type DeliveredOutput } from '../../preview/export/output-destinations.ts'
 import { registerExportJob } from '../services/export-jobs.ts'
+import { showStatusMessage } from '../services/feedback/status-message.ts'
 
 type ExportRunState = 'idle' | 'rendering' | 'done' | 'error'
 
@@ -48,8 +49,12 @@ export function useExportRun(showFrame: ExportReporter['showFrame']): ExportRun 
       const output = await runExport(job, report, controller.signal)
       change({ state: 'done', text: output.message, fraction: 1, output })
     } catch (error) {
-      if (error instanceof RenderCanceled) setStatus(IDLE)
-      else change({ state: 'error', text: (error instanceof Error && error.message) || 'Render failed' })
+      if (error instanceof RenderCanceled) {
+        setStatus(IDLE)
+        const { replacedFrames } = error
+        if (replacedFrames > 0)
+          showStatusMessage(`Render canceled after it had replaced ${replacedFrames} earlier frame(s)`)
+      } else change({ state: 'error', text: (error instanceof Error && error.message) || 'Render failed' })
     } finally {
       unregister()
       stop.current = null

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { APP_NAME } from '../../bridge/app-config.ts'
 import type { HostServices } from '../host-services.ts'
-import { anything, bytes, finite, orNull, record, text } from '../bridge/payload-checks.ts'
+import { anything, bytes, finite, listOf, orNull, record, text } from '../bridge/payload-checks.ts'
 import { RenderOutput } from './render-output.ts'
 import { UnfinishedFiles } from './unfinished-files.ts'
 
@@ -11,6 +11,9 @@ export function registerRenderChannels({ channels, link, platform, folders, log,
 
   channels.answer('file:save-binary', record({ dirPath: text, fileName: text, data: bytes }), (file) =>
     output.saveFile(file.dirPath, file.fileName, file.data),
+  )
+  channels.answer('file:discard', record({ dirPath: text, fileNames: listOf(text) }), ({ dirPath, fileNames }) =>
+    output.discardFiles(dirPath, fileNames),
   )
   channels.answer('file:stream-open', record({ dirPath: text, fileName: text }), ({ dirPath, fileName }, page) =>
     output.openStream(page, dirPath, fileName),

@@ -43,6 +43,19 @@ it('gives a streamed file its name only when it is complete', async () => {
   expect(await output.abortStream(page, 1)).toEqual({ ok: false })
 })
 
+it('takes back the frames of a canceled render, and no others', async () => {
+  const save = (folderName: string, name: string) =>
+    output.saveFile(path.join(folder, folderName), name, Buffer.from('frame'))
+  for (const name of ['a_1.png', 'a_2.png']) await save('new', name)
+  expect(await output.discardFiles(path.join(folder, 'new'), ['a_1.png', 'a_2.png'])).toBe(0)
+  expect(existsSync(path.join(folder, 'new'))).toBe(false)
+
+  // Also those of an earlier render are somebody's, and a name can't reach beyond the folder.
+  for (const name of ['a_1.png', 'b_1.png', 'a_1.png', 'a_2.png']) await save('old', name)
+  expect(await output.discardFiles(path.join(folder, 'old'), ['a_1.png', 'a_2.png', '../unfinished.json'])).toBe(2)
+  expect(readdirSync(path.join(folder, 'old'))).toEqual(['a_1.png', 'b_1.png'])
+})
+
 it('leaves nothing behind when the page goes, and refuses other pages and wrong positions', async () => {
   const { page, leave } = makePage('editor')
   const { id = 0 } = await output.openStream(page, folder, 'film.mp4')

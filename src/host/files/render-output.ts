@@ -1,4 +1,5 @@
-import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { type FileHandle, mkdir, open, rename, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { errorMessage } from '../../base/error-message.ts'
 import type { RenderOutputResult } from '../../bridge/desktop-bridge.ts'
@@ -33,6 +34,8 @@ export class RenderOutput {
   private readonly streams = new Map<number, RenderStream>()
   /** Files that a stream is about to write, writes, or is giving their names. */
   private readonly taken = new Set<string>()
+  /** What `saveFile` has made where there was nothing: files, and folders for them. */
+  private readonly made = new Set<string>()
   private lastId = 0
 
   constructor(log: DiagnosticsLog, unfinished: UnfinishedFiles, pause?: (delayMs: number) => Promise<unknown>) {
@@ -43,21 +46,34 @@ export class RenderOutput {
 
   async saveFile(dirPath: string, fileName: string, data: Uint8Array): Promise<RenderOutputResult> {
     const filePath = path.join(dirPath, safeBasename(fileName))
+    const isReplaced = existsSync(longPath(filePath))
     try {
       await retryWhileBusy(
         WRITE_ATTEMPTS,
         async () => {
-          await ensureFolder(dirPath)
+          if (await ensureFolder(dirPath)) this.made.add(dirPath)
           await writeFileSafely(longPath(filePath), data, { isRender: true })
         },
         this.pause,
       )
+      if (isReplaced) this.made.delete(filePath)
+      else this.made.add(filePath)
       return { ok: true, path: filePath }
     } catch (error) {
       const { code, message } = describe(error)
       await this.log.append(`render save failed (${code}) len=${filePath.length} path=${filePath} :: ${message}`)
       return { ok: false, path: filePath, code, error: message }
     }
+  }
+
+  /** Removes files that `saveFile` has made, with their folder when it's new too. Answers how many it had replaced. */
+  async discardFiles(dirPath: string, fileNames: readonly string[]): Promise<number> {
+    const paths = fileNames.map((name) => path.join(dirPath, safeBasename(name)))
+    const own = paths.filter((filePath) => this.made.delete(filePath))
+    for (const filePath of own) await removeQuietly(filePath)
+    // Fails when something else lies in it.
+    if (this.made.delete(dirPath)) await rmdir(longPath(dirPath)).catch(() => {})
+    return paths.length - own.length
   }
 
   async openStream(page: EditorPage, dirPath: string, fileName: string): Promise<RenderOutputResult> {
@@ -155,11 +171,13 @@ export class RenderOutput {
 
 const partialOf = (filePath: string) => `${filePath}.partial`
 
-/** Windows refuses to make the root of a drive, although it is there. */
-async function ensureFolder(dirPath: string) {
+/** Answers whether it was missing. Windows refuses to make the root of a drive, although it is there. */
+async function ensureFolder(dirPath: string): Promise<boolean> {
   // It would be made where the program was started.
   if (!path.isAbsolute(dirPath)) throw Object.assign(new Error(`${dirPath} is not a whole path.`), { code: 'ENOENT' })
-  if (!(await existingDirectory(dirPath))) await mkdir(longPath(dirPath), { recursive: true })
+  if (await existingDirectory(dirPath)) return false
+  await mkdir(longPath(dirPath), { recursive: true })
+  return true
 }
 
 async function flushAndClose(handle: FileHandle) {

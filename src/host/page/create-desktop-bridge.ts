@@ -14,6 +14,7 @@ type LocalMembers = Omit<DesktopBridge, ChannelMember>
 const payloads: Partial<Record<ChannelMember, (...args: unknown[]) => unknown>> = {
   saveFile: (defaultName, contents, existingPath) => ({ defaultName, contents, existingPath: existingPath ?? null }),
   saveBinaryFile: (dirPath, fileName, data) => ({ dirPath, fileName, data }),
+  discardFiles: (dirPath, fileNames) => ({ dirPath, fileNames }),
   openFileStream: (dirPath, fileName) => ({ dirPath, fileName }),
   writeFileStream: (id, position, data) => ({ id, position, data }),
   closeFileStream: (id) => ({ id }),

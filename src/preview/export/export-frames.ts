@@ -34,8 +34,12 @@ const NEXT_FRAME_MS = 5_000
 const RETRY_MS = 30
 
 export class RenderCanceled extends Error {
-  constructor() {
+  /** Frames in place of earlier ones, which stay. */
+  readonly replacedFrames: number
+
+  constructor(replacedFrames = 0) {
     super('Render canceled')
+    this.replacedFrames = replacedFrames
   }
 }
 

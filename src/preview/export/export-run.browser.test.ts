@@ -184,6 +184,26 @@ it('writes a sequence as one file a frame', async () => {
   globalThis.quorvel = undefined
 })
 
+it('takes back the frames of a canceled sequence, also the one that was being written', async () => {
+  const stop = new AbortController()
+  const files = new Set<string>()
+  const saveBinaryFile = async (folder: string, name: string) => {
+    if (files.size === 2) stop.abort()
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    files.add(name)
+    return { ok: true, path: `${folder}/${name}` }
+  }
+  const discardFiles = async (_folder: string, names: readonly string[]) => {
+    for (const name of names) files.delete(name)
+    return 1
+  }
+  globalThis.quorvel = createFakeDesktopBridge({ saveBinaryFile, discardFiles }).bridge
+  const job = createJob({ format: 'png', location: { dirPath: '/films', pageFolder: null } })
+  await expect(runExport(job, report, stop.signal)).rejects.toMatchObject({ replacedFrames: 1 })
+  globalThis.quorvel = undefined
+  expect([...files]).toEqual([])
+})
+
 it('writes frames that say what their colors are', async () => {
   const files: Blob[] = []
   const saveBinaryFile = async (_folder: string, path: string, data: Uint8Array<ArrayBuffer>) => {

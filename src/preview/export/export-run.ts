@@ -67,8 +67,8 @@ const SOUND_SHARE = 0.05
 const KEY_FRAME_SECONDS = 0.5
 
 /**
- * Renders a composition into a file or a folder. Rejects with `RenderCanceled` when the signal stops it; then and
- * after every failure nothing of the render is left.
+ * Renders a composition into a file or a folder. Rejects with `RenderCanceled` when the signal stops it; then, and of a
+ * file after every failure, nothing of the render is left.
  */
 export async function runExport(job: ExportJob, report: ExportReporter, signal: AbortSignal): Promise<DeliveredOutput> {
   const releaseJob = acquireRenderJob()
@@ -83,7 +83,7 @@ export async function runExport(job: ExportJob, report: ExportReporter, signal: 
     globalThis.quorvel?.notifyRenderComplete(outputNameOf(job.baseName, job.format), output.savedPath)
     return { ...output, message: [output.message, ...run.missing].join('. ') }
   } catch (error) {
-    throw signal.aborted ? new RenderCanceled() : error
+    throw signal.aborted && !(error instanceof RenderCanceled) ? new RenderCanceled() : error
   } finally {
     releaseJob()
   }
@@ -210,13 +210,22 @@ async function exportSequence(run: Run, frames: ExportFrames): Promise<Delivered
   const format = run.job.format as 'png' | 'jpg'
   const encoding = format === 'png' ? { type: 'image/png' } : { type: 'image/jpeg', quality: jpegQuality / 100 }
   const writer = await openSequenceWriter(location, baseName)
-  await drawFrames(run, frames, async ({ index, count }, earlier) => {
+  const writeFrame: WriteFrame = async ({ index, count }, earlier) => {
     showFrame(run, frames.picture(), { index, count })
     const file = await frames.picture().convertToBlob(encoding)
     if (file.type !== encoding.type) throw new Error('Could not encode frame')
     await earlier
     await writer.write(frameFileName(baseName, index, count, format), file)
-  })
+  }
+  let writing = Promise.resolve()
+  try {
+    await drawFrames(run, frames, (frame, earlier) => (writing = writeFrame(frame, earlier)))
+  } catch (error) {
+    // After a failure, the frames that are there can still be used.
+    if (!run.signal.aborted) throw error
+    await writing.catch(() => {})
+    throw new RenderCanceled(await writer.discard())
+  }
   if (!location.pageFolder && !(location.dirPath && globalThis.quorvel)) run.report.status('Packaging image sequence')
   return writer.finish()
 }

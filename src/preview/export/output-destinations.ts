@@ -27,6 +27,8 @@ export interface FileSink {
 interface SequenceSink {
   write: (fileName: string, data: Blob) => Promise<void>
   finish: () => Promise<DeliveredOutput>
+  /** Leaves nothing behind but frames that took the place of earlier ones, and answers how many these are. */
+  discard: () => Promise<number>
 }
 
 const reasonOf = ({ code, error }: RenderOutputResult) => code ?? error
@@ -110,6 +112,7 @@ export async function openSequenceWriter(location: OutputLocation, baseName: str
 }
 
 function hostSequence(folder: string): SequenceSink {
+  const written: string[] = []
   return {
     async write(fileName, data) {
       const result = await globalThis.quorvel!.saveBinaryFile(
@@ -117,20 +120,33 @@ function hostSequence(folder: string): SequenceSink {
         fileName,
         new Uint8Array(await data.arrayBuffer()),
       )
-      if (result.ok && result.path) return
+      if (result.ok && result.path) return void written.push(fileName)
       const reason = reasonOf(result)
       const message = `Couldn't write ${fileName} to ${shortenHomePath(folder)}${reason ? `, ${reason}` : ''}`
       throw new Error(withReason(message, result.code))
     },
     finish: async () => ({ message: `Saved to ${shortenHomePath(folder)}`, savedPath: folder, download: null }),
+    discard: () => globalThis.quorvel!.discardFiles(folder, written),
   }
 }
 
 async function pageSequence(parent: FileSystemDirectoryHandle, baseName: string): Promise<SequenceSink> {
   await allowWriting(parent)
-  const folder = await parent.getDirectoryHandle(baseName, { create: true })
+  const earlier = await parent.getDirectoryHandle(baseName).catch(() => null)
+  const folder = earlier ?? (await parent.getDirectoryHandle(baseName, { create: true }))
+  const made: string[] = []
+  let replaced = 0
   return {
-    write: async (fileName, data) => writePageFile(folder, fileName, data),
+    async write(fileName, data) {
+      if (await folder.getFileHandle(fileName).catch(() => null)) replaced++
+      else made.push(fileName)
+      await writePageFile(folder, fileName, data)
+    },
+    async discard() {
+      for (const name of made) await folder.removeEntry(name).catch(() => {})
+      if (!earlier) await parent.removeEntry(baseName).catch(() => {})
+      return replaced
+    },
     finish: async () => ({ message: `Saved to ${parent.name}/${baseName}`, savedPath: null, download: null }),
   }
 }
@@ -158,6 +174,7 @@ async function archivedSequence(location: OutputLocation, baseName: string): Pro
       archive.end()
       return saveExportFile(location, `${baseName}.zip`, new Blob(parts, { type: 'application/zip' }))
     },
+    discard: async () => 0,
   }
 }
 

@@ -1,6 +1,5 @@
 import { useEffect } from 'react'
 import { PreviewRendererStore, whenRendererSettled } from '../../../preview/client/preview-renderer-store.ts'
-import { TaskList } from '../../../base/task-list.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { cleanStaleSessionMedia, hasAutosavedSession } from '../../services/project-file/autosave.ts'
 import { isProjectLoadCancelled } from '../../services/project-file/version-gate.ts'
@@ -18,7 +17,6 @@ import {
 } from '../../services/session/task-waits.ts'
 
 const STEP_BUDGET_MS = 4000
-const GATE_BUDGET_MS = 20_000
 const STAGES = ['starting', 'fonts', 'session', 'tasks', 'finishing'] as const
 
 let startup: Promise<void> | undefined
@@ -94,34 +92,33 @@ async function openTemplate(cleanUp: Promise<unknown>, isUntouched: () => boolea
   }
 }
 
-/** Waits until the renderer is ready, but not for ever, and for background tasks that end soon. */
+/** Waits for the first picture and for background tasks, but only for what comes soon: the rest needs no covered editor. */
 async function passGate() {
-  const stop = new AbortController()
-  const timer = setTimeout(() => {
-    const pending = TaskList.get().tasks.map(({ label }) => label)
-    console.warn(`[boot] startup gate timed out after ${GATE_BUDGET_MS}ms; pending:`, pending)
-    stop.abort()
-  }, GATE_BUDGET_MS)
-  const isStarting = () => PreviewRendererStore.get().status === 'initializing'
-  do {
-    if (isStarting()) await waitForRenderer(stop.signal)
-    const patience = AbortSignal.any([stop.signal, AbortSignal.timeout(PATIENCE_MS)])
-    await waitForTasksSettled(patience, (label, progress) => advance('tasks', label, progress ?? 0))
-  } while (isStarting() && !stop.signal.aborted)
-  clearTimeout(timer)
-  if (!stop.signal.aborted) advance('finishing', 'Finishing Startup', 1)
+  await waitForRenderer(AbortSignal.timeout(STEP_BUDGET_MS))
+  await waitForTasksSettled(AbortSignal.timeout(PATIENCE_MS), (label, progress) =>
+    advance('tasks', label, progress ?? 0),
+  )
+  advance('finishing', 'Finishing Startup', 1)
 }
 
 async function waitForRenderer(signal: AbortSignal) {
+  if (PreviewRendererStore.get().status !== 'initializing') return
   const label = 'Initializing Renderer'
   advance('tasks', label)
   const [from, begin] = [stageProgress, performance.now()]
-  const ticks = setInterval(() => {
+  const move = () => {
     const part = Math.min(1, (performance.now() - begin) / STEP_BUDGET_MS)
     advanceTo(from + (0.98 - from) * part, label)
+  }
+  let idle = 0
+  // Each step makes panels that are still being built begin anew, so the bar waits for them.
+  const ticks = setInterval(() => {
+    cancelIdleCallback(idle)
+    idle = requestIdleCallback(move)
   }, 50)
   await whenRendererSettled(signal)
   clearInterval(ticks)
+  cancelIdleCallback(idle)
 }
 
 /** For the editor's root: starts up, and then keeps the session. */

@@ -207,9 +207,9 @@ export function pruneAudioAnalysis(keptAssetIds: ReadonlySet<string>): void {
   keepAnalyses((assetId) => keptAssetIds.has(assetId))
 }
 
-/** For an asset that has other media now. */
-export function forgetAudioAnalysis(changedAssetId: string): void {
-  keepAnalyses((assetId) => assetId !== changedAssetId)
+/** For an asset that has other media now, or is gone. */
+export function forgetAudioAnalysis(forgottenId: string): void {
+  keepAnalyses((assetId) => assetId !== forgottenId)
 }
 
 function keepAnalyses(isKept: (assetId: string) => boolean) {

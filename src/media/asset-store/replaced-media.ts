@@ -1,4 +1,5 @@
 import type { Asset } from '../../document/records/document-types.ts'
+import { forgetAudioAnalysis } from '../../sound/audio-analysis.ts'
 import {
   getAssetObjectUrl,
   hasOldObjectUrl,
@@ -35,6 +36,7 @@ export function releaseRemovedMedia(assetId: string): void {
   replaced.delete(assetId)
   storedKeys.delete(assetId)
   releaseAssetMedia(assetId)
+  forgetAudioAnalysis(assetId)
 }
 
 /** Takes the place of media on the user's disk that were written anew there, so that the old ones can't be read. */

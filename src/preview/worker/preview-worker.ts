@@ -287,6 +287,8 @@ export class PreviewWorker {
       this.#release(assetIdsOf(call.project), drawing)
     }
     const project = this.#updated(call)
+    // What undo brings back, the page still has.
+    if (project.assets !== this.#project?.assets) this.#keepAnalyses(assetIdsOf(project))
     this.#project = project
     const running = new AbortController()
     const { signal } = running

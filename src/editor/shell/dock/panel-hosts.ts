@@ -3,8 +3,8 @@ import styles from './dock.module.css'
 
 interface PanelHost {
   element: HTMLElement
-  /** What the user has scrolled. Browsers forget it when an element moves. */
-  scrolled: Map<Element, { left: number; top: number }>
+  /** What the user has scrolled. Browsers forget it when an element moves. What has left the panel isn't held. */
+  scrolled: WeakMap<Element, { left: number; top: number }>
 }
 
 const hosts = new Map<DockPanelId, PanelHost>()
@@ -14,13 +14,10 @@ function createHost(panel: DockPanelId): PanelHost {
   const element = document.createElement('div')
   element.className = `${styles.host}`
   element.dataset['dockPanel'] = panel
-  const host: PanelHost = { element, scrolled: new Map() }
+  const host: PanelHost = { element, scrolled: new WeakMap() }
   const note = ({ target }: Event) => {
     const isShown = element.parentElement !== parkingArea
-    if (!isShown || !(target instanceof Element) || host.scrolled.has(target)) return
-    // What has left the panel must not be held.
-    for (const scroller of host.scrolled.keys()) if (!element.contains(scroller)) host.scrolled.delete(scroller)
-    host.scrolled.set(target, { left: 0, top: 0 })
+    if (isShown && target instanceof Element) host.scrolled.set(target, { left: 0, top: 0 })
   }
   element.addEventListener('scroll', note, { capture: true, passive: true })
   parkingArea?.append(element)
@@ -46,15 +43,15 @@ function move(element: HTMLElement, target: HTMLElement) {
 export function attachPanelHost(panel: DockPanelId, slot: HTMLElement): () => void {
   const { element, scrolled } = findHost(panel)
   move(element, slot)
-  for (const [scroller, offset] of scrolled) {
-    if (element.contains(scroller)) scroller.scrollTo({ ...offset, behavior: 'instant' })
-    else scrolled.delete(scroller)
+  for (const inner of element.querySelectorAll('*')) {
+    const offset = scrolled.get(inner)
+    if (offset) inner.scrollTo({ ...offset, behavior: 'instant' })
   }
   return () => {
     // Another slot may have taken it over already.
     if (element.parentElement !== slot) return
-    for (const scroller of scrolled.keys()) {
-      scrolled.set(scroller, { left: scroller.scrollLeft, top: scroller.scrollTop })
+    for (const inner of element.querySelectorAll('*')) {
+      if (scrolled.has(inner)) scrolled.set(inner, { left: inner.scrollLeft, top: inner.scrollTop })
     }
     if (parkingArea) move(element, parkingArea)
     else element.remove()

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createLayer, createProject } from '../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
 import { createExr } from '../../media/testing/test-exr.ts'
+import { film as filmLayer, filmAsset } from '../../render/testing/film-bench.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
 import type { PreviewWorkerCall, PreviewWorkerReport, RenderRequest } from '../preview-protocol.ts'
 import { diffPlainData } from '../structural-patch.ts'
@@ -41,7 +43,7 @@ async function report<Type extends PreviewWorkerReport['type']>(type: Type, id?:
     const found = reports.find(isIt)
     if (!found) throw new Error(`No ${type} ${id} among ${JSON.stringify(reports)}`)
     return found as Extract<PreviewWorkerReport, { type: Type }>
-  }, 10_000)
+  })
 }
 
 /** The surface in the page, in the middle. */
@@ -99,21 +101,24 @@ it('shows EXR pictures once they are decoded', async () => {
   await vi.waitFor(async () => {
     render(++id)
     expect(await report('frame', id)).toMatchObject({ incomplete: false })
-  }, 10_000)
+  })
   await vi.waitFor(async () => expect(await shown()).toEqual([255, 0, 0, 255]))
   URL.revokeObjectURL(objectUrl)
 })
 
 it('gives way to newer frames, yet loses no patch of those it drops', async () => {
+  // Nobody reads this clip for the worker: as long as it is there, no frame can end by itself.
   const [comp] = film.compositions
-  // Enough layers in both that the next one arrives while they are being drawn.
-  const layers = Array.from({ length: 1500 }, () => box(size, { size: { x: 2, y: 2 }, color: blue }))
-  const heavy = projectOf({ ...comp!, layers })
-  const next = projectOf({ ...comp!, layers: [...comp!.layers, ...layers] })
-  const last = projectOf({ ...comp!, layers: next.compositions[0]!.layers.slice(0, 2) })
-  const patches = [diffPlainData(heavy, next), diffPlainData(next, last)]
-  render(1, { project: heavy })
-  patches.forEach((projectPatch, index) => render(index + 2, { projectPatch }))
+  const clip = filmLayer(size, 'clip')
+  const withLayers = (...layers: Layer[]) => ({
+    ...film,
+    assets: [filmAsset('clip')],
+    compositions: [{ ...comp!, layers }],
+  })
+  const steps = [withLayers(clip), withLayers(...comp!.layers, clip), withLayers(...comp!.layers)]
+  render(1, { project: steps[0] })
+  await report('media')
+  for (const id of [2, 3]) render(id, { projectPatch: diffPlainData(steps[id - 2], steps[id - 1]) })
   expect(await report('frame', 3)).toMatchObject({ incomplete: false })
   expect(reports.map(({ type }) => type)).not.toContain('frame-failed')
   await Promise.all([report('frame-cancelled', 1), report('frame-cancelled', 2)])

@@ -48,10 +48,11 @@ async function start() {
   performance.mark('quorvel:startup-start')
   advance('fonts', 'Loading Fonts and Checking Startup')
   const initialProject = editorStore.getState().project
-  const [, hasSession, hasTemplate, isRecovered] = await Promise.all([
+  const [, , hasTemplate, isRecovered] = await Promise.all([
     // The system's fonts stand in for those that don't come.
     withTimeout(document.fonts.ready, 'font loading', STEP_BUDGET_MS).catch(() => {}),
-    withTimeout(hasAutosavedSession(), 'session check', STEP_BUDGET_MS).catch(
+    // An answer that comes after the budget still counts.
+    withTimeout(hasAutosavedSession().then(setSessionRestorable), 'session check', STEP_BUDGET_MS).catch(
       logFailure('could not check for a previous session'),
     ),
     withTimeout(hasStartupProject(), 'startup project check', STEP_BUDGET_MS).catch(
@@ -59,7 +60,6 @@ async function start() {
     ),
     restoreGpuCheckpoint().catch(reportRecovery),
   ])
-  setSessionRestorable(hasSession)
   advance('session', 'Preparing Project')
   if (isRecovered) await blockingWaveformLoad(editorStore.getState().project)
   const cleanUp = cleanStaleSessionMedia().catch(logFailure('stale session media cleanup failed'))

@@ -1,8 +1,8 @@
-import { type AddressInfo, createServer } from 'node:net'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Page } from 'playwright'
 import { afterAll, expect, it, vi } from 'vitest'
+import { freePort } from '../src/host/testing/free-port.ts'
 import { ApplicationBench } from './application-bench.ts'
 
 const bench = new ApplicationBench()
@@ -12,14 +12,6 @@ let page: Page
 let client: Client
 const named = (label: string) => page.getByLabel(label, { exact: true }).first()
 const entry = (name: string) => page.getByRole('menuitem', { name, exact: true })
-
-async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
-  await new Promise((resolve) => server.close(resolve))
-  return port
-}
 
 async function connect(url: string, token: string): Promise<Client> {
   const connected = new Client({ name: 'bench', version: '1' })
@@ -93,7 +85,7 @@ it('lets a client in as far as the preferences allow', async () => {
   client = await connect(url, token)
   expect((await client.listTools()).tools).toHaveLength(26)
   expect(bench.log).not.toContain(token)
-}, 120_000)
+})
 
 it('builds an animation that captured frames show, and undoes it call by call', async () => {
   const [red, green, blue] = [
@@ -128,7 +120,7 @@ it('lets the user finish a number before it selects another layer', async () => 
   await page.locator('[data-scrub-field][aria-label^="Opacity"]').first().click()
   await page.keyboard.type('7')
   // The host takes one call at a time: either may be refused, and the refusal below shows that this one is waiting.
-  const adding = vi.waitFor(() => call('add_layer', { type: 'null' }), 30_000)
+  const adding = vi.waitFor(() => call('add_layer', { type: 'null' }))
   await expect.poll(() => call('get_project').catch(String)).toContain('busy')
   await page.keyboard.type('5\n')
   await adding

@@ -6,6 +6,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { McpPageRequest } from '../../bridge/desktop-bridge.ts'
 import type { EditorPage } from '../bridge/channel-registry.ts'
+import { freePort } from '../testing/free-port.ts'
 import { McpServer } from './mcp-server.ts'
 
 const TOKEN = 't'.repeat(43)
@@ -29,9 +30,7 @@ function start(stored: unknown = { enabled: true, readOnly: false, port, token: 
 beforeEach(async () => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'quorvel-mcp-'))
   settingsPath = path.join(folder, 'mcp-server.json')
-  const found = await occupyPort()
-  port = found.port
-  await found.free()
+  port = await freePort()
 })
 
 afterEach(async () => {

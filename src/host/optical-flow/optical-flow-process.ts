@@ -10,6 +10,8 @@ import { MAX_PIXELS, nextNumber, OPS, type FlowFrame } from './flow-protocol.ts'
 import { validateResources } from './flow-resources.ts'
 import { FlowSessions, type FlowSession } from './flow-sessions.ts'
 
+/** For one answer of the helper, which may have to do without a GPU. */
+const ANSWER_BUDGET_MS = 120_000
 const MAX_FAILURES = 3
 const MAX_QUEUED = 16
 const MAX_QUEUED_BYTES = 192 * 1024 * 1024
@@ -37,7 +39,6 @@ function validateInput({ key, width, height, time, left, right }: OpticalFlowReq
 interface ProcessOptions {
   /** The script that stands in when the native helper isn't installed. */
   ownProgram?: string
-  timeout?: number
   onChange?: (status: OpticalFlowStatus) => void
 }
 
@@ -48,7 +49,6 @@ interface ProcessOptions {
 export class OpticalFlowProcess {
   private readonly root: string
   private readonly ownProgram: string | undefined
-  private readonly timeout: number
   private readonly onChange: (status: OpticalFlowStatus) => void
   private helper: FlowHelperConnection | null = null
   private ready: Promise<unknown> | null = null
@@ -62,10 +62,9 @@ export class OpticalFlowProcess {
   private queued = 0
   private queuedBytes = 0
 
-  constructor(root: string, { ownProgram, timeout = 120_000, onChange = () => {} }: ProcessOptions = {}) {
+  constructor(root: string, { ownProgram, onChange = () => {} }: ProcessOptions = {}) {
     this.root = root
     this.ownProgram = ownProgram
-    this.timeout = timeout
     this.onChange = onChange
   }
 
@@ -138,7 +137,7 @@ export class OpticalFlowProcess {
     }
     const helper = new FlowHelperConnection(validateResources(this.root, this.ownProgram), {
       usesProcessor: this.failures > 0,
-      timeout: this.timeout,
+      timeout: ANSWER_BUDGET_MS,
       onEnd: (error, isFault) => this.helperEnded(error, isFault),
     })
     this.helper = helper

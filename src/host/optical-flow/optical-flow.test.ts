@@ -28,7 +28,7 @@ describe.skipIf(process.platform === 'win32')('the helper', () => {
       writeFileSync(path.join(root, name), '')
     }
     told = []
-    flow = new OpticalFlowProcess(root, { timeout: 5000, onChange: (status) => void told.push(status) })
+    flow = new OpticalFlowProcess(root, { onChange: (status) => void told.push(status) })
   })
   afterEach(() => {
     flow.dispose()

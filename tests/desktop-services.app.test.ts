@@ -53,12 +53,20 @@ it('saves, opens and streams files of any size byte for byte', async () => {
 })
 
 it('keeps the earlier project when it is killed in the middle of a save, and starts again', async () => {
-  writeFileSync(inFolder('scene.qvel'), 'earlier')
-  page
-    .evaluate((filePath) => quorvel!.saveFile('', new Uint8Array(200_000_000), filePath), inFolder('scene.qvel'))
-    .catch(() => {})
   const unfinished = () => readdirSync(bench.folder).find((name) => name.endsWith('.saving'))
-  await vi.waitFor(() => expect(unfinished()).toBeDefined(), { timeout: 20_000, interval: 1 })
+  const save = (filePath: string) => quorvel!.saveFile('', new Uint8Array(200_000_000), filePath)
+  // On a quick disk a save may be over before it is caught.
+  while (!unfinished()) {
+    bench.signal('SIGCONT')
+    writeFileSync(inFolder('scene.qvel'), 'earlier')
+    let isOver = false
+    void page.evaluate(save, inFolder('scene.qvel')).then(
+      () => (isOver = true),
+      () => {},
+    )
+    await vi.waitUntil(() => unfinished() ?? isOver, { interval: 1 })
+    bench.signal('SIGSTOP')
+  }
   bench.signal('SIGKILL')
   expect(await bench.ended()).toBeNull()
   expect(readFileSync(inFolder('scene.qvel'), 'utf8')).toBe('earlier')
@@ -162,7 +170,7 @@ it('zooms the page as a browser does: with fewer and larger pixels', async () =>
   const zoomTo = (factor: number) => page.evaluate((to) => zoomBridge!.setZoomFactor(to), factor)
   for (const factor of [1.5, 1.1, 1.25]) await zoomTo(factor)
   const zoomed = [Math.round(width / 1.25), Math.round(height / 1.25), pixelRatio * 1.25]
-  await vi.waitFor(async () => expect(await size()).toEqual(zoomed), { timeout: 10_000 })
+  await vi.waitFor(async () => expect(await size()).toEqual(zoomed))
   await zoomTo(1)
-  await vi.waitFor(async () => expect(await size()).toEqual([width, height, pixelRatio]), { timeout: 10_000 })
+  await vi.waitFor(async () => expect(await size()).toEqual([width, height, pixelRatio]))
 })

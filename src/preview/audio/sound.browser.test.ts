@@ -308,7 +308,7 @@ it('plays what is at the playhead, as loud as the preview is set, until it is st
       engine.sync(film, comp, time, isPlaying)
       const { left = 0, right = 0 } = readMasterPeaks() ?? {}
       expect([left, right]).toEqual([expect.closeTo(level, 1.3), expect.closeTo(level, 1.3)])
-    }, 10_000)
+    })
   }
   await heard(0.1, 0.2)
   await heard(0.3, 1.2)
@@ -317,8 +317,14 @@ it('plays what is at the playhead, as loud as the preview is set, until it is st
   await heard(0.1, 0.5)
   // The next frame of the display, which would start the range anew, comes late.
   engine.sync(project, comp, 0.9, true, 1, 1)
+  const heardLevels: number[] = []
   await new Promise((resolve) => setTimeout(resolve, 400))
-  expect(readMasterPeaks()).toEqual({ left: expect.closeTo(0, 3), right: expect.closeTo(0, 3) })
+  await vi.waitFor(() => {
+    heardLevels.push(readMasterPeaks()!.left)
+    expect(heardLevels.at(-1)).toBeCloseTo(0, 3)
+  })
+  // Nothing of what follows the range, which is louder.
+  expect(Math.max(...heardLevels)).toBeLessThan(0.2)
   engine.destroy()
   expect(readMasterPeaks()).toBeNull()
 })
@@ -334,7 +340,7 @@ it('plays the centre of 7.1 sound that is too long to be decoded', async () => {
     const level = expect.closeTo(0.2 * Math.SQRT1_2, 1.3)
     expect(readMasterPeaks()).toEqual({ left: level, right: level })
   }
-  await vi.waitFor(isHeard, 15_000).finally(() => engine.destroy())
+  await vi.waitFor(isHeard).finally(() => engine.destroy())
 })
 
 it('gives the players of sound that is no longer heard to other sound', async () => {
@@ -356,9 +362,9 @@ it('gives the players of sound that is no longer heard to other sound', async ()
     await vi.waitFor(() => {
       voices.sync({ ...voice, key }, 1, 9, { graph, limiter: meter })
       expect(isHeard()).toBe(true)
-    }, 5000)
+    })
     voices.pauseExcept(new Set())
-    await vi.waitFor(() => expect(isHeard()).toBe(false), 5000)
+    await vi.waitFor(() => expect(isHeard()).toBe(false))
     return players.mock.calls.length
   }
   try {

@@ -118,25 +118,27 @@ it('stores frames as files of the page, and clears away what dead editors left',
     await navigator.storage.getDirectory()
   ).getDirectoryHandle('quorvel-frame-cache', { create: true })
   await root.getDirectoryHandle('left-behind', { create: true })
-  const [one, other] = [createDiskFrameStore()!, createDiskFrameStore()!]
-  await one.write('f1', new Uint8Array([1, 2, 3]))
-  await other.write('f1', new Uint8Array([4]))
   const folders = async () => {
     const names: string[] = []
     for await (const name of root.keys()) names.push(name)
     return names
   }
+  const earlier = new Set(await folders())
+  const ownFolders = async () => (await folders()).filter((name) => !earlier.has(name))
+  const [one, other] = [createDiskFrameStore()!, createDiskFrameStore()!]
+  await one.write('f1', new Uint8Array([1, 2, 3]))
+  await other.write('f1', new Uint8Array([4]))
   await vi.waitFor(async () => expect(await folders()).not.toContain('left-behind'))
   expect([await one.read('f1', 3), await one.read('f1', 4), await one.read('f2', 3)]).toEqual([
     new Uint8Array([1, 2, 3]),
     null,
     null,
   ])
-  const before = (await folders()).length
+  expect(await ownFolders()).toHaveLength(2)
   one.destroy()
   one.destroy()
   await expect(one.write('f2', new Uint8Array(1))).rejects.toThrow('Disk cache unavailable.')
-  await vi.waitFor(async () => expect(await folders()).toHaveLength(before - 1))
+  await vi.waitFor(async () => expect(await ownFolders()).toHaveLength(1))
   expect(await other.read('f1', 1)).toEqual(new Uint8Array([4]))
   other.destroy()
 })

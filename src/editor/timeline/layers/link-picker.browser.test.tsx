@@ -47,6 +47,7 @@ it('chooses by pointer, through the submenu of a layer with several ways', async
   show('')
   await mouse.click(button())
   await mouse.moveTo(option('Film'))
+  await expect.poll(() => option('Trackers')).toBeDefined()
   await mouse.click(option('Trackers'))
   expect(onChange).toHaveBeenCalledExactlyOnceWith('film::trackers')
   expect(document.querySelector('[role="listbox"]')).toBeNull()

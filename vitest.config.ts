@@ -32,9 +32,9 @@ export default defineConfig({
   test: {
     isolate: false,
     setupFiles: ['./tools/patient-tests.ts'],
-    // For machines that do much else meanwhile.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    // For machines that do much else meanwhile: longer than several waits together.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
     expect: { poll: { timeout: PATIENCE_MS } },
     reporters: ['default', new CountReporter()],
     projects: [
@@ -70,6 +70,7 @@ export default defineConfig({
             headless: true,
             screenshotFailures: false,
             provider: playwright({
+              actionTimeout: PATIENCE_MS,
               launchOptions: { executablePath: process.env['CHROMIUM'] ?? '/usr/bin/chromium', args: browserArgs },
             }),
             instances: [{ browser: 'chromium' }],

@@ -38,7 +38,7 @@ beforeAll(async () => {
   await page.locator('[aria-label^="Import media files or projects"]:enabled').waitFor()
   await named('Asset orbit').click({ button: 'right' })
   await page.getByText('Add to Current Comp').click()
-}, 120_000)
+})
 
 it('has sound roles and names in the panels', async () => {
   await named('Parent layer for orbit').waitFor()

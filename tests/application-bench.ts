@@ -4,8 +4,10 @@ import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright'
+import { PATIENCE_MS } from '../tools/patience.ts'
 
-const START_BUDGET_MS = 60_000
+/** The first start of a test run builds the application. */
+const START_BUDGET_MS = 240_000
 
 /**
  * Starts the real application (host, browser and editor) with a user folder of its own, and stands beside it as the
@@ -45,6 +47,7 @@ export class ApplicationBench {
     this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     const page = (this.window = this.browser.contexts()[0]?.pages()[0] ?? null)
     if (!page) throw new Error('The application has no window.')
+    page.setDefaultTimeout(PATIENCE_MS)
     // The application answers the browser's questions itself.
     page.on('dialog', () => {})
     await page.waitForURL('http://quorvel.localhost/', { timeout: START_BUDGET_MS })

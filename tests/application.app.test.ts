@@ -38,7 +38,7 @@ it('opens the project of a second start, which ends at once', async () => {
   writeFileSync(path.join(bench.folder, 'Scene one.qvel'), 'its contents')
   expect(await bench.startAgain('Scene one.qvel')).toBe(0)
   const opened = () => page.evaluate(() => document.documentElement.dataset['opened']).catch(() => null)
-  await vi.waitFor(async () => expect(await opened()).toBe('Scene one.qvel: its contents'), { timeout: 10_000 })
+  await vi.waitFor(async () => expect(await opened()).toBe('Scene one.qvel: its contents'))
 })
 
 it('refuses a browser that lacks the secret of this start', async () => {

@@ -67,8 +67,7 @@ beforeAll(async () => {
   await page.getByRole('tab', { name: 'Rectangle' }).click()
   await named('Collapse Transform').click()
   await named('Collapse Rectangle').click()
-  page.setDefaultTimeout(20_000)
-}, 120_000)
+})
 afterAll(() => bench.close())
 
 interface Control {
@@ -164,7 +163,6 @@ it.each([...new Set(CONTROLS.map(({ effect }) => effect))])(
     }
     await removeEffect(effect)
   },
-  90_000,
 )
 
 it('builds a pseudo effect, saves it as a preset, and finds it beside a damaged one', async () => {
@@ -198,4 +196,4 @@ it('builds a pseudo effect, saves it as a preset, and finds it beside a damaged 
   await named('Disable animation for Speed').waitFor()
   expect(await exactly('Lock Rig').count()).toBe(1)
   expect(await page.locator('[aria-label^="Apply preset"]').count()).toBe(1)
-}, 90_000)
+})

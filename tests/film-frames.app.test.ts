@@ -103,7 +103,7 @@ async function renderAs(name: string): Promise<Buffer> {
   await named('Browse output location').click()
   await expect.poll(() => named('Output location').inputValue()).toMatch(/renders$/)
   await page.getByRole('button', { name: 'Render', exact: true }).click()
-  await page.getByText(/^Saved to /).waitFor({ timeout: 60_000 })
+  await page.getByText(/^Saved to /).waitFor()
   await named('Close render output').click()
   return readFileSync(path.join(renders, `${name}.mp4`))
 }
@@ -200,7 +200,7 @@ it('a rendered film has every frame and its sound, and so has one that shows it 
   await addToComposition('Counted')
   await expectNumberedFilm(await renderAs('Footage'))
   expect(errors).toEqual([])
-}, 150_000)
+})
 
 it.each(['Fast', 'Quality (RIFE)'])(
   'optical flow puts what moves between two frames of slow footage: %s',

@@ -24,7 +24,7 @@ async function chooseFromMenu(opener: Locator, button: 'left' | 'right', name: s
   await vi.waitFor(async () => {
     if (!(await entry.isVisible())) await opener.click({ button })
     await entry.hover({ timeout: 3000 })
-  }, 30_000)
+  })
   await entry.click()
 }
 
@@ -72,7 +72,7 @@ it('moves a layer by a formula that is typed into its modifier', async () => {
   expect(await isPurpleAt(0.45, 0.45)).toBe(false)
   // The editor's style sheet has passed the content policy.
   expect(await page.locator('.cm-scroller').evaluate((element) => getComputedStyle(element).lineHeight)).toBe('18px')
-}, 120_000)
+})
 
 it('inserts a picked property at the caret, and undoes typing in the editor before the document', async () => {
   await page.keyboard.type(' - 2 * ')
@@ -90,7 +90,7 @@ it('inserts a picked property at the caret, and undoes typing in the editor befo
     await named('Export AI skill').hover()
     await editor().getByText('height').hover()
     await page.getByText('Height in px.').waitFor({ timeout: 3000 })
-  }, 30_000)
+  })
 })
 
 it('has a menu of its own, which cuts and pastes the line', async () => {

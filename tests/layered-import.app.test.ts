@@ -34,7 +34,7 @@ it('asks about picked files with layers and opens them, with nothing against the
   await timeline.getByText('Photoshop Reference').first().waitFor()
   expect(await page.getByText('Badge Layers').count()).toBe(0)
   expect(errors).toEqual([])
-}, 120_000)
+})
 
 it('imports camera data from the File menu and exports them again', async () => {
   const { page } = bench

@@ -69,4 +69,4 @@ it('packs a color-managed project that shows the same frame to another user in a
   page = await receiver.start(path.join(receiver.folder, 'Hand over/Hand over.qvel'))
   await page.locator('[data-dock-panel="timeline"]').getByText('my banner').first().waitFor()
   expect((await saveFrame(receiver)).equals(managed)).toBe(true)
-}, 180_000)
+})

@@ -32,7 +32,7 @@ async function play(key: string) {
   const timecode = page.locator('[aria-label^="Current time"]').first()
   await expect.poll(() => timecode.textContent()).toContain('0:00:00:00')
   await page.keyboard.press(key)
-  await expect.poll(() => timecode.textContent(), { timeout: 30_000 }).not.toContain('0:00:00:0')
+  await expect.poll(() => timecode.textContent()).not.toContain('0:00:00:0')
   await page.getByRole('button', { name: 'Pause' }).click()
 }
 
@@ -123,7 +123,7 @@ it('has each change of the preferences take effect at once, and again after a re
   await choose('Preview renderer', 'Multithreaded')
   await named('Close preferences').click()
   await play('q')
-}, 150_000)
+})
 
 it('offers the move handle of the composition above what the panel shows', async () => {
   const panel = (await page.locator('[data-dock-panel="viewport"]').boundingBox())!

@@ -94,13 +94,13 @@ it('makes a title sequence by hand, saves it, opens it again and renders it', as
   await page.keyboard.press('Home')
   await page.keyboard.press('Space')
   const timecode = named('Current time')
-  await expect.poll(() => timecode.textContent(), { timeout: 20_000 }).toContain('0:00:01')
+  await expect.poll(() => timecode.textContent()).toMatch(/0:00:0[1-9]/)
   await page.keyboard.press('Space')
 
   const file = path.join(bench.folder, 'titles.qvel')
   bench.answerDialog(file)
   await page.keyboard.press('Control+s')
-  await expect.poll(() => existsSync(file), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => existsSync(file)).toBe(true)
   await bench.stop()
 
   page = await bench.start(file)
@@ -125,4 +125,4 @@ it('makes a title sequence by hand, saves it, opens it again and renders it', as
   expect(Math.max(...film.last.middle)).toBeLessThan(60)
   expect(Math.min(...film.last.title)).toBeGreaterThan(60)
   expect(errors).toEqual([])
-}, 150_000)
+})

@@ -52,7 +52,7 @@ beforeAll(async () => {
   await named('Asset orbit').click({ button: 'right' })
   await page.getByText('Add to Current Comp').click()
   await button('Tracking').click()
-}, 120_000)
+})
 
 it('points are placed, tracked, undone in one step, cleaned up, and steady the layer', async () => {
   await button('Track Motion…').click()
@@ -96,7 +96,7 @@ it('points are placed, tracked, undone in one step, cleaned up, and steady the l
   await expect.poll(() => named('Tracker 2').textContent()).toMatch(/^(Tracker \d+|Wall copy)$/)
   await named('Enable stabilization').click()
   expect(errors).toEqual([])
-}, 120_000)
+})
 
 it('the camera is solved, and a scene is built on the floor', async () => {
   await button('Track Motion…').click()
@@ -119,4 +119,4 @@ it('the camera is solved, and a scene is built on the floor', async () => {
   await named('Close tracking window').click()
   await page.getByText('Track Square').first().waitFor()
   expect(errors).toEqual([])
-}, 120_000)
+})

@@ -39,4 +39,4 @@ it('opens the 3D view, whose transforms take the pointer and the keys that mean 
   await page.keyboard.press('Control+z')
   await expect.poll(outline).toBe(before)
   expect(errors).toEqual([])
-}, 120_000)
+})

@@ -9,7 +9,7 @@ beforeAll(async () => {
   const args = ['--use-angle=swiftshader', '--enable-unsafe-swiftshader']
   browser = await chromium.launch({ executablePath: process.env['CHROMIUM'] ?? '/usr/bin/chromium', args })
   html = await buildHdrCheckPage()
-}, 60_000)
+})
 afterAll(() => browser.close())
 
 async function open(content: string, script = '') {
@@ -22,7 +22,7 @@ async function open(content: string, script = '') {
   return outcome
 }
 
-it('proves the colour effects on this GPU, and says so in its title', { timeout: 60_000 }, async () => {
+it('proves the colour effects on this GPU, and says so in its title', async () => {
   const { title, result } = await open(html)
   const { passed, compiledPrograms } = JSON.parse(result ?? '') as Record<string, number>
   expect(title).toBe(`PASS ${passed} GPU cases`)
@@ -30,7 +30,7 @@ it('proves the colour effects on this GPU, and says so in its title', { timeout:
   expect(compiledPrograms).toBe(39)
 })
 
-it('names every wrong channel', { timeout: 60_000 }, async () => {
+it('names every wrong channel', async () => {
   const { title, result } = await open(html.replaceAll('0.587, 0.114', '0.587, 0.214'))
   expect(title).toBe('FAIL GPU checks')
   expect(result).toContain('leave-color, fades others, float channel 0: expected 0.057, got')

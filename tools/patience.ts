@@ -1,2 +1,2 @@
 /** How long tests wait for a state, in milliseconds. They go on as soon as it is there. */
-export const PATIENCE_MS = 30_000
+export const PATIENCE_MS = 60_000

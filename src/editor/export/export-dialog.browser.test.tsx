@@ -34,7 +34,7 @@ it('renders with what was chosen, and keeps that for the next time', async () =>
   await userEvent.fill(page.getByLabelText('Output filename'), 'Take 2')
   await expect.element(page.getByText('Take-2.webm')).toBeVisible()
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('Downloaded Take-2.webm'), { timeout: 15_000 }).toBeVisible()
+  await expect.element(page.getByText('Downloaded Take-2.webm')).toBeVisible()
   await expect.element(page.getByRole('img', { name: 'Last rendered output frame' })).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Open File' })).toBeVisible()
   expect(download).toHaveBeenCalledOnce()
@@ -71,7 +71,7 @@ it('keeps its buttons free below a tall picture', async () => {
   openTestComp([testLayer('solid', 'back')], { width: 36, height: 64 })
   const close = vi.fn<() => void>()
   mount(<ExportDialog onClose={close} />)
-  await page.getByRole('button', { name: 'Cancel' }).click({ timeout: 2000 })
+  await page.getByRole('button', { name: 'Cancel' }).click()
   expect(close).toHaveBeenCalledOnce()
 })
 

@@ -236,7 +236,7 @@ describe('the project panel', () => {
     await vi.waitFor(() => expect(lines()).toHaveLength(2))
     await mouse.moveTo(lines()[0]!)
     await expect.element(page.getByRole('tooltip')).toHaveTextContent('CompositionLayers0')
-    await vi.waitFor(() => expect(document.querySelector('[role="tooltip"] img')).toBeTruthy(), 10_000)
+    await vi.waitFor(() => expect(document.querySelector('[role="tooltip"] img')).toBeTruthy())
     await mouse.moveTo(lines()[1]!)
     await expect.element(page.getByRole('tooltip')).toHaveTextContent('Resolution3 × 2')
     await mouse.press()

@@ -41,7 +41,7 @@ beforeAll(async () => {
   const card = transformed(box(CLIP, { size: CARD, color: GREEN }), MOTION)
   const settings = { fps: CLIP.fps, duration: SECONDS, bgColor: { r: 0, g: 0, b: 0, a: 1 } }
   clip = await renderFilm(scene(CLIP.width, CLIP.height, [card], settings), [])
-}, 60_000)
+})
 
 /** In pixels of the clip, where a user would put the trackers. */
 function cornersAt(frame: number): Vec2[] {
@@ -62,7 +62,7 @@ function cornersAt(frame: number): Vec2[] {
 async function trackCorners() {
   const session = new TrackingSession('clip')
   const endings = [session.open(), session.openSource(clip.objectUrl!, undefined, clip.fps!)]
-  await vi.waitUntil(() => isReady(session.state), { timeout: 30_000 })
+  await vi.waitUntil(() => isReady(session.state))
   const { frame } = session.state
   for (const corner of cornersAt(frame)) actions.placeTrackerAtFrame('clip', actions.addTracker('clip'), frame, corner)
   await trackPoints(session, Infinity)
@@ -129,7 +129,7 @@ describe.each([
     await trackCorners()
     actions.moveLayersInTime([{ id: 'clip', targetIn: start }])
     tracked = activeComp()
-  }, 60_000)
+  })
 
   function openTracked() {
     openTestComp(tracked.layers, STAGE)
@@ -155,7 +155,7 @@ describe.each([
       ),
     ).toBeLessThan(MAX_SLIP)
     expect(worstSlip(steady, await coverageOf('cover'))).toBeLessThan(MAX_SLIP)
-  }, 60_000)
+  })
 
   it('holds a pinned layer by its corners, stabilised or not', async () => {
     openTracked()
@@ -167,5 +167,5 @@ describe.each([
     expect(worstSlip(await coverageOf('clip'), await coverageOf('poster'))).toBeLessThan(MAX_SLIP)
     stabilize()
     expect(worstSlip(await coverageOf('clip'), await coverageOf('poster'))).toBeLessThan(MAX_SLIP)
-  }, 60_000)
+  })
 })

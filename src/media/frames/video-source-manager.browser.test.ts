@@ -73,7 +73,7 @@ describe('a film', () => {
     const url = urlOf(await createTestFilm({ frames: 20 }))
     await manager.seekExact('a', url, 0)
     // The first frames may come from the browser's player, until the file's index was read.
-    await vi.waitFor(async () => expect(await manager.seekExact('a', url, 0)).toBeInstanceOf(VideoFrame), 10_000)
+    await vi.waitFor(async () => expect(await manager.seekExact('a', url, 0)).toBeInstanceOf(VideoFrame))
     const stamp = manager.frameStampOf('a')
     const shown = [0.01, 0.4, 0.2].map((time) =>
       manager.seekExact('a', url, time).then((frame) => [grayOf(frame!), manager.frameStampOf('a') === stamp]),

@@ -52,7 +52,7 @@ it.each<RenderThread>(['worker', 'main'])(
   async (thread) => {
     await start(thread)
     editor.set({ idleCaching: true })
-    await vi.waitFor(() => expect(getFrameCache()!.ranges('comp')).toEqual([[0, 9]]), 10_000)
+    await vi.waitFor(() => expect(getFrameCache()!.ranges('comp')).toEqual([[0, 9]]))
     const pixels = await getFrameCache()!.readFrame('comp', 7, 16, 16)
     expect([...pixels!.slice(0, 4)]).toEqual([255, 0, 0, 255])
     const alpha = await layerAlphaHook.get()!(comp.layers[0]!.id, 0)
@@ -78,7 +78,7 @@ it('rests while hidden, and shows the newest state when it comes back', async ()
   })
   expect(await pixel()).toEqual([255, 0, 0, 255])
   editor.show(true)
-  await vi.waitFor(async () => expect(await pixel()).toEqual([0, 255, 0, 255]), 5000)
+  await vi.waitFor(async () => expect(await pixel()).toEqual([0, 255, 0, 255]))
   expect(PreviewRendererStore.get().loading).toBe(false)
 })
 
@@ -115,7 +115,7 @@ it('opens another project over the old one', async () => {
     ...projectOf({ ...comp, id: 'new', layers: [], bgColor: { r: 0, g: 0, b: 1, a: 1 } }),
     id: 'another',
   })
-  await vi.waitFor(async () => expect(await pixel()).toEqual([0, 0, 255, 255]), 5000)
+  await vi.waitFor(async () => expect(await pixel()).toEqual([0, 0, 255, 255]))
 })
 
 it('shows the frames of films, which the page decodes for the worker', async () => {
@@ -126,6 +126,6 @@ it('shows the frames of films, which the page decodes for the worker', async () 
   await start('worker')
   for (const frame of [0, 7, 3]) {
     editor.setTime(frame / 25)
-    await vi.waitFor(async () => expect(Math.abs((await pixel())[0]! - grayOfFrame(frame))).toBeLessThan(6), 5000)
+    await vi.waitFor(async () => expect(Math.abs((await pixel())[0]! - grayOfFrame(frame))).toBeLessThan(6))
   }
 })

@@ -9,7 +9,7 @@ it('no frame goes out without particles that are still being calculated', async 
   expect(await draw()).toBe(false)
   publishParticleStatus('emitter', { state: 'calculating', progress: 0.5, count: 0, limited: false })
   const frame = draw()
-  await vi.waitFor(() => expect(engine.render.mock.calls.length).toBeGreaterThan(3), 20_000)
+  await vi.waitFor(() => expect(engine.render.mock.calls.length).toBeGreaterThan(3))
   engine.frameIncomplete = false
   publishParticleStatus('emitter', null)
   expect(await frame).toBe(true)

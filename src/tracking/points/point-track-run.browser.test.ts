@@ -28,7 +28,7 @@ let film: TrackingFrameReader
 beforeAll(async () => {
   pictures = await renderShot(SHOT)
   film = await openFootage(pictures, 'mp4')
-}, 120_000)
+})
 afterAll(() => film.destroy())
 
 const errorsOf = (samples: Tracker['samples'], point: Vec3) =>

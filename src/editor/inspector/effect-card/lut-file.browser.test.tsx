@@ -48,12 +48,12 @@ it('takes the file of a colour table only when it can be read', async () => {
   await choose('picture.png', 'x')
   await vi.waitFor(() => expect(alert()).toBe('Unsupported file type.'))
   await choose('broken.cube', 'LUT_3D_SIZE 2\n1 1\n')
-  await vi.waitFor(() => expect(alert()).toBeTruthy(), 15_000)
-  await vi.waitFor(() => expect(alert()).not.toBe('Unsupported file type.'), 15_000)
+  await vi.waitFor(() => expect(alert()).toBeTruthy())
+  await vi.waitFor(() => expect(alert()).not.toBe('Unsupported file type.'))
   expect(alert()).toBe("The specified transform file 'broken.cube' could not be loaded. See line 2.")
   expect(store().project.lutFiles ?? []).toEqual([])
   await choose('invert.cube', INVERT)
-  await vi.waitFor(() => expect(document.body.textContent).toContain('invert.cube'), 15_000)
+  await vi.waitFor(() => expect(document.body.textContent).toContain('invert.cube'))
   expect(alert()).toBeUndefined()
   const [effect] = findActiveLayer(store().project, layer)!.effects
   expect(effect!.params['file']!.value).toBe(store().project.lutFiles![0]!.id)
@@ -73,7 +73,7 @@ it('says on the card, and for a render, that a stored table cannot be built', as
     </div>,
   )
   const alert = () => document.querySelector('[role="alert"]')?.textContent
-  await vi.waitFor(() => expect(alert()).toMatch(/^This effect is left out of the picture\..*damaged\.cube/s), 15_000)
+  await vi.waitFor(() => expect(alert()).toMatch(/^This effect is left out of the picture\..*damaged\.cube/s))
   expect(alert()).not.toContain('/luts/')
   const failed = () => layersWithFailedColorEffects(store().project, store().project.compositions[0]!)
   const { name, effects } = findActiveLayer(store().project, layer)!

@@ -160,7 +160,7 @@ it('draws a tone at its frequency while the playhead is on its layer', async () 
     const columns = [...Array(width).keys()].filter((x) => data[4 * x + 3]! > 0)
     return columns.map((x) => frequencyAt(x / width)).filter((hertz) => hertz > 110)
   }
-  await vi.waitUntil(() => loudFrequencies().length > 0, 15_000)
+  await vi.waitUntil(() => loudFrequencies().length > 0)
   for (const hertz of loudFrequencies()) expect(Math.abs(hertz - 1000)).toBeLessThan(150)
   actions.setTime(2)
   await vi.waitFor(() => expect(loudFrequencies()).toEqual([]))
@@ -177,7 +177,7 @@ it('opens and closes the paint editor with the same swatch', async () => {
 it('shows a colour space that the configuration lacks, and stores nothing for the automatic one', async () => {
   show('ocio-colorspace', { inputSpace: staticProperty('Moon') })
   const menu = () => document.querySelector('[role="combobox"]')!
-  await vi.waitFor(() => expect(menu().textContent).toBe('Moon (missing)'), 30_000)
+  await vi.waitFor(() => expect(menu().textContent).toBe('Moon (missing)'))
   await mouse.click(menu())
   await mouse.click(document.querySelector('[role="option"]')!)
   expect(valueOf('inputSpace')).toBe('')

@@ -62,7 +62,7 @@ it('adds up quick steps when it zooms smoothly', async () => {
   SmoothZoomStore.setEnabled(true)
   await mouse.moveTo({ x: 50, y: 20 })
   for (let step = 0; step < 3; step++) await mouse.wheel(0, -100)
-  await vi.waitFor(() => expect(width()).toBeCloseTo(100 * Math.exp(0.42), 1), 3000)
+  await vi.waitFor(() => expect(width()).toBeCloseTo(100 * Math.exp(0.42), 1))
 })
 
 it('zooms by dragging with Ctrl and the middle button', async () => {

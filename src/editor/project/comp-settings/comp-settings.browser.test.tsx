@@ -24,7 +24,7 @@ afterEach(unmount)
 async function openSettings() {
   firePageEvent('quorvel:open-comp-settings', comp().id)
   // The dialog is loaded when it is first needed.
-  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy(), { timeout: 10_000 })
+  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy())
 }
 
 async function type(field: string, text: string) {
@@ -133,13 +133,13 @@ it('creates a composition only when it is confirmed', async () => {
   const count = () => store().project.compositions.length
   firePageEvent('quorvel:open-new-comp', undefined)
   // The dialog is loaded when it is first needed.
-  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy(), { timeout: 10_000 })
+  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy())
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect(named('Composition name')).toBeNull())
   expect(count()).toBe(1)
   firePageEvent('quorvel:open-new-comp', undefined)
   // The dialog is loaded when it is first needed.
-  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy(), { timeout: 10_000 })
+  await vi.waitFor(() => expect(named('Composition name')).toBeTruthy())
   await userEvent.keyboard('{Enter}')
   await vi.waitFor(() => expect(count()).toBe(2))
   expect(comp().name).toBe('Comp 2')

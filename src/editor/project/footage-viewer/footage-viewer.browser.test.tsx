@@ -68,7 +68,7 @@ describe('the footage viewer', () => {
     const observer = new MutationObserver(() => seen.add(timecode()))
     observer.observe(document.querySelector('[role="toolbar"]')!, { subtree: true, characterData: true })
     await userEvent.keyboard(' ')
-    await vi.waitFor(() => expect(seen).toContain(outPoint), 10_000)
+    await vi.waitFor(() => expect(seen).toContain(outPoint))
     await expect.element(page.getByRole('button', { name: 'Play' })).toBeVisible()
     expect([...seen].toSorted()[0]! >= inPoint && timecode()).toBe(outPoint)
     observer.disconnect()
@@ -89,7 +89,7 @@ describe('the footage viewer', () => {
     const film = await damageFrames(await createTestFilm({ frames: 50 }), (index) => index === 25)
     await view(await importMediaFile(new File([film], 'clip.webm', { type: 'video/webm' })))
     await userEvent.keyboard(' ')
-    await expect.poll(timecode, { timeout: 10_000 }).toBe('0:00:02:00')
+    await expect.poll(timecode).toBe('0:00:02:00')
     expect(document.querySelector('canvas[role="img"]')).not.toBeNull()
   })
 

@@ -27,11 +27,11 @@ afterEach(() => {
 
 it('fills the window with title bar, workspace and status bar, and has the host show it', async () => {
   mount(<EditorPage />)
-  await vi.waitFor(() => expect(told()).toContain('bootDone'), { timeout: 50_000 })
+  await vi.waitFor(() => expect(told()).toContain('bootDone'))
   expect(told().filter((member) => member === 'rendererReady')).toHaveLength(1)
   const heights = ['header', 'main', 'footer'].map((name) => document.querySelector<HTMLElement>(name)!.offsetHeight)
   expect(heights).toEqual([48, innerHeight - 72, 24])
-}, 60_000)
+})
 
 it('shows why the editor failed, in a visible window', async () => {
   const before = told().length

@@ -15,4 +15,4 @@ it('a square on the solved floor stays there in the rendered film, at another fr
   expect(slip.framesSeen).toBe(25)
   expect(slip.corners).toBeLessThan(0.8)
   expect(slip.rendered).toBeLessThan(0.8)
-}, 150_000)
+})

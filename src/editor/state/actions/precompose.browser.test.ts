@@ -53,7 +53,7 @@ async function frames() {
   const jobs = [0.2, 1.2].map((time) => ({ comp: activeComp(), time, compositions, mode: 'export' as const }))
   // The first frames ask for particles.
   await renderStrip(jobs, size)
-  await vi.waitUntil(() => !isCalculatingParticles(), 20_000)
+  await vi.waitUntil(() => !isCalculatingParticles())
   return renderStrip(jobs, size)
 }
 

@@ -104,7 +104,7 @@ it('imports the good ones of dropped files and tells which one is damaged', asyn
     new File([await canvas.convertToBlob()], 'a name with far more than 25 letters.png', { type: 'image/png' }),
   )
   dragEvent('drop', 1, data)
-  await expect.poll(layerNames, { timeout: 15_000 }).toHaveLength(4)
+  await expect.poll(layerNames).toHaveLength(4)
   expect(layerNames()[1]).toBe('a name with far more than')
   expect(JSON.stringify(ErrorDialogStore.get())).toContain('broken.mp4')
   ErrorDialogStore.dismiss()

@@ -226,7 +226,7 @@ describe('the view', () => {
 
 it('keeps the readout of a value at the bottom within the plot', async () => {
   await mouse.moveTo(at(1.1, 23))
-  const readout = await vi.waitUntil(() => document.querySelector('[data-graph-editor] [role="status"] div'), 5000)
+  const readout = await vi.waitUntil(() => document.querySelector('[data-graph-editor] [role="status"] div'))
   expect(readout.getBoundingClientRect().bottom).toBeLessThanOrEqual(
     named('Graph Editor curves').getBoundingClientRect().bottom,
   )

@@ -38,7 +38,7 @@ describe('programs of effects', () => {
     await engine.render({ comp: comps[0]!, time: 6, target, assets: [] })
     await engine.render({ comp: comps[1]!, time: 0, target, assets: [] })
     const needed = effectPrograms(effectId, false).map(({ glsl }) => glsl)
-    await vi.waitFor(() => expect(compiled).toEqual(expect.arrayContaining(needed)), { timeout: 20_000 })
+    await vi.waitFor(() => expect(compiled).toEqual(expect.arrayContaining(needed)))
     const count = compiled.length
     await engine.render({ comp: comps[1]!, time: 6, target, assets: [] })
     expect(compiled.slice(count).map((source) => source.slice(-200))).toEqual([])

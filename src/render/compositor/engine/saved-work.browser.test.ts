@@ -210,7 +210,7 @@ describe('a layer that stands still', () => {
     const comp = frameOf([nested(size, child)])
     const draw = () => renderScene(comp, { assets, compositions: [child] })
     await Promise.all([draw(), draw(), draw()])
-    await vi.waitFor(async () => expect(bytesAt(await draw(), 12, 12)).toEqual([0, 0, 255, 255]), 10_000)
+    await vi.waitFor(async () => expect(bytesAt(await draw(), 12, 12)).toEqual([0, 0, 255, 255]))
   })
 
   it.each([false, true])('has other grain in every frame; nested: %s', async (isNested) => {

@@ -13,7 +13,7 @@ function request(changes: Partial<ParticleSimulationRequest> = {}): ParticleSimu
 }
 
 /** Patient with machines that do much else. */
-const settled = (check: () => void) => vi.waitFor(check, 20_000)
+const settled = (check: () => void) => vi.waitFor(check)
 const user = () => ({ onSettled: vi.fn<() => void>() })
 
 describe('the particles of an emitter', () => {

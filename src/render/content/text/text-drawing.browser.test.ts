@@ -109,7 +109,7 @@ beforeAll(async () => {
   installTextFrames()
   const weights = [100, 400, 700, 900]
   const isReady = (fontWeight: number) => cache.get(`w${fontWeight}`, text('a', { fontWeight }))!.isExact
-  await vi.waitUntil(() => weights.every(isReady), 10_000)
+  await vi.waitUntil(() => weights.every(isReady))
 })
 
 describe('drawn text', () => {

@@ -41,7 +41,7 @@ const longestStep = (places: readonly number[]) =>
 
 beforeAll(async () => {
   const engine = sharedEngine(passBench().gl)
-  await vi.waitUntil(async () => (await drawn(text('H')), !engine.frameIncomplete), 10_000)
+  await vi.waitUntil(async () => (await drawn(text('H')), !engine.frameIncomplete))
 })
 
 it.each([33, 60])('keeps its place in a slow zoom and at every preview resolution, at %d px', async (fontSize) => {

@@ -95,7 +95,7 @@ function countMisses(expected: Uint8ClampedArray): number {
 
 /** Single pixels mix their colours otherwise, where three meet and along thin strokes. A fault shows in hundreds. */
 const FEW_MISSES = 20
-const UNTIL_PAINTED = { interval: 300, timeout: 10_000 }
+const UNTIL_PAINTED = { interval: 300 }
 
 const compositionAt = (time: number) =>
   withDrawnFrame(editorStore.getState().project, activeComp(), time, async (frame) => pixelsOf(frame, framed(0, 0)))

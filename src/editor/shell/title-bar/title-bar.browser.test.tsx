@@ -82,6 +82,14 @@ describe('tools that are held', () => {
   })
 })
 
+it('starts a text by keys alone', async () => {
+  labelled('Type tool').focus()
+  await userEvent.keyboard('{Enter}')
+  expect([state().activeTool, activeComp().layers]).toEqual(['text', []])
+  await userEvent.keyboard('{Enter}')
+  expect(activeComp().layers).toMatchObject([{ id: state().textEditLayerId, type: 'text' }])
+})
+
 describe('tool options', () => {
   it('toggle on a click and show their settings when held', async () => {
     const snapping = entry('Snapping')

@@ -70,14 +70,28 @@ export function ToolButtons() {
       <ToolButton tool="anchor" label="Anchor point tool (Y)" icon={Anchor} />
       <ShapeButton />
       <ToolButton tool="pen" label="Pen tool (G)" icon={PenTool} />
-      <ToolButton tool="text" label="Type tool, drag to draw a text box" icon={Type} />
+      <ToolButton tool="text" label="Type tool, drag to draw a text box" icon={Type} onKeyAgain={writeInMiddle} />
       <AddLayerButton />
       <ToolButton tool="puppet" label="Puppet Pin tool (P), click a layer to add deform pins" icon={Pin} />
     </div>
   )
 }
 
-function ToolButton({ tool, label, icon: Icon }: { tool: ToolId; label: string; icon: LucideIcon }) {
+/** Without a pointer nobody can draw the box of a text. */
+function writeInMiddle() {
+  const { addLayer, enterTextEdit } = editorStore.getState()
+  enterTextEdit(addLayer('text'))
+}
+
+interface ToolButtonProps {
+  tool: ToolId
+  label: string
+  icon: LucideIcon
+  /** What a key does on the button of the tool that is already in use. */
+  onKeyAgain?: () => void
+}
+
+function ToolButton({ tool, label, icon: Icon, onKeyAgain }: ToolButtonProps) {
   const isActive = useEditor((state) => state.activeTool === tool)
   return (
     <button
@@ -86,7 +100,10 @@ function ToolButton({ tool, label, icon: Icon }: { tool: ToolId; label: string; 
       aria-label={label}
       aria-pressed={isActive}
       title={label}
-      onClick={() => editorStore.getState().setActiveTool(tool)}
+      onClick={({ detail }) => {
+        if (isActive && detail === 0 && onKeyAgain) onKeyAgain()
+        else editorStore.getState().setActiveTool(tool)
+      }}
     >
       <Icon aria-hidden />
     </button>

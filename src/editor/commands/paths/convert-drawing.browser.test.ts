@@ -18,16 +18,58 @@ const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="100
 it('reads the shapes of a drawing as the browser lays them out, by their looks', async () => {
   const { size, groups, skipped } = (await readSvgDrawing(DRAWING))!
   expect(size).toEqual({ x: 200, y: 100 })
-  expect(groups.map(({ hasFill, strokeWidth, contours }) => [hasFill, strokeWidth, contours.length])).toEqual([
-    [true, 0, 2],
-    [false, 2, 1],
+  expect(groups).toMatchObject([
+    { fill: { color: { r: 0, g: 0, b: 0, a: 1 } }, stroke: null },
+    { fill: { color: { r: 0, g: 1, b: 0, a: 1 } }, stroke: null },
+    { fill: null, stroke: { color: { r: 1, g: 0, b: 0, a: 1 }, width: 2, cap: 'butt', join: 'miter' } },
   ])
-  const bounds = groups[0]!.contours.map((contour) =>
-    pathBounds(rebuildPath({ closed: true, vertices: [] }, [contour]))!,
-  )
+  const bounds = groups.map(({ contours }) => pathBounds(rebuildPath({ closed: true, vertices: [] }, contours))!)
   expect(bounds[0]).toEqual({ min: { x: 50, y: 0 }, max: { x: 100, y: 25 } })
   expect(bounds[1]!.max.x).toBeCloseTo(175, 3)
   expect(skipped).toEqual(['text', 'embedded images'])
+})
+
+it('puts shapes of one colour on one layer unless they cover each other otherwise then', async () => {
+  const { groups } = (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100" fill="red">
+    <rect width="60" height="60"/>
+    <rect x="40" y="40" width="60" height="60"/>
+    <rect x="80" width="10" height="10" fill="white"/>
+    <path d="M0 90V100H10V90Z"/>
+    <rect x="10" y="10" width="10" height="10" fill="white"/>
+    <rect x="12" y="12" width="5" height="5"/>
+    <g opacity=".5"><circle cx="10" cy="80" r="5"/><circle cx="12" cy="80" r="5"/></g>
+  </svg>`))!
+  const looks = groups.map(({ fill, contours }) => [fill!.color.g, fill!.color.a, contours.length])
+  expect(looks).toEqual([
+    [0, 1, 2],
+    [1, 1, 2],
+    // It runs the other way round, and would cut a hole where it met the first two.
+    [0, 1, 1],
+    [0, 1, 1],
+    [0, 0.5, 1],
+    [0, 0.5, 1],
+  ])
+})
+
+it('keeps gradients where they lie, also those that refer to others', async () => {
+  const { groups, skipped } = (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100">
+    <linearGradient id="colors"><stop stop-color="red"/><stop offset="50%" stop-color="#00f" stop-opacity=".5"/></linearGradient>
+    <linearGradient id="down" href="#colors" x2="0" y2="1"/>
+    <radialGradient id="round" href="#colors" gradientUnits="userSpaceOnUse" cx="10" cy="20" r="5" gradientTransform="scale(2)"/>
+    <pattern id="dots"/>
+    <rect x="20" y="20" width="40" height="20" fill="url(#down)"/>
+    <rect width="100" height="100" fill="url('#round')"/>
+    <rect width="9" height="9" fill="url(#dots)"/>
+  </svg>`))!
+  const stops = [
+    { pos: 0, color: { r: 1, g: 0, b: 0, a: 1 } },
+    { pos: 0.5, color: { r: 0, g: 0, b: 1, a: 0.5 } },
+  ]
+  expect(groups.slice(0, 2).map(({ fill }) => fill!.paint)).toEqual([
+    { type: 'linear', start: { x: 0, y: 0 }, end: { x: 0, y: 1 }, stops },
+    { type: 'radial', start: { x: 0.2, y: 0.4 }, end: { x: 0.3, y: 0.4 }, stops },
+  ])
+  expect(skipped).toEqual(['patterns'])
 })
 
 it('lets nothing of the file run or change the page', async () => {

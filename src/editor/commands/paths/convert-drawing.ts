@@ -51,14 +51,16 @@ async function convert(layerId: string, asset: Asset): Promise<number> {
   return created.length
 }
 
-/** In the colours of new shapes. What only had a stroke isn't filled. */
-function toShape({ contours, hasFill, strokeWidth, evenOdd }: SvgShapeGroup): ConvertedShape {
+function toShape({ contours, fill, stroke, evenOdd }: SvgShapeGroup): ConvertedShape {
   const source: PathValue = { closed: true, vertices: [], ...(evenOdd && { fillRule: 'evenodd' }) }
-  const fill = newDocumentLayerColor('shapeFill')
   return {
     path: rebuildPath(source, contours),
-    fill: hasFill ? fill : { ...fill, a: 0 },
-    stroke: newDocumentLayerColor('shapeStroke'),
-    strokeWidth,
+    // A colour stands ready for what isn't painted yet.
+    fill: fill?.color ?? { ...newDocumentLayerColor('shapeFill'), a: 0 },
+    stroke: stroke?.color ?? newDocumentLayerColor('shapeStroke'),
+    strokeWidth: stroke?.width ?? 0,
+    ...(fill?.paint && { fillPaint: fill.paint }),
+    ...(stroke?.paint && { strokePaint: stroke.paint }),
+    ...(stroke && { strokeCap: stroke.cap, strokeJoin: stroke.join }),
   }
 }

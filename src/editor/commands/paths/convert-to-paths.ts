@@ -3,7 +3,7 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isPathLayer } from '../../state/layers/effect-order.ts'
-import { defaultShapePaint, layerPaintSnapshot, layerPathInComp } from '../../state/layers/layer-paths.ts'
+import { layerPaintSnapshot, layerPathInComp } from '../../state/layers/layer-paths.ts'
 import { type ProgressReporter, runProgressTask, showCommandFailure, showCommandResult } from './progress-task.ts'
 import { traceTextLayer } from './text-tracing.ts'
 
@@ -36,8 +36,8 @@ export async function convertToPaths(layerId: string): Promise<boolean> {
 async function convertText(comp: Composition, layer: Layer, time: number, reporter: ProgressReporter) {
   const traced = await traceTextLayer(comp, layer, time, reporter.slice(0, 0.97))
   if (!traced) return false
-  const { path, plane, points, scale } = traced
-  const item = { name: layer.name, path, paint: defaultShapePaint(), ...(plane && { plane }) }
+  const { path, paint, plane, points, scale } = traced
+  const item = { name: layer.name, path, paint, ...(plane && { plane }) }
   const created = editorStore.getState().replaceWithStaticPaths([layer.id], [item])
   if (created.length > 0) {
     showCommandResult(`Traced "${layer.name}" to ${points} points at ${Number(scale.toFixed(2))}x`)

@@ -8,10 +8,12 @@ import { pathBounds } from '../../state/layers/layer-paths.ts'
 import { actions, activeComp, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { convertToPaths } from './convert-to-paths.ts'
 
+const RED = { r: 1, g: 0, b: 0, a: 1 }
+
 function textLayer(content: string): Layer {
   const layer = testLayer('text', 'title')
   const { text } = layer.props as Extract<Layer['props'], { type: 'text' }>
-  Object.assign(text, { content: staticProperty(content), fontSize: staticProperty(100) })
+  Object.assign(text, { content: staticProperty(content), fontSize: staticProperty(100), fill: staticProperty(RED) })
   return layer
 }
 
@@ -26,7 +28,7 @@ it('turns a text into the path of its letters, where it stood, as one undo step'
   expect(await convertToPaths(before.id)).toBe(true)
   const [path, ...others] = activeComp().layers
   expect(others).toEqual([])
-  expect(path).toMatchObject({ type: 'shape', name: before.name })
+  expect(path).toMatchObject({ type: 'shape', name: before.name, props: { shape: { fill: { value: RED } } } })
   // The ring of the "o", the dot and the stem.
   expect(listContours(pathOf(path!))).toHaveLength(4)
   const { min, max } = pathBounds(pathOf(path!))!

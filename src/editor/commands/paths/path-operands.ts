@@ -6,12 +6,7 @@ import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import type { EditorState } from '../../state/editor-store.ts'
-import {
-  defaultShapePaint,
-  type StaticPathPaint,
-  layerPaintSnapshot,
-  layerPathInComp,
-} from '../../state/layers/layer-paths.ts'
+import { type StaticPathPaint, layerPaintSnapshot, layerPathInComp } from '../../state/layers/layer-paths.ts'
 import { canConvertToPaths, isTextToTrace } from './convert-to-paths.ts'
 import type { ProgressReporter } from './progress-task.ts'
 import { traceTextLayer } from './text-tracing.ts'
@@ -46,8 +41,8 @@ export async function toBooleanOperand(
   if (isTextToTrace(layer)) {
     const traced = await traceTextLayer(comp, layer, time, reporter)
     if (!traced) return null
-    const { path, plane } = traced
-    return { layerId, name, path, paint: defaultShapePaint(), ...(plane && { plane }) }
+    const { path, paint, plane } = traced
+    return { layerId, name, path, paint, ...(plane && { plane }) }
   }
   const outline = layerPathInComp(comp, layer, time)
   if (!outline || sourceContours([outline.path]).length === 0) return null

@@ -1,17 +1,26 @@
-import { applyAffine2D, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
+import { applyAffine2D, applyAffineLinear2D, averageAffineScale } from '../../../document/geometry/affine-2d.ts'
+import { type Bounds, growBounds, intersectBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
+import { flattenContour } from '../../../document/paths/flatten.ts'
+import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
+import { rebuildPath } from '../../../document/paths/path-model.ts'
+import { polygonArea } from '../../../document/paths/polylines.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
-import type { Contour, Vec2 } from '../../../document/records/value-types.ts'
+import type { StrokeCap, StrokeJoin } from '../../../document/records/layer-types.ts'
+import { newDocumentLayerColor } from '../../../document/records/new-document-defaults.ts'
+import type { Contour, PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { parseSvg, SVG_NAMESPACE } from '../../../media/svg/svg-document.ts'
 import { layOutSvg } from '../../../media/svg/svg-layout.ts'
 import { svgPixelSize } from '../../../media/svg/svg-size.ts'
+import { readSvgPaint, type SvgPaint } from './svg-paint.ts'
 import { parseSvgPathData, svgShapeToPathData } from './svg-path-data.ts'
 
 /** Shapes of one drawing that look alike, in the drawing's own pixels. */
 export interface SvgShapeGroup {
   contours: Contour[]
-  hasFill: boolean
-  /** 0 without a stroke. */
-  strokeWidth: number
+  /** Null when it isn't filled. */
+  fill: SvgPaint | null
+  /** Null without a stroke. */
+  stroke: (SvgPaint & { width: number; cap: StrokeCap; join: StrokeJoin }) | null
   evenOdd: boolean
 }
 
@@ -37,6 +46,7 @@ const SKIPPED_STYLES = [
 ] as const
 const DEFINITIONS = 'defs, clipPath, mask, pattern, marker, symbol'
 const INVISIBLE = 0.001
+const NO_PATH: PathValue = { closed: true, vertices: [] }
 
 /** Null when the text is no SVG drawing, or has no size. */
 export async function readSvgDrawing(text: string): Promise<SvgDrawing | null> {
@@ -55,10 +65,10 @@ function isInHiddenGroup(element: Element, view: Window): boolean {
 }
 
 function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 'skipped'> {
-  const groups = new Map<string, SvgShapeGroup>()
+  const groups = new ShapeGroups()
   const skipped = new Set<string>()
   const view = drawing.ownerDocument.defaultView!
-  for (const element of drawing.querySelectorAll('*')) {
+  for (const element of drawing.querySelectorAll<SVGGraphicsElement>('*')) {
     if (element.namespaceURI !== SVG_NAMESPACE || element.closest(DEFINITIONS)) continue
     if (isInHiddenGroup(element, view)) continue
     const phrase = SKIPPED_ELEMENTS.get(element.localName)
@@ -66,20 +76,61 @@ function convertElements(drawing: SVGSVGElement): Pick<SvgDrawing, 'groups' | 's
     const data = phrase ? null : svgShapeToPathData(element)
     const style = view.getComputedStyle(element)
     if (!data || style.visibility === 'hidden') continue
-    const matrix = matrixOf(element as SVGGraphicsElement, drawing)
+    const matrix = matrixOf(element, drawing)
     const contours = parseSvgPathData(data).map((contour) => mapContour(contour, matrix))
-    if (contours.length === 0) continue
+    const bounds = exactPathBounds(rebuildPath(NO_PATH, contours))
+    if (!bounds) continue
     for (const [property, name] of SKIPPED_STYLES) {
       if (!['', 'none'].includes(style.getPropertyValue(property))) skipped.add(name)
     }
-    const look = readLook(style, matrix)
-    if (!look.hasFill && look.strokeWidth === 0) continue
-    const key = `${look.hasFill}|${look.strokeWidth.toFixed(2)}|${look.evenOdd}`
-    const group = groups.get(key)
-    if (group) group.contours.push(...contours)
-    else groups.set(key, { ...look, contours })
+    const paintOf = (side: 'fill' | 'stroke'): SvgPaint | null => {
+      const paint = readSvgPaint({ element, matrix, bounds }, side)
+      if (paint !== 'unknown') return paint
+      skipped.add('patterns')
+      return { color: newDocumentLayerColor(side === 'fill' ? 'shapeFill' : 'shapeStroke') }
+    }
+    const width = strokeWidthOf(style, matrix)
+    const strokePaint = width > INVISIBLE ? paintOf('stroke') : null
+    const fill = paintOf('fill')
+    if (!fill && !strokePaint) continue
+    const stroke = strokePaint && { ...strokePaint, width, ...strokeEndsOf(style) }
+    const evenOdd = style.getPropertyValue('fill-rule') === 'evenodd'
+    groups.add({ contours, fill, stroke, evenOdd }, growBounds(bounds, width / 2, width / 2))
   }
-  return { groups: [...groups.values()], skipped: [...skipped] }
+  return { groups: groups.list, skipped: [...skipped] }
+}
+
+/** Gathers shapes that look alike, as long as that doesn't change what covers what. */
+class ShapeGroups {
+  readonly #groups: { group: SvgShapeGroup; look: string | null; bounds: Bounds }[] = []
+
+  get list(): SvgShapeGroup[] {
+    return this.#groups.map(({ group }) => group)
+  }
+
+  add(shape: SvgShapeGroup, bounds: Bounds): void {
+    const { contours, ...paints } = shape
+    // A gradient spans one shape.
+    const isPlain = !shape.fill?.paint && !shape.stroke?.paint
+    // Where filled shapes of one path overlap, they add up if they run the same way round.
+    const canOverlap = shape.fill?.color.a === 1 && !shape.stroke && !shape.evenOdd
+    const look = isPlain ? JSON.stringify([paints, canOverlap && isClockwise(contours)]) : null
+    for (const known of this.#groups.toReversed()) {
+      const overlaps = intersectBounds(known.bounds, bounds) !== null
+      if (isPlain && known.look === look && (canOverlap || !overlaps)) {
+        known.group.contours.push(...contours)
+        known.bounds = uniteBounds(known.bounds, bounds)
+        return
+      }
+      if (overlaps) break
+    }
+    this.#groups.push({ group: shape, look, bounds })
+  }
+}
+
+/** By the larger ones; the others are holes. */
+function isClockwise(contours: readonly Contour[]): boolean {
+  return contours.reduce((sum, contour) => sum + polygonArea(flattenContour(contour)), 0) > 0
 }
 
 /** To the drawing's upper left corner. */
@@ -102,23 +153,13 @@ function mapContour({ closed, vertices }: Contour, matrix: Affine2D): Contour {
   }
 }
 
-function readLook(style: CSSStyleDeclaration, [a, b, c, d]: Affine2D): Omit<SvgShapeGroup, 'contours'> {
-  const number = (property: string) => {
-    const value = Number.parseFloat(style.getPropertyValue(property))
-    return Number.isFinite(value) ? value : 1
-  }
-  const isVisible = (property: string) =>
-    isVisiblePaint(style.getPropertyValue(property)) && number(`${property}-opacity`) > INVISIBLE
-  const width = number('stroke-width') * ((Math.hypot(a, b) + Math.hypot(c, d)) / 2)
-  return {
-    hasFill: isVisible('fill'),
-    strokeWidth: isVisible('stroke') && width > INVISIBLE ? width : 0,
-    evenOdd: style.getPropertyValue('fill-rule') === 'evenodd',
-  }
+function strokeWidthOf(style: CSSStyleDeclaration, matrix: Affine2D): number {
+  if (style.stroke === 'none') return 0
+  const width = Number.parseFloat(style.strokeWidth)
+  return (Number.isFinite(width) ? width : 1) * averageAffineScale(matrix)
 }
 
-function isVisiblePaint(paint: string): boolean {
-  if (['', 'none', 'transparent'].includes(paint)) return false
-  const [, alpha] = /^rgba?\([^,/]+[, ][^,/]+[, ][^,/]+[,/]\s*([\d.]+)\s*\)$/.exec(paint) ?? []
-  return alpha === undefined || Number(alpha) > INVISIBLE
+function strokeEndsOf({ strokeLinecap, strokeLinejoin }: CSSStyleDeclaration): { cap: StrokeCap; join: StrokeJoin } {
+  const cap = strokeLinecap === 'round' || strokeLinecap === 'square' ? strokeLinecap : 'butt'
+  return { cap, join: strokeLinejoin === 'miter' ? 'miter' : 'round' }
 }

@@ -8,6 +8,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import type { Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Contour, PathValue } from '../../../document/records/value-types.ts'
+import { styleAtIndex } from '../../../document/text/style-runs.ts'
 import { registerBuiltinFonts } from '../../../render/content/fonts/builtin-fonts.ts'
 import { subscribeFontRegistry } from '../../../render/content/fonts/font-registry.ts'
 import { pendingFaceAnswers } from '../../../render/content/fonts/instanced-faces.ts'
@@ -16,12 +17,19 @@ import { applyTextAnimators } from '../../../render/content/text/animators/apply
 import { drawTextLayout } from '../../../render/content/text/draw-text-layout.ts'
 import { textLayoutInput } from '../../../render/content/text/layout-input.ts'
 import type { TextLayoutInput } from '../../../render/content/text/text-types.ts'
-import { layerToCompMatrix, transformPath } from '../../state/layers/layer-paths.ts'
+import {
+  defaultShapePaint,
+  layerToCompMatrix,
+  type StaticPathPaint,
+  transformPath,
+} from '../../state/layers/layer-paths.ts'
 import { type ProgressReporter, showCommandResult } from './progress-task.ts'
 
 interface TracedText {
   /** In pixels of the composition, or of the layer's plane. */
   path: PathValue
+  /** Filled as the first letter is. */
+  paint: StaticPathPaint
   plane?: Mat4
   points: number
   /** Pixels that were traced for each pixel of the layer. */
@@ -44,7 +52,7 @@ export async function traceTextLayer(
   reporter: ProgressReporter,
 ): Promise<TracedText | null> {
   const name = `"${layer.name}"`
-  const input = plainWhiteText(comp, layer, time)
+  const { input, paint } = plainWhiteText(comp, layer, time)
   if (!input.content) {
     showCommandResult(`${name} is empty at the current frame`, 'error')
     return null
@@ -65,14 +73,19 @@ export async function traceTextLayer(
   }
   const { matrix, plane } = layerToCompMatrix(comp, layer, time)
   const path = transformPath(outline, matrix)
-  return { path, ...(plane && { plane }), points: countPathVertices(path), scale: raster.scale }
+  return { path, paint, ...(plane && { plane }), points: countPathVertices(path), scale: raster.scale }
 }
 
-/** With its animators, but without colours, strokes and cursor. */
-function plainWhiteText(comp: Composition, layer: Layer, time: number): TextLayoutInput {
+/** With its animators, but without colours, strokes and cursor; and the colour that it had. */
+function plainWhiteText(
+  comp: Composition,
+  layer: Layer,
+  time: number,
+): { input: TextLayoutInput; paint: StaticPathPaint } {
   const state = evaluateLayerRenderState(comp, layer, time)
   const { matrix, world, effects } = state
   const input = textLayoutInput(state, null)
+  const paint = textPaint(input)
   Object.assign(input, { fill: WHITE, fillPaint: undefined, strokePaint: { type: 'none' } })
   input.styleRuns &&= input.styleRuns.map(
     ({ fill: _fill, fillPaint: _paint, strokeWidth: _width, ...others }) => others,
@@ -82,7 +95,13 @@ function plainWhiteText(comp: Composition, layer: Layer, time: number): TextLayo
     referencedLayerOutline(comp, layerId, time, matrix, offset, frame),
   )
   delete input.cursorIndex
-  return input
+  return { input, paint }
+}
+
+function textPaint({ fill, fillPaint, styleRuns }: TextLayoutInput): StaticPathPaint {
+  const own = styleAtIndex(styleRuns ?? undefined, 0)
+  const paint = own.fillPaint ?? (own.fill ? undefined : fillPaint)
+  return { ...defaultShapePaint(), fill: own.fill ?? fill, ...(paint && { fillPaint: paint }) }
 }
 
 async function loadFonts({ fontFamily, fontSize, content }: TextLayoutInput): Promise<void> {

@@ -5,7 +5,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import type { Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Layer, ShapeProps } from '../../../document/records/layer-types.ts'
 import { isPathValue } from '../../../document/records/value-predicates.ts'
-import type { Color, PathValue, Vec2 } from '../../../document/records/value-types.ts'
+import type { PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import { PATH_LAYER_LABEL_COLOR } from '../label-colors.ts'
@@ -22,11 +22,8 @@ import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 
 /** A shape of a vector picture, in the picture's own pixels. */
-export interface ConvertedShape {
+export interface ConvertedShape extends StaticPathPaint {
   path: PathValue
-  fill: Color
-  stroke: Color
-  strokeWidth: number
 }
 
 /** A result of an operation on paths, in pixels of the composition. */
@@ -56,6 +53,17 @@ function newPathLayer(comp: Composition, name: string, shape: Partial<ShapeProps
   if (layer.props.type === 'shape') Object.assign(layer.props.shape, shape)
   layer.labelColor = PATH_LAYER_LABEL_COLOR
   return layer
+}
+
+function shapeProps(path: PathValue, paint: StaticPathPaint): Partial<ShapeProps> {
+  const { fill, stroke, strokeWidth, ...style } = copyRecord(paint)
+  return {
+    ...style,
+    path: staticProperty(path),
+    fill: staticProperty(fill),
+    stroke: staticProperty(stroke),
+    strokeWidth: staticProperty(strokeWidth),
+  }
 }
 
 /** "Logo" for one, "Logo 1" and so on for several; never a name that another layer has. */
@@ -115,14 +123,11 @@ function convertLayerToPaths(
       shapes.map(() => source.name),
       namesWithout(before, new Set([layerId])),
     )
-    const layers = shapes.map(({ path, fill, stroke, strokeWidth }, index) => {
+    const layers = shapes.map(({ path, ...paint }, index) => {
       const matrix = [scaleX, 0, 0, scaleY, -layerSize.x / 2, -layerSize.y / 2] as const
-      const layer = newPathLayer(before, names[index]!, {
-        path: staticProperty(transformPath(path, [...matrix])),
-        fill: staticProperty(copyRecord(fill)),
-        stroke: staticProperty(copyRecord(stroke)),
-        strokeWidth: staticProperty(strokeWidth * strokeScale),
-      })
+      const strokeWidth = paint.strokeWidth * strokeScale
+      const placed = transformPath(path, [...matrix])
+      const layer = newPathLayer(before, names[index]!, shapeProps(placed, { ...paint, strokeWidth }))
       return { ...layer, ...placeOf(source), anchorManual: true }
     })
     for (const child of comp.layers) {
@@ -143,18 +148,12 @@ function convertLayerToPaths(
 }
 
 function staticPathLayer(comp: Composition, source: Layer, item: StaticPathItem, name: string): Layer {
-  const { fill, stroke, strokeWidth, ...style } = copyRecord(item.paint)
   const bounds = pathBounds(item.path)
   const center = bounds
     ? { x: (bounds.min.x + bounds.max.x) / 2, y: (bounds.min.y + bounds.max.y) / 2 }
     : { x: 0, y: 0 }
-  const layer = newPathLayer(comp, name, {
-    ...style,
-    path: staticProperty(translatePath(item.path, { x: -center.x, y: -center.y })),
-    fill: staticProperty(fill),
-    stroke: staticProperty(stroke),
-    strokeWidth: staticProperty(strokeWidth),
-  })
+  const placed = translatePath(item.path, { x: -center.x, y: -center.y })
+  const layer = newPathLayer(comp, name, shapeProps(placed, item.paint))
   layer.transform.position = staticProperty(center)
   if (item.plane) {
     setLayer3D(layer, true)

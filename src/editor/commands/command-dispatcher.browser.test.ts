@@ -108,6 +108,17 @@ describe('keys', () => {
     expect([press('Delete'), press('Mod+a')]).toEqual([false, false])
   })
 
+  it.each<SelectionScope>(['effects', 'keyframes'])('select all layers after %s, once none is selected', (scope) => {
+    actions.selectLayers(['A'])
+    setSelectionScope(scope)
+    press('Mod+a')
+    expect(state().selectedLayerIds).toEqual(['A'])
+    actions.selectLayers([])
+    expect([press('Mod+a'), state().selectedLayerIds]).toEqual([true, ['A', 'C']])
+    press('Delete')
+    expect(layerNames()).toEqual(['B'])
+  })
+
   it('jump to the next of very many keyframes', () => {
     const layer = testLayer('solid', 'Baked')
     layer.transform.opacity.keyframes = Array.from({ length: 200_000 }, (_, index) => ({

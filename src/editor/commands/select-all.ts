@@ -2,7 +2,7 @@ import type { KeyframeRef } from '../state/editor-store-types.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { listPinnedGroupIds } from '../state/properties/pinned-groups.ts'
 import { listLayerKeyframeRefs } from '../state/properties/property-access.ts'
-import { getSelectionScope } from '../state/selection-scope.ts'
+import { getSelectionScope, setSelectionScope } from '../state/selection-scope.ts'
 import { keyframeKey } from '../state/selection-records.ts'
 import { activeComp, effectOwner, graphKeyframes, isWorkingInGraph, selectedLayers } from './command-targets.ts'
 
@@ -43,21 +43,32 @@ function selectAllEffects(isInverse: boolean): boolean {
   return ids.length > 0
 }
 
+function selectAllLayers(isInverse: boolean): boolean {
+  const { selectedLayerIds, selectLayers } = editorStore.getState()
+  const ids = activeComp()?.layers.map(({ id }) => id) ?? []
+  selectLayers(isInverse ? ids.filter((id) => !selectedLayerIds.includes(id)) : ids)
+  return true
+}
+
+/** Without selected layers there are no effects or keyframes to choose from, and layers come first. */
+function selectLayersInstead(isInverse: boolean): boolean {
+  if (editorStore.getState().selectedLayerIds.length > 0) return false
+  setSelectionScope('layers')
+  return selectAllLayers(isInverse)
+}
+
 /** Everything of the kind that was worked on last, or what isn't selected of it. Answers whether there was any. */
 export function selectAll(isInverse: boolean): boolean {
-  const { activeTool, selectedLayerIds, selectLayers } = editorStore.getState()
+  const { activeTool } = editorStore.getState()
   // The pen selects the points of its path.
   if (activeTool === 'pen' && !isWorkingInGraph()) return false
   switch (getSelectionScope()) {
     case 'keyframes':
-      return selectAllKeyframes(isInverse)
+      return selectAllKeyframes(isInverse) || selectLayersInstead(isInverse)
     case 'effects':
-      return selectAllEffects(isInverse)
-    case 'layers': {
-      const ids = activeComp()?.layers.map(({ id }) => id) ?? []
-      selectLayers(isInverse ? ids.filter((id) => !selectedLayerIds.includes(id)) : ids)
-      return true
-    }
+      return selectAllEffects(isInverse) || selectLayersInstead(isInverse)
+    case 'layers':
+      return selectAllLayers(isInverse)
     default:
       // These panels select their own.
       return false

@@ -7,7 +7,7 @@ import { actions, openTestComp, testLayer } from '../../state/testing/test-store
 import { beginUndoBatch, endUndoBatch } from '../../state/undo-history.ts'
 import { StatusMessageStore } from '../feedback/status-message.ts'
 import { flushSessionAutosave, startSessionAutosave } from '../session/session-autosave.ts'
-import { SessionStore } from './autosave.ts'
+import { cleanStaleSessionMedia, SessionStore } from './autosave.ts'
 import { decodeProjectFile, encodeProjectFile } from './project-payload.ts'
 
 let restoreStore: () => void
@@ -139,4 +139,17 @@ it('writes only what changed, and holds a whole session whatever fails', async (
   revokeUnusedAssetUrls(new Set())
   expect(await (await readAssetMedia('logo'))?.text()).toBe('picture')
   expect(await atNextStart()).toEqual({ ...open(), ...colors })
+})
+
+it('tells when another editor is open, and deletes nothing then', async () => {
+  await keyValueStore.set('ostrel-asset-other', new Blob(['picture']))
+  let close = () => {}
+  let other: Promise<unknown> = Promise.resolve()
+  await new Promise<void>((isOpen) => {
+    const stayOpen = () => new Promise<void>((resolve) => (isOpen(), (close = resolve)))
+    other = navigator.locks.request('quorvel-editor-run', { mode: 'shared' }, stayOpen)
+  })
+  expect([await cleanStaleSessionMedia(), await keyValueStore.keys()]).toEqual([true, ['ostrel-asset-other']])
+  close()
+  await other
 })

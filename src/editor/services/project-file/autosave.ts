@@ -143,19 +143,20 @@ export const hasAutosavedSession = () => ownSessions.has()
 
 /**
  * Deletes media and parts that no session needs, unless another editor is open, whose media these may be. Every open editor
- * holds the lock until it closes.
+ * holds the lock until it closes. Answers whether another one is open.
  */
-export async function cleanStaleSessionMedia(): Promise<void> {
+export async function cleanStaleSessionMedia(): Promise<boolean> {
   const { locks } = navigator
-  if (!locks) return
+  if (!locks) return false
   let holdShared: Promise<unknown> = Promise.resolve()
   const hold = () => {
     holdShared = locks.request(RUN_LOCK, { mode: 'shared' }, () => new Promise(() => {}))
     holdShared.catch(() => {})
   }
-  await locks.request(RUN_LOCK, { ifAvailable: true }, async (lock) => {
+  return locks.request(RUN_LOCK, { ifAvailable: true }, async (lock) => {
     try {
       if (lock) await ownSessions.removeStale()
+      return !lock
     } finally {
       hold()
     }

@@ -1,9 +1,16 @@
 import { useEffect } from 'react'
 import { PreviewRendererStore, whenRendererSettled } from '../../../preview/client/preview-renderer-store.ts'
+import { APP_NAME } from '../../../bridge/app-config.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { cleanStaleSessionMedia, hasAutosavedSession } from '../../services/project-file/autosave.ts'
 import { isProjectLoadCancelled } from '../../services/project-file/version-gate.ts'
-import { endBlockingLoad, markStartupSettled, showBootStatus } from '../../services/session/boot-screen.ts'
+import {
+  endBlockingLoad,
+  markStartupSettled,
+  showBootStatus,
+  whenUncovered,
+} from '../../services/session/boot-screen.ts'
+import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { errorMessageOf, showErrorDialog } from '../../services/feedback/error-dialog-store.ts'
 import { restoreGpuCheckpoint } from '../../services/session/gpu-recovery.ts'
 import { installProject, setSessionRestorable } from '../../services/session/open-project.ts'
@@ -17,6 +24,7 @@ import {
 } from '../../services/session/task-waits.ts'
 
 const STEP_BUDGET_MS = 4000
+const WARNING_SHOWN_MS = 12_000
 const STAGES = ['starting', 'fonts', 'session', 'tasks', 'finishing'] as const
 
 let startup: Promise<void> | undefined
@@ -62,7 +70,7 @@ async function start() {
   ])
   advance('session', 'Preparing Project')
   if (isRecovered) await blockingWaveformLoad(editorStore.getState().project)
-  const cleanUp = cleanStaleSessionMedia().catch(logFailure('stale session media cleanup failed'))
+  const cleanUp = cleanStaleSessionMedia().then(warnOfOtherTab, logFailure('stale session media cleanup failed'))
   // A project that was opened meanwhile comes first.
   const isUntouched = () => editorStore.getState().project === initialProject
   if (hasTemplate && !isRecovered && isUntouched()) await openTemplate(cleanUp, isUntouched)
@@ -72,6 +80,13 @@ async function start() {
 const logFailure = (what: string) => (error: unknown) => {
   console.error(`[boot] ${what}:`, error)
   return false
+}
+
+/** All tabs write the same session. The desktop's window is alone. */
+function warnOfOtherTab(isOtherOpen: boolean) {
+  if (!isOtherOpen || globalThis.quorvel) return
+  const text = `${APP_NAME} is open in another tab, too. After a crash only the project changed last can be restored: save both.`
+  whenUncovered(() => showStatusMessage(text, 'error', WARNING_SHOWN_MS))
 }
 
 function reportRecovery(error: unknown): false {

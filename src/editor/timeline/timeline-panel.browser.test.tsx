@@ -138,6 +138,18 @@ it('selects layers and their properties with a rectangle over the labels, but no
   expect(store().selectedLayerIds).toEqual(['a', 'b', 'd'])
 })
 
+it('shows a new layer, and stays where it is when others come or go', async () => {
+  openTestComp(Array.from({ length: 40 }, (_, index) => testLayer('solid', `Layer ${index}`)))
+  await expect.poll(() => tracks().scrollHeight).toBeGreaterThan(1000)
+  tracks().scrollTop = 600
+  await redrawn()
+  actions.removeLayers(['Layer 39'])
+  await redrawn()
+  expect(tracks().scrollTop).toBe(600)
+  actions.addLayer('solid', { name: 'New' })
+  await expect.poll(() => tracks().scrollTop).toBe(0)
+})
+
 it('moves a layer in the stack, one step for undo', async () => {
   const [from, to] = ['b', 'd'].map((name) => nameOf(name).getBoundingClientRect())
   await drag({ x: from!.x + 8, y: from!.y + 8 }, { x: from!.x + 8, y: to!.bottom - 2 })

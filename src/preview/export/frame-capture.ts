@@ -4,6 +4,7 @@ import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { createGpuContext } from '../../render/gpu/gpu-context.ts'
 import { waitForGpu } from '../../render/gpu/gpu-work.ts'
 import { createRenderTarget } from '../../render/gpu/render-target.ts'
+import { encodePngAside } from './encode-png.ts'
 import { renderUntilComplete } from './export-frames.ts'
 
 const CAPTURE_MS = 20_000
@@ -94,11 +95,6 @@ async function encodeScaled(surface: OffscreenCanvas, maxSide: number) {
   const scale = Math.min(1, maxSide / Math.max(surface.width, surface.height))
   const width = Math.max(1, Math.round(surface.width * scale))
   const height = Math.max(1, Math.round(surface.height * scale))
-  const canvas = new OffscreenCanvas(width, height)
-  const context = canvas.getContext('2d')
-  if (!context) throw new Error('Could not create a 2D canvas')
-  context.imageSmoothingQuality = 'high'
-  context.drawImage(surface, 0, 0, width, height)
-  const file = await canvas.convertToBlob({ type: 'image/png' })
+  const file = await encodePngAside(surface, { width, height, colorSpace: 'srgb' })
   return { base64: bytesToBase64(new Uint8Array(await file.arrayBuffer())), width, height }
 }

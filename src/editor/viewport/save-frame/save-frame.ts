@@ -1,3 +1,4 @@
+import { encodePngAside } from '../../../preview/export/encode-png.ts'
 import { withDrawnFrame } from '../../../preview/export/frame-capture.ts'
 import { downloadFile } from '../../../preview/export/output-destinations.ts'
 import {
@@ -116,10 +117,10 @@ export async function saveFrameAsPng(): Promise<void> {
   if (!isComplete) showStatusMessage(`Saved ${name}, but some media were not ready and are missing in it`, 'error')
 }
 
-async function encodePng(surface: OffscreenCanvas): Promise<Blob> {
-  const data = await surface.convertToBlob({ type: 'image/png' }).catch(() => null)
-  if (!data) throw new Error('Could not encode PNG')
-  return data
+function encodePng(surface: OffscreenCanvas): Promise<Blob> {
+  const { width, height } = surface
+  const colorSpace = surface.getContext('webgl2')!.drawingBufferColorSpace
+  return encodePngAside(surface, { width, height, colorSpace })
 }
 
 /** For buttons and menus. */

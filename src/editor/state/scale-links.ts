@@ -18,3 +18,16 @@ export function isScaleLinked(
 ): boolean {
   return isScaleLinkPath(path) && !state.scaleUnlinkedIds.includes(scaleLinkKey(layerId, path))
 }
+
+/** Copies can be edited axis by axis like their sources. `newIds` leads from the sources to the copies. */
+export function copyScaleLinks(
+  draft: Pick<EditorStoreState, 'scaleUnlinkedIds'>,
+  newIds: ReadonlyMap<string, string>,
+): void {
+  const copied = draft.scaleUnlinkedIds.flatMap((key) => {
+    const [layerId = ''] = key.split(':')
+    const copyId = newIds.get(layerId)
+    return copyId ? key.replace(layerId, copyId) : []
+  })
+  if (copied.length > 0) draft.scaleUnlinkedIds = [...draft.scaleUnlinkedIds, ...copied]
+}

@@ -8,6 +8,7 @@ import type { EditorStoreState } from '../editor-store-types.ts'
 import { copyLayersAsNew } from '../layers/layer-copies.ts'
 import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
 import { nextCopyName } from '../names.ts'
+import { copyScaleLinks } from '../scale-links.ts'
 import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { showComp } from './playback.ts'
@@ -68,6 +69,7 @@ function duplicateComp(compId: string): string {
   const source = findComp(project, compId)
   if (!source) return ''
   const { layers, ...settings } = source
+  const copies = copyLayersAsNew(plainRecord(layers))
   const copy: Composition = {
     ...copyRecord(settings),
     id: generateId('comp'),
@@ -75,9 +77,12 @@ function duplicateComp(compId: string): string {
       source.name,
       project.compositions.map(({ name }) => name),
     ),
-    layers: copyLayersAsNew(plainRecord(layers)).layers,
+    layers: copies.layers,
   }
-  changeDocument((draft) => insertAndShowComp(draft, copy, compId))
+  changeDocument((draft) => {
+    insertAndShowComp(draft, copy, compId)
+    copyScaleLinks(draft, copies.newIds)
+  })
   return copy.id
 }
 

@@ -11,6 +11,7 @@ import { clampLayerToSource, layerAssetId } from '../layers/source-range.ts'
 import { firstContentIndex } from '../layers/stack-position.ts'
 import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
+import { copyScaleLinks } from '../scale-links.ts'
 import { plainRecord } from '../working-copy.ts'
 
 interface LayerPasteActions {
@@ -70,6 +71,7 @@ function pasteLayers() {
       layers.flatMap(({ effects }) => effects),
     )
     copyPanelExpansion(draft.project, newIds, copied.expansion)
+    copyScaleLinks(draft, newIds)
     draft.selectedLayerIds = layers.map(({ id }) => id)
   })
 }

@@ -4,6 +4,7 @@ import { composeLayerMatrix2D } from '../../../document/layers/layer-matrices.ts
 import type { Asset } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { editorStore } from '../editor-store.ts'
+import { isScaleLinked } from '../scale-links.ts'
 import { actions, activeComp, layerNamed, layerNames, openTestComp, testLayer } from '../testing/test-store.ts'
 
 const clip: Asset = { id: 'clip', name: 'clip', type: 'video', duration: 6 }
@@ -68,6 +69,25 @@ it('duplicates layers so that the copies name each other, but keep their parents
   expect(layerNames().slice(0, 5)).toEqual(['camera', 'hull 2', 'hull', 'child 2', 'child'])
   actions.duplicateLayers(['child'])
   expect(selection()[0]).toMatchObject({ name: 'child 3', matteLayerId: 'matte' })
+})
+
+it('lets copies be scaled axis by axis like their sources, however they are made', () => {
+  const isLinked = (path: string) => isScaleLinked(editorStore.getState(), activeComp().layers.at(-1)!.id, path)
+  openTestComp([testLayer('shape', 'bar')])
+  actions.toggleScaleLink('bar')
+  const copyBy = [
+    () => actions.duplicateLayers(['bar']),
+    () => actions.splitLayers(['bar'], 5),
+    () => (actions.copyLayers(['bar']), actions.pasteLayers()),
+  ]
+  for (const copy of copyBy) {
+    copy()
+    const [{ id }] = selection() as [Layer]
+    expect(isScaleLinked(editorStore.getState(), id, 'transform.scale')).toBe(false)
+    expect(isScaleLinked(editorStore.getState(), id, 'props.shape.size')).toBe(true)
+  }
+  actions.duplicateComp('comp')
+  expect([isLinked('transform.scale'), isLinked('props.shape.size')]).toEqual([false, true])
 })
 
 it('cuts a layer in two without a jump in its medium', () => {

@@ -17,6 +17,7 @@ import { movableLayers } from '../layers/layer-selection.ts'
 import { layerSourceOffset, setLayerSourceOffset } from '../layers/source-range.ts'
 import { nextCopyName } from '../names.ts'
 import { copyPanelExpansion } from '../panel-expansion.ts'
+import { copyScaleLinks } from '../scale-links.ts'
 import { getState } from '../store-state.ts'
 import { plainRecord } from '../working-copy.ts'
 import { layerMoveActions } from './layer-moves.ts'
@@ -71,6 +72,7 @@ function insertCopies(
   nameCopiesInFormulas(copies, sources, before, { ...before, layers: stack }, newIds)
   comp.layers = stack
   copyPanelExpansion(draft.project, newIds)
+  copyScaleLinks(draft, newIds)
   draft.selectedLayerIds = copies.map(({ id }) => id)
 }
 

@@ -70,6 +70,13 @@ const COMPARISONS: Readonly<Record<string, (scene: Scene) => Promise<number>>> =
     for (const frames of [3, 2, 1]) await draw({ ...frameOf(scene), time: TIME - frames / 25 })
     return differentPixels(await draw(frameOf(scene)), await draw(frameOf(scene), 'withoutShortcuts'), 6)
   },
+  // A layer comes back, and then all that was kept without it is wrong.
+  'after an edit': async (scene) => {
+    const [comp, ...others] = scene
+    const less = comp.layers.filter((_, index) => index !== comp.layers.length >> 1)
+    for (const layers of [less, less, less]) await draw(frameOf([{ ...comp, layers }, ...others]))
+    return differentPixels(await draw(frameOf(scene)), await draw(frameOf(scene), 'withoutShortcuts'), 6)
+  },
   // Single pixels may fall on the other side of a hard step.
   'in the middle of a larger picture': async (scene) =>
     Math.max(0, differentPixels(await draw(frameOf(scene)), await draw(frameOf(scene), 'withRoom'), 12) - 20),

@@ -1,4 +1,4 @@
-import type { Rect } from '../../document/records/value-types.ts'
+import type { Rect, Vec2 } from '../../document/records/value-types.ts'
 
 // Rectangles of whole pixels. Null is the empty one.
 
@@ -29,6 +29,10 @@ export function intersectPixels(a: Rect | null, b: Rect | null): Rect | null {
   const w = Math.min(a.x + a.w, b.x + b.w) - x
   const h = Math.min(a.y + a.h, b.y + b.h) - y
   return w > 0 && h > 0 ? { x, y, w, h } : null
+}
+
+export function movedPixels<Pixels extends Rect | null>(rect: Pixels, { x, y }: Vec2): Pixels {
+  return rect && { ...rect, x: rect.x + x, y: rect.y + y }
 }
 
 /** What is left of a rectangle without another, in up to four pieces. */

@@ -104,6 +104,16 @@ function addMovingCamera(random: Random): void {
   actions.setPropertyValue(id, 'transform.position', { ...value, x, y }, 2)
 }
 
+/** Mostly, all that lies below the title stands still. */
+function addTitleOverAdjustment(random: Random, assets: readonly Asset[]): void {
+  const adjustment = addLayer(random, assets, 'adjustment')
+  addEffect(random, adjustment, random.pick(TELLING_EFFECTS), random.chance(0.5))
+  const title = addLayer(random, assets, 'text')
+  actions.reorderLayer(title, 0)
+  actions.addOrUpdateKeyframe(title, 'transform.position', 0)
+  actions.setPropertyValue(title, 'transform.position', vec2(random.between(0, 128), random.between(0, 72)), 2)
+}
+
 /** Opens a composition with a scene in it. */
 export function buildRandomScene(random: Random, assets: readonly Asset[]): void {
   openScene(assets)
@@ -140,4 +150,5 @@ export function buildRandomScene(random: Random, assets: readonly Asset[]): void
     if (group && random.chance(0.3)) actions.duplicateLayers([group.id])
   }
   if (activeComp().layers.some(({ threeD }) => threeD)) addMovingCamera(random)
+  if (random.chance(0.4)) addTitleOverAdjustment(random, assets)
 }

@@ -20,6 +20,7 @@ import type { EngineParts } from './engine-parts.ts'
 import { createCompositing } from './frame-compositing.ts'
 import { createTextRasters } from './text-layers.ts'
 import { NestedPictures } from './nested-pictures.ts'
+import { StillGroundFinder } from './still-ground.ts'
 import { StillLayerCache } from './still-layers.ts'
 
 /** Every part of an engine. They may use each other as soon as all are here. */
@@ -29,6 +30,7 @@ export function createEngineParts(engine: EngineContext): EngineParts {
     compositing: createCompositing(engine),
     nested: new NestedPictures(engine.targets),
     stills: new StillLayerCache(engine),
+    ground: new StillGroundFinder(engine),
     color: new OcioGpuProcessor(gl),
     shapes: new ShapeRasterCache(gl),
     gradientShapes: new GradientShapeCache(gl),

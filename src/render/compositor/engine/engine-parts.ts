@@ -21,7 +21,9 @@ import type {
   ShapeRasters,
   MediaTexture,
 } from '../raster/raster-types.ts'
+import type { FrameJob } from './frame-job.ts'
 import type { NestedPictures } from './nested-pictures.ts'
+import type { SeenItem } from './seen-items.ts'
 
 export interface LayerRoute {
   /** 'flat' is a layer in space before it is projected. */
@@ -275,14 +277,31 @@ export interface StillLayers extends EnginePart {
   staysFlat(job: LayerJob): boolean
   /** Whether it has been looking the same. */
   isStill(job: LayerJob, route: LayerRoute): boolean
+  /** Any other picture, if an earlier frame has kept it and it looks the same. */
+  keptPicture(key: string, look: unknown): PlacedPicture | null
+  /** Copies it for later frames, if its look isn't new. */
+  keepPicture(key: string, look: unknown, picture: RenderTarget): void
   /** Also for when something changed that isn't part of the document. */
   releaseDocument(): void
+}
+
+/** So many layers from the bottom up, of which one picture can be kept. */
+export interface GroundLevel {
+  readonly count: number
+  readonly key: string
+  readonly look: unknown
+}
+
+export interface StillGround extends EnginePart {
+  /** The highest comes first. None reaches above a layer that has just changed. */
+  levels(frameJob: FrameJob, seen: readonly SeenItem[]): GroundLevel[]
 }
 
 export interface EngineParts {
   readonly compositing: Compositing
   readonly nested: NestedPictures
   readonly stills: StillLayers
+  readonly ground: StillGround
   readonly color: OcioGpuProcessor
   readonly shapes: ShapeRasters
   readonly gradientShapes: GradientShapes

@@ -18,8 +18,9 @@ import { layerContent } from './layer-rasterizing.ts'
 import { routeInFrame, isPlainContent } from './layer-routes.ts'
 import { LayerStack } from './layer-stack.ts'
 import { imageOf } from './media-layers.ts'
-import { seenItems } from './seen-items.ts'
+import { type SeenItem, seenItems } from './seen-items.ts'
 import { splicedFrameSteps } from './spliced-layers.ts'
+import { drawOverGround } from './still-ground.ts'
 import { drawTextSelection } from './text-selection-overlay.ts'
 import { applyMatte } from './track-mattes.ts'
 
@@ -92,20 +93,23 @@ function* addLayers(engine: EngineContext, own: FrameTargets, stack: LayerStack,
   if (engine.frame.mode === 'export') yield* loadImages(engine, layers)
   const seen = seenItems(engine, frameJob, items, shown)
   const pieces = new PieceKeeper(seen.map(({ item }) => item))
-  for (const { item, needed, hidden } of seen) {
-    yield
-    const { state } = item
-    // Guides and sounds of other layers are evaluated while a layer is drawn.
-    setEvaluationComp(state.spliced?.comp ?? frame.comp)
-    if (!state.layer.adjustment) yield* addLayer(engine, own, { frameJob, item, hidden, stack, pieces })
-    else {
-      const below = stack.look()
-      const flatten = () => stack.flatten()
-      const adjusted = yield* applyAdjustment(engine, frameJob, state, { below, flatten, needed })
-      // Other modes only ever add to the alpha.
-      if (!(adjusted instanceof LentPicture)) stack.replace(adjusted, state.blendMode !== 'normal')
+  function* draw(part: readonly SeenItem[]): Steps<void> {
+    for (const { item, needed, hidden } of part) {
+      yield
+      const { state } = item
+      // Guides and sounds of other layers are evaluated while a layer is drawn.
+      setEvaluationComp(state.spliced?.comp ?? frame.comp)
+      if (!state.layer.adjustment) yield* addLayer(engine, own, { frameJob, item, hidden, stack, pieces })
+      else {
+        const below = stack.look()
+        const flatten = () => stack.flatten()
+        const adjusted = yield* applyAdjustment(engine, frameJob, state, { below, flatten, needed })
+        // Other modes only ever add to the alpha.
+        if (!(adjusted instanceof LentPicture)) stack.replace(adjusted, state.blendMode !== 'normal')
+      }
     }
   }
+  yield* drawOverGround(engine, own, { frameJob, seen, stack, draw })
 }
 
 /** All at once; a render waits for them at the end of the step instead of drawing a frame that it can't use. */

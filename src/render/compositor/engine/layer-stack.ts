@@ -116,6 +116,11 @@ export class LayerStack {
     return target
   }
 
+  /** The same, if that takes no pass. */
+  settled(): RenderTarget | null {
+    return this.#lent || this.#isPremultiplied || this.#gathered || this.#single ? null : this.look()
+  }
+
   /** Everything so far as one picture in straight colour, which still belongs to the stack. */
   flatten(): RenderTarget {
     this.#drawLent()

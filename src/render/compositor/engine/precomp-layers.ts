@@ -5,7 +5,7 @@ import type { Composition, MotionBlurSettings } from '../../../document/records/
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
-import { allPixels, intersectPixels } from '../../gpu/pixel-rect.ts'
+import { allPixels, intersectPixels, movedPixels } from '../../gpu/pixel-rect.ts'
 import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
@@ -164,7 +164,7 @@ function placeNested(engine: EngineContext, picture: NestedPicture, nested: Nest
   const corner = alignedCorner(placed, target)
   if (corner || !drawn) {
     const { x, y } = corner ?? { x: 0, y: 0 }
-    const region = intersectPixels(drawn && { ...drawn, x: drawn.x + x, y: drawn.y + y }, allPixels(scope))
+    const region = intersectPixels(movedPixels(drawn, { x, y }), allPixels(scope))
     return alignedDrawing(target.drawnTexture, { x, y }, region, isPremultiplied)
   }
   const toBuffer = bufferMatrix(scope, job.state.matrix)

@@ -10,6 +10,7 @@ import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, largestDifference, passBench, type Picture } from '../../testing/pass-bench.ts'
 import {
   box,
+  type BoxOptions,
   centered,
   inSpace,
   lensCamera,
@@ -233,6 +234,65 @@ it('keeps images only as long as the document has their assets', async () => {
   }, 10_000)
   await renderScene(comp)
   expect(engine.mediaTextureBytes()).toBe(0)
+})
+
+describe('layers that stand still below a moving one', () => {
+  const moving = transformed(square(), { position: ramp({ x: 4, y: 16 }, { x: 44, y: 16 }, 1) })
+  const all = (changes: Partial<BoxOptions>) => box(size, { ...whole, color: blue, ...changes })
+  const photo = all({ id: 'photo' })
+  const faint = transformed(square({ id: 'faint' }), { opacity: staticProperty(60) })
+  const blurring = all({ id: 'blur', adjustment: true, effects: [blur] })
+  const matte = square({ id: 'matte', visible: false })
+  const turning = (layer: Layer) => transformed(layer, { rotation: ramp(0, 90, 1) })
+  const later = { inPoint: 0.28 }
+
+  /** The fourth frame after three others, and the same drawn anew. */
+  async function fourthFrame(layers: Layer[], edited = layers) {
+    const comp = frameOf([moving, ...layers])
+    for (const time of [0, 0.1, 0.2]) await renderScene(comp, { time })
+    const kept = await measured({ ...comp, layers: [moving, ...edited] }, { time: 0.3 })
+    const named = (id: string | null | undefined) => id && `${id} anew`
+    const others = edited.map((layer) => ({ ...layer, id: named(layer.id)!, matteLayerId: named(layer.matteLayerId) }))
+    const anew = await measured(frameOf([moving, ...(others as Layer[])]), { time: 0.3 })
+    return { saved: anew.passes - kept.passes, difference: largestDifference(kept.image, anew.image) }
+  }
+
+  it.each<[string, Layer[]]>([
+    ['an adjustment', [blurring, photo]],
+    ['an adjustment of what is transparent', [blurring, faint]],
+    ['a blend mode', [all({ id: 'top', blendMode: 'screen', color: red }), faint, photo]],
+    ['a matte', [blurring, { ...photo, matteLayerId: matte.id }, matte]],
+    [
+      'an adjustment below another that moves',
+      [turning(all({ id: 'turning', adjustment: true, effects: [blur] })), blurring, photo],
+    ],
+  ])('are drawn once, to the bit: %s', async (_name, layers) => {
+    const { saved, difference } = await fourthFrame(layers)
+    expect(difference).toBe(0)
+    expect(saved).toBeGreaterThan(0)
+  })
+
+  const grain = effect('grain', defaultValues(effectDefinition('grain')))
+  const turningMatte = { ...matte, ...turning(matte) }
+  it.each<[string, Layer[], Layer[]?]>([
+    ['one appears', [blurring, { ...faint, ...later }, photo]],
+    ['the adjustment appears', [{ ...blurring, ...later }, faint, photo]],
+    ['their matte turns', [blurring, { ...photo, matteLayerId: 'matte' }, turningMatte]],
+    [
+      'there is grain',
+      [all({ id: 'grain', adjustment: true, effects: [grain] }), all({ color: { r: 0.5, g: 0.5, b: 0.5, a: 1 } })],
+    ],
+    ['one fades', [blurring, transformed(faint, { opacity: ramp(100, 0, 1) }), photo]],
+    ['their order changes', [blurring, faint, photo], [blurring, photo, faint]],
+    ['one is deleted', [blurring, faint, photo], [blurring, photo]],
+    [
+      'the matte is inverted',
+      [blurring, { ...photo, matteLayerId: 'matte' }, matte],
+      [blurring, { ...photo, matteLayerId: 'matte', matteInverted: true }, matte],
+    ],
+  ])('are drawn anew when %s', async (_name, layers, edited) => {
+    expect((await fourthFrame(layers, edited)).difference).toBe(0)
+  })
 })
 
 describe('motion blur of a layer that slides', () => {

@@ -8,7 +8,7 @@ import type { FrameJob } from './frame-job.ts'
 import { uprightDrawing } from './layer-rasterizing.ts'
 import { isPlainContent, routeInFrame } from './layer-routes.ts'
 
-interface SeenItem {
+export interface SeenItem {
   item: DrawItem
   /** The pixels that anything will look at once the item is drawn. */
   needed: Rect

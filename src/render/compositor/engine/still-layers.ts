@@ -4,7 +4,7 @@ import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import { hasFloatTargets } from '../../gpu/gpu-context.ts'
 import type { RenderTarget, TargetFormat } from '../../gpu/gpu-types.ts'
-import { allPixels, pixelCount } from '../../gpu/pixel-rect.ts'
+import { allPixels, movedPixels, pixelCount } from '../../gpu/pixel-rect.ts'
 import { BYTES_PER_PIXEL, createFrameTarget, type GpuRenderTarget } from '../../gpu/render-target.ts'
 import { currentFrame, TextureRetention } from '../../gpu/texture-retention.ts'
 import { type Drawing, runDrawing, stackDrawing } from '../passes/drawing.ts'
@@ -75,6 +75,8 @@ const FLAT_ROUTE = { kind: 'flat', isProjected: false, plan: null } as const
 
 const ANYWHERE: Vec2 = { x: 0, y: 0 }
 
+const IN_PLACE = { at: ANYWHERE, isSoft: false, isFlat: false }
+
 const isSamePlace = (a: Vec2, b: Vec2) => a.x === b.x && a.y === b.y
 
 /**
@@ -124,12 +126,19 @@ export class StillLayerCache implements StillLayers {
     const route: LayerRoute = { ...FLAT_ROUTE, draw }
     const key = `${rasterKey(this.#engine, job.state)} flat`
     const entry = this.#sameAsBefore(key, job, route)
-    if (entry?.kept) {
-      const { target, place, isPremultiplied } = this.#shownAgain(key, entry.kept)
-      return { target, corner: place, isPremultiplied }
-    }
+    const placed = this.#placed(key, entry)
+    if (placed) return placed
     const target = yield* entry ? this.#drawAndKeep(key, entry, route, false) : draw()
     return target && { target, corner: ANYWHERE, isPremultiplied: false }
+  }
+
+  keptPicture(key: string, look: unknown): PlacedPicture | null {
+    return this.#placed(key, this.#entryOf(key, look, IN_PLACE))
+  }
+
+  keepPicture(key: string, look: unknown, picture: RenderTarget): void {
+    const entry = this.#entryOf(key, look, IN_PLACE)
+    if (entry && !entry.kept) this.#keep(key, entry, picture, false)
   }
 
   #placeOf({ state }: LayerJob, route: LayerRoute): Vec2 {
@@ -152,6 +161,15 @@ export class StillLayerCache implements StillLayers {
     const seen = isMovable ? { ...job, state: { ...state, matrix: [a, b, c, d, 0, 0] } } : job
     const look = this.#engine.takesShortcuts ? lookOf(this.#engine, seen as LayerJob, route) : null
     if (!look) return null
+    return this.#entryOf(key, look, {
+      at: this.#placeOf(job, route),
+      isSoft: isMovable,
+      isFlat: route.kind === 'flat',
+    })
+  }
+
+  /** Null while the look is new. */
+  #entryOf(key: string, look: unknown, kind: Pick<Entry, 'at' | 'isSoft' | 'isFlat'>): Entry | null {
     const frame = currentFrame(this.#engine.gl)
     const known = this.#entries.get(key)
     if (known && isSameValue(known.look, look)) {
@@ -160,16 +178,7 @@ export class StillLayerCache implements StillLayers {
     }
     const isLasting = known?.kept?.wasShownAgain === true
     this.#forget(key)
-    const entry: Entry = {
-      look,
-      at: this.#placeOf(job, route),
-      since: frame,
-      lastUsed: frame,
-      isLasting,
-      kept: null,
-      isSoft: isMovable,
-      isFlat: route.kind === 'flat',
-    }
+    const entry: Entry = { look, since: frame, lastUsed: frame, isLasting, kept: null, ...kind }
     this.#entries.set(key, entry)
     return isLasting ? entry : null
   }
@@ -187,6 +196,12 @@ export class StillLayerCache implements StillLayers {
     this.#retention.touch(key)
     kept.wasShownAgain = true
     return kept
+  }
+
+  #placed(key: string, entry: Entry | null): PlacedPicture | null {
+    if (!entry?.kept) return null
+    const { target, place, isPremultiplied } = this.#shownAgain(key, entry.kept)
+    return { target, corner: place, isPremultiplied }
   }
 
   #restored(key: string, entry: Entry, job: LayerJob, route: LayerRoute): Drawing | null {
@@ -238,6 +253,7 @@ export class StillLayerCache implements StillLayers {
     const copy = alignedDrawing(picture.drawnTexture, corner, allPixels(target), false)
     if (isPremultiplied) stackDrawing(pass, target, copy, 1)
     else runDrawing(pass, target, copy)
+    target.opaque = movedPixels(picture.opaque, corner)
   }
 
   #makeRoom(bytes: number): boolean {

@@ -12,7 +12,9 @@ import type { MaskRasterSpec } from '../raster/raster-types.ts'
 import { bufferMatrix } from './buffer-space.ts'
 import { hasEffect } from './effect-lists.ts'
 import { type EngineContext, withTargets } from './engine-context.ts'
+import type { LayerRoute } from './engine-parts.ts'
 import type { FrameJob } from './frame-job.ts'
+import { lookOf } from './layer-looks.ts'
 import { layerBlur, routeOf } from './layer-routes.ts'
 import { rasterKey } from './layer-space.ts'
 import { reEval } from './spliced-layers.ts'
@@ -32,7 +34,7 @@ export function applyMatte(
     const { matteLayerId, matteInverted: inverted = false, matteSource } = state.layer
     if (!matteLayerId) return picture
     const source = matteState(frameJob, job, matteLayerId)
-    const matte = source ? own.take(yield* drawMatte(engine, { state: source, comp, time }, frameJob)) : null
+    const matte = source ? own.take(yield* matteRoute(engine, { state: source, comp, time }, frameJob).draw()) : null
     if (!source || !matte) return inverted ? picture : null
     // Where the matte holds nothing, nothing of the layer is left.
     const region = inverted ? picture.drawn : intersectPixels(picture.drawn, matte.drawn)
@@ -58,12 +60,22 @@ function matteState({ states }: FrameJob, { state, comp, time }: LayerJob, matte
   return reEval({ ...state, layer, isMatteSource: true }, comp, time)
 }
 
+/** What the layer's matte is drawn from, as `lookOf` says it of a layer; null if that can't be said. */
+export function lookOfMatte(engine: EngineContext, frameJob: FrameJob, job: LayerJob): unknown[] | null {
+  const { state, comp, time } = job
+  const source = state.layer.matteLayerId ? matteState(frameJob, job, state.layer.matteLayerId) : null
+  if (!source) return []
+  const matte = { state: source, comp, time }
+  const look = lookOf(engine, matte, matteRoute(engine, matte, frameJob))
+  return look && [look, ownOpacity(source)]
+}
+
 /** A matte shows no echoes, and no motion blur is handed down to it. */
-function drawMatte(engine: EngineContext, job: LayerJob, { camera }: FrameJob): Steps<RenderTarget | null> {
+function matteRoute(engine: EngineContext, job: LayerJob, { camera }: FrameJob): LayerRoute {
   const { state, comp } = job
   const followsTime = hasEffect(state.effects, 'temporal-blur')
   const blur = followsTime || (comp.motionBlur.enabled && state.layer.motionBlur) ? layerBlur(engine, job) : null
-  return routeOf(engine, job, { blur, camera, followsTime }).draw()
+  return routeOf(engine, job, { blur, camera, followsTime })
 }
 
 const EMPTY_PATH: PathValue = { closed: false, vertices: [] }

@@ -1,6 +1,20 @@
 import { type AnyCanvas, requireFloatTargets } from './gpu-context.ts'
 import { accountAllocation } from './render-target.ts'
 
+/** Fills the texture with the upper left part of a canvas, in premultiplied colour. */
+export function uploadCanvasPart(
+  gl: WebGL2RenderingContext,
+  texture: WebGLTexture,
+  canvas: OffscreenCanvas,
+  { width, height }: { width: number; height: number },
+): void {
+  accountAllocation(gl, width * height * 4, false)
+  gl.bindTexture(gl.TEXTURE_2D, texture)
+  gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, true)
+  gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, width, height, 0, gl.RGBA, gl.UNSIGNED_BYTE, canvas)
+  gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false)
+}
+
 /** Fills the texture with an image, by default with premultiplied colour. */
 export function uploadImageTexture(
   gl: WebGL2RenderingContext,

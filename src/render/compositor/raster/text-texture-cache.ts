@@ -1,11 +1,11 @@
 import { registerBuiltinFonts } from '../../content/fonts/builtin-fonts.ts'
 import { fontChanges } from '../../content/fonts/font-registry.ts'
 import { pendingFaceAnswers } from '../../content/fonts/instanced-faces.ts'
-import { fittingScale, prepareRaster, SOFTWARE_CANVAS } from '../../content/raster/raster-canvas.ts'
+import { fittingScale, prepareRaster, resetRoomyCanvas, SOFTWARE_CANVAS } from '../../content/raster/raster-canvas.ts'
 import { snapTextScale } from '../../content/raster/raster-scale.ts'
 import { drawTextLayout, textPictureSize } from '../../content/text/draw-text-layout.ts'
 import type { TextLayoutInput, TextRasterSink } from '../../content/text/text-types.ts'
-import { uploadImageTexture } from '../../gpu/texture-uploads.ts'
+import { uploadCanvasPart } from '../../gpu/texture-uploads.ts'
 import { RasterStore } from './raster-store.ts'
 
 export interface TextTextureEntry {
@@ -23,6 +23,8 @@ export class TextTextureCache {
   readonly #gl: WebGL2RenderingContext
   readonly #store: RasterStore<TextTextureEntry & { fontChange: number }>
   readonly #canvas = new OffscreenCanvas(1, 1)
+  /** Of the picture that was drawn last, in the canvas's upper left corner. */
+  #pixels = { width: 0, height: 0 }
   #scratch: OffscreenCanvas | undefined
 
   constructor(gl: WebGL2RenderingContext) {
@@ -45,9 +47,9 @@ export class TextTextureCache {
     const pendingBefore = pendingFaceAnswers()
     const size = drawTextLayout(input, this.#sink(ctx, scale))
     const isExact = pendingFaceAnswers() === pendingBefore
-    const { width, height } = this.#canvas
-    return this.#store.replace(layerKey, source, width * height * 4, (texture) => {
-      uploadImageTexture(this.#gl, texture, this.#canvas)
+    const pixels = this.#pixels
+    return this.#store.replace(layerKey, source, pixels.width * pixels.height * 4, (texture) => {
+      uploadCanvasPart(this.#gl, texture, this.#canvas, pixels)
       return { texture, ...size, isExact, fontChange: currentFontChange(isExact) }
     })
   }
@@ -64,14 +66,16 @@ export class TextTextureCache {
       ctx,
       resize: (width, height) => {
         scale = fittingScale(wantedScale, width, height)
-        prepareCanvas(ctx, width, height, scale)
+        this.#pixels = prepareRaster(ctx, width, height, scale, resetRoomyCanvas)
         return scale
       },
       scratch: (width, height) => {
         this.#scratch ??= new OffscreenCanvas(1, 1)
         const scratch = this.#scratch.getContext('2d', SOFTWARE_CANVAS)
         if (!scratch) return null
-        prepareCanvas(scratch, width, height, scale)
+        prepareRaster(scratch, width, height, scale)
+        scratch.textBaseline = 'middle'
+        scratch.textAlign = 'left'
         return { ctx: scratch, image: this.#scratch }
       },
     }
@@ -94,11 +98,4 @@ export class TextTextureCache {
 /** Text in exactly the right faces changes only with the fonts' files; stand-ins give way to every new face. */
 function currentFontChange(isExact = true): number {
   return isExact ? fontChanges().sources : fontChanges().all
-}
-
-/** Empties the canvas and makes it count in layer pixels. */
-function prepareCanvas(ctx: OffscreenCanvasRenderingContext2D, width: number, height: number, scale: number): void {
-  prepareRaster(ctx, width, height, scale)
-  ctx.textBaseline = 'middle'
-  ctx.textAlign = 'left'
 }

@@ -25,9 +25,37 @@ export function fittingScale(wanted: number, width: number, height: number): num
   return Math.max(MIN_RASTER_SCALE, Math.min(wanted, MAX_RASTER_SIZE / width, MAX_RASTER_SIZE / height))
 }
 
-/** Makes the canvas ready for content of a size in layer pixels. */
-export function prepareRaster(context: Canvas2D, width: number, height: number, scale: number): void {
+interface RasterSize {
+  width: number
+  height: number
+}
+
+/** Makes the canvas ready for content of a size in layer pixels. Answers its size in its own pixels. */
+export function prepareRaster(
+  context: Canvas2D,
+  width: number,
+  height: number,
+  scale: number,
+  reset = resetCanvas,
+): RasterSize {
   const pixels = (length: number) => Math.max(2, Math.min(MAX_RASTER_SIZE, Math.round(length * scale)))
-  resetCanvas(context, pixels(width), pixels(height))
-  context.setTransform(context.canvas.width / width, 0, 0, context.canvas.height / height, 0, 0)
+  const size = { width: pixels(width), height: pixels(height) }
+  reset(context, size.width, size.height)
+  context.setTransform(size.width / width, 0, 0, size.height / height, 0, 0)
+  return size
+}
+
+/** A canvas of so many pixels is cleared in no time. */
+const SMALL_CANVAS = 2 ** 18
+
+/**
+ * Empties the canvas, which has at least that size then. Without a GPU, a worker waits for the page's thread with every
+ * new size, so contents of many sizes share one with room for all.
+ */
+export function resetRoomyCanvas(context: Canvas2D, width: number, height: number): void {
+  const { canvas } = context
+  const hasRoom = canvas.width >= width && canvas.height >= height
+  if (hasRoom && canvas.width * canvas.height <= Math.max(SMALL_CANVAS, 4 * width * height)) return context.reset()
+  const roomFor = (length: number) => 2 ** Math.ceil(Math.log2(length))
+  Object.assign(canvas, { width: roomFor(width), height: roomFor(height) })
 }

@@ -213,13 +213,15 @@ it('writes frames that say what their colors are', async () => {
   globalThis.quorvel = createFakeDesktopBridge({ saveBinaryFile }).bridge
   const location = { dirPath: '/films', pageFolder: null }
   for (const format of ['png', 'jpg'] as const) await renderForDisplay('Display P3 - Display', { format, location })
+  await renderForDisplay('Rec.2100-PQ - Display', { format: 'png', location })
   globalThis.quorvel = undefined
   const context = new OffscreenCanvas(1, 1).getContext('2d')!
+  const shown: string[] = []
   for (const file of files) {
     context.drawImage(await createImageBitmap(file), 0, 0)
-    expect(nameOf(context.getImageData(0, 0, 1, 1).data)).toBe('red')
+    shown.push(nameOf(context.getImageData(0, 0, 1, 1).data))
   }
-  expect(files).toHaveLength(2)
+  expect(shown).toEqual(['red', 'red', expect.stringMatching(/^1\d\d \d \d$/)])
 })
 
 it('writes silence as sound', async () => {

@@ -4,7 +4,7 @@ import type { Composition, Project, WorkArea } from '../../document/records/docu
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
 import { mixdownCompositionAudio, type AudioMix } from '../audio/mixdown.ts'
 import { SOUND_RATE } from '../audio/sound-tracks.ts'
-import { loadDisplayedColors } from '../../render/compositor/color/displayed-colors.ts'
+import { loadDisplayedColors, type DisplayedColors } from '../../render/compositor/color/displayed-colors.ts'
 import { layersWithFailedColorEffects } from '../../render/compositor/color/color-effect-failures.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { createContainer, loadEncoders, resolveAudioEncoding, resolveVideoCodec, type Packages } from './encoders.ts'
@@ -21,6 +21,7 @@ import {
 import { isSequenceFormat, type ExportMode, type OutputFormat, type QualityValues } from './output-formats.ts'
 import { frameFileName, outputNameOf } from './output-names.ts'
 import { outputFrameCount } from './render-settings.ts'
+import { describePngColors } from './png-colors.ts'
 import type { RenderGuideOptions } from './render-guides.ts'
 
 /** Everything that one render needs; nothing of it changes while it runs. */
@@ -143,7 +144,7 @@ async function exportPictures(run: Run): Promise<DeliveredOutput> {
   const colors = await loadDisplayedColors(job.project.colorManagement)
   const frames = new ExportFrames({ ...job, colors, hasTransparency: job.format === 'png', signal }, !isSequence)
   try {
-    const output = await (isSequence ? exportSequence(run, frames) : exportVideo(run, frames))
+    const output = await (isSequence ? exportSequence(run, frames, colors) : exportVideo(run, frames))
     if (frames.incompleteFrames > 0) missing.push(lackingMediaText(frames))
     const ungraded = job.disableEffects ? [] : await layersWithFailedColorEffects(job.project, job.comp)
     if (ungraded.length > 0) missing.push(`Without a color effect that could not be built, on ${ungraded.join(', ')}`)
@@ -205,7 +206,7 @@ async function drawFrames(run: Run, frames: ExportFrames, write: WriteFrame) {
   run.step(count + 1)
 }
 
-async function exportSequence(run: Run, frames: ExportFrames): Promise<DeliveredOutput> {
+async function exportSequence(run: Run, frames: ExportFrames, colors: DisplayedColors): Promise<DeliveredOutput> {
   const { baseName, jpegQuality, location } = run.job
   const format = run.job.format as 'png' | 'jpg'
   const encoding = format === 'png' ? { type: 'image/png' } : { type: 'image/jpeg', quality: jpegQuality / 100 }
@@ -214,8 +215,9 @@ async function exportSequence(run: Run, frames: ExportFrames): Promise<Delivered
     showFrame(run, frames.picture(), { index, count })
     const file = await frames.picture().convertToBlob(encoding)
     if (file.type !== encoding.type) throw new Error('Could not encode frame')
+    const described = format === 'png' ? describePngColors(file, colors) : file
     await earlier
-    await writer.write(frameFileName(baseName, index, count, format), file)
+    await writer.write(frameFileName(baseName, index, count, format), described)
   }
   let writing = Promise.resolve()
   try {

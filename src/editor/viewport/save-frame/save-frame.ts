@@ -1,5 +1,7 @@
+import type { Project } from '../../../document/records/document-types.ts'
 import { encodePngAside } from '../../../preview/export/encode-png.ts'
 import { withDrawnFrame } from '../../../preview/export/frame-capture.ts'
+import { describePngColors } from '../../../preview/export/png-colors.ts'
 import { downloadFile } from '../../../preview/export/output-destinations.ts'
 import {
   getSnapshotDir,
@@ -7,6 +9,7 @@ import {
   setSnapshotDir,
   setSnapshotDirHandle,
 } from '../../../preview/performance-settings.ts'
+import { canvasColorSpace, loadDisplayedColors } from '../../../render/compositor/color/displayed-colors.ts'
 import { desktopChooseDirectory } from '../../services/desktop/choose-directory.ts'
 import { showStatusMessage } from '../../services/feedback/status-message.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
@@ -108,7 +111,7 @@ export async function saveFrameAsPng(): Promise<void> {
   const comp = getActiveComp(project)
   if (!comp) return
   const { data, isComplete } = await withDrawnFrame(project, comp, currentTime, async (surface, isDrawn) => ({
-    data: await encodePng(surface),
+    data: await encodePng(surface, project),
     isComplete: isDrawn,
   }))
   const name = await saveFile(frameFileName(comp.name, Math.round(currentTime * comp.fps)), data)
@@ -117,10 +120,11 @@ export async function saveFrameAsPng(): Promise<void> {
   if (!isComplete) showStatusMessage(`Saved ${name}, but some media were not ready and are missing in it`, 'error')
 }
 
-function encodePng(surface: OffscreenCanvas): Promise<Blob> {
+async function encodePng(surface: OffscreenCanvas, { colorManagement }: Project): Promise<Blob> {
   const { width, height } = surface
-  const colorSpace = surface.getContext('webgl2')!.drawingBufferColorSpace
-  return encodePngAside(surface, { width, height, colorSpace })
+  const colors = await loadDisplayedColors(colorManagement)
+  const file = await encodePngAside(surface, { width, height, colorSpace: canvasColorSpace(colors) })
+  return describePngColors(file, colors)
 }
 
 /** For buttons and menus. */

@@ -1,7 +1,7 @@
 import { ExportJobs } from '../services/export-jobs.ts'
 import { editorStore } from '../state/editor-store.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
-import { usedAssetIds } from '../state/undo-history.ts'
+import { usedAssets } from '../state/undo-history.ts'
 import { releaseRemovedMedia, restoreReplacedMedia } from '../../media/asset-store/replaced-media.ts'
 
 /**
@@ -22,9 +22,9 @@ export function keepMediaWithUndo(): () => void {
 function releaseMedia(removedIds: Set<string>) {
   // A render goes on with the media that it began with.
   if (removedIds.size === 0 || ExportJobs.get().jobs.length > 0) return
-  const keptIds = usedAssetIds(editorStore.getState().project)
+  const kept = usedAssets(editorStore.getState().project)
   for (const id of removedIds) {
-    if (keptIds.has(id)) continue
+    if (kept.has(id)) continue
     releaseRemovedMedia(id)
     removedIds.delete(id)
   }

@@ -1,5 +1,5 @@
 import { batchChanges } from '../../base/observable-store.ts'
-import type { Project } from '../../document/records/document-types.ts'
+import type { Asset, Project } from '../../document/records/document-types.ts'
 import type { EditorStoreState } from './editor-store-types.ts'
 
 /** The document before a step: references to its records, which never change, so a step costs nothing. */
@@ -75,14 +75,15 @@ export function markHistory(): (rewrite: (project: Project) => Project) => void 
   }
 }
 
-/** Of all media that the present project shows, or that undo or redo can still bring back. */
-export function usedAssetIds(present: Project): Set<string> {
+/** By id, all media that the present project shows, or that undo or redo can still bring back; each as it was last. */
+export function usedAssets(present: Project): Map<string, Asset> {
   const lists = new Set([present, ...projectsInHistory()].map(({ assets }) => assets))
-  return new Set([...lists].flat().map(({ id }) => id))
+  return new Map([...lists].toReversed().flatMap((assets) => assets.map((asset) => [asset.id, asset])))
 }
 
+/** The newest steps first. */
 function* projectsInHistory(): Generator<Project> {
-  for (const { project, redone = [] } of [...undoStack, ...redoStack] as UndoStep[]) {
+  for (const { project, redone = [] } of ([...redoStack, ...undoStack] as UndoStep[]).toReversed()) {
     yield project
     for (const step of redone) yield step.project
   }

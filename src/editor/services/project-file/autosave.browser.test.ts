@@ -99,6 +99,20 @@ it('keeps the media of the last session when a file with earlier ones is opened 
   expect(await shown((await atNextStart())!)).toBe('second')
 })
 
+it('opens a file beside media that undo can bring back, and those that it shares under the same ids', async () => {
+  const logo = { id: 'logo', name: 'Logo', type: 'image', filePath: '/logo.svg', vector: true } as const
+  await storeAssetMedia('logo', new Blob(['first']))
+  const file = await encodeProjectFile({ ...open(), assets: [{ ...logo, importKey: 'first' }] })
+  const openedId = async () => (await decodeProjectFile(file)).assets[0]!.id
+  actions.addAsset({ ...logo, importKey: 'first' })
+  expect(await openedId()).toBe('logo')
+  actions.replaceAsset('logo', { importKey: 'second' })
+  await storeAssetMedia('logo', new Blob(['second']))
+  actions.removeAsset('logo')
+  expect(await openedId()).not.toBe('logo')
+  expect(await (await readAssetMedia('logo'))?.text()).toBe('second')
+})
+
 it('completes a session of an earlier version, and refuses a damaged one', async () => {
   const store = new SessionStore()
   const { compositions, ...project } = open()

@@ -18,6 +18,7 @@ import {
 import { readSequenceFromDisk, sequenceSourceOf } from '../../../media/asset-store/disk-sequence.ts'
 import { renameAssets } from '../../../media/import/import-project.ts'
 import { editorStore } from '../../state/editor-store.ts'
+import { usedAssets } from '../../state/undo-history.ts'
 import { effectiveFileVersion } from './app-versions.ts'
 import { autosavedAssets } from './autosave.ts'
 import { completeProject } from './complete-project.ts'
@@ -170,15 +171,13 @@ export async function decodeProjectFile(bytes: Uint8Array<ArrayBuffer>, options:
 }
 
 /**
- * New ids for assets that have other media in the open project or in the last session. Undo and Restore Last Session can
- * bring these back, so the media of a file mustn't take their place.
+ * New ids for assets whose ids hold other media for the open project, for undo or for the last session. All of these can
+ * come back, so the media of a file mustn't take their place.
  */
 async function idsBesideOthers(assets: readonly Asset[]): Promise<Map<string, string>> {
-  const others = [...editorStore.getState().project.assets, ...(await autosavedAssets())]
-  const hasOtherMedia = ({ id, importKey, filePath }: Asset) =>
-    others.some(
-      (other) => other.id === id && other.importKey !== importKey && !(filePath && other.filePath === filePath),
-    )
+  const lastSession = (await autosavedAssets()).map((asset) => [asset.id, asset] as const)
+  const known = new Map([...lastSession, ...usedAssets(editorStore.getState().project)])
+  const hasOtherMedia = ({ id, importKey }: Asset) => known.has(id) && known.get(id)!.importKey !== importKey
   return new Map(assets.filter(hasOtherMedia).map(({ id }) => [id, generateId('asset')]))
 }
 

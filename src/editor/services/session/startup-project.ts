@@ -4,7 +4,7 @@ import type { Project } from '../../../document/records/document-types.ts'
 import { deleteAssetMedia, revokeUnusedAssetUrls } from '../../../media/asset-store/asset-media.ts'
 import { pruneAudioAnalysis } from '../../../sound/audio-analysis.ts'
 import { editorStore } from '../../state/editor-store.ts'
-import { usedAssetIds } from '../../state/undo-history.ts'
+import { usedAssets } from '../../state/undo-history.ts'
 import { loadAutosavedSession } from '../project-file/autosave.ts'
 import { decodeProjectFile, encodeProjectFile } from '../project-file/project-payload.ts'
 
@@ -53,8 +53,8 @@ async function deleteUnusedMedia(previous: StartupProjectRecord | null, kept: re
   // Those of a session that can't be read are told from others at the next start.
   const session = await loadAutosavedSession().catch(() => undefined)
   if (session === undefined) return
-  const used = usedAssetIds(editorStore.getState().project)
-  for (const id of [...kept, ...(session?.assets ?? []).map((asset) => asset.id)]) used.add(id)
+  const { project } = editorStore.getState()
+  const used = new Set([...kept, ...usedAssets(project).keys(), ...(session?.assets ?? []).map(({ id }) => id)])
   const unused = previous.info.assetIds.filter((id) => !used.has(id))
   await Promise.allSettled(unused.map(deleteAssetMedia))
 }

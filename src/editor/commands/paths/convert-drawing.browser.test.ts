@@ -55,9 +55,11 @@ it('keeps gradients where they lie, also those that refer to others', async () =
   const { groups, skipped } = (await readSvgDrawing(`<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100">
     <linearGradient id="colors"><stop stop-color="red"/><stop offset="50%" stop-color="#00f" stop-opacity=".5"/></linearGradient>
     <linearGradient id="down" href="#colors" x2="0" y2="1"/>
+    <linearGradient id="across" href="#colors" y2="1"/>
     <radialGradient id="round" href="#colors" gradientUnits="userSpaceOnUse" cx="10" cy="20" r="5" gradientTransform="scale(2)"/>
     <pattern id="dots"/>
     <rect x="20" y="20" width="40" height="20" fill="url(#down)"/>
+    <rect x="20" y="20" width="40" height="20" fill="url(#across)"/>
     <rect width="100" height="100" fill="url('#round')"/>
     <rect width="9" height="9" fill="url(#dots)"/>
   </svg>`))!
@@ -65,8 +67,10 @@ it('keeps gradients where they lie, also those that refer to others', async () =
     { pos: 0, color: { r: 1, g: 0, b: 0, a: 1 } },
     { pos: 0.5, color: { r: 0, g: 0, b: 1, a: 0.5 } },
   ]
-  expect(groups.slice(0, 2).map(({ fill }) => fill!.paint)).toEqual([
+  expect(groups.slice(0, 3).map(({ fill }) => fill!.paint)).toEqual([
     { type: 'linear', start: { x: 0, y: 0 }, end: { x: 0, y: 1 }, stops },
+    // Its middle runs from corner to corner, and not at right angles to the diagonal.
+    { type: 'linear', start: { x: 0, y: 0 }, end: { x: 0.4, y: 1.6 }, stops },
     { type: 'radial', start: { x: 0.2, y: 0.4 }, end: { x: 0.3, y: 0.4 }, stops },
   ])
   expect(skipped).toEqual(['patterns'])

@@ -62,17 +62,29 @@ function readGradient(server: Element, { element, matrix, bounds }: PaintedShape
   const toElement: Affine2D = isInBox ? [box.width, 0, 0, box.height, box.x, box.y] : IDENTITY_AFFINE
   const toDrawing = multiplyAffine2D(matrix, multiplyAffine2D(toElement, transformOf(chain)))
   const size = sizeOfBounds(bounds)
-  const place = (x: number, y: number): Vec2 => {
-    const point = applyAffine2D(toDrawing, { x, y })
-    return { x: (point.x - bounds.minX) / (size.x || 1), y: (point.y - bounds.minY) / (size.y || 1) }
-  }
+  const inBounds = ({ x, y }: Vec2): Vec2 => ({
+    x: (x - bounds.minX) / (size.x || 1),
+    y: (y - bounds.minY) / (size.y || 1),
+  })
   const color = stops[0]!.color
   if (server.localName === 'linearGradient') {
-    const [start, end] = [place(number('x1', 0), number('y1', 0)), place(number('x2', 1), number('y2', 0))]
-    return { color, paint: { type: 'linear', start, end, stops } }
+    const from = { x: number('x1', 0), y: number('y1', 0) }
+    const [start, end] = linearEnds(from, { x: number('x2', 1), y: number('y2', 0) }, toDrawing)
+    return { color, paint: { type: 'linear', start: inBounds(start), end: inBounds(end), stops } }
   }
   const [x, y] = [number('cx', 0.5), number('cy', 0.5)]
-  return { color, paint: { type: 'radial', start: place(x, y), end: place(x + number('r', 0.5), y), stops } }
+  const [start, end] = [x, x + number('r', 0.5)].map((at) => inBounds(applyAffine2D(toDrawing, { x: at, y })))
+  return { color, paint: { type: 'radial', start: start!, end: end!, stops } }
+}
+
+/** The lines of one colour go along with the shape; where that skews them, the end moves to where they are upright again. */
+function linearEnds(from: Vec2, to: Vec2, matrix: Affine2D): [Vec2, Vec2] {
+  const [start, end, beside] = [from, to, { x: from.x + from.y - to.y, y: from.y + to.x - from.x }].map((point) =>
+    applyAffine2D(matrix, point),
+  ) as [Vec2, Vec2, Vec2]
+  const line = { x: beside.x - start.x, y: beside.y - start.y }
+  const skew = ((end.x - start.x) * line.x + (end.y - start.y) * line.y) / (line.x ** 2 + line.y ** 2 || 1)
+  return [start, { x: end.x - skew * line.x, y: end.y - skew * line.y }]
 }
 
 /** A gradient takes what it doesn't say itself from the one that it refers to. */

@@ -90,13 +90,11 @@ export class MixParts {
     const { buffer, frames } = parts.get(key)!
     frames.push({ time: Math.max(0, frame / fps - this.#start), voice })
     const channels = Array.from({ length: buffer.numberOfChannels }, (_, channel) => buffer.getChannelData(channel))
-    for (const { from: first, end, mediaTime, speed } of runs) {
+    for (const { from: first, end, mediaTime, speed, fade } of runs) {
       const at = from - start
-      await reader.read(
-        mediaTime,
-        speed,
-        channels.map((samples) => samples.subarray(at + first, at + end)),
-      )
+      const heard = channels.map((samples) => samples.subarray(at + first, at + end))
+      await reader.read(mediaTime, speed, heard)
+      if (fade.some((level) => level < 1)) for (const samples of heard) fadeSamples(samples, fade)
     }
   }
 
@@ -120,4 +118,8 @@ export class MixParts {
     const sample = Math.ceil((frame / this.#comp.fps - this.#start) * SOUND_RATE - 1e-6)
     return Math.min(this.length, Math.max(0, sample))
   }
+}
+
+function fadeSamples(samples: Float32Array, [from, to]: readonly [number, number]) {
+  for (const index of samples.keys()) samples[index]! *= from + ((to - from) * index) / samples.length
 }

@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser'
 import { createComposition, createLayer, createProject, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
-import type { AnimatedProperty } from '../../document/records/property-types.ts'
+import type { AnimatedProperty, Easing } from '../../document/records/property-types.ts'
 import { linkedTo } from '../../document/testing/linked-property.ts'
 import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
 import { effect } from '../../render/testing/layer-effects.ts'
@@ -144,7 +144,7 @@ describe('the sound of a range', () => {
   })
 })
 
-type Key = [time: number, value: number, easing?: 'hold']
+type Key = [time: number, value: number, easing?: Easing]
 
 const keyed = (keys: readonly Key[]): AnimatedProperty<number> => ({
   value: 0,
@@ -220,6 +220,18 @@ describe('the place in a retimed medium', () => {
     const expected = Float32Array.from(samples, (_, index) => (0.84 + (3 * index) / RATE) / 10)
     expect(largestGap(samples, expected)).toBeLessThan(0.00005)
   })
+})
+
+it.each([30, 23.976])('sound that slows down to a stop fades out, at %f fps', async (fps) => {
+  const stop: Key[] = [
+    [0, 0, 'bezier'],
+    [1.01, 0.7, 'bezier'],
+  ]
+  const samples = await samplesOf(createFilm(sound(0.3), (comp) => [retimed(audioLayer(comp), ...stop)], fps))
+  const steps = samples.subarray(0.1 * RATE).map((sample, index, later) => Math.abs((later[index + 1] ?? 0) - sample))
+  expect(Math.max(...steps)).toBeLessThan(0.005)
+  expect(levelAt([samples], 0.5)).toEqual([expect.closeTo(0.3, 2)])
+  expect(samples.at(1.01 * RATE)).toBe(0)
 })
 
 const steps = (before: number, after: number, time = 1): AnimatedProperty<number> => ({

@@ -8,6 +8,8 @@ interface SpeedRun {
   end: number
   mediaTime: number
   speed: number
+  /** What its loudness is multiplied with at the first sample and behind the last. */
+  fade: readonly [number, number]
 }
 
 /** A frame of the composition: the time of its first sample, how many it has, and when the next frame begins. */
@@ -24,16 +26,27 @@ const HAIR = 1e-6
 /** Far less than a sample, in seconds. */
 const SAME_PLACE = 1e-7
 
+/** For telling the speed at a moment, in seconds. */
+const MOMENT = 1e-5
+const WHOLE: SpeedRun['fade'] = [1, 1]
+
 /** What is heard of a voice during a frame. */
 export function speedRunsOf({ speed, mediaTimeAt }: AudioVoice, { time, length, end }: SampledFrame): SpeedRun[] {
   const mediaTime = mediaTimeAt(time)
   const last = end - HAIR
   const isSteady = Math.abs(mediaTime + speed * (last - time) - mediaTimeAt(last)) < SAME_PLACE
   if (isSteady || Math.abs(speed) > MAX_RATE) {
-    const run = { from: 0, end: length, mediaTime, speed: Math.sign(speed) * Math.min(MAX_RATE, Math.abs(speed)) }
-    return isHeard(run) ? [run] : []
+    const pace = Math.sign(speed) * Math.min(MAX_RATE, Math.abs(speed))
+    return Math.abs(speed) < MIN_AUDIBLE_RATE ? [] : [{ from: 0, end: length, mediaTime, speed: pace, fade: WHOLE }]
+  }
+  // A sound that slows down to a stop would end with a click, so it is gone only at half the slowest speed.
+  const loudnessAt = (moment: number, place: number) => {
+    const step = moment + MOMENT < last ? MOMENT : -MOMENT
+    const ownSpeed = Math.abs(mediaTimeAt(moment + step) - place) / MOMENT
+    return Math.min(1, Math.max(0, (2 * ownSpeed) / MIN_AUDIBLE_RATE - 1))
   }
   const runs: SpeedRun[] = []
+  let loudness = loudnessAt(time, mediaTime)
   let [at, place, pace] = [time, mediaTime, speed]
   for (let from = 0; from < length; from += RUN_LENGTH) {
     const next = Math.min(last, time + (from + RUN_LENGTH) / SOUND_RATE)
@@ -41,10 +54,10 @@ export function speedRunsOf({ speed, mediaTimeAt }: AudioVoice, { time, length, 
     const ownPace = (nextPlace - place) / (next - at)
     // Within a run that jumps, the sound goes on as before.
     if (Math.abs(ownPace) <= MAX_RATE) pace = ownPace
-    runs.push({ from, end: Math.min(length, from + RUN_LENGTH), mediaTime: place, speed: pace })
-    ;[at, place] = [next, nextPlace]
+    const nextLoudness = loudnessAt(next, nextPlace)
+    const fade = [loudness, nextLoudness] as const
+    runs.push({ from, end: Math.min(length, from + RUN_LENGTH), mediaTime: place, speed: pace, fade })
+    ;[at, place, loudness] = [next, nextPlace, nextLoudness]
   }
-  return runs.filter(isHeard)
+  return runs.filter(({ fade }) => fade.some((level) => level > 0))
 }
-
-const isHeard = ({ speed }: SpeedRun) => Math.abs(speed) >= MIN_AUDIBLE_RATE

@@ -130,6 +130,8 @@ export interface MotionBlur extends EnginePart {
   matters(job: LayerJob, settings: MotionBlurSettings): boolean
   /** Whether the layer itself moves while the shutter is open. */
   transformSweeps(job: LayerJob, settings: MotionBlurSettings): boolean
+  /** What a flat layer is drawn as: itself, or with motion blur all that it is while the shutter is open. */
+  moments(job: LayerJob): readonly LayerJob[]
   /** `isCentered` keeps the content's middle in the middle of the buffer. */
   render(job: LayerJob, isCentered?: boolean): Steps<RenderTarget | null>
   /** An adjustment layer's effects with animated parameters. */

@@ -2,15 +2,15 @@ import { type Bounds, growBounds, intersectBounds, mapBounds, uniteBounds } from
 import type { LayerFrame, LayerJob } from '../../content/raster/layer-job.ts'
 import { hasEffect } from '../engine/effect-lists.ts'
 import type { EngineContext } from '../engine/engine-context.ts'
-import { layerBlur } from '../engine/layer-routes.ts'
 import { effectPlace, paintedBounds } from './content-rect.ts'
-import { areaBefore, shownThroughEffects } from './effect-reach.ts'
+import { areaBefore, reachingPasses, shownThroughEffects } from './effect-reach.ts'
 
 /** In frames. */
 const LARGEST_AREA = 4
 /** For smooth edges. */
 const BORDER = 2
 
+const isAdjusting = ({ state }: LayerJob) => state.layer.adjustment && state.effects.length > 0
 const sizeOf = ({ minX, minY, maxX, maxY }: Bounds) => (maxX - minX) * (maxY - minY)
 
 /**
@@ -21,7 +21,7 @@ export function adjustedArea(engine: EngineContext, frame: LayerFrame, shown: Bo
   const jobs = frame.layers
     .filter(({ isMatteSource, opacity }) => !isMatteSource && opacity > 0)
     .map((state): LayerJob => ({ state, comp: frame.comp, time: frame.time }))
-  const adjusting = jobs.filter(({ state }) => state.layer.adjustment)
+  const adjusting = jobs.filter(isAdjusting)
   let area = shown
   let most: Bounds | null = null
   for (const job of adjusting.toReversed()) {
@@ -36,27 +36,35 @@ export function adjustedArea(engine: EngineContext, frame: LayerFrame, shown: Bo
   return area
 }
 
-/** Where the layers of a frame show, with all that adjustment layers make of them. */
+/** Where the picture shows that effects of adjustment layers read. */
 function contentsOf(engine: EngineContext, jobs: readonly LayerJob[], shown: Bounds, near: Bounds): Bounds {
+  const top = jobs.findLast(isAdjusting)!
   let all = shown
-  let countAdjusting = 0
   for (const job of jobs) {
-    if (job.state.layer.adjustment) countAdjusting++
     const isElsewhere = ['ghosts', 'stutter', 'temporal-blur'].some((id) => hasEffect(job.state.effects, id))
-    if (countAdjusting > 1 || isElsewhere) return uniteBounds(all, near)
-    all = uniteBounds(all, job.state.layer.adjustment ? shown : (layerBounds(engine, job, near) ?? near))
+    if (isElsewhere || (isAdjusting(job) && job !== top)) return uniteBounds(all, near)
+    if (job === top) break
+    if (!job.state.layer.adjustment) all = uniteBounds(all, layerBounds(engine, job, near) ?? near)
   }
-  const adjusting = jobs.find(({ state }) => state.layer.adjustment)
-  return adjusting ? shownThroughEffects(all, effectPlace(engine, adjusting), near) : all
+  const place = effectPlace(engine, top)
+  const passes = reachingPasses(place.effects.at(-1)!)
+  // Of what the very last pass draws, only the frame is looked at.
+  const isLast = passes.length === 1 && !passes[0]!.blurs
+  return shownThroughEffects(all, isLast ? { ...place, effects: place.effects.slice(0, -1) } : place, near)
 }
 
 /** Null when that can't be said. */
 function layerBounds(engine: EngineContext, job: LayerJob, near: Bounds): Bounds | null {
-  if (job.state.world || layerBlur(engine, job)) return null
-  const painted = paintedBounds(engine, job)
-  if (!painted) return null
-  const place = effectPlace(engine, job)
-  return shownThroughEffects(growBounds(mapBounds(place.matrix, painted), BORDER, BORDER), place, near)
+  if (job.state.world) return null
+  let all: Bounds | null = null
+  for (const moment of engine.parts.motionBlur.moments(job)) {
+    const painted = paintedBounds(engine, moment)
+    if (!painted) return null
+    const place = effectPlace(engine, moment)
+    const shown = shownThroughEffects(growBounds(mapBounds(place.matrix, painted), BORDER, BORDER), place, near)
+    all = all ? uniteBounds(all, shown) : shown
+  }
+  return all
 }
 
 /** What is near comes first; the rest as far as there is room for it. */

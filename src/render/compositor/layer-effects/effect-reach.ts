@@ -157,9 +157,9 @@ export function isClipped(
   return typeof clipToContent === 'function' ? clipToContent(params) : clipToContent === true
 }
 
-/** What is left of an effect's picture. */
+/** What is left of an effect's picture. Those of adjustment layers have no end. */
 export function clippedToContent(shown: Bounds, { effectId, params }: EvaluatedEffect, place: EffectPlace): Bounds {
-  const isWithin = isClipped(EffectRegistry.get(effectId)?.clipToContent, params)
+  const isWithin = !place.isAdjustment && isClipped(EffectRegistry.get(effectId)?.clipToContent, params)
   return isWithin ? mapBounds(place.matrix, place.content) : shown
 }
 

@@ -10,7 +10,7 @@ import { isAfterBlur } from '../engine/effect-lists.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
 import type { EffectRunOptions, MotionBlur, ShutterSweep } from '../engine/engine-parts.ts'
 import { layerContent } from '../engine/layer-rasterizing.ts'
-import { blurSettings, routeOf, momentRules, isPlainContent } from '../engine/layer-routes.ts'
+import { blurSettings, layerBlur, routeOf, momentRules, isPlainContent } from '../engine/layer-routes.ts'
 import { isDegenerate } from '../engine/layer-space.ts'
 import { reEval } from '../engine/spliced-layers.ts'
 import { hasAnimatedEffects, isAnimated, isStaticContent } from '../engine/static-content.ts'
@@ -28,6 +28,10 @@ export function createMotionBlur(engine: EngineContext): MotionBlur {
     renderSweep3D: (job, sweep) => renderSweep(engine, job, sweep),
     matters: blurSweepMatters,
     transformSweeps,
+    moments: (job) => {
+      const blur = layerBlur(engine, job)
+      return blur && blurSweepMatters(job, blur) ? samplesOf(job, blur) : [job]
+    },
     render: (job, isCentered) => renderBlurred(engine, job, isCentered),
     runEffects: (input, job, options) => runEffectsBlurred(engine, input, job, options),
     adjustmentCoverage: (job) => blurredCoverage(engine, job),
@@ -85,14 +89,15 @@ function sampleAt({ state, comp, time, contentTime }: LayerJob, at: number): Lay
   return shown === undefined ? sample : { ...sample, contentTime: shown }
 }
 
+function samplesOf(job: LayerJob, settings: MotionBlurSettings): LayerJob[] {
+  return blurSubTimes(job.time, job.comp, settings).map((at) => sampleAt(job, at))
+}
+
 function renderBlurred(engine: EngineContext, job: LayerJob, isCentered = false): Steps<RenderTarget | null> {
   return withTargets(engine, function* (own) {
-    const { comp, time } = job
-    const times = blurSubTimes(time, comp, blurSettings(engine, comp))
-    const samples = times.map((at) => {
-      const sample = sampleAt(job, at)
-      return isCentered ? { ...sample, state: centeredInBuffer(engine, sample) } : sample
-    })
+    const samples = samplesOf(job, blurSettings(engine, job.comp)).map((sample) =>
+      isCentered ? { ...sample, state: centeredInBuffer(engine, sample) } : sample,
+    )
     const mean = yield* (
       slidingBlur(engine, samples) ??
       meanOfSamples(engine, samples.length, (index, sampleOwn) => drawSample(engine, sampleOwn, samples[index]!))

@@ -199,6 +199,8 @@ export interface EffectPass extends PictureReach {
    * up such results.
    */
   mapsChannels?: boolean
+  /** Whether every pixel stays as opaque as it is. */
+  keepsAlpha?: boolean
   /** Packs the evaluated parameters; width and height are the buffer's. */
   uniforms: (params: EvaluatedParams, width: number, height: number, time: number) => PassUniforms
   /** Whether it would copy its input at these values, in standard and float frames alike; it is then left out. */

@@ -113,6 +113,17 @@ it.each(['normal', 'add'] as const)('needs no coverage for an adjustment over ev
   expect(fast.passes).toBeLessThan(plain.passes)
 })
 
+it.each([
+  ['small', size, 2],
+  // Its colors are looked up in a table, which takes two passes on a single row.
+  ['large', { width: 160, height: 96 }, 4],
+])('draws right onto an opaque picture after an adjustment of its colors: %s', async (_name, frame, expectedPasses) => {
+  const all = { size: { x: frame.width, y: frame.height }, color: blue }
+  const adjustment = box(frame, { ...all, adjustment: true, effects: [effect('exposure', { exposure: 1, gamma: 1 })] })
+  const { passes } = await measured(scene(frame.width, frame.height, [square(), adjustment, box(frame, all)]))
+  expect(passes).toBe(expectedPasses)
+})
+
 describe('a layer that stands still', () => {
   const still = square({ effects: [blur] })
   async function thirdFrame(comp: Composition, compositions: Composition[] = []) {

@@ -5,7 +5,7 @@ import { type PassProgram, passProgram } from '../../effects/shaders/pass-conven
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
-import { pixelCount } from '../../gpu/pixel-rect.ts'
+import { containsPixels, pixelCount } from '../../gpu/pixel-rect.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import { effectPlace } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
@@ -77,13 +77,15 @@ export function drawByTable(
     const region = passRegion(engine, effectJob, last)
     const uniforms = packSlots({})
     const inputs = [input.texture, results.texture]
+    const isOpaque = passes.every(({ drawn }) => drawn.keepsAlpha) && containsPixels(input.opaque, region)
     if (region && effectJob.finish) {
-      const looksUp = { program: LOOK_UP, uniforms, inputs, region, readsAround: false, isOpaque: false }
+      const looksUp = { program: LOOK_UP, uniforms, inputs, region, readsAround: false, isOpaque }
       const finished = yield* effectJob.finish(own, looksUp)
       if (finished) return finished
     }
     const output = own.next()
     pass(output, LOOK_UP.key, LOOK_UP.glsl, uniforms, inputs, { region })
+    if (isOpaque) output.opaque = region
     return output
   })
 }

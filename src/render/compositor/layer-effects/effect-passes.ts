@@ -84,7 +84,8 @@ function runEffectPass(engine: EngineContext, effectJob: EffectJob, drawnPass: D
       inputs = [current.texture, pieces.texture]
     }
     const last = { program, uniforms, inputs, region: drawn, readsAround: pass.reads !== undefined }
-    return yield* drawEffectPass(engine, own, effectJob, pass, { ...last, isOpaque: forOpaque !== null })
+    const isResultOpaque = forOpaque !== null || (pass.keepsAlpha === true && containsPixels(current.opaque, drawn))
+    return yield* drawEffectPass(engine, own, effectJob, pass, { ...last, isOpaque: isResultOpaque })
   })
 }
 

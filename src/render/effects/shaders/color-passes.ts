@@ -5,7 +5,10 @@ import { asColor, asNumber } from '../catalogue/param-values.ts'
 import { FLOAT_COLOR_GLSL, HSL_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
-/** A pass on single pixels that has a variant for float frames. `body` may use all of colour-models-glsl.ts. */
+/**
+ * A pass on single pixels that has a variant for float frames. `body` may use all of colour-models-glsl.ts. It leaves the
+ * alpha alone unless `staysWithin` says when transparent pixels stay so.
+ */
 export function colorPass(
   key: string,
   body: string,
@@ -15,7 +18,8 @@ export function colorPass(
   const glsl = `${EFFECT_PRELUDE_GLSL}${TEXEL_AND_LUMA_GLSL}${FLOAT_COLOR_GLSL}${HSL_GLSL}${body}`
   const { staysWithin = () => true } = rest
   const showsHiddenColor = (params: EvaluatedParams) => !staysWithin(params)
-  return { key, glsl, hdrGlsl: toHdrVariant(glsl), uniforms, staysWithin, showsHiddenColor, ...rest }
+  const keepsAlpha = rest.staysWithin === undefined
+  return { key, glsl, hdrGlsl: toHdrVariant(glsl), uniforms, staysWithin, showsHiddenColor, keepsAlpha, ...rest }
 }
 
 /** True when only the input shows. */

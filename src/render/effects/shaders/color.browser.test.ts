@@ -5,8 +5,9 @@ import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import { createEngineContext } from '../../compositor/engine/create-engine-context.ts'
 import { COLOR_CASES } from '../../testing/color-cases.ts'
 import { defaultValues, drawEffect, effectDefinition } from '../../testing/effect-bench.ts'
-import { passBench, picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
+import { passBench, picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
 import { box, drawFrame, scene } from '../../testing/scene-bench.ts'
+import { TELLING_EFFECTS, tellingValue } from '../../testing/telling-settings.ts'
 import { BUILTIN_EFFECTS } from '../catalogue/builtin-effects.ts'
 import { curvePath, sampleCurve } from '../catalogue/curve-values.ts'
 import { limitRampStops } from './color-ramp-shader.ts'
@@ -39,6 +40,18 @@ describe('colour effects', () => {
     expect(pixelAt(drawn, 6, 5)[0]).toBeLessThan(0.36)
     expect(pixelAt(drawn, 5, 5)[0]).toBeGreaterThan(1.5)
   })
+
+  it.each(TELLING_EFFECTS.filter(({ passes }) => passes.some(({ keepsAlpha }) => keepsAlpha)))(
+    'leave the alpha alone when they say so: $id',
+    (definition) => {
+      const input = picture(4, 4, (x, y) => [x / 3, y / 3, 0.4, 1 - y / 5])
+      const params = Object.fromEntries(definition.params.map((param) => [param.id, tellingValue(definition, param)]))
+      const alphas = ({ data }: Picture) => data.filter((_value, i) => i % 4 === 3)
+      for (const format of ['rgba8', 'rgba32f'] as const) {
+        expect(alphas(drawEffect(definition.id, input, params, { format, runsAll: true }))).toEqual(alphas(input))
+      }
+    },
+  )
 
   it.each(BUILTIN_EFFECTS.filter(({ category, passes }) => category === 'Color' && passes.length > 0))(
     'leave passes out only where these copy their input: $id',

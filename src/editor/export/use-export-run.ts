@@ -51,9 +51,8 @@ export function useExportRun(showFrame: ExportReporter['showFrame']): ExportRun 
     } catch (error) {
       if (error instanceof RenderCanceled) {
         setStatus(IDLE)
-        const { replacedFrames } = error
-        if (replacedFrames > 0)
-          showStatusMessage(`Render canceled after it had replaced ${replacedFrames} earlier frame(s)`)
+        const { replacedFrames: count } = error
+        if (count > 0) showStatusMessage(`Render canceled, earlier frames that it had replaced: ${count}`)
       } else change({ state: 'error', text: (error instanceof Error && error.message) || 'Render failed' })
     } finally {
       unregister()

@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs'
 import path from 'node:path'
 
 // Which folder of src/ may import from which: each only from the lines above its own.
@@ -21,6 +22,18 @@ const order = [
   [...[...panels, ...windows].map((name) => `editor/${name}`), 'mcp'],
   ['editor/shell'],
 ]
+/** These hold folders with a place of their own in the order. */
+const divided = ['document', 'render', 'editor']
+for (const parent of ['', ...divided]) {
+  const source = path.join(import.meta.dirname, 'src', parent)
+  const rooms = readdirSync(source, { withFileTypes: true }).filter((entry) => entry.isDirectory())
+  for (const own of rooms.map(({ name }) => path.posix.join(parent, name))) {
+    if ([...order.flat(), ...divided, 'host'].includes(own)) continue
+    const files = readdirSync(path.join(source, path.basename(own)), { recursive: true, withFileTypes: true })
+    if (files.every((file) => file.isDirectory() || /\.test\.tsx?$/.test(file.name))) continue
+    throw new Error(`Give src/${own}/ its place in the order of folders, in oxlint.config.mjs`)
+  }
+}
 const withoutInterface = [...engines, 'editor/state', 'mcp', 'host']
 const interfacePackages = '^(react|react-dom|@base-ui/react|lucide-react)(/|$)|\\.(css|tsx)$'
 const DEEPEST_FOLDER = 4

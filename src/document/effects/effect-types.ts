@@ -215,23 +215,39 @@ export interface EffectPass extends PictureReach {
    */
   blurs?: (params: EvaluatedParams, time: number) => readonly PassBlur[]
   pieces?: PassPieces
+  /** Slots 0 to 5 lead from the buffer's pixels to the layer's, and 6 and 7 hold the size of its content. */
   layerSpace?: boolean
+  /** The same, measured from the middle of the content. */
   contentSpace?: boolean
+  /** Where that middle lies in the layer: two slots. */
   contentCenterSlot?: number
+  /** Its second picture is what the effect was given, before the effect's first pass. */
   needsOriginal?: boolean
+  /** Its second picture is the layer before all effects. */
   needsLayerOriginal?: boolean
+  /** The parameter that names another layer, whose picture it reads. Without such a layer the pass is left out. */
   mapLayerParam?: string
   /** Whether it reads the colours of its map as numbers. They then fade at the map's edges. */
   mapLayerNumbers?: (params: EvaluatedParams) => boolean
+  /** When the map is read at all. */
   mapLayerGate?: ParamCondition
+  /** It is drawn without a map, too, and then gets its own picture in that place. */
   mapLayerOptional?: boolean
+  /** The parameter that says by how much the map is widened to all sides. */
   mapDilateParam?: string
+  /** The map is drawn in the middle of the buffer, wherever its layer stands. */
   mapLayerPositionIndependent?: boolean
+  /** Gets the box of the map's content, in four slots; empty without a map. */
   mapLayerRectSlot?: number
+  /** That box goes round what can be seen of the map, not round its whole content. */
   mapLayerTightRect?: boolean
+  /** Gets the opacity of the map's layer. */
   mapLayerOpacitySlot?: number
+  /** A further layer that it reads, always as its third picture. */
   secondaryMapLayer?: SecondaryMapLayer
+  /** The parameter that names the layer along whose path its copies stand. Its second picture tells their places. */
   pathPlacementParam?: string
+  /** Is 1 when there is such a path. */
   pathPlacementFlagSlot?: number
 }
 
@@ -245,12 +261,20 @@ export interface EffectDefinition {
   paramGroups?: readonly { title: string; collapsed?: boolean }[]
   /** Of effects that aren't drawn by a chain of passes: one after the other, as if they had some. */
   reach?: readonly PictureReach[]
+  /** Isn't offered in lists. */
   hidden?: boolean
+  /** Its picture changes with time though no value does. */
   timeDriven?: boolean
+  /** It shows its layer at other times than the frame's. */
   timeEffect?: boolean
+  /** Comes over the finished motion blur, such as film grain. */
   postMotionBlur?: boolean
+  /** Changes only sound. */
   audioOnly?: boolean
+  /** Changes the path that a shape is drawn from. */
   pathOnly?: boolean
+  /** Changes how the letters of a text are drawn. */
   textOnly?: boolean
+  /** Nothing of it shows outside the layer's content. */
   clipToContent?: boolean | ((params: EvaluatedParams) => boolean)
 }

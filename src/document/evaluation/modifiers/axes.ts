@@ -27,7 +27,7 @@ export function addToColor(color: Color, r: number, g: number, b: number): Color
 }
 
 /**
- * Adds an amount per component: x to numbers, each to its own where the axis setting allows it, and `colorAmount`
+ * Adds an amount per component: x to numbers, each to its own where the axis setting allows it, and x
  * to all three of a colour, within 0 to 1. Other values stay.
  */
 export function addAmounts(

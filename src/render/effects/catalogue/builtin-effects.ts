@@ -199,6 +199,9 @@ function completeEffect(id: string): EffectDefinition {
   return { ...effect, params, passes: effect.passes ?? [] }
 }
 
+const unlisted = [...RECORDS.keys()].filter((id) => !EFFECT_ORDER.includes(id))
+if (unlisted.length > 0) throw new Error(`EFFECT_ORDER lacks the effects "${unlisted.join('", "')}"`)
+
 /** Every effect, shared by all and changed by none. */
 export const BUILTIN_EFFECTS: readonly EffectDefinition[] = EFFECT_ORDER.map(completeEffect)
 

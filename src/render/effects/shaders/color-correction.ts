@@ -11,7 +11,7 @@ import { packUniforms } from './pass-conventions.ts'
 
 /**
  * Eight shifts, one for each hue range, mix into the one that a hue gets: `bandShift`. Every hue lies in a range, which
- * reaches 60 degrees to each side. `mixable` gives hue, saturation and lightness of a pixel; `mixed` the way back.
+ * reaches 60 degrees to each side.
  */
 const HUE_RANGES_GLSL = `const float CENTRES[8] = float[8](0.0, 30.0, 60.0, 120.0, 180.0, 240.0, 285.0, 330.0);
 float bandShift(float hue, vec4 low, vec4 high) {

@@ -6,7 +6,7 @@ import { FLOAT_COLOR_GLSL, HSL_GLSL, TEXEL_AND_LUMA_GLSL } from './color-models-
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
 /**
- * A pass on single pixels that has a variant for float frames. `body` may use all of colour-models-glsl.ts. It leaves the
+ * A pass on single pixels that has a variant for float frames. `body` may use all of color-models-glsl.ts. It leaves the
  * alpha alone unless `staysWithin` says when transparent pixels stay so.
  */
 export function colorPass(

@@ -173,6 +173,16 @@ export function isBandReady(assetId: string, low: number, high: number): boolean
   return analysis !== undefined && analysis.status !== 'pending'
 }
 
+/** Settles when every level that was asked for is known, or can't be. */
+export async function soundLevelsSettled(): Promise<void> {
+  await Promise.all([...envelopes.values()].map(({ end }) => end))
+}
+
+/** Whether this thread still waits for sound that somebody has asked for. */
+export function isAnalysingSound(): boolean {
+  return [...soundsByAsset.values(), ...envelopes.values()].some(({ status }) => status === 'pending')
+}
+
 /** The spectrum at a time; 'pending' while the sound is being decoded, null when it has none. */
 export function audioSpectrumAt(
   assetId: string,

@@ -51,6 +51,18 @@ export function makeEvaluationContext(comp?: Composition, targetLayer?: Layer, t
 /** `pendingAudio` is raised when a value needs audio that is still being analysed; the renderer clears it. */
 export const evaluationStatus = { pendingAudio: false }
 
+/** Also tells whether values lack sound that is still being analysed. The flag stays up for whoever reads it later. */
+export function evaluateNotingSound<Result>(evaluate: () => Result): { result: Result; lacksSound: boolean } {
+  const wasPending = evaluationStatus.pendingAudio
+  evaluationStatus.pendingAudio = false
+  try {
+    const result = evaluate()
+    return { result, lacksSound: evaluationStatus.pendingAudio }
+  } finally {
+    evaluationStatus.pendingAudio ||= wasPending
+  }
+}
+
 export interface PointLinkRequest {
   comp: Composition
   compositions?: readonly Composition[]

@@ -4,7 +4,7 @@ import { mediumOf } from '../records/value-predicates.ts'
 import { interpolateKeyframes } from './keyframe-interpolation.ts'
 
 /** At this many decibels and below, nothing is heard. */
-const SILENCE_DB = -60
+export const SILENCE_DB = -60
 
 /** The factor that a layer's volume makes of its sound; null while the layer isn't active. */
 export function layerVolumeGain(layer: Layer, t: number): number | null {

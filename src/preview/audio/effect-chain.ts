@@ -1,9 +1,6 @@
-import { getEffectDefinition } from '../../document/effects/effect-definitions.ts'
-import { evaluateProperty } from '../../document/evaluation/evaluate-property.ts'
-import type { EffectInstance } from '../../document/records/layer-types.ts'
 import { hasAudioProcessors } from './audio-processors.ts'
-import type { AudioStage } from './audio-voices.ts'
-import { AUDIO_EFFECT_UNITS, type AudioEffectUnit, type EffectValues } from './effect-units.ts'
+import type { AudioEffect } from './audio-voices.ts'
+import { AUDIO_EFFECT_UNITS, type AudioEffectUnit } from './effect-units.ts'
 import type { GraphMoment } from './graph-moments.ts'
 import type { ParamWriter } from './param-writers.ts'
 
@@ -13,54 +10,33 @@ export interface AudioEffectChain {
   output: AudioNode
   /** Another one needs another chain. */
   signature: string
-  update: (stages: readonly AudioStage[], write: ParamWriter, moment: GraphMoment) => void
+  update: (effects: readonly AudioEffect[], write: ParamWriter, moment: GraphMoment) => void
   dispose: () => void
 }
 
-interface StagedEffect {
-  effect: EffectInstance
-  stage: AudioStage
-}
-
-function flattenAudioStages(stages: readonly AudioStage[]): StagedEffect[] {
-  return stages.flatMap((stage) => stage.effects.map((effect) => ({ effect, stage })))
-}
-
-/** The effect's parameters at the time of its stage, as numbers. */
-function evaluateEffectParams(effect: EffectInstance, { time, context }: AudioStage): EffectValues {
-  const params = getEffectDefinition(effect)?.params ?? []
-  return Object.fromEntries(
-    params.map(({ id, default: initial }) => {
-      const param = Object.hasOwn(effect.params, id) ? effect.params[id] : undefined
-      const targetPath = `effects.${effect.id}.${id}`
-      const value = Number(param ? evaluateProperty(param, time, { ...context, targetPath }) : initial)
-      return [id, Number.isFinite(value) ? value : 0]
-    }),
-  )
-}
-
 /** Differs when a chain has other nodes. */
-export function audioChainKey(stages: readonly AudioStage[]): string {
-  return flattenAudioStages(stages)
-    .map(({ effect, stage }) => {
-      if (effect.effectId !== 'audio-pitch') return effect.effectId
-      return `${effect.effectId}${(evaluateEffectParams(effect, stage)['highQuality'] ?? 0) >= 0.5 ? ':hq' : ':lq'}`
+export function audioChainKey(effects: readonly AudioEffect[]): string {
+  return effects
+    .map(({ effectId, values }) => {
+      if (effectId !== 'audio-pitch') return effectId
+      return `${effectId}${(values['highQuality'] ?? 0) >= 0.5 ? ':hq' : ':lq'}`
     })
     .join('|')
 }
 
-export function audioChainSignature(stages: readonly AudioStage[], graph: BaseAudioContext): string {
-  return `${hasAudioProcessors(graph) ? 'w1' : 'w0'}|${audioChainKey(stages)}`
+export function audioChainSignature(effects: readonly AudioEffect[], graph: BaseAudioContext): string {
+  return `${hasAudioProcessors(graph) ? 'w1' : 'w0'}|${audioChainKey(effects)}`
 }
 
 /** Null when there is nothing to run through. */
-export function buildAudioEffectChain(graph: BaseAudioContext, stages: readonly AudioStage[]): AudioEffectChain | null {
+export function buildAudioEffectChain(
+  graph: BaseAudioContext,
+  effects: readonly AudioEffect[],
+): AudioEffectChain | null {
   const units: { effectId: string; unit: AudioEffectUnit }[] = []
-  for (const { effect, stage } of flattenAudioStages(stages)) {
-    const create = AUDIO_EFFECT_UNITS.get(effect.effectId)
-    if (create) {
-      units.push({ effectId: effect.effectId, unit: create(graph, evaluateEffectParams(effect, stage)) })
-    }
+  for (const { effectId, values } of effects) {
+    const create = AUDIO_EFFECT_UNITS.get(effectId)
+    if (create) units.push({ effectId, unit: create(graph, values) })
   }
   const [first, last] = [units[0], units.at(-1)]
   if (!first || !last) return null
@@ -68,13 +44,13 @@ export function buildAudioEffectChain(graph: BaseAudioContext, stages: readonly 
   return {
     input: first.unit.input,
     output: last.unit.output,
-    signature: audioChainSignature(stages, graph),
+    signature: audioChainSignature(effects, graph),
     update(now, write, moment) {
-      const effects = flattenAudioStages(now).filter(({ effect }) => AUDIO_EFFECT_UNITS.has(effect.effectId))
-      if (effects.length !== units.length) return
-      for (const [index, { effect, stage }] of effects.entries()) {
-        if (effect.effectId !== units[index]!.effectId) return
-        units[index]!.unit.update(evaluateEffectParams(effect, stage), write, moment)
+      const known = now.filter(({ effectId }) => AUDIO_EFFECT_UNITS.has(effectId))
+      if (known.length !== units.length) return
+      for (const [index, { effectId, values }] of known.entries()) {
+        if (effectId !== units[index]!.effectId) return
+        units[index]!.unit.update(values, write, moment)
       }
     },
     dispose() {

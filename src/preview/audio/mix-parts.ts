@@ -1,18 +1,33 @@
 import { nextTask } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
-import { collectAudioVoices, type AudioVoice } from './audio-voices.ts'
+import { evaluateNotingSound } from '../../document/evaluation/evaluation-context.ts'
+import { soundLevelsSettled } from '../../sound/audio-analysis.ts'
+import { collectAudioSources, HAIR, type AudioLevels, type AudioSource } from './audio-voices.ts'
 import { audioChainKey } from './effect-chain.ts'
 import { SoundReader } from './sound-reader.ts'
 import { SOUND_RATE } from './sound-tracks.ts'
-import { speedRunsOf } from './speed-runs.ts'
+import { speedRunsOf, type SampledSpan, type SpeedRun } from './speed-runs.ts'
+
+/** How a voice is heard from a time of the range on. */
+interface LevelsInTime {
+  time: number
+  levels: AudioLevels
+}
+
+/** What is heard of a source during a frame. */
+interface FrameSound {
+  /** A voice with other effects is another one. */
+  key: string
+  url: string
+  runs: SpeedRun[]
+  levels: LevelsInTime[]
+}
 
 /** What is heard of one voice during a part of the range. */
 export interface VoicePart {
-  /** A voice with other effects is another one. */
   key: string
   buffer: AudioBuffer
-  /** When it is heard, and how. */
-  frames: { time: number; voice: AudioVoice }[]
+  levels: LevelsInTime[]
 }
 
 const PART_SECONDS = 5
@@ -57,8 +72,8 @@ export class MixParts {
     const end = Math.min(first + this.#framesPerPart, this.#endFrame)
     let pauseAt = performance.now() + SLICE_MS
     for (let frame = first; frame < end && !this.#isClosed; frame++) {
-      const voices = collectAudioVoices(this.#project, this.#comp, frame / this.#comp.fps)
-      await Promise.all(voices.map((voice) => this.#readFrame(voice, frame, part, parts)))
+      const sounds = await this.#soundsOf(frame)
+      await Promise.all(sounds.map((sound) => this.#readSound(sound, frame, part, parts)))
       if (performance.now() < pauseAt) continue
       await nextTask()
       pauseAt = performance.now() + SLICE_MS
@@ -72,27 +87,67 @@ export class MixParts {
     this.#closeReadersExcept(new Map())
   }
 
-  async #readFrame(voice: AudioVoice, frame: number, part: number, parts: Map<string, VoicePart>) {
+  /** Levels and retimings may follow sounds that are still being analysed. */
+  async #soundsOf(frame: number): Promise<FrameSound[]> {
+    while (!this.#isClosed) {
+      const { result, lacksSound } = evaluateNotingSound(() => this.#evaluateFrame(frame))
+      if (!lacksSound) return result
+      await soundLevelsSettled()
+    }
+    return []
+  }
+
+  #evaluateFrame(frame: number): FrameSound[] {
     const { fps } = this.#comp
-    const from = this.#sampleOf(frame)
-    const length = this.#sampleOf(frame + 1) - from
-    const runs = speedRunsOf(voice, { time: this.#start + from / SOUND_RATE, length, end: (frame + 1) / fps })
-    if (runs.length === 0) return
-    const key = `${voice.key} ${voice.url} ${audioChainKey(voice.audioStages)}`
-    const reader = await this.#readerOf(key, voice.url)
+    const first = this.#sampleOf(frame)
+    const whole = {
+      time: this.#start + first / SOUND_RATE,
+      length: this.#sampleOf(frame + 1) - first,
+      end: (frame + 1) / fps,
+    }
+    return collectAudioSources(this.#project, this.#comp, frame / fps, 1 / fps).flatMap((source) =>
+      activeSpans(source, whole).flatMap((span) => this.#evaluateSpan(source, span, whole)),
+    )
+  }
+
+  #evaluateSpan(source: AudioSource, span: SampledSpan, frame: SampledSpan): FrameSound[] {
+    const runs = speedRunsOf(source, span)
+    if (runs.length === 0) return []
+    const before = Math.round((span.time - frame.time) * SOUND_RATE)
+    const levelsFrom = (time: number, at = time) => ({
+      // Just before the sample, so that it has its level already.
+      time: Math.max(0, time - this.#start - 0.5 / SOUND_RATE),
+      levels: source.levelsAt(at),
+    })
+    const levels = [levelsFrom(span.time)]
+    // A fade goes on to the end of its layer.
+    if (!source.isActiveAt(span.end)) levels.push(levelsFrom(span.end, span.end - HAIR))
+    return [
+      {
+        key: `${source.key} ${source.url} ${audioChainKey(levels[0]!.levels.effects)}`,
+        url: source.url,
+        runs: runs.map((run) => ({ ...run, from: run.from + before, end: run.end + before })),
+        levels,
+      },
+    ]
+  }
+
+  async #readSound({ key, url, runs, levels }: FrameSound, frame: number, part: number, parts: Map<string, VoicePart>) {
+    const reader = await this.#readerOf(key, url)
     if (!reader) return
     const start = this.startOf(part)
     if (!parts.has(key)) {
       const { numberOfChannels } = reader
       const format = { numberOfChannels, length: this.startOf(part + 1) - start, sampleRate: SOUND_RATE }
-      parts.set(key, { key, buffer: new AudioBuffer(format), frames: [] })
+      parts.set(key, { key, buffer: new AudioBuffer(format), levels: [] })
     }
-    const { buffer, frames } = parts.get(key)!
-    frames.push({ time: Math.max(0, frame / fps - this.#start), voice })
+    const voice = parts.get(key)!
+    voice.levels.push(...levels)
+    const { buffer } = voice
     const channels = Array.from({ length: buffer.numberOfChannels }, (_, channel) => buffer.getChannelData(channel))
-    for (const { from: first, end, mediaTime, speed, fade } of runs) {
-      const at = from - start
-      const heard = channels.map((samples) => samples.subarray(at + first, at + end))
+    const at = this.#sampleOf(frame) - start
+    for (const { from, end, mediaTime, speed, fade } of runs) {
+      const heard = channels.map((samples) => samples.subarray(at + from, at + end))
       await reader.read(mediaTime, speed, heard)
       if (fade.some((level) => level < 1)) for (const samples of heard) fadeSamples(samples, fade)
     }
@@ -118,6 +173,23 @@ export class MixParts {
     const sample = Math.ceil((frame / this.#comp.fps - this.#start) * SOUND_RATE - 1e-6)
     return Math.min(this.length, Math.max(0, sample))
   }
+}
+
+/** Layers may begin and end between two frames. */
+function activeSpans(source: AudioSource, frame: SampledSpan): SampledSpan[] {
+  if (source.isAlwaysActive) return [frame]
+  const spans: SampledSpan[] = []
+  let span: SampledSpan | null = null
+  for (let sample = 0; sample < frame.length; sample++) {
+    const time = frame.time + sample / SOUND_RATE
+    if (!source.isActiveAt(time)) span = null
+    else {
+      if (!span) spans.push((span = { time, length: 0, end: time }))
+      span.length++
+      span.end = Math.min(frame.end, time + 1 / SOUND_RATE)
+    }
+  }
+  return spans
 }
 
 function fadeSamples(samples: Float32Array, [from, to]: readonly [number, number]) {

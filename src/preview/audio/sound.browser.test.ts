@@ -3,10 +3,12 @@ import { userEvent } from 'vitest/browser'
 import { createComposition, createLayer, createProject, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
-import type { AnimatedProperty, Easing } from '../../document/records/property-types.ts'
+import type { AnimatedProperty, AudioModifier, Easing } from '../../document/records/property-types.ts'
 import { linkedTo } from '../../document/testing/linked-property.ts'
 import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
 import { effect } from '../../render/testing/layer-effects.ts'
+import { setAudioAnalysis } from '../../document/evaluation/evaluation-context.ts'
+import { installAudioAnalysis, setAudioDecoder } from '../../sound/audio-analysis.ts'
 import { PreviewAudioEngine, readMasterPeaks } from './audio-engine.ts'
 import { collectAudioVoices } from './audio-voices.ts'
 import { ElementVoices } from './element-voices.ts'
@@ -123,6 +125,12 @@ describe('the sound of a range', () => {
     expect(await mixdownCompositionAudio(project, comp, range)).toMatchObject({ buffer: null, missingSources: 1 })
     comp.layers = [audioLayer(comp, { audio: false })]
     expect(await mixdownCompositionAudio(project, comp, range)).toMatchObject({ buffer: null, missingSources: 0 })
+    const faded = createFilm(sound(0.9), (film) => {
+      const layer = audioLayer(film)
+      if (layer.props.type === 'audio') layer.props.audio.volume = staticProperty(-60)
+      return [layer]
+    })
+    expect(await mixdownCompositionAudio(faded.project, faded.comp, range)).toMatchObject({ buffer: null })
   })
 
   it('tells how far it is, and ends at once when it is canceled', async () => {
@@ -232,6 +240,85 @@ it.each([30, 23.976])('sound that slows down to a stop fades out, at %f fps', as
   expect(Math.max(...steps)).toBeLessThan(0.005)
   expect(levelAt([samples], 0.5)).toEqual([expect.closeTo(0.3, 2)])
   expect(samples.at(1.01 * RATE)).toBe(0)
+})
+
+it('waits for sounds that its levels follow', async () => {
+  installAudioAnalysis()
+  setAudioDecoder(async () => ({ pcm: new Float32Array(480).fill(1), sampleRate: 240 }))
+  const film = createFilm(sound(0.3, 0.3), (comp) => {
+    const voice = audioLayer(comp, { id: 'voice', audio: false })
+    const level = { id: 'm', type: 'audio', additive: false, layerId: 'voice', freqLow: 20, freqHigh: 200 } as const
+    const multiplier = staticProperty(-20)
+    const modifiers: AudioModifier[] = [
+      { ...level, multiplier, multiplierY: multiplier, averageTime: staticProperty(0) },
+    ]
+    const ducked = { ...staticProperty(0), modifiers }
+    const music = audioLayer(comp, { effects: [{ ...effect('audio-bass-treble'), params: { outputGain: ducked } }] })
+    if (music.props.type === 'audio') music.props.audio.volume = ducked
+    return [voice, music]
+  })
+  try {
+    expect(Math.max(...(await samplesOf(film)))).toBeCloseTo(0.003, 4)
+  } finally {
+    setAudioAnalysis(null)
+    setAudioDecoder(null)
+  }
+})
+
+describe('a layer between two frames', () => {
+  it.each([
+    [24, 30],
+    [30, 24],
+    [23.976, 25],
+    [60, 23.976],
+  ])('of %f fps is heard from its first sample to its last in one of %f', async (fps, outerFps) => {
+    const clicks = [3, 8, 11, 17, 22].map((frame) => ({ inPoint: frame / fps, outPoint: frame / fps + 0.02 }))
+    const { project, comp } = createFilm(
+      sound(0.3, 0.3),
+      (film) => clicks.map((span) => audioLayer(film, span, 0.5)),
+      fps,
+    )
+    const outer = { ...createComposition({ fps: outerFps }), duration: 2 }
+    const nested = { ...createLayer('precomp', outer, { compId: comp.id }), inPoint: 0.01, outPoint: 2 }
+    // Backwards, the last click comes first.
+    const reversed = retimed(
+      { ...createLayer('precomp', outer, { compId: comp.id }), inPoint: 1, outPoint: 2 },
+      [1, 1],
+      [2, 0],
+    )
+    outer.layers = [{ ...nested, outPoint: 1 }, reversed]
+    const samples = await samplesOf({ project: { ...project, compositions: [comp, outer] }, comp: outer })
+    const isHeard = (time: number) => clicks.some(({ inPoint, outPoint }) => time >= inPoint && time < outPoint)
+    const expected = samples.map((_, index) => {
+      const time = index / RATE + 1e-9
+      return isHeard(time < 1 ? time - 0.01 : 2 - time) ? 0.3 : 0
+    })
+    const wrong = samples.reduce(
+      (count, sample, index) => count + Number(Math.abs(sample - expected[index]!) > 0.01),
+      0,
+    )
+    // One sample at each end of a click that plays backwards.
+    expect(wrong).toBeLessThanOrEqual(2 * clicks.length)
+  })
+
+  it('fades in and out to its ends', async () => {
+    const span = { inPoint: 0.03, outPoint: 0.98 }
+    const film = createFilm(sound(0.3), (comp) => {
+      const layer = audioLayer(comp, span, 0)
+      const keys: Key[] = [
+        [0.03, -60],
+        [0.05, 0],
+        [0.93, 0],
+        [0.98, -60],
+      ]
+      if (layer.props.type === 'audio') layer.props.audio.volume = keyed(keys)
+      return [layer]
+    })
+    const samples = await samplesOf(film)
+    const steps = samples.map((sample, index) => Math.abs((samples[index + 1] ?? 0) - sample))
+    expect(Math.max(...steps)).toBeLessThan(0.005)
+    expect(levelAt([samples], 0.5)).toEqual([expect.closeTo(0.3, 2)])
+  })
 })
 
 const steps = (before: number, after: number, time = 1): AnimatedProperty<number> => ({

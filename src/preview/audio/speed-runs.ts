@@ -1,9 +1,9 @@
-import { MAX_RATE, MIN_AUDIBLE_RATE, type AudioVoice } from './audio-voices.ts'
+import { HAIR, MAX_RATE, MIN_AUDIBLE_RATE, speedDuring, type AudioSource } from './audio-voices.ts'
 import { SOUND_RATE } from './sound-tracks.ts'
 
 /** Samples that a voice plays at one speed. */
-interface SpeedRun {
-  /** The first one and the one behind the last, counted in the frame. */
+export interface SpeedRun {
+  /** The first one and the one behind the last, counted in the span. */
   from: number
   end: number
   mediaTime: number
@@ -12,8 +12,8 @@ interface SpeedRun {
   fade: readonly [number, number]
 }
 
-/** A frame of the composition: the time of its first sample, how many it has, and when the next frame begins. */
-interface SampledFrame {
+/** Within a frame of the composition: the time of its first sample, how many it has, and when it ends. */
+export interface SampledSpan {
   time: number
   length: number
   end: number
@@ -21,8 +21,6 @@ interface SampledFrame {
 
 /** While the speed changes, the place in the medium is looked up anew after so many samples. */
 const RUN_LENGTH = 32
-/** The next frame may begin with a jump, which isn't looked at; in seconds. */
-const HAIR = 1e-6
 /** Far less than a sample, in seconds. */
 const SAME_PLACE = 1e-7
 
@@ -30,8 +28,9 @@ const SAME_PLACE = 1e-7
 const MOMENT = 1e-5
 const WHOLE: SpeedRun['fade'] = [1, 1]
 
-/** What is heard of a voice during a frame. */
-export function speedRunsOf({ speed, mediaTimeAt }: AudioVoice, { time, length, end }: SampledFrame): SpeedRun[] {
+/** What is heard of a source that is active during a span. */
+export function speedRunsOf({ mediaTimeAt }: AudioSource, { time, length, end }: SampledSpan): SpeedRun[] {
+  const speed = speedDuring(mediaTimeAt, time, end - time)
   const mediaTime = mediaTimeAt(time)
   const last = end - HAIR
   const isSteady = Math.abs(mediaTime + speed * (last - time) - mediaTimeAt(last)) < SAME_PLACE

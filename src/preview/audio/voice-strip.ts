@@ -1,4 +1,4 @@
-import type { AudioStage, AudioVoice } from './audio-voices.ts'
+import type { AudioEffect, AudioLevels } from './audio-voices.ts'
 import { audioChainSignature, buildAudioEffectChain, type AudioEffectChain } from './effect-chain.ts'
 import { connectInOrder, createShelf } from './effect-units.ts'
 import { presentMoment, type GraphMoment } from './graph-moments.ts'
@@ -38,13 +38,13 @@ export class VoiceStrip {
 
   /** Without a moment and a writer for it, the voice glides there from now on. */
   update(
-    { volumeDb, bassDb, trebleDb, audioStages }: AudioVoice,
+    { volumeDb, bassDb, trebleDb, effects }: AudioLevels,
     moment: GraphMoment = presentMoment(this.#host.graph),
     write: ParamWriter = this.#write,
   ): void {
     write(this.#bass.gain, bassDb)
     write(this.#treble.gain, trebleDb)
-    this.#updateEffects(audioStages, moment, write)
+    this.#updateEffects(effects, moment, write)
     write(this.#gain.gain, dbToGain(volumeDb))
   }
 
@@ -66,21 +66,21 @@ export class VoiceStrip {
     this.#effects?.dispose()
   }
 
-  #updateEffects(stages: readonly AudioStage[], moment: GraphMoment, write: ParamWriter) {
+  #updateEffects(effects: readonly AudioEffect[], moment: GraphMoment, write: ParamWriter) {
     const { graph, limiter } = this.#host
-    if (this.#effects && (stages.length === 0 || this.#effects.signature !== audioChainSignature(stages, graph))) {
+    if (this.#effects && (effects.length === 0 || this.#effects.signature !== audioChainSignature(effects, graph))) {
       this.#effects.dispose()
       this.#effects = null
       this.#reconnect(limiter)
     }
-    if (stages.length > 0 && !this.#effects) {
-      this.#effects = buildAudioEffectChain(graph, stages)
+    if (effects.length > 0 && !this.#effects) {
+      this.#effects = buildAudioEffectChain(graph, effects)
       if (this.#effects) {
         this.#effects.output.connect(limiter)
         this.#reconnect(this.#effects.input)
       }
     }
-    this.#effects?.update(stages, write, moment)
+    this.#effects?.update(effects, write, moment)
   }
 
   #reconnect(next: AudioNode) {

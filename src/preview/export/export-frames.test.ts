@@ -3,6 +3,16 @@ import type { RenderEngine } from '../../render/compositor/engine/render-engine.
 import { isCalculatingParticles, publishParticleStatus } from '../../render/content/particles/particle-statuses.ts'
 import { renderUntilComplete } from './export-frames.ts'
 
+it('a frame that was drawn just before its sound was analysed is drawn again', async () => {
+  let isCalculating = true
+  const engine = { frameIncomplete: true, render: async () => {} }
+  engine.render = async () => {
+    engine.frameIncomplete = isCalculating
+    isCalculating = false
+  }
+  expect(await renderUntilComplete(engine as unknown as RenderEngine, {} as never, 0, () => isCalculating)).toBe(true)
+})
+
 it('no frame goes out without particles that are still being calculated', async () => {
   const engine = { frameIncomplete: true, render: vi.fn<() => Promise<void>>(async () => {}) }
   const draw = () => renderUntilComplete(engine as unknown as RenderEngine, {} as never, -1, isCalculatingParticles)

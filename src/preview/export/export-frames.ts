@@ -10,6 +10,7 @@ import type { OutsideTarget, CompositePicture } from '../../render/gpu/gpu-types
 import { waitForGpu } from '../../render/gpu/gpu-work.ts'
 import { allPixels } from '../../render/gpu/pixel-rect.ts'
 import { createLinearTexture, createRenderTarget, type GpuRenderTarget } from '../../render/gpu/render-target.ts'
+import { isAnalysingSound } from '../../sound/audio-analysis.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { drawRenderGuides, type RenderGuideOptions } from './render-guides.ts'
 import { VideoPlaneReader } from './video-planes.ts'
@@ -53,14 +54,19 @@ export async function renderUntilComplete(
   timeoutMs: number,
   isCalculating = () => false,
 ): Promise<boolean> {
-  const deadline = performance.now() + timeoutMs
+  let deadline = performance.now() + timeoutMs
   while (true) {
+    const wasCalculating = isCalculating()
     await engine.render(job)
     if (!engine.frameIncomplete) return true
-    if (performance.now() > deadline && !isCalculating()) return false
+    // What ended meanwhile may have come too late for this very drawing.
+    if (wasCalculating || isCalculating()) deadline = performance.now() + timeoutMs
+    else if (performance.now() > deadline) return false
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
   }
 }
+
+const isCalculating = () => isCalculatingParticles() || isAnalysingSound()
 
 /** The frames of one export, on a GPU context of their own. */
 export class ExportFrames {
@@ -183,7 +189,7 @@ export class ExportFrames {
       signal: this.#options.signal,
     }
     const timeout = this.#isFirst ? FIRST_FRAME_MS : NEXT_FRAME_MS
-    const isComplete = await renderUntilComplete(this.#engine, job, timeout, isCalculatingParticles)
+    const isComplete = await renderUntilComplete(this.#engine, job, timeout, isCalculating)
     this.#isFirst = false
     const { lackingMedia } = this.#engine
     for (const name of lackingMedia) this.lackingMedia.add(name)
@@ -236,7 +242,7 @@ function largestSurface(gl: WebGL2RenderingContext): [number, number] {
 }
 
 /** Masks, puppet pins and the like are no effects to the user, and stay. */
-function withoutEffects(comp: Composition): Composition {
+export function withoutEffects(comp: Composition): Composition {
   const isShown = (effect: Layer['effects'][number]) => effect.enabled && !getEffectDefinition(effect)?.hidden
   const plain = (layer: Layer): Layer => {
     if (!layer.effects.some(isShown)) return layer

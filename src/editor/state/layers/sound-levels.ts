@@ -1,5 +1,5 @@
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
-import { evaluationStatus, makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import { evaluateNotingSound, makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
 import { enabledModifiers } from '../../../document/records/value-predicates.ts'
@@ -10,8 +10,10 @@ import { animatedPropertiesOf } from '../properties/animated-properties.ts'
  * them stand still, also where they are read to become keyframes. Asks for the missing ones.
  */
 export function areSoundLevelsKnown(comp: Composition): boolean {
-  const wasPending = evaluationStatus.pendingAudio
-  evaluationStatus.pendingAudio = false
+  return !evaluateNotingSound(() => askForSoundLevels(comp)).lacksSound
+}
+
+function askForSoundLevels(comp: Composition) {
   for (const layer of comp.layers) {
     for (const { path, property } of animatedPropertiesOf(layer)) {
       for (const modifier of enabledModifiers(property)) {
@@ -20,7 +22,4 @@ export function areSoundLevelsKnown(comp: Composition): boolean {
       }
     }
   }
-  const areKnown = !evaluationStatus.pendingAudio
-  evaluationStatus.pendingAudio = wasPending
-  return areKnown
 }

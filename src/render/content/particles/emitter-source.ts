@@ -1,4 +1,4 @@
-import { evaluationStatus, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
+import { evaluateNotingSound, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import { applyAffine2D, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
 import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
@@ -62,15 +62,9 @@ export function buildEmitterSource(
 
 /** Nothing may be made of values that lack their audio: they would be kept. */
 function withAudio<Result>(evaluate: () => Result): Result {
-  const wasPending = evaluationStatus.pendingAudio
-  evaluationStatus.pendingAudio = false
-  try {
-    const result = evaluate()
-    if (evaluationStatus.pendingAudio) throw new ParticleWaitError()
-    return result
-  } finally {
-    evaluationStatus.pendingAudio ||= wasPending
-  }
+  const { result, lacksSound } = evaluateNotingSound(evaluate)
+  if (lacksSound) throw new ParticleWaitError()
+  return result
 }
 
 function outlinePoint(index: OutlineIndex, matrix: Affine2D, colorAt: ColorAt, u: number): EmitterPoint | null {

@@ -1,13 +1,17 @@
 import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
 import { describe, expect, it, vi } from 'vitest'
 import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
-import { createLayer, createProject } from '../../document/layers/layer-factory.ts'
+import { createLayer, createProject, staticProperty } from '../../document/layers/layer-factory.ts'
 import { isRenderJobActive } from '../../media/shared/render-jobs.ts'
 import { footageFile } from '../../media/testing/footage-files.ts'
 import { DEFAULT_OCIO_CONFIG } from '../../render/compositor/color/color-configs.ts'
+import { installEffectCatalogue } from '../../render/effects/catalogue/builtin-effects.ts'
+import { effect } from '../../render/testing/layer-effects.ts'
 import { box, scene } from '../../render/testing/scene-bench.ts'
 import { runExport, type ExportJob } from './export-run.ts'
 import { captureCompositionFrame } from './frame-capture.ts'
+
+installEffectCatalogue()
 
 const SIZE = { width: 64, height: 36 }
 const red = { r: 1, g: 0, b: 0, a: 1 }
@@ -142,6 +146,22 @@ describe('a film', () => {
     const { frames, hasSound } = await framesOf(download!)
     expect([hasSound, frames.map(({ left }) => left)]).toEqual([true, ['red', 'blue', 'blue']])
     expect(message).toContain('1 missing')
+  })
+
+  it('without effects has none on its sound either', async () => {
+    const file = await footageFile('tone.wav')
+    const asset = { id: 'tone', name: 'tone', type: 'audio' as const, objectUrl: URL.createObjectURL(file) }
+    const { comp } = createJob()
+    const quieter = { ...effect('audio-bass-treble'), params: { outputGain: staticProperty(-24) } }
+    comp.layers = [{ ...createLayer('audio', comp, { assetId: 'tone' }), effects: [quieter] }]
+    const project = { ...createProject(), compositions: [comp], assets: [asset] }
+    const peaks: number[] = []
+    for (const disableEffects of [false, true]) {
+      const film = await render({ project, comp, disableEffects, mode: 'video-audio', range: { start: 0, end: 0.5 } })
+      const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(await film.arrayBuffer())
+      peaks.push(Math.max(...sound.getChannelData(0)))
+    }
+    expect(peaks[1]! / peaks[0]!).toBeGreaterThan(10)
   })
 
   it('written by the host leaves nothing when it is canceled or the disk is full', async () => {

@@ -8,7 +8,7 @@ import { loadDisplayedColors, type DisplayedColors } from '../../render/composit
 import { layersWithFailedColorEffects } from '../../render/compositor/color/color-effect-failures.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { createContainer, loadEncoders, resolveAudioEncoding, resolveVideoCodec, type Packages } from './encoders.ts'
-import { ExportFrames, RenderCanceled } from './export-frames.ts'
+import { ExportFrames, RenderCanceled, withoutEffects } from './export-frames.ts'
 import {
   openExportStream,
   openSequenceWriter,
@@ -122,10 +122,17 @@ async function startWithSound(run: Run, media: Packages, output: Output): Promis
 
 async function mixSound({ job, report, signal, missing, noteSound }: Run): Promise<AudioMix> {
   report.status('Preparing audio')
-  const mix = await mixdownCompositionAudio(job.project, job.comp, job.range, { signal, onProgress: noteSound })
+  // A file of nothing but sound has no such choice.
+  const { project, comp } = job.disableEffects && job.mode !== 'audio' ? withoutAnyEffects(job) : job
+  const mix = await mixdownCompositionAudio(project, comp, job.range, { signal, onProgress: noteSound })
   if (mix.missingSources > 0) missing.push(`Without the sound of ${mix.missingSources} missing or unreadable file(s)`)
   return mix
 }
+
+const withoutAnyEffects = ({ project, comp }: ExportJob) => ({
+  project: { ...project, compositions: project.compositions.map(withoutEffects) },
+  comp: withoutEffects(comp),
+})
 
 /** What lies in a mix from one of its samples on. */
 function secondOf({ buffer, start, length }: AudioMix, from: number): AudioSampleInit {

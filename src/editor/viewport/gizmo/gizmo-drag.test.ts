@@ -7,7 +7,7 @@ import { createComposition, createLayer, staticProperty } from '../../../documen
 import { cameraLayerView, layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, Transform } from '../../../document/records/layer-types.ts'
-import type { Vec2, Vector } from '../../../document/records/value-types.ts'
+import type { Vec2, Vec3, Vector } from '../../../document/records/value-types.ts'
 import { combineGizmoDrags, createGizmoDrag, type GizmoDragOptions } from './gizmo-drag.ts'
 import type { GizmoDrag, TransformEdit } from './gizmo-types.ts'
 
@@ -95,6 +95,20 @@ describe('a gizmo drag', () => {
     expect(plane(at, false, false, NaN)).toEqual([])
     // Its plane is seen from the side.
     expect(dragOf(comp, { operation: 'move', constraint: 4, start: { x: 200, y: 100 } })).toBeNull()
+  })
+
+  it('stays in its plane when it goes in steps, however the camera looks at it', () => {
+    const eye = createLayer('camera', empty)
+    eye.transform.position = vector(150, -200, -400)
+    eye.transform.orientation = turn(-35, 10, 0)
+    const comp = compOf(layer('a'), eye)
+    const frame = gizmoFrame3D(comp, comp.layers[0]!, 0, cameraLayerView(comp, eye, 0), 'global')!
+    const { x, y } = gizmoOriginPoint(frame)
+    const drag = dragOf(comp, { operation: 'move', constraint: 5, frame })!
+    const moved = valueOf(drag({ x: x + 83, y: y - 31 }, false, true), 'position') as Vec3
+    const toStep = (value: number) => expect.closeTo(10 * Math.round(value / 10))
+    expect(moved).toEqual({ x: toStep(moved.x), y: expect.closeTo(100), z: toStep(moved.z) })
+    expect(Math.hypot(moved.x - 200, moved.z)).toBeGreaterThan(50)
   })
 
   it('turns on past whole turns, also in a mirrored parent, and back to the start', () => {

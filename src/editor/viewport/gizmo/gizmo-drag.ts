@@ -158,6 +158,8 @@ function makeMove({ frame, constraint, start, scale, axes, viewToWorld, dragged 
   const normal = constraint === 3 ? UNIT_AXES[2] : normalAxis === null ? null : axes[normalAxis]
   const from = normal && planeHit(frame, normal, start)
   if (normal && !from) return null
+  /** What a drag in a plane goes along in steps, which keeps it in that plane. */
+  const steps = constraint === 3 ? UNIT_AXES : constrainedAxes(constraint).map((axis) => axes[axis])
 
   function displacement(pointer: Vec2, { factor, snap, typed }: Movement): Vec3 | null {
     if (typed !== undefined) {
@@ -171,7 +173,7 @@ function makeMove({ frame, constraint, start, scale, axes, viewToWorld, dragged 
     const to = normal && planeHit(frame, normal, pointer)
     if (!to || !from) return null
     const way = times(plus(to, times(from, -1)), factor)
-    return snap ? { x: toStep(way.x, SNAP.move), y: toStep(way.y, SNAP.move), z: toStep(way.z, SNAP.move) } : way
+    return snap ? steps.map((axis) => times(axis, toStep(dot(axis, way), SNAP.move))).reduce(plus) : way
   }
 
   return (pointer, movement) => {

@@ -19,6 +19,7 @@ import {
 } from 'lucide-react'
 import { useState, type MouseEvent } from 'react'
 import type { LayerType } from '../../../document/records/layer-types.ts'
+import { addCamera } from '../../commands/add-camera.ts'
 import { classNames } from '../../kit/class-names.ts'
 import { useEditor } from '../../kit/use-editor.ts'
 import { useStore } from '../../kit/use-store.ts'
@@ -209,7 +210,10 @@ function ShapeButton() {
 
 function AddLayerButton() {
   const [chosen, setChosen] = useState(LAYER_ADD_TYPES[0]!)
-  const add = ({ type, options }: LayerChoice) => void editorStore.getState().addLayer(type, options)
+  const add = ({ type, options }: LayerChoice) => {
+    if (type === 'camera') addCamera()
+    else editorStore.getState().addLayer(type, options)
+  }
   return (
     <HoldButton
       popup="layerAdd"

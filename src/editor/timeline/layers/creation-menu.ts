@@ -1,3 +1,4 @@
+import { addCamera } from '../../commands/add-camera.ts'
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
@@ -7,10 +8,10 @@ type NewLayerKind = 'solid' | 'null' | 'adjustment' | 'camera' | 'convexHull' | 
 
 /** The new layer stands directly above the topmost target. Without targets it is made for the selected layers. */
 export function createLayerAbove(kind: NewLayerKind, targetIds?: readonly string[]): void {
-  const { addCameraLayer, addLayer, reorderLayer } = editorStore.getState()
+  const { addLayer, reorderLayer } = editorStore.getState()
   const top = activeLayers(editorStore.getState()).findIndex(({ id }) => targetIds?.includes(id))
   runInUndoBatch(() => {
-    if (kind === 'camera') return void addCameraLayer()
+    if (kind === 'camera') return addCamera()
     if (kind === 'null') return void addLayer('shape', { nullLayer: true, targetIds })
     const id = kind === 'adjustment' ? addLayer('shape', { adjustment: true }) : addLayer(kind, { targetIds })
     if (top > 0) reorderLayer(id, top)

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { assignShortcut, resetShortcut } from '../../commands/shortcuts.ts'
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
+import { StatusMessageStore } from '../../services/feedback/status-message.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { createLayerAbove } from './creation-menu.ts'
@@ -67,6 +68,16 @@ describe('the menu of a layer', () => {
     store().undo()
     expect(names()).toEqual(['A', 'B', 'C', 'D'])
   })
+})
+
+it('a second camera is the first one, which the status bar says', () => {
+  createLayerAbove('camera')
+  expect(StatusMessageStore.get().message).toBeNull()
+  const cameras = () => getActiveComp(store().project)!.layers.filter(({ type }) => type === 'camera')
+  store().selectLayers([ids[0]!])
+  createLayerAbove('camera')
+  expect(store().selectedLayerIds).toEqual(cameras().map(({ id }) => id))
+  expect(StatusMessageStore.get().message).toMatchObject({ text: 'A composition has one camera.' })
 })
 
 describe('the menu of properties to pick', () => {

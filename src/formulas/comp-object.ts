@@ -27,7 +27,7 @@ function findByArgument(comp: Composition, argument: FormulaValue): Layer {
 }
 
 function activeCamera(comp: Composition, site: FormulaSite): HostObject {
-  const camera = spaceHooks().activeCameraLayer(comp, site.t)
+  const camera = spaceHooks().activeCameraLayer(comp)
   if (!camera) throw new FormulaError('thisComp has no active camera')
   return layerObject(site, camera)
 }

@@ -100,7 +100,7 @@ export interface Evaluation3DHooks {
   parentWorldMatrix: (comp: Composition, layer: Layer, t: number) => Mat4
   /** Without a camera layer, the composition's view. */
   cameraView: (comp: Composition, cameraLayer: Layer | null, t: number) => CameraView
-  activeCameraLayer: (comp: Composition, t: number) => Layer | null
+  activeCameraLayer: (comp: Composition) => Layer | null
 }
 
 /** What is heard of an asset, in Hz and seconds of its sound. */

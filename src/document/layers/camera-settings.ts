@@ -2,17 +2,19 @@ import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { defaultCameraZoom } from '../geometry/camera-projection.ts'
-import { isLayerActiveAt } from '../geometry/draw-rules.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
 
-/** The camera through which the composition is seen; null means its own default camera. */
-export function activeCameraLayer(comp: Composition, t: number): Layer | null {
+/**
+ * The camera through which the composition is seen; null means its own default camera. It spans the composition and the
+ * moments beside it, at which an open shutter looks as well.
+ */
+export function activeCameraLayer(comp: Composition): Layer | null {
   let first: Layer | null = null
   for (const layer of comp.layers) {
-    if (layer.props.type !== 'camera' || !layer.visible || !isLayerActiveAt(layer, t)) continue
+    if (layer.props.type !== 'camera' || !layer.visible) continue
     if (layer.solo) return layer
     first ??= layer
   }

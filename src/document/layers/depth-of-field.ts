@@ -110,7 +110,7 @@ export function cameraDepthOfField(
 /** The composition's camera, with its lens when that blurs. Orthographic cameras see everything sharp. */
 export function compCameraWithDof(comp: Composition, t: number): CameraView {
   const view = compCameraView(comp, t)
-  const camera = activeCameraLayer(comp, t)
+  const camera = activeCameraLayer(comp)
   if (view.orthographic || camera?.props.type !== 'camera' || !camera.props.camera.depthOfField) return view
   const settings = cameraDepthOfField(comp, camera, t)
   if (!settings) return view

@@ -186,7 +186,7 @@ export function compCameraView(comp: Composition, t: number, withModifiers = tru
   const known = withModifiers ? moment?.camera : moment?.keyedCamera
   if (known) return known
   const before = startResult()
-  const cameraLayer = activeCameraLayer(comp, t)
+  const cameraLayer = activeCameraLayer(comp)
   const camera = cameraLayer
     ? cameraLayerView(comp, cameraLayer, t, withModifiers)
     : defaultCompCamera(comp.width, comp.height)

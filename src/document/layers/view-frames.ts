@@ -25,7 +25,7 @@ export interface ViewFrame {
  */
 export function layerViewFrame(comp: Composition, layer: Layer, t: number, camera?: CameraView): ViewFrame | null {
   const planar = !isLayer3D(layer)
-  if (!camera && (planar || activeCameraLayer(comp, t)?.id === layer.id)) return null
+  if (!camera && (planar || activeCameraLayer(comp)?.id === layer.id)) return null
   const view = camera ?? compCameraView(comp, t)
   const toView = multiplyMat4(view.view, parentWorldMatrixOf(comp, layer, t))
   return { toView, fromView: invertMat4(toView), camera: view, planar }

@@ -31,7 +31,7 @@ function isGizmoShown({ gizmoEnabled, gizmoOnlyIn3DView, gizmoComponents }: Edit
 /** The layers that a gizmo stands for: the selected ones in space that can be changed. */
 function gizmoLayers(comp: Composition, selectedIds: readonly string[], t: number): Layer[] {
   const selected = new Set(selectedIds)
-  const camera = activeCameraLayer(comp, t)
+  const camera = activeCameraLayer(comp)
   return comp.layers.filter(
     (layer) =>
       selected.has(layer.id) &&

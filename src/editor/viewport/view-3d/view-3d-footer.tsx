@@ -92,9 +92,9 @@ function lockHint(isOn: boolean, hasCamera: boolean, isCameraView: boolean): str
 function CameraLock({ view }: { view: View3D }) {
   const isOn = useStore(view.state, ({ lockCameraToView }) => lockCameraToView)
   const isCameraView = useStore(view.state, ({ framing }) => framing !== null)
-  const hasCamera = useEditor(({ project, currentTime }) => {
+  const hasCamera = useEditor(({ project }) => {
     const comp = getActiveComp(project)
-    return comp !== null && activeCameraLayer(comp, currentTime) !== null
+    return comp !== null && activeCameraLayer(comp) !== null
   })
   return (
     <BarButton

@@ -71,7 +71,7 @@ function showMenu(event: MouseEvent, input: View3DInput) {
     {
       label: 'Lock Camera to View',
       icon: lockCameraToView ? <Lock /> : <LockOpen />,
-      disabled: !viewed || !activeCameraLayer(viewed.comp, viewed.time),
+      disabled: !viewed || !activeCameraLayer(viewed.comp),
       onSelect: () => state.set({ lockCameraToView: !lockCameraToView }),
     },
   ])
@@ -104,7 +104,7 @@ function SceneOverlays({ input, cam, flatCam }: { input: View3DInput; cam: Camer
   const time = useEditor(({ currentTime }) => currentTime)
   const comp = useActiveComp((active) => active)
   const colors = useStore(LabelColorOverrides, (choices) => choices.colors)
-  const camera = frame && activeCameraLayer(comp, time)
+  const camera = frame && activeCameraLayer(comp)
   const viewedCameraId = camera?.id
   const spaceFor: SpaceFor = (owner, layer, at) =>
     isKindShown(layer, display) && layer.id !== viewedCameraId

@@ -138,9 +138,9 @@ export class View3D {
 
   /** The camera layer that the view looks through. */
   get viewedCamera(): Layer | null {
-    const { project, currentTime } = editorStore.getState()
+    const { project } = editorStore.getState()
     const comp = getActiveComp(project)
-    return comp && this.state.get().framing && activeCameraLayer(comp, currentTime)
+    return comp && this.state.get().framing && activeCameraLayer(comp)
   }
 
   /** The document, seen as in the last frame; null before the first. */

@@ -23,15 +23,20 @@ export function findLayer(comp: Composition | undefined, layerId: string | null 
   return (comp && layerId && comp.layers[layerIndex(comp.layers, layerId)]) || null
 }
 
-/** Whether a layer above it in the chain of parents is among the given ones. */
-export function isCarried(comp: Composition, layer: Layer, carriers: ReadonlySet<string>): boolean {
-  const seen = new Set([layer.id])
-  for (let parent = findLayer(comp, layer.parentId); parent && !seen.has(parent.id);) {
-    if (carriers.has(parent.id)) return true
-    seen.add(parent.id)
+/** The layer's parent, that one's parent and so on. */
+export function parentsOf(comp: Composition, layer: Layer): Layer[] {
+  const parents: Layer[] = []
+  for (let parent = findLayer(comp, layer.parentId); parent && parent.id !== layer.id;) {
+    if (parents.includes(parent)) break
+    parents.push(parent)
     parent = findLayer(comp, parent.parentId)
   }
-  return false
+  return parents
+}
+
+/** Whether a layer above it in the chain of parents is among the given ones. */
+export function isCarried(comp: Composition, layer: Layer, carriers: ReadonlySet<string>): boolean {
+  return parentsOf(comp, layer).some(({ id }) => carriers.has(id))
 }
 
 /** A child goes with its parent by itself. Moved, turned or scaled together with it, it would be changed twice. */

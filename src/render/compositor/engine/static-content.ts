@@ -2,6 +2,7 @@ import { getEffectDefinition } from '../../../document/effects/effect-definition
 import { isPinnedToTrackers } from '../../../document/geometry/corner-pin-trackers.ts'
 import { isAnimatedProperty } from '../../../document/records/discrete-properties.ts'
 import type { EffectInstance, Layer, LayerType } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { LayerState } from '../../content/raster/layer-job.ts'
 import { readsLayers } from './effect-lists.ts'
 
@@ -17,19 +18,27 @@ export function isStaticContent({ layer, effects }: LayerState): boolean {
 }
 
 /** Records of the document are replaced, never changed. Some hold long paths or thousands of tracked points. */
-const animatedRecords = new WeakMap<object, boolean>()
+const knownProperties = new WeakMap<object, readonly AnimatedProperty[]>()
 
-/** Whether any property within a record has keyframes or modifiers. */
-export function isAnimated(record: object): boolean {
-  let known = animatedRecords.get(record)
-  if (known === undefined) animatedRecords.set(record, (known = hasAnimatedMember(record, 0)))
+/** The properties within a record that have keyframes or modifiers. */
+export function animatedProperties(record: object): readonly AnimatedProperty[] {
+  let known = knownProperties.get(record)
+  if (known === undefined) {
+    const found: AnimatedProperty[] = []
+    collectAnimated(record, 0, found)
+    knownProperties.set(record, (known = found))
+  }
   return known
 }
 
-function hasAnimatedMember(value: unknown, depth: number): boolean {
-  if (typeof value !== 'object' || value === null || depth > MAX_DEPTH) return false
-  if (isAnimatedProperty(value)) return isFilled(value.keyframes) || isFilled(value.modifiers)
-  return Object.values(value).some((member) => hasAnimatedMember(member, depth + 1))
+function collectAnimated(value: unknown, depth: number, found: AnimatedProperty[]): void {
+  if (typeof value !== 'object' || value === null || depth > MAX_DEPTH) return
+  if (!isAnimatedProperty(value)) for (const member of Object.values(value)) collectAnimated(member, depth + 1, found)
+  else if (isFilled(value.keyframes) || isFilled(value.modifiers)) found.push(value)
+}
+
+export function isAnimated(record: object): boolean {
+  return animatedProperties(record).length > 0
 }
 
 function isFilled(list: unknown): boolean {

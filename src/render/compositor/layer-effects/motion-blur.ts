@@ -40,18 +40,18 @@ export function createMotionBlur(engine: EngineContext): MotionBlur {
 
 /** Whether drawing at several times gives another picture than drawing once. */
 export function blurSweepMatters(job: LayerJob, settings: MotionBlurSettings): boolean {
-  const { state, comp, time } = job
+  const { state } = job
   if (hasAnimatedEffects(state.layer)) return true
   if (isStaticContent(state)) {
     if (standsStill(state)) return false
-    const times = blurSubTimes(time, comp, settings)
+    const times = blurSubTimes(job, settings)
     return times.some((t) => !isNearly(matrixAt(job, t), state.matrix, 1e-9))
   }
   return state.layer.type === 'precomp' ? transformSweeps(job, settings) : true
 }
 
 function transformSweeps(job: LayerJob, settings: MotionBlurSettings): boolean {
-  const [opened, closed] = shutterEnds(job.time, job.comp, settings).map((t) => matrixAt(job, t))
+  const [opened, closed] = shutterEnds(job, settings).map((t) => matrixAt(job, t))
   return opened!.some((value, index) => Math.abs(value - closed![index]!) > 1e-4)
 }
 
@@ -90,7 +90,7 @@ function sampleAt({ state, comp, time, contentTime }: LayerJob, at: number): Lay
 }
 
 function samplesOf(job: LayerJob, settings: MotionBlurSettings): LayerJob[] {
-  return blurSubTimes(job.time, job.comp, settings).map((at) => sampleAt(job, at))
+  return blurSubTimes(job, settings).map((at) => sampleAt(job, at))
 }
 
 function renderBlurred(engine: EngineContext, job: LayerJob, isCentered = false): Steps<RenderTarget | null> {
@@ -121,8 +121,7 @@ function runEffectsBlurred(
   options?: EffectRunOptions,
 ): Steps<RenderTarget> {
   return withTargets(engine, function* (own) {
-    const { comp, time } = job
-    const times = blurSubTimes(time, comp, blurSettings(engine, comp))
+    const times = blurSubTimes(job, blurSettings(engine, job.comp))
     let hasChanged = false
     const mean = job.state.effects.every(isAfterBlur)
       ? null
@@ -140,8 +139,7 @@ function runEffectsBlurred(
 
 /** The place of a moving adjustment layer, whose borders are blurred. */
 function blurredCoverage(engine: EngineContext, job: LayerJob): Steps<RenderTarget | null> {
-  const { comp, time } = job
-  const times = blurSubTimes(time, comp, blurSettings(engine, comp))
+  const times = blurSubTimes(job, blurSettings(engine, job.comp))
   return meanOfSamples(engine, times.length, function* (index, own) {
     const sample = sampleAt(job, times[index]!)
     return isDegenerate(sample.state.matrix) ? null : own.take(yield* drawMaskedContent(engine, sample))
@@ -149,8 +147,8 @@ function blurredCoverage(engine: EngineContext, job: LayerJob): Steps<RenderTarg
 }
 
 function sweepOf(engine: EngineContext, job: LayerJob, settings: MotionBlurSettings): ProjectedSweep | null {
-  const { state, comp, time } = job
-  const times = blurSubTimes(time, comp, settings)
+  const { state, time } = job
+  const times = blurSubTimes(job, settings)
   const samples = projectSamples(engine, job, { layer: times, camera: times, footage: time })
   if (!samples || isStillSweep(job, samples)) return null
   const isInPlace = samples.every((sample) => isNearly(sample.job.state.matrix, state.matrix, 1e-6))

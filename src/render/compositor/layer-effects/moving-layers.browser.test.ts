@@ -4,10 +4,11 @@ import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
+import type { Vector } from '../../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../../effects/catalogue/builtin-effects.ts'
 import { effect } from '../../testing/layer-effects.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
-import { box, drawFrame, nested, scene } from '../../testing/scene-bench.ts'
+import { box, centered, drawFrame, inSpace, nested, scene, transformed } from '../../testing/scene-bench.ts'
 import { createEngineContext } from '../engine/create-engine-context.ts'
 
 installEffectCatalogue()
@@ -92,6 +93,60 @@ describe('motion blur', () => {
     const adjustment = moving({ motionBlur: true, adjustment: true, effects: [effect('invert')] })
     const image = drawFrame(engine, scene(16, 4, [adjustment, below], blurred()), { time: 0.08 })
     expect([0, 1, 2, 3].map((x) => bytesAt(image, x, 1)[0])).toEqual([255, 191, 64, 0])
+  })
+})
+
+describe('with motion blur, a view that comes at once', () => {
+  const jumpAt = 0.4
+  /** Stays, and is elsewhere from then on. */
+  const jump = <Value extends Vector>(from: Value, to: Value): AnimatedProperty<Value> => ({
+    value: from,
+    keyframes: [
+      { id: 'a', time: 0, value: from, easing: 'hold' },
+      { id: 'b', time: jumpAt, value: to, easing: 'hold' },
+    ],
+  })
+  const still = (changes: Partial<Layer> = {}) =>
+    box(size, { at: { x: 2, y: 0 }, size: { x: 4, y: 4 }, color: white, motionBlur: true, ...changes })
+  const card = (changes: Partial<Layer> = {}) => inSpace(still(changes), {})
+  const aside = jump({ x: 8, y: 2 }, { x: 13, y: 2 })
+  const ahead = jump({ x: 0, y: 0 }, { x: 5, y: 0 })
+  const camera = (changes: Partial<Layer['transform']> = {}, others: Partial<Layer> = {}) => ({
+    ...transformed(centered('camera', size), { position: staticProperty({ x: 4, y: 2, z: -20 }), ...changes }),
+    ...others,
+  })
+  const rig = (place: AnimatedProperty<Vector>) => ({
+    ...transformed(centered('shape', size, { nullLayer: true }), { position: place }),
+    id: 'rig',
+  })
+  const inGroup = (changes: Partial<Layer>, child: Layer[], place = staticProperty<Vector>({ x: 8, y: 2 })) => {
+    const group = scene(16, 4, child, blurred())
+    return { layers: [transformed(nested(size, group, changes), { position: place })], group }
+  }
+  const moved = transformed(still(), { position: jump({ x: 4, y: 2 }, { x: 9, y: 2 }) })
+  const ownCamera = [camera(), card()]
+
+  it.each<[string, { layers: Layer[]; group?: Composition }]>([
+    ['the first frame of a camera', { layers: ownCamera }],
+    ['the first frame of a nested composition with a camera', inGroup({ inPoint: 0 }, ownCamera)],
+    ['a layer that jumps', { layers: [moved] }],
+    ['a parent that jumps', { layers: [still({ parentId: 'rig' }), rig(ahead)] }],
+    [
+      'a cut of the camera',
+      { layers: [camera({ position: jump({ x: 4, y: 2, z: -20 }, { x: 9, y: 2, z: -9 }) }), card()] },
+    ],
+    ['a cut of what carries the camera', { layers: [camera({}, { parentId: 'rig' }), card(), rig(ahead)] }],
+    ['a jump in a nested composition', inGroup({}, [moved])],
+    ['a jump in a composition drawn as part of this one', inGroup({ continuousRaster: true }, [moved])],
+    ['a jump of such a composition', inGroup({ continuousRaster: true, motionBlur: true }, [still()], aside)],
+  ])('is the only one that is seen: %s', (_name, { layers, group }) => {
+    const comp = scene(16, 4, layers, blurred())
+    const compositions = group ? [comp, group] : [comp]
+    const at = (time: number) => alphas(drawFrame(engine, comp, { compositions, time }))
+    expect(at(0)).toEqual(at(0.2))
+    expect(at(jumpAt - 0.04)).toEqual(at(0.2))
+    expect(at(jumpAt)).toEqual(at(0.6))
+    expect(at(0.6).some((alpha) => alpha > 0)).toBe(true)
   })
 })
 

@@ -128,15 +128,15 @@ class TimedLayer {
 
   /** Null when one drawing is enough. */
   #shutterMoments(time: number, blur: MotionBlurSettings): ({ time: number } & Moment)[] | null {
-    const { state, comp, time: frameTime } = this.#job
-    const times = blurSubTimes(time, comp, blur)
-    const seen = { layer: times, camera: blurSubTimes(frameTime, comp, blur), footage: time }
+    const { state, comp } = this.#job
+    const then = { state: reEval(state, comp, time), comp, time }
+    const times = blurSubTimes(then, blur)
+    const seen = { layer: times, camera: blurSubTimes(this.#job, blur), footage: time }
     const samples = projectSamples(this.#engine, this.#job, seen)
     if (samples) {
       if (isStillSweep(this.#job, samples)) return null
       return samples.map(({ job, camera }) => ({ time: job.time, contentTime: time, camera: () => camera }))
     }
-    const then = { state: reEval(state, comp, time), comp, time }
     return blurSweepMatters(then, blur) ? times.map((at) => ({ time: at, contentTime: time })) : null
   }
 

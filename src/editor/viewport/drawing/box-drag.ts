@@ -56,7 +56,7 @@ export function currentScene(scale: number): DragScene | null {
 }
 
 /** What a drag of one of them acts on: the selected layers that are free to change. */
-export function draggableLayers({ comp, time }: DragScene): Layer[] {
+export function draggableLayers({ comp }: DragScene): Layer[] {
   const selected = new Set(editorStore.getState().selectedLayerIds)
   const camera = activeCameraLayer(comp)
   return comp.layers.filter((layer) => selected.has(layer.id) && layer !== camera && !isLayerLockedInComp(layer, comp))

@@ -19,6 +19,7 @@ export interface ColorCase {
 type Row = [name: string, params: EvaluatedParams, given: Pixel, standard: Pixel, float?: Pixel]
 
 const BLACK: Pixel = [0, 0, 0, 1]
+const NOISE: Pixel = [0, 0, 4 / 255, 1]
 const GRAY: Pixel = [0.6, 0.6, 0.6, 1]
 const WHITE: Pixel = [1, 1, 1, 1]
 const RED: Pixel = [1, 0, 0, 1]
@@ -126,6 +127,8 @@ const ROWS: Readonly<Record<string, readonly Row[]>> = {
   'hue-saturation': [
     ['hue', { hue: 120 }, HALF_RED, [0, 1, 0, 0.6]],
     ['saturation and lightness', { saturation: -100, lightness: 30 }, [0, 1, 0, 1], gray(0.8)],
+    ['lightness of dark colours', { lightness: 20 }, [0, 0, 0.4, 1], [0, 0, 0.8, 1]],
+    ['lightness of the noise in black', { lightness: 20 }, NOISE, [0.2, 0.2, 0.2 + 4 / 255, 1]],
     ['hue of float colours', { hue: 180 }, [2, 0, 0, 1], [0, 1, 1, 1], [0, 2, 2, 1]],
   ],
   'color-correction': [
@@ -138,6 +141,7 @@ const ROWS: Readonly<Record<string, readonly Row[]>> = {
     ['as far as it is opaque', REDS, HALF_RED, [0.4, 0.6, 0.6, 0.6], [0, 1, 1, 0.6]],
     ['saturation of a range', { satGreens: -100 }, [0, 1, 0, 1], gray(0.5)],
     ['lightness of a range', { lumBlues: 100 }, [0, 0, 1, 1], [0.4, 0.4, 1, 1]],
+    ['the noise in black has no hue', { lumBlues: 100 }, NOISE, NOISE],
     ['greys have no hue', { satReds: 100, lumReds: 100, hueVsLum: curve([0, 1], [1, 1]) }, GRAY, GRAY],
     ['hue by hue', { hueVsHue: curve([0, 1], [0.5, 0.5], [1, 0]) }, RED, [0, 1, 1, 1]],
     ['saturation by hue', { hueVsSat: curve([0, 0], [1, 0.2]) }, RED, gray(0.5)],

@@ -61,8 +61,9 @@ const COLOR_CORRECTION_MIX_LUM_FRAG = `${GRADED_GLSL}${HUE_RANGES_GLSL}
 void main() {
   vec4 c = texelHere();
   vec2 range = mixRange(c.rgb);
-  vec3 hsl = toHsl((limited(c.rgb) - range.x) / range.y);
-  float shift = bandShift(hsl.x, U_PARAMS0, U_PARAMS1) * hueShare(hsl);
+  vec3 bounded = (limited(c.rgb) - range.x) / range.y;
+  vec3 hsl = toHsl(bounded);
+  float shift = bandShift(hsl.x, U_PARAMS0, U_PARAMS1) * hueShare(hsl) * colorShare(bounded);
   if (shift == 0.0) {
     fragColor = c;
     return;

@@ -31,7 +31,11 @@ vec2 envelopeOf(vec3 c) { return vec2(0.0, 1.0); }
 #endif
 `
 
-/** Hue in turns. `toHsl`, `toHsv` and `fromHsl` expect colours of 0..1; hues may lie beyond. */
+/**
+ * Hue in turns. `toHsl`, `toHsv` and `fromHsl` expect colours of 0..1; hues may lie beyond. To HSL, the noise in black
+ * and white is pure colour, which another lightness would bring out: `colorShare` tells how much colour a pixel shows,
+ * and `relit` lets greys stay as grey as they are.
+ */
 export const HSL_GLSL = `float hueOf(vec3 c, float top, float range) {
   if (top == c.r) return fract((c.g - c.b) / range / 6.0 + 1.0);
   return (top == c.g ? (c.b - c.r) / range + 2.0 : (c.r - c.g) / range + 4.0) / 6.0;
@@ -43,6 +47,12 @@ vec3 toHsl(vec3 c) {
   if (top == bottom) return vec3(0.0, 0.0, lightness);
   float saturation = (top - bottom) / (lightness <= 0.5 ? top + bottom : 2.0 - top - bottom);
   return vec3(hueOf(c, top, top - bottom), saturation, lightness);
+}
+float colorShare(vec3 c) { return smoothstep(0.02, 0.12, largest(c) - smallest(c)); }
+float roomForColor(float lightness) { return 1.0 - abs(2.0 * lightness - 1.0); }
+vec3 relit(vec3 hsl, float lightness, float share) {
+  float kept = min(1.0, roomForColor(hsl.z) / max(roomForColor(lightness), 1e-6));
+  return vec3(hsl.x, hsl.y * mix(kept, 1.0, share), lightness);
 }
 vec3 toHsv(vec3 c) {
   float top = largest(c);

@@ -82,8 +82,10 @@ const NOISE_HLS_FRAG = `${HSL_GLSL}${GRAIN_STRENGTH_GLSL}void main() {
   vec3 change = cellColour(ivec3(patternCell(isOnLayer), floatBitsToInt(U_PARAMS1.x)));
   if (U_PARAMS0.x > 0.5) change *= 2.0 * abs(change);
   change *= U_PARAMS0.yzw * 0.01 * strengthOf(1.0, isOnLayer);
-  vec3 hsl = toHsl(clamp(c.rgb, 0.0, 1.0));
-  hsl = vec3(fract(hsl.x + change.x), clamp(hsl.yz + change.zy, 0.0, 1.0));
+  vec3 bounded = clamp(c.rgb, 0.0, 1.0);
+  vec3 hsl = toHsl(bounded);
+  hsl = relit(hsl, clamp(hsl.z + change.y, 0.0, 1.0), colorShare(bounded));
+  hsl = vec3(fract(hsl.x + change.x), clamp(hsl.y + change.z, 0.0, 1.0), hsl.z);
   fragColor = vec4(mix(c.rgb, fromHsl(hsl), c.a), c.a);
 }
 `

@@ -176,10 +176,11 @@ export const TONER_PASS: EffectPass = colorPass(
 const HUE_SATURATION_FRAG = `void main() {
   vec4 c = texelHere();
   vec2 envelope = envelopeOf(c.rgb);
-  vec3 hsl = toHsl((c.rgb - envelope.x) / envelope.y);
+  vec3 bounded = (c.rgb - envelope.x) / envelope.y;
+  vec3 hsl = toHsl(bounded);
   hsl.x += U_PARAMS0.x / 360.0;
   hsl.y = clamp(hsl.y * (1.0 + U_PARAMS0.y * 0.01), 0.0, 1.0);
-  hsl.z = clamp(hsl.z + U_PARAMS0.z * 0.01, 0.0, 1.0);
+  hsl = relit(hsl, clamp(hsl.z + U_PARAMS0.z * 0.01, 0.0, 1.0), colorShare(bounded));
   fragColor = vec4(U_PARAMS0.xyz == vec3(0.0) ? c.rgb : fromHsl(hsl) * envelope.y + envelope.x, c.a);
 }
 `

@@ -206,7 +206,7 @@ export const TRANSITION_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Sets how many blades wipe at the same time.',
       }),
       point('center', 'Wipe Center', [0, 0], { tooltip: 'Sets the point around which the blades turn.' }),
-      choice('wipe', 'Wipe', 0, ['Clockwise', 'Counterclockwise', 'Both'], {
+      choice('wipe', 'Wipe', 0, ['Counterclockwise', 'Clockwise', 'Both'], {
         tooltip: 'Selects in which direction the blades turn, or lets them open both ways.',
       }),
       number('feather', 'Feather', 0, [0, 100, 0.5], { tooltip: 'Softens the edges of the blades.' }),
@@ -251,7 +251,7 @@ export const TRANSITION_EFFECTS: readonly EffectRecord[] = [
       number('completion', 'Progress', 0, [0, 100, 0.1]),
       number('startAngle', 'Start Angle', 0, [-360, 360, 1], { tooltip: 'Sets the angle at which the wipe begins.' }),
       point('center', 'Wipe Center', [0, 0], { tooltip: 'Sets the point around which the wipe turns.' }),
-      choice('wipe', 'Wipe', 0, ['Clockwise', 'Counterclockwise', 'Both'], {
+      choice('wipe', 'Wipe', 0, ['Counterclockwise', 'Clockwise', 'Both'], {
         tooltip: 'Selects in which direction the wipe turns, or lets it open both ways.',
       }),
       number('feather', 'Feather', 0, [0, 100, 0.5], { tooltip: 'Softens the edge of the wipe.' }),

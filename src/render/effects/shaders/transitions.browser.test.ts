@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
-import { drawEffect, type EffectJob } from '../../testing/effect-bench.ts'
+import { drawEffect, effectDefinition, type EffectJob } from '../../testing/effect-bench.ts'
 import { picture, type Picture, type Pixel, pixelAt } from '../../testing/pass-bench.ts'
 import { TRANSITION_EFFECTS } from '../catalogue/transitions.ts'
 
@@ -50,10 +50,13 @@ describe('transitions', () => {
   })
 
   it.each([
-    ['by the right side', 0, [1, 0, 1, 1]],
-    ['by the left side', 1, [1, 1, 0, 1]],
-    ['both ways', 2, [1, 0.5, 0.5, 1]],
-  ])('Radial Wipe begins at the bottom and goes %s', (_name, wipe, expected) => {
+    ['Counterclockwise', [1, 0, 1, 1]],
+    ['Clockwise', [1, 1, 0, 1]],
+    ['Both', [1, 0.5, 0.5, 1]],
+  ])('Radial Wipe begins at the bottom and goes as its menu says: %s', (name, expected) => {
+    const wipe = effectDefinition('radial-wipe')
+      .params.find(({ id }) => id === 'wipe')!
+      .options!.indexOf(name)
     const drawn = drawEffect('radial-wipe', white, { wipe, completion: 25 }, FLOAT)
     const quarter = (left: number, top: number) => {
       let sum = 0

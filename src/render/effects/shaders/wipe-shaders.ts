@@ -22,7 +22,7 @@ export const LINEAR_WIPE_PASS = wipePass(
 )
 
 // 21 where it starts, from the bottom by way of the right side, 22 blades, 23 that way, the other way or both, 24, 25
-// the centre, 26 the feather as a part of a blade. Projects depend on these directions, whatever their names promise.
+// the centre, 26 the feather as a part of a blade.
 const CLOCK_WIPE = `float keptAt(float t, float span) {
   float folded = U_PARAMS0.w > 1.5 ? 2.0 * min(t, 1.0 - t) : U_PARAMS0.w > 0.5 ? 1.0 - t : t;
   return opened(folded, 1.0, 1.0, U_PARAMS0.x, U_PARAMS1.z, span);

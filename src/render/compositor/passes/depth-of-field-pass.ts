@@ -12,11 +12,12 @@ float radiusHere() {
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
   float r = radiusHere();
-  float area = apertureArea(r);
-  if (r < 0.01 || area < 1e-6) {
+  if (r < 0.01) {
     outColor = texelFetch(uTex1, at, 0);
     return;
   }
+  float share = apertureShare(r);
+  r = max(r, LEAST_RADIUS);
   vec2 heights = apertureHeights(r);
   int reach = int(ceil(r - 0.5));
   vec4 sum = vec4(0.0);
@@ -30,7 +31,8 @@ void main() {
     float width = max((band.y - band.x) * U_COLOR2.z, 1.0);
     sum += rowSum(middle - 0.5 * width, middle + 0.5 * width, at.y + row) * (band.y - band.x) * (high - low) / width;
   }
-  float alpha = clamp(sum.a / area, 0.0, 1.0);
+  sum = mix(prepared(texelFetch(uTex1, at, 0)), sum / apertureArea(r), share);
+  float alpha = clamp(sum.a, 0.0, 1.0);
   outColor = alpha > 1e-6 ? vec4(max(sum.rgb, 0.0) / sum.a, alpha) : vec4(0.0);
 }
 `

@@ -1,6 +1,7 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { CameraView, Mat3 } from '../../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { LEAST_RADIUS } from '../../effects/shaders/lens-blur-rows.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
 
 /** In composition pixels. */
@@ -54,7 +55,8 @@ export function largestRadius({ inverseFocus, inverseZoom, scale, maxRadius }: L
 
 /** How far the blur carries a picture, in buffer pixels. */
 export function lensReach(lens: LensBlur, radius: number): Vec2 {
-  return radius > 0 ? { x: Math.ceil(radius * lens.stretch) + 2, y: Math.ceil(radius) + 2 } : { x: 0, y: 0 }
+  const drawn = Math.max(LEAST_RADIUS, radius)
+  return radius > 0 ? { x: Math.ceil(drawn * lens.stretch) + 2, y: Math.ceil(drawn) + 2 } : { x: 0, y: 0 }
 }
 
 export function lensUniforms(lens: LensBlur, outputToFlat: Mat3, weightLimit: number): PassUniforms {

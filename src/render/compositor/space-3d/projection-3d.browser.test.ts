@@ -108,6 +108,14 @@ describe('a camera with depth of field', () => {
     expect([blurred[9], blurred[14], blurred[18]]).toEqual([0, 255, 255])
   })
 
+  it('begins to blur before the aperture reaches another pixel', async () => {
+    const narrow = staticProperty(4 * fStop.value)
+    const camera = lensCamera(size, { focusDistance: staticProperty(ZOOM), fStop: narrow })
+    const row = alphas(await renderScene(scene(36, 36, [camera, square(24, { z: ZOOM })])))
+    // A quarter of what a disc of radius 1 lets through there.
+    expect(row.slice(10, 14)).toEqual([0, expect.closeTo(12.5, -0.5), expect.closeTo(242.5, -0.5), 255])
+  })
+
   it('blurs into the frame what lies outside of it', async () => {
     const outside = square(24, { x: 18 - 48, z: ZOOM })
     const camera = lensCamera(size, { focusDistance: staticProperty(ZOOM), fStop })

@@ -1,5 +1,6 @@
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
+import { LEAST_RADIUS } from '../shaders/lens-blur-rows.ts'
 
 /** An aperture cut into parts of picture rows. */
 interface ApertureSpans {
@@ -23,14 +24,16 @@ const LEAST_HEIGHT = 4
 /** The aperture that the slots 11, 14, 16, 18 and 20 to 22 of a lens blur's uniforms describe, in buffer pixels. */
 export function buildApertureKernel(uniforms: PassUniforms): ApertureSpans {
   const slot = (index: number) => uniforms[index]!
-  const radius = Math.max(0, slot(20)) * (slot(11) > 0 ? slot(11) : 1)
-  if (radius < 0.01) return { spans: [], count: 0 }
+  const wanted = Math.max(0, slot(20)) * (slot(11) > 0 ? slot(11) : 1)
+  if (wanted < 0.01) return { spans: [], count: 0 }
+  const radius = Math.max(wanted, LEAST_RADIUS)
+  const share = Math.min(1, (wanted / LEAST_RADIUS) ** 2)
   const iris = irisOf(radius, Math.min(12, Math.max(0, Math.floor(slot(21) + 0.5))), slot(22))
   const ratio = Math.max(0, slot(14))
   const rowsPerHeight = Math.max(ratio, Math.min(1, LEAST_HEIGHT / radius))
   const parts = Math.ceil(Math.max(1, slot(16)))
   const reach = radius * rowsPerHeight
-  const spans: number[] = []
+  const spans = share < 1 ? [-0.5, 0.5, 0, 1 - share] : []
   for (let row = Math.floor(0.5 - reach); row <= Math.ceil(reach - 0.5); row++) {
     const bottom = Math.max((row - 0.5) / rowsPerHeight, iris.bottom)
     const height = (Math.min((row + 0.5) / rowsPerHeight, iris.top) - bottom) / parts
@@ -41,7 +44,7 @@ export function buildApertureKernel(uniforms: PassUniforms): ApertureSpans {
       const middle = ((left + right) / 2) * Math.max(0, slot(18))
       // Never narrower than a pixel, so that a flat aperture keeps its weight.
       const width = Math.max((right - left) * Math.max(0, slot(18)), 1)
-      const weight = ((right - left) * height) / (width * iris.area)
+      const weight = (share * (right - left) * height) / (width * iris.area)
       spans.push(middle - width / 2, middle + width / 2, (row * ratio) / rowsPerHeight, weight)
     }
   }

@@ -91,6 +91,14 @@ describe('Camera Lens Blur', () => {
     expect(pixelAt(drawn, 90, 30)[0]).toBeCloseTo(200, 1)
   })
 
+  it.each([{}, EVERYWHERE])('grows evenly from nothing, also within a pixel: %j', (place) => {
+    const beside = (radius: number) => pixelAt(blur(point, { radius, blades: 0, bloom: 1, ...place }), 41, 40)[0]!
+    const whole = beside(1)
+    expect([0.25, 0.5, 0.75].map((radius) => beside(radius) / whole)).toEqual(
+      [1 / 16, 1 / 4, 9 / 16].map((share) => expect.closeTo(share, 4) as number),
+    )
+  })
+
   it('stays sharp where the focus is', () => {
     const drawn = blur(patchwork, { radius: 12, mode: 1, size: { x: 30, y: 30 }, innerScale: 0.5 })
     for (const x of [38, 45, 52]) expect(pixelAt(drawn, x, 25)).toEqual(pixelAt(patchwork, x, 25))

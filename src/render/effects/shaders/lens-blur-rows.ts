@@ -1,6 +1,12 @@
 import { PASS_HEAD_GLSL } from '../../gpu/pass-glsl.ts'
 
 /**
+ * An aperture within one pixel would change nothing, and a blur that grows slowly begin with a step. Smaller ones are
+ * therefore as large as this, in buffer pixels, and only a share of the picture gets their blur.
+ */
+export const LEAST_RADIUS = 1
+
+/**
  * For every pass that blurs with the shape of an aperture: bright pixels count for more, by the exponent in 23. Light of
  * any strength stays finite when a whole row of it is summed up.
  */
@@ -87,6 +93,8 @@ vec4 spanSum(float from, float to, float row) {
   } while (++k < 2 && f >= 1e-5);
   return sum;
 }
+const float LEAST_RADIUS = ${LEAST_RADIUS.toFixed(1)};
+float apertureShare(float r) { return min(1.0, r * r / (LEAST_RADIUS * LEAST_RADIUS)); }
 // The area under a circle of radius r from its middle up to a height, halved by its axis.
 float circleArea(float height, float r) {
   float t = clamp(height / r, -1.0, 1.0);

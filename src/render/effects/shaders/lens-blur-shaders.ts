@@ -38,6 +38,8 @@ void main() {
   outColor = here;
   float r = max(U_PARAMS0.x, 0.0) * (U_SIZE.w > 0.0 ? U_SIZE.w : 1.0) * focusFalloff();
   if (r < 0.01) return;
+  float share = apertureShare(r);
+  r = max(r, LEAST_RADIUS);
   int blades = int(clamp(floor(U_PARAMS0.y + 0.5), 0.0, 12.0));
   bool isRound = blades < 3;
   float ratio = max(U_COLOR1.z, 0.0);
@@ -69,7 +71,8 @@ void main() {
       sum += spanSum(middle - 0.5 * span, middle + 0.5 * span, y) * width * height / span;
     }
   }
-  outColor = blurResult(sum, sum.a / area, here);
+  sum = mix(prepared(here), sum / area, share);
+  outColor = blurResult(sum, sum.a, here);
 }
 `
 

@@ -32,7 +32,8 @@ export function createParticles(engine: EngineContext): Particles {
 
   function simulationOf(effect: EvaluatedEffect, job: LayerJob) {
     const { key, signature, request, comp, time } = emitterRequest(job, effect)
-    return { simulation: particleSimulations.get(key, signature, request, user), comp, time }
+    const frame = Math.floor(Math.max(0, framePosition(time, Math.max(1, comp.fps))))
+    return { simulation: particleSimulations.get(key, signature, request, frame, user), comp, time }
   }
 
   function emitterBounds(effect: EvaluatedEffect, job: LayerJob): Bounds | null {
@@ -52,7 +53,7 @@ export function createParticles(engine: EngineContext): Particles {
     const toWorking = engine.frame.isColorManaged ? engine.parts.color.toWorking.bind(engine.parts.color) : null
     const complete = { ...effect, params: { ...particleEmitterDefaults(), ...effect.params } }
     const { params } = toWorking ? effectInWorkingSpace(complete, toWorking) : complete
-    const colors = toWorking ? yield* workingParticleColors(simulation, toWorking) : simulation.colors
+    const colors = toWorking ? yield* workingParticleColors(simulation, toWorking) : simulation.records.colors
     const showsLayers = Math.round(particleParam(params, 'shape')) === PARTICLE_SHAPE_LAYER
     renderer ??= new ParticleRenderer(engine.gl, engine.programs)
     yield* renderer.draw(target, {

@@ -1,6 +1,7 @@
 import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
 import { buildParticleColliders } from '../../content/particles/colliders.ts'
 import { emitterDependencySignature } from '../../content/particles/dependency-signature.ts'
 import { buildEmitterSource } from '../../content/particles/emitter-source.ts'
@@ -9,6 +10,7 @@ import type { ParticleSimulationRequest } from '../../content/particles/particle
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import { evaluateIn } from '../engine/evaluation-steps.ts'
+import { isAnimated, isDynamicEffect } from '../engine/static-content.ts'
 
 interface EmitterRequest {
   key: string
@@ -40,11 +42,23 @@ export function emitterRequest({ state, comp: drawn, time }: LayerJob, effect: E
     request: {
       ...{ fps, duration: duration - start, width, height, params },
       ...{ inPoint: inPoint - start, outPoint: layer.outPoint - start },
-      hasAnimatedRate: Boolean(rate?.keyframes.length || rate?.modifiers?.length),
+      hasAnimatedRate: rate !== undefined && isAnimated(rate),
+      hasStillOutline: hasStillOutline(layer, instanceId),
       sample: (t, withOutline) => evaluate(() => buildEmitterSource(comp, layer, instanceId, t + start, withOutline)),
       colliders: colliders ? (t) => evaluate(() => colliders(t + start)) : undefined,
     },
     comp,
     time: (spliced ? spliced.remap(time) : time) - start,
   }
+}
+
+function hasStillOutline({ type, props, effects }: Layer, instanceId: string): boolean {
+  // Hulls and connectors follow other layers.
+  if (type !== 'shape' || isAnimated(props)) return false
+  const index = effects.findIndex(({ id }) => id === instanceId)
+  const { directionMode, normalDirection } = effects[index]?.params ?? {}
+  return (
+    !effects.slice(0, Math.max(0, index)).some((effect) => effect.enabled && isDynamicEffect(effect)) &&
+    ![directionMode, normalDirection].some((param) => param && isAnimated(param))
+  )
 }

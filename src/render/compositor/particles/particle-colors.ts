@@ -1,6 +1,6 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { Color } from '../../../document/records/value-types.ts'
-import type { ParticleSimulationResult } from '../../content/particles/particle-types.ts'
+import type { ParticleStretch } from '../../content/particles/particle-types.ts'
 
 const PARTICLES_PER_STEP = 1024
 /** Two sets of colour settings that agree on this one are the same. */
@@ -9,22 +9,28 @@ const PROBE: Color = { r: 0.71, g: 0.23, b: 0.47, a: 1 }
 interface WorkingColors {
   settings: string
   colors: Float32Array
+  /** How many are converted. */
+  count: number
 }
 
-const known = new WeakMap<ParticleSimulationResult, WorkingColors>()
+const known = new WeakMap<ParticleStretch, WorkingColors>()
 
 /** The colours in which particles were born, as colour-managed frames hold them. */
 export function* workingParticleColors(
-  simulation: ParticleSimulationResult,
+  simulation: ParticleStretch,
   toWorking: (color: Color) => Color,
 ): Steps<Float32Array> {
   const settings = JSON.stringify(toWorking(PROBE))
-  const earlier = known.get(simulation)
-  if (earlier?.settings === settings) return earlier.colors
-  const { count, colors: own } = simulation
-  const colors = own.slice()
-  for (let index = 0; index < count; index++) {
+  const { count, records } = simulation
+  const own = records.colors
+  let converted = known.get(simulation)
+  if (converted?.settings !== settings) {
+    known.set(simulation, (converted = { settings, colors: own.slice(), count: 0 }))
+  }
+  const { colors } = converted
+  for (let index = converted.count; index < count; index++) {
     const at = 4 * index
+    colors[at + 3] = own[at + 3]!
     const isRepeated = index > 0 && [0, 1, 2].every((channel) => own[at + channel] === own[at - 4 + channel])
     if (isRepeated) colors.copyWithin(at, at - 4, at - 1)
     else {
@@ -33,6 +39,6 @@ export function* workingParticleColors(
     }
     if (index % PARTICLES_PER_STEP === PARTICLES_PER_STEP - 1) yield
   }
-  known.set(simulation, { settings, colors })
+  converted.count = Math.max(converted.count, count)
   return colors
 }

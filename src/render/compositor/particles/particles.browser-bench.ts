@@ -19,7 +19,7 @@ function crowd(): ParticlePicture {
   const sample = (): EmitterSource => ({ params, pointAt })
   const timing = { fps: 30, duration: 2, inPoint: 0, outPoint: 2, width: WIDTH, height: HEIGHT }
   const simulation = runStepsSync(simulateParticles({ ...timing, params, sample }))
-  const { colors } = simulation
+  const { colors } = simulation.records
   return {
     simulation,
     time: 1.01,

@@ -4,12 +4,10 @@ import { frameTimeEpsilon } from '../../../document/evaluation/frame-index.ts'
 import { PARTICLE_BUDGET_LIMIT, PARTICLE_RATE_LIMIT, particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import type { ParticleSimulationRequest } from './particle-types.ts'
 
-export const SIMULATION_BYTES = 256 * 1024 * 1024
 const MAX_FRAMES = 100_000
-const BYTES_PER_FRAME = 192
-const BYTES_PER_PARTICLE = 256
-const BYTES_PER_STATE = 32
 const FRAMES_PER_STEP = 256
+/** In seconds. The budget counts what is born within such a time, so that long films aren't thinned out. */
+const BUDGET_SPAN = 30
 
 /** The times of a simulation, counted in frames. */
 interface ParticleTimeline {
@@ -34,15 +32,6 @@ function particleTimeline({ fps: asked, duration, inPoint, outPoint }: Timing): 
   const frames = Math.max(1, Math.min(MAX_FRAMES, Math.ceil(framePosition(duration, fps)) + 1))
   const first = Math.max(0, Math.ceil(framePosition(inPoint, fps)))
   return { fps, frames, first, last: Math.min(frames - 1, Math.ceil(framePosition(outPoint, fps)) - 1) }
-}
-
-/** What the longest possible lives take. */
-export function particleBytes(frames: number, longestLife: number): number {
-  return BYTES_PER_STATE * Math.min(frames, longestLife + 2) + BYTES_PER_PARTICLE
-}
-
-export function timelineBytes(frames: number): number {
-  return BYTES_PER_FRAME * frames
 }
 
 interface ParticleLives {
@@ -73,19 +62,18 @@ function emissionRate(params: ParticleSimulationRequest['params']): number {
 
 /** How many particles there will be, and when. */
 export interface EmissionPlan extends ParticleTimeline {
+  /** The last frame on which a particle can be seen. */
+  end: number
   lives: ParticleLives
   /** Emitted at once on the first frame. */
   burst: number
   /** At most, over the whole timeline. */
   total: number
+  /** The most that have a place on one frame, those that die there included. */
+  crowd: number
   limited: boolean
   /** How many have been emitted at the end of a frame. */
   emittedBy: (frame: number) => number
-}
-
-/** The most that the simulation of a plan takes. */
-export function plannedBytes({ frames, total, lives }: EmissionPlan): number {
-  return timelineBytes(frames) + total * particleBytes(frames, lives.longest)
 }
 
 export function* planEmission(request: ParticleSimulationRequest): Steps<EmissionPlan> {
@@ -94,14 +82,35 @@ export function* planEmission(request: ParticleSimulationRequest): Steps<Emissio
   const { fps, frames, first, last } = timeline
   const expected = yield* expectedEmission(request, timeline)
   const lives = particleLives(params)
-  const asked = last < first ? 0 : burstOf(params) + Math.floor(expected.at(-1)!)
-  const fitting = Math.floor((SIMULATION_BYTES - timelineBytes(frames)) / particleBytes(frames, lives.longest))
-  const cap = Math.max(0, Math.min(particleBudget(params), fitting))
+  const cap = Math.max(0, particleBudget(params))
+  const span = Math.max(Math.ceil(BUDGET_SPAN * fps), lives.longest + 1)
+  const asked = mostWithin(span, burstOf(params), expected)
   const scale = asked > cap ? cap / asked : 1
   const burst = Math.floor(burstOf(params) * scale)
-  const emittedBy = (frame: number) => Math.min(cap, burst + Math.floor(expected[frame - first]! * scale))
-  const total = asked > 0 ? emittedBy(last) : 0
-  return { ...timeline, lives, burst, total, limited: asked > cap || duration * fps > MAX_FRAMES - 1, emittedBy }
+  const emittedBy = (frame: number) => {
+    const index = Math.min(frame, last) - first
+    return index < 0 ? 0 : burst + Math.floor(expected[index]! * scale)
+  }
+  return {
+    ...timeline,
+    end: Math.min(frames - 1, Math.max(first, last + lives.longest)),
+    lives,
+    burst,
+    total: emittedBy(last),
+    crowd: Math.ceil(mostWithin(lives.longest + 1, burstOf(params), expected) * scale),
+    limited: asked > cap || duration * fps > MAX_FRAMES - 1,
+    emittedBy,
+  }
+}
+
+/** The most particles that are asked for within so many frames. */
+function mostWithin(frames: number, burst: number, expected: Float64Array): number {
+  let most = 0
+  for (const [index, sum] of expected.entries()) {
+    const before = index < frames ? -burst : expected[index - frames]!
+    most = Math.max(most, Math.floor(sum - before))
+  }
+  return most
 }
 
 /** How many particles the rate asks for up to the end of each frame, burst not included. */

@@ -2,8 +2,8 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import type { EmissionPlan } from './emission-plan.ts'
-import type { EmitterPoint, EmitterSource } from './particle-types.ts'
-import { seededRandom } from './seeded-random.ts'
+import type { EmitterPoint, EmitterSource, ParticleRecords } from './particle-types.ts'
+import { resumedRandom } from './seeded-random.ts'
 
 const FILL_ATTEMPTS = 24
 const PARTICLES_PER_STEP = 128
@@ -14,15 +14,6 @@ const DIRECTION_FIXED = 2
 const DIRECTION_FILL = 3
 const SIDE_B = 1
 const BOTH_SIDES = 2
-
-/** What doesn't change with the frames, for each particle. */
-export interface ParticleRecords {
-  births: Uint32Array
-  lifetimes: Uint16Array
-  colors: Float32Array
-  variations: Float32Array
-  rotations: Float32Array
-}
 
 interface Birthplace {
   point: EmitterPoint
@@ -43,35 +34,50 @@ interface Launch {
   offset: number
 }
 
+/** How far an emitter has got with its particles. */
+export interface EmissionCount {
+  /** Random numbers. */
+  drawn: number
+  /** Particles, also those that found no place to be born. */
+  emitted: number
+  born: number
+}
+
+export const NOTHING_EMITTED: EmissionCount = { drawn: 0, emitted: 0, born: 0 }
+
 /**
  * Lets particles be born. All random numbers are drawn here, in an order that never changes: so a seed always gives
  * the same particles.
  */
 export class ParticleEmission {
-  readonly records: ParticleRecords
-  /** Particles that were born. */
-  count = 0
+  /** How many particles have records. */
+  count: number
   readonly #plan: EmissionPlan
+  readonly #records: ParticleRecords
+  readonly #sum: EmissionCount
   readonly #random: () => number
-  /** Also counts those that found no place to be born. */
-  #emitted = 0
 
-  constructor(plan: EmissionPlan, seed: number) {
-    const { total } = plan
+  /** Goes on from `before`, and writes the records that follow the first `count`. */
+  constructor(plan: EmissionPlan, seed: number, before: EmissionCount, records: ParticleRecords, count: number) {
+    const sum = { ...before }
+    const random = resumedRandom(Math.trunc(seed), sum.drawn)
     this.#plan = plan
-    this.#random = seededRandom(Math.trunc(seed))
-    this.records = {
-      births: new Uint32Array(total),
-      lifetimes: new Uint16Array(total),
-      colors: new Float32Array(4 * total),
-      variations: new Float32Array(total),
-      rotations: new Float32Array(total),
+    this.#records = records
+    this.count = count
+    this.#sum = sum
+    this.#random = () => {
+      sum.drawn++
+      return random()
     }
+  }
+
+  get soFar(): EmissionCount {
+    return { ...this.#sum }
   }
 
   /** How many may be born on a frame. */
   due(frame: number): number {
-    return Math.max(0, this.#plan.emittedBy(frame) - this.#emitted)
+    return Math.max(0, this.#plan.emittedBy(frame) - this.#sum.emitted)
   }
 
   /** Emits what is due and writes its first states, from `position` on. */
@@ -95,7 +101,7 @@ export class ParticleEmission {
       if (place) this.#launch(frame, place, launch, age, states, 4 * at++)
       if ((n + 1) % PARTICLES_PER_STEP === 0) yield
     }
-    this.#emitted += due
+    this.#sum.emitted += due
   }
 
   #findPlace(source: EmitterSource, before: EmitterSource, mode: number): Birthplace | null {
@@ -123,9 +129,10 @@ export class ParticleEmission {
     at: number,
   ) {
     const { lives, fps } = this.#plan
-    const { records } = this
+    const records = this.#records
     const random = this.#random
     const index = this.count++
+    records.numbers[index] = this.#sum.born++
     const vary = (amount: number) => 1 + (2 * random() - 1) * amount
     records.births[index] = frame
     records.lifetimes[index] = Math.max(1, Math.round(lives.lifetime * vary(lives.variation)))

@@ -24,15 +24,17 @@ function picture(params: EvaluatedParams = {}, count = 1): ParticlePicture {
     states: Float32Array.from(each.flatMap((index) => [20 * index, 30, 0, 100])),
   }
   const simulation = {
-    ...{ fps: 10, count, bytes: 0, limited: false },
-    births: new Uint32Array(count),
-    lifetimes: new Uint16Array(count).fill(8),
-    colors: Float32Array.from(each.flatMap(() => [0, 1, 0, 0.5])),
-    variations: new Float32Array(count).fill(0.5),
-    rotations: new Float32Array(count).fill(0.5),
-    frames: Array(9).fill(frame),
+    ...{ fps: 10, start: 0, count, frames: Array(9).fill(frame) },
+    records: {
+      numbers: Uint32Array.from(each),
+      births: new Uint32Array(count),
+      lifetimes: new Uint16Array(count).fill(8),
+      colors: Float32Array.from(each.flatMap(() => [0, 1, 0, 0.5])),
+      variations: new Float32Array(count).fill(0.5),
+      rotations: new Float32Array(count).fill(0.5),
+    },
   }
-  const { colors } = simulation
+  const { colors } = simulation.records
   const view = { matrix: [1, 0, 0, 1, 0, 0] as const, width: 100, height: 100, sprites: [] }
   return { simulation, time: 0.4, params: { ...PLAIN, ...params }, colors, ...view }
 }
@@ -92,8 +94,6 @@ it.each([
   [30, 123],
 ])('shows the particles that are born at %d fps on frame %d', (fps, born) => {
   const { simulation, ...view } = picture()
-  const empty = { indices: new Uint32Array(0), states: new Float32Array(0) }
-  const frames = [...Array(born).fill(empty), ...simulation.frames]
-  const late = { ...simulation, fps, frames, births: Uint32Array.of(born) }
+  const late = { ...simulation, fps, start: born, records: { ...simulation.records, births: Uint32Array.of(born) } }
   expect(instancesOf({ ...view, simulation: late, time: born / fps }).flat()).toHaveLength(1)
 })

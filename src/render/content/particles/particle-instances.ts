@@ -7,7 +7,7 @@ import { touchedPixels } from '../../gpu/pixel-rect.ts'
 import { framePosition } from './emission-plan.ts'
 import { RAMP_STEPS, rampTable } from './paint-colors.ts'
 import { type ParticleState, visitParticles } from './particle-states.ts'
-import type { ParticleSimulationResult } from './particle-types.ts'
+import type { ParticleStretch } from './particle-types.ts'
 import { particleRandom, particleSpriteIndex } from './seeded-random.ts'
 
 /**
@@ -39,12 +39,12 @@ export interface ParticleSprite {
 }
 
 export interface ParticlePicture {
-  simulation: ParticleSimulationResult
+  simulation: ParticleStretch
   /** In seconds of the emitter's composition. */
   time: number
   /** At that time. Colours are those of the frame's buffers, here as well as in `colors`. */
   params: EvaluatedParams
-  /** Four numbers for each particle of the simulation. */
+  /** Four numbers for each record of the simulation. */
   colors: Float32Array
   /** From where the particles are to pixels of the picture. */
   matrix: Affine2D
@@ -72,7 +72,7 @@ export class ParticleInstances {
   fill(picture: ParticlePicture): void {
     const { simulation, time, params } = picture
     const position = Math.max(0, framePosition(time, simulation.fps))
-    const indices = simulation.frames[Math.floor(position)]?.indices ?? new Uint32Array(0)
+    const indices = simulation.frames[Math.floor(position) - simulation.start]?.indices ?? new Uint32Array(0)
     const needed = FLOATS_PER_PARTICLE * indices.length
     if (needed > this.data.length) {
       this.data = new Float32Array(ROW * Math.ceil(Math.max(needed, 2 * this.data.length) / ROW))
@@ -112,11 +112,14 @@ function isSpriteShape(params: EvaluatedParams): boolean {
 }
 
 /** One group, or one for each layer that particles show, with room for all that show it. */
-function groupsOf({ params, sprites }: ParticlePicture, indices: Uint32Array): ParticleGroup[] {
+function groupsOf({ simulation, params, sprites }: ParticlePicture, indices: Uint32Array): ParticleGroup[] {
   if (!isSpriteShape(params)) return [{ sprite: null, first: 0, count: 0 }]
   const seed = particleParam(params, 'seed')
   const counts = new Uint32Array(sprites.length)
-  if (sprites.length > 0) for (const index of indices) counts[particleSpriteIndex(index, seed, sprites.length)]!++
+  if (sprites.length > 0) {
+    const { numbers } = simulation.records
+    for (const index of indices) counts[particleSpriteIndex(numbers[index]!, seed, sprites.length)]!++
+  }
   let first = 0
   return sprites.map((sprite, position) => {
     const group = { sprite, first, count: 0 }
@@ -148,14 +151,16 @@ class ParticleLook {
 
   groupOf(index: number): number {
     const { isSprite, seed } = this.#values
-    return isSprite ? particleSpriteIndex(index, seed, this.#picture.sprites.length) : 0
+    const { simulation, sprites } = this.#picture
+    return isSprite ? particleSpriteIndex(simulation.records.numbers[index]!, seed, sprites.length) : 0
   }
 
   /** False for a particle that can't be seen. */
   write(index: number, state: ParticleState, sprite: ParticleSprite | null, data: Float32Array, at: number): boolean {
     const look = this.#values
     if (look.isSprite && !sprite) return false
-    const { variations, rotations, births, fps } = this.#picture.simulation
+    const { fps, records } = this.#picture.simulation
+    const { variations, rotations, births } = records
     const { x, y, age } = state
     const size = look.size * (1 + variations[index]! * look.sizeVariation) * (1 + (look.endSize - 1) * age)
     if (!(size > 0)) return false
@@ -207,7 +212,10 @@ class ParticleLook {
       const speed = Math.sqrt(state.vx * state.vx + state.vy * state.vy)
       return this.#writeRamp((speed - velocityMin) / velocityRange, data, at)
     }
-    if (colorMode === COLOR_RANDOM) return this.#writeRamp(particleRandom(index, seed), data, at)
+    if (colorMode === COLOR_RANDOM) {
+      const number = this.#picture.simulation.records.numbers[index]!
+      return this.#writeRamp(particleRandom(number, seed), data, at)
+    }
     copyColor(this.#picture.colors, 4 * index, data, at)
   }
 

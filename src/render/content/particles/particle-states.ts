@@ -1,5 +1,5 @@
 import type { Bounds } from '../../../document/geometry/bounds.ts'
-import type { ParticleSimulationResult } from './particle-types.ts'
+import type { ParticleStretch } from './particle-types.ts'
 
 /** Where a particle is between two frames. */
 export interface ParticleState {
@@ -17,16 +17,16 @@ export interface ParticleState {
  * is the same object each time. `isFluid` counts the flow that carries particles as part of their velocity.
  */
 export function visitParticles(
-  { frames, births, lifetimes, fps }: ParticleSimulationResult,
+  { start, frames, records: { births, lifetimes }, fps }: ParticleStretch,
   position: number,
   isFluid: boolean,
   visit: (index: number, state: ParticleState) => void,
 ): void {
   const frame = Math.floor(position)
-  const here = frames[frame]
+  const here = frames[frame - start]
   if (!here) return
   const { indices, states } = here
-  const next = frames[frame + 1]?.states ?? null
+  const next = frames[frame - start + 1]?.states ?? null
   const share = position - frame
   const state: ParticleState = { x: 0, y: 0, vx: 0, vy: 0, age: 0 }
   let survivors = 0
@@ -59,10 +59,10 @@ export function visitParticles(
 }
 
 /** The box round the middles of all particles at a fractional frame; null without any. */
-export function particleExtent({ frames }: ParticleSimulationResult, position: number): Bounds | null {
-  const frame = Math.max(0, Math.floor(position))
+export function particleExtent({ start, frames }: ParticleStretch, position: number): Bounds | null {
+  const frame = Math.floor(Math.max(0, position)) - start
   let [minX, minY, maxX, maxY] = [Infinity, Infinity, -Infinity, -Infinity]
-  for (const { states } of frames.slice(frame, frame + 2)) {
+  for (const states of [frames[frame]?.states ?? [], frames[frame + 1]?.states ?? []]) {
     for (let i = 0; i < states.length; i += 4) {
       minX = Math.min(minX, states[i]!)
       minY = Math.min(minY, states[i + 1]!)

@@ -2,9 +2,9 @@ export interface ParticleStatus {
   state: 'calculating' | 'waiting' | 'ready' | 'error'
   /** 0 to 1. */
   progress: number
-  /** Particles of a finished simulation. */
+  /** Particles that a finished simulation gives at most. */
   count: number
-  /** Cut short for want of memory. */
+  /** Fewer than were asked for, or none for want of memory. */
   limited: boolean
   error?: string
 }

@@ -55,6 +55,11 @@ export interface ParticleSimulationRequest {
   params: EvaluatedParams
   /** The rate differs from time to time, so that `params` doesn't tell how many particles there will be. */
   hasAnimatedRate?: boolean
+  /**
+   * The form of the outline never changes, nor the side on which particles leave it. Then any sample tells how many
+   * random numbers they take.
+   */
+  hasStillOutline?: boolean
   /** Only the parameters are needed when `withOutline` is false. Throws ParticleWaitError. */
   sample: (time: number, withOutline: boolean) => EmitterSource
   colliders?: ((time: number) => readonly ParticleCollider[]) | undefined
@@ -67,18 +72,11 @@ export class ParticleWaitError extends Error {
   }
 }
 
-/** The particles that have a place at one frame, in the order in which they were emitted. */
-export interface ParticleFrame {
-  indices: Uint32Array
-  /** x, y, and the velocity in pixels a second, for each index. Also where a particle is on the frame it dies. */
-  states: Float32Array
-}
-
-/** The whole life of an emitter. It never changes; arrays without a number of their own hold one for each particle. */
-export interface ParticleSimulationResult {
-  fps: number
-  count: number
-  /** The frame on which each was emitted. */
+/** What stays the same during a particle's life; each array holds it for every particle. */
+export interface ParticleRecords {
+  /** Its place in the order in which the emitter's particles are born. */
+  numbers: Uint32Array
+  /** The frame on which it was emitted. */
   births: Uint32Array
   /** In frames. */
   lifetimes: Uint16Array
@@ -87,9 +85,26 @@ export interface ParticleSimulationResult {
   /** From -1 to 1, for sizes and rotations that vary. */
   variations: Float32Array
   rotations: Float32Array
-  /** One for each frame of the composition; those after the last particle may be missing. */
+}
+
+/** The particles that have a place at one frame, in the order in which they were emitted. */
+export interface ParticleFrame {
+  /** Where their records are. */
+  indices: Uint32Array
+  /** x, y, and the velocity in pixels a second, for each index. Also where a particle is on the frame it dies. */
+  states: Float32Array
+}
+
+/**
+ * The particles of an emitter during some frames that follow each other. Frames, and the records of those who are born
+ * on them, may be added; what is there never changes.
+ */
+export interface ParticleStretch {
+  fps: number
+  /** The frame of the composition that comes first. */
+  start: number
   frames: readonly ParticleFrame[]
-  bytes: number
-  /** More particles were asked for than there may be. */
-  limited: boolean
+  /** Of the records, those that are filled. */
+  count: number
+  records: ParticleRecords
 }

@@ -9,6 +9,11 @@ export function seededRandom(seed: number): () => number {
   }
 }
 
+/** The same numbers from the place on where so many have been drawn. */
+export function resumedRandom(seed: number, drawn: number): () => number {
+  return seededRandom((seed + Math.imul(drawn, STEP)) | 0)
+}
+
 function mix(state: number): number {
   let mixed = Math.imul(state ^ (state >>> 15), state | 1)
   mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)

@@ -1,10 +1,14 @@
-import { abortableWait, nextTask, runSteps } from '../../../base/cooperative-tasks.ts'
-import { plannedBytes, planEmission, SIMULATION_BYTES } from './emission-plan.ts'
+import { abortableWait, nextTask, runSteps, runStepsSync, type Steps } from '../../../base/cooperative-tasks.ts'
+import { type EmissionPlan, planEmission } from './emission-plan.ts'
+import { ParticleCourse } from './particle-course.ts'
+import { courseBytes, heldBytes, wholeBytes } from './particle-memory.ts'
 import { type ParticleStatus, publishParticleStatus } from './particle-statuses.ts'
-import { type ParticleSimulationRequest, type ParticleSimulationResult, ParticleWaitError } from './particle-types.ts'
+import { type ParticleSimulationRequest, type ParticleStretch, ParticleWaitError } from './particle-types.ts'
 import { simulateParticles } from './simulation.ts'
 
 const TOTAL_BYTES = 512 * 1024 * 1024
+/** Simulations that take no more are kept whole. */
+const WHOLE_BYTES = 160 * 1024 * 1024
 /** Simulations used within this time are never dropped. */
 const KEPT_MS = 10_000
 const SLICE_MS = 6
@@ -21,11 +25,17 @@ interface SimulationUser {
 interface Entry {
   key: string
   signature: string
+  request: ParticleSimulationRequest
   status: ParticleStatus
-  result: ParticleSimulationResult | null
+  plan: EmissionPlan | null
+  /** All of its particles, or a course that gives those of any frame. */
+  whole: ParticleStretch | null
+  course: ParticleCourse | null
+  /** Asked for last. */
+  frame: number
   running: AbortController | null
   usedAt: number
-  /** Bytes that its emission plan asks for; 0 until that is made. */
+  /** Bytes that it can't do without; 0 until its plan is made. */
   needed: number
   /** Bytes that nobody else may use. */
   reserved: number
@@ -43,22 +53,23 @@ export class ParticleSimulationCache {
   }
 
   /**
-   * Null while the particles are being calculated; throws what went wrong. `key` stands for the emitter and
-   * `signature` for everything that its particles depend on.
+   * The particles on a frame and the one after it. Null while they are being calculated; throws what went wrong. `key`
+   * stands for the emitter and `signature` for everything that its particles depend on.
    */
   get(
     key: string,
     signature: string,
     request: ParticleSimulationRequest,
+    frame: number,
     user: SimulationUser,
-  ): ParticleSimulationResult | null {
-    const entry = this.#find(key, signature) ?? this.#start(key, signature, request)
+  ): ParticleStretch | null {
+    const entry = this.#find(key, signature) ?? this.#start(key, signature, request, frame)
     entry.users.add(user)
     entry.usedAt = this.#now()
     this.#entries.delete(key)
     this.#entries.set(key, entry)
     if (entry.status.state === 'error') throw new Error(entry.status.error)
-    return entry.result
+    return entry.whole ?? (entry.course && this.#follow(entry, entry.course, frame))
   }
 
   /** Drops what only this user needed. */
@@ -75,24 +86,40 @@ export class ParticleSimulationCache {
     return mayFitNow ? null : entry
   }
 
-  #start(key: string, signature: string, request: ParticleSimulationRequest): Entry {
+  /** Frames that follow soon are calculated at once, so that playback never lacks them; others in the background. */
+  #follow(entry: Entry, course: ParticleCourse, frame: number): ParticleStretch | null {
+    const known = course.at(frame)
+    if (known) return known
+    entry.frame = frame
+    try {
+      if (course.isNear(frame)) return runStepsSync(course.reach(frame))
+    } catch (error) {
+      if (!(error instanceof ParticleWaitError)) throw error
+    }
+    if (!entry.running) this.#run(entry)
+    return null
+  }
+
+  #start(key: string, signature: string, request: ParticleSimulationRequest, frame: number): Entry {
     const earlier = this.#entries.get(key)
     earlier?.running?.abort()
-    const running = new AbortController()
     const entry: Entry = {
       key,
       signature,
+      request,
       status: CALCULATING,
-      result: null,
-      running,
+      plan: null,
+      whole: null,
+      course: null,
+      frame,
+      running: null,
       usedAt: this.#now(),
       needed: 0,
       reserved: 0,
       users: new Set(earlier?.users),
     }
     this.#entries.set(key, entry)
-    publishParticleStatus(key, CALCULATING)
-    void this.#run(entry, request, running.signal)
+    this.#run(entry)
     return entry
   }
 
@@ -111,11 +138,17 @@ export class ParticleSimulationCache {
   }
 
   /**
-   * All that the entry needs, or nothing: an emitter's particles never depend on what else is calculated. Running
-   * simulations are waited for, as they give back what they didn't use.
+   * Takes the memory that the particles need. Where these can't be kept whole, they are no others, but take longer.
+   * Running simulations are waited for, as they give back what they didn't use.
    */
-  async #reserve(entry: Entry, signal: AbortSignal) {
+  async #reserve(entry: Entry, plan: EmissionPlan, signal: AbortSignal): Promise<'whole' | 'course'> {
+    const whole = wholeBytes(plan)
     entry.reserved = 0
+    entry.needed = Math.min(whole, courseBytes(plan))
+    if (whole <= WHOLE_BYTES && this.#makeRoom(whole)) {
+      entry.reserved = whole
+      return 'whole'
+    }
     while (!this.#makeRoom(entry.needed)) {
       const mayGetRoom = [...this.#entries.values()].some(({ running, reserved }) => running && reserved > 0)
       if (!mayGetRoom) throw new Error(OUT_OF_MEMORY)
@@ -123,6 +156,7 @@ export class ParticleSimulationCache {
       signal.throwIfAborted()
     }
     entry.reserved = entry.needed
+    return whole === entry.needed ? 'whole' : 'course'
   }
 
   #drop(entry: Entry) {
@@ -131,25 +165,35 @@ export class ParticleSimulationCache {
     publishParticleStatus(entry.key, null)
   }
 
-  async #run(entry: Entry, request: ParticleSimulationRequest, signal: AbortSignal) {
+  #run(entry: Entry) {
+    entry.running = new AbortController()
+    publish(entry, CALCULATING)
+    void this.#calculate(entry, entry.running.signal)
+  }
+
+  /** The whole simulation, or the stretch of its course that was asked for last. */
+  async #calculate(entry: Entry, signal: AbortSignal) {
+    const { request } = entry
     let publishedAt = this.#now()
     const onProgress = (progress: number) => {
       if (this.#now() - publishedAt <= PROGRESS_MS) return
       publishedAt = this.#now()
       publish(entry, { ...entry.status, state: 'calculating', progress })
     }
+    const run = <Result>(steps: Steps<Result>) => runSteps(steps, signal, undefined, { sliceMs: SLICE_MS, onProgress })
     // Never within the call that asked for it.
     await nextTask()
     while (!signal.aborted) {
       try {
-        const plan = await runSteps(planEmission(request), signal, undefined, { sliceMs: SLICE_MS })
-        entry.needed = plannedBytes(plan)
-        await this.#reserve(entry, signal)
-        const result = await runSteps(simulateParticles(request, plan), signal, undefined, {
-          sliceMs: SLICE_MS,
-          onProgress,
-        })
-        return settle(entry, result)
+        entry.plan ??= await runSteps(planEmission(request), signal, undefined, { sliceMs: SLICE_MS })
+        if (entry.course || (await this.#reserve(entry, entry.plan, signal)) === 'course') {
+          entry.course ??= new ParticleCourse(request, entry.plan)
+          await run(entry.course.reach(entry.frame))
+        } else {
+          entry.whole = await run(simulateParticles(request, entry.plan))
+          entry.reserved = heldBytes(entry.whole)
+        }
+        return settle(entry, entry.plan)
       } catch (error) {
         if (signal.aborted) return
         if (!(error instanceof ParticleWaitError)) return fail(entry, error)
@@ -173,11 +217,9 @@ function publish(entry: Entry, status: ParticleStatus) {
   publishParticleStatus(entry.key, status)
 }
 
-function settle(entry: Entry, result: ParticleSimulationResult) {
+function settle(entry: Entry, { total, limited }: EmissionPlan) {
   entry.running = null
-  entry.result = result
-  entry.reserved = Math.min(SIMULATION_BYTES, result.bytes)
-  publish(entry, { state: 'ready', progress: 1, count: result.count, limited: result.limited })
+  publish(entry, { state: 'ready', progress: 1, count: total, limited })
   for (const user of entry.users) user.onSettled()
 }
 

@@ -1,9 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
-import { planEmission, plannedBytes } from './emission-plan.ts'
+import { planEmission } from './emission-plan.ts'
+import { ParticleCourse } from './particle-course.ts'
+import { courseBytes, wholeBytes } from './particle-memory.ts'
 import { type ParticleState, visitParticles } from './particle-states.ts'
-import type { EmitterSource, ParticleSimulationRequest, ParticleSimulationResult } from './particle-types.ts'
+import type { EmitterSource, ParticleSimulationRequest, ParticleStretch } from './particle-types.ts'
 import { simulateParticles } from './simulation.ts'
 
 const white = { r: 1, g: 1, b: 1, a: 1 }
@@ -37,13 +39,15 @@ function request(params: EvaluatedParams = {}, { at = () => ({ x: 0, y: 0 }), ..
 
 const simulate = (...of: Parameters<typeof request>) => runStepsSync(simulateParticles(request(...of)))
 
-function statesAt(result: ParticleSimulationResult, position: number, isFluid = false): ParticleState[] {
+const plan = (...of: Parameters<typeof request>) => runStepsSync(planEmission(request(...of)))
+
+function statesAt(result: ParticleStretch, position: number, isFluid = false): ParticleState[] {
   const states: ParticleState[] = []
   visitParticles(result, position, isFluid, (_index, state) => states.push({ ...state }))
   return states
 }
 
-const aliveAt = (result: ParticleSimulationResult) =>
+const aliveAt = (result: ParticleStretch) =>
   Array.from({ length: 11 }, (_unused, frame) => statesAt(result, frame).length)
 
 describe('particles', () => {
@@ -55,7 +59,7 @@ describe('particles', () => {
       0, 0, 1, 1, 1, 0, 0, 0, 0, 0, 0,
     ])
     for (const nothing of [simulate({ rate: 0 }), simulate({}, { outPoint: 0 })]) {
-      expect([nothing.count, nothing.limited, ...aliveAt(nothing)]).toEqual([0, false, ...Array(11).fill(0)])
+      expect([nothing.count, ...aliveAt(nothing)]).toEqual([0, ...Array(11).fill(0)])
     }
   })
 
@@ -92,14 +96,25 @@ describe('particles', () => {
   })
 
   it('are spread evenly over time when there are too many', () => {
-    const all = simulate({ rate: 1000, lifetime: 1 })
-    const half = simulate({ rate: 1000, lifetime: 1, maxParticles: 500 })
-    expect([all.count, all.limited, half.count, half.limited]).toEqual([1000, false, 500, true])
-    expect(aliveAt(half).slice(0, 10)).toEqual(Array(10).fill(50))
-    // Of particles that live 3000 frames, fewer than 3000 fit the memory of one simulation.
-    const longLived = runStepsSync(planEmission(request({ rate: 5000, lifetime: 3000 }, { duration: 400 })))
-    expect([longLived.limited, Math.round(plannedBytes(longLived) / 2 ** 20)]).toEqual([true, 256])
-    expect(simulate({}, { duration: 10_000, outPoint: 0.5 })).toMatchObject({ count: 5, limited: true })
+    const all = { rate: 1000, lifetime: 1 }
+    const half = { ...all, maxParticles: 500 }
+    expect([plan(all), plan(half)]).toMatchObject([
+      { total: 1000, limited: false },
+      { total: 500, limited: true },
+    ])
+    expect(aliveAt(simulate(half)).slice(0, 10)).toEqual(Array(10).fill(50))
+    expect(plan({}, { duration: 10_000, outPoint: 0.5 })).toMatchObject({ total: 5, limited: true })
+  })
+
+  it('are as many a second in long films as in short ones', () => {
+    const snow = { rate: 480, lifetime: 300, lifeVariation: 20 }
+    const film = (duration: number) => plan(snow, { fps: 30, duration, outPoint: duration })
+    const [short, long, longer] = [film(30), film(600), film(3000)]
+    expect([short.total, long.total, long.limited]).toEqual([14_400, 288_000, false])
+    expect(wholeBytes(long)).toBeGreaterThan(10 * wholeBytes(short))
+    expect(courseBytes(longer) / courseBytes(long)).toBeLessThan(1.1)
+    // Room for ten such emitters.
+    expect(courseBytes(longer)).toBeLessThan(50 * 2 ** 20)
   })
 
   it('are carried by a fluid without taking up its speed', () => {
@@ -136,8 +151,42 @@ describe('particles', () => {
 
   it('start on the frame of their in point, whatever its time rounds to', () => {
     // 7 / 25 * 25 is a little more than 7.
-    expect(simulate({ rate: 25 }, { fps: 25, inPoint: 7 / 25 }).births[0]).toBe(7)
+    expect(simulate({ rate: 25 }, { fps: 25, inPoint: 7 / 25 }).records.births[0]).toBe(7)
   })
+
+  const swirl = { turbulence: 300, spread: 360, speedVariation: 50, normalDirection: 2, directionMode: 0, quality: 1 }
+  const moving = (time: number) => ({ x: 50 + 40 * Math.sin(time), y: 50 })
+  it.each<[string, EvaluatedParams, boolean?]>([
+    ['that fly about', {}],
+    ['whose emitter keeps its form', {}, true],
+    ['that collide with each other', { selfCollision: 1, size: 8, collideLeft: 1 }],
+  ])(
+    '%s are at the same places when only parts of a film are calculated',
+    (_what, changes, hasStillOutline = false) => {
+      const params = { ...swirl, rate: 25, lifetime: 35, lifeVariation: 50, ...changes }
+      const given = request(params, { duration: 40, inPoint: 1.5, outPoint: 36, at: moving, hasStillOutline })
+      const whole = runStepsSync(simulateParticles(given))
+      const course = new ParticleCourse(given, runStepsSync(planEmission(given)))
+      const described = (stretch: ParticleStretch, position: number) => {
+        const found: object[] = []
+        const { numbers, colors, rotations } = stretch.records
+        visitParticles(stretch, position, false, (index, state) =>
+          found.push({ ...state, number: numbers[index], red: colors[4 * index], rotation: rotations[index] }),
+        )
+        return found
+      }
+      let seen = 0
+      // Forwards, far ahead, and back again.
+      for (const frame of [10, 16, 17, 18, 29, 300, 301, 290, 279, 0, 388, 399, 400, 150, 100, 90, 80]) {
+        const stretch = course.at(frame) ?? runStepsSync(course.reach(frame))
+        expect(course.at(frame)).toBe(stretch)
+        const states = described(stretch, frame + 0.5)
+        expect(states).toEqual(described(whole, frame + 0.5))
+        seen += states.length
+      }
+      expect(seen).toBeGreaterThan(500)
+    },
+  )
 
   it('can be stopped between any two steps', () => {
     const steps = simulateParticles(request({ rate: 5000 }))

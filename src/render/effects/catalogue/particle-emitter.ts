@@ -306,7 +306,8 @@ export const PARTICLE_EMITTER_EFFECT: EffectRecord = {
       integer: true,
       static: true,
       group: 'Precalculation',
-      tooltip: 'Limits how many particles are born in total. When there would be more, fewer are born all the time.',
+      tooltip:
+        'Limits how many particles are born within half a minute. When there would be more, fewer are born all the time.',
     }),
     // Set by a split, whose later half goes on with the particles that are there.
     number('preRoll', 'Pre-Roll (s)', 0, [0, 100_000, 0.01], {

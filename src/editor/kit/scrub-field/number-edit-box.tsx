@@ -5,7 +5,7 @@ import { useKeyHistoryGesture } from '../history-gesture.ts'
 import { isComposingKey } from '../key-events.ts'
 import { activateNumericField, findNextNumericField } from './numeric-focus.ts'
 import styles from './scrub-field.module.css'
-import { decimalText, editText, normalizeScrubValue, parseScrubInput, type NumberRules } from './scrub-values.ts'
+import { editText, normalizeScrubValue, parseScrubInput, type NumberRules } from './scrub-values.ts'
 
 interface Props {
   rules: NumberRules
@@ -13,8 +13,8 @@ interface Props {
   label: string
   className: string
   minWidth: number
-  /** Texts of stepped numbers stay within 0 and below this. */
-  wrapText?: number
+  /** Where the text is only a part of the value: makes the value of what was typed. */
+  joinTyped?: (typed: number) => number
   onTyped: (value: number) => void
   onRestore: (value: number) => void
   onEnd: () => void
@@ -30,7 +30,7 @@ export function NumberEditBox({
   label,
   className,
   minWidth,
-  wrapText,
+  joinTyped = (typed) => typed,
   onTyped,
   onRestore,
   onEnd,
@@ -54,7 +54,7 @@ export function NumberEditBox({
       return
     }
     const typed = parseScrubInput(text, rules)
-    if (typed !== null) onTyped(normalizeScrubValue(typed, rules))
+    if (typed !== null) onTyped(joinTyped(normalizeScrubValue(typed, rules)))
   }
 
   function cancel() {
@@ -68,8 +68,8 @@ export function NumberEditBox({
     const typed = parseScrubInput(input.value, rules)
     if (typed === null) return
     const unit = rules.timecodeFps === undefined ? 1 : 1 / rules.timecodeFps
-    const stepped = normalizeScrubValue(typed + direction * unit * (isBig ? 10 : 1), rules)
-    input.value = isTimecode ? editText(stepped, rules) : decimalText(wrap(stepped, wrapText))
+    const stepped = normalizeScrubValue(joinTyped(typed) + direction * unit * (isBig ? 10 : 1), rules)
+    input.value = editText(stepped, rules)
     edit.current.hasStepped = true
     onTyped(stepped)
   }
@@ -149,8 +149,4 @@ export function NumberEditBox({
       }}
     />
   )
-}
-
-function wrap(value: number, size = 0): number {
-  return size > 0 ? ((value % size) + size) % size : value
 }

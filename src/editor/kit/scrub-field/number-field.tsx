@@ -44,7 +44,6 @@ export interface NumberFieldProps extends NumberRules {
   /** With Shift, drags and arrow keys go to multiples of this. */
   snapDrag?: number
   unit?: string
-  wrapText?: number
   animated?: boolean
   hasModifiers?: boolean
   /** The colour of the property's curve in the graph editor. */
@@ -61,7 +60,7 @@ interface InnerProps extends NumberFieldProps {
 
 /** One number: drag it sideways, click to type, step it with the arrow keys. */
 export function NumberField(props: InnerProps) {
-  const { value, rawValue = value, onChange, label, animated = false, hasModifiers = false, joinTyped } = props
+  const { value, rawValue = value, onChange, label, animated = false, hasModifiers = false } = props
   const [editWidth, setEditWidth] = useState<number | null>(null)
   const className = classNames(valueStateClass(animated, hasModifiers), props.className)
   if (editWidth === null) return <IdleNumber {...props} className={className} onEdit={setEditWidth} />
@@ -72,8 +71,8 @@ export function NumberField(props: InnerProps) {
       label={label}
       className={className}
       minWidth={editWidth}
-      wrapText={props.wrapText}
-      onTyped={(typed) => onChange(joinTyped ? joinTyped(typed) : typed, 'typed')}
+      joinTyped={props.joinTyped}
+      onTyped={(typed) => onChange(typed, 'typed')}
       onRestore={(earlier) => onChange(earlier, 'typed')}
       onEnd={() => setEditWidth(null)}
     />

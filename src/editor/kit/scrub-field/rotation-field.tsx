@@ -12,10 +12,18 @@ const exactDegrees = (angle: number) => decimalText(splitRevolutions(angle).degr
 
 /** An angle as whole revolutions and degrees, side by side. */
 export function RotationField(props: NumberFieldProps & { rotationClassName?: string }) {
+  // What is kept from one drawing to the next is compared by ===, to which the revolutions of −25° and 25° are the same.
+  'use no memo'
   const { value, rawValue = value, label, min, max, animated = false, hasModifiers = false, graphHighlight } = props
   const raw = splitRevolutions(rawValue)
   const send = (angle: number, source: ScrubChangeSource) =>
     props.onChange(normalizeScrubValue(angle, { min, max, rotation: true }), source)
+  /** A minus typed before the degrees makes the whole angle negative. */
+  function joinTyped(degrees: number) {
+    const revs = degrees < 0 ? -Math.abs(raw.revs) : raw.revs
+    // Adding 0 turns minus zero into zero, so that the next number typed is positive.
+    return joinRevolutions({ revs, degrees: Math.abs(degrees) }) + 0
+  }
   const look = { animated, hasModifiers, graphHighlight, className: props.className }
   return (
     <span
@@ -45,11 +53,10 @@ export function RotationField(props: NumberFieldProps & { rotationClassName?: st
         value={value}
         rawValue={rawValue}
         unit="°"
-        wrapText={360}
         snapDrag={10}
         formatValue={roundedDegrees}
         formatEdit={exactDegrees}
-        joinTyped={(degrees) => joinRevolutions({ revs: raw.revs, degrees })}
+        joinTyped={joinTyped}
         onChange={send}
       />
     </span>

@@ -197,6 +197,37 @@ describe('angles', () => {
     expect(sent.at(-1)).toEqual([359.123, 'typed'])
   })
 
+  it('take a typed number with the sign that they have now, or with its own minus', async () => {
+    const cases = [
+      { before: -25, angle: 25, typed: '30', result: 30 },
+      { before: 25, angle: -25, typed: '30', result: -30 },
+      { before: -140, angle: -140, typed: '-110', result: -110 },
+      { before: 0, angle: 365, typed: '-10', result: -370 },
+      { before: 0, angle: -30, typed: '0', result: 0 },
+    ]
+    const results = []
+    for (const { before, angle, typed } of cases) {
+      const onChange = vi.fn<(value: number) => void>()
+      const draw = (value: number) => mount(<ScrubField rotation label="Rotation" value={value} onChange={onChange} />)
+      draw(before)
+      draw(angle)
+      expect(shown(0)).toBe(Object.is(Math.trunc(angle / 360), -0) ? '-0' : String(Math.trunc(angle / 360)))
+      await edit(`${typed}{Enter}`, 1)
+      results.push(onChange.mock.lastCall![0])
+      unmount()
+    }
+    expect(results).toEqual(cases.map(({ result }) => result))
+  })
+
+  it('go on through zero by steps', async () => {
+    show(1, { rotation: true })
+    await edit('{ArrowDown}{ArrowDown}{ArrowDown}', 1)
+    expect(sent.map(([value]) => value)).toEqual([0, -1, -2])
+    expect(box()!.value).toBe('2')
+    await userEvent.keyboard('{Enter}')
+    expect(sent.at(-1)).toEqual([-2, 'typed'])
+  })
+
   it('keep their sign when the revolutions hardly move', async () => {
     show(45, { rotation: true })
     await mouse.moveTo(idle(0))

@@ -1,6 +1,9 @@
 import { beforeEach, expect, it } from 'vitest'
-import { addNamed, addSound, changeOfPicture, installEvaluation, modify } from '../testing/picture-trial.ts'
-import { actions, openTestComp } from '../testing/test-store.ts'
+import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { trackPointPath } from '../../../document/records/property-paths.ts'
+import { addNamed, addSound, changeOfPicture, installEvaluation, modify, trackFilm } from '../testing/picture-trial.ts'
+import { actions, activeComp, layerNamed, openTestComp } from '../testing/test-store.ts'
 import type { PrecomposeOptions } from './precompose.ts'
 
 installEvaluation()
@@ -43,6 +46,41 @@ it.each(WAYS.flatMap((options) => [{ ...options, type: 'audio' } as const, { ...
     actions.addEffect(dancer, 'audio-spectrum', { audioLayer: { value: music, keyframes: [] } })
     for (const id of [music, dancer]) {
       expect(changeOfPicture(TIMES, () => actions.precompose([id], options))).toBeNull()
+      actions.undo()
+    }
+  },
+)
+
+it.each(WAYS.flatMap((options) => [false, true].map((isInSpace) => ({ ...options, isInSpace }))))(
+  'keeps what follows the trackers of a film, whichever of the two goes inside (%o)',
+  ({ isInSpace, ...options }) => {
+    const film = addSound('video')
+    if (isInSpace) {
+      actions.addLayer('camera')
+      actions.setLayersThreeD([film], true)
+      actions.setPropertyValue(film, 'transform.yRotation', 30)
+    }
+    turn(film)
+    const [first, second, ...others] = trackFilm(film) as [string, string, ...string[]]
+    actions.setStabilization(film, { enabled: true, positionTrackerId: others[0]! })
+    const [title, badge, still, linked, screen] = ['Title', 'Badge', 'Still', 'Linked', 'Screen'].map((name) =>
+      addNamed(name),
+    )
+    actions.setLayerParentTracker(title!, film, first)
+    const mode = 'position-rotation-scale'
+    actions.setLayerParentTracker(badge!, film, { trackerId: first, mode, secondaryTrackerId: second })
+    actions.setLayerParentStabilized(still!, film)
+    modify(linked!, 'transform.position', 'parent', { source: { layerId: film, path: trackPointPath(second) } })
+    actions.addEffect(screen!, 'corner-pin', defaultEffectParams(EffectRegistry.get('corner-pin')!))
+    const pin = layerNamed(screen!).effects[0]!.id
+    actions.setCornerPinMode(screen!, pin, 'tracker')
+    actions.setCornerPinTrackerLayer(screen!, pin, film)
+    const corners = { upperLeft: first, upperRight: second, lowerLeft: others[0]!, lowerRight: others[1]! }
+    actions.applyCornerPinMapping(screen!, pin, corners)
+    for (const { id, name, type } of activeComp().layers) {
+      if (type === 'camera') continue
+      const change = changeOfPicture(TIMES, () => actions.precompose([id], options))
+      expect(change, `${name}`).toBeNull()
       actions.undo()
     }
   },

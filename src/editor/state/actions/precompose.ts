@@ -8,10 +8,9 @@ import { findLayer, getActiveComp } from '../document-lookups.ts'
 import type { EditorStoreState } from '../editor-store-types.ts'
 import { detachSides } from '../layers/comp-division.ts'
 import { followCompStart } from '../layers/comp-start.ts'
-import { forgetRemovedLayers, mapLayerReferences } from '../layers/layer-references.ts'
+import { forgetRemovedLayers, type LayerUse, mapLayerReferences } from '../layers/layer-references.ts'
 import { deselectLayers, takeOutLayers } from '../layers/layer-removal.ts'
-import { copyNeededLayers, mutedCopy } from '../layers/needed-copies.ts'
-import { changeParentKeepingLook, isPlainlyParented } from '../layers/parenting.ts'
+import { copyNeededLayers, mutedCopy, trackedCopy } from '../layers/needed-copies.ts'
 import { bakeLostSources, redirectLinks } from '../layers/property-links.ts'
 import { goesWithSource, hasOwnSource, pathOnPrecomp, TRANSPARENT, wrapLayerSource } from '../layers/source-comp.ts'
 import { deselectKeyframes } from '../properties/keyframe-refs.ts'
@@ -146,17 +145,17 @@ function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonl
   return inner.id
 }
 
-/** Modifiers and effects can't hear a composition: those that follow a layer which becomes one get a copy of its sound. */
-function keepSoundOf(comp: Composition, layerId: string, sound: Layer) {
+/** A composition has neither trackers nor a sound to follow: who takes these from a layer that becomes one gets a copy. */
+function keepServing(comp: Composition, layerId: string, servedUse: LayerUse, copy: Layer) {
   let isNeeded = false
   for (const layer of comp.layers) {
     mapLayerReferences(layer, (id, _, use) => {
-      const isHeard = use === 'sound' && id === layerId
-      isNeeded ||= isHeard
-      return isHeard ? sound.id : id
+      const isServed = use === servedUse && id === layerId
+      isNeeded ||= isServed
+      return isServed ? copy.id : id
     })
   }
-  if (isNeeded) comp.layers.push(sound)
+  if (isNeeded) comp.layers.push(copy)
 }
 
 /** The layer keeps its id and all that was done to it, and shows a composition with its source. */
@@ -169,14 +168,10 @@ function leaveOnLayer(draft: EditorStoreState, comp: Composition, source: Layer,
   }
   const layer = findLayer(comp, source.id)!
   const { comp: inner, changes } = wrapLayerSource(plainRecord(layer), before, plainRecord(draft.project), name)
-  for (const child of comp.layers) {
-    // The trackers went inside with the picture.
-    if (child.parentId === source.id && !isPlainlyParented(child)) {
-      changeParentKeepingLook(before, child, { parentId: source.id }, draft.currentTime)
-    }
-  }
   Object.assign(layer, copyRecord(changes))
-  if (source.type === 'audio' || source.type === 'video') keepSoundOf(comp, source.id, mutedCopy(source, before))
+  if (source.type === 'audio' || source.type === 'video')
+    keepServing(comp, source.id, 'sound', mutedCopy(source, before))
+  if (source.type === 'video') keepServing(comp, source.id, 'tracker', trackedCopy(source))
   // It went with the source. Left on a precomp, it would collapse that when the project is opened again.
   delete layer.rasterize
   for (const other of comp.layers) {

@@ -1,15 +1,17 @@
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty, Modifier } from '../../../document/records/property-types.ts'
+import { isTrackPointPath } from '../../../document/records/property-paths.ts'
 import { mapFormulaReferences } from '../../../formulas/formula-references.ts'
 import { findLayer } from '../document-lookups.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { plainRecord } from '../working-copy.ts'
+import { isPlainlyParented } from './parenting.ts'
 
 type ReferenceTarget = 'layer' | 'effect' | 'modifier' | 'keyframe' | 'composition' | 'asset'
 
-/** What a layer takes from another one that it names. */
-export type LayerUse = 'parent' | 'matte' | 'outline' | 'focus' | 'effect' | 'sound' | 'link'
+/** What a layer takes from another one that it names. "tracker" is whatever moves with a film's trackers. */
+export type LayerUse = 'parent' | 'tracker' | 'matte' | 'outline' | 'focus' | 'effect' | 'sound' | 'link'
 
 /** Answers the id to write in place of another one: the same to leave it, null for none. Only layers have a use. */
 export type MapId = (id: string, target: ReferenceTarget, use?: LayerUse) => string | null
@@ -90,7 +92,7 @@ export function mapCopiedEffectReferences(
 }
 
 function visitReferences(layer: Layer, mapId: MapId) {
-  mapMember(layer, 'parentId', 'layer', mapId, { use: 'parent' })
+  mapMember(layer, 'parentId', 'layer', mapId, { use: isPlainlyParented(layer) ? 'parent' : 'tracker' })
   if (layer.parentId === null && layer.parentTrackerId) layer.parentTrackerId = null
   mapMember(layer, 'matteLayerId', 'layer', mapId, { use: 'matte' })
   mapPropsReferences(layer, mapId)
@@ -160,7 +162,7 @@ function mapEffectReferences(effect: EffectInstance, mapId: MapId) {
     mapValue(parameter, mapId, use)
     for (const key of parameter.keyframes) mapValue(key, mapId, use)
   }
-  if (effect.cornerPinTracking) mapMember(effect.cornerPinTracking, 'layerId', 'layer', mapId, { use: 'effect' })
+  if (effect.cornerPinTracking) mapMember(effect.cornerPinTracking, 'layerId', 'layer', mapId, { use: 'tracker' })
 }
 
 function mapValue(holder: Pick<AnimatedProperty, 'value'>, mapId: MapId, use: LayerUse) {
@@ -179,7 +181,8 @@ function mapModifierReferences(modifier: Modifier, mapId: MapId) {
   }
   if (modifier.type !== 'parent' || !modifier.source) return
   const { layerId, path } = modifier.source
-  const source = { layerId: mapId(layerId, 'layer', 'link'), path: mapIdsInPath(path, mapId) }
+  const use = isTrackPointPath(path) ? 'tracker' : 'link'
+  const source = { layerId: mapId(layerId, 'layer', use), path: mapIdsInPath(path, mapId) }
   if (source.layerId === null || source.path === null) modifier.source = null
   else if (source.layerId !== layerId || source.path !== path) modifier.source = source as typeof modifier.source
 }

@@ -32,7 +32,7 @@ export function partingsOf(comp: Composition, movedIds: ReadonlySet<string>): Pa
     namedLayers(follower).flatMap(({ id, use }) => {
       const followed = movedIds.has(id) === movedIds.has(follower.id) ? null : findLayer(comp, id)
       if (!followed) return []
-      const isCarried = use === 'parent' && (isMoving(comp, followed) || !isPlainlyParented(follower))
+      const isCarried = use === 'parent' && isMoving(comp, followed)
       return isCarried || use === 'outline' ? [{ follower, followed }] : []
     }),
   )

@@ -29,8 +29,28 @@ export function addNamed(name: string, type: LayerType = 'shape'): string {
 }
 
 export function addSound(type: 'audio' | 'video'): string {
-  actions.addAsset({ id: type, name: type, type, duration: 20, width: 64, height: 64, hasAudio: true })
+  actions.addAsset({ id: type, name: type, type, duration: 20, width: 64, height: 64, fps: 25, hasAudio: true })
   return actions.addLayer(type, { assetId: type, assetDuration: 20, name: 'Music' })
+}
+
+/** Gives a film four trackers, which wander each in its own way. Answers their ids. */
+export function trackFilm(layerId: string): string[] {
+  const { width, height } = editorStore.getState().project.assets.find(({ type }) => type === 'video')!
+  return Array.from({ length: 4 }, (_, index) => {
+    const [x, y] = [(width! * (1 + (index & 1))) / 3, (height! * (1 + (index >> 1))) / 3]
+    const id = actions.addTracker(layerId, { x, y })
+    const sampleAt = (frame: number) => ({
+      x: x + Math.sin(frame / 20 + index) * 5,
+      y: y + frame / (30 + index),
+      ok: true,
+    })
+    actions.writeTrackerSamples(
+      layerId,
+      id,
+      Object.fromEntries(Array.from({ length: 150 }, (__, i) => [i, sampleAt(i)])),
+    )
+    return id
+  })
 }
 
 /** Adds a modifier and makes its settings. */

@@ -2,6 +2,7 @@ import type { Asset } from '../../document/records/document-types.ts'
 import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { editorStore } from '../state/editor-store.ts'
+import { wouldCutLayers } from '../state/layers/source-range.ts'
 import { ExportJobs } from '../services/export-jobs.ts'
 import { isAssetMediaLinked, readAssetMedia } from '../../media/asset-store/asset-media.ts'
 import { rereadAssetMedia } from '../../media/import/import-media.ts'
@@ -37,11 +38,16 @@ export async function refreshChangedMedia(): Promise<void> {
 async function refreshAsset(asset: Asset) {
   const change = await rereadAssetMedia(asset)
   if (!change) return
-  changeDocumentWithoutUndo(({ project }) => {
-    const current = project.assets.find(({ id }) => id === asset.id)
+  // A film that is only half written would cut its clips when the project is opened again, and for good.
+  const isShorter = change.duration !== undefined && change.duration < (asset.duration ?? 0)
+  const isTooShort = isShorter && wouldCutLayers(editorStore.getState().project, asset.id, change.duration)
+  if (isTooShort) delete change.duration
+  changeDocumentWithoutUndo((draft) => {
+    const current = draft.project.assets.find(({ id }) => id === asset.id)
     if (current) Object.assign(current, change)
   })
-  showStatusMessage(`“${asset.name}” has changed on disk and was read again.`)
+  const length = isTooShort ? ' It is now shorter than what layers show of it; they stay as they are.' : ''
+  showStatusMessage(`“${asset.name}” has changed on disk and was read again.${length}`)
 }
 
 async function isReadable({ id, sequence }: Asset): Promise<boolean> {

@@ -66,6 +66,17 @@ export function clampProjectLayersToSources(project: Project): boolean {
   return hasChanged
 }
 
+/** Whether layers show more of a medium than it would have with another duration. */
+export function wouldCutLayers(project: Project, assetId: string, duration: number | undefined): boolean {
+  const assets = project.assets.map((asset) => (asset.id === assetId ? { ...asset, duration } : asset))
+  return project.compositions.some(({ layers }) =>
+    layers.some((layer) => {
+      const range = layerAssetId(layer) === assetId ? layerSourceRange(layer, { ...project, assets }) : null
+      return range !== null && layer.outPoint > range.end
+    }),
+  )
+}
+
 export function isAssetInUse({ compositions }: Project, assetId: string): boolean {
   return compositions.some(({ layers }) => layers.some((layer) => layerAssetId(layer) === assetId))
 }

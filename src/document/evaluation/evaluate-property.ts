@@ -4,6 +4,7 @@ import { isVector } from '../geometry/vectors.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { ValueRange } from '../records/layer-properties.ts'
 import { isTrackPointPath } from '../records/property-paths.ts'
+import type { Layer } from '../records/layer-types.ts'
 import type {
   AnimatedProperty,
   FormulaModifier,
@@ -48,7 +49,7 @@ function modifiedValue(
 ): PropertyValue {
   const time = framedropTime(property, t)
   // Sound may drive a value anywhere, so only such values are held to their range.
-  const range = enabled.some(isAudioModifier) ? rangeOfProperty(property, time, context) : null
+  const range = enabled.some(isAudioModifier) ? rangeOfProperty(property, enabled[0]!, time, context) : null
   const value = applyModifiers(property, enabled, time, context, range)
   return range ? clampValueToRange(value, range) : value
 }
@@ -57,11 +58,18 @@ function isAudioModifier(modifier: Modifier): boolean {
   return modifier.type === 'audio'
 }
 
-function rangeOfProperty(property: AnimatedProperty, t: number, { targetLayer, comp }: EvaluationContext): ValueRange {
-  const path = targetLayer && propertyPathIndex(targetLayer).get(property)
+/** Where a property is a changed copy, its modifiers tell its place. */
+function rangeOfProperty(
+  property: AnimatedProperty,
+  modifier: Modifier,
+  t: number,
+  { targetLayer, comp }: EvaluationContext,
+): ValueRange {
+  const pathOn = (layer: Layer) => propertyPathIndex(layer).get(property) ?? propertyPathIndex(layer).get(modifier)
+  const path = targetLayer && pathOn(targetLayer)
   if (path !== undefined) return propertyRange(targetLayer, path, t)
   for (const layer of comp?.layers ?? []) {
-    const found = propertyPathIndex(layer).get(property)
+    const found = pathOn(layer)
     if (found !== undefined) return propertyRange(layer, found, t)
   }
   return NO_RANGE

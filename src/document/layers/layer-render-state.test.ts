@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { Layer, LayerType } from '../records/layer-types.ts'
-import type { Keyframe, TextVariableModifier } from '../records/property-types.ts'
+import type { Keyframe, Modifier, TextVariableModifier } from '../records/property-types.ts'
 import { captureTextStyle } from '../text/style-snapshots.ts'
 import { createComposition, createLayer, staticProperty } from './layer-factory.ts'
 import { evaluateCompFrame } from './layer-render-state.ts'
@@ -50,7 +50,7 @@ describe('evaluateCompFrame', () => {
     expect(frameOf([faded(150), faded(-20), faded(25)]).map((state) => state.opacity)).toEqual([0.25, 0, 1])
   })
 
-  it('gives a keyed text the style that belongs to it, except what is keyed itself', () => {
+  it('gives a keyed text the style that belongs to it, except what is keyed itself, and lets modifiers go on', () => {
     const text = layer('text', {}, 'text')
     if (text.props.type !== 'text') throw new Error('Not a text')
     const key = (value: number | string, time: number) => ({ id: `k${time}`, time, value, easing: 'hold' as const })
@@ -69,17 +69,19 @@ describe('evaluateCompFrame', () => {
     }
     props.styleRuns = [{ start: 0, end: 2, italic: true }]
     props.letterSpacing = { value: 0, keyframes: [key(7, 0) as Keyframe<number>] }
+    const drift = { id: 'd', type: 'time', multiplier: { value: 10, keyframes: [] } } as unknown as Modifier
+    props.fontSize = { value: 96, keyframes: [], modifiers: [drift] }
     const style = { ...captureTextStyle(props), fontSize: 50, letterSpacing: 3, fontFamily: 'Own' }
     props.styleStates = { k2: { ...style, styleRuns: [{ start: 3, end: 9, bold: true }] } }
     const [before, after] = [1, 5].map((t) => frameOf([text], t)[0]!)
     expect(before!.values).toMatchObject({
       content: 'first',
       fontFamily: 'Inter',
-      fontSize: 96,
+      fontSize: 106,
       styleRuns: [{ end: 2 }],
     })
     expect(before!.textState).toBeNull()
-    expect(after!.values).toMatchObject({ content: 'at 5', fontFamily: 'Own', fontSize: 50, letterSpacing: 7 })
+    expect(after!.values).toMatchObject({ content: 'at 5', fontFamily: 'Own', fontSize: 100, letterSpacing: 7 })
     expect(after!.values).toMatchObject({ styleRuns: [{ start: 3, end: 4, bold: true }] })
     expect(after!.textState).toBe(props.styleStates['k2'])
   })

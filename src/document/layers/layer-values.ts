@@ -5,7 +5,6 @@ import { strokeStyleAt } from '../evaluation/stroke-style.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps, TextProps, TextStyleSnapshot, VideoProps } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
-import type { PropertyValue } from '../records/value-types.ts'
 import { styleSnapshotAt } from '../text/style-snapshots.ts'
 import { expandTextVariables, textVariableModifiers } from '../text/text-variables.ts'
 import { linkedOutline } from './layer-outlines.ts'
@@ -105,25 +104,43 @@ export function shownTextStyle(text: TextProps, t: number): TextStyleSnapshot | 
   return styleSnapshotAt(text, propertyKeyTime(text.content, t))
 }
 
+type StyleProperty = 'fontSize' | 'fill' | 'letterSpacing'
+
+/** The last one of each property, for whoever compares identities while it is evaluated. */
+const styledProperties = new WeakMap<AnimatedProperty, AnimatedProperty>()
+
+/** A text's property at a time. Unless it has keys itself, its modifiers start from the style of the shown text. */
+export function shownStyleProperty<Name extends StyleProperty>(
+  text: TextProps,
+  name: Name,
+  t: number,
+): TextProps[Name] {
+  const property: AnimatedProperty = text[name]
+  const style = property.keyframes.length === 0 ? shownTextStyle(text, t) : null
+  if (!style) return text[name]
+  const last = styledProperties.get(property)
+  const styled = last?.value === style[name] ? last : { ...property, value: style[name] }
+  styledProperties.set(property, styled)
+  return styled as TextProps[Name]
+}
+
 /** Where a keyed text has a style of its own, that counts before the layer's, but for what is itself keyed. */
 function textValues(text: TextProps, t: number, fps: number): TextValues {
   const keyTime = propertyKeyTime(text.content, t)
   const style = shownTextStyle(text, t)
   const own = style ?? text
-  const valueOf = <T extends PropertyValue>(property: AnimatedProperty<T>, styled: T | undefined) =>
-    property.keyframes.length > 0 || styled === undefined ? evaluateProperty(property, t) : styled
   const values: TextValues = {
     type: 'text',
     content: interpolateKeyframes(text.content, keyTime),
     fontFamily: style?.fontFamily ?? text.fontFamily,
-    fontSize: valueOf(text.fontSize, style?.fontSize),
+    fontSize: evaluateProperty(shownStyleProperty(text, 'fontSize', t), t),
     fontWeight: style?.fontWeight ?? text.fontWeight,
     fontAxes: style?.fontAxes ?? text.fontAxes,
     lineHeight: style?.lineHeight ?? text.lineHeight,
     align: style?.align ?? text.align,
     italic: own.italic ? 1 : 0,
-    fill: valueOf(text.fill, style?.fill),
-    letterSpacing: valueOf(text.letterSpacing, style?.letterSpacing),
+    fill: evaluateProperty(shownStyleProperty(text, 'fill', t), t),
+    letterSpacing: evaluateProperty(shownStyleProperty(text, 'letterSpacing', t), t),
     verticalAlign: own.verticalAlign ?? 'top',
     strokeOverFill: own.strokeOverFill ? 1 : 0,
   }

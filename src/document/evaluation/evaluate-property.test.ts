@@ -57,6 +57,20 @@ describe('a loop', () => {
     expect([1.25, -0.25, 2.25].map((t) => rounded(evaluateProperty(property, t)))).toEqual(expected)
   })
 
+  it.each([
+    ['cycle', (round: number, frame: number) => frame],
+    ['offset', (round: number, frame: number) => 8 * round + frame],
+    ['pingpong', (round: number, frame: number) => (round % 2 ? 8 - frame : frame)],
+  ])('%s begins each round on its frame', (loopType, expected) => {
+    for (const fps of [24, 25, 30_000 / 1001]) {
+      const property = moving(0, 8, modifier('loop', { loopType }))
+      property.keyframes.forEach((key, index) => (key.time = (3 + 8 * index) / fps))
+      const frames = Array.from({ length: 200 }, (_, index) => index)
+      const values = frames.map((frame) => rounded(evaluateProperty(property, (3 + frame) / fps)))
+      expect(values).toEqual(frames.map((frame) => expected(Math.floor(frame / 8), frame % 8)))
+    }
+  })
+
   it('is the last one when there are several', () => {
     const loops = [modifier('loop', { loopType: 'continue' }), modifier('loop', { loopType: 'cycle' })]
     expect(evaluateProperty(moving(0, 10, ...loops), 1.25)).toBe(2.5)

@@ -1,4 +1,5 @@
 import type { AnimatedProperty, LoopModifier, Modifier } from '../../records/property-types.ts'
+import { hasReached } from '../../records/time-reached.ts'
 import { isModifierEnabled } from '../../records/value-predicates.ts'
 import type { PropertyValue } from '../../records/value-types.ts'
 import { interpolateKeyframesForPath } from '../keyframe-interpolation.ts'
@@ -25,7 +26,17 @@ function isLooped(property: AnimatedProperty, t: number, loop: LoopModifier): bo
   const first = keyframes[0]!.time
   const last = keyframes.at(-1)!.time
   if (last - first < 1e-9) return false
-  return t < first ? loop.direction !== 'out' : t > last && loop.direction !== 'in'
+  if (t < first) return loop.direction !== 'out'
+  // A cycle's last key stands where the next round begins.
+  const isBeyond = loop.loopType === 'cycle' ? hasReached(t, last) : t > last
+  return isBeyond && loop.direction !== 'in'
+}
+
+/** How often the keyed span was repeated by `t`; negative before it. */
+function roundAt({ keyframes }: AnimatedProperty, t: number): number {
+  const first = keyframes[0]!.time
+  // The nudge keeps a round that begins on a frame from counting as the one before.
+  return Math.floor((t - first) / (keyframes.at(-1)!.time - first) + 1e-9)
 }
 
 /** The time within the keyed span that a loop shows at `t`. */
@@ -33,8 +44,8 @@ function loopTime(property: AnimatedProperty, t: number, loop: LoopModifier): nu
   if (loop.loopType === 'continue' || !isLooped(property, t, loop)) return t
   const first = property.keyframes[0]!.time
   const span = property.keyframes.at(-1)!.time - first
-  const round = Math.floor((t - first) / span)
-  const local = t - first - round * span
+  const round = roundAt(property, t)
+  const local = Math.max(0, t - first - round * span)
   return first + (loop.loopType === 'pingpong' && round % 2 !== 0 ? span - local : local)
 }
 
@@ -77,9 +88,8 @@ export function applyLoopModifier(
     case 'offset': {
       const first = property.keyframes[0]!
       const last = property.keyframes.at(-1)!
-      const rounds = Math.floor((t - first.time) / (last.time - first.time))
       const value = interpolateKeyframesForPath(property, loopTime(property, t, loop), path)
-      return addScaledValue(value, addScaledValue(last.value, first.value, -1), rounds)
+      return addScaledValue(value, addScaledValue(last.value, first.value, -1), roundAt(property, t))
     }
     case 'continue':
       return continueValue(property, t, path)

@@ -1,7 +1,7 @@
 import { interpolateKeyframes } from '../../document/evaluation/keyframe-interpolation.ts'
-import { withTextStyleSnapshot } from '../../document/text/style-snapshots.ts'
 import { editorStore } from './editor-store.ts'
 import { setValueAtTime } from './properties/property-access.ts'
+import { editShownText } from './properties/shown-keyframe.ts'
 import { styleRunsAfterTextEdit } from './typed-text-style.ts'
 import { withoutRecording } from './undo-history.ts'
 import { plainRecord } from './working-copy.ts'
@@ -58,7 +58,7 @@ function replaceText(layerId: string, content: string) {
     if (props.type !== 'text') return
     const { text } = props
     const before = interpolateKeyframes(plainRecord(text.content), currentTime)
-    withTextStyleSnapshot(text, currentTime, () => {
+    editShownText(text, () => {
       text.styleRuns = styleRunsAfterTextEdit(layerId, plainRecord(text.styleRuns), before, content)
       setValueAtTime(text.content, content, currentTime)
     })

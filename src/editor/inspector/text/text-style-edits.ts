@@ -1,5 +1,6 @@
 import { interpolateKeyframes } from '../../../document/evaluation/keyframe-interpolation.ts'
 import type { TextProps } from '../../../document/records/layer-types.ts'
+import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import { applyRunStyle, type StylePatch } from '../../../document/text/style-runs.ts'
 import type { ToggledTextStyle } from '../../state/actions/text-styles.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -10,6 +11,7 @@ import {
   toggleTextStyleOnSelection,
 } from '../../state/multi-edit/text-edits.ts'
 import { setValueAtTime } from '../../state/properties/property-access.ts'
+import { takeShownKeyframe } from '../../state/properties/shown-keyframe.ts'
 import { plainRecord } from '../../state/working-copy.ts'
 import { selectedTextRange } from '../../properties/color/layer-paint.ts'
 import { ownBaseStyle, readShownTextStyle, shownStyleOf, type ShownTextStyle } from './shown-text-style.ts'
@@ -39,8 +41,13 @@ function setBaseStyle(text: TextProps, patch: BasePatch, time: number) {
   if (fontAxes) text.fontAxes = fontAxes
   else if (fontAxes === null) delete text.fontAxes
   if (leading !== undefined) text.lineHeight = leading
-  if (fontSize !== undefined) setValueAtTime(text.fontSize, fontSize, time)
-  if (tracking !== undefined) setValueAtTime(text.letterSpacing, tracking, time)
+  const write = (property: AnimatedProperty<number>, value: number | undefined) => {
+    if (value === undefined) return
+    takeShownKeyframe(property, time)
+    setValueAtTime(property, value, time)
+  }
+  write(text.fontSize, fontSize)
+  write(text.letterSpacing, tracking)
 }
 
 /**

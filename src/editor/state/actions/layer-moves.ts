@@ -8,6 +8,7 @@ import { changeActiveComp } from '../layer-change.ts'
 import { movableLayers, type StaggerOrder, staggerOrder } from '../layers/layer-selection.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { keyframeAt, shiftLayerTime } from '../properties/property-access.ts'
+import { takeShownKeyframe } from '../properties/shown-keyframe.ts'
 import { lockedLayerIds } from '../selection-cleanup.ts'
 import { plainRecord } from '../working-copy.ts'
 
@@ -90,6 +91,7 @@ function nudgeLayer(layer: Layer, dx: number, dy: number, time: number) {
   const { position } = layer.transform
   const present = interpolateKeyframesForPath(plainRecord(position), time, 'transform.position')
   const value = { ...present, x: present.x + dx, y: present.y + dy }
+  takeShownKeyframe(position, time)
   const key = keyframeAt(position, time)
   if (key) key.value = value
   else if (position.keyframes.length > 0) insertKeyframeKeepingCurve(layer, 'transform.position', time, value)

@@ -2,7 +2,6 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { shapePropsOf } from '../../../document/records/value-predicates.ts'
 import type { Paint } from '../../../document/records/value-types.ts'
 import { applyRunStyle, uniformRunStyle } from '../../../document/text/style-runs.ts'
-import { withTextStyleSnapshot } from '../../../document/text/style-snapshots.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import type { PaintSlot } from '../editor-store-types.ts'
 import { changeLayer } from '../layer-change.ts'
@@ -14,6 +13,7 @@ import {
   rememberPaint,
   rememberStrokeWidth,
 } from '../new-layer-styles.ts'
+import { editShownText } from '../properties/shown-keyframe.ts'
 import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { NEW_STROKE_WIDTH } from './property-values.ts'
@@ -85,7 +85,7 @@ function setLayerPaint(layerId: string, slot: PaintSlot, paint: Paint | null) {
   rememberSlotPaint(target, slot, paint)
   changeLayer(layerId, (layer) => {
     if (layer.props.type !== 'text') return writePaint(layer, slot, paint)
-    withTextStyleSnapshot(layer.props.text, getState().currentTime, () => writePaint(layer, slot, paint))
+    editShownText(layer.props.text, () => writePaint(layer, slot, paint))
   })
 }
 

@@ -43,6 +43,25 @@ describe('setPropertyValue', () => {
     expect(propertyOf('transform.rotation')).toEqual(staticProperty(45))
   })
 
+  it('edits the keyframe that is shown on the frame, also one that another frame rate left beside it', () => {
+    const timesOf = (path: string, id?: string) => propertyOf(path, id).keyframes.map(({ time }) => time)
+    for (const [id, path] of [
+      ['a', 'transform.opacity'],
+      ['a', 'transform.position'],
+      ['t', 'props.text.content'],
+    ] as const) {
+      if (id === 't') for (const time of [0, 2]) actions.addOrUpdateKeyframe(id, path, time, `from ${time}`)
+      actions.updateLayer(id, (layer) => void (getPropertyAtPath(layer, path)!.keyframes[1]!.time = 2.015))
+    }
+    actions.setPropertyValue('a', 'transform.opacity', 5, 2)
+    actions.setPropertyValue('a', 'transform.opacity', 7, 2.04)
+    actions.nudgeLayers(['a'], 1, 0, 2)
+    actions.setPropertyValue('t', 'props.text.fontSize', 50, 2)
+    expect(valuesOf('transform.opacity')).toEqual([10, 5, 7, 30])
+    expect(timesOf('transform.position')).toEqual([0, 2])
+    expect(timesOf('props.text.content', 't')).toEqual([0, 2])
+  })
+
   it('takes the other selected keyframes along: by the same offset in a drag, else to the same value', () => {
     editorStore.setState({ selectedKeyframes: [...keyRefs('transform.opacity'), ...keyRefs('transform.position')] })
     actions.setPropertyValue('a', 'transform.opacity', 25, 2, { interactive: true })

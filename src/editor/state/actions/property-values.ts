@@ -16,6 +16,7 @@ import {
 } from '../new-layer-styles.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { editablePropertyAtPath, keyframeAt } from '../properties/property-access.ts'
+import { takeShownKeyframe } from '../properties/shown-keyframe.ts'
 import { followDrag, hasFiniteNumbers, withEditedAxis, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
 import { isRecordingSuppressed } from '../undo-history.ts'
@@ -78,7 +79,10 @@ function rememberChoice(layer: Layer, path: string, value: PropertyValue, time: 
 /** Text that is keyed has a style for each of its keys; an edit starts from the one that is seen at the time. */
 export function editTextStyle(layer: Layer, path: string, time: number, edit: () => void): void {
   const text = layer.props.type === 'text' && path.startsWith('props.text.') ? layer.props.text : null
-  if (text) applyStyleSnapshot(text, time)
+  if (text) {
+    takeShownKeyframe(text.content, time)
+    applyStyleSnapshot(text, time)
+  }
   edit()
   if (text) recordStyleSnapshot(text, time)
 }
@@ -112,6 +116,7 @@ export function writeKeyedValue(
   { interactive = false, axis }: PropertyEditOptions = {},
 ): void {
   const property = editablePropertyAtPath(layer, path)
+  if (property) takeShownKeyframe(property, time)
   const key = property && keyframeAt(property, time)
   if (!key) return void insertKeyframeKeepingCurve(layer, path, time, value)
   const from = plainRecord(key.value)

@@ -8,6 +8,7 @@ import { changeLayer } from '../layer-change.ts'
 import { applicableDefinition } from '../layers/effect-copies.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { keyframeAt } from '../properties/property-access.ts'
+import { takeShownKeyframe } from '../properties/shown-keyframe.ts'
 import { hasFiniteNumbers, writeValue } from '../properties/value-edits.ts'
 import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
@@ -48,6 +49,7 @@ export function writePinPosition(
 ): void {
   const pin = effect.params[pinId]
   if (!pin) return
+  takeShownKeyframe(pin, time)
   const key = keyframeAt(pin, time)
   if (!key && pin.keyframes.length > 0) {
     insertKeyframeKeepingCurve(layer, `effects.${effect.id}.${pinId}`, time, position)

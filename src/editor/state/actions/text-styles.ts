@@ -2,11 +2,12 @@ import { interpolateKeyframes } from '../../../document/evaluation/keyframe-inte
 import type { Layer, StyleRun, TextProps } from '../../../document/records/layer-types.ts'
 import { isColor } from '../../../document/records/value-predicates.ts'
 import { applyRunStyle, runHasStyle, type StylePatch, toggleRunStyle } from '../../../document/text/style-runs.ts'
-import { styleRunsAt, withTextStyleSnapshot } from '../../../document/text/style-snapshots.ts'
+import { styleRunsAt } from '../../../document/text/style-snapshots.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { findActiveLayer } from '../document-lookups.ts'
 import { changeLayer } from '../layer-change.ts'
 import { rememberPaint, rememberPaintColor, rememberStrokeWidth, rememberTextStyleChoice } from '../new-layer-styles.ts'
+import { editShownText } from '../properties/shown-keyframe.ts'
 import { isSameValue } from '../../../base/same-value.ts'
 import { getState } from '../store-state.ts'
 import { withVisibleStrokeWidth } from '../typed-text-style.ts'
@@ -38,7 +39,7 @@ function textRange(layerId: string, range?: TextSelection): { text: TextProps; r
 function changeStyleRuns({ props }: Layer, change: (runs: readonly StyleRun[] | undefined) => StyleRun[]) {
   if (props.type !== 'text') return
   const { text } = props
-  withTextStyleSnapshot(text, getState().currentTime, () => {
+  editShownText(text, () => {
     const present = plainRecord(text.styleRuns)
     const runs = change(present)
     if (!isSameValue(runs, present ?? [])) text.styleRuns = runs

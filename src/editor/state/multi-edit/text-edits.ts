@@ -1,11 +1,12 @@
 import type { Layer, TextProps } from '../../../document/records/layer-types.ts'
 import { isShapeLike } from '../../../document/records/value-predicates.ts'
 import { runHasStyle, type StylePatch } from '../../../document/text/style-runs.ts'
-import { styleRunsAt, withTextStyleSnapshot } from '../../../document/text/style-snapshots.ts'
+import { styleRunsAt } from '../../../document/text/style-snapshots.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { updateLayer } from '../actions/layer-update.ts'
 import { propertyValueActions } from '../actions/property-values.ts'
 import { textStyleActions, type ToggledTextStyle, wholeTextRange } from '../actions/text-styles.ts'
+import { editShownText } from '../properties/shown-keyframe.ts'
 import { getState } from '../store-state.ts'
 import { editTargets } from './multi-edit-targets.ts'
 
@@ -46,14 +47,13 @@ export function toggleTextStyleOnSelection(layerId: string, key: ToggledTextStyl
 
 /** `mutate` changes a working copy of each text record. */
 export function editTextOnSelection(layerId: string, mutate: (text: TextProps) => void): void {
-  const { currentTime } = getState()
   editTargets(layerId, ({ id, props }) => {
     if (props.type !== 'text') return null
     return () =>
       updateLayer(id, (layer) => {
         if (layer.props.type !== 'text') return
         const { text } = layer.props
-        withTextStyleSnapshot(text, currentTime, () => mutate(text))
+        editShownText(text, () => mutate(text))
       })
   })
 }

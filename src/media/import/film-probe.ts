@@ -6,19 +6,11 @@ import { readFrameIndex, unevenFrameTimes } from '../frames/frame-index.ts'
 import { readQuickTimeSampleTable, type QuickTimeSampleTable } from '../frames/quicktime-table.ts'
 import { frameRateOf } from '../shared/frame-rate-probe.ts'
 import { reportImportNotice } from './import-notices.ts'
+import { probeWithPlayer, type MediumFacts } from './player-probe.ts'
 import { codecNameOf, codecRefusal, MediaRefusal } from './refusals.ts'
+import { probeSound } from './sound-probe.ts'
 
-interface FilmFacts {
-  /** A film's file may hold nothing but sound. */
-  type: 'video' | 'audio'
-  width: number
-  height: number
-  duration: number
-  hasAudio: boolean
-  fps?: number
-}
-
-type Size = Pick<FilmFacts, 'width' | 'height'>
+type Size = Pick<MediumFacts, 'width' | 'height'>
 
 /** Sound is stored in blocks, so it lasts a little longer than the pictures that it belongs to. */
 const SOUND_PADDING = 0.1
@@ -27,31 +19,7 @@ const DURATION_SLACK = 0.5
 /** What a file's rounding can add to a whole number of frames, in seconds. */
 const END_ROUNDING = 0.002
 
-/** What the browser's player makes of a file; it knows a few formats more than the container reader. */
-export async function probeWithPlayer(url: string, type: FilmFacts['type']): Promise<FilmFacts> {
-  const player = document.createElement('video')
-  try {
-    await new Promise((resolve, reject) => {
-      player.muted = true
-      player.preload = 'metadata'
-      player.onloadedmetadata = resolve
-      player.onerror = () => reject(new Error(player.error?.message))
-      player.src = url
-    })
-    const { videoWidth: width, videoHeight: height } = player
-    if (type === 'video' && width === 0) throw new Error('The player shows no picture.')
-    // Recorders often leave out how long a recording is; then its last packets tell.
-    const duration = Number.isFinite(player.duration)
-      ? player.duration
-      : await readContainer(url, (input) => input.computeDuration())
-    return { type, ...(type === 'video' ? { width, height } : { width: 0, height: 0 }), duration, hasAudio: true }
-  } finally {
-    player.removeAttribute('src')
-    player.load()
-  }
-}
-
-export async function probeFilm(url: string, file: File): Promise<FilmFacts> {
+export async function probeFilm(url: string, file: File): Promise<MediumFacts> {
   try {
     return await readContainer(url, (input) => readFilm(input, url, file))
   } catch (error) {
@@ -70,9 +38,9 @@ export function probePictures(url: string, fps: number): Promise<FrameCount & { 
   })
 }
 
-async function readFilm(input: Input, url: string, file: File): Promise<FilmFacts> {
+async function readFilm(input: Input, url: string, file: File): Promise<MediumFacts> {
   const [pictures, sound] = await Promise.all([input.getPrimaryVideoTrack(), input.getPrimaryAudioTrack()])
-  if (!pictures) return probeWithPlayer(url, 'audio')
+  if (!pictures) return probeSound(url, file)
   const size = await pictureSize(pictures, url, file)
   const [pictureEnd, soundEnd = 0] = await Promise.all([pictures.computeDuration(), sound?.computeDuration()])
   const promised = await pictures.getDurationFromMetadata()

@@ -5,10 +5,10 @@ import { decodeExrInPool } from '../exr/exr-pool.ts'
 import { exrThumbnail } from '../exr/exr-preview.ts'
 import type { ExrImage } from '../exr/exr-types.ts'
 import { isSvgFile } from '../svg/svg-size.ts'
-import { probeFilm, probeWithPlayer } from './film-probe.ts'
-import { reportImportNotice } from './import-notices.ts'
+import { probeFilm } from './film-probe.ts'
 import type { MediaKind } from './media-kind.ts'
 import { MediaRefusal, unreadableFileRefusal } from './refusals.ts'
+import { probeSound } from './sound-probe.ts'
 
 export interface MediaProbe {
   /** What the file turned out to be, where that may differ from what its name says. */
@@ -71,19 +71,4 @@ async function probeDrawing(url: string): Promise<MediaProbe> {
     image.src = url
   })
   return { width: image.naturalWidth, height: image.naturalHeight }
-}
-
-/** Recorders that can't go back to the start of a WAV file give it a size of about this, or more. */
-const OPEN_ENDED_WAV = 0x7fff0000
-
-async function probeSound(url: string, file: File): Promise<MediaProbe> {
-  const probe = await probeWithPlayer(url, 'audio')
-  const head = file.slice(0, 8)
-  const promised = (await head.text()).startsWith('RIFF')
-    ? new DataView(await head.arrayBuffer()).getUint32(4, true)
-    : 0
-  if (promised > file.size && promised < OPEN_ENDED_WAV) {
-    reportImportNotice(`“${file.name}” is cut off: only its first ${probe.duration.toFixed(1)} s are there.`)
-  }
-  return probe
 }

@@ -88,10 +88,20 @@ it.each([
   ['h264-aac.mp4', 0.5, 'damaged or cut off'],
   ['passes-piz.exr', 0.8, 'damaged or cut off'],
   ['vp9-opus.webm', 0, 'is empty'],
+  ['lossless.m4a', 1, 'coded in Apple Lossless, which can’t be decoded here. Convert it to WAV'],
+  ['adpcm.wav', 1, 'coded in ADPCM'],
 ])('%s, or %d of it, is refused with the reason', async (name, part, reason) => {
   const whole = await footageFile(name)
   const file = new File([whole.slice(0, whole.size * part)], name, { type: name.endsWith('tif') ? 'image/tiff' : '' })
   await expect(importMediaFile(file)).rejects.toThrow(reason)
+})
+
+it.each([
+  ['uneven.aac', 6.08],
+  ['uneven.mp3', 6.084],
+  ['64-bit.wav', 0.4],
+])('%s is as long as its sound: %f s', async (name, duration) => {
+  expect(await importMediaFile(await footageFile(name))).toMatchObject({ duration: expect.closeTo(duration, 3) })
 })
 
 it('a film is refused when none of its pictures can be decoded, and taken when one can', async () => {

@@ -36,7 +36,27 @@ const CODEC_NAMES = new Map([
   ['AVdn', 'DNxHD'],
   ['mp4v', 'MPEG-4 Visual'],
   ['CFHD', 'CineForm'],
+  ['alac', 'Apple Lossless'],
 ])
+
+/** By the numbers that WAV files give them. */
+const WAV_CODECS = new Map([
+  [0x02, 'ADPCM'],
+  [0x11, 'ADPCM'],
+  [0x31, 'GSM'],
+])
+
+/** “fmt ”, as a number. */
+const FORMAT_CHUNK = 0x20746d66
+
+/** The coding of a WAV file's sound, where it is known to be one that can't be decoded. */
+async function wavCodecOf(file: File): Promise<string | undefined> {
+  const head = new DataView(await file.slice(0, 4096).arrayBuffer())
+  for (let at = 12; at + 10 <= head.byteLength; at += 8 + head.getUint32(at + 4, true)) {
+    if (head.getUint32(at, true) === FORMAT_CHUNK) return WAV_CODECS.get(head.getUint16(at + 8, true))
+  }
+  return undefined
+}
 
 /** Why the browser could not open a file. */
 export async function unreadableFileRefusal(file: File, kind: MediaKind): Promise<MediaRefusal> {
@@ -45,6 +65,8 @@ export async function unreadableFileRefusal(file: File, kind: MediaKind): Promis
   const { fileTypeFromBlob } = await import('file-type')
   const found = (await fileTypeFromBlob(file).catch(() => undefined))?.ext
   const format = found && !VAGUE_FORMATS.has(found) ? found : (/\.(\w+)$/.exec(file.name)?.[1]?.toLowerCase() ?? found)
+  const wavCodec = format === 'wav' && (await wavCodecOf(file))
+  if (wavCodec) return soundCodecRefusal(wavCodec)
   if (!format || SUPPORTED_FORMATS.has(format)) return refusal(`“${file.name}” is damaged or cut off.`)
   return refusal(`${FORMAT_NAMES.get(format) ?? format.toUpperCase()} files are not supported. ${ADVICE[kind]}`)
 }
@@ -54,10 +76,15 @@ export async function codecNameOf(track: InputTrack): Promise<string> {
   return CODEC_NAMES.get(codec) ?? codec.toUpperCase()
 }
 
+function soundCodecRefusal(name: string): MediaRefusal {
+  return new MediaRefusal(`This sound is coded in ${name}, which can’t be decoded here. ${ADVICE.audio}`)
+}
+
 export async function codecRefusal(track: InputTrack): Promise<MediaRefusal> {
   if ((await track.getCodec()) === 'prores') {
     return new MediaRefusal('ProRes can only be read from a plain MOV file. Copy this film into one.')
   }
   const name = await codecNameOf(track)
+  if (track.isAudioTrack()) return soundCodecRefusal(name)
   return new MediaRefusal(`This film’s pictures are coded in ${name}, which can’t be decoded here. ${ADVICE.video}`)
 }

@@ -55,6 +55,8 @@ async function openInParts(url: string): Promise<SoundTrack | null> {
   try {
     const track = await input.getPrimaryAudioTrack()
     if (!track) {
+      // The browser knows a few codings more, of which no track is found.
+      if (!(await input.getPrimaryVideoTrack())) throw new Error('No track is known.')
       close()
       return null
     }

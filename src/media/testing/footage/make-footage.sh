@@ -32,6 +32,13 @@ ff "${CARD[@]}" -frames:v 1 still.png
 convert -size 2x2 'xc:#14283C' -define png:exclude-chunks=date,time,text,tIME,tEXt,bKGD gamma-tag.png
 ff "${TONE[@]}" -c:a aac sound-only.mp4
 ff "${TONE[@]}" -ar 8000 -c:a pcm_u8 tone.wav
+ff "${TONE[@]}" -ar 8000 -c:a alac lossless.m4a
+ff "${TONE[@]}" -ar 8000 -c:a adpcm_ms adpcm.wav
+ff "${TONE[@]}" -ar 8000 -c:a pcm_f64le 64-bit.wav
+# Loud, then silent: neither tells how long it is.
+UNEVEN=(-f lavfi -i "anoisesrc=r=16000:a=0.5:d=6:s=1,volume='lt(t,1)':eval=frame")
+ff "${UNEVEN[@]}" -c:a aac -b:a 24k uneven.aac
+ff "${UNEVEN[@]}" -c:a libmp3lame -q:a 9 -write_xing 0 uneven.mp3
 ff -i h264-aac.mp4 -c:v copy -c:a ac3 -b:a 32k h264-ac3.mp4
 ff "${TONE[@]}" -af 'pan=7.1|FC=c0' center-of-7.1.flac
 rm lying.mov

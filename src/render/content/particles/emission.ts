@@ -11,7 +11,7 @@ const RADIANS = Math.PI / 180
 
 const DIRECTION_TANGENT = 1
 const DIRECTION_FIXED = 2
-const DIRECTION_FILL = 3
+export const DIRECTION_FILL = 3
 const SIDE_B = 1
 const BOTH_SIDES = 2
 

@@ -2,7 +2,7 @@ import { clamp } from '../../../base/clamp.ts'
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { particleParam } from '../../effects/catalogue/particle-emitter.ts'
 import type { EmissionPlan } from './emission-plan.ts'
-import { ParticleEmission } from './emission.ts'
+import { DIRECTION_FILL, type EmissionCount, ParticleEmission } from './emission.ts'
 import { framesPerStretch, KEPT_STRETCHES, keptMoments } from './particle-memory.ts'
 import type { EmitterSource, ParticleSimulationRequest, ParticleStretch } from './particle-types.ts'
 import { createRecords, emptyMoment, type ParticleMoment, ParticleSimulation } from './simulation.ts'
@@ -129,26 +129,43 @@ export class ParticleCourse {
 
   /** Counts what was emitted before. */
   *#emptyMoment(number: number): Steps<ParticleMoment> {
-    const { fps, last } = this.#plan
-    const { sample, hasStillOutline = false } = this.#request
     const known = this.#emptyMoments
-    let still: EmitterSource | null = null
     while (known.length <= number) {
-      const { frame: start, emission: before } = known.at(-1)!
-      const frame = start + this.#length
-      const count = this.#plan.emittedBy(frame) - before.emitted
-      const seed = particleParam(this.#request.params, 'seed')
-      const emission = new ParticleEmission(this.#plan, seed, before, createRecords(count), 0)
-      const states = new Float32Array(4 * count)
-      for (let at = start + 1; at <= Math.min(frame, last); at++) {
-        const source: EmitterSource = still ?? sample(at / fps, true)
-        if (hasStillOutline) still = source
-        yield* emission.emit(at, source, source, states, 0)
-        yield (0.5 * (known.length - 1)) / number
+      const { frame, emission } = known.at(-1)!
+      if (emission.emitted > 0 && this.#isRegular()) {
+        return emptyMoment(this.#startOf(number), this.#multiplied(emission, number))
       }
-      known.push(emptyMoment(frame, emission.soFar))
+      known.push(emptyMoment(frame + this.#length, yield* this.#countEmission(frame, emission)))
+      yield (0.5 * (known.length - 1)) / number
     }
     return known[number]!
+  }
+
+  /** Whether all particles take equally many random numbers. Those that fill a form try until they are within. */
+  #isRegular(): boolean {
+    const { hasStillOutline, params } = this.#request
+    return hasStillOutline === true && Math.round(particleParam(params, 'directionMode')) !== DIRECTION_FILL
+  }
+
+  #multiplied({ drawn, emitted, born }: EmissionCount, number: number): EmissionCount {
+    const all = this.#plan.emittedBy(this.#startOf(number))
+    return { drawn: (drawn / emitted) * all, emitted: all, born: (born / emitted) * all }
+  }
+
+  /** During the stretch that follows a frame. */
+  *#countEmission(start: number, before: EmissionCount): Steps<EmissionCount> {
+    const { fps, last } = this.#plan
+    const { sample, hasStillOutline = false, params } = this.#request
+    const count = this.#plan.emittedBy(start + this.#length) - before.emitted
+    const emission = new ParticleEmission(this.#plan, particleParam(params, 'seed'), before, createRecords(count), 0)
+    const states = new Float32Array(4 * count)
+    let source: EmitterSource | null = null
+    for (let frame = start + 1; frame <= Math.min(start + this.#length, last); frame++) {
+      if (!source || !hasStillOutline) source = sample(frame / fps, true)
+      yield* emission.emit(frame, source, source, states, 0)
+      yield
+    }
+    return emission.soFar
   }
 
   /** Most of those that are kept lie near the newest one. */

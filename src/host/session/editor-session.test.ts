@@ -13,6 +13,7 @@ function openSession() {
   for (const file of projects) writeFileSync(file, path.basename(file))
   const loads: string[] = []
   const opened: string[] = []
+  const log: string[] = []
   const load = (address: string) => {
     loads.push(address)
     return new Promise<void>((resolve) => setTimeout(resolve, 10))
@@ -23,11 +24,11 @@ function openSession() {
     platform: { openWindow: async () => window, showError: async () => {} },
     server: { enterAddress: (target: string) => target, blankAddress: 'blank', entered: Promise.resolve() },
     link: { window: null, currentPage: page, setTitle() {}, sendSplashStatus() {}, endPage() {} },
-    log: { append: async () => {} },
+    log: { append: async (line: string) => void log.push(line) },
     onEnd: vi.fn<() => void>(),
   }
   const session = new EditorSession(services as unknown as SessionServices)
-  return { session, projects, loads, opened, services }
+  return { session, projects, loads, opened, log, services }
 }
 
 const SPLASH = '/src/host/splash/index.html'
@@ -51,4 +52,19 @@ it('closes when it is asked to while a project is being opened', async () => {
   await session.relaunchWithProject(projects[0]!)
   session.requestClose()
   await vi.waitFor(() => expect(services.onEnd).toHaveBeenCalled())
+})
+
+it('logs when the editor is loaded and when it is seen', async () => {
+  const { session, log } = openSession()
+  await session.start({ args: [], workingFolder: '' })
+  session.pageLoaded(`http://quorvel.localhost${SPLASH}`)
+  session.pageLoaded(EDITOR)
+  session.bootDone()
+  session.editorCovered()
+  session.bootDone()
+  expect(log.slice(1)).toEqual([
+    'did-finish-load (bootDone=false)',
+    'reveal via boot:done (splashUp=true, visible=false)',
+    'reveal via boot:done (splashUp=true, visible=false)',
+  ])
 })

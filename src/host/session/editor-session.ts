@@ -45,6 +45,8 @@ export class EditorSession implements WindowListener {
   private nextLaunch: LaunchRequest | null = null
   private isEnding = false
   private isStopped = false
+  /** By the start-up screen, which the page shows before the editor and over it. */
+  private isCovered = true
   private wantedProject = ''
   /** Of projects to start again with. */
   private requests = 0
@@ -201,8 +203,15 @@ export class EditorSession implements WindowListener {
   }
 
   bootDone() {
+    const { log } = this.services
     clearTimeout(this.launchNet)
-    if (this.projects.pending) void this.services.log.append('boot:done before the launch document was delivered')
+    if (this.projects.pending) void log.append('boot:done before the launch document was delivered')
+    void log.append(`reveal via boot:done (splashUp=${this.isCovered}, visible=${!this.isCovered})`)
+    this.isCovered = false
+  }
+
+  editorCovered() {
+    this.isCovered = true
   }
 
   setTitle(fileName: string | null) {
@@ -228,6 +237,7 @@ export class EditorSession implements WindowListener {
   pageLoaded(address: string) {
     const { pathname } = new URL(address)
     this.isStopped = pathname === STOPPED_PATH
+    if (pathname === '/') void this.services.log.append(`did-finish-load (bootDone=${!this.isCovered})`)
     if (pathname !== SPLASH_PATH) return
     this.services.link.sendSplashStatus(this.status)
     this.splashLoaded()
@@ -314,6 +324,7 @@ export class EditorSession implements WindowListener {
   private async loadEditor() {
     const { log, link } = this.services
     void log.append(`--- launch: ${APP_VERSION}, ${process.platform}, packaged=false ---`)
+    this.isCovered = true
     if (this.status.label === 'Starting Up') this.status = { label: 'Loading Application', progress: null }
     link.sendSplashStatus(this.status)
     clearTimeout(this.launchNet)

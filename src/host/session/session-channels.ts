@@ -7,7 +7,7 @@ export function registerSessionChannels(channels: ChannelRegistry, session: Edit
   channels.receive('renderer:ready', nothing, () => session.pageReady())
   channels.receive('boot:done', nothing, () => session.bootDone())
   // The page shows its start-up screen itself, in the same window.
-  channels.receive('splash:show', nothing, () => {})
+  channels.receive('splash:show', nothing, () => session.editorCovered())
   channels.receive('splash:status', record({ label: text, progress: orNull(finite) }), () => {})
   channels.receive('document:dirty', flag, (isDirty) => session.setWorkState({ isDirty }))
   channels.receive('document:rendering', flag, (isRendering) => session.setWorkState({ isRendering }))

@@ -187,7 +187,8 @@ describe('who has the keys', () => {
     ['a ticked box, which only needs Space', 'Delete', '<input type="checkbox">', true],
     ['a button for Enter', 'Enter', '<button></button>', false],
     ['no button for F2', 'F2', '<button></button>', true],
-    ['no slider, such as the bar of a layer', 'Enter', '<div role="slider" tabindex="0"></div>', true],
+    ['the slider of a value for Enter', 'Enter', '<div role="slider" tabindex="0"></div>', false],
+    ['no bar of a layer', 'Enter', '<div role="slider" tabindex="0" data-layer-id="A"></div>', true],
   ])('is %s', (_owner, keys, html, isTaken) => {
     actions.selectLayers(['A'])
     expect(press(keys, place(html))).toBe(isTaken)

@@ -63,8 +63,10 @@ function paste() {
   else pasteLayers()
 }
 
+/** The sliders of the timeline don't count: who presses a layer's bar or the ruler still means the selected layers. */
+const VALUE_SLIDER = '[role="slider"]:not([data-layer-id], [data-timeline-ruler])'
 /** Controls for which Enter means something of their own. */
-const OWNERS_OF_ENTER = 'button, [role="combobox"], [role="menu"], [role="treeitem"], [role="tab"]'
+const OWNERS_OF_ENTER = `button, [role="combobox"], [role="menu"], [role="treeitem"], [role="tab"], ${VALUE_SLIDER}`
 
 export function usesEnter(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(OWNERS_OF_ENTER) !== null

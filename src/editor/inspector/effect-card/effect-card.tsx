@@ -5,6 +5,7 @@ import { effectDisplayName, getEffectDefinition } from '../../../document/effect
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { PSEUDO_EFFECT_ID } from '../../../document/effects/pseudo-effects.ts'
 import { OCIO_EFFECT_IDS } from '../../../render/effects/catalogue/lut-and-ocio.ts'
+import { PARTICLE_EMITTER_EFFECT_ID } from '../../../render/effects/catalogue/particle-emitter.ts'
 import { LabelColorPopup } from '../../kit/label-color/label-color-popup.tsx'
 import { useStoreWhenOnScreen } from '../../kit/on-screen.ts'
 import { firePageEvent } from '../../kit/page-events.ts'
@@ -26,6 +27,7 @@ import {
 } from './effect-actions.ts'
 import styles from './effect-card.module.css'
 import { EffectName, startEffectRename } from './effect-name.tsx'
+import { EmitterStatus } from './emitter-status.tsx'
 import { LutFileBrowse } from './lut-file.tsx'
 import { ParameterArea } from './parameter-area.tsx'
 import { cardSearchLabels, hasParameters } from './parameter-plan.ts'
@@ -201,6 +203,7 @@ function HeaderControls({ layerId, fxId, facts }: HeaderPartProps) {
           Edit
         </button>
       )}
+      {effectId === PARTICLE_EMITTER_EFFECT_ID && enabled && <EmitterStatus layerId={layerId} fxId={fxId} />}
       {lutParam && <LutFileBrowse layerId={layerId} fxId={fxId} param={lutParam} disabled={locked} />}
       <ToggleIconButton
         on={enabled}

@@ -8,6 +8,7 @@ import type { EffectInstance } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { curvePath, identityCurvePath, toneCurvePoints } from '../../../render/effects/catalogue/curve-values.ts'
+import { type ParticleStatus, setParticleStatuses } from '../../../render/content/particles/particle-statuses.ts'
 import { wavUrl } from '../../../sound/testing/wav-url.ts'
 import { mount, mouse, redrawn, unmount } from '../../kit/testing/browser-input.ts'
 import { frequencyAt } from '../../properties/frequency-band/band-scale.ts'
@@ -15,6 +16,7 @@ import { FrequencyBandControl } from '../../properties/frequency-band/frequency-
 import { PropertySearchContext } from '../../properties/rows/property-search.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { StrokePositionRow } from '../layer-kinds/stroke-position-row.tsx'
+import { EffectCard } from './effect-card.tsx'
 import { ParameterArea } from './parameter-area.tsx'
 
 beforeAll(installEffectCatalogue)
@@ -194,4 +196,23 @@ it('offers the position of a stroke only while its path is closed', async () => 
     await redrawn()
     expect(named('Stroke Position').disabled).toBe(!closed)
   }
+})
+
+it('tells in its header how an emitter gets on, and why particles are missing', async () => {
+  const emitter = { id: 'fx', effectId: 'particle-emitter', enabled: true, params: {} }
+  openTestComp([testLayer('shape', 'a', { effects: [emitter] })])
+  mount(<EffectCard layerId="a" fxId="fx" open={false} onToggleOpen={() => {}} onPress={() => {}} />)
+  const header = () => document.querySelector('[data-fx-header]')!
+  async function shownFor(status: Partial<ParticleStatus>) {
+    const plain = { state: 'ready', progress: 0.42, count: 0, limited: false } as const
+    setParticleStatuses([['comp:a:fx', { ...plain, ...status }]])
+    await redrawn()
+    return header().querySelector('[role="img"]')?.getAttribute('aria-label') ?? header().textContent
+  }
+  expect(await shownFor({})).toBe('Particle Emitter')
+  expect(await shownFor({ state: 'calculating' })).toBe('Particle Emitter42%')
+  expect(await shownFor({ state: 'waiting' })).toBe('Particle EmitterWaiting')
+  expect(await shownFor({ limited: true })).toContain('Raise the Total Particle Budget')
+  expect(await shownFor({ state: 'error', error: 'No memory.' })).toBe('No memory.')
+  setParticleStatuses([])
 })

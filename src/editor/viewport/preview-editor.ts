@@ -1,6 +1,5 @@
 import { PreviewAudioEngine } from '../../preview/audio/audio-engine.ts'
 import type { PreviewEditor } from '../../preview/client/preview-editor.ts'
-import { briefOcioFailure } from '../../render/compositor/color/ocio-module.ts'
 import { setEyedropperHook } from '../kit/theme/eyedropper.ts'
 import { showStatusMessage } from '../services/feedback/status-message.ts'
 import { requestGpuRecovery } from '../services/session/gpu-recovery.ts'
@@ -23,8 +22,7 @@ export const previewEditor: PreviewEditor = {
   onProjectAssetsSet,
   setColorSampler: setEyedropperHook,
   isViewNavigation: (event) => isViewNavigationInput(event, editorStore.getState().activeTool),
-  reportFailure: (message) =>
-    showStatusMessage(`The picture can’t be drawn. ${briefOcioFailure(message)}`, 'error', FAILURE_MS),
+  reportFailure: (message) => showStatusMessage(`The picture can’t be drawn. ${message}`, 'error', FAILURE_MS),
   recoverGpu: requestGpuRecovery,
   createSound: () => new PreviewAudioEngine(),
 }

@@ -10,6 +10,7 @@ import {
   setFamilyAxes,
   subscribeFontRegistry,
 } from '../../render/content/fonts/font-registry.ts'
+import { briefErrorMessage } from '../../render/compositor/color/ocio-module.ts'
 import { listParticleStatuses, subscribeParticleStatuses } from '../../render/content/particles/particle-statuses.ts'
 import { type AnyCanvas, createGpuContext } from '../../render/gpu/gpu-context.ts'
 import { GpuMemoryError, isGpuMemoryError } from '../../render/gpu/gpu-memory-error.ts'
@@ -140,7 +141,7 @@ export class PreviewWorker {
     const drawing = this.#drawing
     const isFatal = call.type === 'init' || !drawing || isGpuMemoryError(error) || drawing.gl.isContextLost()
     if (isFatal) return this.#stop(error)
-    const message = errorMessage(error)
+    const message = briefErrorMessage(error)
     console.error('[preview worker]', call.type, 'failed:', error)
     if (call.type === 'render') this.#post({ type: 'frame-failed', id: call.id, message })
     if (call.type === 'sample') this.#post({ type: 'sample-result', id: call.id, color: null })

@@ -1,7 +1,7 @@
 import type { ColorSpace, Config, Display, Ocio, Processor } from '../../../../vendor/opencolorio/ocio.mjs'
 import { base64ToBytes } from '../../../base/base64.ts'
 import type { ColorConfigRef, ColorManagementSettings } from '../../../document/records/document-types.ts'
-import { loadOcioModule, ocioFailureText } from './ocio-module.ts'
+import { loadOcioModule, OcioFailure } from './ocio-module.ts'
 
 /** The library's processors, one applied after the other. */
 export type ColorTransform = readonly Processor[]
@@ -66,7 +66,7 @@ export function loadColorConfig(ref: ColorConfigRef): Promise<LoadedColorConfig>
   if (!loading) {
     loading = readConfig(ref, key).catch((error: unknown) => {
       loadedConfigs.delete(key)
-      throw new Error(ocioFailureText(error), { cause: error })
+      throw new OcioFailure(error)
     })
     loadedConfigs.set(key, loading)
   }

@@ -1,6 +1,6 @@
 import type { Processor, ProcessorRequest, ShaderTexture, ShaderUniform } from '../../../../vendor/opencolorio/ocio.mjs'
 import type { LoadedColorConfig, ColorTransform } from './color-configs.ts'
-import { ocioFailureText } from './ocio-module.ts'
+import { OcioFailure } from './ocio-module.ts'
 
 /** A transform as GLSL: `vec4 ocioTransform(vec4)` with everything that it needs. */
 export interface ColorShader {
@@ -33,7 +33,7 @@ export function buildTransform({ config }: LoadedColorConfig, requests: readonly
     return processors
   } catch (error) {
     deleteTransform(processors)
-    throw new Error(ocioFailureText(error), { cause: error })
+    throw new OcioFailure(error)
   }
 }
 

@@ -13,10 +13,16 @@ export function loadOcioModule(): Promise<Ocio> {
   return loading
 }
 
-/** A failure in the library's words, without the folders of its own memory, which say nothing to the user. */
-export function ocioFailureText(error: unknown): string {
-  const message = errorMessage(error)
-  return message.replace(/^Error: /, '').replaceAll(/\/(luts|configs)\/[^/]+\//g, '')
+/** In the library's words, without the folders of its own memory, which say nothing to the user. */
+export class OcioFailure extends Error {
+  constructor(cause: unknown) {
+    super(
+      errorMessage(cause)
+        .replace(/^Error: /, '')
+        .replaceAll(/\/(luts|configs)\/[^/]+\//g, ''),
+      { cause },
+    )
+  }
 }
 
 /** Its first sentence and the line of the file; the library goes on to list what each of its readers found. */
@@ -24,4 +30,10 @@ export function briefOcioFailure(text: string): string {
   const [firstSentence] = text.split(/(?<=\.)\s/)
   const line = /At line \((\d+)\)/.exec(text)?.[1]
   return line ? `${firstSentence} See line ${line}.` : firstSentence!
+}
+
+/** The text of whatever was thrown, of which only the library's own failures are shortened. */
+export function briefErrorMessage(error: unknown): string {
+  const message = errorMessage(error)
+  return error instanceof OcioFailure ? briefOcioFailure(message) : message
 }

@@ -180,6 +180,18 @@ it('shapes curves by the handles of selected keyframes', async () => {
   expect(keys()[1]!.easing).toBe('linear')
 })
 
+it('moves a selected keyframe by its middle, however short its handles are', async () => {
+  const spacing = 16 / zoom()
+  changeDocumentWithoutUndo((draft) => {
+    const { keyframes } = draft.project.compositions[0]!.layers[0]!.transform.opacity
+    keyframes.forEach((key, index) => Object.assign(key, { time: 3 + index * spacing, easing: 'bezier' }))
+  })
+  select('q')
+  await drag(at(3 + spacing, 80), at(3 + spacing, 60))
+  expect(keys()[1]).toMatchObject({ value: expect.closeTo(60, 0) as number })
+  expect(keys()[1]).not.toHaveProperty('outHandle')
+})
+
 it('stretches the selection by its box', async () => {
   select('p', 'q', 'r')
   named('Show selection bounding box').click()

@@ -1,4 +1,5 @@
 import { createStore } from '../../../../base/observable-store.ts'
+import type { Vec2 } from '../../../../document/records/value-types.ts'
 import { shortcutLabel } from '../../../commands/shortcuts.ts'
 import { openContextMenu } from '../../../kit/context-menu/context-menu-store.ts'
 import { isCommandPress } from '../../../kit/platform.ts'
@@ -84,9 +85,13 @@ export class GraphSession {
   #dragFor(event: PointerEvent, surface: HTMLElement): GraphDrag | null {
     const [x, y] = placeIn(surface, event)
     const content = this.view.content()
-    const handle = this.view.store.get().showHandles ? handleAt(content, x, y) : null
-    if (handle) return createHandleDrag(this.view, handle, event.altKey)
     const point = pointAt(content, x, y)
+    const handle = this.view.store.get().showHandles ? handleAt(content, x, y) : null
+    const distanceTo = (place: Vec2) => Math.hypot(place.x - x, place.y - y)
+    // Short handles lie beside the middle of their own point.
+    if (handle && (!point || distanceTo(handle) < distanceTo(point))) {
+      return createHandleDrag(this.view, handle, event.altKey)
+    }
     if (point) return pressPoint(this.view, point, event)
     const control = BOX_CONTROLS.find((name) => name === (event.target as HTMLElement).dataset['graphSelectionControl'])
     if (control && !event.shiftKey) return createBoxDrag(this.view, control, event.altKey)

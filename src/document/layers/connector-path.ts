@@ -13,7 +13,7 @@ import type { Composition } from '../records/document-types.ts'
 import type { Affine2D, Mat4 } from '../records/geometry-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
-import { isLayer3D } from '../records/three-d-switch.ts'
+import { isLayer3D, isPictureLayer } from '../records/three-d-switch.ts'
 import { isConnectorOrHull, shapePropsOf } from '../records/value-predicates.ts'
 import type { PathValue, Vec2, Vec3 } from '../records/value-types.ts'
 import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from './layer-matrices.ts'
@@ -57,7 +57,7 @@ function connectedPoint(comp: Composition, layer: Layer, t: number): ConnectedPo
 export function connectorPath(comp: Composition, connector: Layer, t: number): PathValue | null {
   return withFrameMemory(() => {
     const points = namedLayers(comp, connector, t)
-      .filter((layer) => !isConnectorOrHull(layer) && layer.type !== 'audio' && layer.type !== 'camera')
+      .filter((layer) => !isConnectorOrHull(layer) && isPictureLayer(layer))
       .map((layer) => connectedPoint(comp, layer, t))
     if (points.length < 2) return null
     const closed = points.length > 2 && heldDiscreteValue(shapePropsOf(connector)?.closed ?? false, t)

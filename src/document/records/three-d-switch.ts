@@ -6,8 +6,13 @@ export function isCameraLayer(layer: Layer): boolean {
   return layer.type === 'camera'
 }
 
+/** Whether the layer has a place in the picture: neither a sound nor a camera. A null has one, though it draws nothing. */
+export function isPictureLayer(layer: Layer): boolean {
+  return layer.type !== 'audio' && !isCameraLayer(layer)
+}
+
 export function canLayerBe3D(layer: Layer): boolean {
-  return isCameraLayer(layer) || (layer.type !== 'audio' && !isConnectorOrHull(layer))
+  return isCameraLayer(layer) || (isPictureLayer(layer) && !isConnectorOrHull(layer))
 }
 
 export function isLayer3D(layer: Layer): boolean {

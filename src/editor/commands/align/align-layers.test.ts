@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { alignLayers, distributeLayers, moveAnchorToBoxPoint } from './align-layers.ts'
-import { layerCompBounds } from './fit-layers.ts'
+import { fitLayersToComp, layerCompBounds } from './fit-layers.ts'
 
 const boundsOf = (id: string) => layerCompBounds(activeComp(), layerNamed(id), 0)
 const lefts = (...ids: string[]) => ids.map((id) => Math.round(boundsOf(id).minX))
@@ -41,6 +41,22 @@ it('aligns a layer and its child both, and leaves locked ones out', () => {
 it('distributes the middles evenly', () => {
   distributeLayers('horizontal')
   expect(lefts('a', 'b', 'c', 'd')).toEqual([0, 30, 60, 90])
+})
+
+it('leaves out sounds and the camera, unless that is selected alone', () => {
+  openSquares({ a: 600, b: 650, c: 700 })
+  const others = [actions.addLayer('audio'), actions.addLayer('camera')]
+  const before = others.map((id) => layerNamed(id))
+  actions.selectLayers(['a', 'b', 'c', ...others])
+  distributeLayers('horizontal')
+  expect(lefts('a', 'b', 'c')).toEqual([600, 650, 700])
+  alignLayers('left')
+  expect(lefts('a', 'b', 'c')).toEqual([600, 600, 600])
+  fitLayersToComp('both')
+  expect(others.map((id) => layerNamed(id))).toEqual(before)
+  actions.selectLayers([others[1]!])
+  alignLayers('left')
+  expect(layerNamed(others[1]!)).not.toEqual(before[1])
 })
 
 it('moves the anchor within the box and not the layer', () => {

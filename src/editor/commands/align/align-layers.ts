@@ -3,6 +3,7 @@ import { layerContentCenter, layerContentSize } from '../../../document/layers/c
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { isCameraLayer, isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
@@ -26,12 +27,16 @@ function activeScene(): { comp: Composition; time: number } | null {
   return comp && { comp, time }
 }
 
-/** The selected layers that can be moved, the topmost first. Connectors and hulls lie where their sources are. */
+/**
+ * The selected layers that can be moved, the topmost first. Connectors and hulls lie where their sources are. What has
+ * no place in the picture stays, but for a camera that is selected alone.
+ */
 function movableLayers(comp: Composition): Layer[] {
   const { selectedLayerIds } = editorStore.getState()
-  return comp.layers.filter(
+  const free = comp.layers.filter(
     (layer) => selectedLayerIds.includes(layer.id) && !isLayerLockedInComp(layer, comp) && !isConnectorOrHull(layer),
   )
+  return free.length === 1 && isCameraLayer(free[0]!) ? free : free.filter(isPictureLayer)
 }
 
 function selectedBounds({ comp, time }: { comp: Composition; time: number }): LayerBounds[] {

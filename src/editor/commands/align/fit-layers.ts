@@ -10,7 +10,7 @@ import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer, withoutCarried } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
-import { isLayer3D } from '../../../document/records/three-d-switch.ts'
+import { isLayer3D, isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
 import { findActiveLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -59,13 +59,13 @@ export function parentsFirst(comp: Composition, layers: readonly Layer[]): Layer
   return layers.toSorted((a, b) => depthOf(a) - depthOf(b))
 }
 
-/** The layers that can be changed, by default those selected; sound has no place in the picture. */
+/** The layers of the picture that can be changed, by default those selected. */
 function changeableLayers(
   comp: Composition,
   layerIds: readonly string[] = editorStore.getState().selectedLayerIds,
 ): Layer[] {
   return comp.layers.filter(
-    (layer) => layerIds.includes(layer.id) && layer.type !== 'audio' && !isLayerLockedInComp(layer, comp),
+    (layer) => layerIds.includes(layer.id) && isPictureLayer(layer) && !isLayerLockedInComp(layer, comp),
   )
 }
 

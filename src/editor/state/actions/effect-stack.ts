@@ -2,6 +2,7 @@ import { createMaskEffect } from '../../../document/layers/layer-factory.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { PropertySource } from '../../../document/records/property-types.ts'
 import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
+import { isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer, findLayer, getActiveComp } from '../document-lookups.ts'
 import { changeEffect, changeLayer, changeNames } from '../layer-change.ts'
@@ -26,7 +27,7 @@ interface EffectStackActions {
 
 /** Sound, cameras and nulls have no picture to mask. */
 export function canBeMasked(layer: Layer): boolean {
-  return layer.type !== 'audio' && layer.type !== 'camera' && !layer.isNull
+  return isPictureLayer(layer) && !layer.isNull
 }
 
 function addMaskEffect(layerId: string): string {

@@ -1,7 +1,7 @@
 import { isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
+import { isCameraLayer, isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 
 /** Whether a convex hull can enclose the layer. */
@@ -12,7 +12,7 @@ export function canFeedHull(layer: Layer, hullId: string): boolean {
 
 /** Whether a connector can run to the layer. */
 export function canFeedConnector(layer: Layer, connectorId: string): boolean {
-  return layer.id !== connectorId && !isConnectorOrHull(layer) && !isCameraLayer(layer) && layer.type !== 'audio'
+  return layer.id !== connectorId && !isConnectorOrHull(layer) && isPictureLayer(layer)
 }
 
 function slotsOf({ props }: Layer, type: 'convexHull' | 'connector'): readonly string[] | null {

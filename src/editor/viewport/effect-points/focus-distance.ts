@@ -7,7 +7,7 @@ import { layersInDrawOrder3D } from '../../../document/layers/hit-test.ts'
 import { cameraLayerView, compCameraView, layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
+import { isCameraLayer, isLayer3D, isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 import type { Vec2, Vec3 } from '../../../document/records/value-types.ts'
 
@@ -40,6 +40,6 @@ function pointInSpace(comp: Composition, project: Project, time: number, point: 
 }
 
 function canBeFocused(comp: Composition, layer: Layer, time: number): boolean {
-  if (!isLayer3D(layer) || isConnectorOrHull(layer) || isCameraLayer(layer) || layer.type === 'audio') return false
+  if (!isLayer3D(layer) || isConnectorOrHull(layer) || !isPictureLayer(layer)) return false
   return isLayerDrawn(layer, comp) && isLayerActiveAt(layer, time)
 }

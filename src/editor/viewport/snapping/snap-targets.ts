@@ -2,6 +2,7 @@ import { withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
 import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { hasVisible3DPlane, layerBox } from '../../../document/layers/layer-bounds.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
+import { isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { layerSnapPaths } from './snap-paths.ts'
 import type { SnapLine, SnapPath, SnapScene } from './snap-types.ts'
@@ -34,7 +35,7 @@ export function findSnapTargets(scene: SnapScene): SnapTargets {
 function otherLayers({ composition, excludedLayerIds, time }: SnapScene): Layer[] {
   return composition.layers.filter(
     (layer) =>
-      layer.visible && layer.type !== 'audio' && !excludedLayerIds.has(layer.id) && isLayerActiveAt(layer, time),
+      layer.visible && isPictureLayer(layer) && !excludedLayerIds.has(layer.id) && isLayerActiveAt(layer, time),
   )
 }
 

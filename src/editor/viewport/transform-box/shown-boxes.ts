@@ -4,12 +4,12 @@ import { isLayerActiveAt, isLayerDrawn } from '../../../document/geometry/draw-r
 import { type LayerBox, layerBox } from '../../../document/layers/layer-bounds.ts'
 import type { Composition, Project } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
-import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
+import { isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
 
 /** Whether the layer has something to grab at the time. */
 export function hasBox(layer: Layer, comp: Composition, t: number): boolean {
-  return layer.type !== 'audio' && !isCameraLayer(layer) && isLayerDrawn(layer, comp) && isLayerActiveAt(layer, t)
+  return isPictureLayer(layer) && isLayerDrawn(layer, comp) && isLayerActiveAt(layer, t)
 }
 
 export function findBoxes(comp: Composition, project: Project, layers: readonly Layer[], t: number): LayerBox[] {

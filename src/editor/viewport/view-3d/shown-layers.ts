@@ -8,7 +8,7 @@ import type { Mat4 } from '../../../document/records/geometry-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { isLayerLockedInComp, isSoloMuted } from '../../../document/records/solo-and-lock.ts'
-import { isCameraLayer, isLayer3D } from '../../../document/records/three-d-switch.ts'
+import { isCameraLayer, isLayer3D, isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull } from '../../../document/records/value-predicates.ts'
 
 export type SurfaceMode = 'textured' | 'solid' | 'wireframe'
@@ -22,7 +22,7 @@ export interface View3DDisplay {
 
 /** Whether the view shows layers of this kind at all. */
 export function isKindShown(layer: Layer, { showCompAnd2DLayers }: View3DDisplay): boolean {
-  return layer.type !== 'audio' && (showCompAnd2DLayers || isLayer3D(layer))
+  return (showCompAnd2DLayers && isPictureLayer(layer)) || isLayer3D(layer)
 }
 
 export function isShownIn3DView(comp: Composition, layer: Layer, time: number, display: View3DDisplay): boolean {

@@ -5,6 +5,7 @@ import { isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { compCameraView } from '../../../document/layers/layer-matrices.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
+import { isPictureLayer } from '../../../document/records/three-d-switch.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { type LayerJob, type LayerState, ownOpacity } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
@@ -64,7 +65,7 @@ function mapJob({ scope }: EngineContext, layerId: string, { state, comp, time }
   const { spliced } = state
   if (layerId === '' || layerId === state.layer.id || scope.mapLayerIds.includes(layerId)) return null
   const layer = findLayer(spliced?.comp ?? comp, layerId)
-  if (!layer || layer.type === 'audio' || layer.type === 'camera') return null
+  if (!layer || !isPictureLayer(layer)) return null
   if (!isLayerActiveAt(layer, spliced ? spliced.remap(time) : time)) return null
   // Evaluated through the group of the requesting layer, which knows where and when it is shown.
   const map = spliced

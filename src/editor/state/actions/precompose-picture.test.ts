@@ -1,9 +1,15 @@
 import { beforeEach, expect, it } from 'vitest'
-import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
-import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { trackPointPath } from '../../../document/records/property-paths.ts'
-import { addNamed, addSound, changeOfPicture, installEvaluation, modify, trackFilm } from '../testing/picture-trial.ts'
-import { actions, activeComp, layerNamed, openTestComp } from '../testing/test-store.ts'
+import {
+  addNamed,
+  addSound,
+  changeOfPicture,
+  installEvaluation,
+  modify,
+  pinToTrackers,
+  trackFilm,
+} from '../testing/picture-trial.ts'
+import { actions, activeComp, openTestComp } from '../testing/test-store.ts'
 import type { PrecomposeOptions } from './precompose.ts'
 
 installEvaluation()
@@ -71,12 +77,7 @@ it.each(WAYS.flatMap((options) => [false, true].map((isInSpace) => ({ ...options
     actions.setLayerParentTracker(badge!, film, { trackerId: first, mode, secondaryTrackerId: second })
     actions.setLayerParentStabilized(still!, film)
     modify(linked!, 'transform.position', 'parent', { source: { layerId: film, path: trackPointPath(second) } })
-    actions.addEffect(screen!, 'corner-pin', defaultEffectParams(EffectRegistry.get('corner-pin')!))
-    const pin = layerNamed(screen!).effects[0]!.id
-    actions.setCornerPinMode(screen!, pin, 'tracker')
-    actions.setCornerPinTrackerLayer(screen!, pin, film)
-    const corners = { upperLeft: first, upperRight: second, lowerLeft: others[0]!, lowerRight: others[1]! }
-    actions.applyCornerPinMapping(screen!, pin, corners)
+    pinToTrackers(screen!, film, [first, second, ...others])
     for (const { id, name, type } of activeComp().layers) {
       if (type === 'camera') continue
       const change = changeOfPicture(TIMES, () => actions.precompose([id], options))

@@ -1,4 +1,7 @@
+import { defaultEffectParams } from '../../../document/effects/effect-definitions.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { setAudioAnalysis } from '../../../document/evaluation/evaluation-context.ts'
+import { CORNER_PIN_CORNERS } from '../../../document/geometry/corner-pin-trackers.ts'
 import { installSpatialEvaluation } from '../../../document/layers/spatial-evaluation.ts'
 import type { LayerType } from '../../../document/records/layer-types.ts'
 import type { ModifierKind } from '../../../document/records/property-types.ts'
@@ -51,6 +54,17 @@ export function trackFilm(layerId: string): string[] {
     )
     return id
   })
+}
+
+/** Adds a corner pin to a layer, which follows four trackers of a film. */
+export function pinToTrackers(layerId: string, filmId: string, trackers: readonly string[]): void {
+  actions.addEffect(layerId, 'corner-pin', defaultEffectParams(EffectRegistry.get('corner-pin')!))
+  const pin = layerNamed(layerId).effects.find(({ effectId }) => effectId === 'corner-pin')
+  if (!pin) return
+  actions.setCornerPinMode(layerId, pin.id, 'tracker')
+  actions.setCornerPinTrackerLayer(layerId, pin.id, filmId)
+  const corners = CORNER_PIN_CORNERS.map(({ id }, index) => [id, trackers[index]!])
+  actions.applyCornerPinMapping(layerId, pin.id, Object.fromEntries(corners) as Record<string, string>)
 }
 
 /** Adds a modifier and makes its settings. */

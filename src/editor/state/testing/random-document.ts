@@ -3,13 +3,14 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { propertyRange } from '../../../document/effects/property-ranges.ts'
 import { canLinkProperty, offeredModifierKinds } from '../../../document/evaluation/modifier-offers.ts'
 import type { Layer, LayerType } from '../../../document/records/layer-types.ts'
+import { trackPointPath, videoTrackers } from '../../../document/records/property-paths.ts'
 import type { ModifierKind } from '../../../document/records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
 import type { ModifierPatch } from '../actions/modifiers.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
-import { modify } from './picture-trial.ts'
+import { modify, pinToTrackers, trackFilm } from './picture-trial.ts'
 import { createRandom, type Random } from './random.ts'
 import { actions, activeComp, layerNamed, openTestComp } from './test-store.ts'
 
@@ -63,6 +64,7 @@ function valueNear(random: Random, value: PropertyValue, layer: Layer, path: str
   const { min = -1000, max = 1000 } = propertyRange(layer, path)
   const near = (number: number, step = 40) => Math.min(max, Math.max(min, number + random.upTo(2 * step) - step))
   if (typeof value === 'number') return near(value)
+  if (path === 'props.text.content') return `Text ${random.upTo(1000)}`
   if (isColor(value)) return { ...value, r: random.upTo(10) / 10, g: random.upTo(10) / 10 }
   if (isVec3(value)) return { x: near(value.x), y: near(value.y), z: near(value.z) }
   return isVec2(value) ? { x: near(value.x), y: near(value.y) } : value
@@ -122,9 +124,9 @@ const SETTINGS: Partial<Record<ModifierKind, (random: Random, layer: Layer, path
 }
 
 function addModifier(random: Random, layer: Layer): void {
-  // On a keyed text, the styles of its keys count in place of these.
-  const free = propertiesOf(layer).filter(({ path }) => !/^props\.text\.(?:fontSize|fill|letterSpacing)$/.test(path))
-  const offers = free.flatMap(({ path }) => offeredModifierKinds(layer, path).map((kind) => ({ path, kind })))
+  const offers = propertiesOf(layer).flatMap(({ path }) =>
+    offeredModifierKinds(layer, path).map((kind) => ({ path, kind })),
+  )
   const kind = random.pick([...new Set(offers.map((offer) => offer.kind))])
   const { path } = random.pick(offers.filter((offer) => offer.kind === kind))
   const settings = SETTINGS[kind]?.(random, layer, path)
@@ -148,6 +150,45 @@ function addEffect(random: Random, layer: Layer): void {
   actions.setPseudoParams(layer.id, added.id, [{ id: 'p1', name: 'Amount', type: 'number', defaultNumber: 20 }])
 }
 
+/** Lets a layer follow the trackers of a film below it. */
+function followTrackers(random: Random, layer: Layer): void {
+  const film = layersBelow(layer).find(({ id, type }) => type === 'video' && id !== layer.id)
+  if (!film) return
+  const known = videoTrackers(film).map(({ id }) => id)
+  const trackers = known.length > 0 ? known : trackFilm(film.id)
+  const [trackerId, secondaryTrackerId] = trackers as [string, string]
+  if (random.chance(0.3)) actions.setStabilization(film.id, { enabled: true })
+  random.pick([
+    () => actions.setLayerParentTracker(layer.id, film.id, trackerId),
+    () => {
+      const mode = 'position-rotation-scale'
+      actions.setLayerParentTracker(layer.id, film.id, { trackerId, mode, secondaryTrackerId })
+    },
+    () => actions.setLayerParentStabilized(layer.id, film.id),
+    () => {
+      const source = { layerId: film.id, path: trackPointPath(trackerId) }
+      modify(layer.id, 'transform.position', 'parent', { source })
+    },
+    () => pinToTrackers(layer.id, film.id, trackers),
+  ])()
+}
+
+/** Gives each of a text's keys a style of its own. */
+function keyText(random: Random, { id, type }: Layer): void {
+  if (type !== 'text') return
+  for (const time of [0, 2, 4]) {
+    const from = time + frameTime(random, 1)
+    actions.addOrUpdateKeyframe(id, 'props.text.content', from, `From ${time}`)
+    actions.setPropertyValue(id, 'props.text.fontSize', 20 + random.upTo(80), from)
+  }
+}
+
+function nest(random: Random, layer: Layer): void {
+  if (activeComp().layers.length < LAYER_COUNT) return
+  const isBelow = layersBelow(layer).slice(0, 1 + random.upTo(3))
+  if (isBelow.every(({ type }) => type !== 'camera')) actions.precompose(isBelow.map(({ id }) => id))
+}
+
 const STEPS: readonly ((random: Random, layer: Layer) => void)[] = [
   animate,
   animate,
@@ -161,6 +202,10 @@ const STEPS: readonly ((random: Random, layer: Layer) => void)[] = [
     if (mattes.length > 0) actions.setLayersMatte([layer.id], random.pick(mattes).id)
   },
   (_, layer) => actions.toggleTimeRemap([layer.id]),
+  followTrackers,
+  followTrackers,
+  keyText,
+  nest,
 ]
 
 /** For each test one. `VITE_DOCUMENTS=2000 npx vitest run rearranged` tries that many; the first can be set, too. */
@@ -174,7 +219,7 @@ export function openRandomDocument(seed: number, size = { width: 640, height: 36
   const random = createRandom(seed)
   openTestComp([], { ...size, duration: DURATION, fps: random.pick(FRAME_RATES) })
   for (const type of ['audio', 'video', 'image'] as const) {
-    actions.addAsset({ id: type, name: type, type, duration: 20, width: 320, height: 180, hasAudio: true })
+    actions.addAsset({ id: type, name: type, type, duration: 20, width: 320, height: 180, fps: 25, hasAudio: true })
   }
   while (activeComp().layers.length < LAYER_COUNT) addLayer(random)
   for (let step = 0; step < 3 * LAYER_COUNT; step++) random.pick(STEPS)(random, random.pick(activeComp().layers))

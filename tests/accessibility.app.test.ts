@@ -42,6 +42,10 @@ beforeAll(async () => {
 
 it('has sound roles and names in the panels', async () => {
   await named('Parent layer for orbit').waitFor()
+  await page.keyboard.press('Alt+Shift+8')
+  await press('Audio')
+  await named('Composition marker').waitFor()
+  await named('Master output level meter').waitFor()
   expect(await faults()).toEqual([])
 })
 

@@ -1,7 +1,8 @@
 import { afterEach, describe, expect, it } from 'vitest'
 import { createMemorySettings, replaceSettingsStorage } from '../../base/settings-storage.ts'
+import { AccentPalette } from './accent-palette.ts'
 import { colorToHex, hsvToRgb, parseHexColor, rgbToHsb } from './color-conversions.ts'
-import { oklchToHex } from './oklch.ts'
+import { oklchToHex, oklchToRgb } from './oklch.ts'
 import { DEFAULT_THEME_SETTINGS, readThemeSettings, sanitizeThemeSettings } from './theme-settings.ts'
 import { computeThemeTokens, derivePropValueColors, themeTokenColor, themeTokenRgb } from './theme-tokens.ts'
 
@@ -84,6 +85,22 @@ describe('theme', () => {
       'oklch(0.4750 0.0040 70)',
       'oklch(0.5200 0.0040 70)',
     ])
+  })
+
+  it('writes on every accent so that it can be read', () => {
+    const luminance = (css: string) => {
+      const [l = 0, c = 0, h = 0] = css.match(/[\d.]+/g)!.map(Number)
+      const { r, g, b } = oklchToRgb(l, c, h)
+      const light = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4)
+      return 0.2126 * light(r) + 0.7152 * light(g) + 0.0722 * light(b)
+    }
+    for (const { id } of AccentPalette) {
+      const tokens = computeThemeTokens({ ...DEFAULT_THEME_SETTINGS, accent: id })
+      const [dark = 0, light = 0] = ['--primary', '--primary-foreground']
+        .map((token) => luminance(tokens.get(token)!))
+        .toSorted((a, b) => a - b)
+      expect((light + 0.05) / (dark + 0.05), id).toBeGreaterThan(3)
+    }
   })
 
   it('gives documents the panel colour of the stored theme', () => {

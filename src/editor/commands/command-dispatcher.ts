@@ -77,9 +77,10 @@ function rememberCaret() {
   }
 }
 
-/** While a text layer is typed, keys belong to its field, wherever the focus went. */
+/** While a text layer is typed, keys belong to its field, wherever a press took the focus. */
 function passToTextField(event: KeyboardEvent) {
-  if (isTextEntryElement(event.target)) return
+  const isForControl = event.target instanceof Element && event.target.matches(':focus-visible:not(body)')
+  if (isForControl || event.key === 'Tab' || isTextEntryElement(event.target)) return
   const field = document.querySelector<HTMLTextAreaElement>(TEXT_FIELD)
   if (!field) return
   field.focus()

@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react'
 import { useState } from 'react'
+import { isSameValue } from '../../base/same-value.ts'
 import { accentById, AccentPalette, oklchCss } from '../../document/color/accent-palette.ts'
 import { colorToHex, parseHexColor } from '../../document/color/color-conversions.ts'
 import {
@@ -32,6 +33,7 @@ export function ThemeSection({ theme, onChange }: ThemeProps) {
       type="button"
       className={SETTINGS_BUTTON_CLASS}
       title="Reset all theme settings to their defaults"
+      disabled={isSameValue(theme, DEFAULT_THEME_SETTINGS)}
       onClick={() => onChange(DEFAULT_THEME_SETTINGS)}
     >
       Reset theme
@@ -99,6 +101,7 @@ export function PropValueColorsSection({ theme: { accent, propColors }, onChange
       type="button"
       className={SETTINGS_BUTTON_CLASS}
       title="Match these colors to the accent color"
+      disabled={Object.keys(propColors).length === 0}
       onClick={() => onChange({ propColors: {} })}
     >
       Match accent

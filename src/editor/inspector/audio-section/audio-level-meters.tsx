@@ -76,4 +76,4 @@ function AudioLevelMeters({ orientation = 'horizontal' }: { orientation?: 'horiz
   )
 }
 
-const ClipLamp = () => <span className={styles.clip} title="Clip indicator (lights past 0 dB)" />
+const ClipLamp = () => <span role="img" className={styles.clip} title="Clip indicator (lights past 0 dB)" />

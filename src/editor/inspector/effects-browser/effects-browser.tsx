@@ -76,7 +76,7 @@ function EffectRow({ effect }: { effect: EffectDefinition }) {
       onDragStart={(event) => startEffectDrag(event, effect)}
     >
       {createElement(effectCategoryIcon(effect), { 'aria-hidden': true })}
-      {effect.name}
+      <span>{effect.name}</span>
     </BrowserRow>
   )
 }

@@ -50,6 +50,18 @@ it('shows the layer that was selected last', () => {
   expect(sections()).toEqual(['Transform', 'Rectangle', 'Glow', 'Exposure', 'Gaussian Blur'])
 })
 
+it('brings a new effect into view', async () => {
+  show()
+  document.querySelector<HTMLElement>('[data-props-panel]')!.parentElement!.style.height = '160px'
+  actions.addEffect('box', 'invert', defaultEffectParams(EffectRegistry.get('invert')!))
+  await vi.waitFor(() => {
+    const card = [...document.querySelectorAll('[data-fx-row]')].at(-1)!.getBoundingClientRect()
+    const panel = document.querySelector('[data-props-panel]')!.getBoundingClientRect()
+    expect(card.top).toBeGreaterThanOrEqual(panel.top - 1)
+    expect(card.top).toBeLessThan(panel.bottom)
+  })
+})
+
 it('narrows down to what is searched for, and forgets nothing of what was open', async () => {
   show()
   await mouse.click(named('Collapse Transform'))

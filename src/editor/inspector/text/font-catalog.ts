@@ -4,6 +4,7 @@ import {
   type LocalFont,
   scanSystemVariableFonts,
 } from '../../../render/content/fonts/font-discovery.ts'
+import { BUILTIN_FAMILIES } from '../../../render/content/fonts/builtin-fonts.ts'
 import { continuousFamilies, fontRegistryVersion } from '../../../render/content/fonts/font-registry.ts'
 import { loadVariableFontFamily } from '../../../render/content/fonts/instanced-faces.ts'
 
@@ -29,6 +30,17 @@ const DEFAULT_FONT_FAMILIES = [
 ]
 /** For families of which no styles are known. */
 export const DEFAULT_FONT_STYLES = ['Regular', 'Italic', 'Bold', 'Bold Italic']
+
+/** Of the fonts that come with the program; the platform doesn't list them. Their italics are slanted. */
+const BUILTIN_FONT_STYLES = [
+  ...['Thin', 'Extra Light', 'Light', 'Regular', 'Medium', 'Semi Bold', 'Bold', 'Extra Bold', 'Black'],
+  ...['Italic', 'Bold Italic'],
+]
+
+/** The names of a family's styles; undefined while they aren't known. */
+export function fontStylesOf(catalog: FontCatalog | null, family: string): readonly string[] | undefined {
+  return BUILTIN_FAMILIES.includes(family) ? BUILTIN_FONT_STYLES : catalog?.styles.get(family)
+}
 
 /** The result of the last listing; null before the first. */
 export const fontCatalogs = createStore<{ catalog: FontCatalog | null }>({ catalog: null })

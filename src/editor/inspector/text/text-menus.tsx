@@ -8,6 +8,7 @@ import { cachedFontAxes, resolveFontAxes } from './font-axes.ts'
 import {
   currentFontCatalog,
   DEFAULT_FONT_STYLES,
+  fontStylesOf,
   fontCatalogs,
   loadFontCatalog,
   loadSystemVariableFonts,
@@ -81,7 +82,7 @@ function styleEdit(name: string) {
 
 export function FontStyleMenu({ layerId }: { layerId: string }) {
   const shown = useShownTextStyle(layerId, ({ fontFamily, fontWeight, italic }) => ({ fontFamily, fontWeight, italic }))
-  const installed = useStore(fontCatalogs, ({ catalog }) => shown && catalog?.styles.get(shown.fontFamily))
+  const installed = useStore(fontCatalogs, ({ catalog }) => shown && fontStylesOf(catalog, shown.fontFamily))
   const isFound = useSearchMatch('Font Style')
   if (!shown || !isFound || installed?.length === 1) return null
   const names = installed ?? DEFAULT_FONT_STYLES

@@ -48,14 +48,16 @@ function OpenMenu() {
   )
 }
 
-/** Up and Down within the menu that holds the focus. While it holds none, the keys stay with the panel. */
+const LIST = '[role="menu"], [role="listbox"]'
+
+/** Up and Down within the menu or list that holds the focus. While it holds none, the keys stay with the panel. */
 export function moveMenuFocus(event: ReactKeyboardEvent) {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
   const current = document.activeElement
-  const menu = current?.closest('[role="menu"]')
+  const menu = current?.closest(LIST)
   if (!step || !menu) return
   event.preventDefault()
   event.stopPropagation()
-  const rows = [...menu.querySelectorAll<HTMLElement>('button')].filter((row) => row.closest('[role="menu"]') === menu)
+  const rows = [...menu.querySelectorAll<HTMLElement>('button')].filter((row) => row.closest(LIST) === menu)
   rows[(rows.findIndex((row) => row === current) + step + rows.length) % rows.length]?.focus()
 }

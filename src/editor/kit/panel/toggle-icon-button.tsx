@@ -5,6 +5,8 @@ interface ToggleIconButtonProps {
   on: boolean
   onClick: () => void
   label: string
+  /** Whether the label stays the same in both states, and doesn't name what a press does. */
+  hasFixedLabel?: boolean
   /** The tooltip; the label when unset. */
   title?: string
   /** The icon. */
@@ -19,12 +21,13 @@ function keepPrimaryPress(event: MouseEvent) {
 }
 
 /** A switch in a layer row, which notices nothing of the presses that the switch takes. */
-export function ToggleIconButton({ on, onClick, label, title, children, offIcon, disabled }: ToggleIconButtonProps) {
+export function ToggleIconButton(props: ToggleIconButtonProps) {
+  const { on, onClick, label, title, children, offIcon, disabled } = props
   return (
     <button
       type="button"
       className={styles.toggle}
-      aria-pressed={on}
+      aria-pressed={props.hasFixedLabel ? on : undefined}
       aria-label={label}
       title={title ?? label}
       disabled={disabled}

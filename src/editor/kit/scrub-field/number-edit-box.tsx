@@ -17,7 +17,8 @@ interface Props {
   joinTyped?: (typed: number) => number
   onTyped: (value: number) => void
   onRestore: (value: number) => void
-  onEnd: () => void
+  /** Told whether Enter or Escape ended it. */
+  onEnd: (isByKey: boolean) => void
 }
 
 /**
@@ -60,7 +61,7 @@ export function NumberEditBox({
   function cancel() {
     edit.current.isDone = true
     if (edit.current.hasStepped) restore()
-    onEnd()
+    onEnd(true)
   }
 
   function step(input: HTMLInputElement, direction: 1 | -1, isBig: boolean) {
@@ -82,7 +83,7 @@ export function NumberEditBox({
     // At once: the next key is meant for the next field, if the number that was typed leaves it there.
     flushSync(() => {
       commit(text)
-      onEnd()
+      onEnd(false)
     })
     if (target.isConnected) flushSync(() => activateNumericField(target))
   }
@@ -94,7 +95,7 @@ export function NumberEditBox({
     const action = {
       Enter: () => {
         commit(input.value, true)
-        onEnd()
+        onEnd(true)
       },
       Escape: cancel,
       ArrowUp: () => step(input, 1, event.shiftKey),
@@ -145,7 +146,7 @@ export function NumberEditBox({
       onKeyDown={handleKey}
       onBlur={(event) => {
         commit(event.currentTarget.value)
-        onEnd()
+        onEnd(false)
       }}
     />
   )

@@ -165,6 +165,15 @@ describe('typing', () => {
   })
 })
 
+it('is typed into and left by keys alone, and keeps the focus', async () => {
+  show(12)
+  idle().focus()
+  await userEvent.keyboard('{Enter}34{Enter}')
+  expect([sent.at(-1), document.activeElement]).toEqual([[34, 'typed'], idle()])
+  await userEvent.keyboard('{Enter}5{Escape}')
+  expect([shown(), document.activeElement]).toEqual(['34.0', idle()])
+})
+
 describe('arrow keys at rest', () => {
   it('step the value when the field was reached by keyboard, else they stay with the panel', async () => {
     show(12, { snapDrag: 10, step: 2 })

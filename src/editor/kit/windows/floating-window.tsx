@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, type ReactNode, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { ICON_BUTTON_CLASS } from '../button-classes.ts'
+import { useFocusAfterKey, useFocusReturn } from '../focus-return.ts'
 import { containsWithPopups } from '../popup-owner.ts'
 import { useWindowKeys } from './window-keys.ts'
 import { useWindowPosition } from './window-position.ts'
@@ -40,6 +41,8 @@ export function FloatingWindow(props: FloatingWindowProps) {
   const first = { x: props.initialX ?? 96, y: props.initialY ?? 96 }
   const { style, dragHandlers } = useWindowPosition(first, width, props.persistKey)
   useWindowKeys(keyboard, { Escape: onClose, Enter: onConfirm })
+  useFocusReturn(windowRef)
+  useFocusAfterKey(windowRef)
   useOutsidePress(windowRef, props.dismissOnOutsideClick ?? false, onClose)
   return createPortal(
     <div
@@ -47,7 +50,7 @@ export function FloatingWindow(props: FloatingWindowProps) {
       role="dialog"
       aria-modal={modalRef && true}
       aria-label={title}
-      tabIndex={modalRef && -1}
+      tabIndex={-1}
       className={styles.window}
       style={props.isHidden ? { ...style, visibility: 'hidden' } : style}
       data-floating-window="true"

@@ -1,10 +1,11 @@
 import { Pipette } from 'lucide-react'
-import { useState, type CSSProperties, type ReactNode } from 'react'
+import { useState, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
 import { clamp01, hsvToRgb, rgbToHsb, toCssRgba, type Rgb } from '../../../document/color/color-conversions.ts'
-import type { Color } from '../../../document/records/value-types.ts'
+import type { Color, Vec2 } from '../../../document/records/value-types.ts'
 import { BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { useColorClipboardTarget } from '../../kit/clipboard/color-clipboard.ts'
 import { useDragRunner, type DragPointer } from '../../kit/drag-runner.ts'
+import { usePressFocusGuard } from '../../kit/press-focus-guard.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import styles from './color-picker.module.css'
 import { HexField } from './hex-field.tsx'
@@ -64,6 +65,7 @@ export function ColorPicker({ value, onChange, showOpacity = true }: ColorPicker
           className={styles.square}
           label="Saturation and brightness"
           valueNow={Math.round(100 * hsb.s)}
+          at={{ x: hsb.s, y: 1 - hsb.b }}
           style={{ '--hue': `hsl(${hsb.h} 100% 50%)` }}
           onPoint={(x, y) => commitHsb({ ...hsb, s: x, b: 1 - y })}
           onRestore={restore}
@@ -78,6 +80,7 @@ export function ColorPicker({ value, onChange, showOpacity = true }: ColorPicker
           label="Hue"
           valueNow={Math.round(hsb.h)}
           valueMax={360}
+          at={{ x: 0, y: hsb.h / 360 }}
           onPoint={(_x, y) => commitHsb({ ...hsb, h: 360 * y })}
           onRestore={restore}
         >
@@ -188,20 +191,42 @@ function NumberRow({ label, name, suffix, value, max, onChange }: NumberRowProps
   )
 }
 
+/** To the right and down. */
+const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+}
+
 interface DragAreaProps {
   className: string | undefined
   label: string
   valueNow: number
   valueMax?: number
   style?: Record<`--${string}`, string>
-  /** Told where the pointer is, from 0 to 1 in both directions. */
+  /** Where the value lies, from 0 to 1 in both directions. */
+  at: Vec2
+  /** Told where the pointer is, or where an arrow key leads. */
   onPoint: (x: number, y: number) => void
   onRestore: () => void
   children: ReactNode
 }
 
-function DragArea({ className, label, valueNow, valueMax = 100, style, onPoint, onRestore, children }: DragAreaProps) {
+function DragArea(props: DragAreaProps) {
+  const { className, label, valueNow, valueMax = 100, style, at, onPoint, onRestore, children } = props
   const runner = useDragRunner()
+  const guard = usePressFocusGuard()
+
+  function stepByKey(event: KeyboardEvent) {
+    const [right, down] = ARROWS[event.key] ?? []
+    if (right === undefined || down === undefined || !guard.ownsArrowKeys()) return
+    event.preventDefault()
+    event.stopPropagation()
+    const step = (event.shiftKey ? 10 : 1) / valueMax
+    onPoint(clamp01(at.x + right * step), clamp01(at.y + down * step))
+  }
+
   return (
     <div
       role="slider"
@@ -209,12 +234,16 @@ function DragArea({ className, label, valueNow, valueMax = 100, style, onPoint, 
       aria-valuemin={0}
       aria-valuemax={valueMax}
       aria-valuenow={valueNow}
-      tabIndex={-1}
+      tabIndex={0}
       className={className}
       style={style as CSSProperties}
       {...runner.handlers}
+      onFocus={() => guard.markFocus(runner.isRunning)}
+      onBlur={guard.markBlur}
+      onKeyDown={stepByKey}
       onPointerDown={(event) => {
         if (event.button !== 0) return
+        guard.markPointerPress()
         const area = event.currentTarget
         function apply({ clientX, clientY }: DragPointer) {
           const { left, top, width, height } = area.getBoundingClientRect()

@@ -6,6 +6,8 @@ import styles from './color-picker.module.css'
 /** A colour's digits; a click lets the user type others. */
 export function HexField({ value, onCommit }: { value: Rgb; onCommit: (color: Rgb) => void }) {
   const [typed, setTyped] = useState<string | null>(null)
+  // Whoever began by key goes on by key.
+  const [isByKey, setByKey] = useState(false)
   const digits = colorToHex(value)
   if (typed === null) {
     return (
@@ -14,7 +16,11 @@ export function HexField({ value, onCommit }: { value: Rgb; onCommit: (color: Rg
         className={styles.hex}
         data-scope-neutral=""
         aria-label={`Hex color: ${digits}. Click to edit.`}
-        onClick={() => setTyped(digits)}
+        autoFocus={isByKey}
+        onClick={({ detail }) => {
+          setByKey(detail === 0)
+          setTyped(digits)
+        }}
       >
         {digits}
       </button>
@@ -35,12 +41,18 @@ export function HexField({ value, onCommit }: { value: Rgb; onCommit: (color: Rg
       value={typed}
       onFocus={(event) => event.currentTarget.select()}
       onChange={(event) => setTyped(event.target.value)}
-      onBlur={(event) => leave(event.currentTarget.value)}
+      onBlur={(event) => {
+        setByKey(false)
+        leave(event.currentTarget.value)
+      }}
       onKeyDown={(event) => {
         event.stopPropagation()
         if (isComposingKey(event.nativeEvent)) return
+        if (event.key !== 'Enter' && event.key !== 'Escape') return
+        // The rest of the key would press the button that takes the focus.
+        event.preventDefault()
         if (event.key === 'Enter') leave(event.currentTarget.value)
-        else if (event.key === 'Escape') setTyped(null)
+        else setTyped(null)
       }}
     />
   )

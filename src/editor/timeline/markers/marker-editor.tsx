@@ -2,6 +2,7 @@ import { Check, Trash2 } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import type { Marker } from '../../../document/records/layer-types.ts'
+import { useFocusAfterKey, useFocusReturn } from '../../kit/focus-return.ts'
 import { containsWithPopups, keepPointerEvents } from '../../kit/popup-owner.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { useEditor } from '../../kit/use-editor.ts'
@@ -62,6 +63,8 @@ function MarkerEditor({ request, marker }: MarkerEditorProps) {
   const { target, anchor } = request
   const editorRef = useRef<HTMLDivElement>(null)
   useClosing(editorRef)
+  useFocusReturn(editorRef)
+  useFocusAfterKey(editorRef)
 
   function remove() {
     editorStore.getState().removeMarker(target, marker.id)
@@ -73,6 +76,7 @@ function MarkerEditor({ request, marker }: MarkerEditorProps) {
       {...keepPointerEvents}
       ref={editorRef}
       role="dialog"
+      tabIndex={-1}
       aria-label={target.kind === 'comp' ? 'Composition marker' : 'Layer marker'}
       className={styles.editor}
       style={{ ...placeMarkerEditor(anchor, { width: innerWidth, height: innerHeight }), width: MARKER_EDITOR_WIDTH }}

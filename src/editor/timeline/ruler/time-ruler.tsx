@@ -33,24 +33,28 @@ export const TimeRuler = memo(function TimeRuler(props: TimeRulerProps) {
   useEffect(() => tellCurrentTime(rulerRef.current!), [])
   return (
     <div
-      ref={rulerRef}
-      role="slider"
-      tabIndex={0}
-      aria-label="Timeline scrubber"
-      aria-valuemin={0}
-      aria-valuemax={comp.duration}
       className={styles.ruler}
-      data-timeline-ruler=""
       style={{ width: timelineContentWidth(comp.duration, pxPerSec, trackPad) }}
       onContextMenu={(event) => event.preventDefault()}
-      {...useScrubbing(view)}
-      {...keys.handlers}
     >
-      <Ticks view={view} duration={comp.duration} fps={comp.fps} pxPerSec={pxPerSec} trackPad={trackPad} />
-      <CacheBar compId={comp.id} fps={comp.fps} pxPerSec={pxPerSec} trackPad={trackPad} />
-      {workArea && (
-        <WorkAreaEnds workArea={workArea} duration={comp.duration} pxPerSec={pxPerSec} trackPad={trackPad} />
-      )}
+      <div
+        ref={rulerRef}
+        role="slider"
+        tabIndex={0}
+        aria-label="Timeline scrubber"
+        aria-valuemin={0}
+        aria-valuemax={comp.duration}
+        className={styles.scrubber}
+        data-timeline-ruler=""
+        {...useScrubbing(view)}
+        {...keys.handlers}
+      >
+        <Ticks view={view} duration={comp.duration} fps={comp.fps} pxPerSec={pxPerSec} trackPad={trackPad} />
+        <CacheBar compId={comp.id} fps={comp.fps} pxPerSec={pxPerSec} trackPad={trackPad} />
+        {workArea && (
+          <WorkAreaEnds workArea={workArea} duration={comp.duration} pxPerSec={pxPerSec} trackPad={trackPad} />
+        )}
+      </div>
       {children}
     </div>
   )

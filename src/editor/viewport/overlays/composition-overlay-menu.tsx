@@ -1,6 +1,8 @@
 import { Check, Grid3x3 } from 'lucide-react'
 import { useRef, useState, type CSSProperties } from 'react'
 import { createPortal } from 'react-dom'
+import { moveMenuFocus } from '../../kit/context-menu/context-menu.tsx'
+import { useFocusAfterKey, useFocusReturn } from '../../kit/focus-return.ts'
 import { usePopupClosing } from '../../kit/popup-closing.ts'
 import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { useEditor } from '../../kit/use-editor.ts'
@@ -67,6 +69,8 @@ function OverlayList({ place, buttonRef, onClose }: OverlayListProps) {
   const listRef = useRef<HTMLDivElement>(null)
   const chosen = useEditor(({ compOverlay }) => compOverlay)
   usePopupClosing(listRef, onClose, buttonRef)
+  useFocusReturn(listRef)
+  useFocusAfterKey(listRef, '[aria-selected="true"]')
   return createPortal(
     <div
       {...keepPointerEvents}
@@ -77,10 +81,12 @@ function OverlayList({ place, buttonRef, onClose }: OverlayListProps) {
       style={place}
       data-takes-escape=""
       onMouseDown={(event) => event.preventDefault()}
+      onKeyDown={moveMenuFocus}
     >
       {COMP_OVERLAY_OPTIONS.map(({ value, label }) => (
-        <div
+        <button
           key={value}
+          type="button"
           role="option"
           aria-selected={value === chosen}
           className={styles.option}
@@ -88,7 +94,7 @@ function OverlayList({ place, buttonRef, onClose }: OverlayListProps) {
         >
           <Check />
           {label}
-        </div>
+        </button>
       ))}
     </div>,
     document.body,

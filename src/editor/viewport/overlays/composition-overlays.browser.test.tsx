@@ -29,4 +29,8 @@ it('shows one overlay at a time, and turns the spiral when it is chosen again', 
   expect([shown(), ...variants, editorStore.getState().compOverlayVariant]).toEqual(['golden-spiral', 4, 5])
   await userEvent.keyboard('{Escape}')
   expect([document.querySelector('[role="listbox"]'), shown()]).toEqual([null, 'golden-spiral'])
+
+  document.querySelector('button')!.focus()
+  await userEvent.keyboard('{Enter}{ArrowDown}{Enter}{Escape}')
+  expect([shown(), document.activeElement]).toEqual(['diagonal', document.querySelector('button')])
 })

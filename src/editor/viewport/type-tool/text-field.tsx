@@ -17,6 +17,7 @@ export function TextField({ layerId }: { layerId: string }) {
       ref={ref}
       className={styles.field}
       aria-label="Edit text layer content"
+      tabIndex={-1}
       data-canvas-text-input=""
       dir="auto"
       wrap="off"

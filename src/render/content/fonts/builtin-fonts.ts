@@ -2,8 +2,8 @@ import { hasFontFaces, loadFontFace } from './font-platform.ts'
 import { bumpFamilyRevision, FONT_LOADER_PRIORITY, registerFontLoader } from './font-registry.ts'
 
 const FONT_PATH = '/fonts/inter-variable-latin.woff2'
-/** Both are drawn by the same variable font. */
-const FAMILIES = ['Inter', 'Geist']
+/** Both are drawn by the same variable font, in every weight. */
+export const BUILTIN_FAMILIES = ['Inter', 'Geist']
 
 let isRegistered = false
 
@@ -13,7 +13,7 @@ export function registerBuiltinFonts(): void {
   isRegistered = true
   // A worker's own address may be a blob, against which paths can't be resolved.
   const url = new URL(FONT_PATH, globalThis.location.origin).href
-  for (const family of FAMILIES) {
+  for (const family of BUILTIN_FAMILIES) {
     const load = async () => {
       const response = await fetch(url)
       return response.ok ? response.arrayBuffer() : null

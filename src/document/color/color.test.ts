@@ -94,13 +94,14 @@ describe('theme', () => {
       const light = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4)
       return 0.2126 * light(r) + 0.7152 * light(g) + 0.0722 * light(b)
     }
-    for (const { id } of AccentPalette) {
+    const contrast = ({ id }: { id: string }) => {
       const tokens = computeThemeTokens({ ...DEFAULT_THEME_SETTINGS, accent: id })
       const [dark = 0, light = 0] = ['--primary', '--primary-foreground']
         .map((token) => luminance(tokens.get(token)!))
         .toSorted((a, b) => a - b)
-      expect((light + 0.05) / (dark + 0.05), id).toBeGreaterThan(3)
+      return (light + 0.05) / (dark + 0.05)
     }
+    expect(AccentPalette.filter((accent) => contrast(accent) < 3)).toEqual([])
   })
 
   it('gives documents the panel colour of the stored theme', () => {

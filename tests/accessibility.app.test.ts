@@ -49,6 +49,8 @@ it('has sound roles and names in the panels', async () => {
   expect(await faults()).toEqual([])
 })
 
+const open = (event: string) => page.evaluate((type) => window.dispatchEvent(new Event(type)), event)
+
 const WINDOWS: Record<string, () => Promise<unknown>> = {
   'the file menu': () => named('File menu').click(),
   'the list of parents': () => named('Parent layer for orbit').click(),
@@ -59,6 +61,11 @@ const WINDOWS: Record<string, () => Promise<unknown>> = {
     await page.getByText('2D Tracking').click()
     await named('Add tracker').click()
   },
+  'a marker': () => named('Composition marker').dblclick(),
+  'pre-composing': () => page.keyboard.press('Control+Shift+c'),
+  'the console': () => page.keyboard.press('Control+Space'),
+  'color management': () => open('quorvel:open-color-management'),
+  'the facts about the program': () => open('quorvel:open-about'),
   async 'rigid bodies'() {
     await press('Rigid Body')
     await press(/^Simulate Rigid Bodies/)
@@ -73,6 +80,19 @@ it.each(Object.keys(WINDOWS))('has sound roles and names in %s', async (name) =>
   const close = opened.getByRole('button', { name: /^Close/ })
   await ((await close.count()) > 0 ? close.click() : page.keyboard.press('Escape'))
   await opened.waitFor({ state: 'detached' })
+})
+
+it('has sound roles and names on each page of the preferences', async () => {
+  await open('quorvel:open-preferences')
+  const window = page.getByRole('dialog', { name: 'Preferences' })
+  const pages = window.getByRole('navigation').getByRole('button')
+  await pages.first().waitFor()
+  for (const button of await pages.all()) {
+    await button.click()
+    expect(await faults()).toEqual([])
+  }
+  await page.keyboard.press('Escape')
+  await window.waitFor({ state: 'detached' })
 })
 
 it('keeps the render settings within a small window', async () => {

@@ -15,6 +15,7 @@ import { actions, layerNamed, openTestComp, testLayer } from '../../state/testin
 import { isUndoBatchOpen } from '../../state/undo-history.ts'
 import { FormulaEditor } from './formula-editor.tsx'
 import { readFormulaPresets, saveFormulaPreset } from './presets/formula-presets.ts'
+import { pendingFormulaCaret } from './property-picks.ts'
 
 const PATH = 'transform.rotation'
 const PRESETS = 'quorvel.formula.customPresets'
@@ -76,6 +77,48 @@ it('takes changes from elsewhere until something is typed', async () => {
   store('a', '7')
   field().blur()
   expect([shown(), stored()[0]]).toEqual(['123', '123'])
+})
+
+const UNDO = '{Control>}z{/Control}'
+
+it.each<[string, () => Promise<unknown>, string, string]>([
+  ['a revert by Escape', () => userEvent.keyboard(' + 1;{Enter}7{Escape}'), 'value', 'value + 1;\n7'],
+  [
+    'a change from elsewhere',
+    async () => {
+      await userEvent.keyboard(' * 20')
+      field().blur()
+      store('a', '50 + 3')
+    },
+    '50 + 3',
+    'value * 20',
+  ],
+  [
+    'undo and redo outside',
+    async () => {
+      await userEvent.keyboard(' * 20{Control>}{Enter}{/Control}')
+      actions.undo()
+      actions.redo()
+    },
+    'value * 20',
+    'value',
+  ],
+  [
+    'a picked property',
+    async () => {
+      await userEvent.keyboard(' + ')
+      pendingFormulaCaret.set({ caret: { modifierId: formulaOf('a').id, pos: 8 } })
+      store('a', 'value + transform.rotation')
+    },
+    'value + transform.rotation',
+    'value + ',
+  ],
+])('takes back %s with its own undo', async (_what, change, after, before) => {
+  await change()
+  expect(shown()).toBe(after)
+  field().focus()
+  await userEvent.keyboard(UNDO)
+  expect(shown()).toBe(before)
 })
 
 it('cuts and pastes whole lines, by menu and by keys alike', async () => {

@@ -61,6 +61,55 @@ it('brings a pseudo effect with its name, keyframes and modifiers into another p
   ])
 })
 
+const twice = (copy: () => void) => () => [copy(), copy()]
+const ids = (layerId: string) => layerNamed(layerId).effects.map(({ id }) => id)
+
+it.each<[string, string, () => void]>([
+  ['pasted', 'to', () => (actions.copyEffects('from', ids('from')), actions.pasteEffects(['to']))],
+  ['duplicated', 'from', () => actions.duplicateEffects('from', ids('from'))],
+  [
+    'applied twice',
+    'to',
+    twice(() => actions.applyEffectPreset(['to'], throughFile(layerNamed('from').effects)!.effects)),
+  ],
+  [
+    'brought by pasted keyframes',
+    'to',
+    () => {
+      const selected = layerNamed('from').effects.flatMap(({ id, params }) =>
+        Object.entries(params).flatMap(([paramId, { keyframes }]) =>
+          keyframes.map((key) => ({ layerId: 'from', path: `effects.${id}.${paramId}`, kfId: key.id })),
+        ),
+      )
+      actions.copyKeyframes(selected)
+      actions.selectKeyframes([])
+      actions.selectLayers(['to'])
+      actions.pasteKeyframesAtPlayhead()
+    },
+  ],
+])('effects that are %s follow their own controls', (_how, target, copy) => {
+  const rig = { ...effect('pseudo-effect'), id: 'rig' }
+  const blur = effect('gaussian-blur')
+  openTestComp([testLayer('solid', 'from', { effects: [rig, blur] }), testLayer('solid', 'to')])
+  actions.setPseudoParams('from', 'rig', [createPseudoControl('number', [])], 'Lower Third')
+  const path = `effects.${blur.id}.radius`
+  actions.addModifier('from', path, 'formula')
+  const { id } = layerNamed('from').effects.find((each) => each.id === blur.id)!.params['radius']!.modifiers![0]!
+  actions.updateModifier('from', path, id, { expression: 'effect("Lower Third")("p1") / 2' })
+  actions.toggleStopwatch('from', path, 0)
+  actions.toggleStopwatch('from', 'effects.rig.p1', 0)
+  copy()
+  const all = layerNamed(target).effects
+  const rigs = all.filter(({ effectId }) => effectId === 'pseudo-effect').map(({ name }) => name)
+  const read = all.flatMap(({ params }) =>
+    Object.values(params).flatMap(({ modifiers }) =>
+      (modifiers ?? []).map((each) => /"([^"]*)"/.exec('expression' in each ? String(each.expression) : '')?.[1]),
+    ),
+  )
+  expect(rigs[0]).toBe('Lower Third')
+  expect(read).toEqual(rigs)
+})
+
 it('leaves behind what names other layers', () => {
   const slots = {
     instanceLayer: staticProperty('a'),

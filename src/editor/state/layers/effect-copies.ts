@@ -2,8 +2,10 @@ import { generateId } from '../../../base/ids.ts'
 import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { PSEUDO_EFFECT_ID } from '../../../document/effects/pseudo-effects.ts'
 import type { Project } from '../../../document/records/document-types.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
+import { uniqueName } from '../names.ts'
 import { copyRecord } from '../working-copy.ts'
 import { isEffectApplicable } from './effect-order.ts'
 
@@ -25,6 +27,20 @@ export function copyEffectFor(effects: readonly EffectInstance[], source: Effect
   if (name === undefined) delete copy.name
   else copy.name = name
   return copy
+}
+
+/** Formulas find a pseudo effect by its name, which its copy therefore keeps. `newIds` leads from sources to copies. */
+export function restorePseudoNames(
+  layer: Layer,
+  sources: readonly EffectInstance[],
+  newIds: ReadonlyMap<string, string>,
+): void {
+  for (const { id, effectId, name } of sources) {
+    const copy = layer.effects.find((effect) => effect.id === newIds.get(id))
+    if (!copy || !name || effectId !== PSEUDO_EFFECT_ID) continue
+    const others = layer.effects.filter((effect) => effect.id !== copy.id)
+    copy.name = uniqueName(name, others.map(effectDisplayName))
+  }
 }
 
 /** The definition of an effect that the layer may take; null for effects that are unknown or don't fit. */

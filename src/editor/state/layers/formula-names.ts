@@ -1,10 +1,11 @@
 import { effectDisplayName, getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
+import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { findEffectByKey, findLayerByKey, findParameterId, type FormulaKey } from '../../../formulas/find-by-key.ts'
 import { type FormulaReference, mapFormulaReferences } from '../../../formulas/formula-references.ts'
 import { animatedPropertiesOf } from '../properties/animated-properties.ts'
 import { getPropertyAtPath } from '../properties/property-access.ts'
+import { parseEffectPath } from '../properties/property-paths.ts'
 import { plainRecord } from '../working-copy.ts'
 import { mapIdsBy, mapIdsInPath } from './layer-references.ts'
 
@@ -49,10 +50,10 @@ function translated(reference: FormulaReference, from: Site, to: Site, newIds: N
 }
 
 /** `layer` may be a working copy; `from` and `to` hold finished records. */
-function translateFormulas(layer: Layer, from: Site, to: Site, newIds: NewIds) {
+function translateFormulas(layer: Layer, from: Site, to: Site, newIds: NewIds, isMeant = (_path: string) => true) {
   for (const { path, property } of animatedPropertiesOf(to.layer)) {
     for (const [index, modifier] of (property.modifiers ?? []).entries()) {
-      if (modifier.type !== 'formula') continue
+      if (modifier.type !== 'formula' || !isMeant(path)) continue
       const expression = mapFormulaReferences(modifier.expression, (each) => translated(each, from, to, newIds))
       if (expression === modifier.expression) continue
       Object.assign(getPropertyAtPath(layer, path)!.modifiers![index]!, { expression })
@@ -80,4 +81,20 @@ export function nameCopiesInFormulas(
   for (const [index, layer] of copies.entries()) {
     translateFormulas(layer, { comp: source, layer: sources[index]! }, { comp, layer }, newIds)
   }
+}
+
+/**
+ * Lets copied effects, which stand on `layer` already, follow each other where their sources did. `source` is the layer
+ * of these, or at least their list.
+ */
+export function nameEffectCopiesInFormulas(
+  layer: Layer,
+  comp: Composition,
+  source: { readonly effects: readonly EffectInstance[] },
+  newIds: NewIds,
+  copyIds: ReadonlySet<string> = new Set(newIds.values()),
+): void {
+  const to = { comp, layer: plainRecord(layer) }
+  const from = { comp, layer: { ...to.layer, effects: [...source.effects] } }
+  translateFormulas(layer, from, to, newIds, (path) => copyIds.has(parseEffectPath(path)?.fxId ?? ''))
 }

@@ -3,14 +3,17 @@ export function clipPolygon<Point extends { readonly [Axis in keyof Point]: numb
   polygon: readonly Point[],
   distanceOf: (point: Point) => number,
 ): Point[] {
-  return polygon.flatMap((point, index) => {
-    const before = polygon.at(index - 1)!
-    const [here, there] = [distanceOf(point), distanceOf(before)]
-    const isKept = here >= 0
-    if (isKept === there >= 0) return isKept ? [point] : []
-    const crossing = pointBetween(before, point, there / (there - here))
-    return isKept ? [crossing, point] : [crossing]
-  })
+  const kept: Point[] = []
+  let before = polygon.at(-1)
+  let there = before ? distanceOf(before) : 0
+  for (const point of polygon) {
+    const here = distanceOf(point)
+    if (here >= 0 !== there >= 0) kept.push(pointBetween(before!, point, there / (there - here)))
+    if (here >= 0) kept.push(point)
+    before = point
+    there = here
+  }
+  return kept
 }
 
 function pointBetween<Point extends { readonly [Axis in keyof Point]: number }>(

@@ -4,47 +4,42 @@ import { isContinuousRasterPrecomp, isLayerDrawn } from '../geometry/draw-rules.
 import { eulerXYZToMat4, multiplyMat4, translationMat4 } from '../geometry/matrix-math.ts'
 import type { Layer } from '../records/layer-types.ts'
 import type { Vec3 } from '../records/value-types.ts'
-import { depthSortedStates, type PlacedLayer } from './draw-order-3d.ts'
+import { drawOrder3D, type PlacedLayer } from './draw-order-3d.ts'
 import { createComposition, createLayer, staticProperty } from './layer-factory.ts'
 
 const comp = createComposition({ width: 360, height: 200 })
 const layer = (id: string, members: Partial<Layer> = {}): Layer => ({ ...createLayer('solid', comp), id, ...members })
 
 describe('the order of layers in space', () => {
-  const flat = (id: string): PlacedLayer => ({ layer: layer(id), isMatteSource: false })
-  const deep = (id: string, z: number, turn: Partial<Vec3> = {}, x = 0): PlacedLayer => {
-    const world = multiplyMat4(translationMat4(x, 0, z), eulerXYZToMat4({ x: 0, y: 0, z: 0, ...turn }))
-    return { ...flat(id), layer: layer(id, { threeD: true }), world }
+  const flat = (id: string, members: Partial<PlacedLayer> = {}): PlacedLayer => ({
+    layer: layer(id),
+    isMatteSource: false,
+    ...members,
+  })
+  const deep = (id: string, z: number, turn: Partial<Vec3> = {}, x = 180): PlacedLayer => {
+    const world = multiplyMat4(translationMat4(x, 100, z), eulerXYZToMat4({ x: 0, y: 0, z: 0, ...turn }))
+    return flat(id, { layer: layer(id, { threeD: true }), world })
   }
   const orderOf = (states: PlacedLayer[]) =>
-    depthSortedStates(
+    drawOrder3D(
       states,
       () => defaultCompCamera(360, 200),
-      () => ({ x: 0, y: 0 }),
-    ).map((state) => state.layer.id)
+      () => ({ center: { x: 0, y: 0 }, size: { x: 80, y: 80 } }),
+    ).map(({ state }) => state.layer.id)
 
   it('is by depth between layers that keep their place', () => {
     const states = [flat('f'), deep('a', 0), deep('b', 50), deep('c', 20), flat('g'), deep('d', 0), deep('e', 90)]
     expect(orderOf(states)).toEqual(['f', 'b', 'c', 'a', 'g', 'e', 'd'])
     const adjustment = { ...deep('x', 5), layer: layer('x', { adjustment: true }) }
     expect(orderOf([deep('a', 0), adjustment, deep('b', 50)])).toEqual(['a', 'x', 'b'])
+    const matte = flat('m', { isMatteSource: true })
+    expect(orderOf([deep('a', 0), matte, deep('b', 50)]).filter((id) => id !== 'm')).toEqual(['b', 'a'])
   })
 
   it('stays that of the stack within one plane, whichever side it shows', () => {
     // Both lie in the plane that runs away at 45°, the second turned over and farther along it.
-    const states = [deep('near', 0, { y: 45 }), deep('far', -100, { y: 225 }, 100), deep('apart', -200)]
+    const states = [deep('near', 0, { y: 45 }), deep('far', -60, { y: 225 }, 240), deep('apart', -200)]
     expect(orderOf(states)).toEqual(['near', 'far', 'apart'])
-  })
-
-  it('is the same list when nothing moves', () => {
-    const states = [deep('a', 50), deep('b', 0)]
-    expect(
-      depthSortedStates(
-        states,
-        () => defaultCompCamera(360, 200),
-        () => ({ x: 0, y: 0 }),
-      ),
-    ).toBe(states)
   })
 })
 

@@ -1,6 +1,9 @@
 import { withFrameMemory } from '../evaluation/frame-memory.ts'
 import { applyAffine2D, invertAffine2D } from '../geometry/affine-2d.ts'
 import { isLayerActiveAt, isLayerDrawn } from '../geometry/draw-rules.ts'
+import { unprojectToLayerPlane } from '../geometry/camera-projection.ts'
+import { transformPoint3 } from '../geometry/matrix-math.ts'
+import { withZ } from '../geometry/vectors.ts'
 import { distanceToSegment } from '../paths/flatten.ts'
 import { listContours } from '../paths/path-model.ts'
 import { toRegionRing } from '../paths/regions.ts'
@@ -8,42 +11,15 @@ import { pointInRing } from '../paths/rings.ts'
 import type { Composition } from '../records/document-types.ts'
 import type { Layer, ShapeProps } from '../records/layer-types.ts'
 import { isLayerLockedInComp } from '../records/solo-and-lock.ts'
-import { isCameraLayer, isLayer3D } from '../records/three-d-switch.ts'
+import { isLayer3D, isPictureLayer } from '../records/three-d-switch.ts'
 import type { Vec2 } from '../records/value-types.ts'
-import { layerContentBox, layerContentCenter, linkedStrokeWidth, type MediaSources } from './content-box.ts'
-import { depthSortedStates, type PlacedLayer } from './draw-order-3d.ts'
+import { layerContentBox, linkedStrokeWidth, type MediaSources } from './content-box.ts'
+import { drawOrder3D, type PlacedLayer, runsInSpace } from './draw-order-3d.ts'
 import { layerPlaneProjection } from './layer-bounds.ts'
 import { compCameraView, layerWorldMatrix } from './layer-matrices.ts'
 import { linkedOutline } from './layer-outlines.ts'
 import { layerMatrix2D } from './layer-placement.ts'
-
-/** The layers from the top down, as depth has the drawn ones of them cover each other. */
-export function layersInDrawOrder3D(comp: Composition, t: number): readonly Layer[] {
-  if (!comp.layers.some(isLayer3D)) return comp.layers
-  return withFrameMemory(() => {
-    const drawn = comp.layers.filter(
-      (layer) =>
-        layer.type !== 'audio' &&
-        !isCameraLayer(layer) &&
-        layer.visible &&
-        isLayerActiveAt(layer, t) &&
-        isLayerDrawn(layer, comp),
-    )
-    const fromBottom = drawn.toReversed().map((layer): PlacedLayer => {
-      const world = isLayer3D(layer) ? layerWorldMatrix(comp, layer, t, new Set([layer.id]), true) : undefined
-      return { layer, isMatteSource: false, ...(world && { world }) }
-    })
-    const sorted = depthSortedStates(
-      fromBottom,
-      () => compCameraView(comp, t),
-      ({ layer }) => layerContentCenter(layer, t, comp),
-    )
-    if (sorted === fromBottom) return comp.layers
-    const places = new Set(drawn)
-    let next = sorted.length
-    return comp.layers.map((layer) => (places.has(layer) ? sorted[--next]!.layer : layer))
-  })
-}
+import { distanceToPlane } from './painting-order.ts'
 
 /** The topmost layer at a point of the composition that can be picked, of the allowed ones when these are given. */
 export function hitTestLayers(
@@ -54,17 +30,45 @@ export function hitTestLayers(
   allowedIds?: ReadonlySet<string> | readonly string[],
 ): Layer | null {
   const allowed = allowedIds && new Set(allowedIds)
+  const canBeHit = (layer: Layer) => (!allowed || allowed.has(layer.id)) && !isLayerLockedInComp(layer, comp)
+  return topmostLayerAt(comp, project, point, t, canBeHit)
+}
+
+/** What covers all other layers that are meant, as the picture shows them. */
+export function topmostLayerAt(
+  comp: Composition,
+  project: MediaSources,
+  point: Vec2,
+  t: number,
+  isMeant: (layer: Layer) => boolean,
+): Layer | null {
   return withFrameMemory(() => {
-    const hit = layersInDrawOrder3D(comp, t).find(
-      (layer) =>
-        (!allowed || allowed.has(layer.id)) &&
-        !isCameraLayer(layer) &&
-        isLayerActiveAt(layer, t) &&
-        isLayerDrawn(layer, comp) &&
-        !isLayerLockedInComp(layer, comp) &&
-        containsPoint(comp, project, layer, point, t),
-    )
-    return hit ?? null
+    const fromBottom = comp.layers
+      .filter((layer) => isPictureLayer(layer) && isLayerActiveAt(layer, t) && isLayerDrawn(layer, comp))
+      .toReversed()
+      .map((layer): PlacedLayer => {
+        const world = isLayer3D(layer) ? layerWorldMatrix(comp, layer, t, new Set([layer.id]), true) : undefined
+        return { layer, isMatteSource: !layer.visible, ...(world && { world }) }
+      })
+    for (const run of runsInSpace(fromBottom).toReversed()) {
+      const hit = run.filter(({ layer }) => isMeant(layer) && containsPoint(comp, project, layer, point, t))
+      if (hit.length < 2) {
+        if (hit.length === 1) return hit[0]!.layer
+        continue
+      }
+      const camera = compCameraView(comp, t)
+      const pieces = drawOrder3D(
+        hit,
+        () => camera,
+        ({ layer }) => layerContentBox(layer, comp, project, t),
+      )
+      const top = pieces.findLast(({ state, cuts }) => {
+        const place = cuts.length > 0 && unprojectToLayerPlane(state.world!, camera, point)
+        return !place || cuts.every((cut) => distanceToPlane(cut, transformPoint3(state.world!, withZ(place, 0))) >= 0)
+      })
+      return (top ?? pieces.at(-1)!).state.layer
+    }
+    return null
   })
 }
 

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { boxCornersOverlap, quadsOverlap } from '../geometry/box-overlap.ts'
 import type { Layer, LayerType, ShapeProps, Transform } from '../records/layer-types.ts'
 import { layerContentBox } from './content-box.ts'
-import { hitTestLayers, layersInDrawOrder3D } from './hit-test.ts'
+import { hitTestLayers } from './hit-test.ts'
 import { layerBox, layerLocalBounds } from './layer-bounds.ts'
 import { createComposition, createLayer, emptyPath, type NewLayerOptions, staticProperty } from './layer-factory.ts'
 
@@ -145,9 +145,6 @@ describe('picking a layer', () => {
       moved(shape(id, 'rectangle', {}, { threeD: true }), { position: at(180, 100, z) })
     const layers = [square('far', 200), square('near', 0)]
     expect(hit(layers, 180, 100)).toBe('near')
-    expect(layersInDrawOrder3D({ ...comp, layers }, 1).map(({ id }) => id)).toEqual(['near', 'far'])
-    const sorted = { ...comp, layers: layers.toReversed() }
-    expect(layersInDrawOrder3D(sorted, 1)).toBe(sorted.layers)
   })
 
   it('means a connector near its line, and a hull anywhere inside', () => {

@@ -1,5 +1,6 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import type { PassUniforms } from '../../../document/effects/effect-types.ts'
+import type { DrawnPiece } from '../../../document/layers/draw-order-3d.ts'
 import type { CenteredRect } from '../../../document/layers/layer-planes.ts'
 import type { Composition, MotionBlurSettings } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect, EvaluatedParams } from '../../../document/records/evaluated-types.ts'
@@ -174,21 +175,11 @@ export interface Projection3D extends EnginePart {
   renderMean(job: LayerJob, plans: readonly ProjectionPlan[]): Steps<RenderTarget | null>
 }
 
-/** A plane in the camera's view; what lies on the positive side is kept. */
-export interface CutPlane {
-  normal: { x: number; y: number; z: number }
-  offset: number
-  isSoft: boolean
-}
-
-export interface DrawItem {
-  state: LayerState
-  cuts: readonly CutPlane[]
-}
+export type DrawItem = DrawnPiece<LayerState>
 
 export interface DepthCuts extends EnginePart {
-  /** The order in which layers that cut through each other are drawn piece by piece, or null when none do. */
-  drawList(frame: LayerFrame, camera: () => CameraView): readonly DrawItem[] | null
+  /** From the bottom up. */
+  drawList(frame: LayerFrame, camera: () => CameraView): readonly DrawItem[]
   cut(layer: RenderTarget, item: DrawItem, camera: CameraView): Steps<RenderTarget | null>
 }
 

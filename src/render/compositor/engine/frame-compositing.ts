@@ -1,7 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { defaultEvaluationContext, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
-import { depthSortedStates } from '../../../document/layers/draw-order-3d.ts'
-import type { CameraView } from '../../../document/records/geometry-types.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { layerKey, type LayerFrame, type LayerJob, type LayerState } from '../../content/raster/layer-job.ts'
 import type { RenderTarget, CompositePicture } from '../../gpu/gpu-types.ts'
@@ -86,7 +84,7 @@ function* compositeFrame(
 
 function* addLayers(engine: EngineContext, own: FrameTargets, stack: LayerStack, frame: LayerFrame, shown: Rect) {
   const camera = onDemand(() => engine.parts.projection.cameraAt(frame.comp, frame.time))
-  const items = drawList(engine, frame, camera)
+  const items = engine.parts.depthCuts.drawList(frame, camera)
   const layers = [...new Set(items.map(({ state }) => state))]
   const states = new Map(frame.layers.map((state) => [layerKey(state, state.layer.id), state]))
   const frameJob: FrameJob = { frame: { ...frame, layers }, states, camera }
@@ -121,14 +119,6 @@ function* loadImages(engine: EngineContext, layers: readonly LayerState[]): Step
 function onDemand<Value extends object>(make: () => Value): () => Value {
   let value: Value | null = null
   return () => (value ??= make())
-}
-
-/** From the bottom up; layers in space by their distance, and in pieces where they cut through each other. */
-function drawList(engine: EngineContext, frame: LayerFrame, camera: () => CameraView): readonly DrawItem[] {
-  const pieces = engine.scope.groupMatrix ? null : engine.parts.depthCuts.drawList(frame, camera)
-  if (pieces) return pieces
-  const contentCenter = (state: LayerState) => engine.parts.padding.localContentRect(state, frame.comp).center
-  return depthSortedStates(frame.layers, camera, contentCenter).map((state) => ({ state, cuts: [] }))
 }
 
 /** Keeps the picture of a layer that is drawn in several pieces until the last of them. */

@@ -1,24 +1,12 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
-import {
-  type Bounds,
-  boundsAround,
-  boundsOfPoints,
-  boundsOfRect,
-  cornersOf,
-} from '../../../document/geometry/bounds.ts'
+import { type Bounds, boundsOfPoints, boundsOfRect, cornersOf } from '../../../document/geometry/bounds.ts'
 import { layerPlaneHomography } from '../../../document/geometry/camera-projection.ts'
 import { clipPolygon } from '../../../document/geometry/clip-polygon.ts'
-import {
-  affine2DToMat3,
-  dot,
-  invertMat3,
-  multiplyMat3,
-  multiplyMat4,
-  transformPoint3,
-} from '../../../document/geometry/matrix-math.ts'
-import { endsRun3D, layerPlaneDepth, sortLayers3D } from '../../../document/layers/draw-order-3d.ts'
+import { affine2DToMat3, dot, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
+import { drawOrder3D } from '../../../document/layers/draw-order-3d.ts'
 import type { CenteredRect } from '../../../document/layers/layer-planes.ts'
+import type { CutPlane } from '../../../document/layers/painting-order.ts'
 import type { CameraView, Mat3, Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { LayerFrame, LayerState } from '../../content/raster/layer-job.ts'
@@ -26,73 +14,30 @@ import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { intersectPixels } from '../../gpu/pixel-rect.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
-import type { CutPlane, DepthCuts, DrawItem } from '../engine/engine-parts.ts'
+import type { DepthCuts, DrawItem } from '../engine/engine-parts.ts'
 import { CUTS_PER_PASS, type PixelCut, runDepthCut } from '../passes/depth-cut-pass.ts'
-import { doIntersect, paintersOrder, type PlacedPolygon } from './space-partition.ts'
 
-/** Layers in space that cut through each other are drawn in pieces, because no order would be right for them whole. */
+/**
+ * The order in which a frame's layers are drawn. Those in space that cut through each other are drawn in pieces, because
+ * no order would be right for them whole.
+ */
 export function createDepthCuts(engine: EngineContext): DepthCuts {
   return {
-    drawList: (frame, camera) =>
-      drawList(frame, camera, (state) => engine.parts.padding.localContentRect(state, frame.comp)),
+    drawList: (frame, camera) => {
+      const items = drawOrder3D(frame.layers, camera, (state) => drawnRect(engine, frame, state))
+      // Drawn flat, they have no pieces.
+      if (!engine.scope.groupMatrix) return items
+      return [...new Set(items.map(({ state }) => state))].map((state) => ({ state, cuts: [] }))
+    },
     cut: (layer, item, camera) => cutPiece(engine, layer, item, camera),
   }
 }
 
-interface PlacedState extends PlacedPolygon {
-  readonly state: LayerState
-}
-
-function drawList(
-  { layers }: LayerFrame,
-  cameraOf: () => CameraView,
-  contentOf: (state: LayerState) => CenteredRect,
-): DrawItem[] | null {
-  const items: DrawItem[] = []
-  let hasCuts = false
-  for (const run of runsOf(layers)) {
-    if (run.length === 1) {
-      items.push({ state: run[0]!, cuts: [] })
-      continue
-    }
-    const placed = run.map((state) => place(state, cameraOf(), contentOf(state)))
-    if (placed.some((a, index) => placed.slice(index + 1).some((b) => doIntersect(a, b)))) {
-      hasCuts = true
-      items.push(...placed.filter(({ plane }) => !plane.normal).map(({ state }) => ({ state, cuts: [] })))
-      items.push(...paintersOrder(placed).map(({ source, cuts }) => ({ state: source.state, cuts })))
-    } else {
-      const sorted = sortLayers3D(
-        placed,
-        () => false,
-        ({ plane }) => plane,
-      )
-      items.push(...sorted.map(({ state }) => ({ state, cuts: [] })))
-    }
-  }
-  return hasCuts ? items : null
-}
-
-/** Layers in space that follow each other in the stack, together; all others alone. */
-function runsOf(layers: readonly LayerState[]): LayerState[][] {
-  const runs: LayerState[][] = []
-  let isOpen = false
-  for (const state of layers) {
-    const ends = endsRun3D(state)
-    if (isOpen && !ends) runs.at(-1)!.push(state)
-    else runs.push([state])
-    isOpen = !ends
-  }
-  return runs
-}
-
-function place(state: LayerState, camera: CameraView, { center, size }: CenteredRect): PlacedState {
-  const inView = multiplyMat4(camera.view, state.world!)
-  const corners = cornersOf(boundsAround(center, size.x, size.y))
-  return {
-    state,
-    points: corners.map(({ x, y }) => transformPoint3(inView, { x, y, z: 0 })),
-    plane: layerPlaneDepth(state.world!, camera, center),
-  }
+/** For its effects, a text fills the composition; in space it would then cut through all others. */
+function drawnRect({ parts }: EngineContext, { comp, time }: LayerFrame, state: LayerState): CenteredRect {
+  const text = state.layer.type === 'text' ? parts.texts.sizeOf({ state, comp, time }) : null
+  if (!text) return parts.padding.localContentRect(state, comp)
+  return { center: { x: 0, y: 0 }, size: { x: text.width, y: text.height } }
 }
 
 /** What is left of a layer on the right side of every plane. */
@@ -107,9 +52,8 @@ function cutPiece(
     const toBuffer = affine2DToMat3(bufferMatrix(engine.scope, IDENTITY_AFFINE))
     const toLayer = invertMat3(multiplyMat3(toBuffer, layerPlaneHomography(world, camera)))
     if (!toLayer) return null
-    const inView = multiplyMat4(camera.view, world)
     const side = sideLineOf(toLayer)
-    const lines = cuts.map((cut): PixelCut => ({ line: lineOf(cut, inView, toLayer), isSoft: cut.isSoft }))
+    const lines = cuts.map((cut): PixelCut => ({ line: lineOf(cut, world, toLayer), isSoft: cut.isSoft }))
     const region = keptPixels(layer.drawn, side, lines)
     if (!region) return null
     let piece = layer
@@ -145,10 +89,10 @@ function wholePixels({ minX, minY, maxX, maxY }: Bounds): Rect {
 type Line = readonly [number, number, number]
 
 /** Where a plane cuts the layer, as a line in buffer pixels whose distances are pixels. */
-function lineOf({ normal, offset }: CutPlane, inView: Mat4, toLayer: Mat3): Line {
-  const across = dot(normal, { x: inView[0], y: inView[1], z: inView[2] })
-  const down = dot(normal, { x: inView[4], y: inView[5], z: inView[6] })
-  const constant = dot(normal, { x: inView[12], y: inView[13], z: inView[14] }) - offset
+function lineOf({ normal, offset }: CutPlane, world: Mat4, toLayer: Mat3): Line {
+  const across = dot(normal, { x: world[0], y: world[1], z: world[2] })
+  const down = dot(normal, { x: world[4], y: world[5], z: world[6] })
+  const constant = dot(normal, { x: world[12], y: world[13], z: world[14] }) - offset
   const through = (column: number) =>
     across * toLayer[column]! + down * toLayer[column + 1]! + constant * toLayer[column + 2]!
   const line: Line = [through(0), through(3), through(6)]

@@ -1,13 +1,11 @@
+import { isSameValue } from '../../../../base/same-value.ts'
 import { BufferGeometry, LineLoop, Matrix4, Mesh, type Object3D, PlaneGeometry, Vector3 } from 'three'
 import { IDENTITY_AFFINE, invertLayerMatrix, multiplyAffine2D } from '../../../../document/geometry/affine-2d.ts'
 import { mapBounds, sizeOfBounds } from '../../../../document/geometry/bounds.ts'
 import { layerPlaneUnprojector, projectLayerPoint } from '../../../../document/geometry/camera-projection.ts'
-import { IDENTITY_MAT4 } from '../../../../document/geometry/matrix-math.ts'
-import { layerPlaneDepth } from '../../../../document/layers/draw-order-3d.ts'
 import type { CenteredRect } from '../../../../document/layers/layer-planes.ts'
 import type { Affine2D, CameraView, Mat4 } from '../../../../document/records/geometry-types.ts'
-import type { Color, Vec2 } from '../../../../document/records/value-types.ts'
-import type { PlacedPolygon, Polygon } from '../../../../render/compositor/space-3d/space-partition.ts'
+import type { Color, Vec2, Vec3 } from '../../../../document/records/value-types.ts'
 import { BOX_CORNERS } from '../layer-outlines.ts'
 import type { SurfaceFrame, SurfaceMode } from '../shown-layers.ts'
 import type { LayerPicture } from './layer-texture-store.ts'
@@ -67,11 +65,11 @@ export class LayerSurface {
   frame!: SurfaceFrame
   mode: SurfaceMode | null = null
   /** What is drawn of it, in the composition's pixels. Effects may make it larger than the layer's box. */
-  polygon!: PlacedPolygon
+  points!: readonly Vec3[]
   readonly #fill: Mesh<BufferGeometry, SurfaceMaterial>
   readonly #box: LineLoop<BufferGeometry, SurfaceMaterial>
-  /** In place of the fill, for a layer that others cut through. */
-  #parts: Mesh<BufferGeometry, SurfaceMaterial>[] = []
+  /** In place of the fill, for a layer that others cut through. Kept while the layer stays as it is. */
+  #parts: { points: readonly Vec3[]; mesh: Mesh<BufferGeometry, SurfaceMaterial> }[] = []
   #boxToComp = new Matrix4()
   #fillToComp = new Matrix4()
 
@@ -91,32 +89,30 @@ export class LayerSurface {
     this.#fillToComp = squareToComp(frame.world, area)
     this.#box.matrixWorld.multiplyMatrices(root, this.#boxToComp)
     this.#fill.matrixWorld.multiplyMatrices(root, this.#fillToComp)
-    this.polygon = {
-      points: cornersUnder(this.#fillToComp),
-      plane: layerPlaneDepth(frame.world, { view: IDENTITY_MAT4 }, frame.center),
-    }
+    this.points = cornersUnder(this.#fillToComp)
+    this.#dropParts()
     material.uniforms.uHatchSize.value.set(area.size.x, area.size.y)
     material.setPicture(picture?.texture ?? null, placed && multiplyAffine2D(placed.matrix, fromSquare(area)))
     material.setColor(picture ? WHITE : color, opacity)
     this.#box.material.setColor(color)
   }
 
-  /** One for each part of the polygon. */
-  drawingsOf(parts: readonly Polygon[]): Object3D[] {
-    this.#dropParts()
-    if (this.mode === 'wireframe') return [this.#box]
-    if (parts.length < 2) return [this.#fill]
+  get whole(): Object3D {
+    return this.mode === 'wireframe' ? this.#box : this.#fill
+  }
+
+  /** Of lines, all are drawn at once. */
+  partOf(points: readonly Vec3[]): Object3D {
+    if (this.mode === 'wireframe') return this.#box
+    const known = this.#parts.find((part) => isSameValue(part.points, points))
+    if (known) return known.mesh
     const toSquare = this.#fillToComp.clone().invert()
-    this.#parts = parts.map((points) => {
-      const corners = points.map(({ x, y, z }) => new Vector3(x, y, z).applyMatrix4(toSquare))
-      const fan = corners.slice(2).flatMap((_, index) => [0, index + 1, index + 2])
-      const part = placedByHand(
-        new Mesh(new BufferGeometry().setFromPoints(corners).setIndex(fan), this.#fill.material),
-      )
-      part.matrixWorld = this.#fill.matrixWorld
-      return part
-    })
-    return this.#parts
+    const corners = points.map(({ x, y, z }) => new Vector3(x, y, z).applyMatrix4(toSquare))
+    const fan = corners.slice(2).flatMap((_, index) => [0, index + 1, index + 2])
+    const mesh = placedByHand(new Mesh(new BufferGeometry().setFromPoints(corners).setIndex(fan), this.#fill.material))
+    mesh.matrixWorld = this.#fill.matrixWorld
+    this.#parts.push({ points, mesh })
+    return mesh
   }
 
   /** In the scene. */
@@ -141,9 +137,9 @@ export class LayerSurface {
   }
 
   #dropParts() {
-    for (const part of this.#parts) {
-      part.removeFromParent()
-      part.geometry.dispose()
+    for (const { mesh } of this.#parts) {
+      mesh.removeFromParent()
+      mesh.geometry.dispose()
     }
     this.#parts = []
   }

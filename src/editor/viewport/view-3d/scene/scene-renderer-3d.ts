@@ -2,7 +2,7 @@ import { Box3, LineLoop, Matrix4, Mesh, OrthographicCamera, Sphere, Vector3, typ
 import { withFrameMemory } from '../../../../document/evaluation/frame-memory.ts'
 import { multiplyMat4 } from '../../../../document/geometry/matrix-math.ts'
 import { evaluatedLayer } from '../../../../document/layers/evaluated-layer.ts'
-import { cameraLayerView, compCameraView } from '../../../../document/layers/layer-matrices.ts'
+import { cameraLayerView } from '../../../../document/layers/layer-matrices.ts'
 import type { Composition, Project } from '../../../../document/records/document-types.ts'
 import type { Layer } from '../../../../document/records/layer-types.ts'
 import { isLayerLockedInComp } from '../../../../document/records/solo-and-lock.ts'
@@ -93,9 +93,7 @@ export class SceneRenderer3D {
     })
     this.#retain(kept)
     const fromBottom = fromTop.toReversed()
-    this.#sheets = content.isCameraView
-      ? sheetsOfStack(fromBottom, compCameraView(comp, time))
-      : sheetsInSpace(fromBottom)
+    this.#sheets = content.isCameraView ? sheetsOfStack(fromBottom) : sheetsInSpace(fromBottom)
     this.#drawing.show(this.#sheets)
   }
 

@@ -26,8 +26,6 @@ export interface SeenLayer {
   opacity: number
   /** Whether it lies in the open composition's plane. */
   isFlat: boolean
-  /** Keeps its place among the layers in space, whatever its depth. */
-  isPinned: boolean
 }
 
 type Group = Pick<SeenLayer, 'key' | 'comp' | 'time' | 'toOpenComp' | 'opacity'> & {
@@ -54,7 +52,6 @@ function layersIn(project: Project, group: Group, display: View3DDisplay): SeenL
         ...{ key: group.key + layer.id, layer, comp, time, toOpenComp: group.toOpenComp, owner: group.owner ?? layer },
         opacity: (group.opacity * readTransform(comp, layer, layer.transform.opacity, 'opacity', time, true)) / 100,
         isFlat: !isInSpace && !isLayer3D(layer),
-        isPinned: isInSpace && !isLayer3D(layer),
       }
       const child = childOf(project, seen, group.open)
       return child ? layersIn(project, child, display) : [seen]

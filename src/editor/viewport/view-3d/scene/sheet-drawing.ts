@@ -1,6 +1,7 @@
 import { type Camera, type Object3D, Scene, Vector3, type WebGLRenderer } from 'three'
+import { paintingOrder } from '../../../../document/layers/painting-order.ts'
 import type { CameraView } from '../../../../document/records/geometry-types.ts'
-import { fromFarToNear } from './painting-order.ts'
+import type { LayerSurface } from './layer-surface.ts'
 import type { Sheet } from './sheets.ts'
 import { type PassUniform, placedByHand } from './surface-material.ts'
 
@@ -34,11 +35,15 @@ export class SheetDrawing {
 
   show(sheets: readonly Sheet[]): void {
     for (const scene of this.#scenes) scene.clear()
-    const drawn = sheets.filter(({ parts }) => parts.length > 0)
+    const drawn = sheets.filter(({ surfaces }) => surfaces.some(isDrawn))
     this.#sheets = drawn.map((sheet, index) => {
       const scene = (this.#scenes[index] ??= placedByHand(new Scene()))
-      scene.add(...sheet.parts.map(({ drawing }) => drawing))
-      setOrder(sheet.parts)
+      if (!sheet.isByDepth) {
+        setDrawings(
+          scene,
+          sheet.surfaces.filter(isDrawn).map((surface) => surface.whole),
+        )
+      }
       return { sheet, scene }
     })
   }
@@ -46,7 +51,7 @@ export class SheetDrawing {
   /** The renderer must not clear by itself. */
   render(renderer: WebGLRenderer, views: SceneViews, gridPlace: GridPlace | null): void {
     const { camera, cam, flatCamera } = views
-    for (const { sheet } of this.#sheets) if (sheet.isByDepth) setOrder(fromFarToNear(sheet.parts, cam))
+    for (const { sheet, scene } of this.#sheets) if (sheet.isByDepth) setDrawings(scene, drawingsByDepth(sheet, cam))
     const flat = this.#sheets.filter(({ sheet }) => sheet.isFlat)
     const inSpace = this.#sheets.filter(({ sheet }) => !sheet.isFlat)
     const draw = (sheets = this.#sheets) => {
@@ -103,8 +108,22 @@ export class SheetDrawing {
   }
 }
 
-function setOrder(parts: readonly { drawing: Object3D }[]) {
-  for (const [index, { drawing }] of parts.entries()) drawing.renderOrder = index
+const isDrawn = ({ mode }: LayerSurface) => mode !== null
+
+/** From the farthest to the nearest, in pieces where layers cut through each other. */
+function drawingsByDepth({ surfaces }: Sheet, cam: CameraView): Object3D[] {
+  return paintingOrder(surfaces.filter(isDrawn), cam).map(({ source, points, cuts }) =>
+    cuts.length > 0 ? source.partOf(points) : source.whole,
+  )
+}
+
+/** The first is drawn first. */
+function setDrawings(scene: Scene, drawings: readonly Object3D[]) {
+  for (const [index, drawing] of drawings.entries()) drawing.renderOrder = index
+  const wanted = new Set(drawings)
+  if (wanted.size === scene.children.length && scene.children.every((child) => wanted.has(child))) return
+  scene.clear()
+  scene.add(...wanted)
 }
 
 function clearDepth(renderer: WebGLRenderer) {

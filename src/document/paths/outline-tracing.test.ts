@@ -58,6 +58,28 @@ describe('curves along a traced outline', () => {
     }
   })
 
+  it.each([
+    ['a button', 300, 120, 24],
+    ['a pill', 420, 34, 17],
+    ['a bar', 200, 3, 0],
+    ['a box with slightly round corners', 60, 50, 6],
+  ])('lie within the tolerance along the sides of %s', (_name, width, height, radius) => {
+    const beyond = (x: number, y: number) => {
+      const [dx, dy] = [Math.abs(x - 220) - width / 2 + radius, Math.abs(y - 70) - height / 2 + radius]
+      return Math.hypot(Math.max(dx, 0), Math.max(dy, 0)) + Math.min(0, Math.max(dx, dy)) - radius
+    }
+    const data = Float32Array.from({ length: 440 * 140 }, (_, k) =>
+      Math.min(1, Math.max(0, 0.5 - beyond(k % 440, Math.floor(k / 440)))),
+    )
+    const line = traceAlphaContours({ data, width: 440, height: 140 })[0]!
+    const vertices = fitBezierToPolyline(line, true, { tolerance: 1.1, cornerWindow: 4, cornerAngle: 55 })
+    const curve = contourCubics({ closed: true, vertices }).flatMap((cubic) =>
+      Array.from({ length: 50 }, (_, k) => cubicPoint(cubic, k / 50)),
+    )
+    expect(Math.max(...curve.map(({ x, y }) => Math.abs(beyond(x, y))))).toBeLessThan(1.2)
+    expect(vertices.length).toBeLessThan(17)
+  })
+
   it('end where an open line ends, and need two points', () => {
     const line = [0, 1, 2, 3, 4, 5, 6].map((x) => ({ x, y: x > 3 ? x - 3 : 0 }))
     const vertices = fitBezierToPolyline(line, false, { cornerAngle: 30 })

@@ -52,6 +52,21 @@ it('gives a layer a mask for each object that it shows, without specks, as one u
   expect(masksOf('film')).toEqual([])
 })
 
+it('keeps the dots and the counters of small print beside a large shape in a picture', async () => {
+  const picture = snapshot([
+    [0, 0, 800, 900],
+    [900, 100, 910, 110],
+    [900, 120, 930, 150],
+  ])
+  // A hole of two pixels by two.
+  for (const k of [26 * 200 + 182, 26 * 200 + 183, 27 * 200 + 182, 27 * 200 + 183]) picture.alpha[k] = 0
+  layerAlphaHook.set(async () => picture)
+  openTestComp([testLayer('image', 'logo')])
+  expect(await autoTraceLayers(['logo'])).toBe(3)
+  const holes = masksOf('logo').flatMap(({ value }) => (value as PathValue).subpaths ?? [])
+  expect(holes).toHaveLength(1)
+})
+
 it('takes no round object for a speck, however few vertices it has', async () => {
   const picture = snapshot([[100, 100, 500, 500]])
   const coverage = (k: number) => Math.min(1, Math.max(0, 8 - Math.hypot((k % 200) - 150, Math.floor(k / 200) - 150)))

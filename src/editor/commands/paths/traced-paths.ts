@@ -4,10 +4,11 @@ import { compCameraView } from '../../../document/layers/layer-matrices.ts'
 import { isAffineProjection } from '../../../document/layers/layer-planes.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
 import { traceAlphaContours } from '../../../document/paths/alpha-contours.ts'
-import { contourArea } from '../../../document/paths/hole-contours.ts'
+import { OutlineWalk } from '../../../document/paths/outline-walk.ts'
 import { rebuildPath } from '../../../document/paths/path-model.ts'
 import { splitPathIntoObjects } from '../../../document/paths/path-objects.ts'
 import { fitBezierToPolyline } from '../../../document/paths/polyline-fitting.ts'
+import { polygonArea } from '../../../document/paths/polylines.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -17,8 +18,12 @@ import { layerPathMatrix } from '../../state/layers/layer-paths.ts'
 import type { ProgressReporter } from './progress-task.ts'
 
 const CLOSED: PathValue = { closed: true, vertices: [] }
-/** Smaller objects are specks, as a share of the largest one's area. */
-const SPECK = 0.002
+/** Smaller objects and holes may be specks, as a share of the largest object's area. */
+const SPECK_SHARE = 0.002
+/** In pixels of the trace. Small print beside a large shape has larger dots than that; keyed film has dirt. */
+const LARGEST_SPECK = { still: 3, film: 12 }
+/** In pixels of the trace: lines from this thickness on bear the full tolerance. */
+const THICK = 10
 
 /** The objects that a layer shows, as closed paths in the pixels that its masks have. */
 export async function traceAlphaToPaths(
@@ -28,7 +33,8 @@ export async function traceAlphaToPaths(
   time: number,
   reporter: ProgressReporter,
 ): Promise<PathValue[]> {
-  const traced = traceAlphaContours({ data: alpha, width, height }, { threshold: 0.5, minPoints: 12 })
+  const largestSpeck = LARGEST_SPECK[layer.props.type === 'video' ? 'film' : 'still']
+  const traced = withoutSpecks(traceAlphaContours({ data: alpha, width, height }), largestSpeck)
   const toLayer = invertAffine2D(layerPathMatrix(comp, layer, time))
   if (traced.length === 0 || !toLayer) return []
   const inComp = traced.map((points) => points.map(({ x, y }) => ({ x: (x + 0.5) / scale, y: (y + 0.5) / scale })))
@@ -36,15 +42,16 @@ export async function traceAlphaToPaths(
   const place = toPlane ?? ((point: Vec2) => applyAffine2D(toLayer, point))
   const unit = (toPlane && unitOnPlane(toPlane, inComp.flat())) ?? meanScale(toLayer)
   const pixel = unit / scale
-  const options = { tolerance: 1.1 * pixel, cornerWindow: 4 * pixel, cornerAngle: 55 }
   const contours: Contour[] = []
   for (const [index, points] of inComp.entries()) {
     const placed = points.map(place).filter((point) => point !== null)
+    const detail = pixel * detailOf(traced[index]!)
+    const options = { tolerance: 1.1 * detail, cornerWindow: 4 * detail, cornerAngle: 55 }
     const vertices = fitBezierToPolyline(placed, true, options)
     if (vertices.length >= 2) contours.push({ closed: true, vertices })
     await reporter.step((index + 1) / inComp.length)
   }
-  return contours.length > 0 ? withoutSpecks(splitPathIntoObjects(rebuildPath(CLOSED, contours))) : []
+  return contours.length > 0 ? splitPathIntoObjects(rebuildPath(CLOSED, contours)) : []
 }
 
 /** For layers in space: from what the camera shows onto their plane. */
@@ -71,8 +78,16 @@ function unitOnPlane(toPlane: (point: Vec2) => Vec2 | null, points: readonly Vec
   return unit > 0 && Number.isFinite(unit) ? unit : null
 }
 
-function withoutSpecks(objects: readonly PathValue[]): PathValue[] {
-  const areas = objects.map((object) => Math.abs(contourArea(object)))
-  const least = SPECK * areas.reduce((largest, area) => Math.max(largest, area), 0)
-  return objects.filter((_object, index) => objects.length === 1 || areas[index]! >= least)
+function withoutSpecks(contours: readonly Vec2[][], largestSpeck: number): Vec2[][] {
+  const areas = contours.map((points) => Math.abs(polygonArea(points)))
+  const largest = areas.reduce((most, area) => Math.max(most, area), 0)
+  const least = Math.min(largestSpeck, SPECK_SHARE * largest)
+  return contours.filter((_points, index) => areas[index]! >= least)
+}
+
+/** How exact the curves round a shape must be, from 0.45 to 1: thin letters would lose their form. */
+function detailOf(points: readonly Vec2[]): number {
+  const { total } = new OutlineWalk(points, true)
+  const thickness = (2 * Math.abs(polygonArea(points))) / total
+  return Math.min(1, Math.max(0.45, thickness / THICK))
 }

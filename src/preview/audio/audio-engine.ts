@@ -9,8 +9,6 @@ import { createLimiter } from './limiter.ts'
 import { SOUND_RATE } from './sound-tracks.ts'
 import type { VoiceGraph } from './voice-strip.ts'
 
-/** From this part of real time on, sound plays at full speed. */
-export const AUDIO_FULL_PACE = 0.97
 const REST_MS = 150
 
 interface EngineGraph extends VoiceGraph {
@@ -46,13 +44,12 @@ export class PreviewAudioEngine {
       return
     }
     this.#pausedTime = null
-    if (this.#lag.isMuted(pace < AUDIO_FULL_PACE, performance.now()) || pace < 0.5) {
+    if (this.#lag.isMuted(pace < 1, performance.now()) || pace < 0.5) {
       this.pauseAll()
       return
     }
     this.#isPlaying = true
-    const rate = pace >= AUDIO_FULL_PACE ? 1 : Math.max(MIN_AUDIBLE_RATE, pace)
-    this.#play(project, comp, time, rate, (end - time) / rate)
+    this.#play(project, comp, time, pace, (end - time) / pace)
   }
 
   pauseAll(): void {

@@ -67,6 +67,19 @@ describe('path effects', () => {
     expect(signChanges(open.map(({ p }) => p.y).filter((y) => Math.abs(y) > 0.5))).toBe(4)
   })
 
+  it('turn waves evenly round a corner while their phase runs', () => {
+    const steps = Array.from({ length: 40 }, (_unused, step) => {
+      const settings = { amount: 5, wavelength: 40, phase: ((step + 0.5) * 360) / 16 / 40 }
+      return applyPathEffect(square, 'wave-path', settings).vertices.map(({ p }) => p)
+    })
+    const moves = steps
+      .slice(1)
+      .flatMap((points, before) =>
+        points.map(({ x, y }, i) => Math.hypot(x - steps[before]![i]!.x, y - steps[before]![i]!.y)),
+      )
+    expect(Math.max(...moves)).toBeLessThan(0.5)
+  })
+
   it('wave a ring on both its contours in the same sense, whichever way they run', () => {
     const inner = primitiveShapePath('ellipse', origin, { x: 40, y: 40 })
     const outer = primitiveShapePath('ellipse', origin, { x: 100, y: 100 })

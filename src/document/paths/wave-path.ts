@@ -15,6 +15,9 @@ interface WaveSettings {
   hasCorners: boolean
 }
 
+/** Pixels: so near to a corner, the waves begin to turn. */
+const CORNER_REACH = 8
+
 const SQUARE = 1
 const TRIANGLE = 2
 const SAWTOOTH = 3
@@ -46,6 +49,8 @@ function reversedContours(path: PathValue, contours: readonly Contour[]): Set<Co
 interface Track {
   points: Vec2[]
   lengths: number[]
+  /** The direction of each edge, in radians. */
+  angles: number[]
   total: number
   closed: boolean
 }
@@ -69,7 +74,19 @@ function trackOf(contour: Contour): Track | null {
     previous = point
   }
   if (closed) total += Math.hypot(first.x - previous.x, first.y - previous.y)
-  return total >= 1e-6 ? { points, lengths, total, closed } : null
+  return total >= 1e-6 ? { points, lengths, angles: edgeAngles(points, closed), total, closed } : null
+}
+
+/** Edges without a length go on in the direction of the one before. */
+function edgeAngles(points: readonly Vec2[], closed: boolean): number[] {
+  const angles: number[] = []
+  for (let i = 0; i < points.length - (closed ? 0 : 1); i++) {
+    const from = points[i]!
+    const to = points[(i + 1) % points.length]!
+    const isPoint = Math.hypot(to.x - from.x, to.y - from.y) < 1e-9
+    angles.push(isPoint ? (angles.at(-1) ?? 0) : Math.atan2(to.y - from.y, to.x - from.x))
+  }
+  return angles
 }
 
 /** Where the wave gets a point, as fractions of the length in ascending order. */
@@ -116,33 +133,58 @@ function waveContour(contour: Contour, amount: number, settings: WaveSettings): 
   const phase = settings.phase / 360
   const positions = wavePositions(cycles, phase, settings, closed)
   if (positions.length < 2) return null
+  const reach = Math.min(CORNER_REACH, track.total / positions.length / 2)
   let edge = 0
   const moved = positions.map((u) => {
     const length = u * track.total
     while (edge + 1 < track.points.length && track.lengths[edge + 1]! <= length) edge++
-    return besideTrack(track, edge, length, amount * waveHeight(u * cycles + phase, settings.shape))
+    return besideTrack(track, edge, length, { height: amount * waveHeight(u * cycles + phase, settings.shape), reach })
   })
   const isSmooth = settings.shape !== SQUARE && settings.shape !== TRIANGLE && settings.shape !== SAWTOOTH
   return isSmooth && !settings.hasCorners ? smoothVertices(moved, closed) : moved.map(({ x, y }) => cornerVertex(x, y))
 }
 
 /** The point at a length that lies on the given edge, moved to the side. */
-function besideTrack({ points, lengths, total, closed }: Track, edge: number, length: number, height: number): Vec2 {
-  const count = points.length
+function besideTrack(track: Track, edge: number, length: number, { height, reach }: { height: number; reach: number }) {
+  const { points, lengths, angles } = track
   // Past the last point of an open line, its last edge gives the direction.
-  const index = closed ? edge : Math.min(edge, count - 2)
+  const index = Math.min(edge, angles.length - 1)
   const from = points[index]!
-  const to = points[(index + 1) % count]!
-  const edgeLength = (lengths[index + 1] ?? total) - lengths[index]!
+  const to = points[(index + 1) % points.length]!
+  const edgeLength = lengthOfEdge(track, index)
   const t = edgeLength > 1e-9 ? Math.min(1, (length - lengths[index]!) / edgeLength) : 0
-  let dx = to.x - from.x
-  let dy = to.y - from.y
-  if (Math.hypot(dx, dy) < 1e-9) {
-    const before = points[closed ? (index + count - 1) % count : Math.max(0, index - 1)]!
-    dx = to.x - before.x
-    dy = to.y - before.y
+  const angle = angleAround(track, index, length, reach)
+  return {
+    x: from.x + (to.x - from.x) * t - Math.sin(angle) * height,
+    y: from.y + (to.y - from.y) * t + Math.cos(angle) * height,
   }
-  const size = Math.hypot(dx, dy)
-  const shift = size > 1e-9 ? height / size : 0
-  return { x: from.x + (to.x - from.x) * t - dy * shift, y: from.y + (to.y - from.y) * t + dx * shift }
+}
+
+const lengthOfEdge = ({ lengths, total }: Track, edge: number) => (lengths[edge + 1] ?? total) - lengths[edge]!
+
+/** The mean direction of the track near a length on the given edge, so that it turns evenly at corners. */
+function angleAround(track: Track, edge: number, length: number, reach: number): number {
+  const { angles, lengths, closed } = track
+  const count = angles.length
+  const before = length - lengths[edge]!
+  let covered = 0
+  let sum = 0
+  for (const step of [-1, 1]) {
+    let index = edge
+    let turn = 0
+    let left = reach
+    let room = Math.max(0, step < 0 ? before : lengthOfEdge(track, edge) - before)
+    for (;;) {
+      const part = Math.min(left, room)
+      covered += part
+      sum += part * turn
+      left -= part
+      const next = closed ? (index + step + count) % count : index + step
+      if (left < 1e-9 || next < 0 || next >= count) break
+      turn += Math.atan2(Math.sin(angles[next]! - angles[index]!), Math.cos(angles[next]! - angles[index]!))
+      index = next
+      room = lengthOfEdge(track, index)
+    }
+  }
+  return angles[edge]! + (covered > 0 ? sum / covered : 0)
 }

@@ -85,6 +85,8 @@ function isStrokeVisible({ strokeWidth, stroke, strokePaint }: ShapeLook): boole
 /** Whether the shape needs more than plain colours over signed distances. */
 export function needsPainting(look: ShapeLook): boolean {
   if (isGradientPaint(look.fillPaint) || isGradientPaint(look.strokePaint) || look.extras) return true
-  const isPlainStroke = look.kind === 'ellipse' && !look.strokePosition && !look.fillOverStroke
+  // Of other ellipses, only the distances close to the outline are right.
+  const isCircle = look.kind === 'ellipse' && Math.abs(look.size.x) === Math.abs(look.size.y)
+  const isPlainStroke = isCircle && !look.strokePosition && !look.fillOverStroke
   return isStrokeVisible(look) && !isPlainStroke
 }

@@ -1,0 +1,70 @@
+import { expect, it } from 'vitest'
+import { defaultCameraZoom } from '../../../document/geometry/camera-projection.ts'
+import { staticProperty } from '../../../document/layers/layer-factory.ts'
+import type { Layer, ShapeProps } from '../../../document/records/layer-types.ts'
+import type { Vec2 } from '../../../document/records/value-types.ts'
+import { differentPixels, type Picture } from '../../testing/pass-bench.ts'
+import {
+  centered,
+  inSpace,
+  lensCamera,
+  ramp,
+  renderScene,
+  scene,
+  textLayer,
+  transformed,
+} from '../../testing/scene-bench.ts'
+
+const size = { width: 160, height: 80 }
+const WHITE = { r: 1, g: 1, b: 1, a: 1 }
+const BLUE = { r: 0, g: 0, b: 1, a: 1 }
+
+function outlined(kind: 'star' | 'ellipse' | 'rectangle', shapeSize: Vec2, changes: Partial<ShapeProps>): Layer {
+  const layer = centered('shape', size, { shapeKind: kind, shapeSize, defaultFill: BLUE })
+  if (layer.props.type !== 'shape') throw new TypeError(layer.type)
+  const shape = { ...layer.props.shape, stroke: staticProperty(WHITE), strokeWidth: staticProperty(3), ...changes }
+  return { ...layer, props: { type: 'shape', shape } }
+}
+
+const title = textLayer(size, 'Quiet', 40)
+const star = outlined('star', { x: 60, y: 60 }, {})
+const zoomed = (layer: Layer, from: number, to: number) =>
+  transformed(layer, { scale: ramp({ x: from, y: from }, { x: to, y: to }, 1) })
+
+/** A camera that begins to move towards the layer. */
+function pushed(layer: Layer): Layer[] {
+  const camera = lensCamera(size, { depthOfField: false })
+  const [x, y, z] = [size.width / 2, size.height / 2, -defaultCameraZoom(size.width)]
+  return [transformed(camera, { position: ramp({ x, y, z }, { x, y, z: 0.96 * z }, 1) }), inSpace(layer, {})]
+}
+
+async function frames(layers: Layer[], count = 6): Promise<Picture[]> {
+  const pictures: Picture[] = []
+  for (let frame = 0; frame < count; frame++) {
+    pictures.push(await renderScene(scene(160, 80, layers), { time: frame / 25 }))
+  }
+  return pictures
+}
+
+/** Between neighbouring pixels. */
+function contrastOf({ width, data }: Picture): number {
+  let sum = 0
+  for (let i = 3; i < data.length - 4 * width; i += 4) {
+    sum += (data[i]! - data[i + 4]!) ** 2 + (data[i]! - data[i + 4 * width]!) ** 2
+  }
+  return sum
+}
+
+/** Of each frame to the one before. */
+function changesOf(pictures: Picture[]): number[] {
+  return pictures
+    .slice(1)
+    .map(({ data }, before) => data.reduce((sum, value, at) => sum + Math.abs(value - pictures[before]!.data[at]!), 0))
+}
+
+it('a flat ellipse has the same ring with its stroke above the fill as below', async () => {
+  const ring = { strokeWidth: staticProperty(16), fill: staticProperty({ ...BLUE, a: 0 }) }
+  const draw = (changes: Partial<ShapeProps>) =>
+    renderScene(scene(160, 80, [outlined('ellipse', { x: 130, y: 30 }, { ...ring, ...changes })]))
+  expect(differentPixels(await draw({}), await draw({ fillOverStroke: true }), 8)).toBe(0)
+})

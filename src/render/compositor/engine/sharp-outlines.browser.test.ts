@@ -62,6 +62,12 @@ function changesOf(pictures: Picture[]): number[] {
     .map(({ data }, before) => data.reduce((sum, value, at) => sum + Math.abs(value - pictures[before]!.data[at]!), 0))
 }
 
+it('the outline of a box grows evenly', async () => {
+  const growing = outlined('rectangle', { x: 1, y: 1 }, { size: ramp({ x: 60, y: 40 }, { x: 64, y: 40 }, 16 / 25) })
+  const changes = changesOf(await frames([growing], 17))
+  expect(Math.max(...changes) / Math.min(...changes)).toBeLessThan(1.5)
+})
+
 it('a flat ellipse has the same ring with its stroke above the fill as below', async () => {
   const ring = { strokeWidth: staticProperty(16), fill: staticProperty({ ...BLUE, a: 0 }) }
   const draw = (changes: Partial<ShapeProps>) =>

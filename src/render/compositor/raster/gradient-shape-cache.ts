@@ -19,7 +19,6 @@ export class GradientShapeCache implements GradientShapes {
       position,
       fillRule: 'nonzero',
       isMitered: isMiterJoin(cap, join),
-      isCentered: true,
     }))
   }
 

@@ -1,18 +1,11 @@
-import { averageAffineScale } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import { actsAsAdjustmentLayer } from '../../../document/records/value-predicates.ts'
 import type { LayerJob, LayerState } from '../../content/raster/layer-job.ts'
-import { bufferMatrix } from './buffer-space.ts'
 import type { EngineContext } from './engine-context.ts'
 
 /** A key for caches that keep one picture a layer, and one for each copy of a nested composition. */
 export function rasterKey({ scope }: EngineContext, { layer, spliced }: LayerState): string {
   return `${scope.path}${spliced?.path ?? ''}${layer.id}`
-}
-
-/** Buffer pixels per layer pixel, for painting content as sharp as it will be seen. */
-export function rasterScale({ scope }: EngineContext, matrix: Affine2D): number {
-  return averageAffineScale(bufferMatrix(scope, matrix))
 }
 
 /** Flattened to a line or a point. */

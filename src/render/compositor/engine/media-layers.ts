@@ -11,7 +11,8 @@ import type { MediaTexture, Loadable, ImageRaster } from '../raster/raster-types
 import { baseUniforms, bufferMatrix, inverseForPass, opaqueFootprint, alignedCorner, quadOf } from './buffer-space.ts'
 import { contentDrawing, readyRaster } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
-import { rasterKey, rasterScale } from './layer-space.ts'
+import { rasterKey } from './layer-space.ts'
+import { outlineScale } from './outline-scale.ts'
 
 function assetOf(engine: EngineContext, state: LayerState): Asset | undefined {
   return engine.frame.assets.get(shownAssetId(state.values))
@@ -103,7 +104,7 @@ function footageTime({ scope }: EngineContext, { state, time, contentTime }: Lay
 
 export function textLayerDrawing(engine: EngineContext, job: LayerJob): Drawing | null {
   const { state } = job
-  const text = engine.parts.texts.get(rasterKey(engine, state), job, rasterScale(engine, state.matrix))
+  const text = engine.parts.texts.get(rasterKey(engine, state), job, outlineScale(engine, job))
   const raster = readyRaster(engine, text)
   return raster && contentDrawing(engine, job, raster, { isNearest: state.layer.rasterize === false })
 }

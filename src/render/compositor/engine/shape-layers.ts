@@ -8,7 +8,8 @@ import type { GradientShapeSpec } from '../raster/raster-types.ts'
 import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, opaqueFootprint, quadOf } from './buffer-space.ts'
 import { contentDrawing } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
-import { rasterKey, rasterScale } from './layer-space.ts'
+import { rasterKey } from './layer-space.ts'
+import { outlineScale } from './outline-scale.ts'
 
 const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
 
@@ -18,7 +19,7 @@ export function shapeLayerDrawing(engine: EngineContext, job: LayerJob): Drawing
   const look = readShapeLook(state, comp)
   const path = effectivePath(state, look)
   const key = rasterKey(engine, state)
-  const scale = rasterScale(engine, state.matrix)
+  const scale = outlineScale(engine, job)
   const filter = { isNearest: state.layer.rasterize === false }
   if (path) {
     const raster = engine.parts.shapes.get(key, { ...outlineOf(look), path }, scale)
@@ -80,7 +81,8 @@ export function solidLayerDrawing(engine: EngineContext, job: LayerJob): Drawing
   const { color: fill, size = { x: owner.width, y: owner.height } } = values
   const look: ShapeLook = { ...PLAIN_RECTANGLE, size, fill, fillPaint: props.solid.colorPaint }
   if (!isGradientPaint(look.fillPaint)) return plainShapeDrawing(engine, job, look, 'rectangle')
-  const raster = engine.parts.gradientShapes.get(rasterKey(engine, state), gradientSpec(look, 'rectangle'), 1)
+  const spec = gradientSpec(look, 'rectangle')
+  const raster = engine.parts.gradientShapes.get(rasterKey(engine, state), spec, outlineScale(engine, job))
   return raster && contentDrawing(engine, job, raster)
 }
 

@@ -62,6 +62,28 @@ function changesOf(pictures: Picture[]): number[] {
     .map(({ data }, before) => data.reduce((sum, value, at) => sum + Math.abs(value - pictures[before]!.data[at]!), 0))
 }
 
+it.each([
+  ['a title', 'zoom', 1.4, [zoomed(title, 100, 104)]],
+  ['an outline', 'zoom', 1.4, [zoomed(star, 100, 104)]],
+  // What a camera sees is drawn in another way than what stands flat before it.
+  ['a title', 'push of the camera', 4, pushed(title)],
+  ['an outline', 'push of the camera', 4, pushed(star)],
+])('%s stays as sharp as it is when a slow %s begins', async (_name, _move, mostChange, layers) => {
+  const pictures = await frames(layers)
+  const [still, ...moving] = pictures.map(contrastOf)
+  for (const contrast of moving) expect(contrast / still!).toBeCloseTo(1, 0.9)
+  const [first, ...others] = changesOf(pictures)
+  expect(first! / Math.max(...others)).toBeLessThan(mostChange)
+})
+
+it.each([50, 80, 109, 130])('a title at %d percent is as sharp as one of that size', async (percent) => {
+  const scaled = transformed(title, { scale: staticProperty({ x: percent, y: percent }) })
+  const own = textLayer(size, 'Quiet', (40 * percent) / 100)
+  const drawn = await renderScene(scene(160, 80, [scaled]))
+  const wanted = await renderScene(scene(160, 80, [own]))
+  expect(contrastOf(drawn) / contrastOf(wanted)).toBeGreaterThan(0.85)
+})
+
 it('the outline of a box grows evenly', async () => {
   const growing = outlined('rectangle', { x: 1, y: 1 }, { size: ramp({ x: 60, y: 40 }, { x: 64, y: 40 }, 16 / 25) })
   const changes = changesOf(await frames([growing], 17))

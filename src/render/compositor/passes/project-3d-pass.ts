@@ -19,7 +19,8 @@ flat out vec4 vSize;
 
 // uTex0 a flat picture; 0 to 8 from output to flat pixels by columns, 9 the weight from which on nothing is visible. With
 // 10 the picture goes on beyond its border, whose first and last pixels are in 12 to 15. Up to 4 × 4 samples a pixel where
-// the picture is reduced, all weighted by alpha. `flatAt` finds nothing beyond the picture.
+// the picture is reduced, one for as many flat pixels as 11 says, all weighted by alpha. `flatAt` finds nothing beyond the
+// picture.
 const projectFrag = (flatAtGlsl: string) => `${PASS_HEAD_GLSL}${ALPHA_GLSL}${SHOWN_GLSL}
 in vec3 vFlat;
 flat in vec4 vSize;
@@ -52,8 +53,7 @@ void main() {
   vec2 b = vFlat.xy / vFlat.z;
   vec2 jx = (dx.xy - b * dx.z) / vFlat.z;
   vec2 jy = (dy.xy - b * dy.z) / vFlat.z;
-  // Each sample is as wide as two flat pixels, so that three for two output pixels leave no gap.
-  float samples = sqrt(max(dot(jx, jx), dot(jy, jy))) / 1.5;
+  float samples = sqrt(max(dot(jx, jx), dot(jy, jy))) / U_SIZE.w;
   float reach = abs(dx.z) + abs(dy.z);
   vec4 mean;
   if (samples <= 1.0) mean = flatAt(b);
@@ -89,14 +89,20 @@ interface ProjectedPicture {
   target: RenderTarget
   isPremultiplied?: boolean
   isEndless?: boolean
+  isOutline?: boolean
 }
+
+/** Each sample is as wide as two flat pixels, so that three for two output pixels leave no gap. */
+const SAMPLE_WIDTH = 1.5
+/** Outlines that are drawn larger than they are seen have nothing that could get lost in one. */
+const OUTLINE_SAMPLE_WIDTH = 1.85
 
 /**
  * A flat picture warped through a homography from output to flat pixels. `weightLimit` ends what the camera sees
  * (zoom / near); without it, everything in front of the eye is visible. An endless picture repeats its border.
  */
 export function projectedDrawing(
-  { target: flat, isPremultiplied = false, isEndless = false }: ProjectedPicture,
+  { target: flat, isPremultiplied = false, isEndless = false, isOutline = false }: ProjectedPicture,
   outputToFlat: Mat3,
   region: Rect | null,
   weightLimit = 1e30,
@@ -104,7 +110,7 @@ export function projectedDrawing(
   const { x, y, w, h } = flat.drawn ?? allPixels(flat)
   const uniforms = packSlots({
     0: Array.from(outputToFlat),
-    9: [weightLimit, Number(isEndless)],
+    9: [weightLimit, Number(isEndless), isOutline ? OUTLINE_SAMPLE_WIDTH : SAMPLE_WIDTH],
     12: [x, y, x + w - 1, y + h - 1],
   })
   return { ...(isPremultiplied ? PREMULTIPLIED_PROGRAM : PROGRAM), uniforms, inputs: [flat.texture], region }

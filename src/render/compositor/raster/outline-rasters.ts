@@ -4,7 +4,6 @@ import type { StrokePosition } from '../../../document/records/layer-types.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { canvasPathOf } from '../../content/raster/canvas-paths.ts'
 import { context2D, fittingScale, prepareRaster } from '../../content/raster/raster-canvas.ts'
-import { snapRasterScale } from '../../content/raster/raster-scale.ts'
 import { uploadImageTexture } from '../../gpu/texture-uploads.ts'
 import { RasterStore } from './raster-store.ts'
 import type { ContentRaster } from './raster-types.ts'
@@ -32,7 +31,7 @@ export class OutlineRasters {
 
   /** `describe` is asked for what has to be painted anew; without an outline there is nothing to draw. */
   get(key: string, look: ShapePaints, scale: number, describe: () => RasterOutline | null): ContentRaster | null {
-    const source = { look, scale: snapRasterScale(scale) }
+    const source = { look, scale }
     const known = this.#store.find(key, source)
     if (known) return known
     const outline = describe()

@@ -130,11 +130,11 @@ describe('painted paths', () => {
 })
 
 describe('pictures of shapes', () => {
-  it('are painted again only for other content or another step of the scale', () => {
+  it('are painted again only for other content or another scale', () => {
     const cache = new ShapeRasterCache(gl)
     const input = () => stroked(structuredClone(square))
     const first = cache.get('a', input(), 1.05)
-    expect(cache.get('a', input(), 1.2)).toBe(first)
+    expect(cache.get('a', input(), 1.05)).toBe(first)
     expect(cache.get('a', input(), 1.21)).not.toBe(first)
     expect(cache.get('a', { ...input(), strokeWidth: 11 }, 1.21)!.width).toBe(100 + 2 * 10)
     cache.clear()

@@ -71,7 +71,7 @@ export interface RasterCache {
 }
 
 export interface ShapeRasters extends RasterCache {
-  /** `scale`: buffer pixels per layer pixel. */
+  /** `scale`: pixels of the picture per layer pixel. */
   get(key: string, input: ShapeRasterInput, scale: number): ContentRaster | null
 }
 

@@ -2,7 +2,6 @@ import { registerBuiltinFonts } from '../../content/fonts/builtin-fonts.ts'
 import { fontChanges } from '../../content/fonts/font-registry.ts'
 import { pendingFaceAnswers } from '../../content/fonts/instanced-faces.ts'
 import { fittingScale, prepareRaster, resetRoomyCanvas, SOFTWARE_CANVAS } from '../../content/raster/raster-canvas.ts'
-import { snapTextScale } from '../../content/raster/raster-scale.ts'
 import { drawTextLayout, textPictureSize } from '../../content/text/draw-text-layout.ts'
 import type { TextLayoutInput, TextRasterSink } from '../../content/text/text-types.ts'
 import { uploadCanvasPart } from '../../gpu/texture-uploads.ts'
@@ -34,11 +33,10 @@ export class TextTextureCache {
   }
 
   /**
-   * `rasterScale`: pixels of the buffer per layer pixel. The input must not change afterwards. Null when there is no
+   * `scale`: pixels of the picture per layer pixel. The input must not change afterwards. Null when there is no
    * canvas to draw on.
    */
-  get(layerKey: string, input: TextLayoutInput, rasterScale = 1): TextTextureEntry | null {
-    const scale = snapTextScale(rasterScale)
+  get(layerKey: string, input: TextLayoutInput, scale = 1): TextTextureEntry | null {
     const source = [input, scale]
     const known = this.#store.find(layerKey, source)
     if (known?.fontChange === currentFontChange(known?.isExact)) return known!

@@ -15,16 +15,19 @@ import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geom
 import { type CenteredRect, contentSamplePoints } from '../../../document/layers/layer-planes.ts'
 import type { Affine2D, CameraView, Mat3 } from '../../../document/records/geometry-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
+import { outlineRasterScale, snapRasterScale } from '../../content/raster/raster-scale.ts'
+import { isPaintedShape } from '../../content/raster/shape-values.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix, scaledMatrix, scaledSize } from '../engine/buffer-space.ts'
 import { type DrawScope, type EngineContext, within } from '../engine/engine-context.ts'
 import { drawPlainLayer } from '../engine/layer-routes.ts'
+import { isStaticContent } from '../engine/static-content.ts'
 import { paintedBounds } from '../layer-effects/content-rect.ts'
 import { colorsEverything, shownThroughEffects } from '../layer-effects/effect-reach.ts'
 import { neededArea } from '../layer-effects/needed-area.ts'
 import { steppedUp } from '../layer-effects/pad-geometry.ts'
 import { largestRadius, lensBlurOf, lensReach } from './lens-blur.ts'
-import { perspectiveRasterScale, projectedArea } from './projected-area.ts'
+import { perspectiveScale, projectedArea } from './projected-area.ts'
 
 /** How a layer lies in the view of a camera. */
 export interface LayerView {
@@ -42,6 +45,8 @@ export interface FlatPicture {
   readonly matrix: Affine2D
   /** An effect has colored all the plane, of which the picture is a part. */
   readonly isEndless: boolean
+  /** Drawn larger, and without details that are finer for that. */
+  readonly isOutline: boolean
 }
 
 /** Buffers are at most this many times as long as the frame, or of this length in small frames. */
@@ -73,12 +78,11 @@ export function* drawFlat(
   const { target, corner, isPremultiplied } = drawn
   const isEndless = job.state.effects.some(colorsEverything)
   const matrix = multiplyAffine2D([1, 0, 0, 1, -corner.x, -corner.y], bufferMatrix(flat, job.state.matrix))
-  return { target, isPremultiplied, matrix, isEndless }
+  return { target, isPremultiplied, matrix, isEndless, isOutline: isStillOutline(job) }
 }
 
 function flatScope(engine: EngineContext, job: LayerJob, views: readonly LayerView[]): DrawScope | null {
   const { scope } = engine
-  const { matrix } = job.state
   const visible = visibleArea(engine, job, views)
   if (!visible) return null
   const areaAt = flatAreas(engine, job, views[0]!.content, visible)
@@ -86,7 +90,7 @@ function flatScope(engine: EngineContext, job: LayerJob, views: readonly LayerVi
   const frame = scaledSize(job.comp, scope.resScale)
   const limit = Math.max(SMALLEST_LIMIT, MAX_FRAME_SIDES * Math.max(frame.width, frame.height))
   const maxSide = Math.min(engine.maxTextureSide, limit)
-  let resScale = scope.resScale * Math.max(...views.map((view) => rasterScaleOf(view, matrix, visible)))
+  let resScale = scope.resScale * Math.max(...views.map((view) => rasterScaleOf(view, job, visible)))
   for (let attempt = 0; attempt < 4; attempt++) {
     const areas = areaAt(resScale)
     if (!areas) return null
@@ -106,13 +110,29 @@ function spanOf(area: Bounds): number {
   return Math.max(x, y) + 2 * BORDER + 1
 }
 
+/**
+ * Text and painted shapes get the pixels that keep them sharp when they are read at an angle. Those that change would
+ * have to be painted so large in every frame.
+ */
+function isStillOutline({ state, comp }: LayerJob): boolean {
+  const { type } = state.layer
+  return (type === 'text' || (type === 'shape' && isPaintedShape(state, comp))) && isStaticContent(state)
+}
+
+/** Far away a layer may be smaller, but never by more than two of its pixels for one on the screen. */
+function pictureScale(needed: number): number {
+  return needed > 1 ? snapRasterScale(needed) : Math.min(1, snapRasterScale(2 * needed))
+}
+
 /** So much finer than its seen part needs it, a layer is drawn at most. */
 const MOST_FINENESS = 1.5
 
 /** What lies right before the camera, but out of its view, would make a layer far too large. */
-function rasterScaleOf({ camera, homography, content }: LayerView, matrix: Affine2D, visible: Bounds): number {
+function rasterScaleOf({ camera, homography, content }: LayerView, job: LayerJob, visible: Bounds): number {
+  const { matrix } = job.state
+  const snapped = isStillOutline(job) ? outlineRasterScale : pictureScale
   const scaleOf = (area: CenteredRect) =>
-    perspectiveRasterScale(homography, matrix, contentSamplePoints(area), nearPlanePixelSize(camera))
+    snapped(perspectiveScale(homography, matrix, contentSamplePoints(area), nearPlanePixelSize(camera)))
   const toLayer = invertLayerMatrix(matrix)
   const { center, size } = content
   const seen = toLayer && intersectBounds(boundsAround(center, size.x, size.y), mapBounds(toLayer, visible))

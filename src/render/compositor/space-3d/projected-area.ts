@@ -3,7 +3,6 @@ import { type Bounds, boundsOfPoints, cornersOf } from '../../../document/geomet
 import { clipPolygon } from '../../../document/geometry/clip-polygon.ts'
 import type { Affine2D, Mat3 } from '../../../document/records/geometry-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { snapRasterScale } from '../../content/raster/raster-scale.ts'
 import type { WeightRange } from './lens-blur.ts'
 
 export interface ProjectedArea {
@@ -40,11 +39,8 @@ export function projectedArea(homography: Mat3, area: Bounds, { min, max }: Weig
   return { bounds, weights: { min: Math.min(...weights), max: Math.max(...weights) } }
 }
 
-/**
- * How much larger than by its affine a layer has to be drawn flat, so that it is sharp where the camera sees it
- * largest. Far away it may be smaller, but never by more than two of its pixels for one on the screen.
- */
-export function perspectiveRasterScale(homography: Mat3, affine: Affine2D, points: readonly Vec2[], minDepth: number) {
+/** How much larger than by its affine the camera sees a layer where that is nearest. */
+export function perspectiveScale(homography: Mat3, affine: Affine2D, points: readonly Vec2[], minDepth: number) {
   const flatScale = averageAffineScale(affine)
   if (!(flatScale > 1e-12)) return 1
   const [m0, m1, m2, m3, m4, m5, m6, m7, m8] = homography
@@ -57,7 +53,5 @@ export function perspectiveRasterScale(homography: Mat3, affine: Affine2D, point
     const down = Math.hypot(m3 - sx * m5, m4 - sy * m5) / w
     largest = Math.max(largest, (across + down) / 2)
   }
-  const needed = largest / flatScale
-  if (needed > 1) return snapRasterScale(needed)
-  return needed > 0 ? Math.min(1, snapRasterScale(2 * needed)) : 1
+  return largest > 0 ? largest / flatScale : 1
 }

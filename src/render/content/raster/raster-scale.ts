@@ -4,20 +4,26 @@ const MAX_RASTER_SCALE = 16
 
 /** Rounded up in steps of 20 %, so that a layer that grows isn't painted again in every frame. */
 export function snapRasterScale(scale: number): number {
-  return snapUp(scale, 0)
+  return limited(snapUp(scale))
 }
 
 /**
- * The same for letters, with steps that leave out 1: only what is seen in its own size is painted in that. Letters may
- * then keep to whole pixels, which would show as a jump when they are scaled.
+ * Read between its pixels, a painted outline is as sharp as one of just its size if it is about so many times as large:
+ * below 1.5 it gets soft, and at 2 its edges get steps.
  */
-export function snapTextScale(scale: number): number {
-  return Math.abs(scale - 1) < 1e-6 ? 1 : snapUp(scale, 0.5)
+const FINENESS = 1.73
+/** So far may a layer in its own size grow until it is painted again. */
+const ROOM_TO_GROW = 1.15
+
+/** The same for outlines and letters that are seen in another size than their own. */
+export function outlineRasterScale(scale: number): number {
+  return limited(FINENESS * snapUp(scale / ROOM_TO_GROW))
 }
 
-function snapUp(scale: number, offset: number): number {
-  if (!(Number.isFinite(scale) && scale > 0)) return 1
-  const wanted = Math.min(MAX_RASTER_SCALE, Math.max(MIN_RASTER_SCALE, scale))
-  const steps = Math.ceil(Math.log(wanted) / Math.log(STEP) - offset - 1e-9) + offset
-  return Math.min(MAX_RASTER_SCALE, Math.max(MIN_RASTER_SCALE, STEP ** steps))
+function snapUp(scale: number): number {
+  return Number.isFinite(scale) && scale > 0 ? STEP ** Math.ceil(Math.log(scale) / Math.log(STEP) - 1e-9) : 1
+}
+
+function limited(scale: number): number {
+  return Math.min(MAX_RASTER_SCALE, Math.max(MIN_RASTER_SCALE, scale))
 }

@@ -82,6 +82,12 @@ function isStrokeVisible({ strokeWidth, stroke, strokePaint }: ShapeLook): boole
   return strokeWidth > 0.01 && stroke.a > 0.001 && strokePaint?.type !== 'none'
 }
 
+/** Whether a shape layer is drawn from a picture of its outline. */
+export function isPaintedShape(state: LayerState, comp: { width: number; height: number }): boolean {
+  const look = readShapeLook(state, comp)
+  return look.kind === 'path' || needsPainting(look) || state.effects.some(({ effectId }) => isPathEffect(effectId))
+}
+
 /** Whether the shape needs more than plain colours over signed distances. */
 export function needsPainting(look: ShapeLook): boolean {
   if (isGradientPaint(look.fillPaint) || isGradientPaint(look.strokePaint) || look.extras) return true

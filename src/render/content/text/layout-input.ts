@@ -33,7 +33,6 @@ export function textLayoutInput(
     selection: selection && (values.textVarMap ? rawRangeToDisplay(values.textVarMap, selection) : selection),
     selectionOnly,
     isResizing: state.layer.props.type === 'text' && isResizing(state.layer.props.text),
-    isZooming: changes(state.layer.transform.scale),
     styleRuns: values.styleRuns ?? null,
   }
 }

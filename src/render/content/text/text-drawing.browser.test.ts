@@ -333,7 +333,7 @@ describe('the frame of a text', () => {
 
 describe('the text texture cache', () => {
   it('draws a text anew only when it or its scale changes', () => {
-    const first = cache.get('layer', text('abc'), 1.9)!
+    const first = cache.get('layer', text('abc'), 2)!
     expect(cache.get('layer', text('abc'), 2)).toBe(first)
     const larger = cache.get('layer', text('abc'), 3)!
     expect([larger === first, larger.texture === first.texture]).toEqual([false, true])

@@ -75,8 +75,6 @@ export interface TextLayoutInput extends TextBaseStyle, TextAnimation {
   selectionOnly: boolean
   /** The size changes with time: letters glide then, instead of keeping to whole pixels. */
   isResizing?: boolean
-  /** The layer's scale changes with time: its letters have the same shapes in its own size as in others. */
-  isZooming?: boolean
   styleRuns: readonly StyleRun[] | null
 }
 

@@ -1,0 +1,49 @@
+import { averageAffineScale } from '../../../document/geometry/affine-2d.ts'
+import { activeCameraLayer } from '../../../document/layers/camera-settings.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import type { Affine2D } from '../../../document/records/geometry-types.ts'
+import { parentsOf } from '../../../document/records/layer-lookup.ts'
+import type { Layer, Transform } from '../../../document/records/layer-types.ts'
+import { isLayer3D } from '../../../document/records/three-d-switch.ts'
+import type { LayerJob } from '../../content/raster/layer-job.ts'
+import { outlineRasterScale, snapRasterScale } from '../../content/raster/raster-scale.ts'
+import { bufferMatrix, isUpright } from './buffer-space.ts'
+import type { EngineContext } from './engine-context.ts'
+import { animatedProperties } from './static-content.ts'
+
+/**
+ * Pixels per layer pixel, for painting text and outlines. What stands in its own size has whole pixels, but nothing that
+ * is ever zoomed or turned: it would get softer all at once when that begins.
+ */
+export function outlineScale({ scope }: EngineContext, { state, comp }: LayerJob): number {
+  const toBuffer = bufferMatrix(scope, state.matrix)
+  const { layer, spliced } = state
+  // Such a layer isn't read between its pixels.
+  if (layer.rasterize === false) return snapRasterScale(averageAffineScale(toBuffer))
+  const isStill = isInOwnSize(toBuffer) && !spliced?.changesSize && !changesSize(spliced?.comp ?? comp, layer)
+  return isStill ? 1 : outlineRasterScale(averageAffineScale(toBuffer))
+}
+
+function isInOwnSize(toBuffer: Affine2D): boolean {
+  const [a, b, c, d] = toBuffer
+  return isUpright(toBuffer) && Math.abs(Math.hypot(a, b) - 1) < 1e-6 && Math.abs(Math.hypot(c, d) - 1) < 1e-6
+}
+
+const FLAT_MOVES = ['scale', 'rotation'] as const
+const MOVES_IN_SPACE = [...FLAT_MOVES, 'position', 'orientation', 'xRotation', 'yRotation'] as const
+
+/** Whether the layer is seen in several sizes or at several angles in the course of its composition. */
+export function changesSize(comp: Composition, layer: Layer): boolean {
+  const isInSpace = isLayer3D(layer)
+  const moves: readonly (keyof Transform)[] = isInSpace ? MOVES_IN_SPACE : FLAT_MOVES
+  const isMoved = ({ parentTrackerId, transform }: Layer) =>
+    Boolean(parentTrackerId) || moves.some((name) => transform[name] && varies(transform[name]))
+  if (isMoved(layer) || parentsOf(comp, layer).some(isMoved)) return true
+  const camera = isInSpace ? activeCameraLayer(comp) : null
+  return camera !== null && [camera, ...parentsOf(comp, camera)].some(varies)
+}
+
+/** One key changes nothing. */
+function varies(record: object): boolean {
+  return animatedProperties(record).some(({ keyframes, modifiers }) => keyframes.length > 1 || modifiers?.length)
+}

@@ -30,7 +30,11 @@ export interface WindowOptions {
 }
 
 export interface DesktopWindow {
-  load(address: string): Promise<void>
+  /**
+   * True once the page has loaded. False when it won't: somebody has stopped it, another took its place, the window has
+   * closed, or the browser didn't set out within the patience.
+   */
+  load(address: string, patienceMs: number): Promise<boolean>
   /** Hands text to the page script's receiver. Lost when no page listens. */
   post(text: string): void
   /** Puts `File` objects of these paths into the page's file input of that number. */

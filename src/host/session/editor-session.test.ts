@@ -14,21 +14,26 @@ function openSession() {
   const loads: string[] = []
   const opened: string[] = []
   const log: string[] = []
+  /** Pages that somebody breaks off at the first attempt, the editor's when it has got its project. */
+  const brokenOff = new Set<string>()
   const load = (address: string) => {
     loads.push(address)
-    return new Promise<void>((resolve) => setTimeout(resolve, 10))
+    services.link.onPageStarted()
+    const hasLoaded = !brokenOff.delete(address)
+    if (!hasLoaded && address === EDITOR) session.pageReady()
+    return new Promise<boolean>((resolve) => setTimeout(() => resolve(hasLoaded), 10))
   }
   const window = { load, setState: async () => {}, ping: async () => {}, close: async () => session.windowClosed() }
   const page = { send: (_channel: string, file: { name: string }) => opened.push(file.name) }
   const services = {
     platform: { openWindow: async () => window, showError: async () => {} },
     server: { enterAddress: (target: string) => target, blankAddress: 'blank', entered: Promise.resolve() },
-    link: { window: null, currentPage: page, setTitle() {}, sendSplashStatus() {}, endPage() {} },
+    link: { window: null, currentPage: page, setTitle() {}, sendSplashStatus() {}, endPage() {}, onPageStarted() {} },
     log: { append: async (line: string) => void log.push(line) },
     onEnd: vi.fn<() => void>(),
   }
   const session = new EditorSession(services as unknown as SessionServices)
-  return { session, projects, loads, opened, log, services }
+  return { session, projects, loads, opened, log, services, brokenOff }
 }
 
 const SPLASH = '/src/host/splash/index.html'
@@ -43,6 +48,18 @@ it('opens the newest of the projects that are asked for while one is being opene
   session.pageReady()
   expect(opened).toEqual(['c.qvel'])
   expect(loads).toEqual([EDITOR, 'blank', SPLASH, EDITOR])
+})
+
+it('sends the window again to a page that was broken off, and the project with it', async () => {
+  const { session, projects, loads, opened, brokenOff } = openSession()
+  await session.start({ args: [], workingFolder: '' })
+  session.pageReady()
+  for (const page of ['blank', SPLASH, EDITOR]) brokenOff.add(page)
+  await session.relaunchWithProject(projects[0]!)
+  await vi.waitFor(() => expect(loads).toHaveLength(7))
+  session.pageReady()
+  expect(loads).toEqual([EDITOR, 'blank', 'blank', SPLASH, SPLASH, EDITOR, EDITOR])
+  expect(opened).toEqual(['a.qvel', 'a.qvel'])
 })
 
 it('closes when it is asked to while a project is being opened', async () => {

@@ -34,12 +34,6 @@ export class ProjectDelivery {
     return contents !== null && digestOf(contents) !== known
   }
 
-  take(): OpenedProjectFile | null {
-    const project = this.pending
-    this.pending = null
-    return project
-  }
-
   /** Whether the page that reports a project as loaded got it from here; true once for each reading. */
   confirmLoaded(filePath: string): boolean {
     return this.delivered.delete(filePath)

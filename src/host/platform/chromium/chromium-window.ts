@@ -7,6 +7,7 @@ import type { BrowserProcess } from './browser-process.ts'
 import type { ProtocolEvent } from './debugging-pipe.ts'
 import { type DialogOwner, findWindowOf } from './dialog-programs.ts'
 import { type ChooseFiles, createPickerAnswer } from './page-pickers.ts'
+import { PageLoads } from './page-loads.ts'
 import { passStrayPage } from './system-opener.ts'
 
 interface RemoteValue {
@@ -50,6 +51,7 @@ export class ChromiumWindow implements DesktopWindow {
   private desktopId: string | null = null
   private answerPicker: ((backendNodeId: unknown) => Promise<void>) | null = null
   private readonly closed = new AbortController()
+  private readonly loads = new PageLoads()
 
   private readonly browser: BrowserProcess
   private readonly options: WindowOptions
@@ -77,12 +79,13 @@ export class ChromiumWindow implements DesktopWindow {
     await this.prepare(targetId)
     void this.browser.exited.then(() => {
       this.closed.abort()
+      this.loads.end()
       this.options.listener.windowClosed()
     })
   }
 
-  async load(address: string) {
-    await this.send('Page.navigate', { url: address })
+  async load(address: string, patienceMs: number) {
+    return this.loads.follow(this.send('Page.navigate', { url: address }), patienceMs)
   }
 
   post(text: string) {
@@ -217,6 +220,7 @@ export class ChromiumWindow implements DesktopWindow {
       this.send('Runtime.enable'),
       this.send('Runtime.addBinding', { name: sendBinding }),
       this.send('Page.enable'),
+      this.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       this.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }),
       this.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 17, g: 17, b: 19, a: 1 } }),
       this.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
@@ -231,8 +235,9 @@ export class ChromiumWindow implements DesktopWindow {
     if (method === 'Target.targetDestroyed' && params['targetId'] === this.targetId) void this.close()
     else if (method === 'Target.targetCrashed' && params['targetId'] === this.targetId)
       listener.pageGone(String(params['status']), Number(params['errorCode']))
-    else if (sessionId !== this.sessionId) return
-    else if (method === 'Runtime.bindingCalled') listener.messageReceived(String(params['payload']))
+    if (sessionId !== this.sessionId) return
+    this.loads.handle({ method, params })
+    if (method === 'Runtime.bindingCalled') listener.messageReceived(String(params['payload']))
     else if (method === 'Fetch.requestPaused')
       this.judgeNavigation(params['requestId'], (params['request'] as { url: string }).url)
     else if (method === 'Page.fileChooserOpened') void this.answerPicker?.(params['backendNodeId'])

@@ -1,4 +1,4 @@
-import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
+import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, VideoSampleSink } from 'mediabunny'
 import { describe, expect, it, vi } from 'vitest'
 import { createFakeDesktopBridge } from '../../bridge/testing/fake-desktop-bridge.ts'
 import { createLayer, createProject, staticProperty } from '../../document/layers/layer-factory.ts'
@@ -99,6 +99,14 @@ describe('a film', () => {
     )
     expect(isRenderJobActive()).toBe(false)
     expect(report.progress).toHaveBeenLastCalledWith(1)
+  })
+
+  it('of simple pictures has nothing but key frames', async () => {
+    const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(await render({ format: 'mp4' })) })
+    const sink = new EncodedPacketSink((await input.getPrimaryVideoTrack())!)
+    const types = new Set<string>()
+    for await (const { type } of sink.packets()) types.add(type)
+    expect([...types]).toEqual(['key'])
   })
 
   it('with guides is the same picture, upright and in the same range', async () => {

@@ -1,4 +1,4 @@
-import type { AudioSampleInit, MetadataTags, Output, VideoSample } from 'mediabunny'
+import type { AudioSampleInit, EncodedPacket, MetadataTags, Output, VideoSample } from 'mediabunny'
 import { nextTask } from '../../base/cooperative-tasks.ts'
 import type { Composition, Project, WorkArea } from '../../document/records/document-types.ts'
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
@@ -9,6 +9,7 @@ import { layersWithFailedColorEffects } from '../../render/compositor/color/colo
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import { createContainer, loadEncoders, resolveAudioEncoding, resolveVideoCodec, type Packages } from './encoders.ts'
 import { ExportFrames, RenderCanceled, withoutEffects } from './export-frames.ts'
+import { KeyFrameBudget } from './key-frame-budget.ts'
 import {
   openExportStream,
   openSequenceWriter,
@@ -64,7 +65,6 @@ interface Run {
 
 /** Of the time that frames take. */
 const SOUND_SHARE = 0.05
-/** Chromium's own H.264 encoder leaves traces behind plain shapes that move; the next key frame clears them. */
 const KEY_FRAME_SECONDS = 0.5
 
 /**
@@ -244,13 +244,17 @@ async function exportVideo(run: Run, frames: ExportFrames): Promise<DeliveredOut
   const bitrate = job.videoBitrateMbps * 1e6
   const codec = await resolveVideoCodec(await loadEncoders(), job.format, { ...job, bitrate })
   return writeFile(run, async (media, output) => {
-    const video = new media.VideoSampleSource({ codec, bitrate, keyFrameInterval: KEY_FRAME_SECONDS })
+    const budget = codec === 'avc' ? new KeyFrameBudget(bitrate, job.fps) : null
+    const onEncodedPacket = (packet: EncodedPacket) => budget?.noteEncoded(packet)
+    const encoding = { codec, bitrate, keyFrameInterval: KEY_FRAME_SECONDS, onEncodedPacket }
+    const video = new media.VideoSampleSource(encoding)
     output.addVideoTrack(video, { frameRate: job.fps })
     await startWithSound(run, media, output)
     await drawFrames(run, frames, async (frame, earlier) => {
       const sample = await createSample(run, media, frames, frame)
       // Closed also when an earlier frame failed.
-      await earlier.then(() => video.add(sample)).finally(() => sample.close())
+      const add = () => video.add(sample, budget?.takeFrame() ? { keyFrame: true } : {})
+      await earlier.then(add).finally(() => sample.close())
     })
     video.close()
     run.report.status('Finalizing file')

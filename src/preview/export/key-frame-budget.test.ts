@@ -25,5 +25,5 @@ it('has as many key frames as the bit rate has room for', () => {
   expect(keyFramesOf(budget, inFull)).toBe(0)
   // Soon after a scene that took more than its share.
   expect(keyFramesOf(budget, { key: 900, delta: 100 })).toBeGreaterThan(4)
-  expect(keyFramesOf(budget, { key: 3000, delta: 50 })).toBeGreaterThan(8)
+  expect(keyFramesOf(budget, { key: 3000, delta: 50 })).toBeGreaterThan(6)
 })

@@ -19,8 +19,9 @@ import { ProjectDelivery } from './project-delivery.ts'
 const STOPPED_PATH = '/src/host/splash/stopped.html'
 const SPLASH_WAIT_MS = 500
 const LAUNCH_NET_MS = 30_000
-/** Until the browser sets out for a page; each further attempt gets twice as long. */
+/** Until the browser sets out for a page. Each further attempt gets twice as long, as the machine may be slow. */
 const PATIENCE_MS = 5000
+const MOST_PATIENCE_MS = 40_000
 const RETRY_MS = 100
 /** A window that has kept its size for so long is no longer being dragged. */
 const RESIZE_REST_MS = 400
@@ -342,7 +343,7 @@ export class EditorSession implements WindowListener {
   private async goTo(address: () => string): Promise<boolean> {
     this.destination = address
     for (let patienceMs = PATIENCE_MS; this.window && this.destination === address; patienceMs *= 2) {
-      if (await this.window.load(address(), patienceMs)) return true
+      if (await this.window.load(address(), Math.min(patienceMs, MOST_PATIENCE_MS))) return true
       await wait(RETRY_MS)
     }
     return false

@@ -65,8 +65,6 @@ export interface Asset {
   fps?: number
   hdr?: AssetHdrInfo
   filePath?: string
-  /** The project's file named the place of the media from its own, so that both can be moved; so will the next. */
-  isBesideProject?: boolean
   sequence?: SequenceInfo
   folderId?: string | null
   labelColor?: string

@@ -24,13 +24,17 @@ markStartupSettled()
 
 let restoreStore: () => void
 const written: (string | null)[] = []
-const saveFile = async (name: string, _contents: Uint8Array, path: string | null) => {
-  written.push(path ?? `asked for ${name}`)
-  return path ?? `/films/${name}`
+const saveFile = async (_name: string, _contents: Uint8Array, path: string | null) => {
+  written.push(path)
+  return path
+}
+const chooseSavePath = async ({ defaultName }: { defaultName: string }) => {
+  written.push(`asked for ${defaultName}`)
+  return `/films/${defaultName}`
 }
 
 function useBridge(answers: Partial<DesktopBridge> = {}) {
-  const fake = createFakeDesktopBridge({ saveFile, fileExists: async () => false, ...answers })
+  const fake = createFakeDesktopBridge({ saveFile, chooseSavePath, fileExists: async () => false, ...answers })
   globalThis.quorvel = fake.bridge
   return fake
 }
@@ -62,7 +66,7 @@ it('asks for a place once, and steps over versions that are there', async () => 
   await saveProjectToDisk()
   await saveProjectToDisk()
   await saveProjectIncrement()
-  expect(written).toEqual(['asked for take.qvel', '/films/take.qvel', '/films/take 3.qvel'])
+  expect(written).toEqual(['asked for take.qvel', '/films/take.qvel', '/films/take.qvel', '/films/take 3.qvel'])
   expect([SavedFileStore.get().filePath, hasUnsavedChanges()]).toEqual(['/films/take 3.qvel', false])
 })
 
@@ -82,10 +86,10 @@ it('saves again what was changed during a save, and never to the file of another
     invokeCommand('file.save')
   }
   invokeCommand('file.save')
-  await vi.waitFor(() => expect(written).toHaveLength(2))
+  await vi.waitFor(() => expect(written).toHaveLength(3))
   await vi.waitFor(() => expect(hasUnsavedChanges()).toBe(false))
   const { filePath } = SavedFileStore.get()
-  expect(written[1]).toBe(filePath)
+  expect(written.slice(1)).toEqual([filePath, filePath])
 
   during = () => {
     actions.newProject()
@@ -117,7 +121,7 @@ describe('closing the window', () => {
   })
 
   it('stays open when the save is cancelled or fails', async () => {
-    const fake = useBridge({ saveFile: async () => null })
+    const fake = useBridge({ chooseSavePath: async () => null })
     await answerUnsavedChanges('save')
     useBridge({ saveFile: () => Promise.reject(new Error('The disk is full.')) })
     await answerUnsavedChanges('save')

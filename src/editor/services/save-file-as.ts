@@ -32,13 +32,16 @@ export async function chooseSaveTarget(fileName: string, kind: SavedKind): Promi
   if (bridge) {
     const filter = { name: description, extension }
     const path = await bridge.chooseSavePath({ title, defaultName: fileName, filter })
-    return path ? { name: baseNameOfPath(path), open: () => openOnHost(path) } : null
+    return path ? hostFile(path) : null
   }
   const handle = await pickPageFile(fileName, { description, accept: { [mime]: [`.${extension}`] } })
   if (handle === null) return null
   if (handle) return { name: handle.name, open: () => openPickedFile(handle) }
   return { name: fileName, open: async () => openDownload(fileName, mime) }
 }
+
+/** A file of which the place is known. Its folder is made when it's missing. */
+export const hostFile = (path: string): SaveTarget => ({ name: baseNameOfPath(path), open: () => openOnHost(path) })
 
 /** Answers the name that the user chose, or null when the user cancelled. Fails with a sentence for the user. */
 export async function saveFileAs(contents: Blob, fileName: string, kind: SavedKind): Promise<string | null> {

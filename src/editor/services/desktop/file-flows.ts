@@ -1,3 +1,4 @@
+import { PROJECT_EXTENSION } from '../../../bridge/app-config.ts'
 import type { DesktopBridge, OpenedProjectFile } from '../../../bridge/desktop-bridge.ts'
 import { baseNameOfPath, folderOfPath, joinPath } from '../../../media/asset-store/desktop-paths.ts'
 import { editorStore } from '../../state/editor-store.ts'
@@ -9,6 +10,8 @@ import { errorMessageOf, showErrorDialog } from '../feedback/error-dialog-store.
 import { defaultProjectFileName, markProjectSaved, SavedFileStore } from '../feedback/saved-file.ts'
 import { decodeProjectFile, encodeProjectFile } from '../project-file/project-payload.ts'
 import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
+
+const PROJECT_FILES = { name: 'Quorvel Project', extension: PROJECT_EXTENSION }
 
 let lastSave: Promise<unknown> = Promise.resolve()
 
@@ -41,17 +44,17 @@ export function saveProjectIncrement(): Promise<boolean> {
   })
 }
 
-/** Without a path the host asks for one. */
+/** Without a path the user is asked for one. */
 async function writeProject(name: string, path: string | null): Promise<boolean> {
   const bridge = globalThis.quorvel
   if (!bridge || (path && !(await mayReplace(bridge, path)))) return false
+  // The file refers to media from its own place.
+  const place =
+    path ?? (await bridge.chooseSavePath({ title: 'Save Project', defaultName: name, filter: PROJECT_FILES }))
+  if (!place) return false
   const { project, docVersion } = editorStore.getState()
-  const save = async (place: string | null) =>
-    bridge.saveFile(name, await encodeProjectFile(project, { filePath: place }), place)
-  const written = await save(path)
+  const written = await bridge.saveFile(name, await encodeProjectFile(project, { filePath: place }), place)
   if (!written) return false
-  // Only now it is known whether the media lie beside the file.
-  if (!path && project.assets.some(({ isBesideProject }) => isBesideProject)) await save(written)
   // What was changed while the host wrote is still unsaved.
   markProjectSaved(project, baseNameOfPath(written), docVersion, written)
   return true

@@ -14,12 +14,17 @@ export interface EmbeddedMedia {
 export const EMBED_MEDIA_BUDGET = 48 * 1024 * 1024
 const COMPRESSED_FROM_BYTES = 1024 * 1024
 
+const bytesWithin = (budget: number) => 3 * Math.floor(budget / 4)
+
+/** Whether the media fit as they are; most are compressed already. */
+export const fitsBudget = (media: Blob, budget: number): boolean => media.size <= bytesWithin(budget)
+
 /** Fails with a sentence when the media don't fit what is left of the budget. */
 export async function embedAssetMedia(media: Blob, assetName: string, budget: number): Promise<EmbeddedMedia> {
-  const limit = 3 * Math.floor(budget / 4)
+  const limit = bytesWithin(budget)
   const tooLarge = () =>
     new Error(
-      `“${assetName}” is too large to embed in this project. The project was not saved. Link the media from disk in the desktop app or use a smaller file.`,
+      `“${assetName}” is too large to embed in this project. The project was not saved. Use File → Pack Project, link the media from disk in the desktop app, or use a smaller file.`,
     )
   const isCompressible = media.size >= COMPRESSED_FROM_BYTES && typeof CompressionStream === 'function'
   const compressed = isCompressible

@@ -74,7 +74,7 @@ describe('saving and opening', () => {
     const moved = await decodeProjectFile(packed, { filePath: '/other/a.qvel' })
     expect([await textOf('clip'), moved.assets[0]!.filePath]).toEqual(['moved', '/other/assets/clip.mp4'])
 
-    // Saved beside its media it can be moved with them again; saved elsewhere it finds them where they are.
+    // Saved beside its media it can be moved with them; saved elsewhere it finds them where they are.
     files.set('/third/assets/clip.mp4', 'moved again')
     for (const [savedTo, openedAt, found] of [
       ['/other/b.qvel', '/third/b.qvel', 'moved again'],
@@ -83,6 +83,40 @@ describe('saving and opening', () => {
       await decodeProjectFile(await encodeProjectFile(moved, { filePath: savedTo }), { filePath: openedAt })
       expect(await textOf('clip')).toBe(found)
     }
+  })
+
+  it('has media beside it that are too large for its file, written once, and can be moved with them', async () => {
+    const disk = new Map<string, Blob>()
+    const streams: string[] = []
+    globalThis.quorvel = createFakeDesktopBridge({
+      fileExists: async (folder, name) => disk.has(`${folder}/${name}`),
+      openFileStream: async (folder, name) => ({ ok: true, id: streams.push(`${folder}/${name}`) - 1 }),
+      writeFileStream: async (id, _position, data) => {
+        disk.set(streams[id]!, new Blob([disk.get(streams[id]!) ?? '', data as Uint8Array<ArrayBuffer>]))
+        return { ok: true }
+      },
+      closeFileStream: async () => ({ ok: true }),
+      openMediaFile: async (path) => {
+        const found = disk.get(path.replace('/moved/', '/films/'))
+        return found ? new File([found], path) : null
+      },
+    }).bridge
+    const large = new Uint8Array(40 * 2 ** 20)
+    await storeAssetMedia('photo', new Blob(['photo', large], { type: 'image/png' }))
+    await storeAssetMedia('loop', new Blob(['one', large, 'two'], { type: 'image/png' }))
+    const sequence = { fps: 25, sizes: [3 + large.length, 3], mime: 'image/png' }
+    const project = withAssets(asset('photo', { name: 'Photo 2' }), asset('loop', { sequence }))
+    disk.set('/films/scene media/Photo_2.png', new Blob(['of another version']))
+    const save = () => encodeProjectFile(project, { filePath: '/films/scene.qvel' })
+    await save()
+    const file = await save()
+    const written = ['Photo_2-2.png', 'loop/loop_0001.png', 'loop/loop_0002.png']
+    expect(streams).toEqual(written.map((name) => `/films/scene media/${name}`))
+
+    const { project: opened, media } = await readProjectFile(file, { filePath: '/moved/scene.qvel' })
+    const starts = [...media.values()].map(({ blob }) => blob.slice(0, 3).text())
+    expect(await Promise.all(starts)).toEqual(['pho', 'one'])
+    expect(opened.assets[1]!.sequence?.dir).toBe('/moved/scene media/loop')
   })
 
   it('refuses what is no project, and then replaces no media', async () => {

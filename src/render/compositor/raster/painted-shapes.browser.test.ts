@@ -181,6 +181,18 @@ describe('primitive shapes with gradients', () => {
   })
 })
 
+it('cuts the slices of a pie straight across, so that they meet', () => {
+  const pie = { kind: 'ellipse' as const, w: 80, h: 80, fill: CLEAR, strokeWidth: 80, cap: 'butt' as const }
+  const atTop = (changes: Partial<StrokeExtras>) => {
+    const slice = readRaster(gradients.get('pie', spec({ ...pie, extras: extras(changes) })))
+    return [-2, 1].map((x) => slice.alpha(x, -77))
+  }
+  expect([atTop({ trimEnd: 35 }), atTop({ trimStart: 85 })]).toEqual([
+    [0, 255],
+    [255, 0],
+  ])
+})
+
 describe('a large curve', () => {
   const loop: PathValue = {
     closed: false,

@@ -388,6 +388,34 @@ it('keeps an outside stroke out of letters that have no fill', () => {
   expect([alphasUnder('255,0,0,255'), alphasUnder('0,0,255,255')]).toEqual([new Set([0]), new Set([255])])
 })
 
+it('keeps an outside stroke above the fills out of the letters', () => {
+  const styleRuns = [run(0, 1, { strokeWidth: 6, strokeColor: blue, strokePosition: 'outside' })]
+  const below = draw(text('H', { fontSize: 120, styleRuns }))
+  const above = draw(text('H', { fontSize: 120, styleRuns, strokeOverFill: true }))
+  const inside = below.rows.flatMap((y) =>
+    below.columns.filter((x) => below.pixel(x, y).join() === '255,0,0,255').map((x) => above.pixel(x, y).join()),
+  )
+  expect(new Set(inside)).toEqual(new Set(['255,0,0,255']))
+})
+
+it.each([
+  ['sizes', { fontSize: 24 }],
+  ['fonts', { fontFamily: 'DejaVu Serif' }],
+])('puts letters of two %s on one baseline, whichever comes first', (_name, style) => {
+  for (const styleRuns of [[run(0, 1, style)], [run(2, 3, style)]]) {
+    const { columns, rows, isInked } = draw(text('I I', { fontSize: 96, styleRuns }))
+    const feet = columns.map((x) => rows.findLast((y) => isInked(x, y))).filter((foot) => foot !== undefined)
+    expect(Math.max(...feet) - Math.min(...feet)).toBeLessThan(2)
+  }
+})
+
+it('draws Arabic words that move as wholes in one go, as at rest', () => {
+  const word = (unit: number) => ({ tx: unit, ty: 0, sx: 1, sy: 1, rot: 0, blur: 0, unit })
+  const charTransforms = [1, 1, 1, 1, 1, 2, 2, 2, 2].map(word)
+  const { drawn } = draw(text('سلام عالم', { fontFamily: 'DejaVu Sans', charTransforms }))
+  expect(drawn).toHaveLength(2)
+})
+
 it.each(['center', 'outside'] as const)('fades a letter and its %s stroke as a whole', (strokePosition) => {
   const styleRuns = [run(0, 1, { strokeWidth: 8, strokeColor: red, strokePosition })]
   const whole = draw(text('R', { fontSize: 120, styleRuns }))

@@ -19,5 +19,6 @@ export function linkedTrackPoint(
   const sourcePath = trackPointPath(trackerId)
   const raw = readTrackPoint(source, sourcePath, t)
   if (!raw) return null
-  return convertPointLink({ comp, compositions, assets, t, sourceLayerId, sourcePath, targetLayer, targetPath, raw })
+  const place = { sourceLayerId, sourcePath, targetLayer, targetPath, raw }
+  return convertPointLink({ comp, compositions, assets, t, ...place, withModifiers: true })
 }

@@ -4,7 +4,6 @@ import { projectViewPoint, unprojectToLayerPlane } from '../geometry/camera-proj
 import { invertMat4, multiplyMat4, transformPoint3, translationMat4 } from '../geometry/matrix-math.ts'
 import { vectorZ } from '../geometry/vectors.ts'
 import type { Composition } from '../records/document-types.ts'
-import type { Mat4 } from '../records/geometry-types.ts'
 import { findLayer } from '../records/layer-lookup.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { isLayer3D } from '../records/three-d-switch.ts'
@@ -21,7 +20,7 @@ import {
   spacePointToLayer,
 } from './point-spaces.ts'
 
-// Everything here reads keyframes only, so that converting a linked point never follows links again.
+// Without `withModifiers`, everything here reads keyframes only, so that converting a linked point never follows links.
 
 /**
  * A corner of a connector depends on the layers it joins, whose positions may follow that very corner. Deeper
@@ -52,7 +51,9 @@ function convertPoint(request: PointLinkRequest): Vector | null {
   const from = pointSpaceOfPath(source, sourcePath)
   const to = pointSpaceOfPath(targetLayer, targetPath)
   if (!from || !to || (from.kind === 'comp' && to.kind === 'comp') || isSameSpace(from, to)) return null
-  return compPointToSpace(to, spacePointToComp(from, request.raw, comp, request, request.t), comp, request, request.t)
+  const { t, withModifiers } = request
+  const inComp = spacePointToComp(from, request.raw, comp, request, t, withModifiers)
+  return compPointToSpace(to, inComp, comp, request, t, withModifiers)
 }
 
 /** Points in the pixels of one layer need no conversion, unless one of them moves with a stabilised picture. */
@@ -81,36 +82,32 @@ function liesOnPlane(space: PointSpace): space is PlaneSpace {
   return space.kind === 'source' || !actsAsAdjustmentLayer(space.layer)
 }
 
-function keyedWorldMatrix(comp: Composition, layer: Layer, t: number): Mat4 {
-  return layerWorldMatrix(comp, layer, t, null, false)
-}
-
 type SeenPoint = { inWorld: Vec3 } | { onScreen: Vec2 }
 
 function seenPoint(from: PointSpace | Position3D, request: PointLinkRequest): SeenPoint {
-  const { comp, t, raw } = request
+  const { comp, t, raw, withModifiers = false } = request
   if (from.kind === 'position3D') {
     const point = { x: raw.x, y: raw.y, z: vectorZ(raw) }
-    return { inWorld: transformPoint3(parentWorldMatrixOf(comp, from.layer, t, false), point) }
+    return { inWorld: transformPoint3(parentWorldMatrixOf(comp, from.layer, t, withModifiers), point) }
   }
-  if (!liesOnPlane(from)) return { onScreen: spacePointToComp(from, raw, comp, request, t) }
+  if (!liesOnPlane(from)) return { onScreen: spacePointToComp(from, raw, comp, request, t, withModifiers) }
   const onLayer = spacePointToLayer(from, raw, comp, request, t)
-  return { inWorld: transformPoint3(keyedWorldMatrix(comp, from.layer, t), { ...onLayer, z: 0 }) }
+  return { inWorld: transformPoint3(layerWorldMatrix(comp, from.layer, t, null, withModifiers), { ...onLayer, z: 0 }) }
 }
 
 function convertIn3D(request: PointLinkRequest, source: Layer): Vector | null {
-  const { comp, t, targetLayer, targetPath, targetZ = 0 } = request
+  const { comp, t, targetLayer, targetPath, targetZ = 0, withModifiers = false } = request
   const from = pointSpace3D(source, request.sourcePath)
   const to = pointSpace3D(targetLayer, targetPath)
   if (!from || !to || isSameSpace(from, to)) return null
   const seen = seenPoint(from, request)
   if (to.kind === 'position3D') return positionOf(seen, comp, targetLayer, t, targetZ)
-  const camera = compCameraView(comp, t, false)
+  const camera = compCameraView(comp, t, withModifiers)
   const onScreen =
     'onScreen' in seen ? seen.onScreen : projectViewPoint(camera, transformPoint3(camera.view, seen.inWorld))
   if (!onScreen) return null
-  if (!liesOnPlane(to)) return compPointToSpace(to, onScreen, comp, request, t)
-  const onLayer = unprojectToLayerPlane(keyedWorldMatrix(comp, to.layer, t), camera, onScreen)
+  if (!liesOnPlane(to)) return compPointToSpace(to, onScreen, comp, request, t, withModifiers)
+  const onLayer = unprojectToLayerPlane(layerWorldMatrix(comp, to.layer, t, null, withModifiers), camera, onScreen)
   return onLayer && layerPointToSpace(to, onLayer, comp, request, t)
 }
 

@@ -122,7 +122,8 @@ export function layerPointToSpace(
   return origin ? { x: point.x - origin.x, y: point.y - origin.y } : point
 }
 
-// Conversions place layers by their keyframes alone, so that a link that converts a point never follows itself.
+// Conversions place layers by their keyframes alone, unless `evaluate` is true, so that a link that converts a point
+// never follows itself.
 
 export function spacePointToComp(
   space: PointSpace,
@@ -130,11 +131,12 @@ export function spacePointToComp(
   comp: Composition,
   project: MediaSources,
   t: number,
+  evaluate = false,
 ): Vec2 {
   if (space.kind === 'comp') return { x: point.x, y: point.y }
-  if (space.kind === 'parent') return applyAffine2D(parentLayerMatrix2D(comp, space.layer, t, false), point)
+  if (space.kind === 'parent') return applyAffine2D(parentLayerMatrix2D(comp, space.layer, t, evaluate), point)
   return applyAffine2D(
-    layerDisplayMatrix(comp, space.layer, t, false),
+    layerDisplayMatrix(comp, space.layer, t, evaluate),
     spacePointToLayer(space, point, comp, project, t),
   )
 }
@@ -146,10 +148,11 @@ export function compPointToSpace(
   comp: Composition,
   project: MediaSources,
   t: number,
+  evaluate = false,
 ): Vec2 | null {
   if (space.kind === 'comp') return { x: point.x, y: point.y }
   const isParent = space.kind === 'parent'
-  const matrix = (isParent ? parentLayerMatrix2D : layerDisplayMatrix)(comp, space.layer, t, false)
+  const matrix = (isParent ? parentLayerMatrix2D : layerDisplayMatrix)(comp, space.layer, t, evaluate)
   const inverse = invertAffine2D(matrix)
   if (!inverse) return null
   const onLayer = applyAffine2D(inverse, point)

@@ -104,7 +104,8 @@ export function shownTextStyle(text: TextProps, t: number): TextStyleSnapshot | 
   return styleSnapshotAt(text, propertyKeyTime(text.content, t))
 }
 
-type StyleProperty = 'fontSize' | 'fill' | 'letterSpacing'
+const STYLE_PROPERTIES = ['fontSize', 'fill', 'letterSpacing'] as const
+type StyleProperty = (typeof STYLE_PROPERTIES)[number]
 
 /** The last one of each property, for whoever compares identities while it is evaluated. */
 const styledProperties = new WeakMap<AnimatedProperty, AnimatedProperty>()
@@ -122,6 +123,23 @@ export function shownStyleProperty<Name extends StyleProperty>(
   const styled = last?.value === style[name] ? last : { ...property, value: style[name] }
   styledProperties.set(property, styled)
   return styled as TextProps[Name]
+}
+
+function styledTextAt({ props }: Layer, path: string) {
+  const text = props.type === 'text' && props.text.styleStates ? props.text : null
+  const name = STYLE_PROPERTIES.find((each) => path === `props.text.${each}`)
+  return text && name ? { text, name } : null
+}
+
+/** Whether the keys of a text have values of their own for a property, which count unless it is keyed itself. */
+export function isStyledByText(layer: Layer, path: string): boolean {
+  return styledTextAt(layer, path) !== null
+}
+
+/** Any property of a layer at a time, as `shownStyleProperty` has it. */
+export function shownProperty(layer: Layer, path: string, property: AnimatedProperty, t: number): AnimatedProperty {
+  const styled = styledTextAt(layer, path)
+  return styled ? shownStyleProperty(styled.text, styled.name, t) : property
 }
 
 /** Where a keyed text has a style of its own, that counts before the layer's, but for what is itself keyed. */

@@ -1,12 +1,13 @@
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import { isStyledByText, shownProperty } from '../../../document/layers/layer-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import type { Modifier, ModifierKind, PropertySource } from '../../../document/records/property-types.ts'
 import { isModifierEnabled } from '../../../document/records/value-predicates.ts'
 import { animatedPropertiesOf, type PropertyEntry } from '../properties/animated-properties.ts'
 import { getPropertyAtPath, isHoldOnlyProperty } from '../properties/property-access.ts'
-import { sampledProperty } from '../properties/sampled-property.ts'
+import { keyedProperty, sampledProperty } from '../properties/sampled-property.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
 import { sourcesOfModifier } from './followed-sources.ts'
 
@@ -46,11 +47,21 @@ export function bakeModifiers(
     if (!target) continue
     const last = modifiers.findLastIndex(({ type }, index) => index === lastLost || KEY_READERS.has(type))
     const kept = modifiers.slice(last + 1)
-    // What follows a sound is held to its range, which only the property itself tells.
-    const baked = kept.length > 0 ? { ...property, modifiers: modifiers.slice(0, last + 1) } : property
     const context = makeEvaluationContext(before, plain, path)
+    const valueAt = (time: number) => {
+      const shown = shownProperty(plain, path, property, time)
+      // What follows a sound is held to its range, which only the property itself tells.
+      const baked = kept.length > 0 ? { ...shown, modifiers: modifiers.slice(0, last + 1) } : shown
+      return evaluateProperty(baked, time, context)
+    }
     const easing = isHoldOnlyProperty(plain, path) ? 'hold' : 'linear'
-    const keyed = sampledProperty(before, (time) => evaluateProperty(baked, time, context), easing)
+    const keyed = sampledProperty(before, valueAt, easing)
+    if (keyed.keyframes.length === 0 && isStyledByText(plain, path)) {
+      Object.assign(
+        keyed,
+        keyedProperty([{ time: 0 }], () => keyed.value, easing),
+      )
+    }
     Object.assign(target, keyed, { modifiers: copyRecord(kept) })
   }
 }

@@ -106,10 +106,21 @@ it('shows another source of the same kind, within its length', () => {
   expect(actions.replaceLayerSource('early', { kind: 'asset', id: 'clip' })).toBe(false)
   actions.renameLayer('video', 'clip')
   expect(actions.replaceLayerSource('video', { kind: 'asset', id: 'other' })).toBe(true)
-  expect(layerNamed('video')).toMatchObject({ name: 'other', inPoint: 2, outPoint: 4 })
+  expect(layerNamed('video')).toMatchObject({ name: 'other', inPoint: 2, outPoint: 5 })
   const inner = actions.precompose(['late'], { name: 'Late' })
   actions.setActiveComp(inner)
   expect(actions.addCompAsLayer('comp')).toBe('')
+})
+
+it('keeps the length of a clip whose new film is long enough, and names it after that', () => {
+  openTestComp(['clip', 'clip 2', 'clip 3', 'my clip'].map((name) => ({ ...videoLayer(1, 6), id: name, name })))
+  actions.addAsset({ id: 'clip', name: 'clip', type: 'video', duration: 10 })
+  actions.addAsset({ id: 'other', name: 'other', type: 'video', duration: 7 })
+  for (const { id } of activeComp().layers) actions.replaceLayerSource(id, { kind: 'asset', id: 'other' })
+  expect(layerNames()).toEqual(['other', 'other 2', 'other 3', 'my clip'])
+  for (const layer of activeComp().layers) {
+    expect([layer.inPoint, layer.outPoint, layerSourceOffset(layer)]).toEqual([1, 5, 3])
+  }
 })
 
 it('starts time remapping as the medium plays, and freezes it at the playhead', () => {
@@ -132,8 +143,8 @@ it('starts time remapping as the medium plays, and freezes it at the playhead', 
   actions.replaceLayerSource('video', { kind: 'asset', id: 'other' })
   actions.toggleTimeRemap(['video'])
   actions.addModifier('video', 'props.video.timeRemap', 'loop')
-  // In its second round, which begins at 4 s.
+  // In its second round, which begins at 5 s.
   actions.setTime(6)
   actions.freezeFrame(['video'])
-  expect(remapOf('video')).toMatchObject({ keyframes: [{ time: 6, value: 2 }] })
+  expect(remapOf('video')).toMatchObject({ keyframes: [{ time: 6, value: 1 }] })
 })

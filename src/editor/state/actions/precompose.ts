@@ -146,11 +146,11 @@ function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonl
 }
 
 /** A composition has neither trackers nor a sound to follow: who takes these from a layer that becomes one gets a copy. */
-function keepServing(comp: Composition, layerId: string, servedUse: LayerUse, copy: Layer) {
+function keepServing(comp: Composition, layerId: string, servedUses: readonly LayerUse[], copy: Layer) {
   let isNeeded = false
   for (const layer of comp.layers) {
     mapLayerReferences(layer, (id, _, use) => {
-      const isServed = use === servedUse && id === layerId
+      const isServed = id === layerId && use !== undefined && servedUses.includes(use)
       isNeeded ||= isServed
       return isServed ? copy.id : id
     })
@@ -170,8 +170,12 @@ function leaveOnLayer(draft: EditorStoreState, comp: Composition, source: Layer,
   const { comp: inner, changes } = wrapLayerSource(plainRecord(layer), before, plainRecord(draft.project), name)
   Object.assign(layer, copyRecord(changes))
   if (source.type === 'audio' || source.type === 'video')
-    keepServing(comp, source.id, 'sound', mutedCopy(source, before))
-  if (source.type === 'video') keepServing(comp, source.id, 'tracker', trackedCopy(source))
+    keepServing(comp, source.id, ['sound'], mutedCopy(source, before))
+  if (source.props.type === 'video') {
+    // Lines and hulls run round the picture as it is stabilised.
+    const isStabilized = source.props.video.tracking?.stabilize?.enabled === true
+    keepServing(comp, source.id, isStabilized ? ['tracker', 'outline'] : ['tracker'], trackedCopy(source))
+  }
   // It went with the source. Left on a precomp, it would collapse that when the project is opened again.
   delete layer.rasterize
   for (const other of comp.layers) {

@@ -3,7 +3,7 @@ import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import { propertyRange } from '../../../document/effects/property-ranges.ts'
 import { canLinkProperty, offeredModifierKinds } from '../../../document/evaluation/modifier-offers.ts'
 import type { Layer, LayerType } from '../../../document/records/layer-types.ts'
-import { trackPointPath, videoTrackers } from '../../../document/records/property-paths.ts'
+import { videoTrackers } from '../../../document/records/property-paths.ts'
 import type { ModifierKind } from '../../../document/records/property-types.ts'
 import { isColor, isVec2, isVec3 } from '../../../document/records/value-predicates.ts'
 import type { PropertyValue } from '../../../document/records/value-types.ts'
@@ -150,7 +150,10 @@ function addEffect(random: Random, layer: Layer): void {
   actions.setPseudoParams(layer.id, added.id, [{ id: 'p1', name: 'Amount', type: 'number', defaultNumber: 20 }])
 }
 
-/** Lets a layer follow the trackers of a film below it. */
+/**
+ * Lets a layer follow the trackers of a film below it. Links to tracked points are left out: they place the film by its
+ * keyframes alone, also by those that other edits make of modifiers.
+ */
 function followTrackers(random: Random, layer: Layer): void {
   const film = layersBelow(layer).find(({ id, type }) => type === 'video' && id !== layer.id)
   if (!film) return
@@ -165,10 +168,6 @@ function followTrackers(random: Random, layer: Layer): void {
       actions.setLayerParentTracker(layer.id, film.id, { trackerId, mode, secondaryTrackerId })
     },
     () => actions.setLayerParentStabilized(layer.id, film.id),
-    () => {
-      const source = { layerId: film.id, path: trackPointPath(trackerId) }
-      modify(layer.id, 'transform.position', 'parent', { source })
-    },
     () => pinToTrackers(layer.id, film.id, trackers),
   ])()
 }

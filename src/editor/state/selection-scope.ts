@@ -23,6 +23,11 @@ export function getSelectionScope(): SelectionScope {
   return scope
 }
 
+/** What copy, delete and the like act on: of a path without selected points, its layer. */
+export function getEditedScope(): SelectionScope {
+  return scope === 'points' && !handlers.get('points')?.hasSelection() ? 'layers' : scope
+}
+
 export function setSelectionScope(newScope: SelectionScope, newArea: SelectionArea = 'timeline'): void {
   scope = newScope
   area = newArea

@@ -14,7 +14,7 @@ import {
 import { getEditorClipboard } from '../../state/editor-clipboard.ts'
 import type { EditorState } from '../../state/editor-store.ts'
 import { isPinnedGroupId } from '../../state/properties/pinned-groups.ts'
-import { getSelectionScope } from '../../state/selection-scope.ts'
+import { getEditedScope } from '../../state/selection-scope.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { activeComp, effectOwner, keyframeTargets, unlockedSelectedIds } from '../command-targets.ts'
 import { selectAll } from '../select-all.ts'
@@ -25,7 +25,7 @@ type SelectionKind = 'effects' | 'keyframes' | 'layers'
 /** Runs the command on what was worked on last, if anything of it is selected. */
 function onSelection(run: Readonly<Record<SelectionKind, (state: EditorState) => void>>): boolean {
   const state = actions()
-  const scope = getSelectionScope()
+  const scope = getEditedScope()
   if (scope !== 'effects' && scope !== 'keyframes' && scope !== 'layers') return false
   const selected = { effects: state.selectedEffectIds, keyframes: keyframeTargets(), layers: state.selectedLayerIds }
   if (!selected[scope].length) return false
@@ -75,11 +75,11 @@ export function usesEnter(target: EventTarget | null): boolean {
 function rename({ key, target }: KeyboardEvent): boolean {
   if (key === 'Enter' && usesEnter(target)) return false
   const { selectedEffectIds, selectedLayerIds, startRename } = actions()
-  const scope = getSelectionScope()
+  const scope = getEditedScope()
   const effectId = scope === 'effects' && selectedEffectIds.find((id) => !isPinnedGroupId(id))
   const [layerId] = selectedLayerIds
   if (effectId) startRename('effect', effectId)
-  else if (scope === 'layers' && layerId !== undefined) startRename('layer', layerId)
+  else if ((scope === 'layers' || key === 'F2') && layerId !== undefined) startRename('layer', layerId)
   else return false
   return true
 }

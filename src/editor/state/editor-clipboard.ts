@@ -55,6 +55,8 @@ export interface CopiedEffects {
   pinned: readonly PinnedGroupSnapshot[]
   sourceLayerId: string
   sourceLayer: Layer
+  /** All layers that the effects may name. */
+  compLayerIds: readonly string[]
   expansion: CopiedExpansion
 }
 
@@ -105,7 +107,8 @@ export function copyEffects(layerId: string, ids: readonly string[]): boolean {
   })
   if (effects.length === 0 && pinned.length === 0) return false
   const expansion = expansionOf(effects.map(({ id }) => id))
-  return keep({ kind: 'effects', effects, pinned, sourceLayerId: layerId, sourceLayer, expansion })
+  const compLayerIds = getActiveComp(getState().project)!.layers.map(({ id }) => id)
+  return keep({ kind: 'effects', effects, pinned, sourceLayerId: layerId, sourceLayer, compLayerIds, expansion })
 }
 
 export function valueKindOf(value: PropertyValue): CopiedValueKind {

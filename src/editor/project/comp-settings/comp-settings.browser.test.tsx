@@ -91,6 +91,26 @@ it.each([
   expect(comp()).toEqual(before)
 })
 
+it('lets an adjustment layer fill the new frame, and the old one again', async () => {
+  const adjustment = store().addLayer('shape', { adjustment: true })
+  const extent = () => {
+    const { props } = comp().layers.find(({ id }) => id === adjustment)!
+    return props.type === 'shape' && props.shape.size.value
+  }
+  for (const [answer, width] of [
+    ['OK', 1000],
+    ['Cancel', 1000],
+  ] as const) {
+    await openSettings()
+    await type('Composition width (pixels)', '600')
+    expect(extent()).toEqual({ x: 600, y: 1080 })
+    await type('Composition width (pixels)', '1000')
+    await mouse.click(button(answer))
+    await vi.waitFor(() => expect(named('Composition name')).toBeNull())
+    expect(extent()).toEqual({ x: width, y: 1080 })
+  }
+})
+
 it('crops to what is seen, also after the size was changed', async () => {
   const layer = store().addLayer('shape', { name: 'Box' })!
   const position = () => comp().layers.find(({ id }) => id === layer)!.transform.position.value

@@ -8,6 +8,7 @@ import type { TextProps } from '../../../document/records/layer-types.ts'
 import { linkedTo } from '../../../document/testing/linked-property.ts'
 import { installEffectCatalogue } from '../../../render/effects/catalogue/builtin-effects.ts'
 import { editorStore } from '../editor-store.ts'
+import { sortEffectsByCategory } from '../layers/effect-order.ts'
 import { defaultShapePaint } from '../layers/layer-paths.ts'
 import { listLayerKeyframeRefs } from '../properties/property-access.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
@@ -31,6 +32,21 @@ it('resets the depth of a layer in space with the rest of its transform', () => 
     actions.setPropertyValue('box', `transform.${name}`, { x: 1, y: 2, z: 30 })
   actions.resetEffects('box', ['pinned:transform'])
   expect(layerNamed('box').transform).toEqual(layer.transform)
+})
+
+it('leaves effects as the project has them when it is opened again', () => {
+  const layer = testLayer('video', 'film')
+  setLayer3D(layer, true)
+  openTestComp([layer])
+  for (const id of ['pseudo-effect', 'audio-delay']) {
+    actions.addEffect('film', id, defaultEffectParams(EffectRegistry.get(id)!))
+  }
+  const rig = layerNamed('film').effects.find(({ effectId }) => effectId === 'pseudo-effect')!
+  actions.setPseudoParams('film', rig.id, [{ id: 'p1', name: 'Place', type: 'point', vector3D: true }])
+  actions.resetEffects('film', [rig.id])
+  actions.addPuppetPin('film', { x: 0, y: 0 }, 0)
+  expect(layerNamed('film').effects.find(({ id }) => id === rig.id)!.params['p1']!.value).toHaveProperty('z')
+  expect(sortEffectsByCategory(layerNamed('film').effects)).toBe(layerNamed('film').effects)
 })
 
 it('pastes a cut keyframe of a text with its styles', () => {

@@ -1,6 +1,7 @@
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { initialParamState } from '../../../document/effects/pseudo-effects.ts'
 import { createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
+import { syncPseudoVector3DParams } from '../../../document/layers/pseudo-points-3d.ts'
 import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import { isMeshWarpParamId } from '../../../document/paths/mesh-warp-grid.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
@@ -63,5 +64,6 @@ export const effectResetActions: EffectResetActions = {
       if (isSoloMuted(plainRecord(layer), plainRecord(comp).layers)) return
       for (const id of ids) resetGroup(layer, comp, id)
       for (const effect of layer.effects) if (ids.includes(effect.id)) resetEffect(layer, comp, effect, currentTime)
+      syncPseudoVector3DParams(layer)
     }),
 }

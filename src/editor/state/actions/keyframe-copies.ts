@@ -61,10 +61,13 @@ function duplicateKeyframes(refs: readonly KeyframeRef[], time: number) {
   changeDocument((draft) => {
     const found = findKeyframes(draft, refs)
     const earliest = Math.min(...found.map(({ sources }) => sources[0]!.time))
+    const added: KeyframeRef[] = []
     for (const { layer, path, property, sources } of found) {
       const copies = sources.map((source) => copyKeyframe(source, Math.max(0, time + source.time - earliest)))
       addKeyframeCopies(layer, path, property, copies)
+      added.push(...copies.map(({ copy }) => ({ layerId: layer.id, path, kfId: copy.id })))
     }
+    if (added.length > 0) draft.selectedKeyframes = added
   })
 }
 

@@ -171,6 +171,9 @@ it('trims layers to their media and to at least a frame', () => {
 it('offsets layers by more and more frames', () => {
   actions.staggerLayers(['hull', 'child', 'linked'], 'layers', 'desc', 5)
   expect(['linked', 'child', 'hull'].map((id) => layerNamed(id).inPoint)).toEqual([0, 0.2, 0.4])
+  actions.moveLayersInTime(['linked', 'child', 'hull'].map((id) => ({ id, targetIn: -30 })))
+  actions.staggerLayers(['hull', 'child', 'linked'], 'in', 'desc', 5)
+  expect(['linked', 'child', 'hull'].map((id) => layerNamed(id).inPoint)).toEqual([-30, -29.8, -29.6])
   openWithVideo(2, 1)
   actions.staggerLayers(['video', 'low'], 'out', 'desc', 100)
   expect(layerNamed('video').outPoint).toBe(7)

@@ -2,9 +2,12 @@ import { generateId } from '../../../base/ids.ts'
 import { offeredModifierKinds } from '../../../document/evaluation/modifier-offers.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { addZMultipliers } from '../../../document/layers/pseudo-points-3d.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
+import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { AnimatedProperty, Modifier, ModifierKind } from '../../../document/records/property-types.ts'
 import { isExclusiveModifierKind, isVec3, moveFramedropLast } from '../../../document/records/value-predicates.ts'
 import { changeLayer } from '../layer-change.ts'
+import { mapModifierReferences } from '../layers/layer-references.ts'
 import { editablePropertyAtPath, getPropertyAtPath } from '../properties/property-access.ts'
 import { getState } from '../store-state.ts'
 import { copyRecord, plainRecord } from '../working-copy.ts'
@@ -101,12 +104,12 @@ function changeModifiers(
   layerId: string,
   path: string,
   kind: ModifierKind,
-  change: (property: AnimatedProperty) => void,
+  change: (property: AnimatedProperty, comp: Composition) => void,
 ) {
-  changeLayer(layerId, (layer) => {
+  changeLayer(layerId, (layer, comp) => {
     if (!offeredModifierKinds(plainRecord(layer), path).includes(kind)) return
     const property = editablePropertyAtPath(layer, path)
-    if (property && canTakeModifier(property.modifiers ?? [], kind)) change(property)
+    if (property && canTakeModifier(property.modifiers ?? [], kind)) change(property, plainRecord(comp))
   })
 }
 
@@ -121,9 +124,12 @@ export function addModifier(layerId: string, path: string, kind: ModifierKind) {
 export function pasteModifier(layerId: string, path: string) {
   const copied = getState().modifierClipboard
   if (!copied) return
-  changeModifiers(layerId, path, copied.type, (property) => {
+  changeModifiers(layerId, path, copied.type, (property, comp) => {
     const names = copied.type === 'textvar' ? [copied.varName] : []
-    appendModifier(property, { ...copyRecord(copied), id: generateId('amod') }, names)
+    const copy = { ...copyRecord(copied), id: generateId('amod') }
+    // It may come from another composition.
+    mapModifierReferences(copy, (id, target) => (target === 'layer' && !findLayer(comp, id) ? null : id))
+    appendModifier(property, copy, names)
   })
 }
 

@@ -56,6 +56,24 @@ describe('pasted layers', () => {
   })
 })
 
+it('gives up the layers that pasted effects and modifiers name in another composition', () => {
+  const modifierOf = (id: string) => layerNamed(id).transform.opacity.modifiers![0]!
+  actions.updateLayer('a', ({ effects }) => void (effects[0]!.params['map'] = { value: 'c', keyframes: [] }))
+  actions.addModifier('a', 'transform.opacity', 'parent')
+  const source = { layerId: 'c', path: 'transform.opacity' }
+  actions.updateModifier('a', 'transform.opacity', modifierOf('a').id, { source })
+  actions.copyEffects('a', ['b1'])
+  actions.copyModifier('a', 'transform.opacity', modifierOf('a').id)
+  const pasteOnto = (id: string) => {
+    actions.pasteEffects([id])
+    actions.pasteModifier(id, 'transform.opacity')
+    return [layerNamed(id).effects[0]!.params['map']!.value, modifierOf(id)]
+  }
+  expect(pasteOnto('b')).toMatchObject(['c', { source }])
+  actions.setActiveComp(actions.createComp())
+  expect(pasteOnto(actions.addLayer('shape'))).toMatchObject(['', { source: null }])
+})
+
 it('takes the colour tables of effects along into another project', () => {
   const table = { id: 'table', name: 'Warm.cube', data: 'AAAA' }
   const graded = (id: string) =>
@@ -153,6 +171,7 @@ it('copies keyframes for a drag, or to a time', () => {
   actions.undo()
   actions.duplicateKeyframes(refs, 3.5)
   expect(timesOf('transform.rotation', 'a')).toEqual([2, 3.5, 5])
+  expect(editorStore.getState().selectedKeyframes).toEqual(refsOf('transform.rotation', 'a').slice(1))
   actions.updateLayer('a', (layer) => {
     layer.locked = true
   })

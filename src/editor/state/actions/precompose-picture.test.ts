@@ -9,7 +9,8 @@ import {
   pinToTrackers,
   trackFilm,
 } from '../testing/picture-trial.ts'
-import { actions, activeComp, openTestComp } from '../testing/test-store.ts'
+import { partingsOf } from '../layers/partings.ts'
+import { actions, activeComp, layerNamed, openTestComp } from '../testing/test-store.ts'
 import type { PrecomposeOptions } from './precompose.ts'
 
 installEvaluation()
@@ -86,6 +87,28 @@ it.each(WAYS.flatMap((options) => [false, true].map((isInSpace) => ({ ...options
     }
   },
 )
+
+it('keeps a layer that begins before its composition, also when the project is opened again', () => {
+  const shape = addNamed('Shape')
+  turn(shape)
+  actions.addOrUpdateKeyframe(shape, WIDTH, 1, 5)
+  actions.addOrUpdateKeyframe(shape, WIDTH, 3, 50)
+  actions.moveLayersInTime([{ id: shape, targetIn: -1 }])
+  expect(changeOfPicture([0, 0.4, 0.96], () => actions.precompose([shape], { mode: 'leave' }))).toBeNull()
+  const before = layerNamed(shape)
+  actions.clampLayersToSources()
+  expect([before.inPoint, layerNamed(shape)]).toEqual([-1, before])
+})
+
+it('names layers whose parent slants them among those that lose something', () => {
+  const [parent, child] = [addNamed('Parent'), addNamed('Child')]
+  actions.setPropertyValue(parent, 'transform.scale', { x: 200, y: 100 })
+  actions.setLayerParent(child, parent)
+  const partings = () => partingsOf(activeComp(), new Set([child])).map(({ follower }) => follower.name)
+  expect(partings()).toEqual([])
+  actions.setPropertyValue(child, ROTATION, 30)
+  expect(partings()).toEqual(['Child'])
+})
 
 it('keeps the clocks of layers that move to the start of a shorter composition', () => {
   const [shape, text] = [addNamed('Shape'), addNamed('Text', 'text')]

@@ -6,6 +6,7 @@ import { normalizePuppetPins, type PuppetPin } from '../../../render/content/pup
 import { findActiveLayer } from '../document-lookups.ts'
 import { changeLayer } from '../layer-change.ts'
 import { applicableDefinition } from '../layers/effect-copies.ts'
+import { appendEffects } from '../layers/effect-order.ts'
 import { insertKeyframeKeepingCurve } from '../properties/keyframe-insertion.ts'
 import { keyframeAt } from '../properties/property-access.ts'
 import { takeShownKeyframe } from '../properties/shown-keyframe.ts'
@@ -72,7 +73,7 @@ function addPuppetPin(layerId: string, rest: Vec2, time: number, posed = rest): 
   const numbers = Object.keys(present?.params ?? {}).map((id) => Number(PIN_ID.exec(id)?.[1] ?? 0))
   const pinId = `pin_${Math.max(0, ...numbers) + 1}`
   changeLayer(layerId, (layer) => {
-    if (created) layer.effects.push(created)
+    if (created) appendEffects(layer, [created])
     const effect = layer.effects.find(isPuppet)!
     normalizePuppetPins(effect.params['meshData']?.value).pins.push({ id: pinId, restX: rest.x, restY: rest.y })
     effect.params[pinId] = {

@@ -23,6 +23,12 @@ export function sortEffectsByCategory(effects: EffectInstance[]): EffectInstance
   return order.map((index) => effects[index]!)
 }
 
+/** Puts new effects into the list of a working copy, behind those of their category. */
+export function appendEffects(layer: Layer, added: readonly EffectInstance[]): void {
+  layer.effects.push(...added)
+  layer.effects = sortEffectsByCategory(layer.effects)
+}
+
 /** The nearest index to the wanted one at which an effect of the category may stand. */
 export function effectInsertIndex(effects: readonly EffectInstance[], category: number, wanted: number): number {
   const categories = effects.map(effectCategory)

@@ -173,7 +173,8 @@ function mapValue(holder: Pick<AnimatedProperty, 'value'>, mapId: MapId, use: La
   if (mapped !== value) holder.value = mapped ?? ''
 }
 
-function mapModifierReferences(modifier: Modifier, mapId: MapId) {
+/** The same for a single modifier. */
+export function mapModifierReferences(modifier: Modifier, mapId: MapId) {
   if (modifier.type === 'audio') mapMember(modifier, 'layerId', 'layer', mapId, { use: 'sound' })
   if (modifier.type === 'formula') {
     const expression = mapIdsInFormula(modifier.expression, mapId)

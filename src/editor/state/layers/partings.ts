@@ -1,3 +1,4 @@
+import { layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -23,16 +24,37 @@ function isMoving(comp: Composition, layer: Layer): boolean {
   return false
 }
 
+/** The parts of a layer's span at which its turning is asked for. */
+const ASKED_AT = [0, 0.37, 0.71, 0.99]
+
+/** Whether a parent that is scaled more in one direction slants the layer, which no transform of its own could. */
+function isSlanted(comp: Composition, layer: Layer): boolean {
+  return ASKED_AT.some((part) => {
+    const time = layer.inPoint + part * (layer.outPoint - layer.inPoint)
+    const [a, b, c, , d, e, f, , g, h, i] = layerWorldMatrix(comp, layer, time, null, true)
+    const axes = [
+      [a, b, c],
+      [d, e, f],
+      [g, h, i],
+    ] as const
+    return axes.some(([x, y, z], index) => {
+      const [u, v, w] = axes[(index + 1) % 3]!
+      return Math.abs(x * u + y * v + z * w) > 1e-6 * Math.hypot(x, y, z) * Math.hypot(u, v, w) + 1e-12
+    })
+  })
+}
+
 /**
  * What layers lose when some of them move into a composition of their own: lines and hulls the layers that they join,
- * and children the motion of their parents. All else that they follow goes with them, as keyframes or as copies.
+ * and children the motion of their parents, or
+ * the slant that these give them. All else that they follow goes with them, as keyframes or as copies.
  */
 export function partingsOf(comp: Composition, movedIds: ReadonlySet<string>): Parting[] {
   return comp.layers.flatMap((follower) =>
     namedLayers(follower).flatMap(({ id, use }) => {
       const followed = movedIds.has(id) === movedIds.has(follower.id) ? null : findLayer(comp, id)
       if (!followed) return []
-      const isCarried = use === 'parent' && isMoving(comp, followed)
+      const isCarried = use === 'parent' && (isMoving(comp, followed) || isSlanted(comp, follower))
       return isCarried || use === 'outline' ? [{ follower, followed }] : []
     }),
   )

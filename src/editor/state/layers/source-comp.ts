@@ -86,7 +86,7 @@ function bareSource({ props }: Layer): LayerProps {
 function precompProps({ props, inPoint }: Layer, offset: number, compId: string): PrecompProps {
   const medium = timedMedium(props)
   // A still source runs along with the layer's own composition, so that its keyframes keep their times.
-  if (!medium) return { compId, timeOffset: inPoint, ...mediaAudioProps() }
+  if (!medium) return { compId, timeOffset: Math.max(0, inPoint), ...mediaAudioProps() }
   const { volume, bass, treble, timeRemap } = copyRecord(medium)
   return { compId, timeOffset: offset, volume, bass, treble, ...(timeRemap && { timeRemap }) }
 }
@@ -133,6 +133,10 @@ export function wrapLayerSource(layer: Layer, outer: Composition, project: Proje
     // The composition begins with the medium, not with the one around it.
     for (const each of comp.layers) followCompStart(each, layer.inPoint - layerSourceOffset(layer), outer.fps)
     Object.assign(inner, { inPoint: 0, outPoint: comp.duration })
+  } else if (layer.inPoint < 0 && !timedMedium(layer.props)) {
+    // No composition has a time before its start.
+    for (const each of comp.layers) followCompStart(each, layer.inPoint, outer.fps)
+    comp.duration -= layer.inPoint
   }
   const precomp = precompProps(layer, layerSourceOffset(layer), comp.id)
   const isOutline = GROWING_TYPES.has(layer.type)

@@ -32,7 +32,25 @@ const COLOR_FORMULAS: readonly string[] = [
   'setLum(d, lumOf(s))',
 ]
 
+/**
+ * In float frames, for light beyond white. What isn't listed gives what it gives for white, times how much brighter the
+ * light is, so that lamps neither go out nor get a rim.
+ */
+const LIGHT_FORMULAS: ReadonlyMap<number, string> = new Map([
+  [0, 's'],
+  [1, 's * d'],
+  [2, 'max(s, d) > 1.0 ? max(s, d) : 1.0 - (1.0 - s) * (1.0 - d)'],
+  [4, 's + d'],
+  [5, 'min(s, d)'],
+  [6, 'max(s, d)'],
+  [16, 'abs(s - d)'],
+  [18, 'max(d - s, min(d, 0.0))'],
+])
+/** Burn, soft light and divide: a brighter layer gives no more light than a white one. */
+const LIMITED_LAYER_CODES: ReadonlySet<number> = new Set([7, 8, 10, 19])
+
 const COLOR_HELPERS_GLSL = `float softened(float d) { return d <= 0.25 ? ((16.0 * d - 12.0) * d + 4.0) * d : sqrt(d); }
+float largestOf(vec3 c) { return max(c.r, max(c.g, c.b)); }
 float lumOf(vec3 c) { return dot(c, vec3(0.3, 0.59, 0.11)); }
 vec3 clipColor(vec3 c) {
   float l = lumOf(c);
@@ -55,19 +73,35 @@ vec3 setSat(vec3 c, float s) {
  * `blendColors(s, d)` for one blend mode alone: GPUs may go through the formulas of all for each pixel. Codes are those
  * of BLEND_MODE_CODES; any other, as that of dissolve, which only chooses pixels, leaves the layer's colour.
  */
-export function blendFunctionGlsl(code: number): string {
+export function blendFunctionGlsl(code: number, isFloat: boolean): string {
   const colorFormula = COLOR_FORMULAS[code - CHANNEL_FORMULAS.length]
   if (colorFormula) {
+    const brightest = isFloat ? 'max(largestOf(s), largestOf(d))' : '1.0'
     return `${COLOR_HELPERS_GLSL}vec3 blendColors(vec3 s, vec3 d) {
-  s = clamp(s, 0.0, 1.0);
-  d = clamp(d, 0.0, 1.0);
-  return ${colorFormula};
+  float white = max(1.0, ${brightest});
+  s = clamp(s / white, 0.0, 1.0);
+  d = clamp(d / white, 0.0, 1.0);
+  return (${colorFormula}) * white;
 }
 `
   }
-  return `${COLOR_HELPERS_GLSL}float blendChannel(float s, float d) { return ${CHANNEL_FORMULAS[code] ?? 's'}; }
+  return `${COLOR_HELPERS_GLSL}${isFloat ? lightChannelGlsl(code) : channelGlsl('blendChannel', CHANNEL_FORMULAS[code])}
 vec3 blendColors(vec3 s, vec3 d) {
   return vec3(blendChannel(s.r, d.r), blendChannel(s.g, d.g), blendChannel(s.b, d.b));
 }
 `
+}
+
+const channelGlsl = (name: string, formula = 's') => `float ${name}(float s, float d) { return ${formula}; }`
+
+function lightChannelGlsl(code: number): string {
+  const formula = CHANNEL_FORMULAS[code]
+  const own = LIGHT_FORMULAS.get(code)
+  if (own || !formula) return channelGlsl('blendChannel', own)
+  const brightest = LIMITED_LAYER_CODES.has(code) ? 'd' : 'max(s, d)'
+  return `${channelGlsl('blendShades', formula)}
+float blendChannel(float s, float d) {
+  float shade = blendShades(clamp(s, 0.0, 1.0), clamp(d, 0.0, 1.0));
+  return shade * max(1.0, ${brightest}) + min(d, 0.0);
+}`
 }

@@ -14,9 +14,9 @@ const dot = (pixel: Pixel) =>
     'rgba32f',
   )
 
-function blend(layer: Pixel, below: Pixel, mode: BlendMode, opacity = 1): number[] {
+function blend(layer: Pixel, below: Pixel, mode: BlendMode, opacity = 1, isFloat = false): number[] {
   const output = target(1, 1, 'rgba32f')
-  runComposite(pass, { layer: dot(layer), backdrop: dot(below).texture, output, mode, opacity })
+  runComposite(pass, { layer: dot(layer), backdrop: dot(below).texture, output, mode, opacity, isFloat })
   return pixelAt(read(output), 0, 0)
 }
 
@@ -57,6 +57,20 @@ describe('blend modes', () => {
 
   it.each(Object.entries(expected))('%s', (mode, color) => {
     expect(blend(layer, below, mode as BlendMode)).toEqual(close([...color, 1]))
+    // Float frames give the same as long as nothing is brighter than white.
+    const inFloat = blend(layer, below, mode as BlendMode, 1, true)
+    expect(inFloat).toEqual(close(mode === 'add' ? [0.85, 0.7, 1.25, 1] : [...color, 1]))
+  })
+
+  it.each(Object.keys(expected))('%s lets no lamp go out', (mode) => {
+    const over = (grey: number, light: number) =>
+      blend([grey, grey, grey, 1], [light, light, light, 1], mode as BlendMode, 1, true)[0]!
+    for (const grey of [0, 0.5, 1]) {
+      expect(over(grey, 8)).toBeGreaterThanOrEqual(over(grey, 1) - 1e-4)
+    }
+    // A black layer in these modes is as good as none.
+    const unseen = ['screen', 'add', 'lighten', 'overlay', 'soft-light', 'difference', 'exclusion', 'subtract']
+    if (unseen.includes(mode)) expect(over(0, 8)).toBeCloseTo(8, 4)
   })
 
   it('show the layer as it is over nothing, and fade in with what lies below', () => {

@@ -88,10 +88,11 @@ describe('Glow', () => {
     },
   )
 
-  it('stays between black and white, and changes nothing without intensity', () => {
+  it('keeps light that is brighter than white, and changes nothing without intensity', () => {
     const bright = picture(4, 4, () => [6, 0.5, -0.1, 1])
     const [red, green, blue] = pixelAt(glow(bright, { intensity: 1e-9 })!, 1, 1)
-    expect([red, green, blue]).toEqual(near([1, 0.5, 0]))
+    expect([red, green, blue]).toEqual(near([6, 0.5, -0.1]))
+    expect(pixelAt(glow(bright, { intensity: 1 })!, 1, 1)[0]).toBeGreaterThan(6)
     expect(glow(bright, { intensity: 0 })).toBeNull()
     expect(pixelAt(glow(bright, { intensity: 0, glowOnly: 1 })!, 1, 1)).toEqual([0, 0, 0, 0])
   })

@@ -25,10 +25,12 @@ const CROSS_BLUR_FRAG = `vec4 met(vec4 h, vec4 v) {
   return U_PARAMS0.x < 1.5 ? added : added - min(h, 1.0) * min(v, 1.0);
 }
 void main() {
-  vec4 both = met(blurredAt(gl_FragCoord.xy), secondBlurredAt(gl_FragCoord.xy));
+  vec4 h = blurredAt(gl_FragCoord.xy);
+  vec4 v = secondBlurredAt(gl_FragCoord.xy);
+  vec4 both = met(h, v);
   both.a = clamp(both.a, 0.0, 1.0);
   vec4 result = straight(both);
-  if (U_PARAMS0.x > 0.5 && U_PARAMS0.x < 1.5) result.rgb = min(result.rgb, 1.0);
+  if (U_PARAMS0.x > 0.5 && U_PARAMS0.x < 1.5) result.rgb = min(result.rgb, max(max(straight(h), straight(v)).rgb, 1.0));
   if (U_PARAMS0.y > 0.5) result.a = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0).a;
   fragColor = blurResult(result);
 }

@@ -17,6 +17,7 @@ import { boxOfReach, readsAround } from './pass-reach.ts'
 const CHROMA_KEY_SOURCE_GLSL = `vec4 keyed(vec4 c) {
   vec3 key = clamp(U_COLOR1.rgb, 0.0, 1.0);
   vec3 rgb = clamp(c.rgb, 0.0, 1.0);
+  vec3 beyond = c.rgb - rgb;
   int own = key.g > max(key.r, key.b) ? 1 : key.b >= key.r ? 2 : 0;
   int a = own == 0 ? 1 : 0;
   int b = own == 2 ? 1 : 2;
@@ -32,7 +33,7 @@ const CHROMA_KEY_SOURCE_GLSL = `vec4 keyed(vec4 c) {
     rgb[own] = kept;
     rgb += U_PARAMS1.y * lost;
   }
-  return vec4(clamp(rgb, 0.0, 1.0), alpha * c.a);
+  return vec4(clamp(rgb, 0.0, 1.0) + beyond, alpha * c.a);
 }
 `
 

@@ -5,11 +5,18 @@ export const LUMA_GLSL = `float luma601(vec3 c) { return dot(c, vec3(0.299, 0.58
 float luma709(vec3 c) { return dot(c, vec3(0.2126, 0.7152, 0.0722)); }
 `
 
+/**
+ * `inRangeOf` clips what an effect made of a colour: to 0..1, or as far beyond as the colour itself was. So light that is
+ * brighter than white survives in float frames.
+ */
+export const IN_RANGE_GLSL = `vec3 inRangeOf(vec3 before, vec3 c) { return clamp(c, min(before, 0.0), max(before, 1.0)); }
+`
+
 /** `texelHere` of the current picture, luminances, and the ends of a colour. */
 export const TEXEL_AND_LUMA_GLSL = `${LUMA_GLSL}vec4 texelHere() { return texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0); }
 float largest(vec3 c) { return max(c.r, max(c.g, c.b)); }
 float smallest(vec3 c) { return min(c.r, min(c.g, c.b)); }
-`
+${IN_RANGE_GLSL}`
 
 /**
  * What differs between standard and float frames. `limited` clips to 0..1 in standard frames only. Colour models need

@@ -53,7 +53,7 @@ void main() {
   grain = U_PARAMS1.x > 0.5 ? vec3(light) : light + (grain - light) * U_PARAMS1.y;
   grain *= 1.0 + (U_COLOR1.rgb - 1.0) * clamp(U_PARAMS1.z, 0.0, 1.0);
   float strength = 0.5 * U_PARAMS0.x * c.a * strengthOf(sqrt(size.x * size.y), isOnLayer);
-  fragColor = vec4(clamp(c.rgb + grain * strength, 0.0, 1.0), c.a);
+  fragColor = vec4(inRangeOf(c.rgb, c.rgb + grain * strength), c.a);
 }
 `
 
@@ -82,11 +82,12 @@ const NOISE_HLS_FRAG = `${HSL_GLSL}${GRAIN_STRENGTH_GLSL}void main() {
   vec3 change = cellColour(ivec3(patternCell(isOnLayer), floatBitsToInt(U_PARAMS1.x)));
   if (U_PARAMS0.x > 0.5) change *= 2.0 * abs(change);
   change *= U_PARAMS0.yzw * 0.01 * strengthOf(1.0, isOnLayer);
-  vec3 bounded = clamp(c.rgb, 0.0, 1.0);
+  vec2 envelope = envelopeOf(c.rgb);
+  vec3 bounded = clamp((c.rgb - envelope.x) / envelope.y, 0.0, 1.0);
   vec3 hsl = toHsl(bounded);
   hsl = relit(hsl, clamp(hsl.z + change.y, 0.0, 1.0), colorShare(bounded));
   hsl = vec3(fract(hsl.x + change.x), clamp(hsl.y + change.z, 0.0, 1.0), hsl.z);
-  fragColor = vec4(mix(c.rgb, fromHsl(hsl), c.a), c.a);
+  fragColor = vec4(mix(c.rgb, envelope.x + envelope.y * fromHsl(hsl), c.a), c.a);
 }
 `
 
@@ -109,7 +110,7 @@ const PATTERNED_NOISE_FRAG = `${GRAIN_STRENGTH_GLSL}void main() {
   vec4 c = texelHere();
   bool isOnLayer = U_PARAMS0.z > 0.5;
   float noise = cellColour(ivec3(patternCell(isOnLayer), floatBitsToInt(U_PARAMS0.y))).x;
-  fragColor = vec4(clamp(c.rgb + noise * U_PARAMS0.x * 0.01 * strengthOf(1.0, isOnLayer), 0.0, 1.0), c.a);
+  fragColor = vec4(inRangeOf(c.rgb, c.rgb + noise * U_PARAMS0.x * 0.01 * strengthOf(1.0, isOnLayer)), c.a);
 }
 `
 

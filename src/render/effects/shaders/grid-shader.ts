@@ -4,6 +4,7 @@ import type { EvaluatedParams } from '../../../document/records/evaluated-types.
 import type { Vec2 } from '../../../document/records/value-types.ts'
 import { TO_LOCAL_GLSL } from '../../gpu/pass-glsl.ts'
 import { asColor, asFinite, asNumber, asPoint } from '../catalogue/param-values.ts'
+import { IN_RANGE_GLSL } from './color-models-glsl.ts'
 import { GENERATED_PICTURE_GLSL } from './generated-picture-glsl.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms } from './pass-conventions.ts'
 
@@ -39,12 +40,12 @@ void main() {
   float alpha = clamp(lines * U_PARAMS0.z * U_COLOR1.a, 0.0, 1.0);
   fragColor = vec4(U_COLOR1.rgb, alpha);
   if (U_PARAMS0.w < 0.5) return;
-  vec3 colour = clamp(basicBlend(U_COLOR1.rgb, base.rgb, U_PARAMS0.w - 1.0), 0.0, 1.0);
+  vec3 colour = inRangeOf(base.rgb, basicBlend(U_COLOR1.rgb, base.rgb, U_PARAMS0.w - 1.0));
   fragColor = laidOver(vec4(U_COLOR1.rgb, alpha), base, colour);
 }
 `
 
-const GRID_GLSL = `${EFFECT_PRELUDE_GLSL}${TO_LOCAL_GLSL}${GENERATED_PICTURE_GLSL}${GRID_FRAG}`
+const GRID_GLSL = `${EFFECT_PRELUDE_GLSL}${TO_LOCAL_GLSL}${IN_RANGE_GLSL}${GENERATED_PICTURE_GLSL}${GRID_FRAG}`
 
 /** Grids of older projects have other parameters. */
 function cellSize(params: EvaluatedParams): Readonly<Vec2> {

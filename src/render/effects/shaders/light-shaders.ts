@@ -62,7 +62,7 @@ void main() {
     vec3 blended = mix(colour, blendColors(colour, layer.rgb), layer.a);
     fragColor = straight(vec4(blended * cover, cover) + premultiplied(layer) * (1.0 - cover));
   }
-  if (U_PARAMS2.x < 0.5) fragColor.rgb = min(fragColor.rgb, 1.0);
+  if (U_PARAMS2.x < 0.5) fragColor.rgb = min(fragColor.rgb, max(layer.rgb, 1.0));
 }
 `
 

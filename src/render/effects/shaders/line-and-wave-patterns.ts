@@ -31,7 +31,7 @@ void main() {
   if (U_PARAMS1.z > 0.5) line = 1.0 - line;
   vec4 grid = vec4(U_COLOR1.rgb, line * U_PARAMS1.w * U_COLOR1.a);
   vec4 layer = texelHere();
-  vec3 blended = clamp(basicBlend(grid.rgb, layer.rgb, U_PARAMS2.x - 1.0), 0.0, 1.0);
+  vec3 blended = inRangeOf(layer.rgb, basicBlend(grid.rgb, layer.rgb, U_PARAMS2.x - 1.0));
   fragColor = U_PARAMS2.x < 0.5 ? grid : laidOver(grid, layer, blended);
 }
 `

@@ -63,14 +63,14 @@ describe('grain', () => {
     ['grain', { intensity: 0.5, softness: 0, randomSeed: 3, animateSmoothly: 1 }],
     ['patterned-noise', {}],
     ['noise-hls', { lightness: 20 }],
-  ])('%s keeps brightness and alpha at every resolution, and nothing beyond white: %j', (id, params) => {
+  ])('%s keeps brightness and alpha at every resolution, and light beyond white: %j', (id, params) => {
     const bright = 0.5
     const full = drawEffect(id, plain(64, bright, 0.5), params, { ...FLOAT, time: 0.35 })
     const half = drawEffect(id, plain(32, bright, 0.5), params, { ...FLOAT, time: 0.35, resolution: 0.5 })
     expect([mean(reds(full)), pixelAt(full, 3, 3)[3]]).toEqual(near([bright, 0.5], 1.3))
     expect(spread(reds(full))).toBeGreaterThan(0.01)
     expect(spread(reds(half)) / spread(reds(halved(full)))).toBeCloseTo(1, 0.5)
-    expect(Math.max(...reds(drawEffect(id, plain(8, 3), params, FLOAT)))).toBeCloseTo(1, 0.5)
+    expect(Math.max(...reds(drawEffect(id, plain(8, 3), params, FLOAT)))).toBeCloseTo(3, 0.5)
   })
 
   it('Grain has a new pattern 24 times a second', () => {

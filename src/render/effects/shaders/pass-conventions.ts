@@ -52,7 +52,10 @@ export function passProgram(
     isFloat && hdrGlsl !== undefined ? { key: `fx-${key}-hdr`, glsl: hdrGlsl } : { key: `fx-${key}`, glsl }
   if (!blendCode) return program
   const code = Math.round(blendCode(params))
-  return { key: `${program.key}:${code}`, glsl: program.glsl + blendFunctionGlsl(code) }
+  return {
+    key: `${program.key}:${code}${isFloat ? ':float' : ''}`,
+    glsl: program.glsl + blendFunctionGlsl(code, isFloat),
+  }
 }
 
 /** In every effect pass: buffer pixels per composition pixel. The compositor sets it. */

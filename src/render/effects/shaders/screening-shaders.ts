@@ -53,7 +53,7 @@ void main() {
     ? inFourInks(c.rgb, p, soft, pixel)
     : vec3(1.0 - covered(1.0 - luma601(c.rgb), p, angle, soft, pixel));
   vec3 blended = basicBlend(screened, c.rgb, U_PARAMS2.x);
-  fragColor = vec4(clamp(mix(c.rgb, blended, clamp(U_PARAMS1.w, 0.0, 1.0)), 0.0, 1.0), c.a);
+  fragColor = vec4(inRangeOf(c.rgb, mix(c.rgb, blended, clamp(U_PARAMS1.w, 0.0, 1.0))), c.a);
 }
 `
 

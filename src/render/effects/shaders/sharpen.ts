@@ -2,11 +2,12 @@ import type { EffectPass, PassBlur } from '../../../document/effects/effect-type
 import { asNumber } from '../catalogue/param-values.ts'
 import { sharpenGridSize } from '../catalogue/quality.ts'
 import { kernelOf } from '../renderers/blur-kernels.ts'
+import { IN_RANGE_GLSL } from './color-models-glsl.ts'
 import { packNumbers } from './color-passes.ts'
 import { BLURRED_GLSL, gaussianBlur } from './gaussian-blur.ts'
 import { EFFECT_PRELUDE_GLSL, packUniforms, toHdrVariant } from './pass-conventions.ts'
 
-const SHARPENING_GLSL = `${BLURRED_GLSL}float luma(vec3 c) { return dot(c, vec3(0.2126, 0.7152, 0.0722)); }
+const SHARPENING_GLSL = `${BLURRED_GLSL}${IN_RANGE_GLSL}float luma(vec3 c) { return dot(c, vec3(0.2126, 0.7152, 0.0722)); }
 // From a blur: the colour around a pixel and, as alpha, how much of its surroundings the layer covers.
 vec4 meanOf(vec4 blurred, vec4 here) { return blurred.a > 1e-5 ? straight(blurred) : vec4(here.rgb, 0.0); }
 // Nothing is sharpened where the surroundings hang over the layer's edge.
@@ -35,7 +36,7 @@ const SHARPEN_FRAG = `void main() {
   vec4 here = texelFetch(uTex0, ivec2(gl_FragCoord.xy), 0);
   vec4 mean = meanOf(blurredAt(gl_FragCoord.xy), here);
   float detail = luma(here.rgb) - luma(mean.rgb);
-  fragColor = vec4(clamp(here.rgb + detail * U_PARAMS0.x * 0.01 * insideOf(mean.a), 0.0, 1.0), here.a);
+  fragColor = vec4(inRangeOf(here.rgb, here.rgb + detail * U_PARAMS0.x * 0.01 * insideOf(mean.a)), here.a);
 }
 `
 
@@ -53,7 +54,7 @@ const UNSHARP_FRAG = `void main() {
   vec3 detail = here.rgb - mean.rgb;
   if (U_PARAMS0.z < 0.5) detail = vec3(luma(detail));
   vec3 added = detail * vec3(gate(detail.r, threshold), gate(detail.g, threshold), gate(detail.b, threshold));
-  fragColor = vec4(clamp(here.rgb + added * U_PARAMS0.x * 0.01 * insideOf(mean.a), 0.0, 1.0), here.a);
+  fragColor = vec4(inRangeOf(here.rgb, here.rgb + added * U_PARAMS0.x * 0.01 * insideOf(mean.a)), here.a);
 }
 `
 
@@ -115,7 +116,7 @@ const DETAIL_FRAG = `${FINE_MEAN_GLSL}void main() {
   vec3 bands = lumas.xyz - lumas.yzw;
   vec3 gates = vec3(gate(bands.x, threshold), gate(bands.y, threshold), gate(bands.z, threshold));
   vec3 inside = vec3(insideOf(fine.a), insideOf(min(fine.a, medium.a)), insideOf(min(medium.a, coarse.a)));
-  fragColor = vec4(clamp(here.rgb + dot(bands * gates * inside, U_PARAMS0.xyz * 0.01), 0.0, 1.0), here.a);
+  fragColor = vec4(inRangeOf(here.rgb, here.rgb + dot(bands * gates * inside, U_PARAMS0.xyz * 0.01)), here.a);
 }
 `
 

@@ -21,23 +21,20 @@ const disc = picture(48, 32, (x, y) => (Math.hypot(x - 23.5, y - 15.5) < 10 ? [4
 const gray = picture(32, 32, () => [0.5, 0.5, 0.5, 1])
 
 describe('stylize effects', () => {
-  it.each<[id: string, params: EvaluatedParams, brightness?: number]>([
-    ['twitch', { amplitude: 100, exposure: 0, frequency: 7 }, 1],
-    ['twitch', { amplitude: 100, exposure: 0, frequency: 7, continuousRgbSplit: 1, blurMode: 1 }, 1],
+  it.each<[id: string, params: EvaluatedParams]>([
+    ['twitch', { amplitude: 100, exposure: 0, frequency: 7 }],
+    ['twitch', { amplitude: 100, exposure: 0, frequency: 7, continuousRgbSplit: 1, blurMode: 1 }],
     ['minimax', {}],
     ['minimax', { operation: 1, channel: 2, radius: 3 }],
     ['pixelize', { size: 7 }],
     ['pixelize', { size: 7, sharpColors: 1 }],
     ['chromatic-aberration', { amount: 20, mode: 1 }],
-  ])('%s never darkens an edge: %j', (id, params, brightness = 4) => {
+  ])('%s never darkens an edge: %j', (id, params) => {
     const drawn = pixelsOf(drawEffect(id, disc, params, { ...FLOAT, time: 0.37 })).filter(
       ([, , , alpha]) => alpha! > 0.02,
     )
     const brightest = drawn.map((pixel) => Math.max(...pixel.slice(0, 3)))
-    expect([drawn.length > 100, Math.min(...brightest), Math.max(...brightest)]).toEqual([
-      true,
-      ...near([brightness, brightness], 1.5),
-    ])
+    expect([drawn.length > 100, Math.min(...brightest), Math.max(...brightest)]).toEqual([true, ...near([4, 4], 1.5)])
   })
 })
 

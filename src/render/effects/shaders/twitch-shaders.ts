@@ -56,7 +56,7 @@ vec2 sourceOf(vec2 p) {
 const JITTER_COLOR = `vec4 colourAt(vec2 p) {
   vec2 at = toInput(sourceOf(p));
   vec4 c = U_PARAMS1.z > 0.5 ? contentAt(at) * shareOnContent(gl_FragCoord.xy) : inputAt(at);
-  return vec4(clamp(c.rgb * max(0.0, 1.0 + U_PARAMS1.x), 0.0, c.a), c.a);
+  return vec4(clamp(c.rgb * max(0.0, 1.0 + U_PARAMS1.x), min(c.rgb, 0.0), max(c.rgb, c.a)), c.a);
 }
 `
 
@@ -135,7 +135,7 @@ void main() {
     coverage /= weights;
   }
   float alpha = largest(coverage);
-  fragColor = alpha > 1e-5 ? vec4(clamp(colour / alpha, 0.0, 1.0), alpha * opacity) : vec4(0.0);
+  fragColor = alpha > 1e-5 ? vec4(limited(colour / alpha), alpha * opacity) : vec4(0.0);
 }
 `
 

@@ -56,11 +56,14 @@ export function gradientColorAt(
 
 const STEPS_BETWEEN_STOPS = 32
 
-/** Stops in order that look the same in a renderer that only knows even blends of red, green and blue. */
-export function bakeGradientStops(stops: readonly GradientStop[]): Gradient {
+/**
+ * Stops in order that look the same in a renderer that only knows even blends of red, green and blue. Where colours are
+ * converted first, even blends have to be baked too.
+ */
+export function bakeGradientStops(stops: readonly GradientStop[], knowsEvenBlends = true): Gradient {
   const sorted = stops.toSorted((a, b) => a.pos - b.pos)
   const mode = gradientModeCode(stops)
-  if (mode === 0 || sorted.length < 2) return sorted
+  if ((mode === 0 && knowsEvenBlends) || sorted.length < 2) return sorted
   const baked: Gradient = [sorted[0]!]
   for (let i = 1; i < sorted.length; i++) {
     const previous = sorted[i - 1]!

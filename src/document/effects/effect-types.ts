@@ -73,6 +73,8 @@ export interface EffectParamDefinition {
   group?: string
   /** Can't be animated. */
   static?: boolean
+  /** An effect from before it existed doesn't look as with its default, and is drawn without it. */
+  staysMissing?: boolean
   noPointControl?: boolean
   linkParam?: string
   colorAlpha?: boolean
@@ -261,6 +263,11 @@ export interface EffectDefinition {
   paramGroups?: readonly { title: string; collapsed?: boolean }[]
   /** Of effects that aren't drawn by a chain of passes: one after the other, as if they had some. */
   reach?: readonly PictureReach[]
+  /**
+   * Whether it reckons with shades as a display has them: it grades or compares colours, or makes some up. In a
+   * colour-managed frame it then gets its picture and its colours in sRGB. All others move and mix light.
+   */
+  inDisplayColors?: boolean | ((params: EvaluatedParams) => boolean)
   /** Isn't offered in lists. */
   hidden?: boolean
   /** Its picture changes with time though no value does. */

@@ -83,6 +83,11 @@ export function authoringColorSpaceName(loaded: LoadedColorConfig, settings: Col
   )
 }
 
+/** Light with sRGB's primaries. */
+export function linearRec709SpaceName(loaded: LoadedColorConfig): string | undefined {
+  return firstKnownColorSpace(loaded, LINEAR_REC709_SPACES)
+}
+
 export function assetColorSpaceName(loaded: LoadedColorConfig, asset: Pick<Asset, 'colorSpace' | 'hdr'>): string {
   return (
     findColorSpaceName(loaded, asset.colorSpace) ??

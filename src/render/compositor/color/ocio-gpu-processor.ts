@@ -1,4 +1,5 @@
 import { errorMessage } from '../../../base/error-message.ts'
+import { linearToSrgb } from '../../../document/color/srgb.ts'
 import type { Asset, ColorManagementSettings, LutFile } from '../../../document/records/document-types.ts'
 import type { Color, Rect } from '../../../document/records/value-types.ts'
 import { requireFloatTargets } from '../../gpu/gpu-context.ts'
@@ -11,7 +12,12 @@ import {
   type ColorTransform,
 } from './color-configs.ts'
 import { ocioEffectTransformSpec } from './color-effects.ts'
-import { assetColorSpaceName, authoringColorSpaceName, requireWorkingSpace } from './color-space-names.ts'
+import {
+  assetColorSpaceName,
+  authoringColorSpaceName,
+  linearRec709SpaceName,
+  requireWorkingSpace,
+} from './color-space-names.ts'
 import {
   colorSpaceProcessor,
   deleteTransform,
@@ -30,6 +36,17 @@ export interface OcioTransform {
   program: OcioProgram
 }
 
+/**
+ * Between the working space and sRGB, which is what effects that judge shades expect. Light beyond white, and below
+ * black, keeps its place on the curve.
+ */
+export interface DisplayColors {
+  to: OcioTransform
+  from: OcioTransform
+  /** A typed colour there. */
+  ofTyped: (color: Color) => Color
+}
+
 interface OcioFrameState {
   settings: ColorManagementSettings
   assets: readonly Asset[]
@@ -40,7 +57,9 @@ interface OcioFrameState {
   /** From typed colours to the working space; null when these are the same. */
   authoring: OcioTransform | null
   inputs: ReadonlyMap<string, OcioTransform | null>
-  colorCache: Map<string, readonly [number, number, number]>
+  /** Made when the first effect needs it. Null when the configuration doesn't know how light becomes sRGB. */
+  displayColors?: DisplayColors | null
+  toWorking: (color: Color) => Color
 }
 
 const MAX_EFFECT_TRANSFORMS = 256
@@ -105,16 +124,15 @@ export class OcioGpuProcessor {
 
   /** A typed colour in the working space. */
   toWorking(color: Color): Color {
+    return this.#state ? this.#state.toWorking(color) : color
+  }
+
+  /** Null in frames that hold display colours already. */
+  get displayColors(): DisplayColors | null {
     const state = this.#state
-    if (!state?.authoring) return color
-    const key = `${color.r},${color.g},${color.b}`
-    let converted = state.colorCache.get(key)
-    if (!converted) {
-      converted = transformColor(state.authoring.processor, [color.r, color.g, color.b])
-      if (state.colorCache.size > MAX_COLORS) state.colorCache.clear()
-      state.colorCache.set(key, converted)
-    }
-    return { r: converted[0], g: converted[1], b: converted[2], a: color.a }
+    if (!state) return null
+    if (state.displayColors === undefined) state.displayColors = this.#createDisplayColors(state)
+    return state.displayColors
   }
 
   /**
@@ -152,10 +170,11 @@ export class OcioGpuProcessor {
     this.#programs.draw(program, source, target, (gl) => gl.uniform1f(program.uMix, mix), region)
   }
 
-  /** Shows a finished frame over a background that is in the working space. */
-  runDisplay(source: WebGLTexture, target: OutsideTarget, background: Color): void {
-    if (!this.#state) throw new Error('Color management is not active for this frame.')
-    const { program } = this.#state.display
+  /** Shows a finished frame over a background that is in the working space: as the view has it, or in typed colours. */
+  runDisplay(source: WebGLTexture, target: OutsideTarget, background: Color, isTyped = false): void {
+    const state = this.#state
+    if (!state) throw new Error('Color management is not active for this frame.')
+    const { program } = isTyped ? this.#toTyped(state) : state.display
     this.#programs.draw(program, source, target, (gl) => {
       gl.uniform2f(program.uSize, target.width, target.height)
       gl.uniform4f(program.uBg, background.r, background.g, background.b, background.a)
@@ -177,6 +196,7 @@ export class OcioGpuProcessor {
     const toDisplay = () => displayViewProcessor(loaded, working, display, view, look)
     const fromSpace = (space: string) => this.#spaceTransform(loaded, space, working)
     const media = assets.filter(({ type }) => type !== 'audio')
+    const authoring = kept ? kept.authoring : fromSpace(authoringColorSpaceName(loaded, settings))
     return {
       settings,
       assets,
@@ -184,10 +204,28 @@ export class OcioGpuProcessor {
       working,
       display: kept ? kept.display : this.#transform(loaded, toDisplay(), 'display'),
       canvasSpace: canvasColorSpace(displayedColorsOf(loaded, settings)),
-      authoring: kept ? kept.authoring : fromSpace(authoringColorSpaceName(loaded, settings)),
+      authoring,
       inputs: new Map(media.map((asset) => [asset.id, fromSpace(assetColorSpaceName(loaded, asset))])),
-      colorCache: kept ? kept.colorCache : new Map(),
+      ...(kept?.displayColors !== undefined ? { displayColors: kept.displayColors } : {}),
+      toWorking: kept ? kept.toWorking : authoring ? colorConversion(authoring.processor) : (color) => color,
     }
+  }
+
+  #createDisplayColors({ loaded, settings, working }: OcioFrameState): DisplayColors | null {
+    const typed = authoringColorSpaceName(loaded, settings)
+    const light = linearRec709SpaceName(loaded)
+    if (!light) return null
+    const shade = (value: number) => Math.sign(value) * linearToSrgb(Math.abs(value))
+    return {
+      to: this.#transform(loaded, colorSpaceProcessor(loaded, working, light), 'to-display-colors'),
+      from: this.#transform(loaded, colorSpaceProcessor(loaded, light, working), 'from-display-colors'),
+      ofTyped: colorConversion(colorSpaceProcessor(loaded, typed, light), shade),
+    }
+  }
+
+  #toTyped({ loaded, settings, working }: OcioFrameState): OcioTransform {
+    const typed = authoringColorSpaceName(loaded, settings)
+    return this.#transform(loaded, colorSpaceProcessor(loaded, working, typed), 'display')
   }
 
   #spaceTransform(loaded: LoadedColorConfig, from: string, to: string): OcioTransform | null {
@@ -215,6 +253,25 @@ export class OcioGpuProcessor {
   #forgetEffects() {
     for (const transform of this.#effectTransforms.values()) if (transform) deleteTransform(transform.processor)
     this.#effectTransforms.clear()
+  }
+}
+
+/** Typed colours are few, and converted for each frame. */
+function colorConversion(
+  transform: ColorTransform,
+  encode: (channel: number) => number = (channel) => channel,
+): (color: Color) => Color {
+  const known = new Map<string, Color>()
+  return (color) => {
+    const key = `${color.r},${color.g},${color.b},${color.a}`
+    let converted = known.get(key)
+    if (!converted) {
+      const [r, g, b] = transformColor(transform, [color.r, color.g, color.b])
+      converted = { r: encode(r), g: encode(g), b: encode(b), a: color.a }
+      if (known.size > MAX_COLORS) known.clear()
+      known.set(key, converted)
+    }
+    return converted
   }
 }
 

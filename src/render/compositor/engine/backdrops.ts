@@ -8,6 +8,7 @@ import { type EngineContext, type FrameTargets, within, withTargets } from './en
 import type { FrameJob } from './frame-job.ts'
 import { ghostSampleTimes, MAX_BACKDROP_ECHOES, MAX_OPEN_BACKDROPS, stutterTime } from './sample-times.ts'
 import { reEval } from './spliced-layers.ts'
+import { asDisplayColors, convertPicture } from './working-colors.ts'
 
 // What adjustment layers with time effects work on: the layers below them at other times.
 
@@ -78,13 +79,13 @@ function echoedBackdrop(
       const echo = own.take(yield* sample(at))
       if (echo) echoes.add(echo, intensity)
     }
-    return echoes.result
+    return echoes.finish()
   })
 }
 
-/** Echoes combined one after the other. */
+/** Echoes combined one after the other, as they are seen. */
 export class EchoSum {
-  result: RenderTarget | null = null
+  #sum: RenderTarget | null = null
   readonly #engine: EngineContext
   readonly #own: FrameTargets
   readonly #operator: number
@@ -97,15 +98,24 @@ export class EchoSum {
   }
 
   /** Uses the echo up. */
-  add(echo: RenderTarget, intensity: number): void {
+  add(picture: RenderTarget, intensity: number): void {
     this.#count++
-    const before = this.result ?? this.#own.next()
+    const echo = asDisplayColors(this.#engine, this.#own, picture)
+    const before = this.#sum ?? this.#own.next()
     const output = this.#own.next()
-    const operator = this.result ? this.#operator : 0
-    runEchoStep(this.#engine.pass, { echo, before, output, operator, intensity, weight: 1 / this.#count })
+    const operator = this.#sum ? this.#operator : 0
+    const { isFloat } = this.#engine.frame
+    runEchoStep(this.#engine.pass, { echo, before, output, operator, intensity, weight: 1 / this.#count, isFloat })
     this.#own.release(echo)
     this.#own.release(before)
-    this.result = output
+    this.#sum = output
+  }
+
+  /** Null without any echo. Nothing can be added any more. */
+  finish(): RenderTarget | null {
+    const { displayColors } = this.#engine.parts.color
+    if (!this.#sum || !displayColors) return this.#sum
+    return convertPicture(this.#engine, this.#own, this.#sum, displayColors.from)
   }
 }
 

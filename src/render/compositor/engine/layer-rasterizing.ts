@@ -13,6 +13,7 @@ import { isDegenerate } from './layer-space.ts'
 import { imageLayerDrawing, textLayerDrawing, videoLayerDrawing } from './media-layers.ts'
 import { precompLayerContent } from './precomp-layers.ts'
 import { shapeLayerDrawing, solidLayerDrawing } from './shape-layers.ts'
+import { convertPicture } from './working-colors.ts'
 
 const DRAWINGS: ReadonlyMap<LayerType, (engine: EngineContext, job: LayerJob) => Drawing | null> = new Map([
   ['shape', shapeLayerDrawing],
@@ -74,7 +75,7 @@ export function* layerContent(
   const withParticles = isShapeLike(layer) && hasParticles(job)
   if (!transform && !withParticles) return drawing
   let raster = drawing && drawAlone(engine, own, drawing)
-  if (raster && transform) raster = convert(engine, own, raster, transform)
+  if (raster && transform) raster = convertPicture(engine, own, raster, transform)
   return withParticles ? own.replace(raster, yield* engine.parts.particles.render(raster, job)) : raster
 }
 
@@ -96,10 +97,4 @@ function inputTransform({ parts }: EngineContext, { state }: LayerJob, { inputs 
   if (!parts.color.active || inputs.length === 0 || layer.adjustment) return null
   const isMedia = layer.type === 'image' || layer.type === 'video'
   return parts.color.inputFor(isMedia ? shownAssetId(values) : undefined)
-}
-
-function convert(engine: EngineContext, own: FrameTargets, raster: RenderTarget, transform: OcioTransform) {
-  const converted = own.next()
-  engine.parts.color.runInput(transform, raster.drawnTexture, converted, raster.drawn)
-  return own.replace(raster, converted)
 }

@@ -1,12 +1,11 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
-import type { ColorManagementSettings, Composition } from '../../../document/records/document-types.ts'
+import type { Composition } from '../../../document/records/document-types.ts'
 import { createGpuContext } from '../../gpu/gpu-context.ts'
 import { effect } from '../../testing/layer-effects.ts'
+import { managedColors } from '../../testing/managed-colors.ts'
 import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
 import { box, centered, nested, paintedImage, renderScene, scene } from '../../testing/scene-bench.ts'
-import { DEFAULT_OCIO_CONFIG, loadColorConfig } from '../color/color-configs.ts'
-import { defaultColorManagementSettings } from '../color/color-space-names.ts'
 import { RenderEngine, type RenderJob } from './render-engine.ts'
 
 const size = { width: 8, height: 8 }
@@ -15,11 +14,7 @@ const bench = passBench()
 const engine = new RenderEngine(bench.gl)
 
 beforeAll(async () => {
-  const ref = { kind: 'builtin', name: DEFAULT_OCIO_CONFIG } as const
-  const { info } = await loadColorConfig(ref)
-  const settings: ColorManagementSettings = { ...defaultColorManagementSettings(info, ref), enabled: true }
-  const [view] = info.views[settings.display]!.filter((name) => /un-?tone/i.test(name))
-  engine.colorManagement = { ...settings, view: view ?? settings.view }
+  engine.colorManagement = await managedColors()
 })
 afterAll(() => engine.destroy())
 

@@ -18,6 +18,7 @@ import { lookOf } from './layer-looks.ts'
 import { layerBlur, routeOf } from './layer-routes.ts'
 import { rasterKey } from './layer-space.ts'
 import { reEval } from './spliced-layers.ts'
+import { asDisplayColors } from './working-colors.ts'
 
 /**
  * A layer's picture as far as its matte lets it show: the picture itself when there is no matte, null when nothing is
@@ -34,13 +35,14 @@ export function applyMatte(
     const { matteLayerId, matteInverted: inverted = false, matteSource } = state.layer
     if (!matteLayerId) return picture
     const source = matteState(frameJob, job, matteLayerId)
-    const matte = source ? own.take(yield* matteRoute(engine, { state: source, comp, time }, frameJob).draw()) : null
-    if (!source || !matte) return inverted ? picture : null
+    const drawn = source ? own.take(yield* matteRoute(engine, { state: source, comp, time }, frameJob).draw()) : null
+    if (!source || !drawn) return inverted ? picture : null
+    const byLuminance = matteSource === 'luma'
+    const matte = byLuminance ? asDisplayColors(engine, own, drawn) : drawn
     // Where the matte holds nothing, nothing of the layer is left.
     const region = inverted ? picture.drawn : intersectPixels(picture.drawn, matte.drawn)
     if (!region) return null
     const output = own.next()
-    const byLuminance = matteSource === 'luma'
     const opacity = ownOpacity(source)
     runMatte(engine.pass, { layer: picture, matte: matte.texture, output, inverted, opacity, byLuminance, region })
     return output

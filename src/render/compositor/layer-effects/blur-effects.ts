@@ -8,6 +8,7 @@ import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { asDisplayColors } from '../engine/working-colors.ts'
 import { runCopy } from '../passes/copy-passes.ts'
 import { type EffectJob, shownPixels } from './effect-job.ts'
 import { runEffectPasses } from './effect-passes.ts'
@@ -51,7 +52,8 @@ export function drawBlurMap(engine: EngineContext, effectJob: EffectJob): Steps<
     if (!uniforms || !isVisible || typeof layerId !== 'string') return null
     const map = yield* engine.parts.maps.render(layerId, job)
     if (!map) return null
-    const edged = own.replace(own.take(map.target), drawWithSoftEdges(engine, map.target, own.next()))
+    const numbers = asDisplayColors(engine, own, map.target)
+    const edged = own.replace(numbers, drawWithSoftEdges(engine, numbers, own.next()))
     const shown = shownPixels(effectJob)
     const blur = (radius: number) => blurWhole(engine, effectJob, radius)
     return own.take(yield* blurMap.render({ input, shown, params, resScale, map: edged, uniforms, blur }))

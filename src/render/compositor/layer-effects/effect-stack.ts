@@ -1,19 +1,21 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { type Bounds, boundsOfRect, EVERYWHERE } from '../../../document/geometry/bounds.ts'
+import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
+import { type Bounds, boundsOfRect, EVERYWHERE, rectOfBounds } from '../../../document/geometry/bounds.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
+import { intersectPixels, touchedPixels } from '../../gpu/pixel-rect.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
 import { type EngineContext, type FrameTargets, within, withTargets } from '../engine/engine-context.ts'
 import type { EffectRunOptions, EffectStack, FinishEffects, PaddedArrayPlan } from '../engine/engine-parts.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
-import { effectInWorkingSpace } from '../engine/working-colors.ts'
+import { convertPicture, effectWithColors } from '../engine/working-colors.ts'
 import { runCrop } from '../passes/copy-passes.ts'
 import { countForTable, drawByTable } from './channel-tables.ts'
 import { effectPlace } from './content-rect.ts'
 import type { EffectJob, SourceWindow } from './effect-job.ts'
-import { areaBefore } from './effect-reach.ts'
+import { areaBefore, passesInForce } from './effect-reach.ts'
 import { renderEffectSource } from './effect-source.ts'
 import { drawingOf } from './special-effects.ts'
 
@@ -71,6 +73,8 @@ interface StackJob extends LayerJob {
 
 class StackRun {
   current: RenderTarget
+  /** Whether the current picture was taken there for an effect, from the working space of a colour-managed frame. */
+  #isInDisplayColors = false
   readonly #engine: EngineContext
   readonly #own: FrameTargets
   readonly #layerPicture: RenderTarget
@@ -100,23 +104,39 @@ class StackRun {
       const draw = drawingOf(effects[index]!)
       if (!draw) continue
       yield
+      if (!isIdle(effects[index]!)) this.#takeTo(reckonsInDisplayColors(effects[index]!), index)
       let output = yield* draw(this.#engine, this.#effectJob(index, moved))
       // An effect that changes nothing leaves the picture where it was drawn.
       if (!output && moved) output = this.#movedToPlace(moved)
       if (output && output !== this.current) this.current = this.#own.replace(this.current, output)
     }
+    this.#takeTo(false, to)
+  }
+
+  /** Neighbours that reckon with the same colours share a conversion. */
+  #takeTo(isDisplay: boolean, index: number) {
+    if (isDisplay === this.#isInDisplayColors) return
+    const { displayColors } = this.#engine.parts.color
+    if (!displayColors) return
+    const transform = isDisplay ? displayColors.to : displayColors.from
+    const { drawn, width, height } = this.current
+    const shown = touchedPixels(rectOfBounds(this.#job.shown[index - 1] ?? EVERYWHERE), width, height)
+    const region = intersectPixels(drawn, shown)
+    this.current = convertPicture(this.#engine, this.#own, this.current, transform, region)
+    this.#isInDisplayColors = isDisplay
   }
 
   #effectJob(index: number, sourceWindow: SourceWindow | null): EffectJob {
     return {
-      effect: this.#inWorkingColors(this.#job.state.effects[index]!),
+      effect: this.#withOwnColors(this.#job.state.effects[index]!),
       index,
       input: this.current,
       layerPicture: this.#layerPicture,
       job: this.#job,
       sourceWindow,
       shown: this.#job.shown[index]!,
-      finish: index === this.#job.state.effects.length - 1 ? this.#job.finish : null,
+      // What follows works in the frame's own colours.
+      finish: index === this.#job.state.effects.length - 1 && !this.#isInDisplayColors ? this.#job.finish : null,
     }
   }
 
@@ -126,8 +146,22 @@ class StackRun {
     return output
   }
 
-  #inWorkingColors(effect: EvaluatedEffect): EvaluatedEffect {
+  /** As the picture that it gets has them. */
+  #withOwnColors(effect: EvaluatedEffect): EvaluatedEffect {
     const { frame, parts } = this.#engine
-    return frame.isColorManaged ? effectInWorkingSpace(effect, (color) => parts.color.toWorking(color)) : effect
+    if (!frame.isColorManaged) return effect
+    if (this.#isInDisplayColors) return effectWithColors(effect, parts.color.displayColors!.ofTyped)
+    return effectWithColors(effect, (color) => parts.color.toWorking(color))
   }
+}
+
+/** Whether it has passes, and none of them would change anything: then no picture needs to be converted for it. */
+function isIdle({ effectId, params }: EvaluatedEffect): boolean {
+  const { passes = [] } = EffectRegistry.get(effectId) ?? {}
+  return passes.length > 0 && passesInForce(passes, params).length === 0
+}
+
+function reckonsInDisplayColors({ effectId, params }: EvaluatedEffect): boolean {
+  const { inDisplayColors = false } = EffectRegistry.get(effectId) ?? {}
+  return typeof inDisplayColors === 'function' ? inDisplayColors(params) : inDisplayColors
 }

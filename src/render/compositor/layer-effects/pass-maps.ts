@@ -7,6 +7,7 @@ import { MINIMAX_REACH_PASSES } from '../../effects/shaders/minimax-shaders.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { type EngineContext, type FrameTargets, withTargets } from '../engine/engine-context.ts'
 import type { MapLayerInfo } from '../engine/engine-parts.ts'
+import { asDisplayColors } from '../engine/working-colors.ts'
 import { tightenAlphaRect } from './alpha-bounds.ts'
 import type { EffectJob } from './effect-job.ts'
 import { drawWithSoftEdges } from './map-edges.ts'
@@ -35,9 +36,10 @@ export function* drawPassMaps(
   if (mapLayerParam && !map && !pass.mapLayerOptional) return null
   if (map) map = yield* finishMap(engine, own, effect, pass, map)
   const other = second && isOpen(effect, second.gate) ? yield* maps.render(layerIn(second.param), job) : null
+  const numbers = other && asDisplayColors(engine, own, other.target)
   return {
     map,
-    secondary: own.take(other?.target ?? null),
+    secondary: numbers,
     placements: guide ? maps.placements(layerIn(guide), effect.params, job) : null,
   }
 }
@@ -55,9 +57,10 @@ function* finishMap(
   pass: EffectPass,
   { target, info }: NonNullable<PassMaps['map']>,
 ): Steps<PassMaps['map']> {
-  let map = own.take(target)
+  const isNumbers = pass.mapLayerNumbers?.(params) === true
+  let map = isNumbers ? asDisplayColors(engine, own, target) : own.take(target)
   const soften = () => {
-    if (pass.mapLayerNumbers?.(params)) map = own.replace(map, drawWithSoftEdges(engine, map, own.next()))
+    if (isNumbers) map = own.replace(map, drawWithSoftEdges(engine, map, own.next()))
   }
   soften()
   const dilation = pass.mapDilateParam ? numberParam(params, pass.mapDilateParam, 0) : 0

@@ -103,7 +103,7 @@ class TimedLayer {
         // An echo that shows nothing counts all the same.
         echoes.add(own.take(yield* echoAt(time)) ?? own.next(), intensity)
       }
-      return yield* runEffectsAt(engine, own, echoes.result, job, after, stutterTime(effects, job.time))
+      return yield* runEffectsAt(engine, own, echoes.finish(), job, after, stutterTime(effects, job.time))
     })
   }
 

@@ -2,14 +2,14 @@ import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix, inverseForPass } from '../engine/buffer-space.ts'
-import type { EngineContext } from '../engine/engine-context.ts'
-import type { EffectSource } from '../engine/engine-parts.ts'
+import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import { effectSpaceMatrix } from '../engine/layer-space.ts'
+import { asDisplayColors } from '../engine/working-colors.ts'
 import { effectRect } from './content-rect.ts'
 import type { EffectJob } from './effect-job.ts'
 
 /** A pattern that grows on the layer itself, so that it moves, turns and scales with it. */
-export function* drawTuringPattern(
+export function drawTuringPattern(
   engine: EngineContext,
   { input, effect, index, job }: EffectJob,
 ): Steps<RenderTarget | null> {
@@ -22,15 +22,12 @@ export function* drawTuringPattern(
     size,
   }
   const passes = EffectRegistry.get(effect.effectId)?.passes ?? []
-  let source: EffectSource | null = null
-  const drawSource = function* () {
-    source = state.layer.adjustment ? null : yield* engine.parts.effects.renderSource(job, index)
-    return source && { texture: source.target.texture, inverse: source.inverse }
-  }
-  try {
-    const { resScale } = engine.scope
+  const { resScale } = engine.scope
+  return withTargets(engine, function* (own) {
+    const drawSource = function* () {
+      const source = state.layer.adjustment ? null : yield* engine.parts.effects.renderSource(job, index)
+      return source && { texture: asDisplayColors(engine, own, source.target).texture, inverse: source.inverse }
+    }
     return yield* turingPattern.render({ input, params: effect.params, resScale, space, passes, drawSource })
-  } finally {
-    engine.targets.release((source as EffectSource | null)?.target)
-  }
+  })
 }

@@ -1,7 +1,9 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
+import { bakeGradientStops } from '../../../document/color/gradients.ts'
 import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, growBounds, mapBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
+import type { Gradient } from '../../../document/records/value-types.ts'
 import { framePosition } from '../../content/particles/emission-plan.ts'
 import { particleReach } from '../../content/particles/particle-instances.ts'
 import { particleExtent } from '../../content/particles/particle-states.ts'
@@ -18,7 +20,7 @@ import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { Particles } from '../engine/engine-parts.ts'
-import { effectInWorkingSpace } from '../engine/working-colors.ts'
+import { effectWithColors } from '../engine/working-colors.ts'
 import { emitterRequest } from './emitter-request.ts'
 import { runParticleMerge } from './merge-pass.ts'
 import { workingParticleColors } from './particle-colors.ts'
@@ -52,7 +54,7 @@ export function createParticles(engine: EngineContext): Particles {
     }
     const toWorking = engine.frame.isColorManaged ? engine.parts.color.toWorking.bind(engine.parts.color) : null
     const complete = { ...effect, params: { ...particleEmitterDefaults(), ...effect.params } }
-    const { params } = toWorking ? effectInWorkingSpace(complete, toWorking) : complete
+    const { params } = toWorking ? effectWithColors(withFineRamps(complete), toWorking) : complete
     const colors = toWorking ? yield* workingParticleColors(simulation, toWorking) : simulation.records.colors
     const showsLayers = Math.round(particleParam(params, 'shape')) === PARTICLE_SHAPE_LAYER
     renderer ??= new ParticleRenderer(engine.gl, engine.programs)
@@ -98,6 +100,17 @@ export function createParticles(engine: EngineContext): Particles {
       renderer = null
     },
   }
+}
+
+/** Ramps run between typed colours, not between the light that these stand for. */
+function withFineRamps(emitter: EvaluatedEffect): EvaluatedEffect {
+  const params = { ...emitter.params }
+  for (const id of ['lifeRamp', 'randomRamp', 'velocityRamp']) {
+    const ramp = params[id]
+    if (Array.isArray(ramp))
+      params[id] = bakeGradientStops(ramp as Gradient, false).map(({ pos, color }) => ({ pos, color }))
+  }
+  return { ...emitter, params }
 }
 
 function emittersOf({ state }: LayerJob): EvaluatedEffect[] {

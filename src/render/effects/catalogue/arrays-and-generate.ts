@@ -7,6 +7,7 @@ import { GRID_PASS } from '../shaders/grid-shader.ts'
 import { DITHER_PASS, HALFTONE_PASS } from '../shaders/screening-shaders.ts'
 import { BASIC_BLEND_MODE_NAMES, COMPOSITOR_BLEND_MODE_NAMES } from './effect-blend-modes.ts'
 import { checkbox, choice, color, gradient, layer, number, other, point, type EffectRecord } from './param-records.ts'
+import { asNumber } from './param-values.ts'
 import { HELP_BLEND_MODE } from './shared-help.ts'
 import { SPECTRUM_REACH } from './spectrum-extent.ts'
 
@@ -130,6 +131,8 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'fill',
     name: 'Fill',
     category: 'Generate',
+    // Gradients run between shades.
+    inDisplayColors: (params) => [1, 2].includes(asNumber(params['fillType'])),
     params: [
       choice('fillType', 'Color Type', 0, ['Solid', 'Linear', 'Radial', 'None'], {
         auxOf: 'color',
@@ -160,6 +163,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     params: [
       point('anchor', 'Anchor', [0, 0], { tooltip: 'Sets a point from which the grid is laid out.' }),
       number('size', 'Cell Size', 64, [1, 4000, 0.1], {
+        staysMissing: true,
         perPixel: 0.4,
         tooltip: 'Sets the size of the cells, in pixels.',
       }),
@@ -180,6 +184,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'fractal-noise',
     name: 'Fractal Noise',
     category: 'Generate',
+    inDisplayColors: true,
     clipToContent: true,
     params: [
       choice('fractalType', 'Fractal Type', 0, ['Basic', 'Turbulent Basic', 'Turbulent Sharp', 'Dynamic'], {
@@ -217,6 +222,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'grain',
     name: 'Grain',
     category: 'Stylize',
+    inDisplayColors: true,
     postMotionBlur: true,
     params: [
       number('intensity', 'Intensity', 1, [0, 4, 0.01], {
@@ -252,6 +258,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'noise-hls',
     name: 'Noise HLS',
     category: 'Stylize',
+    inDisplayColors: true,
     postMotionBlur: true,
     params: [
       choice('noise', 'Noise', 0, ['Uniform', 'Squared'], {
@@ -273,6 +280,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'halftone',
     name: 'Halftone',
     category: 'Stylize',
+    inDisplayColors: true,
     params: [
       choice('screen', 'Screen', 1, ['Monochrome', 'Color', 'Line', 'Circular'], {
         tooltip: 'Selects whether the layer is printed in black dots, in four inks, in lines or in rings.',
@@ -298,6 +306,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'dither',
     name: 'Dither',
     category: 'Stylize',
+    inDisplayColors: true,
     params: [
       choice(
         'type',
@@ -352,6 +361,7 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     id: 'audio-spectrum',
     name: 'Audio Spectrum',
     category: 'Generate',
+    inDisplayColors: true,
     reach: SPECTRUM_REACH,
     params: [
       layer('audioLayer', 'Audio Layer', { tooltip: 'Selects the layer whose sound is shown.' }),

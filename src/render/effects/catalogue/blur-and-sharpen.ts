@@ -19,6 +19,7 @@ const LENS_APERTURE_PARAMS: readonly EffectParamDefinition[] = [
     tooltip: 'Turns the shape of blurred highlights, in degrees.',
   }),
   number('ratioPercent', 'Blade Ratio', 50, [0, 100, 1], {
+    staysMissing: true,
     unit: '%',
     tooltip:
       'Squeezes the aperture. At 50%, it keeps its shape; at 0%, it becomes a horizontal line; at 100%, a vertical one.',
@@ -101,6 +102,7 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'high-pass-filter',
     name: 'High-Pass Filter',
     category: 'Blur & Sharpen',
+    inDisplayColors: true,
     aliases: ['High Pass', 'High Pass Filter'],
     params: [
       number('radius', 'Radius', 10, [0, 2000, 0.5], {
@@ -121,6 +123,7 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'sharpen',
     name: 'Sharpen',
     category: 'Blur & Sharpen',
+    inDisplayColors: true,
     params: [
       number('amount', 'Amount', 50, [0, 1000, 1], {
         tooltip: 'Sets how strongly fine edges are emphasized. At 0, the image is unchanged.',
@@ -132,6 +135,7 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'unsharp-mask',
     name: 'Unsharp Mask',
     category: 'Blur & Sharpen',
+    inDisplayColors: true,
     params: [
       number('amount', 'Amount', 50, [0, 1000, 1], {
         tooltip: 'Sets how strongly edges are emphasized. At 0, the image is unchanged.',
@@ -155,6 +159,7 @@ export const BLUR_AND_SHARPEN_EFFECTS: readonly EffectRecord[] = [
     id: 'detail-sharpen',
     name: 'Detail',
     category: 'Blur & Sharpen',
+    inDisplayColors: true,
     params: [
       number('fine', 'Fine', 60, [-200, 500, 1], {
         tooltip: 'Sets how strongly the finest detail stands out. Negative values soften it.',

@@ -19,6 +19,7 @@ export const COLOR_CORRECTION_EFFECT: EffectRecord = {
   id: 'color-correction',
   name: 'Color Correction',
   category: 'Color',
+  inDisplayColors: true,
   params: [
     number('temperature', 'Temperature', 0, [-100, 100, 1], {
       tooltip: 'Makes colors warmer or cooler. Positive values shift them toward orange, negative values toward blue.',

@@ -34,6 +34,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'recolor',
     name: 'Recolor',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       number('hue', 'Hue', 30, [0, 360, 1], { tooltip: 'Sets the hue that the whole layer takes on.' }),
       number('saturation', 'Saturation', 50, [0, 100, 1], {
@@ -50,6 +51,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'threshold',
     name: 'Threshold',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       number('level', 'Level', 127, [0, 255, 1], { tooltip: 'Sets the brightness that separates black from white.' }),
       number('feather', 'Feather', 0, [0, 100, 0.5], { tooltip: 'Softens the step between black and white.' }),
@@ -64,6 +66,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'invert',
     name: 'Invert',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       choice('channel', 'Channel', 0, ['RGB', 'Red', 'Green', 'Blue', 'Hue', 'Saturation', 'Lightness', 'Alpha'], {
         tooltip: 'Selects which values are inverted.',
@@ -76,6 +79,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'swap-channels',
     name: 'Swap RGBA',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       choice('takeAlpha', 'Take Alpha From', 3, RGBA_SOURCES, {
         tooltip: "Selects which of the layer's values becomes its transparency.",
@@ -96,6 +100,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'swap-hsv',
     name: 'Swap HSV',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       choice('takeAlpha', 'Take Alpha From', 3, HSV_SOURCES, {
         tooltip: "Selects which of the layer's values becomes its transparency.",
@@ -116,6 +121,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'color-ramp',
     name: 'Color Ramp',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       gradient(
         'ramp',
@@ -149,6 +155,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'leave-color',
     name: 'Leave Color',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       number('amount', 'Amount to Decolor', 100, [0, 100, 0.5], {
         tooltip: 'Sets how much color is removed from everything else. At 100, the rest becomes gray.',
@@ -170,6 +177,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'quantize',
     name: 'Posterize',
     category: 'Stylize',
+    inDisplayColors: true,
     params: [
       number('level', 'Level', 7, [2, 64, 1], {
         tooltip: 'Sets the number of steps in each color channel. Lower values make broader areas of flat color.',
@@ -181,6 +189,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'levels-rgba',
     name: 'Levels RGBA',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       choice('channel', 'Channel', 0, ['RGB', 'Red', 'Green', 'Blue', 'Alpha'], {
         static: true,
@@ -293,6 +302,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'curves',
     name: 'Curves',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       choice('channel', 'Channel', 0, ['RGB', 'Red', 'Green', 'Blue', 'Alpha'], {
         static: true,
@@ -321,6 +331,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'brightness-contrast',
     name: 'Brightness & Contrast',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       number('brightness', 'Brightness', 0, [-150, 150, 1], {
         tooltip: 'Brightens or darkens the layer while keeping pure black and white.',
@@ -335,6 +346,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'black-white',
     name: 'Black & White',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       number('reds', 'Reds', 40, [-200, 300, 1], { tooltip: 'Sets how bright reds become in the gray image.' }),
       number('yellows', 'Yellows', 60, [-200, 300, 1], {
@@ -357,6 +369,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'cc-toner',
     name: 'Tint',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       choice('tones', 'Tones', 0, ['Duotone', 'Tritone', 'Pentone'], {
         tooltip: 'Selects how many colors the tones of the layer are mapped to.',
@@ -378,6 +391,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'exposure',
     name: 'Exposure',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       choice('channels', 'Channels', 0, ['Master', 'Individual Channels'], {
         tooltip: 'Selects whether all color channels are adjusted together or each on its own.',
@@ -425,6 +439,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'hue-saturation',
     name: 'Hue/Saturation',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       number('hue', 'Hue', 0, [-180, 180, 1], { tooltip: 'Shifts all colors around the color wheel.' }),
       number('saturation', 'Saturation', 0, [-100, 100, 1], {
@@ -438,6 +453,7 @@ export const COLOR_EFFECTS: readonly EffectRecord[] = [
     id: 'levels',
     name: 'Levels',
     category: 'Color',
+    inDisplayColors: true,
     params: [
       number('inBlack', 'Input Black', 0, [0, 1, 0.01], {
         track: BLACK_TO_WHITE,

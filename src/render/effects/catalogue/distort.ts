@@ -304,7 +304,7 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
     name: 'Displacement Map',
     category: 'Distort',
     params: [
-      QUALITY_PARAM,
+      { ...QUALITY_PARAM, staysMissing: true },
       layer('mapLayer', 'Map Layer', { tooltip: 'Selects the layer whose pixels control the displacement.' }),
       choice('mode', 'Displace By', 0, ['Transform', 'Zoom'], {
         tooltip: 'Selects whether the map moves pixels sideways and up or down, or magnifies them by their depth.',
@@ -318,6 +318,7 @@ export const DISTORT_EFFECTS: readonly EffectRecord[] = [
         tooltip: 'Selects which channel of the map moves pixels vertically. Its middle value moves nothing.',
       }),
       point('maxDisp', 'Max Displacement', [5, 5], {
+        staysMissing: true,
         showIf: { param: 'mode', equals: 0 },
         tooltip: 'Sets how far the highest and lowest map values move pixels, in pixels.',
       }),

@@ -10,6 +10,7 @@ export const KEYING_AND_MASK_EFFECTS: readonly EffectRecord[] = [
     id: 'chroma-key',
     name: 'Chroma Key',
     category: 'Keying',
+    inDisplayColors: true,
     params: [
       color('keyColor', 'Key Color', [0.1, 0.75, 0.2], {
         tooltip: 'Sets the color of the screen to remove. Pick it close to the subject.',
@@ -52,6 +53,7 @@ export const KEYING_AND_MASK_EFFECTS: readonly EffectRecord[] = [
     id: 'linear-color-key',
     name: 'Linear Color Key',
     category: 'Keying',
+    inDisplayColors: true,
     params: [
       color('keyColor', 'Key Color', [0.1, 0.75, 0.2], { tooltip: 'Sets the color to remove or keep.' }),
       choice('matchColors', 'Match Colors', 0, ['Using RGB', 'Using Hue', 'Using Chroma'], {

@@ -71,6 +71,7 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
     id: 'cc-light-rays',
     name: 'Ray Burst',
     category: 'Lighting',
+    inDisplayColors: true,
     params: [
       number('intensity', 'Intensity', 100, [0, 1000, 1], { tooltip: 'Sets how bright the light is.' }),
       point('center', 'Center', [0, 0], { tooltip: 'Sets the point from which the rays shine.' }),
@@ -95,6 +96,7 @@ export const LIGHTING_EFFECTS: readonly EffectRecord[] = [
     id: 'cc-light-sweep',
     name: 'Shine',
     category: 'Lighting',
+    inDisplayColors: true,
     params: [
       point('center', 'Center', [0, 0], {
         tooltip: 'Sets a point in the middle of the light band. Animate it to let the light sweep across the layer.',

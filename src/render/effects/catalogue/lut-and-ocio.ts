@@ -132,7 +132,7 @@ export const LUT_OCIO_EFFECTS: readonly EffectRecord[] = [
     id: 'ocio-file',
     name: 'OCIO File Transform',
     category: 'Color',
-    aliases: ['OCIO File Transform', 'OCIOFileTransform'],
+    aliases: ['OCIO File Transform', 'OCIOFileTransform', 'LUT'],
     params: [
       text('file', 'File', {
         static: true,

@@ -40,6 +40,7 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
     id: 'stick-note',
     name: 'Sticky Note',
     category: 'Distort',
+    inDisplayColors: true,
     aliases: ['Page Turn', 'Page Curl', 'Stick Note', 'Peel', 'Paper Fold'],
     params: [
       choice('corner', 'Corner', 0, ['Bottom Right', 'Bottom Left', 'Top Right', 'Top Left'], {
@@ -157,6 +158,7 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
     id: 'wave-texture',
     name: 'Wave Texture',
     category: 'Generate',
+    inDisplayColors: true,
     aliases: ['Bands', 'Rings', 'Procedural Waves'],
     clipToContent: true,
     params: [
@@ -196,6 +198,7 @@ export const PROCEDURAL_PATTERN_EFFECTS: readonly EffectRecord[] = [
     id: 'turing-pattern',
     name: 'Turing Pattern',
     category: 'Stylize',
+    inDisplayColors: true,
     aliases: ['Reaction Diffusion', 'Labyrinth', 'Maze', 'Spots', 'Stripes', 'Coral', 'Worms'],
     // On an adjustment layer, the pattern grows from the whole picture.
     reach: [{ reads: readsAnywhere, staysWithin: () => true }],

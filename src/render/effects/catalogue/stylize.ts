@@ -17,6 +17,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'twitch',
     name: 'Twitch',
     category: 'Stylize',
+    inDisplayColors: (params) => asNumber(params['exposure']) !== 0,
     timeDriven: true,
     paramGroups: ['Motion Style', 'Transform', 'Blur', 'Light', 'RGB Split'].map((title) => ({
       title,
@@ -142,6 +143,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'minimax',
     name: 'Minimax',
     category: 'Stylize',
+    inDisplayColors: true,
     params: [
       choice('operation', 'Operation', 0, ['Maximum', 'Minimum'], {
         tooltip: 'Selects whether bright and opaque areas grow or dark and transparent ones.',
@@ -163,6 +165,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'glow',
     name: 'Glow',
     category: 'Stylize',
+    inDisplayColors: true,
     reach: GLOW_REACH,
     params: [
       QUALITY_PARAM,
@@ -197,6 +200,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'patterned-noise',
     name: 'Patterned Noise',
     category: 'Stylize',
+    inDisplayColors: true,
     params: [
       number('amount', 'Amount', 20, [0, 100, 1], { tooltip: 'Sets how strong the noise is.' }),
       number('seed', 'Evolution', 0, [-100000, 100000, 1], {
@@ -346,6 +350,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'vignette',
     name: 'Vignette',
     category: 'Stylize',
+    inDisplayColors: true,
     params: [
       number('amount', 'Amount', 60, [0, 100, 1], { tooltip: 'Sets how dark the corners become.' }),
       number('softness', 'Softness', 50, [1, 100, 1], {
@@ -358,6 +363,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'distance-to-edge',
     name: 'Distance to Edge',
     category: 'Stylize',
+    inDisplayColors: true,
     aliases: ['Distance Field', 'Distance Transform'],
     reach: [{ reads: readsAnywhere, staysWithin: (params) => asNumber(params['bothSides']) < 0.5 }],
     params: [
@@ -372,6 +378,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'edge-detect',
     name: 'Find Edges',
     category: 'Stylize',
+    inDisplayColors: true,
     params: [
       choice('method', 'Method', 0, ['Sobel', 'Laplace', 'Prewitt', 'Kirsch'], {
         tooltip: 'Selects how edges are found. Laplace shows fine lines, Kirsch strong ones.',
@@ -391,6 +398,7 @@ export const STYLIZE_EFFECTS: readonly EffectRecord[] = [
     id: 'emboss',
     name: 'Bevel & Emboss',
     category: 'Stylize',
+    inDisplayColors: true,
     params: [
       { ...QUALITY_PARAM, default: 3 },
       choice('direction', 'Direction', 0, ['Up', 'Down'], {

@@ -38,6 +38,7 @@ export const TRANSITION_EFFECTS: readonly EffectRecord[] = [
     id: 'card-shuffle',
     name: 'Card Shuffle',
     category: 'Transition',
+    inDisplayColors: true,
     params: [
       number('completion', 'Progress', 0, [0, 100, 0.1]),
       number('columns', 'Columns', 12, [1, 100, 1], { tooltip: 'Sets the number of cards side by side.' }),
@@ -55,6 +56,7 @@ export const TRANSITION_EFFECTS: readonly EffectRecord[] = [
     id: 'vitrification',
     name: 'Vitrification',
     category: 'Transition',
+    inDisplayColors: true,
     params: [
       number('completion', 'Progress', 0, [0, 100, 0.1]),
       number('displacement', 'Displacement', 60, [0, 500, 1], {
@@ -80,6 +82,7 @@ export const TRANSITION_EFFECTS: readonly EffectRecord[] = [
     id: 'cc-image-wipe',
     name: 'Luma Dissolve',
     category: 'Transition',
+    inDisplayColors: true,
     params: [
       number('completion', 'Progress', 0, [0, 100, 0.1]),
       number('softness', 'Softness', 10, [0, 100, 1], { tooltip: 'Sets how gradually neighboring tones vanish.' }),
@@ -109,6 +112,7 @@ export const TRANSITION_EFFECTS: readonly EffectRecord[] = [
     id: 'eclipse',
     name: 'Eclipse',
     category: 'Transition',
+    inDisplayColors: true,
     params: [
       number('completion', 'Progress', 0, [0, 100, 0.1]),
       point('center', 'Center', [0, 0], { tooltip: 'Sets the point from which the layer vanishes.' }),
@@ -169,6 +173,7 @@ export const TRANSITION_EFFECTS: readonly EffectRecord[] = [
     id: 'alpha-twist',
     name: 'Alpha Twist',
     category: 'Transition',
+    inDisplayColors: true,
     params: [
       number('completion', 'Progress', 0, [0, 100, 0.1]),
       number('axisAngle', 'Axis', 0, [-360, 360, 1], { tooltip: 'Turns the axis around which the layer twists.' }),

@@ -19,7 +19,7 @@ interface PixelJob {
   height: number
   /** With a transparent background and in final quality. */
   isAlpha?: boolean
-  /** Only this one. */
+  /** Only this one, in the colour that has to be typed to get it. */
   pixel?: { x: number; y: number }
 }
 
@@ -33,7 +33,8 @@ async function renderToPixels({ engine, gl, project }: PixelSource, job: PixelJo
     const quality = isAlpha ? ({ mode: 'export', hasTransparentBackground: true } as const) : {}
     // With a signal, the thread stays free for others meanwhile.
     const { signal } = new AbortController()
-    await engine.render({ comp, time, assets, compositions, target, signal, ...quality })
+    const hasTypedColors = pixel !== undefined
+    await engine.render({ comp, time, assets, compositions, target, signal, hasTypedColors, ...quality })
     return readPixels(gl, surface, pixel ? { ...pixel, w: 1, h: 1 } : { x: 0, y: 0, w: width, h: height })
   } finally {
     surface.delete()

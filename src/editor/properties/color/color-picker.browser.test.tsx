@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { colorToHex } from '../../../document/color/color-conversions.ts'
 import type { Color } from '../../../document/records/value-types.ts'
+import { managedColors } from '../../../render/testing/managed-colors.ts'
 import { centerOf, mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { ColorPicker } from './color-picker.tsx'
@@ -68,8 +69,20 @@ it('saves a colour once as swatch, and applies it with its opacity only where th
   expect(named('Apply project swatch #FF0000 at 50% opacity').ariaPressed).toBe('true')
 })
 
-it('picks what the editor shows under the pointer, where the system has no eyedropper', async () => {
-  vi.stubGlobal('EyeDropper', undefined)
+it.each([
+  ['where the system has no eyedropper', false],
+  ['in colour-managed projects, whose view changes colours', true],
+])('picks what the editor knows of the point itself %s', async (_name, isManaged) => {
+  const open = vi.fn<() => Promise<never>>()
+  vi.stubGlobal(
+    'EyeDropper',
+    isManaged
+      ? class {
+          open = open
+        }
+      : undefined,
+  )
+  if (isManaged) editorStore.getState().setColorManagement(await managedColors())
   show({ r: 0, g: 0, b: 1, a: 0.5 })
   const target = document.createElement('div')
   target.style.cssText = 'position:fixed;left:20px;top:400px;width:50px;height:50px;background:#ff0000'
@@ -78,6 +91,8 @@ it('picks what the editor shows under the pointer, where the system has no eyedr
   await vi.waitFor(() => expect(document.querySelector('[data-color-eyedropper-overlay]')).toBeTruthy())
   await mouse.click(centerOf(target))
   await vi.waitFor(() => expect(current).toEqual({ r: 1, g: 0, b: 0, a: 0.5 }))
+  expect(open).not.toHaveBeenCalled()
+  target.remove()
   vi.unstubAllGlobals()
 })
 

@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { parseHexColor, type Rgb } from '../../../document/color/color-conversions.ts'
 import { getEyedropperHook, sampleScreenColor } from '../../kit/theme/eyedropper.ts'
 import { revealViewport } from '../../state/dock/viewport-visibility.ts'
+import { editorStore } from '../../state/editor-store.ts'
 import styles from './color-picker.module.css'
 
 interface SystemEyeDropper {
@@ -50,7 +51,9 @@ export function useEyedropper(onPicked: (color: Rgb) => void): Eyedropper {
 
   async function pick() {
     revealViewport()
-    const hex = await pickWithSystem()
+    // Only the editor's own knows the colours behind the view of a colour-managed project.
+    const isManaged = editorStore.getState().project.colorManagement?.enabled === true
+    const hex = isManaged ? undefined : await pickWithSystem()
     if (hex === undefined) return setPicking(true)
     const color = hex === null ? null : parseHexColor(hex)
     if (color) onPicked(color)

@@ -40,6 +40,8 @@ export interface RenderJob {
   /** 'scrub' by default. */
   mode?: RenderMode
   hasTransparentBackground?: boolean
+  /** Gives a colour-managed frame in the colours that a person would type, not as its display and view show them. */
+  hasTypedColors?: boolean
   /**
    * Gets the frame in place of the target when only the background is missing, for those who make a pass over it anyway.
    * The picture holds during the call.
@@ -227,8 +229,9 @@ export class RenderEngine {
       return null
     }
     const { texture } = own.take(yield* parts.compositing.composite(comp, time))
-    if (frame.isColorManaged) parts.color.runDisplay(texture, target, parts.color.toWorking(background))
-    else presentFrame(pass, texture, target, background)
+    if (frame.isColorManaged) {
+      parts.color.runDisplay(texture, target, parts.color.toWorking(background), job.hasTypedColors)
+    } else presentFrame(pass, texture, target, background)
     return null
   }
 

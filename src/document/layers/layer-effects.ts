@@ -1,4 +1,5 @@
 import { getEffectDefinition } from '../effects/effect-definitions.ts'
+import { EffectRegistry } from '../effects/effect-registry.ts'
 import { PSEUDO_EFFECT_ID } from '../effects/pseudo-effects.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
 import { type EvaluationContext, makeEvaluationContext, setEvaluationTarget } from '../evaluation/evaluation-context.ts'
@@ -40,8 +41,23 @@ export function trackedCorners(comp: Composition, layer: Layer, instance: Effect
   return params
 }
 
+const missingParams = new WeakMap<EffectInstance['params'], EvaluatedParams>()
+
+/** The defaults of what an effect from an older file or preset lacks. */
+function defaultsOfMissing({ effectId, params }: EffectInstance): EvaluatedParams {
+  let defaults = missingParams.get(params)
+  if (!defaults) {
+    const missing = (EffectRegistry.get(effectId)?.params ?? []).filter(
+      ({ id, staysMissing }) => !staysMissing && params[id] === undefined,
+    )
+    defaults = Object.fromEntries(missing.map((param) => [param.id, param.default]))
+    missingParams.set(params, defaults)
+  }
+  return defaults
+}
+
 function evaluateParams(layer: Layer, instance: EffectInstance, t: number): EvaluatedParams {
-  const params: EvaluatedParams = {}
+  const params: EvaluatedParams = { ...defaultsOfMissing(instance) }
   let hasTarget = false
   try {
     for (const id in instance.params) {

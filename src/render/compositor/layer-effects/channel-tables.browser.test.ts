@@ -5,13 +5,13 @@ import { effect } from '../../testing/layer-effects.ts'
 import { box, nested, scene } from '../../testing/scene-bench.ts'
 
 const SIZE = { width: 128, height: 64 }
-const WHITE = { r: 1, g: 1, b: 1, a: 1 }
+const TEAL = { r: 0.2, g: 0.5, b: 0.6, a: 1 }
 
 const draw = createFrameTrials()
 
 it('gives a row of tone effects the very colours that they have one by one', async () => {
   const colors = scene(SIZE.width, SIZE.height, [
-    box(SIZE, { size: { x: 100, y: 64 }, color: WHITE, effects: [effect('color-ramp'), effect('grain')] }),
+    box(SIZE, { size: { x: 100, y: 64 }, color: TEAL, effects: [effect('grain')] }),
   ])
   const effects = [
     effect('curves', {

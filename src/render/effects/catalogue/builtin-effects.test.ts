@@ -1,6 +1,8 @@
 import { describe, expect, it } from 'vitest'
 import { EffectRegistry } from '../../../document/effects/effect-registry.ts'
 import type { EffectDefinition } from '../../../document/effects/effect-types.ts'
+import { createComposition, createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
+import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
 import { BUILTIN_EFFECTS, effectParamTooltip, installEffectCatalogue } from './builtin-effects.ts'
 
 describe('the built-in effects', () => {
@@ -42,6 +44,18 @@ describe('the built-in effects', () => {
   it('are known to the document once installed', () => {
     installEffectCatalogue()
     expect(BUILTIN_EFFECTS.every((effect) => EffectRegistry.get(effect.id) === effect)).toBe(true)
+  })
+
+  it('have their defaults where an older file lacks them, unless that meant something else', () => {
+    installEffectCatalogue()
+    const layer = createLayer('solid', createComposition())
+    const older = (effectId: string, id: string, value: number) =>
+      ({ id: effectId, effectId, enabled: true, params: { [id]: staticProperty(value) } }) as const
+    const effects = [older('levels', 'inBlack', 0.2), older('displacement-map', 'maxH', 30)]
+    const [levels, displacement] = evaluateLayerEffects({ ...layer, effects }, 0)
+    expect(levels!.params).toEqual({ inBlack: 0.2, inWhite: 1, gamma: 1, outBlack: 0, outWhite: 1 })
+    expect(displacement!.params).toMatchObject({ maxH: 30, mode: 0 })
+    expect(displacement!.params).not.toHaveProperty('maxDisp')
   })
 
   it('clip Average Color to the layer only while transparency is given up', () => {

@@ -65,9 +65,13 @@ export function ExportSettingsForm(props: FormProps) {
   )
 }
 
-function OutputSection({ form, change, onBrowse }: FormProps) {
+const OPAQUE_PNG_HINT =
+  'Images show the background of the composition. For transparent ones, choose None as Background in Composition Settings.'
+
+function OutputSection({ form, subject: { comp }, change, onBrowse }: FormProps) {
   const formats = OUTPUT_FORMATS_BY_MODE[form.mode].map((value) => ({ value, label: OUTPUT_FORMAT_LABELS[value] }))
   const place = shortenHomePath(form.locationLabel)
+  const isOpaquePng = form.format === 'png' && comp.bgColor.a > 0
   return (
     <SettingsSection title="Output">
       <SettingsRow label="Export mode">
@@ -78,7 +82,7 @@ function OutputSection({ form, change, onBrowse }: FormProps) {
           onChange={(mode) => change(withMode(mode))}
         />
       </SettingsRow>
-      <SettingsRow label="Format">
+      <SettingsRow label="Format" description={isOpaquePng ? OPAQUE_PNG_HINT : undefined}>
         <SelectMenu
           ariaLabel="Output format"
           value={form.format}

@@ -18,6 +18,7 @@ import { setEffectLabelColorOnSelection } from '../../state/multi-edit/effect-ed
 import { WhenFirstSeen } from '../../properties/rows/on-screen-area.tsx'
 import { PropertySearchContext } from '../../properties/rows/property-search.ts'
 import { ColorEffectFailure } from './color-effect-failure.tsx'
+import { LutHint } from './lut-hint.tsx'
 import {
   effectSubject,
   openEffectMenu,
@@ -107,6 +108,7 @@ export function EffectCard(props: EffectCardProps) {
         <HeaderControls layerId={layerId} fxId={fxId} facts={facts} />
       </header>
       {OCIO_EFFECT_IDS.has(facts.effectId) && <ColorEffectFailure layerId={layerId} fxId={fxId} />}
+      {isOpen && facts.effectId === 'lut' && <LutHint />}
       {isOpen && (
         <div className={styles.body}>
           <WhenFirstSeen height={facts.rowCount * ROW_HEIGHT}>

@@ -36,6 +36,11 @@ export function PipelineSections({ settings, loaded, placeholder, disabled }: Pi
     : []
   const authored = loaded ? colorSpaceOptions(loaded, (encoding) => encoding !== 'data') : []
   const auto = { value: AUTO, label: `Auto (${info?.roles['color_picking'] ?? 'color_picking'})` }
+  const plainView = info?.views[display]?.find((name) => /un-?tone/i.test(name))
+  const viewHint =
+    plainView && plainView !== view
+      ? `Leaves room for light that is brighter than white, so white looks grayer. "${plainView}" shows colors as they are.`
+      : undefined
   const changeDisplay = (name: string) =>
     info && changeSettings({ display: name, view: viewOnDisplay(info, name, view) })
   return (
@@ -72,6 +77,7 @@ export function PipelineSections({ settings, loaded, placeholder, disabled }: Pi
         <ChoiceRow
           {...shared}
           label="View"
+          description={viewHint}
           ariaLabel="View transform"
           value={view}
           options={named(info?.views[display])}
@@ -94,14 +100,15 @@ export function PipelineSections({ settings, loaded, placeholder, disabled }: Pi
 /** Shows the project's value also when the configuration doesn't offer it. */
 function ChoiceRow({
   label,
+  description,
   placeholder,
   onChange,
   ...select
-}: SelectMenuProps & { label: string; placeholder: string }) {
+}: SelectMenuProps & { label: string; description?: string | undefined; placeholder: string }) {
   const { value, options } = select
   const isOffered = options.some((option) => option.value === value)
   return (
-    <SettingsRow label={label}>
+    <SettingsRow label={label} description={description}>
       <SelectMenu
         {...select}
         className={styles.choice}

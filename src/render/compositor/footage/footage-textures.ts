@@ -101,12 +101,12 @@ export class FootageTextures {
     const gl = this.#gl
     const float = sources.hdrFrameOf(picture.assetId)
     if (float) uploadFloatTexture(gl, picture.texture, float.width, float.height, float.data)
-    else if (frame && 'data' in frame) uploadByteTexture(gl, picture.texture, frame)
+    else if (frame && 'data' in frame) uploadPixels(gl, picture.texture, frame)
     else if (frame) uploadImageTexture(gl, picture.texture, frame)
     forgetMipmaps(picture.texture)
     const size = float ?? (frame && ('data' in frame ? frame : sourceSize(frame))) ?? { width: 0, height: 0 }
     picture.texels = { width: size.width, height: size.height }
-    picture.isOpaque = !float && frame !== null && ('data' in frame || isOpaqueFrame(frame))
+    picture.isOpaque = !float && frame !== null && ('data' in frame ? frame.isOpaque : isOpaqueFrame(frame))
     picture.bytes = textureBytes(size.width, size.height, float ? 16 : 4, true)
   }
 
@@ -114,4 +114,9 @@ export class FootageTextures {
     for (const picture of this.#pictures) if (!isKept(picture)) this.#gl.deleteTexture(picture.texture)
     this.#pictures = this.#pictures.filter(isKept)
   }
+}
+
+function uploadPixels(gl: WebGL2RenderingContext, texture: WebGLTexture, { data, width, height }: FramePixels) {
+  if (data instanceof Uint8Array) uploadByteTexture(gl, texture, { data, width, height })
+  else uploadImageTexture(gl, texture, data)
 }

@@ -125,13 +125,18 @@ describe('a film', () => {
 
   it.each([
     ['Display P3', 'mp4', { primaries: 'smpte432', transfer: 'iec61966-2-1', matrix: 'bt709' }, 'red'],
+    ['Display P3', 'webm', { primaries: 'smpte432', transfer: 'iec61966-2-1', matrix: 'bt709' }, 'red'],
     ['Rec.1886 Rec.709', 'mp4', { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709' }, 'red'],
     ['Rec.2100-PQ', 'webm', { primaries: 'bt2020', transfer: 'pq', matrix: 'bt2020-ncl' }, /^1\d\d \d \d$/],
   ] as const)('says what its colors are: %s', async (display, format, colors, shown) => {
     for (const guides of [null, { boundingBoxes: true, motionPaths: false, colorOf: () => '#ffffff', size: 25 }]) {
       const film = await renderForDisplay(`${display} - Display`, { format, guides })
       const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
-      expect(await (await input.getPrimaryVideoTrack())!.getColorSpace()).toEqual({ ...colors, fullRange: false })
+      const track = (await input.getPrimaryVideoTrack())!
+      expect(await track.getColorSpace()).toEqual({ ...colors, fullRange: false })
+      // Players that believe the frames rather than the file find the same there: 2 is BT.709, 5 BT.2020.
+      const { data } = (await new EncodedPacketSink(track).getFirstPacket())!
+      if (format === 'webm') expect(data[4]! >> 5).toBe(colors.matrix === 'bt709' ? 2 : 5)
       const { frames } = await framesOf(film)
       expect(frames[0]!.left).toMatch(shown)
     }
@@ -241,15 +246,18 @@ it('writes frames that say what their colors are', async () => {
   globalThis.quorvel = createFakeDesktopBridge({ saveBinaryFile }).bridge
   const location = { dirPath: '/films', pageFolder: null }
   for (const format of ['png', 'jpg'] as const) await renderForDisplay('Display P3 - Display', { format, location })
-  await renderForDisplay('Rec.2100-PQ - Display', { format: 'png', location })
+  for (const format of ['png', 'jpg'] as const) await renderForDisplay('Rec.2100-PQ - Display', { format, location })
   globalThis.quorvel = undefined
+  // A JPG file can't say this, and must not say anything else.
+  const hasProfile = await Promise.all(files.map(async (file) => (await file.text()).includes('ICC_PROFILE')))
+  expect([hasProfile[1], hasProfile[3]]).toEqual([true, false])
   const context = new OffscreenCanvas(1, 1).getContext('2d')!
   const shown: string[] = []
   for (const file of files) {
     context.drawImage(await createImageBitmap(file), 0, 0)
     shown.push(nameOf(context.getImageData(0, 0, 1, 1).data))
   }
-  expect(shown).toEqual(['red', 'red', expect.stringMatching(/^1\d\d \d \d$/)])
+  expect(shown.slice(0, 3)).toEqual(['red', 'red', expect.stringMatching(/^1\d\d \d \d$/)])
 })
 
 it('writes silence as sound', async () => {

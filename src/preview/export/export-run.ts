@@ -22,8 +22,11 @@ import {
 import { isSequenceFormat, type ExportMode, type OutputFormat, type QualityValues } from './output-formats.ts'
 import { frameFileName, outputNameOf } from './output-names.ts'
 import { outputFrameCount } from './render-settings.ts'
+import { withoutWrongProfile } from './jpeg-colors.ts'
 import { describePngColors } from './png-colors.ts'
 import type { RenderGuideOptions } from './render-guides.ts'
+import { videoMatrixOf } from './video-matrix.ts'
+import { describeVp9Colors } from './vp9-colors.ts'
 
 /** Everything that one render needs; nothing of it changes while it runs. */
 export interface ExportJob extends QualityValues {
@@ -151,7 +154,7 @@ async function exportPictures(run: Run): Promise<DeliveredOutput> {
   const colors = await loadDisplayedColors(job.project.colorManagement)
   const frames = new ExportFrames({ ...job, colors, hasTransparency: job.format === 'png', signal }, !isSequence)
   try {
-    const output = await (isSequence ? exportSequence(run, frames, colors) : exportVideo(run, frames))
+    const output = await (isSequence ? exportSequence(run, frames, colors) : exportVideo(run, frames, colors))
     if (frames.incompleteFrames > 0) missing.push(lackingMediaText(frames))
     const ungraded = job.disableEffects ? [] : await layersWithFailedColorEffects(job.project, job.comp)
     if (ungraded.length > 0) missing.push(`Without a color effect that could not be built, on ${ungraded.join(', ')}`)
@@ -222,7 +225,7 @@ async function exportSequence(run: Run, frames: ExportFrames, colors: DisplayedC
     showFrame(run, frames.picture(), { index, count })
     const file = await frames.picture().convertToBlob(encoding)
     if (file.type !== encoding.type) throw new Error('Could not encode frame')
-    const described = format === 'png' ? describePngColors(file, colors) : file
+    const described = format === 'png' ? describePngColors(file, colors) : await withoutWrongProfile(file, colors)
     await earlier
     await writer.write(frameFileName(baseName, index, count, format), described)
   }
@@ -239,13 +242,16 @@ async function exportSequence(run: Run, frames: ExportFrames, colors: DisplayedC
   return writer.finish()
 }
 
-async function exportVideo(run: Run, frames: ExportFrames): Promise<DeliveredOutput> {
+async function exportVideo(run: Run, frames: ExportFrames, colors: DisplayedColors): Promise<DeliveredOutput> {
   const { job } = run
   const bitrate = job.videoBitrateMbps * 1e6
   const codec = await resolveVideoCodec(await loadEncoders(), job.format, { ...job, bitrate })
   return writeFile(run, async (media, output) => {
     const budget = codec === 'avc' ? new KeyFrameBudget(bitrate, job.fps) : null
-    const onEncodedPacket = (packet: EncodedPacket) => budget?.noteEncoded(packet)
+    const onEncodedPacket = (packet: EncodedPacket) => {
+      budget?.noteEncoded(packet)
+      if (codec === 'vp9' && frames.hasPlanes) describeVp9Colors(packet, videoMatrixOf(colors.primaries))
+    }
     const encoding = { codec, bitrate, keyFrameInterval: KEY_FRAME_SECONDS, onEncodedPacket }
     const video = new media.VideoSampleSource(encoding)
     output.addVideoTrack(video, { frameRate: job.fps })

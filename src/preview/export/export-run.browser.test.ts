@@ -136,7 +136,8 @@ describe('a film', () => {
       expect(await track.getColorSpace()).toEqual({ ...colors, fullRange: false })
       // Players that believe the frames rather than the file find the same there: 2 is BT.709, 5 BT.2020.
       const { data } = (await new EncodedPacketSink(track).getFirstPacket())!
-      if (format === 'webm') expect(data[4]! >> 5).toBe(colors.matrix === 'bt709' ? 2 : 5)
+      const spaceInFrames = format === 'webm' ? data[4]! >> 5 : null
+      expect(spaceInFrames).toBe(format === 'webm' ? (colors.matrix === 'bt709' ? 2 : 5) : null)
       const { frames } = await framesOf(film)
       expect(frames[0]!.left).toMatch(shown)
     }

@@ -62,16 +62,19 @@ describe('blend modes', () => {
     expect(inFloat).toEqual(close(mode === 'add' ? [0.85, 0.7, 1.25, 1] : [...color, 1]))
   })
 
+  const overLight = (mode: string, grey: number, light: number) =>
+    blend([grey, grey, grey, 1], [light, light, light, 1], mode as BlendMode, 1, true)[0]!
+
   it.each(Object.keys(expected))('%s lets no lamp go out', (mode) => {
-    const over = (grey: number, light: number) =>
-      blend([grey, grey, grey, 1], [light, light, light, 1], mode as BlendMode, 1, true)[0]!
     for (const grey of [0, 0.5, 1]) {
-      expect(over(grey, 8)).toBeGreaterThanOrEqual(over(grey, 1) - 1e-4)
+      expect(overLight(mode, grey, 8)).toBeGreaterThanOrEqual(overLight(mode, grey, 1) - 1e-4)
     }
-    // A black layer in these modes is as good as none.
-    const unseen = ['screen', 'add', 'lighten', 'overlay', 'soft-light', 'difference', 'exclusion', 'subtract']
-    if (unseen.includes(mode)) expect(over(0, 8)).toBeCloseTo(8, 4)
   })
+
+  it.each(['screen', 'add', 'lighten', 'overlay', 'soft-light', 'difference', 'exclusion', 'subtract'])(
+    '%s shows nothing of a black layer over a lamp',
+    (mode) => expect(overLight(mode, 0, 8)).toBeCloseTo(8, 4),
+  )
 
   it('show the layer as it is over nothing, and fade in with what lies below', () => {
     for (const mode of Object.keys(BLEND_MODE_CODES) as BlendMode[]) {

@@ -46,10 +46,14 @@ export interface WeightRange {
   max: number
 }
 
+/** Negative for what lies before the focus. */
+export function signedRadius({ inverseFocus, inverseZoom, scale }: LensBlur, weight: number): number {
+  return scale * (inverseFocus - weight * inverseZoom)
+}
+
 /** The largest radius among pixels with these weights; 0 when none of them is seen to be blurred. */
-export function largestRadius({ inverseFocus, inverseZoom, scale, maxRadius }: LensBlur, { min, max }: WeightRange) {
-  const radiusAt = (weight: number) => scale * Math.abs(inverseFocus - weight * inverseZoom)
-  const radius = Math.min(maxRadius, Math.max(radiusAt(min), radiusAt(max)))
+export function largestRadius(lens: LensBlur, { min, max }: WeightRange): number {
+  const radius = Math.min(lens.maxRadius, Math.max(...[min, max].map((weight) => Math.abs(signedRadius(lens, weight)))))
   return radius >= SMALLEST_RADIUS ? radius : 0
 }
 

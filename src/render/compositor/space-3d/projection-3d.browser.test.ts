@@ -2,15 +2,18 @@ import { describe, expect, it } from 'vitest'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { EffectInstance, Layer } from '../../../document/records/layer-types.ts'
 import { effect } from '../../testing/layer-effects.ts'
-import { bytesAt, type Picture } from '../../testing/pass-bench.ts'
+import { measureFrame } from '../../testing/frame-costs.ts'
+import { bytesAt, passBench, type Picture } from '../../testing/pass-bench.ts'
 import {
   box,
   type BoxOptions,
   inSpace,
   lensCamera,
   type PlaceInSpace,
+  ramp,
   renderScene,
   scene,
+  transformed,
 } from '../../testing/scene-bench.ts'
 
 const size = { width: 36, height: 36 }
@@ -114,6 +117,33 @@ describe('a camera with depth of field', () => {
     const row = alphas(await renderScene(scene(36, 36, [camera, square(24, { z: ZOOM })])))
     // A quarter of what a disc of radius 1 lets through there.
     expect(row.slice(10, 14)).toEqual([0, expect.closeTo(12.5, -0.5), expect.closeTo(242.5, -0.5), 255])
+  })
+
+  it('blurs a moving layer once, as it would each of its moments, unless these are seen differently', async () => {
+    const samples = 8
+    const motionBlur = { enabled: true, shutterAngle: 360, shutterPhase: 0, samples }
+    const camera = lensCamera(size, { focusDistance: staticProperty(ZOOM), fStop })
+    const passes: number[] = []
+    for (const depthAfter of [ZOOM, -ZOOM / 2]) {
+      const flying = { from: { x: 2, y: 18, z: ZOOM }, to: { x: 34, y: 18, z: depthAfter } }
+      const card = transformed(square(16, {}), { position: ramp(flying.from, flying.to, 0.08) as never })
+      const layers = (isBlurred: boolean) => [camera, { ...card, motionBlur: isBlurred }]
+      const mean = Array(size.width).fill(0)
+      for (let k = 0; k < samples; k++) {
+        const time = 0.04 + 0.04 * ((k + 0.5) / samples - 0.5)
+        const moment = alphas(await renderScene(scene(36, 36, layers(false)), { time }))
+        for (const [x, alpha] of moment.entries()) mean[x] += alpha / samples
+      }
+      const blurred = scene(36, 36, layers(true), { motionBlur })
+      let image: Picture
+      const costs = await measureFrame(
+        passBench().gl,
+        async () => void (image = await renderScene(blurred, { time: 0.04 })),
+      )
+      passes.push(costs.passes)
+      for (const [x, alpha] of alphas(image!).entries()) expect(Math.abs(alpha - mean[x]!)).toBeLessThan(8)
+    }
+    expect(passes[0]).toBeLessThan(passes[1]! / 2)
   })
 
   it('blurs into the frame what lies outside of it', async () => {

@@ -10,7 +10,7 @@ import { nearestEquivalentAngle } from '../document/geometry/orientation.ts'
 import { addVectors, lerpVectors, scaleVector, subtractVectors, vectorLength } from '../document/geometry/vectors.ts'
 import type { Composition } from '../document/records/document-types.ts'
 import type { Affine2D, Mat4 } from '../document/records/geometry-types.ts'
-import type { CameraTrack, OriginPlane, Triple } from '../document/records/tracking-types.ts'
+import type { CameraTrack, OriginPlane, SceneSpace, Triple } from '../document/records/tracking-types.ts'
 import type { Vec2, Vec3 } from '../document/records/value-types.ts'
 import { rotationFromAxisAngle, slerpRotation } from './camera-solver/math/rotations.ts'
 import type { Matrix3 } from './camera-solver/math/three-space.ts'
@@ -33,13 +33,18 @@ interface CameraSceneKey {
   lensShift: Vec2
 }
 
-/** A camera that moves as the real one did, and the surface that was chosen as the origin. */
-export interface CameraTrackScene {
-  keys: CameraSceneKey[]
+/** Where a square lies on a chosen surface. */
+export interface SceneSurface {
   origin: Vec3
-  axes: [Vec3, Vec3, Vec3]
   surfaceOrientation: Vec3
   squareSize: number
+}
+
+/** A camera that moves as the real one did, and the surface that was chosen as the origin. */
+export interface CameraTrackScene extends SceneSurface {
+  keys: CameraSceneKey[]
+  axes: [Vec3, Vec3, Vec3]
+  space: SceneSpace
   /** How far the footage's corners are from where a camera can see them, because it is scaled unevenly. */
   maxDrift: number
 }
@@ -50,6 +55,10 @@ export function isCameraSolveUsable(track: CameraTrack | null | undefined): trac
 
 function toVector([x, y, z]: Readonly<Triple>): Vec3 {
   return { x, y, z }
+}
+
+function toTriple({ x, y, z }: Vec3): Triple {
+  return [x, y, z]
 }
 
 function fromRows(a: Vec3, b: Vec3, c: Vec3): Mat4 {
@@ -158,13 +167,31 @@ export function computeCameraTrackScene(
   const surface = levelled(multiplyMat4(multiplyMat4(first.roll, first.pose.rotation), turnedBack(toPlane)))
   const toScene = multiplyMat4(surface, toPlane)
   const middle: Vec3 = { x: comp.width / 2, y: comp.height / 2, z: 0 }
+  const space: SceneSpace = {
+    origin: origin.position,
+    middle: [middle.x, middle.y, middle.z],
+    axes: [toTriple(rowOf(toScene, 0)), toTriple(rowOf(toScene, 1)), toTriple(rowOf(toScene, 2))],
+    unit,
+  }
   return {
     keys: sceneKeys(placed, toScene, place, unit, middle),
-    origin: middle,
     axes: [rowOf(turnedBack(surface), 0), rowOf(turnedBack(surface), 1), rowOf(turnedBack(surface), 2)],
-    surfaceOrientation: mat4ToEulerXYZ(surface),
-    squareSize: 2 * origin.size * unit,
+    ...surfaceInScene(space, origin),
+    space,
     maxDrift: Math.max(...samples.map(({ matrix }) => unevenness(matrix))) * (Math.hypot(...track.size) / 2),
+  }
+}
+
+/** A surface of a solve in the scene that is there already. */
+export function surfaceInScene(space: SceneSpace, { position, axes, size }: OriginPlane): SceneSurface {
+  const [x, y, z] = axes.map(toVector)
+  const [right, down, ahead] = space.axes.map(toVector)
+  const toScene = fromRows(right!, down!, ahead!)
+  const way = transformVector3(toScene, subtractVectors(toVector(position), toVector(space.origin)) as Vec3)
+  return {
+    origin: addVectors(scaleVector(way, space.unit), toVector(space.middle)) as Vec3,
+    surfaceOrientation: mat4ToEulerXYZ(multiplyMat4(toScene, turnedBack(fromRows(x!, y!, z!)))),
+    squareSize: 2 * size * space.unit,
   }
 }
 

@@ -82,6 +82,17 @@ export interface OriginPlane {
   pointIds: number[]
 }
 
+/** Where a scene that was built on a solve has the solved world. */
+export interface SceneSpace {
+  /** What lies in the middle of the composition, at `middle`. */
+  origin: Triple
+  middle: Triple
+  /** The composition's directions in the solved world. */
+  axes: [Triple, Triple, Triple]
+  /** Pixels in a unit of the solved world. */
+  unit: number
+}
+
 export interface CameraTrack extends FrameCount {
   startFrame: number
   size: [number, number]
@@ -92,6 +103,8 @@ export interface CameraTrack extends FrameCount {
   frames: SolvedCameraFrame[]
   points: SolvedTrackPoint[]
   origin?: OriginPlane
+  /** Holds as long as the composition has that camera. */
+  scene?: SceneSpace & { cameraId: string }
 }
 
 /** Point trackers or a camera solve of a video layer, never both. */

@@ -13,7 +13,9 @@ interface BuildSceneButtonProps {
 }
 
 function messageOf(result: CameraSceneResult): string {
-  return result.ok ? (result.warning ?? 'Added a 3D camera and a square on the origin surface.') : result.error
+  if (!result.ok) return result.error
+  if (result.joins) return 'Added a square on the origin surface to the scene.'
+  return result.warning ?? 'Added a 3D camera and a square on the origin surface.'
 }
 
 /** Makes a camera and a square of a layer's solve, and tells how that went. */

@@ -6,12 +6,15 @@ import { setLayer3D } from '../../../document/layers/three-d-values.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { anySolo } from '../../../document/records/solo-and-lock.ts'
+import { isCameraLayer } from '../../../document/records/three-d-switch.ts'
 import type { CameraTrack } from '../../../document/records/tracking-types.ts'
 import {
   type CameraSceneSample,
   type CameraTrackScene,
   computeCameraTrackScene,
   isCameraSolveUsable,
+  type SceneSurface,
+  surfaceInScene,
 } from '../../../tracking/camera-scene.ts'
 import { changeDocument } from '../document-commit.ts'
 import { findLayer, getActiveComp } from '../document-lookups.ts'
@@ -19,7 +22,8 @@ import { uniqueName } from '../names.ts'
 import { keyedProperty } from '../properties/sampled-property.ts'
 import { getState } from '../store-state.ts'
 
-export type CameraSceneResult = { ok: true; warning?: string } | { ok: false; error: string }
+/** `joins` tells that the surface was added to the scene that was there. */
+export type CameraSceneResult = { ok: true; warning?: string; joins?: true } | { ok: false; error: string }
 
 interface CameraTrackSceneActions {
   /** Adds a camera that moves like the one that filmed the footage, and a square on the chosen surface. */
@@ -62,7 +66,7 @@ function sceneCamera(comp: Composition, { keys, origin }: CameraTrackScene, name
   return camera
 }
 
-function sceneSquare(comp: Composition, scene: CameraTrackScene, name: string): Layer {
+function sceneSquare(comp: Composition, scene: SceneSurface, name: string): Layer {
   const side = Math.max(1, Math.round(scene.squareSize))
   const square = createLayer('shape', comp, { shapeKind: 'rectangle', shapeSize: { x: side, y: side }, name })
   setLayer3D(square, true)
@@ -71,34 +75,49 @@ function sceneSquare(comp: Composition, scene: CameraTrackScene, name: string): 
   return square
 }
 
-function computeScene(layerId: string): { comp: Composition; layer: Layer; scene: CameraTrackScene } | string {
+interface NewScene {
+  comp: Composition
+  layer: Layer
+  surface: SceneSurface
+  /** Null when the surface joins the scene that is there. */
+  scene: CameraTrackScene | null
+}
+
+function computeScene(layerId: string): NewScene | string {
   const comp = getActiveComp(getState().project)
   const layer = findLayer(comp, layerId)
   if (!comp || layer?.props.type !== 'video') return 'Select a video layer.'
   const solve = layer.props.video.tracking?.camera
   if (!isCameraSolveUsable(solve)) return 'This footage has no usable 3D camera solve.'
   if (!solve.origin) return 'Set an origin in the 3D Camera Tracker first.'
-  if (comp.layers.some(({ type }) => type === 'camera')) {
-    return 'This composition already has a camera. Remove it to add the one of the footage.'
+  const camera = comp.layers.find(isCameraLayer)
+  if (camera && solve.scene?.cameraId === camera.id) {
+    return { comp, layer, surface: surfaceInScene(solve.scene, solve.origin), scene: null }
   }
+  if (camera) return 'This composition already has a camera. Remove it to add the one of the footage.'
   const scene = computeCameraTrackScene(solve, solve.origin, sceneSamples(comp, layer, solve), comp)
-  return typeof scene === 'string' ? scene : { comp, layer, scene }
+  return typeof scene === 'string' ? scene : { comp, layer, surface: scene, scene }
 }
 
 function buildCameraTrackScene(layerId: string): CameraSceneResult {
   const computed = computeScene(layerId)
   if (typeof computed === 'string') return { ok: false, error: computed }
-  const { comp, layer, scene } = computed
+  const { comp, layer, surface, scene } = computed
   const names = comp.layers.map(({ name }) => name)
-  const camera = sceneCamera(comp, scene, uniqueName('3D Tracker Camera', names))
-  const square = sceneSquare(comp, scene, uniqueName('Track Square', [...names, camera.name]))
+  const camera = scene ? sceneCamera(comp, scene, uniqueName('3D Tracker Camera', names)) : null
+  const square = sceneSquare(comp, surface, uniqueName('Track Square', camera ? [...names, camera.name] : names))
   const { inPoint, outPoint } = layer
   const shared = { inPoint, outPoint, solo: anySolo(comp.layers) }
   changeDocument((draft) => {
-    const index = comp.layers.indexOf(layer)
-    getActiveComp(draft.project)!.layers.splice(index, 0, { ...camera, ...shared }, { ...square, ...shared })
+    const layers = getActiveComp(draft.project)!.layers
+    const { props } = layers[comp.layers.indexOf(layer)]!
+    if (scene && camera && props.type === 'video')
+      props.video.tracking!.camera!.scene = { ...scene.space, cameraId: camera.id }
+    const added = camera ? [camera, square] : [square]
+    layers.splice(comp.layers.indexOf(layer), 0, ...added.map((each) => ({ ...each, ...shared })))
     draft.selectedLayerIds = [square.id]
   })
+  if (!scene) return { ok: true, joins: true }
   if (scene.maxDrift <= 1) return { ok: true }
   return { ok: true, warning: 'The footage is scaled unevenly, so the scene drifts from it away from its middle.' }
 }

@@ -1,9 +1,11 @@
 import { beforeEach, expect, it } from 'vitest'
 import { projectLayerPoint } from '../../../document/geometry/camera-projection.ts'
+import { dot } from '../../../document/geometry/matrix-math.ts'
 import { hasStaleSamples } from '../../../document/evaluation/tracker-samples.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import { compCameraView, composeLayerMatrix2D, layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
-import type { CameraTrack, SolvedCameraFrame } from '../../../document/records/tracking-types.ts'
+import type { Layer } from '../../../document/records/layer-types.ts'
+import type { CameraTrack, OriginPlane, SolvedCameraFrame, Triple } from '../../../document/records/tracking-types.ts'
 import { editorStore } from '../editor-store.ts'
 import { actions, activeComp, layerNamed, openTestComp, testLayer } from '../testing/test-store.ts'
 
@@ -120,6 +122,23 @@ it('has either trackers or a solved camera', () => {
   expect(trackingOf()).not.toHaveProperty('camera')
 })
 
+/** That the middle of a layer is seen where the footage shows a point of the solved world, on a frame of the solve. */
+function expectSeenAt(layer: Layer, [x, y, z]: Triple, time: number, index: number) {
+  const comp = activeComp()
+  const seen = projectLayerPoint(layerWorldMatrix(comp, layer, time, new Set([layer.id])), compCameraView(comp, time), {
+    x: 0,
+    y: 0,
+  })!
+  // In the middle of the footage's pixels, and then as the layer places it.
+  const angle = index * 0.02
+  const across = x - index * 0.1
+  const depth = z * Math.cos(angle) - across * Math.sin(angle)
+  const source = { x: (800 * (across * Math.cos(angle) + z * Math.sin(angle))) / depth, y: (800 * y) / depth }
+  const [a, b, c, d, e, f] = composeLayerMatrix2D(comp, layerNamed('video'), time, new Set(['video']))
+  expect(seen.x).toBeCloseTo(a * source.x + c * source.y + e)
+  expect(seen.y).toBeCloseTo(b * source.x + d * source.y + f)
+}
+
 it.each([
   [25, 0, false],
   [24, 60, false],
@@ -136,25 +155,42 @@ it.each([
   openTestComp([video], { fps })
   actions.setCameraTrack('video', solve())
   expect(actions.buildCameraTrackScene('video')).toEqual({ ok: true })
-  const comp = activeComp()
   const square = layerNamed('Track Square')
   for (let compFrame = 0; compFrame < 0.35 * fps; compFrame++) {
     const time = compFrame / fps
-    const seen = projectLayerPoint(
-      layerWorldMatrix(comp, square, time, new Set([square.id])),
-      compCameraView(comp, time),
-      { x: 0, y: 0 },
-    )!
-    // Where the solve has the origin, in the middle of the footage's pixels, and then as the layer places it.
     const index = hasFlow ? time * 25 : Math.floor(time * 25 + 1e-6)
-    const angle = index * 0.02
-    const [x, y, z] = [0.2 - index * 0.1, 0.1, 2]
-    const depth = z * Math.cos(angle) - x * Math.sin(angle)
-    const source = { x: (800 * (x * Math.cos(angle) + z * Math.sin(angle))) / depth, y: (800 * y) / depth }
-    const [a, b, c, d, e, f] = composeLayerMatrix2D(comp, layerNamed('video'), time, new Set(['video']))
-    expect(seen.x).toBeCloseTo(a * source.x + c * source.y + e)
-    expect(seen.y).toBeCloseTo(b * source.x + d * source.y + f)
+    expectSeenAt(square, [0.2, 0.1, 2], time, index)
   }
+})
+
+it('adds further surfaces to the scene of a solve, where they are seen as the first one is', () => {
+  actions.setCameraTrack('video', solve())
+  actions.buildCameraTrackScene('video')
+  const first = layerNamed('Track Square')
+  const camera = activeComp().layers.find(({ type }) => type === 'camera')!
+  const position: Triple = [0.5, 0.8, 1.4]
+  const axes: OriginPlane['axes'] = [
+    [1, 0, 0],
+    [0, 0, -1],
+    [0, 1, 0],
+  ]
+  const floor = { position, axes, size: 0.4, frame: 3, pointIds: [0, 1, 2] }
+  actions.setCameraTrack('video', { ...trackingOf()!.camera!, origin: floor })
+  expect(actions.buildCameraTrackScene('video')).toEqual({ ok: true, joins: true })
+  expect(activeComp().layers.filter(({ type }) => type === 'camera')).toEqual([camera])
+  expect(layerNamed('Track Square')).toEqual(first)
+  for (let index = 0; index < 9; index++) {
+    expectSeenAt(first, [0.2, 0.1, 2], index / 25, index)
+    expectSeenAt(layerNamed('Track Square 2'), position, index / 25, index)
+  }
+  const [wall, ground] = [first, layerNamed('Track Square 2')].map((square) => {
+    const [, , , , , , , , x, y, z] = layerWorldMatrix(activeComp(), square, 0, new Set([square.id]))
+    return { x, y, z }
+  })
+  expect(dot(wall!, ground!)).toBeCloseTo(0)
+  actions.removeLayers([camera.id])
+  expect(actions.buildCameraTrackScene('video')).toEqual({ ok: true })
+  actions.setCameraTrack('video', solve())
   expect(actions.buildCameraTrackScene('video')).toMatchObject({ ok: false })
 })
 

@@ -134,8 +134,11 @@ function mapPropsReferences({ props }: Layer, mapId: MapId) {
       return mapMember(props.precomp, 'compId', 'composition', mapId, { none: '' })
     case 'image':
       return mapMember(props.image, 'assetId', 'asset', mapId, { none: '' })
-    case 'video':
+    case 'video': {
+      const scene = props.video.tracking?.camera?.scene
+      if (scene) mapMember(scene, 'cameraId', 'layer', mapId, { none: '' })
       return mapMember(props.video, 'assetId', 'asset', mapId, { none: '' })
+    }
     case 'audio':
       return mapMember(props.audio, 'assetId', 'asset', mapId, { none: '' })
     case 'text':

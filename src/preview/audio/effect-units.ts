@@ -2,6 +2,7 @@ import { clamp } from '../../base/clamp.ts'
 import { BITCRUSHER_PROCESSOR, hasAudioProcessors, PITCH_PROCESSOR } from './audio-processors.ts'
 import type { GraphMoment } from './graph-moments.ts'
 import { dbToGain, type ParamWriter } from './param-writers.ts'
+import type { PitchShifterOptions } from './processors/pitch-shifter.ts'
 import { ReverbRoom } from './reverb-room.ts'
 
 export type EffectValues = Readonly<Record<string, number>>
@@ -18,6 +19,8 @@ type UnitFactory = (graph: BaseAudioContext, values: EffectValues) => AudioEffec
 
 const BASS_SHELF_HZ = 200
 const TREBLE_SHELF_HZ = 2000
+/** In samples. */
+const BLOCK = 128
 
 const read = (values: EffectValues, name: string, min: number, max: number) => clamp(values[name] ?? 0, min, max)
 
@@ -86,13 +89,14 @@ function createEcho(graph: BaseAudioContext): AudioEffectUnit {
   const merger = graph.createChannelMerger(2)
   connectInOrder(input, stereo, splitter)
   merger.connect(wet)
+  // The way back costs a block each time: the loop is so much shorter, and the first echo waits for it as well.
+  const block = BLOCK / graph.sampleRate
   const sides = [0, 1].map((channel) => {
-    const delay = graph.createDelay(3)
-    const feedback = graph.createGain()
-    splitter.connect(delay, channel)
-    connectInOrder(delay, feedback, delay)
+    const [ahead, delay, feedback] = [graph.createDelay(), graph.createDelay(3), graph.createGain()]
+    splitter.connect(ahead, channel)
+    connectInOrder(ahead, delay, feedback, delay)
     delay.connect(merger, 0, channel)
-    return { delay, feedback }
+    return { ahead, delay, feedback }
   })
   return {
     input,
@@ -100,8 +104,10 @@ function createEcho(graph: BaseAudioContext): AudioEffectUnit {
     update(values, write) {
       const base = read(values, 'time', 0, 2000) / 1000
       const offset = 0.5 * read(values, 'stereoOffset', -100, 100) * 0.01
-      sides.forEach(({ delay, feedback }, channel) => {
-        write(delay.delayTime, clamp(base * (channel === 0 ? 1 + offset : 1 - offset), 0, 3))
+      sides.forEach(({ ahead, delay, feedback }, channel) => {
+        const time = clamp(base * (channel === 0 ? 1 + offset : 1 - offset), 0, 3)
+        write(ahead.delayTime, Math.min(block, time))
+        write(delay.delayTime, Math.max(0, time - block))
         write(feedback.gain, read(values, 'feedback', 0, 95) / 100)
       })
       setMix(values['mix'] ?? 0, write)
@@ -110,7 +116,7 @@ function createEcho(graph: BaseAudioContext): AudioEffectUnit {
       input,
       stereo,
       splitter,
-      ...sides.flatMap(({ delay, feedback }) => [delay, feedback]),
+      ...sides.flatMap(({ ahead, delay, feedback }) => [ahead, delay, feedback]),
       merger,
       dry,
       wet,
@@ -149,7 +155,7 @@ function createWorklet(graph: BaseAudioContext, name: string, processorOptions: 
 }
 
 const createPitch: UnitFactory = (graph, values) => {
-  const options = { grain: 2048, taps: (values['highQuality'] ?? 0) >= 0.5 ? 4 : 2 }
+  const options: PitchShifterOptions = (values['highQuality'] ?? 0) >= 0.5 ? { search: 1024, isSmooth: true } : {}
   return createWorkletUnit(graph, PITCH_PROCESSOR, options, (param, { semitones = 0, cents = 0 }, write) => {
     write(param('ratio'), 2 ** (clamp(semitones + cents / 100, -24, 24) / 12))
   })

@@ -359,6 +359,14 @@ describe('rendered samples', () => {
     expect(largestGap(between(keyed, 1.1, 2), between(steady, 1.1, 2))).toBeGreaterThan(0.01)
   })
 
+  it('echo in time', async () => {
+    const click = wave(2, (time) => (time === 0 ? 0.5 : 0))
+    const params = { time: staticProperty(450), feedback: staticProperty(50), mix: staticProperty(50) }
+    const samples = await withEffect(click, 'audio-delay', params)
+    const clicks = samples.reduce<number[]>((found, sample, at) => (sample > 0.005 ? [...found, at] : found), [])
+    expect(clicks).toEqual([0, 21_600, 43_200, 64_800, 86_400])
+  })
+
   it('let a reverb die away although its room changes', async () => {
     const url = sound(0.1, 0)
     const steady = await withEffect(url, 'audio-reverb', { roomSize: staticProperty(50) })

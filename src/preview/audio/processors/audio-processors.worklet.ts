@@ -1,6 +1,6 @@
 import { Bitcrusher } from './bitcrusher.ts'
 import { fanOutChannels } from './fan-out.ts'
-import { PitchShifter } from './pitch-shifter.ts'
+import { PitchShifter, type PitchShifterOptions } from './pitch-shifter.ts'
 
 type Parameters = Record<string, Float32Array>
 
@@ -11,9 +11,9 @@ class PitchProcessor extends AudioWorkletProcessor {
     return [{ name: 'ratio', defaultValue: 1, minValue: 0.25, maxValue: 4, automationRate: 'k-rate' }]
   }
 
-  constructor({ processorOptions }: { processorOptions?: { grain?: number; taps?: number } } = {}) {
+  constructor({ processorOptions }: { processorOptions?: PitchShifterOptions } = {}) {
     super()
-    this.#shifter = new PitchShifter(processorOptions?.grain, processorOptions?.taps)
+    this.#shifter = new PitchShifter(processorOptions)
   }
 
   process([input = []]: Float32Array[][], [output = []]: Float32Array[][], { ratio }: Parameters): boolean {

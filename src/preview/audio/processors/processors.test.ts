@@ -18,6 +18,21 @@ describe('a shifted pitch', () => {
     expect(periods(output.subarray(8000)) / periods(input.subarray(8000))).toBeCloseTo(2, 1)
   })
 
+  it.each([{}, { search: 1024, isSmooth: true }])('keeps every tone as loud as it is: %o', (options) => {
+    const levelOf = (samples: Float32Array) => Math.sqrt(samples.reduce((sum, x) => sum + x * x, 0) / samples.length)
+    for (const semitones of [-12, 1, 7]) {
+      for (const frequency of [60, 141, 330, 440, 1000, 3000]) {
+        const [input, output] = [wave(frequency, 96_000), new Float32Array(96_000)]
+        new PitchShifter(options).process([input], [output], 2 ** (semitones / 12))
+        const parts = Array.from({ length: 36 }, (_, part) =>
+          levelOf(output.subarray(9600 + part * 2400).subarray(0, 2400)),
+        )
+        const isKept = parts.every((level) => Math.abs(level - Math.SQRT1_2) < 0.05)
+        expect({ semitones, frequency, isKept }).toEqual({ semitones, frequency, isKept: true })
+      }
+    }
+  })
+
   it('of nothing leaves the sound bit for bit', () => {
     const [input, output] = [wave(440, 128), new Float32Array(128)]
     new PitchShifter().process([input], [output], 1)

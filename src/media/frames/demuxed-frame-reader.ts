@@ -4,6 +4,7 @@ import { mediaStartOf, openContainer } from '../../sound/media-container.ts'
 import { nearestWholeFrame, sampleIndexAt } from './frame-grid.ts'
 import { readFrameIndex, type FrameIndex } from './frame-index.ts'
 import { nextFrameStamp } from './frame-stamp.ts'
+import { PassedFrames } from './passed-frames.ts'
 import { sizeOfUrl } from './sample-bytes.ts'
 
 /** Larger files are left to the browser's own player, unless frames have to be exact. */
@@ -37,6 +38,10 @@ export class DemuxedFrameReader {
   /** Which frame is shown, and beyond which one the film has none; -1 for none. */
   #shown = -1
   #end = -1
+  /** The newest frame that the stream gave; and where the way last turned back, up to which frames are kept. */
+  #reached = -1
+  #turned = -1
+  readonly #passed: PassedFrames
   /** Frames that can't be decoded. The last whole one before them stands in, or else the next. */
   readonly #damaged = new Set<number>()
   #sample: VideoSample | null = null
@@ -51,6 +56,7 @@ export class DemuxedFrameReader {
     this.#track = track
     this.#index = index
     this.#acceleration = acceleration
+    this.#passed = new PassedFrames(track.displayWidth, track.displayHeight)
   }
 
   /** Reads the file's index. */
@@ -114,6 +120,12 @@ export class DemuxedFrameReader {
         return await this.#decodeToward(nearest)
       } catch {
         if (this.#isDestroyed) return false
+        if (this.#turned >= 0) {
+          // Frames before the wanted one may be damaged, which were only read to be kept.
+          this.#forgetPassed()
+          this.#endStream()
+          continue
+        }
         if (hasRestarted) await this.#findDamage(nearest).catch(() => this.#fail())
         // The decoder had read on into what is damaged, or another one can do it.
         hasRestarted = true
@@ -152,8 +164,16 @@ export class DemuxedFrameReader {
   async #decodeToward(target: number): Promise<boolean> {
     const { stored } = this.#index
     if (target === this.#shown || (this.#end >= 0 && target >= this.#end && this.#shown >= this.#end)) return true
-    const start = stored[target]!
-    const isNear = this.#shown >= 0 && target > this.#shown && start - stored[this.#shown]! < FORWARD_SECONDS
+    const known = this.#passed.get(target)
+    if (known) {
+      this.#latch(known)
+      return true
+    }
+    if (target < this.#shown) this.#turned = Math.max(this.#turned, this.#shown)
+    const first = target <= this.#turned ? Math.max(0, target - this.#passed.room + 1) : target
+    const start = stored[first]!
+    const isNear =
+      this.#reached >= 0 && target > this.#reached && stored[target]! - stored[this.#reached]! < FORWARD_SECONDS
     let stream = (isNear && this.#stream) || (await this.#restart(start))
     let hasStalled = false
     while (true) {
@@ -167,12 +187,20 @@ export class DemuxedFrameReader {
         hasStalled = true
         stream = await this.#restart(start)
       } else if (next.done) {
+        // A frame from further back may be shown.
+        if (this.#reached !== this.#shown) await this.#decodeToward(this.#reached)
         this.#end = this.#shown
         return this.#shown >= 0
-      } else if (this.#indexOf(next.value) < target) next.value.close()
-      else {
-        this.#latch(next.value)
-        return true
+      } else {
+        const index = this.#indexOf(next.value)
+        this.#reached = index
+        if (index > this.#turned + this.#passed.room) this.#forgetPassed()
+        else if (index >= first && index <= this.#turned) await this.#passed.keep(index, next.value)
+        if (index >= target) {
+          this.#latch(next.value)
+          return true
+        }
+        next.value.close()
       }
     }
   }
@@ -194,6 +222,12 @@ export class DemuxedFrameReader {
     this.#stream = null
     this.#shown = -1
     this.#end = -1
+    this.#reached = -1
+  }
+
+  #forgetPassed() {
+    this.#passed.clear()
+    this.#turned = -1
   }
 
   #latch(sample: VideoSample) {
@@ -214,6 +248,7 @@ export class DemuxedFrameReader {
   #fail() {
     this.#hasFailed = true
     this.#endStream()
+    this.#forgetPassed()
     this.#releaseFrame()
   }
 }

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
 import { createTestFilm, damageFrames, grayOf, grayOfFrame, pngOfGray } from '../testing/test-film.ts'
 import { DemuxedFrameReader } from './demuxed-frame-reader.ts'
@@ -43,6 +43,19 @@ describe('a film', () => {
     }
     reader!.destroy()
     expect([reader!.frame, await reader!.frameAt(0)]).toEqual([null, false])
+  })
+
+  it('is decoded once a group of frames on the way back, and hardly again to and fro', async () => {
+    const { reader } = await DemuxedFrameReader.probe(urlOf(await createTestFilm({ frames: 30 })))
+    const decoding = vi.spyOn(VideoDecoder.prototype, 'decode')
+    onTestFinished(() => decoding.mockRestore())
+    const order = [...Array.from({ length: 30 }, (_, step) => 29 - step), 7, 4, 8, 5, 9, 29, 28]
+    for (const frame of order) {
+      expect(await reader!.frameAt(frame / 25)).toBe(true)
+      expect([frame, grayOf(reader!.frame!)]).toEqual([frame, closeTo(frame)])
+    }
+    expect(decoding.mock.calls.length).toBeLessThan(100)
+    reader!.destroy()
   })
 
   it('shows the nearest whole frame where it is damaged, from wherever one comes', async () => {

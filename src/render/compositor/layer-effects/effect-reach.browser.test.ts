@@ -44,6 +44,13 @@ const CASES: readonly [id: string, params: EvaluatedParams][] = [
   ['radial-array', { radius: 50, scaleStep: 90, phase: 30 }],
   ['radial-array', { radius: 50, autoStep: 0, orient: 0, copies: 3, center: moved(10, 0) }],
   ['transform-fx', { rotation: 30, scale: moved(150, 80), skew: 20, position: moved(10, 10) }],
+  ['chromatic-aberration', { amount: 80, center: moved(20, -10) }],
+  ['chromatic-aberration', { amount: 90, mode: 1, angle: 30 }],
+  ['chromatic-aberration', { amount: 120, mode: 2, center: moved(-10, 10) }],
+  ...Array.from({ length: 6 }, (_, seed): [string, EvaluatedParams] => [
+    'twitch',
+    { amplitude: 100, mode: 0, seed, slide: moved(40, 20), rotation: 40, scale: moved(40, 40), rgbSplit: 30 },
+  ]),
   ['ripple', { radius: 100 }],
   ['wave-distort', { direction: 30, height: 20 }],
   ['turbulent-displace', { amount: 30, size: 20 }],

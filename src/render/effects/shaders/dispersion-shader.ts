@@ -1,8 +1,20 @@
+import type { ShownJob } from '../../../document/effects/effect-types.ts'
+import {
+  type Bounds,
+  boundsAround,
+  centerOfBounds,
+  cornersOf,
+  EVERYWHERE,
+  growBounds,
+  mapBounds,
+  sizeOfBounds,
+  uniteBounds,
+} from '../../../document/geometry/bounds.ts'
 import { asColor, asNumber, asPoint } from '../catalogue/param-values.ts'
 import { qualityScale } from '../catalogue/quality.ts'
 import { layerPicturePass } from './layer-picture-passes.ts'
 import { packUniforms } from './pass-conventions.ts'
-import { readsAnywhere } from './pass-reach.ts'
+import { readsAnywhere, scaledAbout } from './pass-reach.ts'
 
 // Each colour is the mean of what lies along its part of a way through the pixel. 12 to 14, 16 to 18 and 28 to 30 the
 // three colours; 20 the lens distortion, 21 zooms, moves or turns, 22 how far, in percent of the content, 23 the angle in
@@ -49,9 +61,32 @@ void main() {
 }
 `
 
+/** Every place from which a way through it can meet the picture. */
+function dispersedBounds({ local, params, place }: ShownJob): Bounds {
+  const spread = Math.max(0, asNumber(params['amount'])) / 200
+  const mode = asNumber(params['mode'])
+  if (asNumber(params['distortion']) !== 0 || (mode < 0.5 && spread > 0.9)) return EVERYWHERE
+  const size = sizeOfBounds(place.content)
+  const middle = centerOfBounds(place.content)
+  const offset = asPoint(params['center'])
+  const center = { x: middle.x + offset.x, y: middle.y + offset.y }
+  if (mode < 0.5) return onPicture(uniteBounds(local, scaledAbout(local, center, 1 / (1 - spread))), place)
+  if (mode < 1.5) {
+    const angle = (asNumber(params['angle']) * Math.PI) / 180
+    const [x, y] = [Math.abs(Math.cos(angle)) * size.x * spread, Math.abs(Math.sin(angle)) * size.y * spread]
+    return onPicture({ minX: local.minX - x, minY: local.minY - y, maxX: local.maxX + x, maxY: local.maxY + y }, place)
+  }
+  const shares = cornersOf(local).map(({ x, y }) => Math.hypot((x - center.x) / size.x, (y - center.y) / size.y))
+  const farthest = 2 * Math.max(...shares)
+  return onPicture(boundsAround(center, farthest * size.x, farthest * size.y), place)
+}
+
+const onPicture = (local: Bounds, { matrix }: ShownJob['place']) => growBounds(mapBounds(matrix, local), 1, 1)
+
 export const DISPERSION_PASS = layerPicturePass('dispersion', DISPERSION_FRAG, {
   contentSpace: true,
   reads: readsAnywhere,
+  shows: dispersedBounds,
   staysWithin: (params) => asNumber(params['repeatEdge']) > 0.5,
   readsPerPixel: (slots) => 4 * Math.min(256, Math.max(slots[24]!, 8 * slots[22]!)),
   uniforms: (params) =>

@@ -1,0 +1,52 @@
+import type { VideoSample } from 'mediabunny'
+import { clamp } from '../../base/clamp.ts'
+
+const BUDGET_BYTES = 64 * 1024 ** 2
+const MOST = 32
+
+/**
+ * Copies of the frames that a decoder last passed, for whoever steps back or plays a film backwards: each frame there
+ * would need all from its keyframe on once more. They are copies because decoders in hardware lend out only few frames.
+ */
+export class PassedFrames {
+  /** How many are kept. */
+  readonly room: number
+  readonly #frames = new Map<number, VideoSample>()
+
+  constructor(width: number, height: number) {
+    this.room = clamp(Math.floor(BUDGET_BYTES / (1.5 * width * height)), 2, MOST)
+  }
+
+  /** The caller closes what it gets. */
+  get(index: number): VideoSample | null {
+    return this.#frames.get(index)?.clone() ?? null
+  }
+
+  async keep(index: number, sample: VideoSample): Promise<void> {
+    const { format, visibleRect, rotation, flip, timestamp, duration, colorSpace } = sample
+    if (!format || this.#frames.has(index)) return
+    const data = new Uint8Array(sample.allocationSize())
+    const layout = await sample.copyTo(data)
+    const { VideoSample: Sample } = await import('mediabunny')
+    const copy = new Sample(data, {
+      ...{ format, layout, rotation, flip, timestamp, duration },
+      codedWidth: visibleRect.width,
+      codedHeight: visibleRect.height,
+      displayWidth: sample.displayWidth,
+      displayHeight: sample.displayHeight,
+      colorSpace: colorSpace.toJSON(),
+    })
+    this.#frames.set(index, copy)
+    const [oldest] = this.#frames.keys()
+    if (this.#frames.size > this.room) this.#drop(oldest!)
+  }
+
+  clear(): void {
+    for (const index of [...this.#frames.keys()]) this.#drop(index)
+  }
+
+  #drop(index: number) {
+    this.#frames.get(index)?.close()
+    this.#frames.delete(index)
+  }
+}

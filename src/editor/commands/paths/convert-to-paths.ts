@@ -3,9 +3,9 @@ import type { Layer } from '../../../document/records/layer-types.ts'
 import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { isPathLayer } from '../../state/layers/effect-order.ts'
-import { layerPaintSnapshot, layerPathInComp } from '../../state/layers/layer-paths.ts'
+import { layerPathInComp } from '../../state/layers/layer-paths.ts'
 import { type ProgressReporter, runProgressTask, showCommandFailure, showCommandResult } from './progress-task.ts'
-import { traceTextLayer } from './text-tracing.ts'
+import { traceTextByPaint } from './text-tracing.ts'
 
 export function isTextToTrace({ type, adjustment }: Layer): boolean {
   return type === 'text' && !adjustment
@@ -34,13 +34,14 @@ export async function convertToPaths(layerId: string): Promise<boolean> {
 }
 
 async function convertText(comp: Composition, layer: Layer, time: number, reporter: ProgressReporter) {
-  const traced = await traceTextLayer(comp, layer, time, reporter.slice(0, 0.97))
+  const traced = await traceTextByPaint(comp, layer, time, reporter.slice(0, 0.97))
   if (!traced) return false
-  const { path, paint, plane, points, scale } = traced
-  const item = { name: layer.name, path, paint, ...(plane && { plane }) }
-  const created = editorStore.getState().replaceWithStaticPaths([layer.id], [item])
+  const items = traced.map(({ path, paint, plane }) => ({ name: layer.name, path, paint, ...(plane && { plane }) }))
+  const created = editorStore.getState().replaceWithStaticPaths([layer.id], items)
   if (created.length > 0) {
-    showCommandResult(`Traced "${layer.name}" to ${points} points at ${Number(scale.toFixed(2))}x`)
+    const points = traced.reduce((sum, part) => sum + part.points, 0)
+    const layers = created.length > 1 ? `, one layer for each of ${created.length} colors or strokes` : ''
+    showCommandResult(`Traced "${layer.name}" to ${points} points at ${Number(traced[0]!.scale.toFixed(2))}x${layers}`)
   }
   return created.length > 0
 }
@@ -53,9 +54,7 @@ async function convertOutline(comp: Composition, layer: Layer, time: number, rep
     return false
   }
   await reporter.step(0.8, 'Building the path layer')
-  const { path, plane, strokeScale } = outline
-  const item = { name: layer.name, path, paint: layerPaintSnapshot(layer, time, strokeScale), ...(plane && { plane }) }
-  const created = editorStore.getState().replaceWithStaticPaths([layer.id], [item])
+  const created = editorStore.getState().replaceWithStaticPaths([layer.id], [{ name: layer.name, ...outline }])
   reporter.report(1)
   if (created.length > 0) showCommandResult(`Converted "${layer.name}" to a path`)
   return created.length > 0

@@ -6,7 +6,7 @@ import { isLayerLockedInComp } from '../../../document/records/solo-and-lock.ts'
 import type { PathValue } from '../../../document/records/value-types.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
 import type { EditorState } from '../../state/editor-store.ts'
-import { type StaticPathPaint, layerPaintSnapshot, layerPathInComp } from '../../state/layers/layer-paths.ts'
+import { layerPathInComp, type StaticPathPaint } from '../../state/layers/layer-paths.ts'
 import { canConvertToPaths, isTextToTrace } from './convert-to-paths.ts'
 import type { ProgressReporter } from './progress-task.ts'
 import { traceTextLayer } from './text-tracing.ts'
@@ -46,6 +46,5 @@ export async function toBooleanOperand(
   }
   const outline = layerPathInComp(comp, layer, time)
   if (!outline || sourceContours([outline.path]).length === 0) return null
-  const { path, plane, strokeScale } = outline
-  return { layerId, name, path, paint: layerPaintSnapshot(layer, time, strokeScale), ...(plane && { plane }) }
+  return { layerId, name, ...outline }
 }

@@ -4,6 +4,7 @@ import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Color, GradientStop, Paint, Vec2 } from '../../../document/records/value-types.ts'
 import { SVG_NAMESPACE } from '../../../media/svg/svg-document.ts'
 import { parseCssColor } from '../../kit/theme/css-color.ts'
+import { linearEnds } from '../../state/layers/gradient-places.ts'
 
 /** What a shape of a drawing is filled or stroked with. */
 export interface SvgPaint {
@@ -75,16 +76,6 @@ function readGradient(server: Element, { element, matrix, bounds }: PaintedShape
   const [x, y] = [number('cx', 0.5), number('cy', 0.5)]
   const [start, end] = [x, x + number('r', 0.5)].map((at) => inBounds(applyAffine2D(toDrawing, { x: at, y })))
   return { color, paint: { type: 'radial', start: start!, end: end!, stops } }
-}
-
-/** The lines of one colour go along with the shape; where that skews them, the end moves to where they are upright again. */
-function linearEnds(from: Vec2, to: Vec2, matrix: Affine2D): [Vec2, Vec2] {
-  const [start, end, beside] = [from, to, { x: from.x + from.y - to.y, y: from.y + to.x - from.x }].map((point) =>
-    applyAffine2D(matrix, point),
-  ) as [Vec2, Vec2, Vec2]
-  const line = { x: beside.x - start.x, y: beside.y - start.y }
-  const skew = ((end.x - start.x) * line.x + (end.y - start.y) * line.y) / (line.x ** 2 + line.y ** 2 || 1)
-  return [start, { x: end.x - skew * line.x, y: end.y - skew * line.y }]
 }
 
 /** A gradient takes what it doesn't say itself from the one that it refers to. */

@@ -1,12 +1,13 @@
 import { compCameraView } from '../../../document/layers/layer-matrices.ts'
 import { referencedLayerOutline } from '../../../document/layers/layer-outlines.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { type AlphaField, normalizeAlphaField, traceAlphaContours } from '../../../document/paths/alpha-contours.ts'
 import { countPathVertices, rebuildPath } from '../../../document/paths/path-model.ts'
 import { fitBezierToPolyline } from '../../../document/paths/polyline-fitting.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Mat4 } from '../../../document/records/geometry-types.ts'
-import type { Layer } from '../../../document/records/layer-types.ts'
+import type { Layer, StyleRun } from '../../../document/records/layer-types.ts'
 import type { Contour, PathValue } from '../../../document/records/value-types.ts'
 import { styleAtIndex } from '../../../document/text/style-runs.ts'
 import { registerBuiltinFonts } from '../../../render/content/fonts/builtin-fonts.ts'
@@ -16,10 +17,12 @@ import { resetCanvas } from '../../../render/content/raster/raster-canvas.ts'
 import { applyTextAnimators } from '../../../render/content/text/animators/apply-text-animators.ts'
 import { drawTextLayout } from '../../../render/content/text/draw-text-layout.ts'
 import { textLayoutInput } from '../../../render/content/text/layout-input.ts'
+import { TextGeometry } from '../../../render/content/text/text-geometry.ts'
 import type { TextLayoutInput } from '../../../render/content/text/text-types.ts'
 import {
   defaultShapePaint,
   layerToCompMatrix,
+  placePaint,
   type StaticPathPaint,
   transformPath,
 } from '../../state/layers/layer-paths.ts'
@@ -28,7 +31,6 @@ import { type ProgressReporter, showCommandResult } from './progress-task.ts'
 interface TracedText {
   /** In pixels of the composition, or of the layer's plane. */
   path: PathValue
-  /** Filled as the first letter is. */
   paint: StaticPathPaint
   plane?: Mat4
   points: number
@@ -44,48 +46,86 @@ const MAX_SIDE = 16384
 const FONT_ROUNDS = 10
 const FONT_WAIT_MS = 1000
 
-/** The outline of a text as it looks at a time. Null after having told the user why there is none. */
+/**
+ * The outline of a text as it looks at a time, painted as its first letter is. Null after having told the user why there
+ * is none.
+ */
 export async function traceTextLayer(
   comp: Composition,
   layer: Layer,
   time: number,
   reporter: ProgressReporter,
 ): Promise<TracedText | null> {
+  return (await traceText(comp, layer, time, reporter, ([first]) => [{ ...first!, hidden: [] }]))?.[0] ?? null
+}
+
+/** The same, with an outline for all letters of each colour and stroke. */
+export async function traceTextByPaint(
+  comp: Composition,
+  layer: Layer,
+  time: number,
+  reporter: ProgressReporter,
+): Promise<TracedText[] | null> {
+  return traceText(comp, layer, time, reporter, (paints) => paints)
+}
+
+async function traceText(
+  comp: Composition,
+  layer: Layer,
+  time: number,
+  reporter: ProgressReporter,
+  choose: (paints: LetterPaint[]) => LetterPaint[],
+): Promise<TracedText[] | null> {
   const name = `"${layer.name}"`
-  const { input, paint } = plainWhiteText(comp, layer, time)
+  const { input, paints } = plainWhiteText(comp, layer, time)
   if (!input.content) {
     showCommandResult(`${name} is empty at the current frame`, 'error')
     return null
   }
   reporter.report(0.05, `Waiting for fonts, ${name}`)
   await loadFonts(input)
-  await reporter.step(0.15, `Rasterizing ${name}`)
-  const raster = await rasterize(input)
-  if (!raster) {
-    showCommandResult(`Could not rasterize ${name} for tracing`, 'error')
-    return null
-  }
-  await reporter.step(0.3, `Tracing ${name}`)
-  const outline = await fitTracedContours(raster, reporter.slice(0.3, 1))
-  if (!outline) {
-    showCommandResult(`Nothing visible to trace in ${name} at the current frame`, 'error')
-    return null
-  }
   const { matrix, plane } = layerToCompMatrix(comp, layer, time)
-  const path = transformPath(outline, matrix)
-  return { path, paint, ...(plane && { plane }), points: countPathVertices(path), scale: raster.scale }
+  const traced: TracedText[] = []
+  const chosen = choose(paints)
+  for (const [index, { paint, hidden }] of chosen.entries()) {
+    const part = reporter.slice(0.15 + (0.85 * index) / chosen.length, 0.15 + (0.85 * (index + 1)) / chosen.length)
+    await part.step(0, `Rasterizing ${name}`)
+    const raster = await rasterize({ ...input, styleRuns: [...(input.styleRuns ?? []), ...hidden] })
+    if (!raster) {
+      showCommandResult(`Could not rasterize ${name} for tracing`, 'error')
+      return null
+    }
+    await part.step(0.2, `Tracing ${name}`)
+    const outline = await fitTracedContours(raster, part.slice(0.2, 1))
+    if (!outline) continue
+    const path = transformPath(outline, matrix)
+    const placed = placePaint(paint, contentBox(input), matrix)
+    traced.push({
+      ...{ path, paint: placed, ...(plane && { plane }) },
+      ...{ points: countPathVertices(path), scale: raster.scale },
+    })
+  }
+  if (traced.length > 0) return traced
+  showCommandResult(`Nothing visible to trace in ${name} at the current frame`, 'error')
+  return null
 }
 
-/** With its animators, but without colours, strokes and cursor; and the colour that it had. */
+/** What the gradients of a text are measured by, in the layer's own pixels. */
+function contentBox(input: TextLayoutInput): Bounds {
+  const { contentWidth, contentHeight } = new TextGeometry(new OffscreenCanvas(1, 1).getContext('2d')!, input)
+  return { minX: -contentWidth / 2, minY: -contentHeight / 2, maxX: contentWidth / 2, maxY: contentHeight / 2 }
+}
+
+/** With its animators, but without colours, strokes and cursor; and the paints that its letters had. */
 function plainWhiteText(
   comp: Composition,
   layer: Layer,
   time: number,
-): { input: TextLayoutInput; paint: StaticPathPaint } {
+): { input: TextLayoutInput; paints: LetterPaint[] } {
   const state = evaluateLayerRenderState(comp, layer, time)
   const { matrix, world, effects } = state
   const input = textLayoutInput(state, null)
-  const paint = textPaint(input)
+  const paints = letterPaints(input)
   Object.assign(input, { fill: WHITE, fillPaint: undefined, strokePaint: { type: 'none' } })
   input.styleRuns &&= input.styleRuns.map(
     ({ fill: _fill, fillPaint: _paint, strokeWidth: _width, ...others }) => others,
@@ -95,13 +135,49 @@ function plainWhiteText(
     referencedLayerOutline(comp, layerId, time, matrix, offset, frame),
   )
   delete input.cursorIndex
-  return { input, paint }
+  return { input, paints }
 }
 
-function textPaint({ fill, fillPaint, styleRuns }: TextLayoutInput): StaticPathPaint {
-  const own = styleAtIndex(styleRuns ?? undefined, 0)
-  const paint = own.fillPaint ?? (own.fill ? undefined : fillPaint)
-  return { ...defaultShapePaint(), fill: own.fill ?? fill, ...(paint && { fillPaint: paint }) }
+interface LetterPaint {
+  paint: StaticPathPaint
+  /** Style runs that leave out the letters with other paints. */
+  hidden: StyleRun[]
+}
+
+/** The different paints of a text's letters, in the order of their first letters. */
+function letterPaints(input: TextLayoutInput): LetterPaint[] {
+  const letters = Array.from({ length: input.content.length }, (_, index) => index)
+    .filter((index) => input.content[index]!.trim() !== '')
+    .map((index) => ({ index, paint: letterPaint(input, index) }))
+  const paints = new Map(letters.map(({ paint }) => [JSON.stringify(paint), paint]))
+  return [...paints].map(([key, paint]) => ({
+    paint,
+    hidden: letters.flatMap((letter) =>
+      JSON.stringify(letter.paint) === key
+        ? []
+        : { start: letter.index, end: letter.index + 1, fill: { ...WHITE, a: 0 } },
+    ),
+  }))
+}
+
+function letterPaint({ fill, fillPaint, strokePaint, strokeOverFill, styleRuns }: TextLayoutInput, index: number) {
+  const own = styleAtIndex(styleRuns ?? undefined, index)
+  const ownFill = own.fillPaint ?? (own.fill ? undefined : fillPaint)
+  const paint: StaticPathPaint = {
+    ...defaultShapePaint(),
+    fill: own.fill ?? fill,
+    ...(ownFill && { fillPaint: ownFill }),
+  }
+  const ownStroke = own.strokePaint ?? strokePaint
+  if (!own.strokeWidth || ownStroke?.type === 'none') return paint
+  return {
+    ...paint,
+    stroke: own.strokeColor ?? WHITE,
+    strokeWidth: own.strokeWidth,
+    ...(ownStroke && { strokePaint: ownStroke }),
+    ...(own.strokePosition && { strokePosition: own.strokePosition }),
+    ...(!strokeOverFill && { fillOverStroke: true as const }),
+  }
 }
 
 async function loadFonts({ fontFamily, fontSize, content }: TextLayoutInput): Promise<void> {

@@ -10,7 +10,7 @@ import { changeDocument } from '../document-commit.ts'
 import { findActiveLayer, getActiveComp } from '../document-lookups.ts'
 import { PATH_LAYER_LABEL_COLOR } from '../label-colors.ts'
 import { changeLayer } from '../layer-change.ts'
-import { type StaticPathPaint, pathBounds, transformPath, translatePath } from '../layers/layer-paths.ts'
+import { paintWithin, type StaticPathPaint, pathBounds, transformPath, translatePath } from '../layers/layer-paths.ts'
 import { mapLayerReferences } from '../layers/layer-references.ts'
 import { deselectLayers, removeLayersFrom } from '../layers/layer-removal.ts'
 import { isPlainlyParented, unparentChildrenOf, unparentKeepingLook } from '../layers/parenting.ts'
@@ -153,7 +153,7 @@ function staticPathLayer(comp: Composition, source: Layer, item: StaticPathItem,
     ? { x: (bounds.min.x + bounds.max.x) / 2, y: (bounds.min.y + bounds.max.y) / 2 }
     : { x: 0, y: 0 }
   const placed = translatePath(item.path, { x: -center.x, y: -center.y })
-  const layer = newPathLayer(comp, name, shapeProps(placed, item.paint))
+  const layer = newPathLayer(comp, name, shapeProps(placed, paintWithin(item.paint, item.path)))
   layer.transform.position = staticProperty(center)
   if (item.plane) {
     setLayer3D(layer, true)

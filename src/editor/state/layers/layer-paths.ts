@@ -2,7 +2,13 @@ import { evaluateProperty } from '../../../document/evaluation/evaluate-property
 import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import { hasStabilizeScaleToFit } from '../../../document/evaluation/stabilization.ts'
 import { strokeStyleAt } from '../../../document/evaluation/stroke-style.ts'
-import { applyAffine2D, applyAffineLinear2D, multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
+import {
+  applyAffine2D,
+  applyAffineLinear2D,
+  IDENTITY_AFFINE,
+  multiplyAffine2D,
+} from '../../../document/geometry/affine-2d.ts'
+import type { Bounds } from '../../../document/geometry/bounds.ts'
 import { affine2DToMat4, multiplyMat4 } from '../../../document/geometry/matrix-math.ts'
 import { connectorPath } from '../../../document/layers/connector-path.ts'
 import { layerWorldMatrix } from '../../../document/layers/layer-matrices.ts'
@@ -11,6 +17,7 @@ import { layerMatrix2D } from '../../../document/layers/layer-placement.ts'
 import { splitRigidInPlane } from '../../../document/layers/layer-planes.ts'
 import { applyPathEffects, shapeLayerPath } from '../../../document/layers/shape-outlines.ts'
 import { stabilizationMatrix } from '../../../document/layers/tracker-matrices.ts'
+import { exactPathBounds } from '../../../document/paths/path-bounds.ts'
 import { mapPathVertices, pathVertices } from '../../../document/paths/path-model.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Affine2D, Mat4 } from '../../../document/records/geometry-types.ts'
@@ -20,6 +27,9 @@ import { isLayer3D } from '../../../document/records/three-d-switch.ts'
 import { isConnectorOrHull, shapePropsOf } from '../../../document/records/value-predicates.ts'
 import type { Color, Paint, PathValue, Vec2 } from '../../../document/records/value-types.ts'
 import { copyRecord } from '../working-copy.ts'
+import { gradientWithin, placeGradient } from './gradient-places.ts'
+
+const NO_BOUNDS: Bounds = { minX: 0, minY: 0, maxX: 0, maxY: 0 }
 
 export function transformPath(path: PathValue, matrix: Affine2D): PathValue {
   return mapPathVertices(path, (vertex) => ({
@@ -80,25 +90,38 @@ export function layerToCompMatrix(comp: Composition, layer: Layer, time: number)
 
 interface PathInComp {
   path: PathValue
-  /** By how much widths of strokes grow. */
-  strokeScale: number
+  paint: StaticPathPaint
   plane?: Mat4
 }
 
-/** The outline of a shape, connector or hull in pixels of the composition; null for other layers and without one. */
+/** What the gradients of a shape are measured by: primitives have them over their whole size. */
+function gradientBox(layer: Layer, outline: PathValue, time: number): Bounds {
+  const shape = layer.props.type === 'shape' ? layer.props.shape : null
+  if (shape && shape.kind !== 'path' && applyPathEffects(layer, time, outline) === outline) {
+    const { x, y } = evaluateProperty(shape.size, time)
+    return { minX: -x / 2, minY: -y / 2, maxX: x / 2, maxY: y / 2 }
+  }
+  return exactPathBounds(outline) ?? NO_BOUNDS
+}
+
+/** The outline of a shape, connector or hull in pixels of the composition, painted as it looks; null without one. */
 export function layerPathInComp(comp: Composition, layer: Layer, time: number): PathInComp | null {
   setEvaluationComp(comp)
   if (isConnectorOrHull(layer)) {
     const outlineOf = layer.props.type === 'connector' ? connectorPath : convexHullPath
     const outline = outlineOf(comp, layer, time)
-    return outline && { path: applyPathEffects(layer, time, outline), strokeScale: 1 }
+    const path = outline && applyPathEffects(layer, time, outline)
+    return path && { path, paint: placedPaint(layer, time, path, IDENTITY_AFFINE) }
   }
   const outline = shapeLayerPath(layer, time)
   if (!outline) return null
   const { matrix, plane } = layerToCompMatrix(comp, layer, time)
-  const [a, b, c, d] = matrix
-  const strokeScale = (Math.hypot(a, b) + Math.hypot(c, d)) / 2
-  return { path: transformPath(outline, matrix), strokeScale, ...(plane && { plane }) }
+  const paint = placedPaint(layer, time, outline, matrix)
+  return { path: transformPath(outline, matrix), paint, ...(plane && { plane }) }
+}
+
+function placedPaint(layer: Layer, time: number, outline: PathValue, matrix: Affine2D): StaticPathPaint {
+  return placePaint(layerPaintSnapshot(layer, time), gradientBox(layer, outline, time), matrix)
 }
 
 export interface StaticPathPaint {
@@ -111,6 +134,33 @@ export interface StaticPathPaint {
   strokeJoin?: StrokeJoin
   strokePosition?: StrokePosition
   fillOverStroke?: true
+  /** The ends of gradients are places in the space of the outline, instead of fractions of its box. */
+  hasPlacedGradients?: true
+}
+
+/** A paint of an outline goes along with that. `box` is what its gradients are measured by. */
+export function placePaint(paint: StaticPathPaint, box: Bounds, matrix: Affine2D): StaticPathPaint {
+  const { fillPaint, strokePaint, strokeWidth } = paint
+  const [a, b, c, d] = matrix
+  return {
+    ...paint,
+    strokeWidth: (strokeWidth * (Math.hypot(a, b) + Math.hypot(c, d))) / 2,
+    ...(fillPaint && { fillPaint: placeGradient(fillPaint, box, matrix) }),
+    ...(strokePaint && { strokePaint: placeGradient(strokePaint, box, matrix) }),
+    hasPlacedGradients: true,
+  }
+}
+
+/** The paint as a layer with this outline stores it. */
+export function paintWithin({ hasPlacedGradients, ...paint }: StaticPathPaint, outline: PathValue): StaticPathPaint {
+  const { fillPaint, strokePaint } = paint
+  const box = hasPlacedGradients && exactPathBounds(outline)
+  if (!box) return paint
+  return {
+    ...paint,
+    ...(fillPaint && { fillPaint: gradientWithin(fillPaint, box) }),
+    ...(strokePaint && { strokePaint: gradientWithin(strokePaint, box) }),
+  }
 }
 
 export function defaultShapePaint(): StaticPathPaint {
@@ -118,7 +168,7 @@ export function defaultShapePaint(): StaticPathPaint {
 }
 
 /** How a shape, connector or hull is painted at a time. */
-export function layerPaintSnapshot(layer: Layer, time: number, strokeScale = 1): StaticPathPaint {
+export function layerPaintSnapshot(layer: Layer, time: number): StaticPathPaint {
   const shape = shapePropsOf(layer)
   if (!shape) return defaultShapePaint()
   const { fillPaint, strokePaint } = shape
@@ -126,7 +176,7 @@ export function layerPaintSnapshot(layer: Layer, time: number, strokeScale = 1):
   return {
     fill: { ...evaluateProperty(shape.fill, time) },
     stroke: { ...evaluateProperty(shape.stroke, time) },
-    strokeWidth: evaluateProperty(shape.strokeWidth, time) * strokeScale,
+    strokeWidth: evaluateProperty(shape.strokeWidth, time),
     ...(fillPaint && { fillPaint: copyRecord(fillPaint) }),
     ...(strokePaint && { strokePaint: copyRecord(strokePaint) }),
     // Only what the layer sets itself: the rest is the same on a new layer.

@@ -137,10 +137,10 @@ it('offers a hull the layers that stand in no other slot', () => {
 })
 
 it('brings outlines into the composition, 3D ones with the plane they lie in', () => {
-  const flat = createLayer('shape', comp, { shapeSize: { x: 100, y: 60 } })
+  const flat = createLayer('shape', comp, { shapeSize: { x: 100, y: 60 }, defaultStrokeWidth: 3 })
   flat.transform.scale.value = { x: 200, y: 200 }
   const found = layerPathInComp({ ...comp, layers: [flat] }, flat, 0)!
-  expect(found.strokeScale).toBe(2)
+  expect(found.paint.strokeWidth).toBe(6)
   expect(pathBounds(found.path)).toEqual({ min: { x: 400, y: 440 }, max: { x: 600, y: 560 } })
   const deep: Layer = { ...flat, threeD: true }
   const { path, plane } = layerPathInComp({ ...comp, layers: [deep] }, deep, 0)!

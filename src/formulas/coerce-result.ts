@@ -52,7 +52,8 @@ export function coerceFormulaResult(result: FormulaValue, template: PropertyValu
     checkFinite(vector.x + vector.y + vectorZ(vector))
     return vector
   }
-  return isColor(template) ? toColor(toFormulaNumbers(value), template) : template
+  if (!isColor(template)) return template
+  return toColor(typeof value === 'string' ? [] : toFormulaNumbers(value), template)
 }
 
 function toCheckbox(value: UnwrappedValue, isNumeric: boolean): PropertyValue {

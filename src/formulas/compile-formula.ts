@@ -3,6 +3,7 @@ import type { CompiledFormula as Compiled } from '../document/evaluation/evaluat
 import type { FormulaStatement } from './formula-nodes.ts'
 import { FORMULA_LIMITS } from './formula-vocabulary.ts'
 import { parseFormula } from './parse-formula.ts'
+import { semicolonAdvice } from './semicolon-advice.ts'
 
 export type CompiledFormula = Compiled<readonly FormulaStatement[]>
 
@@ -14,7 +15,7 @@ function compile(source: string): CompiledFormula {
   try {
     return { ok: true, body: parseFormula(source) }
   } catch (error) {
-    return { ok: false, error: errorMessage(error) }
+    return { ok: false, error: errorMessage(error) + semicolonAdvice(source) }
   }
 }
 

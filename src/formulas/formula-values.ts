@@ -19,6 +19,8 @@ export interface HostObject {
   readonly kind: 'obj'
   readonly get: (name: string) => FormulaValue
   readonly toValue?: () => FormulaValue
+  /** What to tell those who need a value where there is none. */
+  readonly whyNoValue?: string
   readonly call?: (args: readonly FormulaValue[]) => FormulaValue
 }
 
@@ -49,7 +51,7 @@ export function makeHostFunction(call: FormulaFunction['call']): FormulaFunction
   return { kind: 'fn', call }
 }
 
-export function makeHostObject(get: HostObject['get'], extras?: Pick<HostObject, 'toValue' | 'call'>): HostObject {
+export function makeHostObject(get: HostObject['get'], extras?: Omit<HostObject, 'kind' | 'get'>): HostObject {
   return { kind: 'obj', get, ...extras }
 }
 
@@ -73,7 +75,7 @@ export function isFormulaFunction(value: FormulaValue): value is FormulaFunction
 export function unwrapHostValue(value: FormulaValue): UnwrappedValue {
   let result = value
   while (isHostObject(result)) {
-    if (!result.toValue) throw new FormulaError('This object has no value')
+    if (!result.toValue) throw new FormulaError(result.whyNoValue ?? 'This object has no value')
     spendStepsInRun(1)
     result = result.toValue()
   }

@@ -64,8 +64,13 @@ export function checkMemberName(name: string): void {
   if (FORMULA_FORBIDDEN_MEMBERS.has(name)) throw new FormulaError(`"${name}" is not available in formulas`)
 }
 
-export function formulaSyntaxError(source: string, position: number, message: string): FormulaError {
+/** From 1. */
+export function lineOfFormula(source: string, position: number): number {
   let line = 1
   for (let i = source.indexOf('\n'); i >= 0 && i < position; i = source.indexOf('\n', i + 1)) line++
-  return new FormulaError(`Line ${line}: ${message}`)
+  return line
+}
+
+export function formulaSyntaxError(source: string, position: number, message: string): FormulaError {
+  return new FormulaError(`Line ${lineOfFormula(source, position)}: ${message}`)
 }

@@ -106,10 +106,14 @@ export function layerMember(site: FormulaSite, layer: Layer, name: string): Form
   if (member) return member(site, layer)
   if (TRANSFORM_MEMBERS.has(name) && name !== 'anchor') return transformMember(site, layer, name)
   const conversion = layerConversion(site, layer, name)
-  if (!conversion) throw new FormulaError(`"${name}" is not available on a layer`)
+  if (!conversion) {
+    throw new FormulaError(`"${name}" is not available on a layer, other properties are read with .prop("…")`)
+  }
   return conversion
 }
 
 export function layerObject(site: FormulaSite, layer: Layer): HostObject {
-  return makeHostObject((name) => layerMember(site, layer, name))
+  return makeHostObject((name) => layerMember(site, layer, name), {
+    whyNoValue: 'Name a property of the layer, such as .position',
+  })
 }

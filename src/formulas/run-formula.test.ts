@@ -30,6 +30,7 @@ beforeAll(() => {
     param('number', 'Radius', { aliases: ['Size'], max: 50 }),
     param('checkbox', 'Wrap'),
     param('enum', 'Mode', { options: ['Soft', 'Hard'], optionValues: [10, 20] }),
+    param('layer', 'Follow', { default: '' }),
     param('color', 'Tint', { default: { r: 0, g: 0, b: 0, a: 0.5 } }),
   ]
   registerEffectDefinitions([{ id: 'formula-test-blur', name: 'Blur', category: 'Misc', params, passes: [] }])
@@ -124,6 +125,20 @@ describe('a result', () => {
       ['transform.rotation', 'return', 'The formula has no result'],
       ['transform.rotation', 'a b c', '"a" is not defined'],
       ['transform.rotation', '\n(1', 'Line 2: Expected ")"'],
+      ['transform.rotation', 'let y = 6\n\n[1, y]', 'Line 3: Expected "]"; end line 1 with a semicolon'],
+      [
+        'transform.rotation',
+        'const p = 1;\nlet q = p\n(q > 0) ? 1 : 2',
+        '"q" is not defined; end line 2 with a semicolon',
+      ],
+      ['transform.rotation', 'if (1)\nnothing', '"nothing" is not defined'],
+      ['effects.fx.tint', '"#ff0000"', 'A color needs an [r, g, b, a] array (0 to 1)'],
+      ['transform.position', 'thisComp.layer("Space")', 'Name a property of the layer, such as .position'],
+      [
+        'transform.rotation',
+        'thisLayer.color',
+        '"color" is not available on a layer, other properties are read with .prop("…")',
+      ],
       ['transform.opacity', '150', 100],
       ['transform.position', '5', { x: 5, y: 5 }],
       ['transform.position', 'value + [1, 1]', { x: 31, y: 41 }],
@@ -158,6 +173,14 @@ describe('a result', () => {
 })
 
 describe('the document', () => {
+  it('holds the layer that a layer control names', () => {
+    const fx = blur()
+    const rig = { ...fx, params: { ...fx.params, follow: staticProperty('layer_7') } }
+    const leader = { ...layer('Leader', {}, { rotation: staticProperty(30) }), id: 'layer_7' }
+    const comp = { ...base, layers: [layer('A', { effects: [rig] }), leader] }
+    expect(outcome(comp, 'A', 'transform.rotation', 'thisComp.layer(effect("Blur")("Follow")).rotation')).toBe(30)
+  })
+
   it.each(
     table(
       ['time', 'time * thisComp.fps', 15],

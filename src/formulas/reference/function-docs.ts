@@ -281,7 +281,7 @@ export const FORMULA_FUNCTION_DOCS: ReadonlyMap<string, FormulaRefEntry> = new M
     'thisComp.layer',
     'thisComp.layer(name: string | index: number)',
     'layer',
-    'Exact case-sensitive name or 1-based layer index; duplicate names resolve to the first layer. Use the exported reference to avoid ambiguity.',
+    'Exact case-sensitive name or 1-based layer index; duplicate names resolve to the first layer. Use the exported reference to avoid ambiguity. A Layer control names a layer, too: thisComp.layer(effect("Rig")("Follow")).',
     'thisComp.layer(1).position',
   ),
   row(

@@ -171,6 +171,33 @@ it('stores a formula that fails, and says why it fails', async () => {
     disabled: true,
   })
   expect(await formula(null)).toEqual(working)
+  expect((await formula('1 + '.repeat(10_000))).formula).toBe('<40000 characters, as sent>')
+})
+
+it('tells of formulas that fail later, and which layers the parameters of effects name', async () => {
+  const map = await addEffect('blur-map')
+  await call('set_property', star(`${map}.mapLayer`, { value: 'Title' }))
+  await call('set_formula', star('transform.rotation', { expression: 'thisComp.layer("Title").opacity' }))
+  const listed = async () => {
+    const { sections } = await call('get_layer', { layerId: 'Star' })
+    return sections.flatMap(({ properties }: { properties: { path: string }[] }) => properties)
+  }
+  const about = async (path: string) => (await listed()).find((each: { path: string }) => each.path === path)
+  expect(await about('transform.rotation')).not.toHaveProperty('formulaError')
+  expect(await about(`${map}.mapLayer`)).toMatchObject({ value: 'Title' })
+  await call('remove_layers', { layerIds: ['Title'] })
+  expect((await about('transform.rotation')).formulaError).toContain('"Title" was not found')
+})
+
+it('tells what a command has made, and which formulas could not stay', async () => {
+  await call('set_formula', star('transform.rotation', { expression: 'thisComp.layer("Title").opacity / 2' }))
+  await call('select_layers', { layerIds: ['Star'] })
+  const { addedCompositions, addedLayers, replacedFormulas } = await call('run_command', {
+    commandId: 'layer.precompose',
+  })
+  expect(addedCompositions).toHaveLength(1)
+  expect(addedLayers).toMatchObject([{ type: 'precomp', compId: 'comp' }])
+  expect(replacedFormulas).toEqual([{ layerId: 'Star', path: 'transform.rotation' }])
 })
 
 it('runs commands on the selection, and says where a layer went or that nothing happened', async () => {

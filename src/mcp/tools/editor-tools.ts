@@ -2,6 +2,7 @@ import { buildCommandCatalog } from '../../editor/commands/command-catalog.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { isModalOpen } from '../../editor/state/modal-gate.ts'
 import { isSameDocument } from '../../editor/state/undo-history.ts'
+import { describeEffects } from '../command-effects.ts'
 import { mcpTool, McpToolError } from '../mcp-tool.ts'
 import { requireComp } from '../tool-targets.ts'
 
@@ -103,7 +104,7 @@ export const runCommand = mcpTool({
   name: 'run_command',
   title: 'Run Command',
   description:
-    'Runs a command from list_commands, for example layer.alignHCenter or layer.precompose; layer commands act on the selection (see select_layers), and "changed": false means that there was nothing for one to do. No file access, clipboard, dialogs, undo or redo.',
+    'Runs a command from list_commands, for example layer.alignHCenter or layer.precompose; layer commands act on the selection (see select_layers), and "changed": false means that there was nothing for one to do. The result names the compositions and layers that were added, and as "replacedFormulas" those that had to become plain values because what they read lies elsewhere now. No file access, clipboard, dialogs, undo or redo.',
   properties: { commandId: { type: 'string', description: `One of: ${[...MCP_ALLOWED_COMMANDS].join(', ')}.` } },
   required: ['commandId'],
   run(args) {
@@ -115,7 +116,9 @@ export const runCommand = mcpTool({
     if (!command) throw new McpToolError(`Unknown command "${id}". Call list_commands.`)
     const { name, enabled, run } = command
     if (!enabled) throw new McpToolError(`"${name}" is not available right now (it may need a selection).`)
+    const { project } = editorStore.getState()
     const didNothing = !changesDocument(run) && DOCUMENT_COMMANDS.includes(id)
-    return didNothing ? { ran: id, name, changed: false } : { ran: id, name }
+    if (didNothing) return { ran: id, name, changed: false }
+    return { ran: id, name, ...describeEffects(project, editorStore.getState().project) }
   },
 })

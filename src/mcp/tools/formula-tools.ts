@@ -1,8 +1,7 @@
-import { validateFormula } from '../../document/evaluation/evaluate-property.ts'
 import { offeredModifierKinds } from '../../document/evaluation/modifier-offers.ts'
-import { compileFormula } from '../../formulas/compile-formula.ts'
 import { FormulaSkillExport } from '../../editor/properties/formulas/skill/skill-files.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
+import { formulaErrorOf } from '../formula-errors.ts'
 import { McpRawResult, mcpTool, McpToolError } from '../mcp-tool.ts'
 import { formulaOf } from '../summaries.ts'
 import { requireComp } from '../tool-targets.ts'
@@ -22,18 +21,8 @@ function ensureFormulaId(args: PropertyTarget): string {
   return formula.id
 }
 
-/** A formula that fails is passed over without a word when frames are drawn, so the client is told here. */
-function formulaErrorOf(args: PropertyTarget): string | undefined {
-  const { comp, layer, path, property } = editableProperty(args)
-  const formula = formulaOf(property)
-  if (!formula) return undefined
-  const compiled = compileFormula(formula.expression)
-  if (!compiled.ok) return compiled.error
-  const { project, currentTime } = editorStore.getState()
-  const { compositions, assets } = project
-  const context = { comp, compositions, assets, targetLayer: layer, targetPath: path }
-  return validateFormula(property, formula, currentTime, context) ?? undefined
-}
+/** The client has just sent it. */
+const LONGEST_ECHO = 500
 
 export const setFormula = mcpTool({
   name: 'set_formula',
@@ -56,7 +45,9 @@ export const setFormula = mcpTool({
     const present = formulaOf(property)
     if (expression !== null) updateModifier(layer.id, path, ensureFormulaId(args), { expression })
     else if (present) removeModifier(layer.id, path, present.id)
-    return { ...propertyAfterChange(args), formulaError: formulaErrorOf(args) }
+    const { formula, ...after } = propertyAfterChange(args)
+    const echo = formula && formula.length > LONGEST_ECHO ? `<${formula.length} characters, as sent>` : formula
+    return { ...after, formula: echo, formulaError: formulaErrorOf(editableProperty(args)) }
   },
 })
 

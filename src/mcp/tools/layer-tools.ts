@@ -1,8 +1,11 @@
+import { getEffectDefinition } from '../../document/effects/effect-definitions.ts'
+import type { Layer } from '../../document/records/layer-types.ts'
 import { PropertyCatalog } from '../../editor/properties/property-catalog.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { layerHasAudio } from '../../editor/state/layers/effect-order.ts'
 import { clampName } from '../../editor/state/names.ts'
 import { getPropertyAtPath } from '../../editor/state/properties/property-access.ts'
+import { formulaErrorOf } from '../formula-errors.ts'
 import { mcpTool, McpToolError } from '../mcp-tool.ts'
 import { summarizeActiveLayer, summarizeLayer, summarizeProperty } from '../summaries.ts'
 import { requireActiveLayer, requireComp } from '../tool-targets.ts'
@@ -16,11 +19,20 @@ function activeLayerIds(ids: readonly string[], options?: { editable: boolean })
   return [...new Set(ids)].map((id) => requireActiveLayer(id, options).layer.id)
 }
 
+/** Parameters of an effect that name a layer: they can't be animated, but set. */
+function layerChoices({ effects }: Layer, effectId: string) {
+  const effect = effects.find(({ id }) => id === effectId)
+  const params = (effect && getEffectDefinition(effect)?.params) ?? []
+  return params
+    .filter(({ type }) => type === 'layer')
+    .map(({ id, name }) => ({ path: `effects.${effectId}.${id}`, label: `${name} (layer id)` }))
+}
+
 export const getLayer = mcpTool({
   name: 'get_layer',
   title: 'Get Layer',
   description:
-    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; the values shown are those before formulas and other modifiers. "disabled" marks a formula or modifier that is switched off.',
+    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; the values shown are those before formulas and other modifiers. "disabled" marks a formula or modifier that is switched off, and "formulaError" a formula that has no effect because it fails. The controls of a pseudo effect are listed like the parameters of any other.',
   properties: { layerId: LAYER_ID_ARG },
   required: ['layerId'],
   readOnly: true,
@@ -28,12 +40,14 @@ export const getLayer = mcpTool({
     const { project, currentTime } = editorStore.getState()
     const { layer, comp } = requireActiveLayer(args.layerId)
     const producesAudio = layerHasAudio(layer, project.compositions, project.assets)
-    const sections = PropertyCatalog(layer, { producesAudio }).map(({ label: section, kind, items }) => ({
+    const sections = PropertyCatalog(layer, { producesAudio }).map(({ id, label: section, kind, items }) => ({
       section,
       kind,
-      properties: items.flatMap(({ path, label }) => {
+      properties: [...items, ...layerChoices(layer, id)].flatMap(({ path, label }) => {
         const property = getPropertyAtPath(layer, path)
-        return property ? { path, label, ...summarizeProperty(property, currentTime) } : []
+        if (!property) return []
+        const formulaError = formulaErrorOf({ comp, layer, path, property })
+        return { path, label, ...summarizeProperty(property, currentTime), formulaError }
       }),
     }))
     return { ...summarizeLayer(layer, comp), sections }

@@ -61,8 +61,9 @@ it('moves a layer by a formula that is typed into its modifier', async () => {
   await named('Enable animation for Position').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Add Modifier' }).click()
   await page.getByRole('menuitem', { name: 'Formula', exact: true }).click()
-  await editor().click()
-  await page.keyboard.type(' + [0, thisC')
+  // A new formula is written at once, in place of the "value" that it begins with.
+  await expect.poll(() => page.evaluate(() => getSelection()?.toString())).toBe('value')
+  await page.keyboard.type('value + [0, thisC')
   await complete('thisComp')
   await page.keyboard.type('.hei')
   await complete('height')

@@ -10,15 +10,34 @@ import { isVectorType, valueTypeOf, type ValueKind } from '../../../document/rec
 import { quoteFormulaText } from '../../../formulas/quote-formula-text.ts'
 import { formulaInsertRange } from '../../../formulas/reference/insert-building-block.ts'
 import { getActiveComp, findLayer } from '../../state/document-lookups.ts'
-import type { PropPickTarget } from '../../state/editor-store-types.ts'
+import type { PropertyRowRef, PropPickTarget } from '../../state/editor-store-types.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { setParentModifierSourceOnSelection, updateModifierOnSelection } from '../../state/multi-edit/property-edits.ts'
 import { findFormula } from './find-formula.ts'
 
 const READABLE_KINDS: readonly ValueKind[] = ['number', 'vec2', 'vec3', 'color', 'string', 'boolean']
 
-/** Where the formula editor of a modifier puts the caret when it next shows the changed text. */
-export const pendingFormulaCaret = createStore<{ caret: { modifierId: string; pos: number } | null }>({ caret: null })
+interface FormulaCaret {
+  modifierId: string
+  pos: number
+  /** Where the selection begins that the caret ends; without it nothing is selected. */
+  start?: number
+}
+
+/** Where the formula editor of a modifier puts the caret when it next shows a new or changed text. */
+export const pendingFormulaCaret = createStore<{ caret: FormulaCaret | null }>({ caret: null })
+
+/** Lets the user write the formula that a property has just got, as soon as a panel shows it. */
+export function editNewFormula({ layerId, path }: PropertyRowRef): void {
+  const layer = findLayer(getActiveComp(editorStore.getState().project), layerId)
+  const formula = layer && resolvePropertyPath(layer, path)?.modifiers?.findLast(({ type }) => type === 'formula')
+  if (formula?.type !== 'formula') return
+  const caret = { modifierId: formula.id, start: 0, pos: formula.expression.length }
+  pendingFormulaCaret.set({ caret })
+  // Where no panel shows it, the user goes on with something else.
+  const forget = () => pendingFormulaCaret.get().caret === caret && pendingFormulaCaret.set({ caret: null })
+  for (const event of ['pointerdown', 'keydown']) addEventListener(event, forget, { once: true, capture: true })
+}
 
 export function valueKindAt(layer: Layer, path: string): ValueKind {
   const property = resolvePropertyPath(layer, path)

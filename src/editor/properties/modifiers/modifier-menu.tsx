@@ -13,6 +13,7 @@ import {
 } from '../../state/multi-edit/property-edits.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
+import { editNewFormula } from '../formulas/property-picks.ts'
 import { MODIFIER_DESCRIPTIONS } from './modifier-descriptions.ts'
 import { MODIFIER_ICONS, modifierName } from './modifier-kinds.tsx'
 
@@ -78,15 +79,19 @@ export function openModifierMenu(
     .toSorted((a, b) => MODIFIER_LABELS[a].localeCompare(MODIFIER_LABELS[b]))
     .map((kind) => {
       const Icon = MODIFIER_ICONS[kind]
+      const addToAll = forAll(
+        (each) => addModifierOnSelection(each.layerId, each.path, kind),
+        (other) => canTake(other, kind),
+      )
       return {
         label: MODIFIER_LABELS[kind],
         icon: <Icon />,
         tooltip: MODIFIER_DESCRIPTIONS[kind],
         disabled: !canTakeModifier(modifiers, kind),
-        onSelect: forAll(
-          (each) => addModifierOnSelection(each.layerId, each.path, kind),
-          (other) => canTake(other, kind),
-        ),
+        onSelect: () => {
+          addToAll()
+          if (kind === 'formula') editNewFormula(target)
+        },
       }
     })
   items.push({

@@ -83,6 +83,14 @@ it('says why it can’t render', async () => {
   await expect.element(page.getByRole('button', { name: 'Render', exact: true })).toBeDisabled()
 })
 
+it('says before the start that very large films get a codec that few expect', async () => {
+  openTestComp([testLayer('solid', 'back')], { width: 5120, height: 2880 })
+  mount(<ExportDialog onClose={() => {}} />)
+  await expect.element(page.getByText('coded in VP9')).toBeVisible()
+  await choose('Output resolution', 'Half')
+  await expect.element(page.getByText('coded in VP9')).not.toBeInTheDocument()
+})
+
 it('estimates the time left once there is something to go by', () => {
   expect([elapsedText(3725, 0.01), elapsedText(30, 0.5)]).toEqual(['62:05 elapsed', '0:30 elapsed · ~0:30 left'])
 })

@@ -30,6 +30,7 @@ import {
 } from '../../preview/export/render-settings.ts'
 import styles from './export-dialog.module.css'
 import {
+  checkedOutput,
   effectiveRange,
   outputSize,
   withAspectLock,
@@ -43,6 +44,7 @@ import {
   type FrameRateChoice,
   type MetadataField,
 } from './export-form.ts'
+import { useCodecHint } from './use-codec-hint.ts'
 
 interface FormProps {
   form: ExportForm
@@ -68,10 +70,11 @@ export function ExportSettingsForm(props: FormProps) {
 const OPAQUE_PNG_HINT =
   'Images show the background of the composition. For transparent ones, choose None as Background in Composition Settings.'
 
-function OutputSection({ form, subject: { comp }, change, onBrowse }: FormProps) {
+function OutputSection({ form, subject, change, onBrowse }: FormProps) {
+  const codecHint = useCodecHint(checkedOutput(form, subject), form.videoBitrateMbps)
   const formats = OUTPUT_FORMATS_BY_MODE[form.mode].map((value) => ({ value, label: OUTPUT_FORMAT_LABELS[value] }))
   const place = shortenHomePath(form.locationLabel)
-  const isOpaquePng = form.format === 'png' && comp.bgColor.a > 0
+  const isOpaquePng = form.format === 'png' && subject.comp.bgColor.a > 0
   return (
     <SettingsSection title="Output">
       <SettingsRow label="Export mode">
@@ -82,7 +85,7 @@ function OutputSection({ form, subject: { comp }, change, onBrowse }: FormProps)
           onChange={(mode) => change(withMode(mode))}
         />
       </SettingsRow>
-      <SettingsRow label="Format" description={isOpaquePng ? OPAQUE_PNG_HINT : undefined}>
+      <SettingsRow label="Format" description={isOpaquePng ? OPAQUE_PNG_HINT : codecHint}>
         <SelectMenu
           ariaLabel="Output format"
           value={form.format}

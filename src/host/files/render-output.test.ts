@@ -103,6 +103,10 @@ it('keeps the partial file and tells its path when the final name is taken for g
   expect(await output.closeStream(page, id)).toMatchObject({ ok: false, path: partial })
   expect(existsSync(partial)).toBe(true)
   expect(await output.saveFile(folder, 'film.mp4', new Uint8Array(1))).toMatchObject({ ok: false, code: 'EISDIR' })
+  const gone = path.join(folder, 'gone')
+  const { id: second = 0 } = await output.openStream(page, gone, 'film.mp4')
+  rmSync(gone, { recursive: true })
+  expect(await output.closeStream(page, second)).toEqual({ ok: false, code: 'ENOENT' })
 })
 
 it('tries again while a file is busy, ever more patiently, and gives up at once on other failures', async () => {

@@ -134,7 +134,8 @@ export class RenderOutput {
     } catch (error) {
       const { code, message } = describe(error)
       await this.log.append(`render stream finalize failed (${code}) path=${filePath} :: ${message}`)
-      return { ok: false, path: partialPath, code }
+      // It may have gone with its folder.
+      return { ok: false, code, ...(existsSync(longPath(partialPath)) && { path: partialPath }) }
     }
   }
 

@@ -1,5 +1,5 @@
 import type { AudioCodec, MetadataTags, OutputFormat as Container, VideoCodec } from 'mediabunny'
-import type { OutputFormat } from './output-formats.ts'
+import { isVideoFormat, type OutputFormat } from './output-formats.ts'
 
 export type Packages = typeof import('mediabunny')
 
@@ -24,6 +24,12 @@ export function createContainer(media: Packages, format: OutputFormat, tags: Met
   return new media.WavOutputFormat({ metadataFormat: isPlain ? 'info' : 'id3' })
 }
 
+/** Most players read the description of MP4 and MOV files under another name than the package writes. */
+export function readableTags(format: OutputFormat, tags: MetadataTags): MetadataTags {
+  const isMp4OrMov = format === 'mp4' || format === 'mov'
+  return isMp4OrMov && tags.description ? { ...tags, raw: { ...tags.raw, desc: tags.description } } : tags
+}
+
 interface VideoEncoding {
   width: number
   height: number
@@ -45,6 +51,13 @@ export async function resolveVideoCodec(
   throw new Error(
     `${format.toUpperCase()} video encoding is not supported at ${width} × ${height}. Try a lower resolution or the MKV/WebM format.`,
   )
+}
+
+/** Whether films have to do without the codec that every player of their format knows. */
+export async function lacksUsualCodec(format: OutputFormat, encoding: VideoEncoding): Promise<boolean> {
+  if (!isVideoFormat(format) || format === 'webm') return false
+  const codec = await resolveVideoCodec(await loadEncoders(), format, encoding).catch(() => null)
+  return codec !== null && codec !== 'avc'
 }
 
 interface AudioEncoding {

@@ -272,6 +272,13 @@ it.each(['Miller', 'Müller 日本'])('keeps the artist %s in a sound file', asy
   expect(await input.getMetadataTags()).toMatchObject({ artist })
 })
 
+it.each(['mp4', 'mov'] as const)('describes a film where players look for it: %s', async (format) => {
+  const description = 'Opening 日本'
+  const film = await render({ format, metadata: { description }, range: { start: 0, end: 0.1 } })
+  const input = new Input({ formats: ALL_FORMATS, source: new BlobSource(film) })
+  expect(await input.getMetadataTags()).toMatchObject({ description, raw: { desc: expect.anything() } })
+})
+
 it('captures a frame in the size asked for', async () => {
   const { project, comp } = createJob()
   const { position } = comp.layers[0]!.transform

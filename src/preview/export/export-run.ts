@@ -7,7 +7,14 @@ import { SOUND_RATE } from '../audio/sound-tracks.ts'
 import { loadDisplayedColors, type DisplayedColors } from '../../render/compositor/color/displayed-colors.ts'
 import { layersWithFailedColorEffects } from '../../render/compositor/color/color-effect-failures.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
-import { createContainer, loadEncoders, resolveAudioEncoding, resolveVideoCodec, type Packages } from './encoders.ts'
+import {
+  createContainer,
+  loadEncoders,
+  readableTags,
+  resolveAudioEncoding,
+  resolveVideoCodec,
+  type Packages,
+} from './encoders.ts'
 import { ExportFrames, RenderCanceled, withoutEffects } from './export-frames.ts'
 import { KeyFrameBudget } from './key-frame-budget.ts'
 import {
@@ -108,7 +115,7 @@ async function startWithSound(run: Run, media: Packages, output: Output): Promis
     sound = new media.AudioSampleSource(await resolveAudioEncoding(media, format, audioBitrateKbps, stereo))
     output.addAudioTrack(sound)
   }
-  output.setMetadataTags(metadata)
+  output.setMetadataTags(readableTags(format, metadata))
   await output.start()
   if (!mix || !sound) return
   run.report.status('Encoding audio')

@@ -75,8 +75,12 @@ async function openHostStream(dirPath: string, name: string): Promise<FileSink |
     },
     async finish() {
       const result = await bridge.closeFileStream(id)
-      const partial = result.path ? `; partial file kept at ${result.path}` : ''
-      if (!result.ok || !result.path) throw new Error(withCode("Couldn't finalize render", result) + partial)
+      if (!result.ok || !result.path) {
+        const partial = result.path ? `; partial file kept at ${result.path}` : ''
+        const isFolderGone = !result.path && result.code === 'ENOENT'
+        const reason = isFolderGone ? '. Its folder was deleted or renamed meanwhile.' : ''
+        throw new Error(withCode("Couldn't finalize render", result) + partial + reason)
+      }
       return { message: `Saved to ${shortenHomePath(result.path)}`, savedPath: result.path, download: null }
     },
     async abort() {

@@ -40,6 +40,8 @@ it.each([
   ['   ', 'render'],
   ['COM3', 'COM3_'],
   ['con.x', 'con_.x'],
+  ['é'.repeat(200), 'é'.repeat(115)],
+  [`a${'é'.repeat(200)}`, `a${'é'.repeat(114)}`],
 ])('makes a file name of %j', (text, name) => {
   expect(sanitizeOutputName(text)).toBe(name)
 })

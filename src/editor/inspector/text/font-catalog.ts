@@ -7,6 +7,7 @@ import {
 import { BUILTIN_FAMILIES } from '../../../render/content/fonts/builtin-fonts.ts'
 import { continuousFamilies, fontRegistryVersion } from '../../../render/content/fonts/font-registry.ts'
 import { loadVariableFontFamily } from '../../../render/content/fonts/instanced-faces.ts'
+import { type FontStyle, nearestStyleName } from './font-styles.ts'
 
 /** The fonts that the platform has listed. */
 export interface FontCatalog {
@@ -29,7 +30,7 @@ const DEFAULT_FONT_FAMILIES = [
   'system-ui',
 ]
 /** For families of which no styles are known. */
-export const DEFAULT_FONT_STYLES = ['Regular', 'Italic', 'Bold', 'Bold Italic']
+const DEFAULT_FONT_STYLES = ['Regular', 'Italic', 'Bold', 'Bold Italic']
 
 /** Of the fonts that come with the program; the platform doesn't list them. Their italics are slanted. */
 const BUILTIN_FONT_STYLES = [
@@ -40,6 +41,11 @@ const BUILTIN_FONT_STYLES = [
 /** The names of a family's styles; undefined while they aren't known. */
 export function fontStylesOf(catalog: FontCatalog | null, family: string): readonly string[] | undefined {
   return BUILTIN_FAMILIES.includes(family) ? BUILTIN_FONT_STYLES : catalog?.styles.get(family)
+}
+
+/** What to offer while they aren't: the usual ones, and the one that a text has. */
+export function presumedFontStyles(shown: FontStyle): string[] {
+  return [...new Set([...DEFAULT_FONT_STYLES, nearestStyleName(BUILTIN_FONT_STYLES, shown)])]
 }
 
 /** The result of the last listing; null before the first. */

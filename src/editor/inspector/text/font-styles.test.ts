@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { nearestStyleName, styleNameToWeight } from './font-styles.ts'
+import { distinctStyleNames, nearestStyleName, styleNameToWeight } from './font-styles.ts'
 
 it.each([
   ['SemiBold Italic', 600, true],
@@ -16,4 +16,9 @@ it('finds the nearest style, of the right slant first', () => {
   expect(nearestStyleName(names, { weight: 800, italic: false })).toBe('Black')
   expect(nearestStyleName(names, { weight: 800, italic: true })).toBe('Light Italic')
   expect(nearestStyleName([], { weight: 800, italic: true })).toBe('Regular')
+})
+
+it('offers only styles that are drawn differently, by their plainest names', () => {
+  const names = ['Condensed', 'Condensed Bold', 'Book', 'Bold', 'Condensed Oblique', 'Oblique', 'Heavy', 'Black']
+  expect(distinctStyleNames(names)).toEqual(['Book', 'Bold', 'Oblique', 'Heavy'])
 })

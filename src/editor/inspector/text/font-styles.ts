@@ -1,4 +1,4 @@
-interface FontStyle {
+export interface FontStyle {
   weight: number
   italic: boolean
 }
@@ -20,6 +20,20 @@ export function styleNameToWeight(name: string): FontStyle {
   const text = name.toLowerCase().replaceAll(/[\s_-]/g, '')
   const found = WEIGHTS.find(([, ...words]) => words.some((word) => text.includes(word)))
   return { weight: found?.[0] ?? 400, italic: /italic|oblique/.test(text) }
+}
+
+/**
+ * One name for each weight and slant, which are all that a text keeps of its style: the plainest, as "Bold" is drawn for
+ * "Condensed Bold", too.
+ */
+export function distinctStyleNames(names: readonly string[]): string[] {
+  const plainest = new Map<string, string>()
+  for (const name of names) {
+    const { weight, italic } = styleNameToWeight(name)
+    const known = plainest.get(`${weight} ${italic}`)
+    if (!known || name.length < known.length) plainest.set(`${weight} ${italic}`, name)
+  }
+  return names.filter((name) => [...plainest.values()].includes(name))
 }
 
 /** The name among those of a family that comes closest to a weight and a slant. */

@@ -7,14 +7,14 @@ import { useSearchMatch } from '../../properties/rows/property-search.ts'
 import { cachedFontAxes, resolveFontAxes } from './font-axes.ts'
 import {
   currentFontCatalog,
-  DEFAULT_FONT_STYLES,
   fontStylesOf,
   fontCatalogs,
   loadFontCatalog,
   loadSystemVariableFonts,
   offeredFontFamilies,
+  presumedFontStyles,
 } from './font-catalog.ts'
-import { nearestStyleName, styleNameToWeight } from './font-styles.ts'
+import { distinctStyleNames, nearestStyleName, styleNameToWeight } from './font-styles.ts'
 import { useShownTextStyle, type ShownTextStyle } from './shown-text-style.ts'
 import { applyBaseStyle, previewTextEdit } from './text-style-edits.ts'
 import styles from './text-sections.module.css'
@@ -84,8 +84,11 @@ export function FontStyleMenu({ layerId }: { layerId: string }) {
   const shown = useShownTextStyle(layerId, ({ fontFamily, fontWeight, italic }) => ({ fontFamily, fontWeight, italic }))
   const installed = useStore(fontCatalogs, ({ catalog }) => shown && fontStylesOf(catalog, shown.fontFamily))
   const isFound = useSearchMatch('Font Style')
-  if (!shown || !isFound || installed?.length === 1) return null
-  const names = installed ?? DEFAULT_FONT_STYLES
+  if (!shown || !isFound) return null
+  const names = installed
+    ? distinctStyleNames(installed)
+    : presumedFontStyles({ weight: shown.fontWeight, italic: shown.italic })
+  if (names.length === 1) return null
   return (
     <SelectMenu
       value={nearestStyleName(names, { weight: shown.fontWeight, italic: shown.italic })}

@@ -6,6 +6,9 @@ import { styleRunsAfterTextEdit } from './typed-text-style.ts'
 import { withoutRecording } from './undo-history.ts'
 import { plainRecord } from './working-copy.ts'
 
+/** Line breaks that come with text from other programs, and would be drawn as blanks. */
+const FOREIGN_BREAKS = /[\v\u2028\u2029]/g
+
 /** A longer rest begins a new undo step. */
 const REST_MS = 1500
 
@@ -90,6 +93,12 @@ export function connectTyping(
   }
 
   function write(event: Event) {
+    const text = field.value.replaceAll(FOREIGN_BREAKS, '\n')
+    if (text !== field.value) {
+      const { selectionStart, selectionEnd } = field
+      field.value = text
+      field.setSelectionRange(selectionStart, selectionEnd)
+    }
     typedCaret = field.selectionStart
     writeTypedText(layerId, field.value, (event as InputEvent).inputType)
     onTyped()

@@ -188,6 +188,14 @@ describe('editing in the picture', () => {
     expect(content()).toBe('')
   })
 
+  it('breaks lines where pasted text of other programs does', async () => {
+    open(boxText(''))
+    await click({ x: 500, y: 400 })
+    await cdp().send('Input.insertText' as never, { text: 'a\u2028b\vc' } as never)
+    await userEvent.keyboard('!')
+    expect(content()).toBe('a\nb\nc!')
+  })
+
   it('gives up a selection with Escape, then ends; the layer stays selected', async () => {
     open(boxText('hello'))
     await click({ x: 690, y: 400 })

@@ -42,7 +42,7 @@ export async function colorEffectFailure(
 /** The names of the layers, in a composition and those that it shows, that are drawn without a colour effect. */
 export async function layersWithFailedColorEffects(project: Project, comp: Composition): Promise<string[]> {
   const names = new Set<string>()
-  for (const { layers } of reachableDocument(comp, project.compositions, project.assets).compositions.values()) {
+  for (const { layers } of reachableDocument(comp, project.compositions, project.assets).shown) {
     for (const { name, visible, effects, inPoint } of layers) {
       for (const effect of visible ? effects : [])
         if (await colorEffectFailure(project, effect, inPoint)) names.add(name)

@@ -2,6 +2,8 @@ import type { Asset, Composition } from '../../../document/records/document-type
 
 /** What a composition can show, through all compositions within it. */
 export interface ReachableDocument {
+  /** The composition itself and all within it. */
+  shown: readonly Composition[]
   compositions: ReadonlyMap<string, Composition>
   assets: ReadonlyMap<string, Asset>
   hasExr: boolean
@@ -45,7 +47,16 @@ export function reachableDocument(
       open.push(child)
     }
   }
-  const found = { compositions: byId, assets: assetsById, hasExr, sharedIds, effectIds, of: compositions, with: assets }
+  const found = {
+    shown: open,
+    compositions: byId,
+    assets: assetsById,
+    hasExr,
+    sharedIds,
+    effectIds,
+    of: compositions,
+    with: assets,
+  }
   known.set(comp, found)
   return found
 }

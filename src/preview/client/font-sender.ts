@@ -1,5 +1,5 @@
 import type { Project } from '../../document/records/document-types.ts'
-import type { Layer } from '../../document/records/layer-types.ts'
+import { fontFamiliesOf } from '../../document/text/font-families.ts'
 import { loadFontFamilyBytes } from '../../render/content/fonts/font-bytes.ts'
 import type { FontAxis } from '../../render/content/fonts/font-file-parser.ts'
 import { familyAxes, isContinuousFamily, subscribeFontRegistry } from '../../render/content/fonts/font-registry.ts'
@@ -31,7 +31,9 @@ export class FontSender {
   follow({ compositions }: Project): void {
     if (compositions === this.#compositions) return
     this.#compositions = compositions
-    const families = new Set(compositions.flatMap(({ layers }) => layers.flatMap((layer) => [...familiesOf(layer)])))
+    const families = new Set(
+      compositions.flatMap(({ layers }) => layers.flatMap((layer) => [...fontFamiliesOf(layer)])),
+    )
     const known = this.#families
     this.#families = families
     for (const family of families) if (!known.has(family)) this.#request(family)
@@ -70,23 +72,4 @@ export class FontSender {
     this.#send({ type: 'font', family, buffer: bytes.slice(0), axes, continuous })
     this.#sent.set(family, { bytes, metadata })
   }
-}
-
-const familiesByLayer = new WeakMap<Layer, ReadonlySet<string>>()
-
-/** Of the text, its styled parts and the styles that its keyframes carry. */
-function familiesOf(layer: Layer): ReadonlySet<string> {
-  const known = familiesByLayer.get(layer)
-  if (known) return known
-  const families = new Set<string>()
-  if (layer.props.type === 'text') collectFamilies(layer.props.text, families)
-  familiesByLayer.set(layer, families)
-  return families
-}
-
-function collectFamilies(value: unknown, families: Set<string>) {
-  if (typeof value !== 'object' || value === null) return
-  const { fontFamily } = value as { fontFamily?: unknown }
-  if (typeof fontFamily === 'string' && fontFamily) families.add(fontFamily)
-  for (const member of Object.values(value)) collectFamilies(member, families)
 }

@@ -6,6 +6,8 @@ import { mixdownCompositionAudio, type AudioMix } from '../audio/mixdown.ts'
 import { SOUND_RATE } from '../audio/sound-tracks.ts'
 import { loadDisplayedColors, type DisplayedColors } from '../../render/compositor/color/displayed-colors.ts'
 import { layersWithFailedColorEffects } from '../../render/compositor/color/color-effect-failures.ts'
+import { reachableDocument } from '../../render/compositor/engine/reachable-document.ts'
+import { missingFontsIn } from '../../render/content/fonts/missing-fonts.ts'
 import type { FrameCacheReader } from '../cache/frame-cache-access.ts'
 import {
   createContainer,
@@ -165,6 +167,8 @@ async function exportPictures(run: Run): Promise<DeliveredOutput> {
     if (frames.incompleteFrames > 0) missing.push(lackingMediaText(frames))
     const ungraded = job.disableEffects ? [] : await layersWithFailedColorEffects(job.project, job.comp)
     if (ungraded.length > 0) missing.push(`Without a color effect that could not be built, on ${ungraded.join(', ')}`)
+    const fonts = await missingFontsIn(reachableDocument(job.comp, job.project.compositions, job.project.assets).shown)
+    if (fonts.length > 0) missing.push(`Missing fonts were replaced: ${fonts.join(', ')}`)
     return output
   } finally {
     frames.destroy()

@@ -64,7 +64,7 @@ it.each<Placed>([
   expect(tones).toEqual([200, 1000].map((time) => expect.closeTo(time + shift, -0.5)))
 })
 
-it('a render shows what can be read, and says how many frames lack which media', async () => {
+it('a render shows what can be read, and says how many frames lack which media and which fonts were replaced', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const still = await footageFile('still.png')
   const urlOf = (...parts: Blob[]) => URL.createObjectURL(new Blob(parts))
@@ -76,6 +76,8 @@ it('a render shows what can be read, and says how many frames lack which media',
     filmAsset('frames', { objectUrl: urlOf(still, still), sequence }),
     filmAsset('cut', { type: 'image', objectUrl: urlOf(still.slice(0, 60)) }),
   ]
+  const title = createLayer('text', scene(64, 32, []))
+  if (title.props.type === 'text') title.props.text.fontFamily = 'Nowhere Sans'
   const frames = (first: number, end: number) => ({ inPoint: first / 5, outPoint: end / 5 })
   const layers = [
     film(SIZE, 'frames', frames(0, 3)),
@@ -83,9 +85,11 @@ it('a render shows what can be read, and says how many frames lack which media',
     film(SIZE, 'offline', frames(5, 6)),
     { ...createLayer('image', scene(64, 32, []), { assetId: 'cut' }), ...frames(6, 9) },
     film(SIZE, 'good'),
+    title,
   ]
   const { message, download } = await render(layers, assets, 5)
   expect(message).toContain('7 frame(s) lack media that did not load: frames, undecodable, offline, cut')
+  expect(message).toContain('Missing fonts were replaced: Nowhere Sans')
   const grays = (await readTestFilm(download!)).frames.map(([, gray]) => gray)
   expect(grays.slice(3)).toEqual([3, 4, 5, 6, 7, 8, 9].map((index) => expect.closeTo(grayOfFrame(index), -1)))
 })

@@ -1,6 +1,7 @@
-import { useSyncExternalStore, type PointerEvent } from 'react'
+import { useEffect, useState, useSyncExternalStore, type PointerEvent } from 'react'
 import { nonDefaultAxisValues } from '../../../render/content/fonts/axis-values.ts'
-import { subscribeFontRegistry } from '../../../render/content/fonts/font-registry.ts'
+import { fontRegistryVersion, subscribeFontRegistry } from '../../../render/content/fonts/font-registry.ts'
+import { missingFonts } from '../../../render/content/fonts/missing-fonts.ts'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
 import { useStore } from '../../kit/use-store.ts'
 import { useSearchMatch } from '../../properties/rows/property-search.ts'
@@ -39,10 +40,23 @@ function findFonts(event: PointerEvent) {
   void loadSystemVariableFonts()
 }
 
+/** Whether texts show another font in place of this one. */
+function useIsFontMissing(family: string): boolean {
+  const version = useSyncExternalStore(subscribeFontRegistry, fontRegistryVersion)
+  const [missing, setMissing] = useState<string | undefined>()
+  useEffect(() => {
+    let isCurrent = true
+    void missingFonts(family ? [family] : []).then(([name]) => isCurrent && setMissing(name))
+    return () => void (isCurrent = false)
+  }, [family, version])
+  return family !== '' && missing === family
+}
+
 export function FontFamilyMenu({ layerId }: { layerId: string }) {
   const family = useShownTextStyle(layerId, (style) => style.fontFamily) ?? ''
   const offered = useSyncExternalStore(subscribeOffered, offeredFontFamilies)
   const families = offered.includes(family) ? offered : [family, ...offered]
+  const isMissing = useIsFontMissing(family)
   if (!useSearchMatch('Font Family')) return null
   return (
     <div onPointerDownCapture={findFonts}>
@@ -50,7 +64,7 @@ export function FontFamilyMenu({ layerId }: { layerId: string }) {
         value={family}
         options={families.map((name) => ({
           value: name,
-          label: name,
+          label: isMissing && name === family ? `${name} (missing)` : name,
           style: { fontFamily: `"${name}", var(--font)` },
         }))}
         searchable

@@ -1,6 +1,7 @@
 import { createStore } from '../../../base/observable-store.ts'
 import { storeHook } from '../../kit/use-store.ts'
 import type { Project } from '../../../document/records/document-types.ts'
+import { missingFontsIn } from '../../../render/content/fonts/missing-fonts.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { showErrorDialog } from '../feedback/error-dialog-store.ts'
 import { showStatusMessage } from '../feedback/status-message.ts'
@@ -32,10 +33,24 @@ export function installProject(project: Project, file: ProjectFileName | null): 
   const { docVersion } = editorStore.getState()
   if (file) SavedFileStore.markSaved(file.name, docVersion, file.path)
   else SavedFileStore.resetSavedFile(docVersion)
-  const missing = project.assets.filter(({ objectUrl }) => !objectUrl).length
-  if (missing === 0) return
-  const text = missing === 1 ? '1 media file is missing. Relink it' : `${missing} media files are missing. Relink them`
-  whenUncovered(() => showStatusMessage(`${text} in the Project panel.`, 'error', MISSING_SHOWN_MS))
+  void tellWhatIsMissing(project)
+}
+
+/** Grows with each project that is opened. */
+let opened = 0
+
+async function tellWhatIsMissing({ assets, compositions }: Project): Promise<void> {
+  const own = ++opened
+  const missing = assets.filter(({ objectUrl }) => !objectUrl).length
+  const fonts = await missingFontsIn(compositions)
+  if (own !== opened) return
+  const relink =
+    missing === 1 ? '1 media file is missing. Relink it' : `${missing} media files are missing. Relink them`
+  const texts = [
+    ...(missing > 0 ? [`${relink} in the Project panel.`] : []),
+    ...(fonts.length > 0 ? [`Missing fonts are replaced: ${fonts.join(', ')}.`] : []),
+  ]
+  if (texts.length > 0) whenUncovered(() => showStatusMessage(texts.join(' '), 'error', MISSING_SHOWN_MS))
 }
 
 /** Answers whether the last session is open again. */

@@ -41,7 +41,7 @@ float mipmapFor(float square) {
   return (float(floatBitsToInt(square * square)) - float(0x3F800000)) / float(4 << 23);
 }
 `,
-    `  vec2 size = vec2(textureSize(uTex0, 0));
+    `  vec2 size = vec2(textureSize(uTex0, ${kind.shrunk ? 'int(U_PARAMS0.x)' : '0'}));
   vec2 spanned = max(size * vec2(length(U_PARAMS1.xz), length(U_PARAMS1.yw)), 1.0);
   vInLayer = toLocal(at);
   vInContent = size * (mat2(U_PARAMS1.xy, U_PARAMS1.zw) * at + U_PARAMS2.xy)${kind.shrunk ? ' - 0.5 * spanned' : ''};
@@ -55,6 +55,7 @@ float mipmapFor(float square) {
   )
 
 const shrunkGlsl = (meanGlsl: string) => `${ALPHA_GLSL}
+vec4 texel(vec2 at) { return textureLod(uTex0, at, U_PARAMS0.x); }
 vec4 content() {
   // The same wherever in a larger buffer the pixel lies.
   vec2 from = round(vInContent * 1024.0) / 1024.0;
@@ -70,7 +71,7 @@ const SHRUNK_GLSL = shrunkGlsl(`vec4 sum = vec4(0.0);
       vec2 at = vec2(x, y);
       vec2 second = clamp(end - at - 1.0, 0.0, 1.0);
       vec2 both = min(end - at, 1.0) - max(from - first - at, 0.0) + second;
-      sum += both.x * both.y * textureLod(uTex0, (first + at + 0.5 + second / max(both, 1e-5)) * vTexels.xy, 0.0);
+      sum += both.x * both.y * texel((first + at + 0.5 + second / max(both, 1e-5)) * vTexels.xy);
     }
   }
   return straight(sum * vSpan.z * vSpan.w);`)
@@ -79,8 +80,8 @@ const SLIGHTLY_SHRUNK_GLSL = shrunkGlsl(`vec2 last = max(end - 2.0, 0.0);
   vec2 near = (first + 0.5 + min(end - 1.0, 1.0) / (vSpan.xy - last)) * vTexels.xy;
   vec2 far = (first + 2.5 + max(end - 3.0, 0.0) / max(last, 1e-5)) * vTexels.xy;
   vec2 share = last * vSpan.zw;
-  vec4 top = mix(texture(uTex0, near), texture(uTex0, vec2(far.x, near.y)), share.x);
-  vec4 bottom = mix(texture(uTex0, vec2(near.x, far.y)), texture(uTex0, far), share.x);
+  vec4 top = mix(texel(near), texel(vec2(far.x, near.y)), share.x);
+  vec4 bottom = mix(texel(vec2(near.x, far.y)), texel(far), share.x);
   return straight(mix(top, bottom, share.y));`)
 // That filter would mix the colour of transparent texels into every edge.
 const SHRUNK_STRAIGHT_GLSL = shrunkGlsl(`ivec2 border = textureSize(uTex0, 0) - 1;
@@ -102,7 +103,7 @@ vec4 content() { return sampleStraight(uTex0, vInContent); }
 `
 
 // uTex0 the content. 0 to 5 from the buffer to the layer's axes, counted in buffer pixels; 8, 9 half of the content's size
-// in these; 24 to 29 from the buffer to the texture.
+// in these; 20 the mipmap of a shrunk picture; 24 to 29 from the buffer to the texture.
 const texturedFrag = (kind: ContentKind) => `${PASS_HEAD_GLSL}${SHOWN_GLSL}
 in vec2 vInLayer;
 in vec2 vInContent;
@@ -129,7 +130,8 @@ const programs = new Map<string, Pick<Drawing, 'key' | 'source' | 'vertexSource'
 /**
  * A picture over its rectangle on the layer, for the uniforms of `baseUniforms`. Their slot 20 is 1 for premultiplied
  * pictures, 21 for linear light, and 30 for content that is read through the affine in 24 to 29, within the same
- * borders. Slot 22 says for pictures without mipmaps that are shown smaller how many texels a pixel spans.
+ * borders. Slot 22 says for pictures that are shown smaller how many texels a pixel spans, if their mean is wanted, and 23
+ * of which mipmap.
  */
 export function texturedDrawing(texture: WebGLTexture, uniforms: PassUniforms, region: Rect | null): Drawing {
   const isPremultiplied = uniforms[20]! > 0.5
@@ -154,6 +156,7 @@ function mappingSlots(uniforms: PassUniforms): PassUniforms {
   return packSlots({
     0: multiplyAffine2D([1 / pixel.x, 0, 0, 1 / pixel.y, 0, 0], toLayer),
     8: [width / pixel.x / 2, height / pixel.y / 2],
+    20: [uniforms[23]!],
     24: multiplyAffine2D([1 / width, 0, 0, 1 / height, 0.5, 0.5], toSource),
   })
 }

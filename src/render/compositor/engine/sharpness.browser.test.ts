@@ -3,11 +3,13 @@ import { defaultCameraZoom } from '../../../document/geometry/camera-projection.
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Layer, ShapeProps } from '../../../document/records/layer-types.ts'
 import type { Vec2 } from '../../../document/records/value-types.ts'
-import { differentPixels, type Picture } from '../../testing/pass-bench.ts'
+import { createFrameTrials } from '../../testing/frame-trials.ts'
+import { differentPixels, type Picture, pixelAt } from '../../testing/pass-bench.ts'
 import {
   centered,
   inSpace,
   lensCamera,
+  paintedImage,
   ramp,
   renderScene,
   scene,
@@ -95,4 +97,21 @@ it('a flat ellipse has the same ring with its stroke above the fill as below', a
   const draw = (changes: Partial<ShapeProps>) =>
     renderScene(scene(160, 80, [outlined('ellipse', { x: 130, y: 30 }, { ...ring, ...changes })]))
   expect(differentPixels(await draw({}), await draw({ fillOverStroke: true }), 8)).toBe(0)
+})
+
+it.each([
+  [50, 100],
+  [10, 100],
+  [10, 50],
+])('a photo with a width of %d percent keeps the detail that its height of %d percent has room for', async (x, y) => {
+  const image = await paintedImage('rows', { width: 120, height: 72 }, (canvas) => {
+    for (let row = 0; row < 72; row += 12) canvas.fillRect(0, row, 120, 6)
+  })
+  const photo = transformed(centered('image', size, { assetId: image.id }), { scale: staticProperty({ x, y }) })
+  const comp = scene(160, 80, [photo])
+  const drawn = await createFrameTrials()({ comp, compositions: [comp], assets: [image], time: 0 })
+  const column = Array.from({ length: 80 }, (_unused, row) => pixelAt(drawn, 80, row)[3]!)
+  const steps = column.slice(1).reduce((sum, alpha, above) => sum + (alpha - column[above]!) ** 2, 0)
+  // Six rows, whose borders lie between two pixels.
+  expect(steps / 12).toBeCloseTo(1, 1)
 })

@@ -13,6 +13,7 @@ import {
 import { nearPlanePixelSize } from '../../../document/geometry/camera-projection.ts'
 import { affine2DToMat3, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
 import { type CenteredRect, contentSamplePoints } from '../../../document/layers/layer-planes.ts'
+import { isPathEffect } from '../../../document/paths/path-effects.ts'
 import type { Affine2D, CameraView, Mat3 } from '../../../document/records/geometry-types.ts'
 import type { LayerJob } from '../../content/raster/layer-job.ts'
 import { outlineRasterScale, snapRasterScale } from '../../content/raster/raster-scale.ts'
@@ -111,11 +112,12 @@ function spanOf(area: Bounds): number {
 }
 
 /**
- * Text and painted shapes get the pixels that keep them sharp when they are read at an angle. Those that change would
- * have to be painted so large in every frame.
+ * Text and painted shapes get the pixels that keep them sharp when they are read at an angle. For those that change or
+ * have effects, three times as many pixels would cost too much in every frame.
  */
 function isStillOutline({ state, comp }: LayerJob): boolean {
   const { type } = state.layer
+  if (!state.effects.every(({ effectId }) => isPathEffect(effectId))) return false
   return (type === 'text' || (type === 'shape' && isPaintedShape(state, comp))) && isStaticContent(state)
 }
 

@@ -128,6 +128,19 @@ describe('path effects', () => {
     const lengths = contourCubics({ closed: true, vertices }).map((cubic) => cubicArcLength(cubic))
     expect(Math.max(...lengths)).toBeLessThan(20)
   })
+
+  it('swiggle a contour that grows without a step', () => {
+    const shifts = Array.from({ length: 200 }, (_, frame) => {
+      const size = 150 + 0.1 * frame
+      const circle = primitiveShapePath('ellipse', origin, { x: size, y: size })
+      const { vertices } = applyPathEffect(circle, 'swiggle', { amount: 12, detail: 3 })
+      const { x, y } = vertices[vertices.length / 2]!.p
+      return Math.hypot(x, y) - size / 2
+    })
+    expect(Math.max(...shifts)).toBeGreaterThan(2)
+    const steps = shifts.slice(1).map((shift, frame) => Math.abs(shift - shifts[frame]!))
+    expect(Math.max(...steps)).toBeLessThan(1)
+  })
 })
 
 it('twists a line through the centre into a spiral, however many turns it has', () => {

@@ -117,7 +117,7 @@ export function shownStyleProperty<Name extends StyleProperty>(
   t: number,
 ): TextProps[Name] {
   const property: AnimatedProperty = text[name]
-  const style = property.keyframes.length === 0 ? shownTextStyle(text, t) : null
+  const style = text.styleStates && property.keyframes.length === 0 ? shownTextStyle(text, t) : null
   if (!style) return text[name]
   const last = styledProperties.get(property)
   const styled = last?.value === style[name] ? last : { ...property, value: style[name] }

@@ -130,7 +130,7 @@ export class ApplicationBench {
   private launch(args: readonly string[]): Promise<number | null> {
     const display = this.environment['DISPLAY'] ?? process.env['DISPLAY']
     const switches = ['--remote-debugging-port=0', ...(display ? [] : ['--headless=new'])]
-    const child = spawn(process.execPath, ['scripts/start.mjs', ...args], {
+    const child = spawn(process.execPath, ['scripts/start.cjs', ...args], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: {
         ...process.env,

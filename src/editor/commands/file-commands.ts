@@ -26,17 +26,25 @@ import {
   saveProjectToDisk,
 } from '../services/desktop/file-flows.ts'
 
-let isSaving = false
+/** The file that is being saved in place; null when none was chosen yet. */
+let saving: { filePath: string | null } | null = null
 let isAskedAgain = false
 
-/** One save at a time. Another that comes meanwhile is the same wish, unless more was changed since. */
-async function save(write: () => Promise<boolean>) {
-  isAskedAgain = isSaving
-  if (isSaving) return
-  isSaving = true
-  const isSaved = await runAsTask('Saving project…', () => reportFailedSave(write()))
-  isSaving = false
-  if (isSaved && isAskedAgain && hasUnsavedChanges()) await save(saveInPlace)
+const save = (write: () => Promise<boolean>) => runAsTask('Saving project…', () => reportFailedSave(write()))
+
+/**
+ * Another save in place that comes meanwhile is the same wish, unless more was changed since. Saves to another file follow
+ * in turn.
+ */
+async function saveOnce() {
+  const { filePath } = SavedFileStore.get()
+  isAskedAgain = saving?.filePath === filePath
+  if (isAskedAgain) return
+  const own = (saving = { filePath })
+  const isSaved = await save(saveInPlace)
+  if (saving !== own) return
+  saving = null
+  if (isSaved && isAskedAgain && hasUnsavedChanges()) await saveOnce()
 }
 
 const saveInPlace = () => (isDesktop() ? saveProjectToDisk() : download(knownName()))
@@ -128,7 +136,7 @@ const HANDLERS: Readonly<Record<string, () => void>> = {
   'file.open': open,
   'file.packProject': () => void pack(),
   'file.restoreSession': () => void confirmRestore(),
-  'file.save': () => void save(saveInPlace),
+  'file.save': () => void saveOnce(),
   'file.saveAs': () => void save(() => (isDesktop() ? saveProjectToDisk({ saveAs: true }) : download(null))),
   'file.saveIncrement': () => {
     const name = knownName()

@@ -100,6 +100,37 @@ it('saves again what was changed during a save, and never to the file of another
   end()
 })
 
+it('writes versions that are asked for during a save, and saves elsewhere while a server is silent', async () => {
+  let answer = () => {}
+  const fake = useBridge({
+    saveFile: async (name, contents, path) => {
+      if (path === '/server/a.qvel') await new Promise<void>((resolve) => (answer = resolve))
+      return saveFile(name, contents, path)
+    },
+  })
+  const end = installFileCommands()
+  SavedFileStore.markSaved('a.qvel', -1, '/server/a.qvel')
+  for (const command of ['file.save', 'file.save', 'file.saveIncrement']) invokeCommand(command)
+  await vi.waitFor(() => expect(fake.callsOf('saveFile')).toHaveLength(1))
+  answer()
+  await vi.waitFor(() => expect(written).toEqual(['/server/a.qvel', '/server/a 2.qvel']))
+
+  SavedFileStore.markSaved('a.qvel', -1, '/server/a.qvel')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  invokeCommand('file.save')
+  await vi.waitFor(() => expect(fake.callsOf('saveFile')).toHaveLength(3))
+  invokeCommand('file.saveAs')
+  await vi.advanceTimersByTimeAsync(10_000)
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(written.at(-1)).toBe('/films/a.qvel'))
+  invokeCommand('file.save')
+  await vi.waitFor(() => expect(written.slice(-2)).toEqual(['/films/a.qvel', '/films/a.qvel']))
+  answer()
+  await vi.waitFor(() => expect(written.at(-1)).toBe('/server/a.qvel'))
+  expect(SavedFileStore.get().filePath).toBe('/films/a.qvel')
+  end()
+})
+
 describe('closing the window', () => {
   const answered = (fake: ReturnType<typeof useBridge>) =>
     fake.calls.map(({ member }) => member).filter((member) => member.endsWith('Close'))

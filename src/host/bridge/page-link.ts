@@ -18,6 +18,9 @@ export class PageLink {
   onPageStarted: () => void = () => {}
   onResized: () => void = () => {}
   onVeilPressed: () => void = () => {}
+  /** Media were looked for in a folder that doesn't answer. Told once for each page. */
+  onFolderSilent: (folder: string) => void = () => {}
+  private readonly silentFolders = new Set<string>()
   private page: LoadedPage | null = null
   private lastNotification = 0
   private readonly notifications = new Map<number, () => void>()
@@ -62,6 +65,7 @@ export class PageLink {
     this.page?.end()
     this.page = null
     this.notifications.clear()
+    this.silentFolders.clear()
   }
 
   /** The splash page listens to this alone. */
@@ -97,10 +101,16 @@ export class PageLink {
   }
 
   private async openFiles(input: number, paths: readonly string[]): Promise<boolean[]> {
-    const found = await existingFiles(paths)
+    const found = await existingFiles(paths, { onSilent: (folder) => this.reportSilence(folder) })
     const existing = paths.filter((_, index) => found[index])
     if (existing.length) await this.window?.fillFileInput(input, existing)
     return found
+  }
+
+  private reportSilence(folder: string) {
+    if (this.silentFolders.has(folder)) return
+    this.silentFolders.add(folder)
+    this.onFolderSilent(folder)
   }
 
   private post(message: HostMessage) {

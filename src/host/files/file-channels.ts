@@ -5,12 +5,16 @@ import type { OpenPathResult } from '../../bridge/desktop-bridge.ts'
 import { anything, listOf, orNull, record, text } from '../bridge/payload-checks.ts'
 import type { DesktopPlatform } from '../platform/desktop-platform.ts'
 import { existingDirectory, isWritableDirectory } from './folder-tests.ts'
+import { unlessSilent } from './silent-servers.ts'
 import { hashFiles } from './hash-files.ts'
 
 /** Folders, media files, and what is handed to the system. Nothing here fails a request. */
 export function registerFileChannels({ channels, platform }: HostServices) {
   channels.answer('dialog:choose-directory', record({ defaultPath: orNull(text) }), async ({ defaultPath }) => {
-    return platform.chooseFolder({ title: 'Choose Folder', start: await existingDirectory(defaultPath) })
+    return platform.chooseFolder({
+      title: 'Choose Folder',
+      start: await unlessSilent(existingDirectory(defaultPath), null, 2000),
+    })
   })
   channels.answer('file:exists', record({ dirPath: text, fileName: text }), ({ dirPath, fileName }) =>
     stat(path.join(dirPath, path.basename(fileName))).then(

@@ -7,10 +7,13 @@ import type { HostServices } from '../host-services.ts'
 import { bytes, nothing, orNull, record, text } from '../bridge/payload-checks.ts'
 import { errorCode } from './busy-retry.ts'
 import { existingDirectory } from './folder-tests.ts'
+import { unlessSilent } from './silent-servers.ts'
 import { createRecentProjects } from './recent-projects.ts'
 import { finishWrites, writeFileSafely } from './safe-write.ts'
 
 const projectFilter = { name: 'Quorvel Project', extension: PROJECT_EXTENSION }
+
+const DIALOG_PATIENCE_MS = 2000
 
 /** Opening, saving and remembering projects. */
 export function registerProjectChannels({ channels, link, session, platform, folders, log, onQuit }: HostServices) {
@@ -21,12 +24,12 @@ export function registerProjectChannels({ channels, link, session, platform, fol
   })
   const reopen = (filePath: string) => session.relaunchWithProject(filePath)
 
-  /** Dialogs start beside the project used last. */
+  /** Dialogs start beside the project used last, unless that lies on a server that doesn't answer. */
   async function startFolder(): Promise<string> {
     await recents.load()
     const places = [recents.list()[0]?.path, path.join(os.homedir(), 'Documents', 'any')]
     for (const place of places) {
-      const folder = place && (await existingDirectory(path.dirname(place)))
+      const folder = place && (await unlessSilent(existingDirectory(path.dirname(place)), null, DIALOG_PATIENCE_MS))
       if (folder) return folder
     }
     return os.homedir()

@@ -4,6 +4,7 @@ import { constants, type Stats } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { errorCode, retryWhileBusy } from './busy-retry.ts'
+import { unlessSilent } from './silent-servers.ts'
 
 const RENAME_ATTEMPTS = 6
 const REFUSES_NEW_FILES = new Set(['EACCES', 'EPERM', 'EROFS'])
@@ -27,7 +28,8 @@ export async function writeFileSafely(
   options: WriteOptions = {},
 ): Promise<void> {
   // Through a link, the file that it leads to is replaced, not the link. Links are followed in the order of the calls.
-  const followed = lastFollowed.then(() => realpath(filePath).catch(() => path.resolve(filePath)))
+  const earlierLink = unlessSilent(lastFollowed, null)
+  const followed = earlierLink.then(() => realpath(filePath).catch(() => path.resolve(filePath)))
   lastFollowed = followed
   const target = await followed
   const earlier = running.get(target) ?? Promise.resolve()

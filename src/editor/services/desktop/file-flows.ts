@@ -13,56 +13,76 @@ import { isProjectLoadCancelled } from '../project-file/version-gate.ts'
 
 const PROJECT_FILES = { name: 'Quorvel Project', extension: PROJECT_EXTENSION }
 
-let lastSave: Promise<unknown> = Promise.resolve()
+/** A server that has gone away may never answer. The saves that follow, to another place, mustn't wait for it. */
+const SILENCE_MS = 10_000
+
+/** Waits for the host's answer, and lets the next save begin when there is none. */
+type AskHost = <Answer>(answer: Promise<Answer>) => Promise<Answer>
+
+let lastTurn: Promise<unknown> = Promise.resolve()
+/** Saves by their numbers, as a late one may end after the next. */
+let lastBegun = 0
+let lastDone = 0
 
 /** One save after the other: the next goes to the place that was chosen for the one before. */
-function inTurn(save: () => Promise<boolean>): Promise<boolean> {
-  const own = lastSave.then(save)
-  lastSave = own.catch(() => {})
+function inTurn(save: (ask: AskHost) => Promise<boolean>): Promise<boolean> {
+  let giveWay = () => {}
+  const silence = new Promise<void>((resolve) => (giveWay = resolve))
+  const ask: AskHost = async (answer) => {
+    const timer = setTimeout(giveWay, SILENCE_MS)
+    return answer.finally(() => clearTimeout(timer))
+  }
+  const own = lastTurn.then(() => save(ask))
+  lastTurn = Promise.race([own.catch(() => {}), silence])
   return own
 }
 
 /** Answers whether the project was written; not when the user cancelled. */
 export function saveProjectToDisk({ saveAs = false }: { saveAs?: boolean } = {}): Promise<boolean> {
-  return inTurn(async () => {
+  return inTurn(async (ask) => {
     const { fileName, filePath } = SavedFileStore.get()
     const name = fileName ?? defaultProjectFileName(editorStore.getState().project.name)
-    return writeProject(name, saveAs ? null : filePath)
+    return writeProject(name, saveAs ? null : filePath, ask)
   })
 }
 
 /** Saves under the next number that is free, and goes on with that file. */
 export function saveProjectIncrement(): Promise<boolean> {
-  return inTurn(async () => {
+  return inTurn(async (ask) => {
     const bridge = globalThis.quorvel
     const { fileName, filePath } = SavedFileStore.get()
     if (!bridge || !fileName) return false
     const folder = filePath && folderOfPath(filePath)
     let name = nextIncrementFileName(fileName)
-    while (folder && (await bridge.fileExists(folder, name).catch(() => false))) name = nextIncrementFileName(name)
-    return writeProject(name, folder ? joinPath(folder, name) : null)
+    while (folder && (await ask(bridge.fileExists(folder, name)).catch(() => false))) name = nextIncrementFileName(name)
+    return writeProject(name, folder ? joinPath(folder, name) : null, ask)
   })
 }
 
 /** Without a path the user is asked for one. */
-async function writeProject(name: string, path: string | null): Promise<boolean> {
+async function writeProject(name: string, path: string | null, ask: AskHost): Promise<boolean> {
   const bridge = globalThis.quorvel
-  if (!bridge || (path && !(await mayReplace(bridge, path)))) return false
+  const own = ++lastBegun
+  if (!bridge || (path && !(await mayReplace(bridge, path, ask)))) return false
   // The file refers to media from its own place.
   const place =
     path ?? (await bridge.chooseSavePath({ title: 'Save Project', defaultName: name, filter: PROJECT_FILES }))
   if (!place) return false
   const { project, docVersion } = editorStore.getState()
-  const written = await bridge.saveFile(name, await encodeProjectFile(project, { filePath: place }), place)
+  const contents = await encodeProjectFile(project, { filePath: place })
+  const written = await ask(bridge.saveFile(name, contents, place))
   if (!written) return false
+  // The user goes on in the file that was saved to since.
+  if (own < lastDone) return true
+  lastDone = own
   // What was changed while the host wrote is still unsaved.
   markProjectSaved(project, baseNameOfPath(written), docVersion, written)
   return true
 }
 
 /** Two people may have the same project open, or one person in two places. */
-async function mayReplace(bridge: DesktopBridge, path: string): Promise<boolean> {
-  if (!(await bridge.isFileOvertaken(path).catch(() => false))) return true
+async function mayReplace(bridge: DesktopBridge, path: string, ask: AskHost): Promise<boolean> {
+  if (!(await ask(bridge.isFileOvertaken(path)).catch(() => false))) return true
   const name = baseNameOfPath(path)
   return askToConfirm({
     title: 'Project Changed on Disk',

@@ -48,6 +48,31 @@ it('shows why the editor failed, in a visible window', async () => {
   expect(fake.callsOf('setDirty').at(-1)).toEqual([false])
 })
 
+it('begins again by itself when its code was kept from coming, but not for ever', async () => {
+  sessionStorage.clear()
+  const before = told().length
+  const heard: number[] = []
+  const Missing = () => {
+    throw new TypeError('Failed to fetch dynamically imported module: /assets/editor-root.js')
+  }
+  const reload = vi.fn<() => void>()
+  const isReload = vi.spyOn(performance, 'getEntriesByType').mockReturnValue([{ type: 'reload' } as never])
+  const isStarting = vi.spyOn(performance, 'getEntriesByName').mockReturnValue([])
+  for (let attempt = 0; attempt < 10; attempt++) {
+    mount(
+      <StartErrorBoundary reload={reload}>
+        <Missing />
+      </StartErrorBoundary>,
+    )
+    await vi.waitFor(() => expect(document.body.textContent).toContain('editor-root.js'))
+    heard.push(told().length - before)
+    root?.unmount()
+  }
+  expect(reload).toHaveBeenCalledTimes(8)
+  expect([heard[7], told().slice(before)[0]]).toEqual([0, 'bootDone'])
+  for (const spy of [isReload, isStarting]) spy.mockRestore()
+})
+
 it('gives up waiting when the budget runs out', async () => {
   await expect(withTimeout(new Promise(() => {}), 'font loading', 5)).rejects.toThrow(
     '[boot] font loading exceeded its 5ms budget',

@@ -63,8 +63,6 @@ export function browserSwitches(launch: BrowserLaunch, platform = process.platfo
     '--disable-component-update',
     '--disable-background-networking',
     '--disable-extensions',
-    // Otherwise keys fall to the browser until a page shows something, and Escape makes it drop the page.
-    '--allow-pre-commit-input',
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',

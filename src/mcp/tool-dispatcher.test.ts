@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { createPseudoControl } from '../document/effects/pseudo-effects.ts'
 import { dropBootScreen } from '../editor/services/session/boot-screen.ts'
 import { editorStore } from '../editor/state/editor-store.ts'
 import { enterModalWindow } from '../editor/state/modal-gate.ts'
@@ -187,6 +188,12 @@ it('tells of formulas that fail later, and which layers the parameters of effect
   expect(await about(`${map}.mapLayer`)).toMatchObject({ value: 'Title' })
   await call('remove_layers', { layerIds: ['Title'] })
   expect((await about('transform.rotation')).formulaError).toContain('"Title" was not found')
+  const pseudo = { id: 'rig', effectId: 'pseudo-effect', enabled: true, params: {} }
+  openTestComp([testLayer('shape', 'Star', { effects: [pseudo] })])
+  actions.setPseudoParams('Star', 'rig', [createPseudoControl('layer', [])], 'Rig')
+  expect((await listed()).at(-1)).toMatchObject({ path: 'effects.rig.p1', value: '' })
+  const { sections } = await call('get_layer', { layerId: 'Star' })
+  expect(sections.at(-1)).toMatchObject({ section: 'Rig', controls: [{ id: 'p1', type: 'layer' }] })
 })
 
 it('tells what a command has made, and which formulas could not stay', async () => {

@@ -1,5 +1,7 @@
 import { getEffectDefinition } from '../../document/effects/effect-definitions.ts'
-import type { Layer } from '../../document/records/layer-types.ts'
+import type { EffectParamDefinition } from '../../document/effects/effect-types.ts'
+import { PSEUDO_EFFECT_ID } from '../../document/effects/pseudo-effects.ts'
+import type { EffectInstance, Layer } from '../../document/records/layer-types.ts'
 import { PropertyCatalog } from '../../editor/properties/property-catalog.ts'
 import { editorStore } from '../../editor/state/editor-store.ts'
 import { layerHasAudio } from '../../editor/state/layers/effect-order.ts'
@@ -7,7 +9,7 @@ import { clampName } from '../../editor/state/names.ts'
 import { getPropertyAtPath } from '../../editor/state/properties/property-access.ts'
 import { formulaErrorOf } from '../formula-errors.ts'
 import { mcpTool, McpToolError } from '../mcp-tool.ts'
-import { summarizeActiveLayer, summarizeLayer, summarizeProperty } from '../summaries.ts'
+import { summarizeActiveLayer, summarizeEffectParam, summarizeLayer, summarizeProperty } from '../summaries.ts'
 import { requireActiveLayer, requireComp } from '../tool-targets.ts'
 import { idListArg, LAYER_ID_ARG, NAME_ARG } from './shared-arguments.ts'
 
@@ -19,20 +21,32 @@ function activeLayerIds(ids: readonly string[], options?: { editable: boolean })
   return [...new Set(ids)].map((id) => requireActiveLayer(id, options).layer.id)
 }
 
-/** Parameters of an effect that name a layer: they can't be animated, but set. */
-function layerChoices({ effects }: Layer, effectId: string) {
-  const effect = effects.find(({ id }) => id === effectId)
-  const params = (effect && getEffectDefinition(effect)?.params) ?? []
+/** Parameters that name a layer, which can't be animated, but set. Lists of layers go on as "id_1", "id_2" and so on. */
+function layerChoices({ id: effectId, params: stored }: EffectInstance, params: readonly EffectParamDefinition[]) {
+  const ids = new Set(params.map(({ id }) => id))
   return params
     .filter(({ type }) => type === 'layer')
-    .map(({ id, name }) => ({ path: `effects.${effectId}.${id}`, label: `${name} (layer id)` }))
+    .flatMap(({ id, name }) => {
+      const more = Object.keys(stored).filter((key) => !ids.has(key) && key.replace(/_\d+$/, '') === id)
+      return [id, ...more].map((key) => ({ path: `effects.${effectId}.${key}`, label: `${name} (layer id)` }))
+    })
+}
+
+/** What the catalogue of properties leaves out of an effect's section. */
+function effectExtras({ effects }: Layer, sectionId: string) {
+  const effect = effects.find(({ id }) => id === sectionId)
+  const params = (effect && getEffectDefinition(effect)?.params) ?? []
+  return {
+    choices: effect ? layerChoices(effect, params) : [],
+    controls: effect?.effectId === PSEUDO_EFFECT_ID ? params.map(summarizeEffectParam) : undefined,
+  }
 }
 
 export const getLayer = mcpTool({
   name: 'get_layer',
   title: 'Get Layer',
   description:
-    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; the values shown are those before formulas and other modifiers. "disabled" marks a formula or modifier that is switched off, and "formulaError" a formula that has no effect because it fails. The controls of a pseudo effect are listed like the parameters of any other.',
+    'Every animatable property of a layer of the active composition, by section, with its path, value, keyframes and formula. Use the paths with set_property, add_keyframe and set_formula; the values shown are those before formulas and other modifiers. "disabled" marks a formula or modifier that is switched off, and "formulaError" a formula that has no effect because it fails. For a pseudo effect, "controls" describes its parameters as describe_effect does for others.',
   properties: { layerId: LAYER_ID_ARG },
   required: ['layerId'],
   readOnly: true,
@@ -40,16 +54,16 @@ export const getLayer = mcpTool({
     const { project, currentTime } = editorStore.getState()
     const { layer, comp } = requireActiveLayer(args.layerId)
     const producesAudio = layerHasAudio(layer, project.compositions, project.assets)
-    const sections = PropertyCatalog(layer, { producesAudio }).map(({ id, label: section, kind, items }) => ({
-      section,
-      kind,
-      properties: [...items, ...layerChoices(layer, id)].flatMap(({ path, label }) => {
+    const sections = PropertyCatalog(layer, { producesAudio }).map(({ id, label: section, kind, items }) => {
+      const { choices, controls } = effectExtras(layer, id)
+      const properties = [...items, ...choices].flatMap(({ path, label }) => {
         const property = getPropertyAtPath(layer, path)
         if (!property) return []
         const formulaError = formulaErrorOf({ comp, layer, path, property })
         return { path, label, ...summarizeProperty(property, currentTime), formulaError }
-      }),
-    }))
+      })
+      return { section, kind, controls, properties }
+    })
     return { ...summarizeLayer(layer, comp), sections }
   },
 })

@@ -198,24 +198,26 @@ describe('a film', () => {
   })
 })
 
-it('writes a sequence as one file a frame', async () => {
-  const files: unknown[] = []
-  const saveBinaryFile = async (folder: string, name: string, data: Uint8Array) => {
-    files.push([folder, name, data[1]])
+it.each(['png', 'jpg'] as const)('writes a sequence as one file a frame: %s', async (format) => {
+  const files: [path: string, data: Blob][] = []
+  const saveBinaryFile = async (folder: string, name: string, data: Uint8Array<ArrayBuffer>) => {
+    files.push([`${folder}/${name}`, new Blob([data])])
     return { ok: true, path: `${folder}/${name}` }
   }
   globalThis.quorvel = createFakeDesktopBridge({ saveBinaryFile }).bridge
-  const job = createJob({
-    format: 'png',
-    location: { dirPath: '/films', pageFolder: null },
-    range: { start: 0, end: 0.2 },
-  })
+  const location = { dirPath: '/films', pageFolder: null }
+  const job = createJob({ format, location, range: { start: 0.3, end: 0.7 } })
   expect((await runExport(job, report, never())).savedPath).toBe('/films/film')
-  expect(files).toEqual([
-    ['/films/film', 'film_0001.png', 80],
-    ['/films/film', 'film_0002.png', 80],
-  ])
   globalThis.quorvel = undefined
+  const context = new OffscreenCanvas(64, 36).getContext('2d')!
+  const shown: unknown[] = []
+  for (const [path, file] of files) {
+    context.drawImage(await createImageBitmap(file), 0, 0)
+    shown.push([path, nameOf(context.getImageData(10, 18, 1, 1).data)])
+  }
+  expect(shown).toEqual(
+    ['red', 'red', 'blue', 'blue'].map((color, index) => [`/films/film/film_000${index + 1}.${format}`, color]),
+  )
 })
 
 it('takes back the frames of a canceled sequence, also the one that was being written', async () => {

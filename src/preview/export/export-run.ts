@@ -4,7 +4,11 @@ import type { Composition, Project, WorkArea } from '../../document/records/docu
 import { acquireRenderJob } from '../../media/shared/render-jobs.ts'
 import { mixdownCompositionAudio, type AudioMix } from '../audio/mixdown.ts'
 import { SOUND_RATE } from '../audio/sound-tracks.ts'
-import { loadDisplayedColors, type DisplayedColors } from '../../render/compositor/color/displayed-colors.ts'
+import {
+  canvasColorSpace,
+  loadDisplayedColors,
+  type DisplayedColors,
+} from '../../render/compositor/color/displayed-colors.ts'
 import { layersWithFailedColorEffects } from '../../render/compositor/color/color-effect-failures.ts'
 import { reachableDocument } from '../../render/compositor/engine/reachable-document.ts'
 import { missingFontsIn } from '../../render/content/fonts/missing-fonts.ts'
@@ -32,6 +36,7 @@ import { isSequenceFormat, type ExportMode, type OutputFormat, type QualityValue
 import { frameFileName, outputNameOf } from './output-names.ts'
 import { outputFrameCount } from './render-settings.ts'
 import { withoutWrongProfile } from './jpeg-colors.ts'
+import { PictureEncoder } from './picture-encoder.ts'
 import { describePngColors } from './png-colors.ts'
 import type { RenderGuideOptions } from './render-guides.ts'
 import { videoMatrixOf } from './video-matrix.ts'
@@ -228,13 +233,15 @@ async function drawFrames(run: Run, frames: ExportFrames, write: WriteFrame) {
 }
 
 async function exportSequence(run: Run, frames: ExportFrames, colors: DisplayedColors): Promise<DeliveredOutput> {
-  const { baseName, jpegQuality, location } = run.job
+  const { baseName, jpegQuality, location, width, height } = run.job
   const format = run.job.format as 'png' | 'jpg'
   const encoding = format === 'png' ? { type: 'image/png' } : { type: 'image/jpeg', quality: jpegQuality / 100 }
+  const pixels = { width, height, colorSpace: canvasColorSpace(colors) }
   const writer = await openSequenceWriter(location, baseName)
+  const encoder = new PictureEncoder()
   const writeFrame: WriteFrame = async ({ index, count }, earlier) => {
     showFrame(run, frames.picture(), { index, count })
-    const file = await frames.picture().convertToBlob(encoding)
+    const file = await encoder.encode(await createImageBitmap(frames.picture()), { ...pixels, encoding })
     if (file.type !== encoding.type) throw new Error('Could not encode frame')
     const described = format === 'png' ? describePngColors(file, colors) : await withoutWrongProfile(file, colors)
     await earlier
@@ -244,10 +251,12 @@ async function exportSequence(run: Run, frames: ExportFrames, colors: DisplayedC
   try {
     await drawFrames(run, frames, (frame, earlier) => (writing = writeFrame(frame, earlier)))
   } catch (error) {
+    await writing.catch(() => {})
     // After a failure, the frames that are there can still be used.
     if (!run.signal.aborted) throw error
-    await writing.catch(() => {})
     throw new RenderCanceled(await writer.discard())
+  } finally {
+    encoder.close()
   }
   if (!location.pageFolder && !(location.dirPath && globalThis.quorvel)) run.report.status('Packaging image sequence')
   return writer.finish()

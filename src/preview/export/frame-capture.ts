@@ -4,7 +4,7 @@ import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { createGpuContext } from '../../render/gpu/gpu-context.ts'
 import { waitForGpu } from '../../render/gpu/gpu-work.ts'
 import { createRenderTarget } from '../../render/gpu/render-target.ts'
-import { encodePngAside } from './encode-png.ts'
+import { encodePngAside } from './picture-encoder.ts'
 import { renderUntilComplete } from './export-frames.ts'
 
 const CAPTURE_MS = 20_000

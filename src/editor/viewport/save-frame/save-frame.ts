@@ -1,5 +1,5 @@
 import type { Project } from '../../../document/records/document-types.ts'
-import { encodePngAside } from '../../../preview/export/encode-png.ts'
+import { encodePngAside } from '../../../preview/export/picture-encoder.ts'
 import { withDrawnFrame } from '../../../preview/export/frame-capture.ts'
 import { describePngColors } from '../../../preview/export/png-colors.ts'
 import { downloadFile } from '../../../preview/export/output-destinations.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { encodePngAside } from './encode-png.ts'
+import { encodePngAside } from './picture-encoder.ts'
 
 it.each(['srgb', 'display-p3'] as const)('writes a scaled picture in its colors: %s', async (colorSpace) => {
   const surface = new OffscreenCanvas(8, 4)

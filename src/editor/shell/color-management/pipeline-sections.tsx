@@ -39,7 +39,7 @@ export function PipelineSections({ settings, loaded, placeholder, disabled }: Pi
   const plainView = info?.views[display]?.find((name) => /un-?tone/i.test(name))
   const viewHint =
     plainView && plainView !== view
-      ? `Leaves room for light that is brighter than white, so white looks grayer. "${plainView}" shows colors as they are.`
+      ? `This view shows white as gray, to leave room for brighter light. ${plainView} shows colors as they are.`
       : undefined
   const changeDisplay = (name: string) =>
     info && changeSettings({ display: name, view: viewOnDisplay(info, name, view) })
@@ -65,7 +65,7 @@ export function PipelineSections({ settings, loaded, placeholder, disabled }: Pi
           onChange={(name) => changeSettings({ authoringSpace: name })}
         />
       </SettingsSection>
-      <SettingsSection title="Viewer and Output">
+      <SettingsSection title="Viewer and Output" description={viewHint}>
         <ChoiceRow
           {...shared}
           label="Display"
@@ -77,7 +77,6 @@ export function PipelineSections({ settings, loaded, placeholder, disabled }: Pi
         <ChoiceRow
           {...shared}
           label="View"
-          description={viewHint}
           ariaLabel="View transform"
           value={view}
           options={named(info?.views[display])}
@@ -100,15 +99,14 @@ export function PipelineSections({ settings, loaded, placeholder, disabled }: Pi
 /** Shows the project's value also when the configuration doesn't offer it. */
 function ChoiceRow({
   label,
-  description,
   placeholder,
   onChange,
   ...select
-}: SelectMenuProps & { label: string; description?: string | undefined; placeholder: string }) {
+}: SelectMenuProps & { label: string; placeholder: string }) {
   const { value, options } = select
   const isOffered = options.some((option) => option.value === value)
   return (
-    <SettingsRow label={label} description={description}>
+    <SettingsRow label={label}>
       <SelectMenu
         {...select}
         className={styles.choice}

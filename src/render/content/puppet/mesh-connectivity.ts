@@ -6,7 +6,7 @@ import { type MeshJob, shortEdgeKey } from './mesh-job.ts'
 import type { ShapeTriangles } from './mesh-triangulation.ts'
 import { type AlphaTest, type PuppetCoverage, type PuppetMesh, SOLID_ALPHA } from './puppet-types.ts'
 import { bridgeSolidComponents } from './solid-bridges.ts'
-import { VertexLinks } from './vertex-links.ts'
+import { VertexGroups, VertexLinks } from './vertex-links.ts'
 
 const STEP_TRIANGLES = 64
 
@@ -29,6 +29,7 @@ export function* connectMesh(
   const job: MeshJob = { verts, tris, coreIndexCount, alphaAt, solid, support: solid.slice(), links }
   yield* joinAcrossShape(job)
   yield* joinSupport(job)
+  keepThinPieces(job, new Set(pinVerts))
   yield* bridgeSolidComponents(job, grid)
   const blend = yield* bindLooseVertices(job)
   return {
@@ -83,6 +84,18 @@ function* joinSupport({ verts, tris, coreIndexCount, solid, support, links, alph
       links.join(a, b)
       support[a] = support[b] = 1
     }
+  }
+}
+
+/** Of lines so thin that all their vertices lie just outside, these are the shape: or the lines would be none. */
+function keepThinPieces({ solid, support, links }: MeshJob, pins: ReadonlySet<number>): void {
+  const groups = new VertexGroups(links)
+  const thick = new Set<number>()
+  for (let vertex = 0; vertex < solid.length; vertex++) {
+    if (solid[vertex] && !pins.has(vertex)) thick.add(groups.find(vertex))
+  }
+  for (let vertex = 0; vertex < solid.length; vertex++) {
+    if (support[vertex] && !thick.has(groups.find(vertex))) solid[vertex] = 1
   }
 }
 

@@ -64,6 +64,28 @@ describe('a puppet', () => {
     expect(placeNear(moved, 0, 90)).toMatchObject({ dx: 0, dy: 0 })
   })
 
+  it.each([3, 5])('bends a line of %d px as well, and leaves a loose one where it is', (thickness) => {
+    const isOn = (x: number, y: number, middle: number) => Math.abs(x) <= 150 && Math.abs(y - middle) <= thickness / 2
+    const thin = runStepsSync(
+      buildPuppetMesh({
+        bounds: { x: -160, y: -10, w: 320, h: 60 },
+        triangles: 300,
+        pins: rest,
+        alphaAt: (x, y) => (isOn(x, y, 0) || isOn(x, y, 30) ? 1 : 0),
+        coverage: { x: -300, y: -200, w: 600, h: 480 },
+      }),
+    )!
+    const places = runStepsSync(
+      solvePuppetMesh(thin, runStepsSync(computePinWeights(thin, rest)), Float32Array.of(-130, 0, 0, -40, 130, 0)),
+    )
+    for (const x of [-65, 65]) {
+      const { dy } = placeNear(places, x, 0, thin)
+      expect(dy).toBeGreaterThan(-32)
+      expect(dy).toBeLessThan(-8)
+      expect(Math.abs(placeNear(places, x, 30, thin).dy)).toBeLessThan(0.01)
+    }
+  })
+
   it('turns without being stretched', () => {
     const moved = bend([0, -130, 0, 0, 0, 130])
     for (const [x, y] of [

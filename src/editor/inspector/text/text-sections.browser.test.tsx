@@ -42,6 +42,19 @@ async function type(field: string, value: string) {
 }
 
 describe('fonts', () => {
+  it('are marked where they are missing', async () => {
+    actions.updateLayer('title', ({ props }) => {
+      if (props.type === 'text') props.text.fontFamily = 'Nowhere Sans'
+    })
+    show()
+    await vi.waitFor(() => expect(named('Font family').textContent).toBe('Nowhere Sans (missing)'))
+    actions.selectLayers(['subtitle'])
+    actions.updateLayer('subtitle', ({ props }) => {
+      if (props.type === 'text') props.text.fontFamily = 'Corvina'
+    })
+    await vi.waitFor(() => expect(named('Font family').textContent).toBe('Corvina'))
+  })
+
   it('are tried out under the pointer, and chosen in one undo step for all texts that are selected', async () => {
     actions.selectLayers(['subtitle', 'title'])
     show()

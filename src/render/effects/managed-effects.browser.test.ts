@@ -1,4 +1,5 @@
-import { beforeAll, describe, expect, it } from 'vitest'
+import { beforeAll, describe, expect, it, vi } from 'vitest'
+import { PATIENCE_MS } from '../../../tools/patience.ts'
 import { createLayer, staticProperty } from '../../document/layers/layer-factory.ts'
 import type { Asset, ColorManagementSettings, Composition } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
@@ -116,6 +117,25 @@ describe('in every working space', () => {
     for (const space of ['ACEScg', 'ACEScct', 'sRGB Encoded Rec.709 (sRGB)']) {
       expect([space, differentPixels(own, await draw(comp, compositions, space), 2)]).toEqual([space, 0])
     }
+  })
+
+  it('particles on a ramp between two colours', async () => {
+    const still = { rate: 25, speed: 0, lifetime: 9, lifeVariation: 0, fadeIn: 0, fadeOut: 0, drag: 0, inertia: 0 }
+    const square = { shape: 1, size: 500, sizeVariation: 0, endSize: 100, rotationVariation: 0 }
+    const stops = [orange, { r: 0.1, g: 0.6, b: 0.9, a: 1 }].map((color, pos) => ({ pos, color }))
+    const emitter = effect('particle-emitter', { ...still, ...square, colorMode: 4, randomRamp: stops })
+    const comp = scene(SIZE.width, SIZE.height, [
+      box(SIZE, { at: { x: 240, y: 135 }, size: { x: 1e-5, y: 1e-5 }, color: orange, effects: [emitter] }),
+    ])
+    const complete = (space: string | null) =>
+      vi.waitFor(async () => {
+        const image = await draw(comp, [], space)
+        expect(sharedEngine(passBench().gl).frameIncomplete).toBe(false)
+        return image
+      }, PATIENCE_MS)
+    const own = await complete(null)
+    expect(own.data[3]).toBe(1)
+    expect(differentPixels(own, await complete('ACEScg'), 2)).toBe(0)
   })
 
   it('a grey map moves nothing', async () => {

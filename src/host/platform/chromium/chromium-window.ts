@@ -51,7 +51,7 @@ export class ChromiumWindow implements DesktopWindow {
   private desktopId: string | null = null
   private answerPicker: ((backendNodeId: unknown) => Promise<void>) | null = null
   private readonly closed = new AbortController()
-  private readonly loads = new PageLoads()
+  private readonly loads = new PageLoads(() => void this.send('Page.reload').catch(() => {}))
 
   private readonly browser: BrowserProcess
   private readonly options: WindowOptions

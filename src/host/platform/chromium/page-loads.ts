@@ -24,6 +24,14 @@ export class PageLoads {
   /** The last that was complete or was broken off. */
   private outcome = { loaderId: '', hasLoaded: false }
   private visit: Visit | null = null
+  private hasArrived = false
+
+  private readonly onBrokenOff: () => void
+
+  /** `onBrokenOff` hears when a page has begun again by itself, which nobody follows, and was stopped. */
+  constructor(onBrokenOff: () => void) {
+    this.onBrokenOff = onBrokenOff
+  }
 
   /** Settles when the page has loaded or won't; after the patience also when it hasn't begun to show. */
   follow(navigation: Promise<NavigationAnswer>, patienceMs: number): Promise<boolean> {
@@ -46,6 +54,7 @@ export class PageLoads {
 
   /** The window has closed, or its page has crashed. */
   end(hasLoaded = false) {
+    this.hasArrived = hasLoaded
     this.visit?.end(hasLoaded)
     this.visit = null
   }
@@ -64,5 +73,6 @@ export class PageLoads {
     if (loaderId === this.outcome.loaderId) return
     this.outcome = { loaderId, hasLoaded }
     if (this.visit?.loaderId === loaderId) this.end(hasLoaded)
+    else if (this.hasArrived && !hasLoaded) this.onBrokenOff()
   }
 }

@@ -121,11 +121,27 @@ export class SessionStore {
   }
 }
 
-/** One in each task, as copying a part into the database holds the thread. */
-async function writeParts(parts: readonly (readonly [key: string, part: object])[]) {
+/** Copying parts into the database holds the thread, and each transaction costs as much as many layers. */
+const LAYERS_AT_ONCE = 50
+
+type StoredPart = readonly [key: string, part: object]
+
+/** Each group goes in a task of its own. Color files, which can be large, go alone. */
+function groupsOf(parts: readonly StoredPart[]): StoredPart[][] {
+  const groups: StoredPart[][] = []
+  let layers: StoredPart[] = []
+  for (const entry of parts) {
+    if ('data' in entry[1]) groups.push([entry])
+    else if (layers.push(entry) === 1) groups.push(layers)
+    if (layers.length === LAYERS_AT_ONCE) layers = []
+  }
+  return groups
+}
+
+async function writeParts(parts: readonly StoredPart[]) {
   const writes: Promise<void>[] = []
-  for (const [key, part] of parts) {
-    const write = keyValueStore.set(key, part)
+  for (const group of groupsOf(parts)) {
+    const write = keyValueStore.setMany(group)
     // Its failure is passed on below.
     write.catch(() => {})
     writes.push(write)

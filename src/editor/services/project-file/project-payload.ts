@@ -75,16 +75,19 @@ export async function encodeProjectFile(
   const mediaPaths: Record<string, LinkedMedia> = {}
   const assets: Asset[] = []
   let budget = EMBED_MEDIA_BUDGET
-  for (const { objectUrl, ...record } of project.assets) {
+  const isLinking = !options.embedAllMedia && !options.packageRefs
+  // All at once: the database takes its time for each that is missing.
+  const links = isLinking ? await Promise.all(project.assets.map(linkOf)) : []
+  for (const [index, { objectUrl, ...record }] of project.assets.entries()) {
     const asset = placeBesideProject(record, options.filePath)
     if (options.packageRefs) {
       assets.push(packagedAsset(asset, options.packageRefs, mediaPaths))
       continue
     }
     assets.push(asset)
-    const linked = options.embedAllMedia ? null : await linkOf(asset)
+    const linked = links[index]
     if (linked === 'sequence') continue
-    if (linked) mediaPaths[asset.id] = linked
+    if (linked) mediaPaths[asset.id] = { ...linked, path: asset.filePath! }
     else {
       const found = await mediaToEmbed(asset, options)
       // Media that were missing all along don't keep the project from being saved.

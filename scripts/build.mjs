@@ -1,6 +1,16 @@
 import { execFileSync } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
@@ -16,9 +26,10 @@ const RENAME_BUDGET_MS = 15_000
 export async function ensureBuild() {
   const target = path.join(folder, `app-${stampOfSources()}`)
   if (existsSync(target)) {
-    utimesSync(target, new Date(), new Date())
+    markAsUsed(target)
     return target
   }
+  checkWritable()
   console.log('Building the editor …')
   const unfinished = path.join(folder, `unfinished-${randomUUID()}`)
   // Whoever starts it: tests and shells may ask for development, in which the page is several times slower.
@@ -27,6 +38,26 @@ export async function ensureBuild() {
   await publishBuild(unfinished, target)
   removeOldBuilds(target)
   return target
+}
+
+/** Only its owner may. Others can read a build as well, and it's kept long enough for that. */
+function markAsUsed(build) {
+  try {
+    utimesSync(build, new Date(), new Date())
+  } catch {
+    // It is only removed sooner.
+  }
+}
+
+/** Fails with a sentence where a person may only read the program. */
+function checkWritable() {
+  try {
+    mkdirSync(folder, { recursive: true })
+    accessSync(folder, constants.W_OK)
+  } catch (cause) {
+    const place = path.resolve(folder)
+    throw new Error(`The editor must be built first, and you may not write to ${place}.`, { cause })
+  }
 }
 
 /** Windows renames no folder in which a virus scanner or the search index still reads a file. */

@@ -1,5 +1,6 @@
 const FULL = 'The disk is full.'
 const PROTECTED = 'You have no permission to write there.'
+const UNREACHABLE = 'The disk or server does not answer.'
 const REASONS = new Map([
   ['ENOSPC', FULL],
   ['EDQUOT', FULL],
@@ -11,6 +12,8 @@ const REASONS = new Map([
   ['EISDIR', 'A folder has this name.'],
   ['ENAMETOOLONG', 'Its name is too long.'],
   ['EBUSY', 'Another program is using it.'],
+  ['EFBIG', 'The disk takes no files of this size.'],
+  ...['ENOTCONN', 'EIO', 'ETIMEDOUT', 'EHOSTDOWN', 'ESTALE'].map((code) => [code, UNREACHABLE] as const),
 ])
 
 /** A message with the sentence that belongs to the system's code, where there is one. */

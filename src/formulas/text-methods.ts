@@ -1,5 +1,5 @@
 import { checkedText, optionalInteger } from './array-methods.ts'
-import { checkTextLength } from './formula-budget.ts'
+import { checkTextLength, spendWalk } from './formula-budget.ts'
 import type { FormulaRunner } from './formula-runner.ts'
 import { type FormulaValue, toFormulaInteger, toFormulaNumber } from './formula-values.ts'
 import { FORMULA_LIMITS, FormulaError } from './formula-vocabulary.ts'
@@ -23,8 +23,14 @@ function expandReplacement(replacement: string, text: string, start: number, end
   })
 }
 
+/** A search through a long text takes far longer than a step. */
+function searched(text: string): string {
+  spendWalk(text.length)
+  return text
+}
+
 function replaceFirst(text: string, search: string, replacement: string): string {
-  const start = text.indexOf(search)
+  const start = searched(text).indexOf(search)
   if (start < 0) return text
   const end = start + search.length
   return text.slice(0, start) + expandReplacement(replacement, text, start, end) + text.slice(end)
@@ -44,14 +50,16 @@ export const TEXT_METHODS: ReadonlyMap<string, TextMethod> = new Map<string, Tex
   ['charCodeAt', (text, [index]) => text.charCodeAt(toFormulaInteger(index))],
   ['slice', (text, [start, end]) => text.slice(toFormulaInteger(start), optionalInteger(end))],
   ['substring', (text, [start, end]) => text.substring(toFormulaInteger(start), optionalInteger(end))],
-  ['includes', (text, [part]) => text.includes(checkedText(part))],
+  ['includes', (text, [part]) => searched(text).includes(checkedText(part))],
   ['startsWith', (text, [part]) => text.startsWith(checkedText(part))],
   ['endsWith', (text, [part]) => text.endsWith(checkedText(part))],
-  ['indexOf', (text, [part]) => text.indexOf(checkedText(part))],
+  ['indexOf', (text, [part]) => searched(text).indexOf(checkedText(part))],
   [
     'split',
     (text, [separator], run) =>
-      run.makeLocal(separator === undefined ? [text] : text.split(checkedText(separator), FORMULA_LIMITS.items)),
+      run.makeLocal(
+        separator === undefined ? [text] : searched(text).split(checkedText(separator), FORMULA_LIMITS.items),
+      ),
   ],
   [
     'replace',

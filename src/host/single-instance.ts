@@ -78,7 +78,8 @@ async function takeOver(userData: string, address: string, onFurtherLaunch: (req
   } catch (error) {
     if (errorCode(error) !== 'EEXIST') throw error
     const since = statSync(turn, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
-    if (Date.now() - since > TAKEOVER_BUDGET_MS) rmSync(turn, { recursive: true, force: true })
+    // It lies in the future when the clock was set back.
+    if (Math.abs(Date.now() - since) > TAKEOVER_BUDGET_MS) rmSync(turn, { recursive: true, force: true })
     return null
   }
   try {

@@ -125,7 +125,14 @@ export function ProjectLine(props: ProjectLineProps) {
         </button>
       )}
       <LabelSwatch item={item} isSelected={isSelected} />
-      {(depth === 0 || kind === 'folder') && <ItemIcon item={item} isPlain={props.isSearching} />}
+      {(depth === 0 || kind === 'folder') && (
+        <ItemIcon
+          // A new address may show what the one before could not.
+          key={item.kind === 'asset' ? item.record.objectUrl : undefined}
+          item={item}
+          isPlain={props.isSearching}
+        />
+      )}
       {isRenaming ? (
         <NameField item={item} />
       ) : (

@@ -8,6 +8,13 @@ import { unlessSilent } from './silent-servers.ts'
 
 const RENAME_ATTEMPTS = 6
 const REFUSES_NEW_FILES = new Set(['EACCES', 'EPERM', 'EROFS'])
+/** What tells this program from others that save to the same folder: machines of one name, and further user folders. */
+const OWN_PLACE = [
+  os.hostname(),
+  ...Object.values(os.networkInterfaces()).flatMap((addresses) => addresses?.[0]?.mac ?? []),
+  process.getuid?.(),
+  process.env['QUORVEL_USER_FOLDER'],
+].join('|')
 const running = new Map<string, Promise<void>>()
 let lastFollowed: Promise<unknown> = Promise.resolve()
 
@@ -74,9 +81,13 @@ async function replaceFile(target: string, contents: Uint8Array, { isRender, isP
       await file.close()
     }
     if (kept) await keepOwners(sibling, kept)
-    await (isRender ? rename(sibling, target) : retryWhileBusy(RENAME_ATTEMPTS, () => rename(sibling, target)))
+    // Only Windows refuses for a moment.
+    const isOnce = isRender || process.platform !== 'win32'
+    await (isOnce ? rename(sibling, target) : retryWhileBusy(RENAME_ATTEMPTS, () => rename(sibling, target)))
   } catch (error) {
     await rm(sibling, { force: true }).catch(() => {})
+    // In a shared folder, only its owner may replace a file that all may write.
+    if (kept && process.platform !== 'win32' && errorCode(error) === 'EPERM') return overwriteInPlace(target, contents)
     // On Windows a file that another program holds open can't be replaced. One that is protected was refused before.
     const isHeld = process.platform === 'win32' && errorCode(error) === 'EPERM'
     throw isHeld ? Object.assign(new Error(`${target} is in use.`, { cause: error }), { code: 'EBUSY' }) : error
@@ -91,9 +102,9 @@ async function keepOwners(filePath: string, { uid, gid }: Stats) {
     .catch(() => {})
 }
 
-/** One name for each file, machine and user, so that a leftover is replaced by the next save. */
+/** One name for each file and program, so that a leftover is replaced by the next save. */
 function siblingOf(target: string): string {
-  const own = createHash('sha256').update(`${path.basename(target)}|${os.hostname()}|${process.getuid?.()}`)
+  const own = createHash('sha256').update(`${path.basename(target)}|${OWN_PLACE}`)
   return path.join(path.dirname(target), `.quorvel-${own.digest('hex').slice(0, 16)}.saving`)
 }
 

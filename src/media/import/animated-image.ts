@@ -19,7 +19,7 @@ const MOST_REPEATS = 300
 
 function animatedType({ name, type }: File): string | null {
   if (type === 'image/gif' || /\.gif$/i.test(name)) return 'image/gif'
-  if (type === 'image/png' || /\.png$/i.test(name)) return 'image/png'
+  if (/^image\/a?png$/.test(type) || /\.a?png$/i.test(name)) return 'image/png'
   return type === 'image/webp' || /\.webp$/i.test(name) ? 'image/webp' : null
 }
 

@@ -9,9 +9,25 @@ const PROJECT_HEADER_LENGTH = 22
 const IV_START = 10
 const FORMAT = 1
 const GZIP_FLAG = 1
+/** In bytes. The browser makes no longer text. */
+const LONGEST_TEXT = 512 * 2 ** 20
 
 async function pipe(bytes: Bytes, transform: ReadableWritablePair<Uint8Array, BufferSource>): Promise<Bytes> {
   return new Uint8Array(await new Response(new Blob([bytes]).stream().pipeThrough(transform)).arrayBuffer())
+}
+
+/** Fails as soon as more comes: a small file can unpack to gigabytes. */
+async function unpack(bytes: Bytes): Promise<Bytes> {
+  let length = 0
+  const limit = new TransformStream<Uint8Array, Uint8Array>({
+    transform(part, controller) {
+      length += part.length
+      if (length > LONGEST_TEXT) controller.error(new RangeError('The project is too long.'))
+      else controller.enqueue(part)
+    },
+  })
+  const plain = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip')).pipeThrough(limit)
+  return new Uint8Array(await new Response(plain).arrayBuffer())
 }
 
 /** Null where it can't be done: files may be uncompressed. */
@@ -59,7 +75,7 @@ export async function decryptProjectText(file: Bytes): Promise<string> {
   }
   const packed = await decrypt(file)
   try {
-    const plain = flags! & GZIP_FLAG ? await pipe(packed, new DecompressionStream('gzip')) : packed
+    const plain = flags! & GZIP_FLAG ? await unpack(packed) : packed
     return new TextDecoder().decode(plain)
   } catch (cause) {
     throw new Error('This project file is damaged and could not be decompressed.', { cause })

@@ -14,7 +14,7 @@ it('names missing media and fonts when a project opens', async () => {
   installProject({ ...createProject(), compositions: [comp], assets }, null)
   await vi.waitFor(() =>
     expect(StatusMessageStore.get().message?.text).toBe(
-      '1 media file is missing. Relink it in the Project panel. Missing fonts are replaced: Nowhere Sans.',
+      '1 media file is missing. Reimport it from the Project panel. Missing fonts are replaced: Nowhere Sans.',
     ),
   )
 })

@@ -45,9 +45,9 @@ async function tellWhatIsMissing({ assets, compositions }: Project): Promise<voi
   const fonts = await missingFontsIn(compositions)
   if (own !== opened) return
   const relink =
-    missing === 1 ? '1 media file is missing. Relink it' : `${missing} media files are missing. Relink them`
+    missing === 1 ? '1 media file is missing. Reimport it' : `${missing} media files are missing. Reimport them`
   const texts = [
-    ...(missing > 0 ? [`${relink} in the Project panel.`] : []),
+    ...(missing > 0 ? [`${relink} from the Project panel.`] : []),
     ...(fonts.length > 0 ? [`Missing fonts are replaced: ${fonts.join(', ')}.`] : []),
   ]
   if (texts.length > 0) whenUncovered(() => showStatusMessage(texts.join(' '), 'error', MISSING_SHOWN_MS))

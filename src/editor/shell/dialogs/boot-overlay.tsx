@@ -8,24 +8,19 @@ const FAILSAFE_MS = 30_000
 /** Covers the editor while it starts, and while a project is opened. */
 export function BootOverlay() {
   const { active, label, progress } = useBootScreen()
-  useEffect(dropWhenStuck, [])
+  useEffect(() => (active ? dropWhenStuck() : undefined), [active])
   if (!active) return null
   // Beside the root, where dialogs are: within it no level reaches above them.
   return createPortal(<SplashScreen label={label} progress={progress} />, document.body)
 }
 
-/** A start that never ends must not keep the user out. */
+/** A start that never ends must not keep the user out, nor a project whose media never answer. */
 function dropWhenStuck(): () => void {
-  if (!useBootScreen.get().active) return () => {}
   const timer = setTimeout(() => {
     console.warn(
       `[boot] loading overlay failsafe: still active after ${FAILSAFE_MS}ms with no boot progress — force-dropping the overlay so the app is usable. Startup did not complete; fonts or the session-restore flag may be missing.`,
     )
     dropBootScreen()
   }, FAILSAFE_MS)
-  const stopListening = useBootScreen.subscribe(({ active }) => !active && clearTimeout(timer))
-  return () => {
-    clearTimeout(timer)
-    stopListening()
-  }
+  return () => clearTimeout(timer)
 }

@@ -32,15 +32,13 @@ import {
   type AssetMediaChange,
 } from '../../media/import/import-media.ts'
 import { reidentifyProject } from '../../media/import/import-project.ts'
+import { MEDIA_ACCEPT } from '../../media/import/media-kind.ts'
 import { isPsdFile } from '../../media/psd/psd-file.ts'
 import { splitLayeredSvg, type LayeredSvg } from '../../media/svg/svg-layers.ts'
 import { isSvgFile, normalizeSvgFile } from '../../media/svg/svg-size.ts'
 import { revealProjectItems, setImporting } from './panel-state.ts'
 import { offerRelinkSiblings } from './relink-siblings.ts'
 
-const IMPORT_ACCEPT =
-  'image/*,video/*,audio/*,.psd,image/vnd.adobe.photoshop,image/x-photoshop,application/x-photoshop,.exr,.mov,.m4v,.webm,.mkv,.qvel'
-const REIMPORT_ACCEPT = 'image/*,video/*,audio/*,.exr,.mov,.m4v,.webm,.mkv'
 const PICKER_PAUSE_MS = 700
 const UNREADABLE = 'The file could not be read.'
 
@@ -77,7 +75,7 @@ export function openImportPicker(projectOnly = false): void {
   const now = performance.now()
   if (now - lastPickerAt < PICKER_PAUSE_MS || isInteractionLocked()) return
   lastPickerAt = now
-  pickFiles(projectOnly ? '.qvel' : IMPORT_ACCEPT, !projectOnly, (files) => void importFiles(files))
+  pickFiles(projectOnly ? '.qvel' : `${MEDIA_ACCEPT},.qvel`, !projectOnly, (files) => void importFiles(files))
 }
 
 /** What was dropped on the panel, with the files inside dropped folders. */
@@ -265,7 +263,7 @@ async function importProject(file: File, key: string): Promise<string | null> {
 /** Lets the user choose what takes the place of an asset's media. */
 export function openReimportPicker(assetId: string): void {
   const isSequence = Boolean(findAsset(assetId)?.sequence)
-  pickFiles(REIMPORT_ACCEPT, isSequence, (files) => void reimport(assetId, files))
+  pickFiles(MEDIA_ACCEPT, isSequence, (files) => void reimport(assetId, files))
 }
 
 export async function reimport(assetId: string, files: readonly File[]): Promise<void> {

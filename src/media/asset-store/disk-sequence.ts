@@ -1,4 +1,6 @@
 import type { Asset } from '../../document/records/document-types.ts'
+import { isExrFile } from '../exr/exr-header.ts'
+import { endingOfMime } from '../import/media-kind.ts'
 import { baseNameOfPath, folderOfPath, getFilePath, joinPath, openDesktopFile } from './desktop-paths.ts'
 
 /** The frames of a sequence that came from one folder. */
@@ -59,8 +61,5 @@ export function sequenceFrameNames(stem: string, count: number, extension: strin
 }
 
 export function sequenceFrameExtension(mime: string): string {
-  const type = mime.toLowerCase()
-  if (['image/exr', 'image/x-exr', 'image/aces'].includes(type)) return 'exr'
-  if (/jpe?g/.test(type)) return 'jpg'
-  return type.includes('webp') ? 'webp' : 'png'
+  return isExrFile({ name: '', type: mime }) ? 'exr' : (endingOfMime(mime) ?? 'png')
 }

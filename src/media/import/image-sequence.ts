@@ -1,8 +1,7 @@
 import { compareNames } from '../../base/compare-names.ts'
 import { baseNameOfPath, getFilePath } from '../asset-store/desktop-paths.ts'
-import { isExrFile } from '../exr/exr-header.ts'
 import { reportImportNotice } from './import-notices.ts'
-import { mediaKindOfFile } from './media-kind.ts'
+import { formatOfName, mediaKindOfFile } from './media-kind.ts'
 
 /** Numbered frames that belong together. */
 export interface ImageSequenceGroup {
@@ -17,7 +16,7 @@ interface GroupedFiles {
 }
 
 /** A beginning, at least two digits, and the ending. */
-const IMAGE_SEQUENCE_FRAME_PATTERN = /^(.*?)(\d{2,})\.(png|jpe?g|webp|exr)$/i
+const NUMBERED_NAME = /^(.*?)(\d{2,})\.(\w+)$/
 
 interface Group {
   folder: string
@@ -35,8 +34,8 @@ export async function groupImageSequences(files: readonly File[]): Promise<Group
   const groups = new Map<string, Group>()
   const rest: File[] = []
   for (const file of files) {
-    const [, prefix, digits, extension] = IMAGE_SEQUENCE_FRAME_PATTERN.exec(file.name) ?? []
-    if (prefix === undefined || !(file.type.startsWith('image/') || isExrFile(file))) {
+    const [, prefix, digits, extension] = NUMBERED_NAME.exec(file.name) ?? []
+    if (prefix === undefined || !formatOfName(file.name)?.isFrame) {
       rest.push(file)
       continue
     }
@@ -76,7 +75,7 @@ export async function pickReimportFrames(files: readonly File[]): Promise<File[]
 
 /** Says so when numbers are missing among frames, which then follow each other without a pause. */
 export function reportMissingFrames(frames: readonly File[]): void {
-  const numbers = frames.map(({ name }) => Number(IMAGE_SEQUENCE_FRAME_PATTERN.exec(name)?.[2]))
+  const numbers = frames.map(({ name }) => Number(NUMBERED_NAME.exec(name)?.[2]))
   const before = numbers.findIndex((number, index) => numbers[index + 1]! > number + 1)
   const missing = numbers.at(-1)! - numbers[0]! + 1 - new Set(numbers).size
   if (before < 0 || !(missing > 0)) return

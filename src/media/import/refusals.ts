@@ -1,5 +1,5 @@
 import type { InputTrack } from 'mediabunny'
-import type { MediaKind } from './media-kind.ts'
+import { isReadableEnding, type MediaKind } from './media-kind.ts'
 
 /** A file that can't be imported, for a reason that is known. */
 export class MediaRefusal extends Error {}
@@ -16,14 +16,8 @@ const ADVICE: Record<MediaKind, string> = {
   video: 'Convert it to ProRes, H.264 or VP9.',
 }
 
-/** Any other kind of file is not supported at all. */
-const SUPPORTED_FORMATS = new Set(
-  'png apng jpg jpeg gif webp avif bmp ico xml svg svgz exr mp4 m4v m4a mov webm mkv mts ogv ogg oga opus mp3 wav aac flac'.split(
-    ' ',
-  ),
-)
 /** Found by a few bytes that other files have too, or holding many kinds of things: the name tells more. */
-const VAGUE_FORMATS = new Set(['cur', 'ico', 'asf', 'gz', 'zip', 'cfb'])
+const VAGUE_FORMATS = new Set(['cur', 'ico', 'asf', 'gz', 'zip', 'cfb', 'xml'])
 const FORMAT_NAMES = new Map([
   ['tif', 'TIFF'],
   ['aif', 'AIFF'],
@@ -67,7 +61,7 @@ export async function unreadableFileRefusal(file: File, kind: MediaKind): Promis
   const format = found && !VAGUE_FORMATS.has(found) ? found : (/\.(\w+)$/.exec(file.name)?.[1]?.toLowerCase() ?? found)
   const wavCodec = format === 'wav' && (await wavCodecOf(file))
   if (wavCodec) return soundCodecRefusal(wavCodec)
-  if (!format || SUPPORTED_FORMATS.has(format)) return refusal(`“${file.name}” is damaged or cut off.`)
+  if (!format || isReadableEnding(format)) return refusal(`“${file.name}” is damaged or cut off.`)
   return refusal(`${FORMAT_NAMES.get(format) ?? format.toUpperCase()} files are not supported. ${ADVICE[kind]}`)
 }
 

@@ -8,9 +8,9 @@ import {
   pathBelow,
 } from '../asset-store/desktop-paths.ts'
 import { reportImportNotice } from '../import/import-notices.ts'
+import { formatOfName } from '../import/media-kind.ts'
 
 const PICTURE_ELEMENTS = new Set(['image', 'feImage'])
-const PICTURE_NAME = /\.(png|jpe?g|gif|webp|avif|bmp|svg)$/i
 const WEB_ADDRESS = /^\s*([a-z][a-z\d+.-]+:)?\/\//i
 
 /**
@@ -71,5 +71,5 @@ export function neighbourPath(address: string, folder: string): string | null {
   const path = decode(local).replace(/^\/(?=[a-z]:\/)/i, '')
   const below = isAbsolutePath(path) ? pathBelow(path, folder) : path
   const parts = (below ?? '..').split(/[\\/]/).filter((part) => part !== '' && part !== '.')
-  return PICTURE_NAME.test(path) && !parts.includes('..') ? parts.reduce(joinPath, folder) : null
+  return formatOfName(path)?.isLinkable && !parts.includes('..') ? parts.reduce(joinPath, folder) : null
 }

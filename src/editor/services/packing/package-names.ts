@@ -1,7 +1,6 @@
 import { isDeviceName } from '../../../base/device-names.ts'
 import type { Asset } from '../../../document/records/document-types.ts'
-import { MEDIA_MIME_BY_EXTENSION } from '../../../media/asset-store/mime-types.ts'
-import { isMediaFileName } from '../../../media/import/media-kind.ts'
+import { endingOfMime, isReadableEnding } from '../../../media/import/media-kind.ts'
 
 // Names within a package, which has to unpack on every system.
 
@@ -56,8 +55,8 @@ export function packageAssetFileName(asset: Asset, mime: string, used: Set<strin
     asset.hdr?.format === 'exr' && 'exr',
     asset.vector && 'svg',
     subtype,
-    [...MEDIA_MIME_BY_EXTENSION].find(([, type]) => type === mime)?.[0],
-  ].find((candidate) => candidate && isMediaFileName(`file.${candidate}`))
+    endingOfMime(mime),
+  ].find((candidate) => candidate && isReadableEnding(candidate))
   return takeUniqueName(packageAssetStem(asset), `.${extension || USUAL_EXTENSIONS[asset.type]}`, used)
 }
 

@@ -18,6 +18,8 @@ it('tells pages that have come from those that were stopped, whichever page the 
   expect(await visit({ loaderId: 'a' }, shows('a'), loaded('a'), stopped)).toBe(true)
   // The page before speaks up late.
   expect(await visit({ loaderId: 'b' }, loaded('a'), stopped, shows('b'), stopped)).toBe(false)
+  // It reloads itself before it's complete.
+  expect(await visit({ loaderId: 'e' }, shows('e'), shows('f'), stopped)).toBe(false)
   expect(await visit({ errorText: 'net::ERR_ABORTED' })).toBe(false)
   expect(await loads.follow(new Promise(() => {}), 1)).toBe(false)
   const overtaken = loads.follow(new Promise(() => {}), 60_000)

@@ -61,11 +61,17 @@ export class PageLoads {
 
   handle({ method, params }: ProtocolEvent) {
     const frame = params['frame'] as Frame | undefined
-    if (method === 'Page.frameNavigated' && frame && !frame.parentId) this.shown = frame
+    if (method === 'Page.frameNavigated' && frame && !frame.parentId) this.show(frame)
     else if (!this.shown || params['frameId'] !== this.shown.id) return
     else if (method === 'Page.lifecycleEvent' && params['name'] === 'load')
       this.settle(String(params['loaderId']), true)
     else if (method === 'Page.frameStoppedLoading') this.settle(this.shown.loaderId, false)
+  }
+
+  private show(frame: Frame) {
+    // The page has begun again by itself, before it was complete.
+    if (this.visit && this.visit.loaderId === this.shown?.loaderId) this.visit.loaderId = frame.loaderId
+    this.shown = frame
   }
 
   private settle(loaderId: string, hasLoaded: boolean) {

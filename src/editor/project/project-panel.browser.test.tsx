@@ -79,7 +79,7 @@ describe('the project panel', () => {
   it('tells which file could not be read, and imports the others', async () => {
     await importFiles([new File(['no picture'], 'broken.png', { type: 'image/png' }), await png('logo.png', 3)])
     expect(store().project.assets.map(({ name }) => name)).toEqual(['logo'])
-    expect(ErrorDialogStore.get().error?.message).toMatch(/^broken\.png: /)
+    expect(ErrorDialogStore.get().error?.message).toMatch(/^Failed to decode image: “broken\.png” /)
     ErrorDialogStore.dismiss()
   })
 

@@ -10,7 +10,7 @@ function openSession() {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'quorvel-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const projects = ['a', 'b', 'c'].map((name) => path.join(folder, `${name}.qvel`))
-  for (const file of projects) writeFileSync(file, path.basename(file))
+  for (const file of projects) writeFileSync(file, `QUORVEL ${path.basename(file)}`)
   const loads: string[] = []
   const opened: string[] = []
   const log: string[] = []
@@ -60,6 +60,15 @@ it('sends the window again to a page that was broken off, and the project with i
   session.pageReady()
   expect(loads).toEqual([EDITOR, 'blank', 'blank', SPLASH, SPLASH, EDITOR, EDITOR])
   expect(opened).toEqual(['a.qvel', 'a.qvel'])
+})
+
+it('keeps the open project when the other file is none', async () => {
+  const { session, projects, loads } = openSession()
+  await session.start({ args: [], workingFolder: '' })
+  session.pageReady()
+  writeFileSync(projects[0]!, 'GIF89a')
+  expect(await session.relaunchWithProject(projects[0]!)).toBe(false)
+  expect(loads).toEqual([EDITOR])
 })
 
 it('closes when it is asked to while a project is being opened', async () => {

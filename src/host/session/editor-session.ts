@@ -1,5 +1,4 @@
-import { constants } from 'node:fs'
-import { access } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SplashStatus } from '../../bridge/desktop-bridge.ts'
@@ -19,6 +18,8 @@ import { PageClosing, type PageWork } from './page-closing.ts'
 import { ProjectDelivery } from './project-delivery.ts'
 
 const STOPPED_PATH = '/src/host/splash/stopped.html'
+/** What every project file begins with. */
+const PROJECT_MARK = 'QUORVEL'
 const SPLASH_WAIT_MS = 500
 const LAUNCH_NET_MS = 30_000
 /** Until the browser sets out for a page. Each further attempt gets twice as long, as the machine may be slow. */
@@ -27,6 +28,17 @@ const MOST_PATIENCE_MS = 40_000
 const RETRY_MS = 100
 /** A window that has kept its size for so long is no longer being dragged. */
 const RESIZE_REST_MS = 400
+
+/** Why a project can't be opened, as far as its first bytes tell: the open one is left only for another. */
+async function problemOf(filePath: string): Promise<string | null> {
+  try {
+    const file = await open(filePath)
+    const { buffer } = await file.read(Buffer.alloc(PROJECT_MARK.length)).finally(() => file.close())
+    return buffer.toString('latin1') === PROJECT_MARK ? null : `${filePath} is not a valid Quorvel project file.`
+  } catch {
+    return `${filePath} could not be read.`
+  }
+}
 
 type Pending = { readonly project: string } | 'software'
 
@@ -149,13 +161,7 @@ export class EditorSession implements WindowListener {
   /** False when the file can't be read, which the user has been told. */
   async relaunchWithProject(filePath: string): Promise<boolean> {
     const request = ++this.requests
-    const problem = await unlessSilent(
-      access(filePath, constants.R_OK).then(
-        () => null,
-        () => `${filePath} could not be read.`,
-      ),
-      `${path.dirname(filePath)} does not answer.`,
-    )
+    const problem = await unlessSilent(problemOf(filePath), `${path.dirname(filePath)} does not answer.`)
     if (problem) {
       void this.services.platform.showError('Could not open project', problem)
       return false

@@ -173,3 +173,17 @@ it('brings replaced media back with undo, and the new ones with redo', async () 
   await restoreReplacedMedia([after])
   expect(await widthNow()).toBe(7)
 })
+
+it('says why a whole file can’t be shown', async () => {
+  const header = new Uint8Array(new Uint8Array(await (await png('a.png')).arrayBuffer()))
+  new DataView(header.buffer).setUint32(16, 60_000)
+  new DataView(header.buffer).setUint32(20, 60_000)
+  const theora = new File(['OggS', new Uint8Array(24), '\u0080theora'], 'old.ogv', { type: 'video/ogg' })
+  for (const [file, reason] of [
+    [new File([header], 'wall.png', { type: 'image/png' }), '“wall.png” is too large, with 60000 × 60000 pixels'],
+    [new File([], 'caf\uFFFD.png', { type: 'image/png' }), 'Rename the file'],
+    [theora, 'coded in Theora'],
+  ] as const) {
+    await expect(importMediaFile(file)).rejects.toThrow(reason)
+  }
+})

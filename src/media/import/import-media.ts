@@ -1,6 +1,6 @@
 import type { Asset, SequenceInfo } from '../../document/records/document-types.ts'
 import { getAssetObjectUrl, linkAssetMedia, storeAssetMedia } from '../asset-store/asset-media.ts'
-import { getFilePath, openDesktopFile } from '../asset-store/desktop-paths.ts'
+import { baseNameOfPath, getFilePath, openDesktopFile } from '../asset-store/desktop-paths.ts'
 import { commonFolderOfFiles, readSequenceFromDisk, sequenceSourceOf } from '../asset-store/disk-sequence.ts'
 import { importKeyOfFile, importKeyOfSequence } from '../asset-store/import-key.ts'
 import { refreshLinkedMedia, replaceStoredMedia } from '../asset-store/replaced-media.ts'
@@ -11,7 +11,9 @@ import { isSvgFile, normalizeSvgFile } from '../svg/svg-size.ts'
 import { convertAnimatedImage } from './animated-image.ts'
 import { reportMissingFrames } from './image-sequence.ts'
 import { mediaKindOfFile } from './media-kind.ts'
+import { reportImportNotice } from './import-notices.ts'
 import { probeMediaFile, type MediaProbe } from './media-probe.ts'
+import { hasTheoraPictures } from './refusals.ts'
 
 export const DEFAULT_SEQUENCE_FPS = 30
 const KIND_NAMES = { image: 'a still image', video: 'a video', audio: 'a sound' }
@@ -57,7 +59,10 @@ export async function replaceAssetMedia(asset: Asset, file: File, isInUse = fals
       `"${file.name}" is ${KIND_NAMES[media.record.type]}, but layers use "${asset.name}" as ${KIND_NAMES[asset.type]}. Choose a file of the same kind, or import this one on its own.`,
     )
   }
-  return media && replaceMedia(asset, media, await importKeyOfFile(file))
+  if (!media) return null
+  const hasFileName = asset.filePath && nameWithoutExtension(baseNameOfPath(asset.filePath)) === asset.name
+  const change = await replaceMedia(asset, media, await importKeyOfFile(file))
+  return { ...change, ...(hasFileName && { name: nameWithoutExtension(file.name) }) }
 }
 
 export async function replaceAssetWithSequence(
@@ -131,6 +136,11 @@ async function readMediaFile(given: File): Promise<ReadMedia | null> {
     return sequenceMedia(frames, { fps, mime: 'image/png' }, { width, height })
   }
   const probe = await probeMediaFile(file, kind)
+  if (kind === 'audio' && (await hasTheoraPictures(file))) {
+    reportImportNotice(
+      `“${file.name}” came in as sound: its pictures are coded in Theora, which can’t be decoded here.`,
+    )
+  }
   const { exrImage: _exrImage, ...facts } = probe
   const filePath = (await getFilePath(file)) ?? undefined
   return {

@@ -52,10 +52,36 @@ async function wavCodecOf(file: File): Promise<string | undefined> {
   return undefined
 }
 
+/** Ogg files name their codings in the first pages. */
+export async function hasTheoraPictures(file: File): Promise<boolean> {
+  const head = new TextDecoder('latin1').decode(await file.slice(0, 4096).arrayBuffer())
+  return head.startsWith('OggS') && head.includes('theora')
+}
+
+/** Browsers decode no pictures beyond this. */
+const MOST_PIXELS = 2 ** 28
+
+/** The size of a PNG file's picture, where it is the reason that it can't be shown. */
+async function excessiveSizeOf(file: File): Promise<string | null> {
+  const head = new DataView(await file.slice(0, 24).arrayBuffer())
+  if (head.byteLength < 24 || head.getUint32(0) !== 0x89504e47) return null
+  const [width, height] = [head.getUint32(16), head.getUint32(20)]
+  return width * height > MOST_PIXELS ? `${width} × ${height} pixels` : null
+}
+
 /** Why the browser could not open a file. */
 export async function unreadableFileRefusal(file: File, kind: MediaKind): Promise<MediaRefusal> {
   const refusal = (reason: string) => new MediaRefusal(`${FAILURES[kind]}: ${reason}`)
+  // The browser finds no file under a name that it can't write.
+  if (file.size === 0 && file.name.includes('\uFFFD')) {
+    return refusal(`the name “${file.name}” has characters that can’t be read. Rename the file.`)
+  }
   if (file.size === 0) return refusal(`“${file.name}” is empty.`)
+  const excessiveSize = await excessiveSizeOf(file)
+  if (excessiveSize) return refusal(`“${file.name}” is too large, with ${excessiveSize}.`)
+  if (kind === 'video' && (await hasTheoraPictures(file))) {
+    return new MediaRefusal(`This film’s pictures are coded in Theora, which can’t be decoded here. ${ADVICE.video}`)
+  }
   const { fileTypeFromBlob } = await import('file-type')
   const found = (await fileTypeFromBlob(file).catch(() => undefined))?.ext
   const format = found && !VAGUE_FORMATS.has(found) ? found : (/\.(\w+)$/.exec(file.name)?.[1]?.toLowerCase() ?? found)

@@ -1,5 +1,4 @@
 import type { Asset } from '../../../document/records/document-types.ts'
-import { onAssetMediaReplaced } from '../../../media/asset-store/asset-media.ts'
 import { baseNameOfPath, folderOfPath, joinPath, pathBelow } from '../../../media/asset-store/desktop-paths.ts'
 import {
   sequenceFrameExtension,
@@ -18,20 +17,20 @@ interface MediaPlace {
 /** Large pictures go to the host in parts. */
 const PART_BYTES = 32 * 2 ** 20
 
-/** Where media were written since the editor started, by the ids of their assets. */
+/** Where media were written since the editor started. An asset gets other media by Reimport, and the first by undo. */
 const written = new Map<string, MediaPlace>()
-onAssetMediaReplaced((assetId) => written.delete(assetId))
+const keyOf = ({ id, importKey }: Asset) => `${id}|${importKey}`
 
 /**
  * Where the media of an asset lie that are too large for the project's file: in a folder beside it, which is written to
  * when they aren't there yet. Fails with a sentence when they don't get there.
  */
 export async function placeMediaBeside(asset: Asset, media: Blob, projectPath: string): Promise<MediaPlace> {
-  const known = written.get(asset.id)
+  const known = written.get(keyOf(asset))
   if (known && pathBelow(known.path, folderOfPath(projectPath)) !== null && (await isThere(known))) return known
   const stem = baseNameOfPath(projectPath).replace(/\.qvel$/i, '')
   const place = await writeMedia(asset, media, joinPath(folderOfPath(projectPath), `${stem} media`))
-  written.set(asset.id, place)
+  written.set(keyOf(asset), place)
   return place
 }
 

@@ -4,6 +4,7 @@ import type { EffectParamDefinition } from '../document/effects/effect-types.ts'
 import { evaluateProperty, validateFormula } from '../document/evaluation/evaluate-property.ts'
 import { makeEvaluationContext, setFormulaLanguage } from '../document/evaluation/evaluation-context.ts'
 import { resolvePropertyPath } from '../document/evaluation/resolve-property.ts'
+import { layerContentBox } from '../document/layers/content-box.ts'
 import { createComposition, createLayer, staticProperty } from '../document/layers/layer-factory.ts'
 import { evaluateCompFrame } from '../document/layers/layer-render-state.ts'
 import { installSpatialEvaluation } from '../document/layers/spatial-evaluation.ts'
@@ -241,6 +242,17 @@ describe('the document', () => {
       expect(outcome(comp, 'A', 'transform.rotation', read('transform.position'))).toBe(1)
     }
   })
+})
+
+it('has a hull enclose its layers as they are in their own composition', () => {
+  const shape = createLayer('shape', base)
+  const hull = createLayer('convexHull', base)
+  if (shape.props.type !== 'shape' || hull.props.type !== 'convexHull') throw new Error('No shapes')
+  shape.props.shape.size.modifiers = [formula('[thisComp.width, 20]')]
+  hull.props.shape.layerIds = [shape.id]
+  hull.props.shape.strokeWidth = staticProperty(0)
+  const comp = { ...base, layers: [hull, shape] }
+  expect(layerContentBox(hull, comp, { compositions: [comp] }, 0).size).toEqual({ x: 200, y: 20 })
 })
 
 describe('chance', () => {

@@ -32,7 +32,7 @@ it('hears a layer as loud as it plays, and nothing of layers that do not', async
   if (layer.props.type !== 'audio') throw new Error('Not a sound')
   const assets = new Map([['a', { id: 'a', name: '', type: 'audio' as const, objectUrl: 'blob:a' }]])
   const request = { frequencies: { x: 900, y: 1100 }, bandCount: 1, offset: 0, averageTime: 0, holdsPeaks: false }
-  const hear = (t: number, more = {}) => spectrumBandsOf(layer, assets, t, { ...request, ...more })
+  const hear = (t: number, more = {}) => spectrumBandsOf(comp, layer, assets, t, { ...request, ...more })
   expect(hear(0.5).isPending).toBe(true)
   await ensureAssetPcm('a', 'blob:a')
   const full = hear(0.5).levels[0]!

@@ -1,6 +1,7 @@
+import { makeEvaluationContext } from '../document/evaluation/evaluation-context.ts'
 import { layerVolumeGain } from '../document/evaluation/layer-volume.ts'
 import { layerSourceTime } from '../document/evaluation/time-remap.ts'
-import type { Asset } from '../document/records/document-types.ts'
+import type { Asset, Composition } from '../document/records/document-types.ts'
 import type { Layer } from '../document/records/layer-types.ts'
 import { mediumOf } from '../document/records/value-predicates.ts'
 import { audioSpectrumAt, averagingOffsets } from './audio-analysis.ts'
@@ -56,6 +57,7 @@ export interface BandLevels {
 
 /** How loud each band of a layer's sound is at a time of its composition; silence for what can't be heard. */
 export function spectrumBandsOf(
+  comp: Composition,
   layer: Layer | null,
   assets: ReadonlyMap<string, Asset>,
   t: number,
@@ -67,7 +69,7 @@ export function spectrumBandsOf(
   const gain = layer && layerVolumeGain(layer, t)
   if (!layer || !medium || !asset?.objectUrl || !gain) return { levels, isPending: false }
   const { id, objectUrl } = asset
-  const time = layerSourceTime(layer, medium.startTime, t) + request.offset
+  const time = layerSourceTime(layer, medium.startTime, t, makeEvaluationContext(comp)) + request.offset
   const { x, y } = request.frequencies
   const moments = averagingOffsets(request.averageTime, 0.01)
   const neighbours = request.holdsPeaks ? [-0.045, 0, 0.045] : [0]

@@ -40,7 +40,9 @@ const rounded = (value: PropertyValue) => Math.round((value as number) * 1e6) / 
 describe('a frame drop', () => {
   it('shows the last of its frames, also where a time falls a hair short of one', () => {
     const property = moving(0, 12, modifier('framedrop', { frameRate: 12 }))
-    expect([0.16, 1 / 6, 2 / 12 - 1e-9, 0.7].map((t) => rounded(evaluateProperty(property, t)))).toEqual([1, 2, 2, 8])
+    expect([0.16, 1 / 6, 2 / 12 - 1e-9, 0.7].map((t) => rounded(evaluateProperty(property, t, {})))).toEqual([
+      1, 2, 2, 8,
+    ])
   })
 })
 
@@ -54,7 +56,7 @@ describe('a loop', () => {
     ['continue', undefined, [12.5, -2.5, 22.5]],
   ])('%s, %s, goes on beyond the keys', (loopType, direction, expected) => {
     const property = moving(0, 10, modifier('loop', { loopType, direction }))
-    expect([1.25, -0.25, 2.25].map((t) => rounded(evaluateProperty(property, t)))).toEqual(expected)
+    expect([1.25, -0.25, 2.25].map((t) => rounded(evaluateProperty(property, t, {})))).toEqual(expected)
   })
 
   it.each([
@@ -66,14 +68,14 @@ describe('a loop', () => {
       const property = moving(0, 8, modifier('loop', { loopType }))
       property.keyframes.forEach((key, index) => (key.time = (3 + 8 * index) / fps))
       const frames = Array.from({ length: 200 }, (_, index) => index)
-      const values = frames.map((frame) => rounded(evaluateProperty(property, (3 + frame) / fps)))
+      const values = frames.map((frame) => rounded(evaluateProperty(property, (3 + frame) / fps, {})))
       expect(values).toEqual(frames.map((frame) => expected(Math.floor(frame / 8), frame % 8)))
     }
   })
 
   it('is the last one when there are several', () => {
     const loops = [modifier('loop', { loopType: 'continue' }), modifier('loop', { loopType: 'cycle' })]
-    expect(evaluateProperty(moving(0, 10, ...loops), 1.25)).toBe(2.5)
+    expect(evaluateProperty(moving(0, 10, ...loops), 1.25, {})).toBe(2.5)
   })
 })
 
@@ -107,21 +109,21 @@ describe('a wiggle', () => {
       const seed = seedOf('amod_wiggle', salt)
       return ((noise(x, seed) + 0.5 * noise(2.1 * x + 100, seed)) / 1.5) * 2.2 * 20
     })
-    const { x: wiggledX, y: wiggledY } = evaluateProperty(still({ x: 100, y: 0 }, wiggle()), 0.35) as {
+    const { x: wiggledX, y: wiggledY } = evaluateProperty(still({ x: 100, y: 0 }, wiggle()), 0.35, {}) as {
       x: number
       y: number
     }
     expect(wiggledX).toBeCloseTo(100 + expected[0]!, 9)
     expect(wiggledY).toBeCloseTo(expected[1]!, 9)
-    expect(evaluateProperty(still(100, wiggle()), 0.35)).toBeCloseTo(100 + expected[0]!, 9)
+    expect(evaluateProperty(still(100, wiggle()), 0.35, {})).toBeCloseTo(100 + expected[0]!, 9)
   })
 
   it('leaves alone what it may not move', () => {
     const point = { x: 1, y: 2 }
-    expect(evaluateProperty(still(point, wiggle({ axis: 'z' })), 0.3)).toBe(point)
-    expect(evaluateProperty(still(5, wiggle({ frequency: 1e-10 })), 0.3)).toBe(5)
-    expect(evaluateProperty(still(point, wiggle({ axes: ['y'] })), 0.3)).toMatchObject({ x: 1 })
-    const color = evaluateProperty(still({ r: 1, g: 0, b: 0, a: 0.5 }, wiggle()), 0.3) as { r: number; a: number }
+    expect(evaluateProperty(still(point, wiggle({ axis: 'z' })), 0.3, {})).toBe(point)
+    expect(evaluateProperty(still(5, wiggle({ frequency: 1e-10 })), 0.3, {})).toBe(5)
+    expect(evaluateProperty(still(point, wiggle({ axes: ['y'] })), 0.3, {})).toMatchObject({ x: 1 })
+    const color = evaluateProperty(still({ r: 1, g: 0, b: 0, a: 0.5 }, wiggle()), 0.3, {}) as { r: number; a: number }
     expect(color.a).toBe(0.5)
     expect(color.r).toBeLessThanOrEqual(1)
   })
@@ -131,7 +133,9 @@ describe('the end of a motion', () => {
   // It arrives with 100 per second.
   it('bounces back in ever lower arcs', () => {
     const bounce = modifier('bounce', { amplitude: 50, decay: 8, maxBounces: 2 })
-    const values = [1, 1.2, 1.4 + 0.2 / Math.E, 1.9].map((t) => rounded(evaluateProperty(moving(0, 100, bounce), t)))
+    const values = [1, 1.2, 1.4 + 0.2 / Math.E, 1.9].map((t) =>
+      rounded(evaluateProperty(moving(0, 100, bounce), t, {})),
+    )
     // Thrown back with 300, it takes 0.4 s to return: highest after 0.2 s, at 300 · 0.2 / 2. Then 1/e of both.
     expect(values).toEqual([100, 70, rounded(100 - 30 / Math.E ** 2), 100])
   })
@@ -139,17 +143,17 @@ describe('the end of a motion', () => {
   it('overshoots in ever smaller waves', () => {
     const overshoot = modifier('overshoot', { amplitude: 10, frequency: 1, decay: 2 })
     const property = moving(0, 100, overshoot)
-    expect(evaluateProperty(property, 1.25)).toBeCloseTo(100 + 10 / Math.sqrt(Math.E), 6)
-    expect(evaluateProperty(property, 5.3)).toBe(100)
+    expect(evaluateProperty(property, 1.25, {})).toBeCloseTo(100 + 10 / Math.sqrt(Math.E), 6)
+    expect(evaluateProperty(property, 5.3, {})).toBe(100)
     const arrival = moving({ x: 0, y: 0 }, { x: 100, y: 0 }, { ...overshoot, axes: ['x'] } as Modifier)
-    expect(evaluateProperty(arrival, 1.25)).toEqual({ x: expect.closeTo(100 + 10 / Math.sqrt(Math.E), 6), y: 0 })
+    expect(evaluateProperty(arrival, 1.25, {})).toEqual({ x: expect.closeTo(100 + 10 / Math.sqrt(Math.E), 6), y: 0 })
   })
 })
 
 it('drifts with time at rates that are not animated', () => {
   const drift = modifier('time', { axis: 'unlinked', multiplier: 3, multiplierY: -1 })
-  expect(evaluateProperty(still({ x: 1, y: 1 }, drift), 2)).toEqual({ x: 7, y: -1 })
-  expect(evaluateProperty(still({ x: 1, y: 1, z: 1 }, drift), 2)).toEqual({ x: 7, y: -1, z: 7 })
+  expect(evaluateProperty(still({ x: 1, y: 1 }, drift), 2, {})).toEqual({ x: 7, y: -1 })
+  expect(evaluateProperty(still({ x: 1, y: 1, z: 1 }, drift), 2, {})).toEqual({ x: 7, y: -1, z: 7 })
 })
 
 describe('a property link', () => {
@@ -288,8 +292,8 @@ it('keeps the value when a formula fails, and says why', () => {
   }
   setFormulaLanguage({ runFormula: fail, compileFormula: () => ({ ok: false, error: '' }) })
   const property = still(5, formula, modifier('time', { multiplier: 1 }))
-  expect(evaluateProperty(property, 2)).toBe(7)
-  expect(validateFormula(property, formula, 2)).toBe('x is unknown')
+  expect(evaluateProperty(property, 2, {})).toBe(7)
+  expect(validateFormula(property, formula, 2, {})).toBe('x is unknown')
   setFormulaLanguage(null)
 })
 

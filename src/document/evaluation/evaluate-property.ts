@@ -14,7 +14,7 @@ import type {
 } from '../records/property-types.ts'
 import { enabledModifiers, isPathValue, isVec3 } from '../records/value-predicates.ts'
 import type { PropertyValue } from '../records/value-types.ts'
-import { defaultEvaluationContext, type EvaluationContext, evaluationHooks } from './evaluation-context.ts'
+import { type EvaluationContext, evaluationHooks, makeEvaluationContext } from './evaluation-context.ts'
 import { interpolateKeyframes, interpolateKeyframesForPath, keyIndexAt } from './keyframe-interpolation.ts'
 import { applyAudioLevel } from './modifiers/audio.ts'
 import { restrictToAxes } from './modifiers/axes.ts'
@@ -29,7 +29,7 @@ import { propertyPathIndex, resolvePropertyPath } from './resolve-property.ts'
 export function evaluateProperty<T extends PropertyValue>(
   property: AnimatedProperty<T>,
   t: number,
-  context: EvaluationContext = defaultEvaluationContext,
+  context: EvaluationContext,
 ): T {
   const enabled = enabledModifiers(property)
   if (enabled.length === 0) return interpolateKeyframesForPath(property, t, context.targetPath)
@@ -141,7 +141,7 @@ export function validateFormula(
   property: AnimatedProperty,
   modifier: FormulaModifier,
   t: number,
-  context: EvaluationContext = defaultEvaluationContext,
+  context: EvaluationContext,
 ): string | null {
   try {
     const value = interpolateKeyframes(property, t)
@@ -162,7 +162,9 @@ function linkedSource({ layerId, path }: PropertySource, context: EvaluationCont
 function followLink(link: PropertySource, t: number, context: EvaluationContext): PropertyValue | null {
   const layer = findLayer(context.comp, link.layerId)
   if (!layer) return null
-  if (isTrackPointPath(link.path)) return evaluationHooks.readTrackPoint?.(layer, link.path, t) ?? null
+  if (isTrackPointPath(link.path)) {
+    return evaluationHooks.readTrackPoint?.(layer, link.path, t, makeEvaluationContext(context.comp, layer)) ?? null
+  }
   const source = resolvePropertyPath(layer, link.path)
   return source ? evaluateProperty(source, t, { ...context, targetLayer: layer, targetPath: link.path }) : null
 }

@@ -15,37 +15,24 @@ export interface EvaluationContext {
   readonly targetPath?: string
 }
 
-const defaults: { -readonly [Member in keyof EvaluationContext]: EvaluationContext[Member] } = {
-  comp: undefined,
+const project: { -readonly [Member in 'compositions' | 'assets']: EvaluationContext[Member] } = {
   compositions: undefined,
   assets: undefined,
-  targetLayer: undefined,
-  targetPath: undefined,
 }
 
-/** This thread's context, used where a caller gives none. */
-export const defaultEvaluationContext: EvaluationContext = defaults
-
-export function setEvaluationComp(comp: Composition | undefined): void {
-  defaults.comp = comp
-}
+/** Where values find nested compositions and media: those of the document that this thread is evaluating. */
+export const evaluatedProject: Readonly<typeof project> = project
 
 export function setEvaluationCompositions(compositions: readonly Composition[] | undefined): void {
-  defaults.compositions = compositions
+  project.compositions = compositions
 }
 
 export function setEvaluationAssets(assets: readonly Asset[] | undefined): void {
-  defaults.assets = assets
-}
-
-/** Call it without arguments once the target has been evaluated. */
-export function setEvaluationTarget(layer?: Layer, path?: string): void {
-  defaults.targetLayer = layer
-  defaults.targetPath = path
+  project.assets = assets
 }
 
 export function makeEvaluationContext(comp?: Composition, targetLayer?: Layer, targetPath?: string): EvaluationContext {
-  return { comp, compositions: defaults.compositions, assets: defaults.assets, targetLayer, targetPath }
+  return { comp, compositions: project.compositions, assets: project.assets, targetLayer, targetPath }
 }
 
 /** `pendingAudio` is raised when a value needs audio that is still being analysed; the renderer clears it. */
@@ -84,7 +71,7 @@ export interface PointLinkRequest {
 type PointLinkConverter = (request: PointLinkRequest) => Vector | null
 
 /** The tracked point that a track point path names, in pixels of its layer. */
-type TrackPointReader = (layer: Layer, path: string, t: number) => Vec2 | null
+type TrackPointReader = (layer: Layer, path: string, t: number, context: EvaluationContext) => Vec2 | null
 
 export interface LayerPointRequest {
   comp: Composition

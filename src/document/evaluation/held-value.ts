@@ -9,13 +9,17 @@ import type { EvaluationContext } from './evaluation-context.ts'
 export function evaluateHeldProperty<T extends PropertyValue>(
   property: AnimatedProperty<T>,
   t: number,
-  context?: EvaluationContext,
+  context: EvaluationContext,
 ): T {
   if (!property.modifiers?.length) return heldValueAt<T>(property, t)
   return evaluateProperty(property.holdOnly ? property : { ...property, holdOnly: true }, t, context)
 }
 
 /** A setting that is either stored plain or keyed. */
-export function heldDiscreteValue<T extends PropertyValue>(value: Discrete<T>, t: number): T {
-  return isAnimatedProperty(value) ? evaluateHeldProperty(value as AnimatedProperty<T>, t) : value
+export function heldDiscreteValue<T extends PropertyValue>(
+  value: Discrete<T>,
+  t: number,
+  context: EvaluationContext,
+): T {
+  return isAnimatedProperty(value) ? evaluateHeldProperty(value as AnimatedProperty<T>, t, context) : value
 }

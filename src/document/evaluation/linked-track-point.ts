@@ -1,7 +1,7 @@
 import type { Layer } from '../records/layer-types.ts'
 import { trackPointPath } from '../records/property-paths.ts'
 import type { Vector } from '../records/value-types.ts'
-import { type EvaluationContext, evaluationHooks } from './evaluation-context.ts'
+import { type EvaluationContext, evaluationHooks, makeEvaluationContext } from './evaluation-context.ts'
 
 /** A tracked point of another layer, as a point parameter of the target layer stores it. */
 export function linkedTrackPoint(
@@ -17,7 +17,7 @@ export function linkedTrackPoint(
   const source = comp?.layers.find(({ id }) => id === sourceLayerId)
   if (!comp || !source || !readTrackPoint || !convertPointLink) return null
   const sourcePath = trackPointPath(trackerId)
-  const raw = readTrackPoint(source, sourcePath, t)
+  const raw = readTrackPoint(source, sourcePath, t, makeEvaluationContext(comp, source))
   if (!raw) return null
   const place = { sourceLayerId, sourcePath, targetLayer, targetPath, raw }
   return convertPointLink({ comp, compositions, assets, t, ...place, withModifiers: true })

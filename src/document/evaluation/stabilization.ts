@@ -4,6 +4,7 @@ import type { Layer } from '../records/layer-types.ts'
 import { videoTrackingOf } from '../records/property-paths.ts'
 import type { StabilizeSettings, Tracker, VideoTracking } from '../records/tracking-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
+import type { EvaluationContext } from './evaluation-context.ts'
 import { shownFilmFrame } from './time-remap.ts'
 import { centeredSourcePoint, differenceOf, interpolatedTrackerPosition, okTrackedFrames } from './tracker-samples.ts'
 
@@ -75,11 +76,11 @@ function stabilizationOf(layer: Layer): Stabilization | null {
 }
 
 /** Changes only with the picture that the video shows. */
-export function stabilizationMotionAt(layer: Layer, t: number): Affine2D | null {
+export function stabilizationMotionAt(layer: Layer, t: number, context: EvaluationContext): Affine2D | null {
   const found = stabilizationOf(layer)
   if (!found) return null
   const { tracking, settings, positionTracker } = found
-  return stabilizationMotion(tracking, settings, positionTracker, shownFilmFrame(layer, tracking, t))
+  return stabilizationMotion(tracking, settings, positionTracker, shownFilmFrame(layer, tracking, t, context))
 }
 
 /** The matrix moved from doing nothing towards its full effect. */

@@ -1,4 +1,5 @@
 import type { ShapeProps, StrokeCap, StrokeJoin, StrokePosition } from '../records/layer-types.ts'
+import type { EvaluationContext } from './evaluation-context.ts'
 import { heldDiscreteValue } from './held-value.ts'
 
 interface StrokeStyle {
@@ -10,12 +11,12 @@ interface StrokeStyle {
 }
 
 /** How the stroke of a shape, connector or hull is drawn at a time. */
-export function strokeStyleAt(shape: ShapeProps, t: number): StrokeStyle {
-  const cap = heldDiscreteValue(shape.strokeCap ?? 'round', t)
+export function strokeStyleAt(shape: ShapeProps, t: number, context: EvaluationContext): StrokeStyle {
+  const cap = heldDiscreteValue(shape.strokeCap ?? 'round', t, context)
   return {
     cap,
-    join: heldDiscreteValue(shape.strokeJoin ?? (cap === 'round' ? 'round' : 'miter'), t),
-    position: heldDiscreteValue(shape.strokePosition ?? 'center', t),
-    fillOverStroke: heldDiscreteValue(shape.fillOverStroke ?? false, t),
+    join: heldDiscreteValue(shape.strokeJoin ?? (cap === 'round' ? 'round' : 'miter'), t, context),
+    position: heldDiscreteValue(shape.strokePosition ?? 'center', t, context),
+    fillOverStroke: heldDiscreteValue(shape.fillOverStroke ?? false, t, context),
   }
 }

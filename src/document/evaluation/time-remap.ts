@@ -14,13 +14,13 @@ export function timeRemapPropertyOf(layer: Layer): AnimatedProperty<number> | un
 }
 
 /** Null when the layer plays at its own pace. */
-export function remappedSourceTime(layer: Layer, t: number, context?: EvaluationContext): number | null {
+export function remappedSourceTime(layer: Layer, t: number, context: EvaluationContext): number | null {
   const remap = timeRemapPropertyOf(layer)
   return remap ? Math.max(0, evaluateProperty(remap, t, context)) : null
 }
 
 /** The time within the layer's medium; `offset` is where in it the layer begins. */
-export function layerSourceTime(layer: Layer, offset: number, t: number, context?: EvaluationContext): number {
+export function layerSourceTime(layer: Layer, offset: number, t: number, context: EvaluationContext): number {
   return remappedSourceTime(layer, t, context) ?? t - layer.inPoint + offset
 }
 
@@ -29,7 +29,7 @@ export function precompSourceTime(
   layer: Layer,
   child: Pick<Composition, 'duration' | 'fps'> | undefined,
   t: number,
-  context?: EvaluationContext,
+  context: EvaluationContext,
 ): number {
   const time = layerSourceTime(layer, layer.props.type === 'precomp' ? layer.props.precomp.timeOffset : 0, t, context)
   if (!child || !timeRemapPropertyOf(layer)) return time
@@ -38,20 +38,20 @@ export function precompSourceTime(
   return isPastEnd ? last : time
 }
 
-export function videoSourceTime(layer: Layer, t: number): number {
-  return layer.props.type === 'video' ? layerSourceTime(layer, layer.props.video.startTime, t) : 0
+export function videoSourceTime(layer: Layer, t: number, context: EvaluationContext): number {
+  return layer.props.type === 'video' ? layerSourceTime(layer, layer.props.video.startTime, t, context) : 0
 }
 
-export function hasOpticalFlowAt({ opticalFlow }: VideoProps, t: number): boolean {
-  return !!opticalFlow?.enabled && evaluateProperty(opticalFlow.enabled, t) >= 0.5
+export function hasOpticalFlowAt({ opticalFlow }: VideoProps, t: number, context: EvaluationContext): boolean {
+  return !!opticalFlow?.enabled && evaluateProperty(opticalFlow.enabled, t, context) >= 0.5
 }
 
 /** The frame of its film that a layer shows. Lies between two of them where Optical Flow draws what was between. */
-export function shownFilmFrame(layer: Layer, film: FrameCount, t: number): number {
-  const time = videoSourceTime(layer, t)
+export function shownFilmFrame(layer: Layer, film: FrameCount, t: number, context: EvaluationContext): number {
+  const time = videoSourceTime(layer, t, context)
   const frame = filmFrameAt(film, time)
   const start = filmFrameStart(film, frame)
-  const isBetween = time > start && layer.props.type === 'video' && hasOpticalFlowAt(layer.props.video, t)
+  const isBetween = time > start && layer.props.type === 'video' && hasOpticalFlowAt(layer.props.video, t, context)
   return isBetween ? frame + (time - start) / (filmFrameStart(film, frame + 1) - start) : frame
 }
 

@@ -3,6 +3,7 @@ import type { Layer } from '../records/layer-types.ts'
 import { isLayerTrackPointPath, trackerForPath, videoTrackingOf } from '../records/property-paths.ts'
 import type { Tracker, TrackerRef, TrackSample, VideoTracking } from '../records/tracking-types.ts'
 import type { Vec2 } from '../records/value-types.ts'
+import type { EvaluationContext } from './evaluation-context.ts'
 import { shownFilmFrame } from './time-remap.ts'
 
 type TrackerSamples = Tracker['samples']
@@ -117,12 +118,12 @@ export function trackerPositionAtFrame(tracker: Tracker, frame: number): Vec2 {
 }
 
 /** The point that a track point path names, in source pixels; the layer's own point is its origin. */
-export function trackPointAt(layer: Layer, path: string, t: number): Vec2 | null {
+export function trackPointAt(layer: Layer, path: string, t: number, context: EvaluationContext): Vec2 | null {
   const tracking = videoTrackingOf(layer)
   if (!tracking) return null
   if (isLayerTrackPointPath(path)) return { x: 0, y: 0 }
   const tracker = trackerForPath(layer, path)
-  return tracker && interpolatedTrackerPosition(tracker, shownFilmFrame(layer, tracking, t))
+  return tracker && interpolatedTrackerPosition(tracker, shownFilmFrame(layer, tracking, t, context))
 }
 
 /** From source pixels to the layer's own, whose origin is the middle of the picture. */
@@ -132,12 +133,17 @@ export function centeredSourcePoint(tracking: VideoTracking, point: Vec2): Vec2 
 }
 
 /** Where a layer that follows a tracker is put, turned and scaled, in the pixels of the video layer. */
-export function trackerMatrix(layer: Layer, tracker: string | TrackerRef, t: number): Affine2D {
+export function trackerMatrix(
+  layer: Layer,
+  tracker: string | TrackerRef,
+  t: number,
+  context: EvaluationContext,
+): Affine2D {
   const ref: TrackerRef = typeof tracker === 'string' ? { trackerId: tracker } : tracker
   const tracking = videoTrackingOf(layer)
   const primary = tracking?.trackers.find(({ id }) => id === ref.trackerId)
   if (!tracking || !primary) return [1, 0, 0, 1, 0, 0]
-  const frame = shownFilmFrame(layer, tracking, t)
+  const frame = shownFilmFrame(layer, tracking, t, context)
   const point = interpolatedTrackerPosition(primary, frame)
   const { x, y } = centeredSourcePoint(tracking, point)
   const turn = secondTrackerTurn(tracking, primary, ref, frame, point)

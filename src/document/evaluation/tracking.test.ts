@@ -48,7 +48,7 @@ describe('source time', () => {
   it('follows a remap, which never goes below 0 but may run backwards', () => {
     const layer = createLayer('video', createComposition())
     layer.inPoint = 2
-    expect(videoSourceTime(layer, 5)).toBe(3)
+    expect(videoSourceTime(layer, 5, {})).toBe(3)
     if (layer.props.type !== 'video') throw new Error('not a video')
     layer.props.video.timeRemap = {
       value: 0,
@@ -57,7 +57,7 @@ describe('source time', () => {
         { id: 'k2', time: 4, value: -4, easing: 'linear' },
       ],
     }
-    expect([remappedSourceTime(layer, 1), remappedSourceTime(layer, 3)]).toEqual([2, 0])
+    expect([remappedSourceTime(layer, 1, {}), remappedSourceTime(layer, 3, {})]).toEqual([2, 0])
   })
 })
 
@@ -88,7 +88,7 @@ describe('tracked points', () => {
   it('move between frames only where Optical Flow draws what was there', () => {
     const points = [100, 110].map((x) => ({ x, y: 50 }))
     const layer = trackedVideo([tracker('a', points)])
-    const matrix = () => [trackerMatrix(layer, 'a', 0.05)[4], stabilizationMotionAt(layer, 0.05)?.[4]]
+    const matrix = () => [trackerMatrix(layer, 'a', 0.05, {})[4], stabilizationMotionAt(layer, 0.05, {})?.[4]]
     expect(matrix()).toEqual([0, 0])
     if (layer.props.type !== 'video') throw new Error('not a video')
     const [on, off] = [staticProperty(1), staticProperty(0)]
@@ -108,8 +108,8 @@ describe('tracked points', () => {
       ]),
     ])
     const ref = { trackerId: 'a', mode: 'position-rotation-scale', secondaryTrackerId: 'b' } as const
-    expect(trackerMatrix(layer, 'a', 0.1)).toEqual([1, 0, 0, 1, 10, 0])
-    const matrix = trackerMatrix(layer, ref, 0.1)
+    expect(trackerMatrix(layer, 'a', 0.1, {})).toEqual([1, 0, 0, 1, 10, 0])
+    const matrix = trackerMatrix(layer, ref, 0.1, {})
     for (const [i, expected] of [0, 2, -2, 0, 10, 0].entries()) expect(matrix[i]).toBeCloseTo(expected, 9)
   })
 })
@@ -127,15 +127,15 @@ describe('stabilisation', () => {
   ]
 
   /** Whole numbers, without the minus of a zero. */
-  const motionOf = (layer: Layer) => stabilizationMotionAt(layer, 0.1)?.map((value) => Math.round(value) + 0)
+  const motionOf = (layer: Layer) => stabilizationMotionAt(layer, 0.1, {})?.map((value) => Math.round(value) + 0)
 
   it('brings the tracked points back to where they were', () => {
     expect(motionOf(trackedVideo(moving))).toEqual([1, 0, 0, 1, -20, -10])
     expect(motionOf(trackedVideo(moving, { axes: 'horizontal' }))).toEqual([1, 0, 0, 1, -20, 0])
-    const [a, b, c, d, e, f] = stabilizationMotionAt(trackedVideo(moving, { type: 'position-rotation' }), 0.1)!
+    const [a, b, c, d, e, f] = stabilizationMotionAt(trackedVideo(moving, { type: 'position-rotation' }), 0.1, {})!
     // The second point, (20, 20) from the middle in the moved frame, comes back to (10, 0).
     expect([a * 20 + c * 20 + e, b * 20 + d * 20 + f].map((value) => Math.round(value * 1e6) / 1e6)).toEqual([10, 0])
-    expect(stabilizationMotionAt(trackedVideo(moving, { enabled: false }), 0.1)).toBeNull()
+    expect(stabilizationMotionAt(trackedVideo(moving, { enabled: false }), 0.1, {})).toBeNull()
   })
 
   it('zooms just far enough to hide the moving edges', () => {

@@ -22,14 +22,14 @@ import { stabilizationMatrix } from './tracker-matrices.ts'
 /** From a layer's pixels to the composition's, as it is shown. */
 export function shownLayerMatrix(comp: Composition, layer: Layer, t: number): Affine2D {
   const matrix = composeLayerMatrix2D(comp, layer, t, new Set([layer.id]), true)
-  const stabilization = stabilizationMatrix(layer, t)
+  const stabilization = stabilizationMatrix(comp, layer, t)
   return stabilization ? multiplyAffine2D(matrix, stabilization) : matrix
 }
 
 /** The same in space. */
 export function shownWorldMatrix(comp: Composition, layer: Layer, t: number): Mat4 {
   const world = layerWorldMatrix(comp, layer, t, new Set([layer.id]), true)
-  const stabilization = stabilizationMatrix(layer, t)
+  const stabilization = stabilizationMatrix(comp, layer, t)
   return stabilization ? multiplyMat4(world, affine2DToMat4(stabilization)) : world
 }
 
@@ -60,7 +60,8 @@ export function connectorPath(comp: Composition, connector: Layer, t: number): P
       .filter((layer) => !isConnectorOrHull(layer) && isPictureLayer(layer))
       .map((layer) => connectedPoint(comp, layer, t))
     if (points.length < 2) return null
-    const closed = points.length > 2 && heldDiscreteValue(shapePropsOf(connector)?.closed ?? false, t)
+    const closed =
+      points.length > 2 && heldDiscreteValue(shapePropsOf(connector)?.closed ?? false, t, makeEvaluationContext(comp))
     if (points.every((point) => 'onScreen' in point)) {
       return { closed, vertices: points.map(({ onScreen }) => cornerVertex(onScreen.x, onScreen.y)) }
     }

@@ -1,5 +1,10 @@
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import { defaultEvaluationContext, evaluationHooks, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
+import {
+  evaluatedProject,
+  type EvaluationContext,
+  evaluationHooks,
+  makeEvaluationContext,
+} from '../evaluation/evaluation-context.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { strokeStyleAt } from '../evaluation/stroke-style.ts'
 import { precompSourceTime } from '../evaluation/time-remap.ts'
@@ -26,12 +31,12 @@ const ORIGIN: Readonly<Vec2> = { x: 0, y: 0 }
 
 /** The box round what a layer shows, with its strokes, in the layer's own pixels. */
 export function layerContentBox(layer: Layer, comp: Composition, project: MediaSources, t: number): CenteredRect {
-  const held = heldSourceBox(layer, project, t)
+  const held = heldSourceBox(layer, comp, project, t)
   if (held) return held
   const props = evaluatedProps(layer, comp, t)
   switch (props.type) {
     case 'shape':
-      return shapeBox(props.shape, t)
+      return shapeBox(props.shape, t, makeEvaluationContext(comp))
     case 'connector':
     case 'convexHull':
       return linkedOutlineBox(comp, layer, props.shape, t)
@@ -54,15 +59,17 @@ export function layerContentSize(layer: Layer, comp: Composition, project: Media
 
 export function layerContentCenter(layer: Layer, t: number, comp: Composition): Vec2 {
   const isOffCenter = isShapeLike(layer) || layer.type === 'precomp'
-  return isOffCenter ? layerContentBox(layer, comp, defaultEvaluationContext, t).center : ORIGIN
+  return isOffCenter ? layerContentBox(layer, comp, evaluatedProject, t).center : ORIGIN
 }
 
-function heldSourceBox(layer: Layer, project: MediaSources, t: number): CenteredRect | null {
+function heldSourceBox(layer: Layer, comp: Composition, project: MediaSources, t: number): CenteredRect | null {
   const { props } = layer
   if (props.type !== 'precomp' || !props.precomp.holdsSource) return null
   const child = project.compositions?.find(({ id }) => id === props.precomp.compId)
   const source = heldSourceOf(layer, child)
-  return source && layerContentBox(source, child!, project, precompSourceTime(layer, child, t))
+  return (
+    source && layerContentBox(source, child!, project, precompSourceTime(layer, child, t, makeEvaluationContext(comp)))
+  )
 }
 
 function centered(size: Vec2): CenteredRect {
@@ -78,11 +85,11 @@ function boxOfBounds({ minX, minY, maxX, maxY }: Bounds): CenteredRect {
 
 const NOTHING: CenteredRect = centered({ x: 2, y: 2 })
 
-function shapeBox(shape: ShapeProps, t: number): CenteredRect {
-  const { position } = strokeStyleAt(shape, t)
+function shapeBox(shape: ShapeProps, t: number, context: EvaluationContext): CenteredRect {
+  const { position } = strokeStyleAt(shape, t, context)
   const strokeWidth = interpolateKeyframes(shape.strokeWidth, t)
   if (shape.kind === 'path' && shape.path) {
-    const bounds = boundsWithStroke(shape, interpolateKeyframes(shape.path, t), strokeWidth, t)
+    const bounds = boundsWithStroke(shape, interpolateKeyframes(shape.path, t), strokeWidth, t, context)
     return bounds ? boxOfBounds(bounds) : NOTHING
   }
   const size = interpolateKeyframes(shape.size, t)
@@ -96,8 +103,14 @@ function shapeBox(shape: ShapeProps, t: number): CenteredRect {
   return centered({ x: size.x + padding, y: size.y + padding })
 }
 
-function boundsWithStroke(shape: ShapeProps, path: PathValue, strokeWidth: number, t: number): Bounds | null {
-  const { cap, join, position } = strokeStyleAt(shape, t)
+function boundsWithStroke(
+  shape: ShapeProps,
+  path: PathValue,
+  strokeWidth: number,
+  t: number,
+  context: EvaluationContext,
+): Bounds | null {
+  const { cap, join, position } = strokeStyleAt(shape, t, context)
   return strokedPathBounds(path, strokeWidth, cap, join, position)
 }
 
@@ -107,7 +120,8 @@ export function linkedStrokeWidth(comp: Composition, layer: Layer, shape: ShapeP
 
 function linkedOutlineBox(comp: Composition, layer: Layer, shape: ShapeProps, t: number): CenteredRect {
   const path = linkedOutline(comp, layer, t)
-  const bounds = path && boundsWithStroke(shape, path, linkedStrokeWidth(comp, layer, shape, t), t)
+  const bounds =
+    path && boundsWithStroke(shape, path, linkedStrokeWidth(comp, layer, shape, t), t, makeEvaluationContext(comp))
   return bounds ? boxOfBounds(bounds) : { center: { x: comp.width / 2, y: comp.height / 2 }, size: NOTHING.size }
 }
 

@@ -55,7 +55,7 @@ export function resolveFocusDistance(
 function anchorDepth(comp: Composition, layer: Layer, camera: Layer, t: number, withModifiers: boolean): number {
   const anchor = readTransform(comp, layer, layer.transform.anchor, 'anchor', t, withModifiers)
   const world = layerWorldMatrix(comp, layer, t, null, withModifiers)
-  const stabilization = stabilizationMatrix(layer, t)
+  const stabilization = stabilizationMatrix(comp, layer, t)
   const placed = stabilization ? multiplyMat4(world, affine2DToMat4(stabilization)) : world
   const inComp = transformPoint3(placed, { x: anchor.x, y: anchor.y, z: 'z' in anchor ? anchor.z : 0 })
   return viewDepth(cameraLayerView(comp, camera, t, withModifiers), inComp)

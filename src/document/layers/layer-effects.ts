@@ -2,7 +2,7 @@ import { getEffectDefinition } from '../effects/effect-definitions.ts'
 import { EffectRegistry } from '../effects/effect-registry.ts'
 import { PSEUDO_EFFECT_ID } from '../effects/pseudo-effects.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import { type EvaluationContext, makeEvaluationContext, setEvaluationTarget } from '../evaluation/evaluation-context.ts'
+import { type EvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { evaluateHeldProperty } from '../evaluation/held-value.ts'
 import { linkedTrackPoint } from '../evaluation/linked-track-point.ts'
 import { CORNER_PIN_CORNERS, cornerTrackerRef, isPinnedToTrackers } from '../geometry/corner-pin-trackers.ts'
@@ -12,18 +12,13 @@ import type { EffectInstance, Layer } from '../records/layer-types.ts'
 import type { AnimatedProperty } from '../records/property-types.ts'
 import type { PropertyValue } from '../records/value-types.ts'
 
-/**
- * The layer's enabled effects with their parameters at one time, in the order in which they apply. Corners that
- * follow trackers are only found within a composition.
- */
-export function evaluateLayerEffects(layer: Layer, t: number, comp?: Composition): EvaluatedEffect[] {
+/** The layer's enabled effects with their parameters at one time, in the order in which they apply. */
+export function evaluateLayerEffects(layer: Layer, t: number, comp: Composition): EvaluatedEffect[] {
   const effects: EvaluatedEffect[] = []
   for (const instance of layer.effects) {
     if (instance.enabled === false || instance.effectId === PSEUDO_EFFECT_ID) continue
-    const params =
-      comp && isPinnedToTrackers(instance)
-        ? trackedCorners(comp, layer, instance, t)
-        : evaluateParams(layer, instance, t)
+    const readParams = isPinnedToTrackers(instance) ? trackedCorners : evaluateParams
+    const params = readParams(comp, layer, instance, t)
     effects.push({ effectId: instance.effectId, instanceId: instance.id, params })
   }
   return effects
@@ -56,22 +51,16 @@ function defaultsOfMissing({ effectId, params }: EffectInstance): EvaluatedParam
   return defaults
 }
 
-function evaluateParams(layer: Layer, instance: EffectInstance, t: number): EvaluatedParams {
+function evaluateParams(comp: Composition, layer: Layer, instance: EffectInstance, t: number): EvaluatedParams {
   const params: EvaluatedParams = { ...defaultsOfMissing(instance) }
-  let hasTarget = false
-  try {
-    for (const id in instance.params) {
-      const property = instance.params[id]!
-      if (property.keyframes.length === 0 && !property.modifiers?.length) {
-        params[id] = property.value
-        continue
-      }
-      setEvaluationTarget(layer, `effects.${instance.id}.${id}`)
-      hasTarget = true
-      params[id] = evaluateEffectParam(instance, id, property, t)
+  for (const id in instance.params) {
+    const property = instance.params[id]!
+    if (property.keyframes.length === 0 && !property.modifiers?.length) {
+      params[id] = property.value
+      continue
     }
-  } finally {
-    if (hasTarget) setEvaluationTarget()
+    const context = makeEvaluationContext(comp, layer, `effects.${instance.id}.${id}`)
+    params[id] = evaluateEffectParam(instance, id, property, t, context)
   }
   return params
 }
@@ -81,7 +70,7 @@ export function evaluateEffectParam(
   id: string,
   property: AnimatedProperty,
   t: number,
-  context?: EvaluationContext,
+  context: EvaluationContext,
 ): PropertyValue {
   const definition = getEffectDefinition(instance)?.params.find((param) => param.id === id)
   if (definition?.static) return property.value

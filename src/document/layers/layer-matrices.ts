@@ -81,7 +81,7 @@ export function parentChainMatrix2D(
   const visitedBefore = isTrackedIn3D ? new Set(visited).add(parent.id) : null
   visited.add(parent.id)
   const chain = composeLayerMatrix2D(comp, parent, t, visited, throughEvaluation)
-  const tracker = trackerParentMatrix(parent, child, t)
+  const tracker = trackerParentMatrix(comp, parent, child, t)
   if (!tracker) return chain
   const matrix = multiplyAffine2D(chain, tracker)
   if (!visitedBefore) return matrix
@@ -134,7 +134,7 @@ export function layerWorldMatrix(
     const seen = visited ?? new Set([layer.id])
     seen.add(parent.id)
     const chain = layerWorldMatrix(comp, parent, t, seen, throughEvaluation)
-    const tracker = trackerParentMatrix(parent, layer, t)
+    const tracker = trackerParentMatrix(comp, parent, layer, t)
     matrix = multiplyMat4(tracker ? multiplyMat4(chain, affine2DToMat4(tracker)) : chain, local)
   }
   stackUse.levels--

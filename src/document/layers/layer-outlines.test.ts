@@ -51,10 +51,10 @@ const box = (path: Parameters<typeof exactPathBounds>[0] | null) => {
 describe('shape outlines', () => {
   it('are rounded before path effects change them', () => {
     const grown = shapeAt('a', 0, 0, { cornerRadius: staticProperty(10) })
-    expect(shapeLayerPath(grown, 0)!.vertices).toHaveLength(9)
+    expect(shapeLayerPath(empty, grown, 0)!.vertices).toHaveLength(9)
     grown.effects = [effect('offset-path', { amount: 5 }), { ...effect('inflate', { amount: 50 }), enabled: false }]
-    expect(box(shapeLayerPath(grown, 0))).toEqual([-55, -55, 55, 55])
-    expect(shapeLayerPath(layerAt('t', 'text', 0, 0), 0)).toBeNull()
+    expect(box(shapeLayerPath(empty, grown, 0))).toEqual([-55, -55, 55, 55])
+    expect(shapeLayerPath(empty, layerAt('t', 'text', 0, 0), 0)).toBeNull()
   })
 
   it('have exact boxes', () => {

@@ -1,4 +1,4 @@
-import { defaultEvaluationContext, setEvaluationComp } from '../evaluation/evaluation-context.ts'
+import { evaluatedProject, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { withFrameMemory } from '../evaluation/frame-memory.ts'
 import { heldDiscreteValue } from '../evaluation/held-value.ts'
 import { precompSourceTime } from '../evaluation/time-remap.ts'
@@ -50,7 +50,7 @@ const openHulls = new Set<string>()
 /** The convex outline round the named layers, in composition pixels; null for fewer than two points. */
 export function convexHullPath(comp: Composition, hull: Layer, t: number): PathValue | null {
   if (hull.props.type !== 'convexHull' || openHulls.has(hull.id)) return null
-  const respectArrays = heldDiscreteValue(hull.props.shape.respectArrays ?? false, t)
+  const respectArrays = heldDiscreteValue(hull.props.shape.respectArrays ?? false, t, makeEvaluationContext(comp))
   openHulls.add(hull.id)
   try {
     return withFrameMemory(() => {
@@ -69,24 +69,24 @@ export function linkedOutline(comp: Composition, layer: Layer, t: number): PathV
 }
 
 /** The shape or text that a layer shows in a composition of its own counts as the layer's. */
-function withSourceOf<Result>(layer: Layer, t: number, read: (source: Layer, t: number) => Result): Result {
-  const { comp, compositions } = defaultEvaluationContext
+function withSourceOf<Result>(
+  comp: Composition,
+  layer: Layer,
+  t: number,
+  read: (comp: Composition, source: Layer, t: number) => Result,
+): Result {
+  const { compositions } = evaluatedProject
   const childId = layer.props.type === 'precomp' && layer.props.precomp.holdsSource && layer.props.precomp.compId
   const child = childId ? compositions?.find(({ id }) => id === childId) : undefined
   const held = heldSourceOf(layer, child)
-  if (!held) return read(layer, t)
-  const time = precompSourceTime(layer, child, t)
-  setEvaluationComp(child)
-  try {
-    return read(held, time)
-  } finally {
-    setEvaluationComp(comp)
-  }
+  return held
+    ? read(child!, held, precompSourceTime(layer, child, t, makeEvaluationContext(comp)))
+    : read(comp, layer, t)
 }
 
 /** What a hull encloses of one layer, in composition pixels. */
 function enclosedPoints(comp: Composition, layer: Layer, t: number, respectArrays: boolean): Vec2[] {
-  const isEnclosed = withSourceOf(layer, t, (source) => source.type === 'shape' || isMediaSizedLayer(source))
+  const isEnclosed = withSourceOf(comp, layer, t, (_, source) => source.type === 'shape' || isMediaSizedLayer(source))
   if (layer.adjustment || !isEnclosed) return []
   const matrix = shownLayerMatrix(comp, layer, t)
   const copies = respectArrays ? arrayCopyMatrices(comp, layer, t, matrix) : []
@@ -97,8 +97,8 @@ function enclosedPoints(comp: Composition, layer: Layer, t: number, respectArray
 }
 
 function contentPoints(comp: Composition, layer: Layer, t: number): readonly Vec2[] {
-  return withSourceOf(layer, t, (source, time) =>
-    source.type === 'shape' ? shapeOutlinePoints(source, time) : maskedMediaOutline(comp, layer, t).flat(),
+  return withSourceOf(comp, layer, t, (owner, source, time) =>
+    source.type === 'shape' ? shapeOutlinePoints(owner, source, time) : maskedMediaOutline(comp, layer, t).flat(),
   )
 }
 
@@ -106,7 +106,7 @@ function projectedHullPoints(comp: Composition, layer: Layer, t: number, copies:
   const camera = compCameraView(comp, t)
   const toView = multiplyMat4(camera.view, shownWorldMatrix(comp, layer, t))
   const inView = (points: readonly Vec2[]) => points.map(({ x, y }) => transformPoint3(toView, { x, y, z: 0 }))
-  const path = withSourceOf(layer, t, shapeLayerPath)
+  const path = withSourceOf(comp, layer, t, shapeLayerPath)
   let polylines: Vec3[][]
   if (copies.length > 0) {
     polylines = [inView(hullWithArrayCopies(contentPoints(comp, layer, t), copies))]
@@ -240,9 +240,9 @@ export function referencedLayerOutline(
     }
     if (layer.props.type === 'connector' || layer.props.type === 'convexHull') {
       const path = linkedOutline(comp, layer, t)
-      return path && toTarget(grow(applyPathEffects(layer, t, path)))
+      return path && toTarget(grow(applyPathEffects(comp, layer, t, path)))
     }
-    const outline = withSourceOf(layer, t, shapeLayerPath)
+    const outline = withSourceOf(comp, layer, t, shapeLayerPath)
     if (!outline) return null
     const grown = grow(outline)
     const matrix = composeLayerMatrix2D(comp, layer, t, new Set([layer.id]), true)

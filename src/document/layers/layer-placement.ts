@@ -1,6 +1,5 @@
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import { defaultEvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
-import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
+import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { affineFromTransform, IDENTITY_AFFINE } from '../geometry/affine-2d.ts'
 import { affine2DToMat4, IDENTITY_MAT4, multiplyMat4 } from '../geometry/matrix-math.ts'
 import type { Composition } from '../records/document-types.ts'
@@ -42,19 +41,15 @@ export function parentWorldMatrixOf(comp: Composition, layer: Layer, t: number, 
   const parent = parentOf(comp, layer)
   if (!parent) return IDENTITY_MAT4
   const world = layerWorldMatrix(comp, parent, t, new Set([layer.id, parent.id]), evaluate)
-  const tracker = trackerParentMatrix(parent, layer, t)
+  const tracker = trackerParentMatrix(comp, parent, layer, t)
   return tracker ? multiplyMat4(world, affine2DToMat4(tracker)) : world
 }
 
 const ORIGIN = { x: 0, y: 0 }
 
-export function scaleRotationMatrix2D(layer: Layer, t: number, evaluate = false): Affine2D {
+export function scaleRotationMatrix2D(comp: Composition, layer: Layer, t: number): Affine2D {
   const { scale, rotation } = layer.transform
-  if (!evaluate) {
-    return affineFromTransform(ORIGIN, interpolateKeyframes(scale, t), interpolateKeyframes(rotation, t), ORIGIN)
-  }
-  const contextOf = (path: string) => makeEvaluationContext(defaultEvaluationContext.comp, layer, path)
-  const scaleNow = evaluateProperty(scale, t, contextOf('transform.scale'))
-  const rotationNow = evaluateProperty(rotation, t, contextOf('transform.rotation'))
+  const scaleNow = evaluateProperty(scale, t, makeEvaluationContext(comp, layer, 'transform.scale'))
+  const rotationNow = evaluateProperty(rotation, t, makeEvaluationContext(comp, layer, 'transform.rotation'))
   return affineFromTransform(ORIGIN, scaleNow, rotationNow, ORIGIN)
 }

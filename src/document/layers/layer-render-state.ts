@@ -1,6 +1,6 @@
 import { runStepsSync, type Steps } from '../../base/cooperative-tasks.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import { defaultEvaluationContext, setEvaluationComp } from '../evaluation/evaluation-context.ts'
+import { evaluatedProject, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { FrameMemory, withFrameMemory } from '../evaluation/frame-memory.ts'
 import { heldDiscreteValue } from '../evaluation/held-value.ts'
 import { hasStabilizeScaleToFit } from '../evaluation/stabilization.ts'
@@ -88,13 +88,13 @@ function renderState(
   isMatteSource: boolean,
   stabilizationTime: number,
 ): LayerRenderState {
-  setEvaluationComp(comp)
+  const context = makeEvaluationContext(comp)
   const { matrix, world, stabilizeSample } = placeLayer(comp, layer, t, stabilizationTime)
   const state: LayerRenderState = {
     layer,
     matrix,
-    opacity: Math.min(1, Math.max(0, evaluateProperty(layer.transform.opacity, t) / 100)),
-    blendMode: heldDiscreteValue(layer.blendMode, t),
+    opacity: Math.min(1, Math.max(0, evaluateProperty(layer.transform.opacity, t, context) / 100)),
+    blendMode: heldDiscreteValue(layer.blendMode, t, context),
     effects: evaluateLayerEffects(layer, t, comp),
     values: evaluateLayerValues(comp, layer, t),
     isMatteSource,
@@ -105,8 +105,8 @@ function renderState(
   }
   if (layer.props.type === 'precomp' && layer.props.precomp.holdsSource) {
     const { compId } = layer.props.precomp
-    const child = defaultEvaluationContext.compositions?.find(({ id }) => id === compId)
-    state.sourceTime = precompSourceTime(layer, child, t)
+    const child = evaluatedProject.compositions?.find(({ id }) => id === compId)
+    state.sourceTime = precompSourceTime(layer, child, t, context)
   }
   if (stabilizeSample) state.stabilizeSample = stabilizeSample
   return state
@@ -123,7 +123,7 @@ export function placeLayer(
   let matrix: Affine2D = isPlaced ? composeLayerMatrix2D(comp, layer, t, null, true) : IDENTITY_AFFINE
   let world: Mat4 | undefined
   if (isPlaced && isLayer3D(layer)) world = layerWorldMatrix(comp, layer, t, null, true)
-  const stabilization = stabilizationMatrix(layer, stabilizationTime)
+  const stabilization = stabilizationMatrix(comp, layer, stabilizationTime)
   // Fitted to the frame, the stabilisation moves the picture within the layer instead of the layer.
   const isFitted = stabilization !== null && hasStabilizeScaleToFit(layer)
   if (stabilization && !isFitted) {

@@ -1,4 +1,5 @@
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
+import { type EvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { interpolateKeyframes } from '../evaluation/keyframe-interpolation.ts'
 import { propertyKeyTime } from '../evaluation/modifiers/loop.ts'
 import { strokeStyleAt } from '../evaluation/stroke-style.ts'
@@ -13,26 +14,27 @@ import type { LayerValues, PaintValues, ShapeValues, TextValues, VideoValues } f
 /** What a layer's own record holds at one time, for the code that draws its type. */
 export function evaluateLayerValues(comp: Composition, layer: Layer, t: number): LayerValues {
   const { props } = layer
+  const context = makeEvaluationContext(comp)
   switch (props.type) {
     case 'shape':
-      return shapeValues(props.shape, t)
+      return shapeValues(props.shape, t, context)
     case 'connector':
     case 'convexHull': {
       const path = linkedOutline(comp, layer, t)
-      return { type: props.type, kind: 'path', ...paintValues(props.shape, t), ...(path && { path }) }
+      return { type: props.type, kind: 'path', ...paintValues(props.shape, t, context), ...(path && { path }) }
     }
     case 'solid':
       return {
         type: 'solid',
-        color: evaluateProperty(props.solid.color, t),
+        color: evaluateProperty(props.solid.color, t, context),
         ...(props.solid.size && { size: props.solid.size }),
       }
     case 'text':
-      return textValues(props.text, t, comp.fps || 30)
+      return textValues(props.text, t, comp.fps || 30, context)
     case 'image':
       return { type: 'image', assetId: props.image.assetId }
     case 'video':
-      return videoValues(props.video, t)
+      return videoValues(props.video, t, context)
     case 'precomp':
       return { type: 'precomp', compId: props.precomp.compId, timeOffset: props.precomp.timeOffset }
     default:
@@ -40,44 +42,49 @@ export function evaluateLayerValues(comp: Composition, layer: Layer, t: number):
   }
 }
 
-function numberAt(property: AnimatedProperty<number> | undefined, t: number, fallback: number): number {
-  return property ? evaluateProperty(property, t) : fallback
+function numberAt(
+  property: AnimatedProperty<number> | undefined,
+  t: number,
+  fallback: number,
+  context: EvaluationContext,
+): number {
+  return property ? evaluateProperty(property, t, context) : fallback
 }
 
-function shapeValues(shape: ShapeProps, t: number): ShapeValues {
+function shapeValues(shape: ShapeProps, t: number, context: EvaluationContext): ShapeValues {
   return {
     type: 'shape',
     kind: shape.kind,
-    ...paintValues(shape, t),
-    size: evaluateProperty(shape.size, t),
-    cornerRadius: evaluateProperty(shape.cornerRadius, t),
-    points: evaluateProperty(shape.points, t),
-    innerRadius: evaluateProperty(shape.innerRadius, t),
+    ...paintValues(shape, t, context),
+    size: evaluateProperty(shape.size, t, context),
+    cornerRadius: evaluateProperty(shape.cornerRadius, t, context),
+    points: evaluateProperty(shape.points, t, context),
+    innerRadius: evaluateProperty(shape.innerRadius, t, context),
     phase: shape.phase ?? 0,
-    ...(shape.kind === 'path' && shape.path && { path: evaluateProperty(shape.path, t) }),
+    ...(shape.kind === 'path' && shape.path && { path: evaluateProperty(shape.path, t, context) }),
   }
 }
 
 /** What shapes, connectors and hulls have in common. */
-function paintValues(shape: ShapeProps, t: number): PaintValues {
-  const { cap, join, position, fillOverStroke } = strokeStyleAt(shape, t)
+function paintValues(shape: ShapeProps, t: number, context: EvaluationContext): PaintValues {
+  const { cap, join, position, fillOverStroke } = strokeStyleAt(shape, t, context)
   return {
-    fill: evaluateProperty(shape.fill, t),
-    stroke: evaluateProperty(shape.stroke, t),
-    strokeWidth: evaluateProperty(shape.strokeWidth, t),
-    trimStart: evaluateProperty(shape.trimStart, t),
-    trimEnd: evaluateProperty(shape.trimEnd, t),
-    trimOffset: evaluateProperty(shape.trimOffset, t),
-    dash: evaluateProperty(shape.dash, t),
-    dashGap: evaluateProperty(shape.dashGap, t),
-    dashOffset: evaluateProperty(shape.dashOffset, t),
-    taperStart: evaluateProperty(shape.taperStart, t),
-    taperEnd: evaluateProperty(shape.taperEnd, t),
-    taperStartWidth: evaluateProperty(shape.taperStartWidth, t),
-    taperEndWidth: evaluateProperty(shape.taperEndWidth, t),
-    taperStartEase: evaluateProperty(shape.taperStartEase, t),
-    taperEndEase: evaluateProperty(shape.taperEndEase, t),
-    gradientOffset: evaluateProperty(shape.gradientOffset, t),
+    fill: evaluateProperty(shape.fill, t, context),
+    stroke: evaluateProperty(shape.stroke, t, context),
+    strokeWidth: evaluateProperty(shape.strokeWidth, t, context),
+    trimStart: evaluateProperty(shape.trimStart, t, context),
+    trimEnd: evaluateProperty(shape.trimEnd, t, context),
+    trimOffset: evaluateProperty(shape.trimOffset, t, context),
+    dash: evaluateProperty(shape.dash, t, context),
+    dashGap: evaluateProperty(shape.dashGap, t, context),
+    dashOffset: evaluateProperty(shape.dashOffset, t, context),
+    taperStart: evaluateProperty(shape.taperStart, t, context),
+    taperEnd: evaluateProperty(shape.taperEnd, t, context),
+    taperStartWidth: evaluateProperty(shape.taperStartWidth, t, context),
+    taperEndWidth: evaluateProperty(shape.taperEndWidth, t, context),
+    taperStartEase: evaluateProperty(shape.taperStartEase, t, context),
+    taperEndEase: evaluateProperty(shape.taperEndEase, t, context),
+    gradientOffset: evaluateProperty(shape.gradientOffset, t, context),
     strokeCap: cap,
     strokeJoin: join,
     strokePosition: position,
@@ -85,17 +92,17 @@ function paintValues(shape: ShapeProps, t: number): PaintValues {
   }
 }
 
-function videoValues(video: VideoProps, t: number): VideoValues {
+function videoValues(video: VideoProps, t: number, context: EvaluationContext): VideoValues {
   const flow = video.opticalFlow
   return {
     type: 'video',
     assetId: video.assetId,
     startTime: video.startTime,
-    opticalFlowEnabled: numberAt(flow?.enabled, t, 0),
-    opticalFlowEngine: numberAt(flow?.engine, t, 1),
-    opticalFlowMotionBlur: numberAt(flow?.motionBlur, t, 0),
-    opticalFlowShutterAngle: numberAt(flow?.shutterAngle, t, 180),
-    opticalFlowBlurQuality: numberAt(flow?.blurQuality, t, 4),
+    opticalFlowEnabled: numberAt(flow?.enabled, t, 0, context),
+    opticalFlowEngine: numberAt(flow?.engine, t, 1, context),
+    opticalFlowMotionBlur: numberAt(flow?.motionBlur, t, 0, context),
+    opticalFlowShutterAngle: numberAt(flow?.shutterAngle, t, 180, context),
+    opticalFlowBlurQuality: numberAt(flow?.blurQuality, t, 4, context),
   }
 }
 
@@ -143,7 +150,7 @@ export function shownProperty(layer: Layer, path: string, property: AnimatedProp
 }
 
 /** Where a keyed text has a style of its own, that counts before the layer's, but for what is itself keyed. */
-function textValues(text: TextProps, t: number, fps: number): TextValues {
+function textValues(text: TextProps, t: number, fps: number, context: EvaluationContext): TextValues {
   const keyTime = propertyKeyTime(text.content, t)
   const style = shownTextStyle(text, t)
   const own = style ?? text
@@ -151,18 +158,18 @@ function textValues(text: TextProps, t: number, fps: number): TextValues {
     type: 'text',
     content: interpolateKeyframes(text.content, keyTime),
     fontFamily: style?.fontFamily ?? text.fontFamily,
-    fontSize: evaluateProperty(shownStyleProperty(text, 'fontSize', t), t),
+    fontSize: evaluateProperty(shownStyleProperty(text, 'fontSize', t), t, context),
     fontWeight: style?.fontWeight ?? text.fontWeight,
     fontAxes: style?.fontAxes ?? text.fontAxes,
     lineHeight: style?.lineHeight ?? text.lineHeight,
     align: style?.align ?? text.align,
     italic: own.italic ? 1 : 0,
-    fill: evaluateProperty(shownStyleProperty(text, 'fill', t), t),
-    letterSpacing: evaluateProperty(shownStyleProperty(text, 'letterSpacing', t), t),
+    fill: evaluateProperty(shownStyleProperty(text, 'fill', t), t, context),
+    letterSpacing: evaluateProperty(shownStyleProperty(text, 'letterSpacing', t), t, context),
     verticalAlign: own.verticalAlign ?? 'top',
     strokeOverFill: own.strokeOverFill ? 1 : 0,
   }
-  if (text.boxSize) values.boxSize = evaluateProperty(text.boxSize, t)
+  if (text.boxSize) values.boxSize = evaluateProperty(text.boxSize, t, context)
   let { styleRuns } = own
   const variables = textVariableModifiers(text.content)
   if (variables.length > 0) {

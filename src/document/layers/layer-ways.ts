@@ -13,6 +13,6 @@ export function layerWayConverter(comp: Composition, layer: Layer, time: number)
     const turn = layerRotationScaleMat4(comp, layer, time)
     return ({ x, y }) => transformVector3(turn, { x, y, z: 0 })
   }
-  const turn = scaleRotationMatrix2D(layer, time, true)
+  const turn = scaleRotationMatrix2D(comp, layer, time)
   return ({ x, y }) => applyAffineLinear2D(turn, { x, y })
 }

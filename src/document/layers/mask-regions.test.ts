@@ -10,17 +10,19 @@ import { clipRegionByMasks, collectMaskRegions, layerMaskRegion } from './mask-r
 const area = rectRegion({ x: 0, y: 0 }, { x: 200, y: 100 })
 const square = (x: number) => primitiveShapePath('rectangle', { x: x + 50, y: 50 }, { x: 100, y: 100 })
 
+const comp = createComposition()
+
 function masked(...masks: Record<string, PropertyValue>[]): Layer {
   const effects = masks.map((params) => {
     const effect = createMaskEffect()
     for (const [id, value] of Object.entries(params)) effect.params[id] = staticProperty(value)
     return effect
   })
-  return { ...createLayer('image', createComposition()), effects }
+  return { ...createLayer('image', comp), effects }
 }
 
 const shown = (...masks: Record<string, PropertyValue>[]) => {
-  const found = collectMaskRegions(masked(...masks), 0, area)
+  const found = collectMaskRegions(comp, masked(...masks), 0, area)
   return found && Math.round(regionArea(found.region))
 }
 
@@ -46,18 +48,18 @@ describe('masks as regions', () => {
   it('are none when no mask counts', () => {
     const dot = { closed: true, vertices: [cornerVertex(0, 0)] }
     for (const layer of [masked(), masked({ path: dot }), masked({ path: left, mode: 2 })]) {
-      expect(collectMaskRegions(layer, 0, area)).toBeNull()
-      expect(clipRegionByMasks(layer, 0, area)).toBe(area)
-      expect(layerMaskRegion(layer, 0, area)).toEqual([])
+      expect(collectMaskRegions(comp, layer, 0, area)).toBeNull()
+      expect(clipRegionByMasks(comp, layer, 0, area)).toBe(area)
+      expect(layerMaskRegion(comp, layer, 0, area)).toEqual([])
     }
     const clear = masked({ path: left, opacity: 0 })
-    expect(regionArea(clipRegionByMasks(clear, 0, area))).toBeCloseTo(10000, 3)
-    expect(layerMaskRegion(clear, 0, area)).toEqual([])
+    expect(regionArea(clipRegionByMasks(comp, clear, 0, area))).toBeCloseTo(10000, 3)
+    expect(layerMaskRegion(comp, clear, 0, area)).toEqual([])
   })
 
   it('grow with round corners and shrink with sharp ones, when asked to', () => {
     const sizeAt = (expansion: number, include: boolean) => {
-      const found = collectMaskRegions(masked({ path: left, expansion }), 0, area, include)
+      const found = collectMaskRegions(comp, masked({ path: left, expansion }), 0, area, include)
       return regionArea(found!.region)
     }
     expect(sizeAt(10, true)).toBeCloseTo(14400 - (4 - Math.PI) * 100, -1)

@@ -1,5 +1,5 @@
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import { defaultEvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
+import { makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { distinctPoints, flattenPathContours } from '../paths/flatten.ts'
 import { pathHasArea } from '../paths/path-bounds.ts'
 import { thickenPolylines } from '../paths/polygon-operations.ts'
@@ -23,8 +23,6 @@ interface MaskEntry {
 }
 
 interface MaskRegionOptions {
-  /** Where links of the masks find their sources; without it, the composition that is being evaluated. */
-  comp?: Composition
   includeExpansion?: boolean
   /** Masks at opacity 0 count too. */
   countTransparent?: boolean
@@ -32,11 +30,11 @@ interface MaskRegionOptions {
 }
 
 function readParam(
+  comp: Composition,
   layer: Layer,
   effect: EffectInstance,
   id: string,
   time: number,
-  comp = defaultEvaluationContext.comp,
 ): PropertyValue | undefined {
   const property = effect.params[id]
   if (!property) return undefined
@@ -44,15 +42,21 @@ function readParam(
   return evaluateProperty(property, time, context)
 }
 
-function maskEntry(layer: Layer, effect: EffectInstance, time: number, options: MaskRegionOptions): MaskEntry | null {
+function maskEntry(
+  comp: Composition,
+  layer: Layer,
+  effect: EffectInstance,
+  time: number,
+  options: MaskRegionOptions,
+): MaskEntry | null {
   if (!effect.enabled || effect.effectId !== MASK_EFFECT_ID) return null
   const number = (id: string, fallback: number) => {
-    const value = readParam(layer, effect, id, time, options.comp)
+    const value = readParam(comp, layer, effect, id, time)
     return typeof value === 'number' ? value : fallback
   }
   const mode = Math.round(number('mode', 0))
   if (mode === NONE || (!options.countTransparent && !(number('opacity', 100) > 0.01))) return null
-  const path = readParam(layer, effect, 'path', time, options.comp)
+  const path = readParam(comp, layer, effect, 'path', time)
   if (!isPathValue(path) || !pathHasArea(path)) return null
   return {
     path,
@@ -67,13 +71,14 @@ function maskEntry(layer: Layer, effect: EffectInstance, time: number, options: 
  * beyond the area.
  */
 export function collectMaskRegions(
+  comp: Composition,
   layer: Layer,
   time: number,
   area: Region,
   options: MaskRegionOptions | boolean = false,
 ): { region: Region } | null {
   const settings = typeof options === 'boolean' ? { includeExpansion: options } : options
-  const entries = layer.effects.flatMap((effect) => maskEntry(layer, effect, time, settings) ?? [])
+  const entries = layer.effects.flatMap((effect) => maskEntry(comp, layer, effect, time, settings) ?? [])
   if (entries.length === 0) return null
   let region: Region = entries[0]!.subtract ? area : []
   for (const { path, subtract, inverted, expansion } of entries) {
@@ -85,14 +90,14 @@ export function collectMaskRegions(
 }
 
 /** The part of an area that a layer's masks let through; all of it without masks. */
-export function clipRegionByMasks(layer: Layer, time: number, area: Region): Region {
-  const masks = collectMaskRegions(layer, time, area, { includeExpansion: true, countTransparent: true })
+export function clipRegionByMasks(comp: Composition, layer: Layer, time: number, area: Region): Region {
+  const masks = collectMaskRegions(comp, layer, time, area, { includeExpansion: true, countTransparent: true })
   return masks ? clipRegionByRegion(masks.region, area) : area
 }
 
 /** The part of an area that a layer's masks cover; nothing without masks. */
-export function layerMaskRegion(layer: Layer, time: number, area: Region): Region {
-  const masks = collectMaskRegions(layer, time, area, true)
+export function layerMaskRegion(comp: Composition, layer: Layer, time: number, area: Region): Region {
+  const masks = collectMaskRegions(comp, layer, time, area, true)
   return masks ? clipRegionByRegion(masks.region, area) : []
 }
 
@@ -129,5 +134,5 @@ function expandedFill(path: PathValue, expansion: number, flatten?: PathFlattene
 
 /** The outlines of the masks that count, in the layer's pixels. */
 export function activeMaskPaths(comp: Composition, layer: Layer, time: number): PathValue[] {
-  return layer.effects.flatMap((effect) => maskEntry(layer, effect, time, { comp, countTransparent: true })?.path ?? [])
+  return layer.effects.flatMap((effect) => maskEntry(comp, layer, effect, time, { countTransparent: true })?.path ?? [])
 }

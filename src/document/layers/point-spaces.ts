@@ -107,7 +107,7 @@ export function spacePointToLayer(
 ): Vec2 {
   const origin = spaceOrigin(space, comp, project, t)
   const onLayer = origin ? { x: point.x + origin.x, y: point.y + origin.y } : { x: point.x, y: point.y }
-  const stabilization = 'stabilized' in space && space.stabilized ? stabilizationMatrix(space.layer, t) : null
+  const stabilization = 'stabilized' in space && space.stabilized ? stabilizationMatrix(comp, space.layer, t) : null
   return stabilization ? applyAffine2D(stabilization, onLayer) : onLayer
 }
 

@@ -1,6 +1,6 @@
 import { isSameValue } from '../../base/same-value.ts'
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
-import { defaultEvaluationContext } from '../evaluation/evaluation-context.ts'
+import { evaluatedProject, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { applyAffine2D, applyAffineLinear2D } from '../geometry/affine-2d.ts'
 import { contourCubics, cubicPoint, isStraightCubic } from '../paths/bezier.ts'
 import { startMidEdge } from '../paths/contour-start.ts'
@@ -54,31 +54,32 @@ function fromTopMiddle({ vertices }: PathValue, cornerRadius: number): PathValue
 }
 
 /** The path after the layer's path effects. */
-export function applyPathEffects(layer: Layer, t: number, path: PathValue): PathValue {
+export function applyPathEffects(comp: Composition, layer: Layer, t: number, path: PathValue): PathValue {
   if (!layer.effects.some(({ effectId }) => isPathEffect(effectId))) return path
   let changed = path
-  for (const { effectId, params } of evaluateLayerEffects(layer, t)) {
+  for (const { effectId, params } of evaluateLayerEffects(layer, t, comp)) {
     changed = applyPathEffect(changed, effectId, params)
   }
   return changed
 }
 
 /** The outline of a shape layer in its own pixels, path effects included; null for other layers. */
-export function shapeLayerPath(layer: Layer, t: number): PathValue | null {
+export function shapeLayerPath(comp: Composition, layer: Layer, t: number): PathValue | null {
   if (layer.props.type !== 'shape') return null
   const { kind, path, size, points, innerRadius, phase, cornerRadius } = layer.props.shape
+  const context = makeEvaluationContext(comp)
   const outline =
     kind === 'path'
-      ? path && evaluateProperty(path, t)
+      ? path && evaluateProperty(path, t, context)
       : shapeOutline({
           kind,
-          size: evaluateProperty(size, t),
-          points: evaluateProperty(points, t),
-          innerRadius: evaluateProperty(innerRadius, t),
+          size: evaluateProperty(size, t, context),
+          points: evaluateProperty(points, t, context),
+          innerRadius: evaluateProperty(innerRadius, t, context),
           phase,
-          cornerRadius: evaluateProperty(cornerRadius, t),
+          cornerRadius: evaluateProperty(cornerRadius, t, context),
         })
-  return outline ? applyPathEffects(layer, t, outline) : null
+  return outline ? applyPathEffects(comp, layer, t, outline) : null
 }
 
 export function mapPathAffine2D(path: PathValue, matrix: Affine2D): PathValue {
@@ -100,8 +101,8 @@ export function mapPathAffine2D(path: PathValue, matrix: Affine2D): PathValue {
 const outlineHulls = new WeakMap<PathValue, readonly Vec2[]>()
 
 /** The corners of the convex hull of a shape layer's outline, in its own pixels. */
-export function shapeOutlinePoints(layer: Layer, t: number): readonly Vec2[] {
-  const path = shapeLayerPath(layer, t)
+export function shapeOutlinePoints(comp: Composition, layer: Layer, t: number): readonly Vec2[] {
+  const path = shapeLayerPath(comp, layer, t)
   if (!path) return []
   let hull = outlineHulls.get(path)
   if (!hull) outlineHulls.set(path, (hull = convexHullPoints(pointsOfCurves(path))))
@@ -125,9 +126,11 @@ function pointsOfCurves(path: PathValue): Vec2[] {
 
 /** The borders of what an image, video or nested composition shows through its masks. */
 export function maskedMediaOutline(comp: Composition, layer: Layer, t: number): Vec2[][] {
-  const { assets, compositions } = defaultEvaluationContext
+  const { assets, compositions } = evaluatedProject
   const size = intrinsicMediaSize(layer, comp, assets, compositions ?? [comp])
   if (!size) return []
   const area = rectRegion({ x: -size.x / 2, y: -size.y / 2 }, { x: size.x / 2, y: size.y / 2 })
-  return clipRegionByMasks(layer, t, area).flatMap((polygon) => polygon.map((ring) => ring.map(([x, y]) => ({ x, y }))))
+  return clipRegionByMasks(comp, layer, t, area).flatMap((polygon) =>
+    polygon.map((ring) => ring.map(([x, y]) => ({ x, y }))),
+  )
 }

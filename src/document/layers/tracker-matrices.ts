@@ -1,38 +1,41 @@
 import { evaluateProperty } from '../evaluation/evaluate-property.ts'
+import { type EvaluationContext, makeEvaluationContext } from '../evaluation/evaluation-context.ts'
 import { stabilizationFit, stabilizationMotionAt, weakenMatrix } from '../evaluation/stabilization.ts'
 import { trackerMatrix } from '../evaluation/tracker-samples.ts'
 import { multiplyAffine2D } from '../geometry/affine-2d.ts'
+import type { Composition } from '../records/document-types.ts'
 import type { Affine2D } from '../records/geometry-types.ts'
 import type { Layer } from '../records/layer-types.ts'
 import { trackerParentOf } from '../records/property-paths.ts'
 import type { TrackerRef } from '../records/tracking-types.ts'
 
 /** What lies between a parent and a child that follows one of its trackers or its stabilised picture. */
-export function trackerParentMatrix(parent: Layer, child: Layer, t: number): Affine2D | null {
+export function trackerParentMatrix(comp: Composition, parent: Layer, child: Layer, t: number): Affine2D | null {
   const tracker = trackerParentOf(child)
-  if (tracker) return stabilizedTrackerMatrix(parent, tracker, t)
-  return child.parentStabilized ? stabilizationMatrix(parent, t) : null
+  if (tracker) return stabilizedTrackerMatrix(comp, parent, tracker, t)
+  return child.parentStabilized ? stabilizationMatrix(comp, parent, t) : null
 }
 
 /** Where a tracked point lies in the picture as it is shown, stabilised or not. */
-function stabilizedTrackerMatrix(video: Layer, tracker: string | TrackerRef, t: number): Affine2D {
-  const tracked = trackerMatrix(video, tracker, t)
-  const stabilization = stabilizationMatrix(video, t)
+function stabilizedTrackerMatrix(comp: Composition, video: Layer, tracker: string | TrackerRef, t: number): Affine2D {
+  const tracked = trackerMatrix(video, tracker, t, makeEvaluationContext(comp))
+  const stabilization = stabilizationMatrix(comp, video, t)
   return stabilization ? multiplyAffine2D(stabilization, tracked) : tracked
 }
 
 /** Null for everything but videos that are being stabilised. */
-export function stabilizationMatrix(layer: Layer, t: number): Affine2D | null {
-  const motion = stabilizationMotionAt(layer, t)
+export function stabilizationMatrix(comp: Composition, layer: Layer, t: number): Affine2D | null {
+  const context = makeEvaluationContext(comp)
+  const motion = stabilizationMotionAt(layer, t, context)
   if (!motion) return null
-  const strength = stabilizationStrength(layer, t)
+  const strength = stabilizationStrength(layer, t, context)
   if (strength <= 0) return null
   const { scale, center } = stabilizationFit(layer, strength)
   return multiplyAffine2D([scale, 0, 0, scale, -center.x * scale, -center.y * scale], weakenMatrix(motion, strength))
 }
 
-function stabilizationStrength(layer: Layer, t: number): number {
+function stabilizationStrength(layer: Layer, t: number, context: EvaluationContext): number {
   const strength = layer.props.type === 'video' ? layer.props.video.tracking?.stabilize?.strength : undefined
-  const percent = strength ? evaluateProperty(strength, t) : 100
+  const percent = strength ? evaluateProperty(strength, t, context) : 100
   return typeof percent === 'number' ? Math.min(1, Math.max(0, percent / 100)) : 1
 }

@@ -1,3 +1,4 @@
+import { makeEvaluationContext } from '../../document/evaluation/evaluation-context.ts'
 import { precompSourceTime, remappedSourceTime, timeRemapPropertyOf } from '../../document/evaluation/time-remap.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
@@ -28,11 +29,12 @@ function nestingPath(compositions: readonly Composition[], innerId: string, oute
 function searchRemappedTime(outer: Composition, layer: Layer, inner: number, from: number, to: number): number | null {
   const step = 1 / (outer.fps > 0 ? outer.fps : 30)
   const count = Math.min(100_000, Math.max(1, Math.ceil((to - from) / step)))
+  const context = makeEvaluationContext(outer)
   let best: number | null = null
   let smallest = Infinity
   for (let k = 0; k <= count; k++) {
     const time = k === count ? to : from + k * step
-    const source = remappedSourceTime(layer, time)
+    const source = remappedSourceTime(layer, time, context)
     if (source === null || !Number.isFinite(source)) return null
     const distance = Math.abs(source - inner)
     if (distance >= smallest) continue
@@ -58,7 +60,7 @@ function mapOutwards(outer: Composition, innerId: string, time: number): number 
 
 function mapInwards(outer: Composition, inner: Composition, time: number): number | null {
   const layer = outer.layers.findLast(shows(outer, inner.id))
-  return layer ? precompSourceTime(layer, inner, time) : null
+  return layer ? precompSourceTime(layer, inner, time, makeEvaluationContext(outer)) : null
 }
 
 /** The same moment in another composition; null when neither shows the other. */

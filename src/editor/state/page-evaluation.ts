@@ -1,16 +1,10 @@
-import {
-  setEvaluationAssets,
-  setEvaluationComp,
-  setEvaluationCompositions,
-} from '../../document/evaluation/evaluation-context.ts'
+import { setEvaluationAssets, setEvaluationCompositions } from '../../document/evaluation/evaluation-context.ts'
 import type { Project } from '../../document/records/document-types.ts'
-import { getActiveComp } from './document-lookups.ts'
 import { getState, subscribe } from './store-state.ts'
 
 function evaluateWithin(project: Project | null) {
   setEvaluationAssets(project?.assets)
   setEvaluationCompositions(project?.compositions)
-  setEvaluationComp((project && getActiveComp(project)) ?? undefined)
 }
 
 /**

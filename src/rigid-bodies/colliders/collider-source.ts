@@ -39,8 +39,8 @@ export function colliderSourceRegion(
 ): ColliderSource | null {
   const box = boxRegion(layerContentBox(layer, comp, project, t))
   if (layer.props.type === 'shape') return shapeSource(comp, layer, layer.props.shape, t, box, mode)
-  if (mode === 'snapping') return sourceOf(layerMaskRegion(layer, t, box), 'masks')
-  return sourceOf(collectMaskRegions(layer, t, box)?.region ?? [], 'masks') ?? sourceOf(box, 'box')
+  if (mode === 'snapping') return sourceOf(layerMaskRegion(comp, layer, t, box), 'masks')
+  return sourceOf(collectMaskRegions(comp, layer, t, box)?.region ?? [], 'masks') ?? sourceOf(box, 'box')
 }
 
 function sourceOf(region: Region, source: ColliderSource['source']): ColliderSource | null {
@@ -65,10 +65,10 @@ function shapeSource(
   box: Region,
   mode: ColliderMode,
 ): ColliderSource | null {
-  const path = shapeLayerPath(layer, t)
+  const path = shapeLayerPath(comp, layer, t)
   if (!path) return null
   const plain = unmaskedShape(comp, layer, shape, path, t, mode)
-  const masks = plain && collectMaskRegions(layer, t, box, mode === 'snapping')
+  const masks = plain && collectMaskRegions(comp, layer, t, box, mode === 'snapping')
   if (!plain || !masks) return plain
   const clipped = clipRegionByRegion(plain.region, masks.region)
   if (clipped.length > 0) return { region: clipped, source: plain.source }
@@ -87,7 +87,7 @@ function unmaskedShape(
     evaluateProperty(property, t, makeEvaluationContext(comp, layer, `props.shape.${name}`))
   const width = valueOf('strokeWidth', shape.strokeWidth)
   const hasStroke = width > 0.01 && isPaintVisible(shape.strokePaint, valueOf('stroke', shape.stroke))
-  const pieces = hasStroke ? strokePieces(shape, path, width, t, valueOf) : []
+  const pieces = hasStroke ? strokePieces(comp, shape, path, width, t, valueOf) : []
   const stroke = piecesToRegions(pieces)
   // A straight line has nothing to fill, but its stroke is there all the same.
   const enclosed = () => (pathHasArea(path) ? fillRegions(path) : [])
@@ -101,6 +101,7 @@ function unmaskedShape(
 }
 
 function strokePieces(
+  comp: Composition,
   shape: ShapeProps,
   path: PathValue,
   width: number,
@@ -113,7 +114,7 @@ function strokePieces(
     const property = members[name]
     if (property) extras[name] = valueOf(name, property)
   }
-  const { cap, join } = strokeStyleAt(shape, t)
+  const { cap, join } = strokeStyleAt(shape, t, makeEvaluationContext(comp))
   return strokeOutlinePieces(path, width, cap, join, extras)
 }
 

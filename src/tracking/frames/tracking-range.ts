@@ -1,3 +1,4 @@
+import { makeEvaluationContext } from '../../document/evaluation/evaluation-context.ts'
 import { filmFrameAt, filmFrameStart } from '../../document/evaluation/frame-index.ts'
 import { videoSourceTime } from '../../document/evaluation/time-remap.ts'
 import type { Composition } from '../../document/records/document-types.ts'
@@ -22,10 +23,11 @@ export function trackingRangeOf(
   const from = Math.max(0, layer.inPoint)
   const to = Math.min(layer.outPoint, comp.duration)
   if (to <= from) return null
+  const context = makeEvaluationContext(comp)
   let earliest = Infinity
   let latest = -Infinity
   for (let frame = Math.floor(from * comp.fps); frame <= Math.ceil(to * comp.fps); frame++) {
-    const time = videoSourceTime(layer, Math.min(to, Math.max(from, frame / comp.fps)))
+    const time = videoSourceTime(layer, Math.min(to, Math.max(from, frame / comp.fps)), context)
     earliest = Math.min(earliest, time)
     latest = Math.max(latest, time)
   }

@@ -1,3 +1,4 @@
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { strokeStyleAt } from '../../../document/evaluation/stroke-style.ts'
 import { invertAffine2D } from '../../../document/geometry/affine-2d.ts'
 import { layerContentCenter, layerContentSize } from '../../../document/layers/content-box.ts'
@@ -106,9 +107,9 @@ async function maskedOutline(
   const outline = operand && transformPath(operand.path, toLayer)
   const sources = [...activeMaskPaths(comp, layer, time), ...(outline ? [outline] : [])]
   const tolerance = pathSetTolerance(sources)
-  const area = outline ? outlineArea(layer, time, outline, tolerance) : contentArea(comp, layer, time)
+  const area = outline ? outlineArea(comp, layer, time, outline, tolerance) : contentArea(comp, layer, time)
   const flatten = (path: PathValue) => flattenPathToPolylines(path, tolerance)
-  const masked = collectMaskRegions(layer, time, area, { comp, includeExpansion: true, flatten })
+  const masked = collectMaskRegions(comp, layer, time, area, { includeExpansion: true, flatten })
   if (!masked || masked.region.length === 0 || area.length === 0) return null
   const visible = intersectPolygons([masked.region, area])
   const path = mergeIntoCompoundPath(polygonsToPaths(visible, sourceContours(sources), tolerance))
@@ -116,18 +117,18 @@ async function maskedOutline(
   return {
     name: `${layer.name} Masks`,
     path: transformPath(path, placement.matrix),
-    paint: operand?.paint ?? layerPaintSnapshot(layer, time),
+    paint: operand?.paint ?? layerPaintSnapshot(comp, layer, time),
     ...(placement.plane && { plane: placement.plane }),
   }
 }
 
 /** What a path fills, or the stroke of one that fills nothing. */
-function outlineArea(layer: Layer, time: number, outline: PathValue, tolerance: number): Region {
+function outlineArea(comp: Composition, layer: Layer, time: number, outline: PathValue, tolerance: number): Region {
   const filled = pathFillRegion(outline, tolerance)
   const shape = shapePropsOf(layer)
   if (filled.length > 0 || !shape) return filled
-  const { cap, join } = strokeStyleAt(shape, time)
-  return strokeRegions(outline, layerPaintSnapshot(layer, time).strokeWidth, cap, join)
+  const { cap, join } = strokeStyleAt(shape, time, makeEvaluationContext(comp))
+  return strokeRegions(outline, layerPaintSnapshot(comp, layer, time).strokeWidth, cap, join)
 }
 
 function contentArea(comp: Composition, layer: Layer, time: number): Region {

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react'
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { layerVolumeGain } from '../../../document/evaluation/layer-volume.ts'
 import { layerSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { mediumOf } from '../../../document/records/value-predicates.ts'
@@ -6,7 +7,7 @@ import { audioSpectrumAt } from '../../../sound/audio-analysis.ts'
 import { startDragSession } from '../../kit/drag-session.ts'
 import { useOnScreen } from '../../kit/on-screen.ts'
 import { useAreaSize } from '../../kit/use-area-size.ts'
-import { findActiveLayer } from '../../state/document-lookups.ts'
+import { findLayer, getActiveComp } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { paintBand, type HeardSound } from './band-painter.ts'
 import { frequencyText, HIGHEST_HZ, LOWEST_HZ, moveBandEnd, nearerEnd, type Band } from './band-scale.ts'
@@ -15,13 +16,14 @@ import styles from './frequency-band-control.module.css'
 /** What a layer sounds like at the playhead; null while it is silent. */
 function soundOf(layerId: string | null): HeardSound | 'pending' | null {
   const { project, currentTime } = editorStore.getState()
-  const layer = layerId ? findActiveLayer(project, layerId) : null
-  if (!layer) return null
+  const comp = getActiveComp(project)
+  const layer = findLayer(comp, layerId)
+  if (!comp || !layer) return null
   const medium = mediumOf(layer)
   const asset = medium && project.assets.find(({ id }) => id === medium.assetId)
   const gain = layerVolumeGain(layer, currentTime)
   if (!asset || !gain) return null
-  const mediaTime = layerSourceTime(layer, medium.startTime, currentTime)
+  const mediaTime = layerSourceTime(layer, medium.startTime, currentTime, makeEvaluationContext(comp))
   const spectrum = audioSpectrumAt(asset.id, asset.objectUrl, mediaTime)
   return spectrum === null || spectrum === 'pending' ? spectrum : { spectrum, gain }
 }

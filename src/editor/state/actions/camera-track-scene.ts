@@ -1,3 +1,4 @@
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { shownFilmFrame } from '../../../document/evaluation/time-remap.ts'
 import { subtractVectors, vectorLength } from '../../../document/geometry/vectors.ts'
 import { createLayer, staticProperty } from '../../../document/layers/layer-factory.ts'
@@ -32,13 +33,14 @@ interface CameraTrackSceneActions {
 
 /** One for each frame of the composition on which the footage is seen. */
 function sceneSamples(comp: Composition, layer: Layer, solve: CameraTrack): CameraSceneSample[] {
+  const context = makeEvaluationContext(comp)
   const first = Math.ceil(Math.max(0, layer.inPoint) * comp.fps - 1e-6)
   const end = Math.ceil(Math.min(layer.outPoint, comp.duration) * comp.fps - 1e-6)
   return Array.from({ length: Math.max(0, end - first) }, (_, index) => {
     const time = (first + index) / comp.fps
     return {
       time,
-      sourceFrame: shownFilmFrame(layer, solve, time),
+      sourceFrame: shownFilmFrame(layer, solve, time, context),
       matrix: composeLayerMatrix2D(comp, layer, time, new Set([layer.id]), true),
     }
   })

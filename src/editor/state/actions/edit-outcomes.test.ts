@@ -78,8 +78,8 @@ it('keeps an eased curve that ends at a hold when a keyframe is added to it', ()
   openTestComp([layer])
   for (const time of [1, 2.4]) actions.addOrUpdateKeyframe('box', 'transform.rotation', time)
   for (const time of [0.5, 2, 3, 3.6, 5]) {
-    const expected = evaluateProperty(layer.transform.rotation, time)
-    expect(evaluateProperty(layerNamed('box').transform.rotation, time)).toBeCloseTo(expected, 2)
+    const expected = evaluateProperty(layer.transform.rotation, time, {})
+    expect(evaluateProperty(layerNamed('box').transform.rotation, time, {})).toBeCloseTo(expected, 2)
   }
 })
 

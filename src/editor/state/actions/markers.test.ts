@@ -58,7 +58,7 @@ it('makes the work area the whole composition, wherever that is shown', () => {
   actions.setActiveComp(outer)
   // What was at 3 s in the composition is now at 2 s, and still seen at 3 s from outside.
   for (const id of [plain, remapped])
-    expect(layerSourceTime(layerNamed(id), layerSourceOffset(layerNamed(id)), 3)).toBeCloseTo(2)
+    expect(layerSourceTime(layerNamed(id), layerSourceOffset(layerNamed(id)), 3, {})).toBeCloseTo(2)
   expect(layerNamed(plain)).toMatchObject({ inPoint: 1, outPoint: 5 })
   actions.undo()
   expect(editorStore.getState().workAreas['comp']).toEqual({ start: 1.01, end: 4.99 })

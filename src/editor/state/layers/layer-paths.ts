@@ -1,5 +1,5 @@
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
-import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { hasStabilizeScaleToFit } from '../../../document/evaluation/stabilization.ts'
 import { strokeStyleAt } from '../../../document/evaluation/stroke-style.ts'
 import {
@@ -61,14 +61,14 @@ export function pathBounds(path: PathValue): { min: Vec2; max: Vec2 } | null {
 }
 
 /** A picture that is fitted to the frame has its stabilisation in its content already. */
-function contentStabilization(layer: Layer, time: number): Affine2D | null {
-  return hasStabilizeScaleToFit(layer) ? null : stabilizationMatrix(layer, time)
+function contentStabilization(comp: Composition, layer: Layer, time: number): Affine2D | null {
+  return hasStabilizeScaleToFit(layer) ? null : stabilizationMatrix(comp, layer, time)
 }
 
 /** From the layer's content to the composition. */
 export function layerPathMatrix(comp: Composition, layer: Layer, time: number): Affine2D {
   const matrix = layerMatrix2D(comp, layer, time)
-  const stabilization = contentStabilization(layer, time)
+  const stabilization = contentStabilization(comp, layer, time)
   return stabilization ? multiplyAffine2D(matrix, stabilization) : matrix
 }
 
@@ -81,7 +81,7 @@ export interface LayerPlacement {
 export function layerToCompMatrix(comp: Composition, layer: Layer, time: number): LayerPlacement {
   if (!isLayer3D(layer)) return { matrix: layerPathMatrix(comp, layer, time) }
   const world = layerWorldMatrix(comp, layer, time, new Set([layer.id]), true)
-  const stabilization = contentStabilization(layer, time)
+  const stabilization = contentStabilization(comp, layer, time)
   const { rigid, inPlane } = splitRigidInPlane(
     stabilization ? multiplyMat4(world, affine2DToMat4(stabilization)) : world,
   )
@@ -95,10 +95,10 @@ interface PathInComp {
 }
 
 /** What the gradients of a shape are measured by: primitives have them over their whole size. */
-function gradientBox(layer: Layer, outline: PathValue, time: number): Bounds {
+function gradientBox(comp: Composition, layer: Layer, outline: PathValue, time: number): Bounds {
   const shape = layer.props.type === 'shape' ? layer.props.shape : null
-  if (shape && shape.kind !== 'path' && applyPathEffects(layer, time, outline) === outline) {
-    const { x, y } = evaluateProperty(shape.size, time)
+  if (shape && shape.kind !== 'path' && applyPathEffects(comp, layer, time, outline) === outline) {
+    const { x, y } = evaluateProperty(shape.size, time, makeEvaluationContext(comp))
     return { minX: -x / 2, minY: -y / 2, maxX: x / 2, maxY: y / 2 }
   }
   return exactPathBounds(outline) ?? NO_BOUNDS
@@ -106,22 +106,27 @@ function gradientBox(layer: Layer, outline: PathValue, time: number): Bounds {
 
 /** The outline of a shape, connector or hull in pixels of the composition, painted as it looks; null without one. */
 export function layerPathInComp(comp: Composition, layer: Layer, time: number): PathInComp | null {
-  setEvaluationComp(comp)
   if (isConnectorOrHull(layer)) {
     const outlineOf = layer.props.type === 'connector' ? connectorPath : convexHullPath
     const outline = outlineOf(comp, layer, time)
-    const path = outline && applyPathEffects(layer, time, outline)
-    return path && { path, paint: placedPaint(layer, time, path, IDENTITY_AFFINE) }
+    const path = outline && applyPathEffects(comp, layer, time, outline)
+    return path && { path, paint: placedPaint(comp, layer, time, path, IDENTITY_AFFINE) }
   }
-  const outline = shapeLayerPath(layer, time)
+  const outline = shapeLayerPath(comp, layer, time)
   if (!outline) return null
   const { matrix, plane } = layerToCompMatrix(comp, layer, time)
-  const paint = placedPaint(layer, time, outline, matrix)
+  const paint = placedPaint(comp, layer, time, outline, matrix)
   return { path: transformPath(outline, matrix), paint, ...(plane && { plane }) }
 }
 
-function placedPaint(layer: Layer, time: number, outline: PathValue, matrix: Affine2D): StaticPathPaint {
-  return placePaint(layerPaintSnapshot(layer, time), gradientBox(layer, outline, time), matrix)
+function placedPaint(
+  comp: Composition,
+  layer: Layer,
+  time: number,
+  outline: PathValue,
+  matrix: Affine2D,
+): StaticPathPaint {
+  return placePaint(layerPaintSnapshot(comp, layer, time), gradientBox(comp, layer, outline, time), matrix)
 }
 
 export interface StaticPathPaint {
@@ -168,15 +173,16 @@ export function defaultShapePaint(): StaticPathPaint {
 }
 
 /** How a shape, connector or hull is painted at a time. */
-export function layerPaintSnapshot(layer: Layer, time: number): StaticPathPaint {
+export function layerPaintSnapshot(comp: Composition, layer: Layer, time: number): StaticPathPaint {
   const shape = shapePropsOf(layer)
   if (!shape) return defaultShapePaint()
   const { fillPaint, strokePaint } = shape
-  const { cap, join, position, fillOverStroke } = strokeStyleAt(shape, time)
+  const context = makeEvaluationContext(comp)
+  const { cap, join, position, fillOverStroke } = strokeStyleAt(shape, time, context)
   return {
-    fill: { ...evaluateProperty(shape.fill, time) },
-    stroke: { ...evaluateProperty(shape.stroke, time) },
-    strokeWidth: evaluateProperty(shape.strokeWidth, time),
+    fill: { ...evaluateProperty(shape.fill, time, context) },
+    stroke: { ...evaluateProperty(shape.stroke, time, context) },
+    strokeWidth: evaluateProperty(shape.strokeWidth, time, context),
     ...(fillPaint && { fillPaint: copyRecord(fillPaint) }),
     ...(strokePaint && { strokePaint: copyRecord(strokePaint) }),
     // Only what the layer sets itself: the rest is the same on a new layer.

@@ -1,5 +1,5 @@
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
-import { makeEvaluationContext, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { createLayer, defaultTransform, staticProperty } from '../../../document/layers/layer-factory.ts'
 import { compCameraView } from '../../../document/layers/layer-matrices.ts'
 import { referencedLayerOutline } from '../../../document/layers/layer-outlines.ts'
@@ -21,7 +21,6 @@ export function copyTextGuide(
   const { pathLayer, pathOffset = staticProperty(0) } = effect.params
   const original = effect.effectId === 'text-path' && outer.layers.find(({ id }) => id === pathLayer?.value)
   if (!original) return null
-  setEvaluationComp(outer)
   const context = makeEvaluationContext(outer, text, `effects.${effect.id}.pathOffset`)
   const path = sampledProperty(outer, (time) => {
     const { matrix, world } = placeLayer(outer, text, time)

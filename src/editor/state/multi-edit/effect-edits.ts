@@ -1,10 +1,12 @@
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import type { EffectInstance, Layer, OpticalFlowProps } from '../../../document/records/layer-types.ts'
 import { effectResetActions } from '../actions/effect-reset.ts'
 import { effectStackActions } from '../actions/effect-stack.ts'
 import { effectActions } from '../actions/effects.ts'
 import { updateLayer } from '../actions/layer-update.ts'
 import { propertyValueActions } from '../actions/property-values.ts'
+import { getActiveComp } from '../document-lookups.ts'
 import { matchingEffect, matchingEffectIds } from '../properties/matching-properties.ts'
 import { pinnedGroupId } from '../properties/pinned-groups.ts'
 import { getState } from '../store-state.ts'
@@ -70,8 +72,9 @@ function opticalFlowOf({ props }: Layer): OpticalFlowProps | undefined {
 }
 
 function toggleOpticalFlow(layerId: string) {
-  const { currentTime } = getState()
-  const isOn = (flow: OpticalFlowProps) => evaluateProperty(flow.enabled, currentTime) >= 0.5
+  const { project, currentTime } = getState()
+  const context = makeEvaluationContext(getActiveComp(project)!)
+  const isOn = (flow: OpticalFlowProps) => evaluateProperty(flow.enabled, currentTime, context) >= 0.5
   editTargets(layerId, (target, edited) => {
     const [flow, own] = [opticalFlowOf(edited), opticalFlowOf(target)]
     if (!flow || !own || flow.locked || own.locked || isOn(own) !== isOn(flow)) return null

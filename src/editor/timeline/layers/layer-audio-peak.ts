@@ -27,7 +27,8 @@ export function layerAudioPeak(
 ): Float32Array | null {
   if (outer.length >= MAX_DEPTH) return null
   const offset = layerSourceOffset(layer)
-  const sourceTimes = times.map((time) => layerSourceTime(layer, offset, time))
+  const context = makeEvaluationContext(comp)
+  const sourceTimes = times.map((time) => layerSourceTime(layer, offset, time, context))
   const levels =
     layer.type === 'precomp'
       ? nestedLevels(layer, sourceTimes, sources, [...outer, comp])

@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useCallback, useEffect, useRef, useState, type MouseEvent } from 'react'
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { precompSourceTime } from '../../../document/evaluation/time-remap.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
 import { classNames } from '../../kit/class-names.ts'
@@ -11,7 +12,7 @@ import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { useStore } from '../../kit/use-store.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import { LabelColorOverrides, layerLabelColor } from '../../state/label-colors.ts'
-import { findComp } from '../../state/document-lookups.ts'
+import { findComp, getActiveComp } from '../../state/document-lookups.ts'
 import { hoveredLayerStore } from '../../services/viewport-input-state.ts'
 import { column, layerLineMarkers, STRIP_AREA } from '../element-markers.ts'
 import cells from '../label-cells.module.css'
@@ -149,7 +150,8 @@ function answerDoubleClick({ target }: MouseEvent, layer: Layer, startRenaming: 
   const { project, currentTime, openComp } = editorStore.getState()
   if (layer.props.type === 'precomp') {
     const { compId } = layer.props.precomp
-    openComp(compId, precompSourceTime(layer, findComp(project, compId) ?? undefined, currentTime))
+    const context = makeEvaluationContext(getActiveComp(project)!)
+    openComp(compId, precompSourceTime(layer, findComp(project, compId) ?? undefined, currentTime, context))
   } else if (target.closest('[data-layer-name]')) startRenaming()
 }
 

@@ -1,4 +1,5 @@
 import { createStore } from '../../../base/observable-store.ts'
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { filmFrameAt } from '../../../document/evaluation/frame-index.ts'
 import { videoSourceTime } from '../../../document/evaluation/time-remap.ts'
 import type { SequenceInfo } from '../../../document/records/document-types.ts'
@@ -108,7 +109,8 @@ export class TrackingSession {
   #beginWith(reader: TrackingFrameReader) {
     const { project, currentTime } = editorStore.getState()
     const layer = findActiveLayer(project, this.layerId)
-    this.store.set({ reader, frame: layer ? filmFrameAt(reader, videoSourceTime(layer, currentTime)) : 0 })
+    const context = makeEvaluationContext(getActiveComp(project)!)
+    this.store.set({ reader, frame: layer ? filmFrameAt(reader, videoSourceTime(layer, currentTime, context)) : 0 })
     this.#followDocument()
   }
 

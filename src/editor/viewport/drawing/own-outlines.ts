@@ -28,7 +28,7 @@ export function ownOutlines(comp: Composition, context: PathSnapContext, t: numb
   const layer = findLayer(comp, context.layerId)
   if (!layer?.visible || layer.type === 'audio' || !isLayerActiveAt(layer, t)) return []
   const matrix = layerMatrix2D(comp, layer, t)
-  return pathsOf(layer, t).flatMap(({ name, path }) => {
+  return pathsOf(comp, layer, t).flatMap(({ name, path }) => {
     const isChanged = name === context.path
     if (isChanged && context.excludePath) return []
     const excluded = new Set(isChanged ? context.excludedVertices : undefined)
@@ -46,10 +46,10 @@ export function ownOutlines(comp: Composition, context: PathSnapContext, t: numb
   })
 }
 
-function pathsOf(layer: Layer, t: number): { name: string; path: PathValue }[] {
+function pathsOf(comp: Composition, layer: Layer, t: number): { name: string; path: PathValue }[] {
   const { props, effects } = layer
   const drawn = props.type === 'shape' && props.shape.kind === 'path' ? props.shape.path : undefined
-  const outline = drawn ? interpolateKeyframes(drawn, t) : shapeLayerPath(layer, t)
+  const outline = drawn ? interpolateKeyframes(drawn, t) : shapeLayerPath(comp, layer, t)
   const masks = effects.flatMap(({ id, effectId }) => {
     const name = `effects.${id}.path`
     const property = effectId === 'mask' ? getPropertyAtPath(layer, name) : null

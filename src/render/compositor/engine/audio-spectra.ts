@@ -65,9 +65,10 @@ function drawInBuffer(engine: EngineContext, output: RenderTarget, raster: Conte
 function bandLevels({ frame }: EngineContext, { state, comp, time }: LayerJob, params: EvaluatedParams): BandLevels {
   const { spliced } = state
   const audioLayer = params['audioLayer']
-  const layer = findLayer(spliced?.comp ?? comp, typeof audioLayer === 'string' ? audioLayer : null)
+  const owner = spliced?.comp ?? comp
+  const layer = findLayer(owner, typeof audioLayer === 'string' ? audioLayer : null)
   const frequencies = params['frequency']
-  return spectrumBandsOf(layer, frame.assets, spliced ? spliced.remap(time) : time, {
+  return spectrumBandsOf(owner, layer, frame.assets, spliced ? spliced.remap(time) : time, {
     frequencies: isVec2(frequencies) ? frequencies : AUDIBLE,
     bandCount: Math.min(512, Math.max(1, Math.round(numberParam(params, 'frequencyBands', 64)))),
     offset: numberParam(params, 'audioOffset', 0) / 1000,

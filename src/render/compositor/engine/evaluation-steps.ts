@@ -1,29 +1,27 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import {
-  defaultEvaluationContext,
+  evaluatedProject,
   setEvaluationAssets,
-  setEvaluationComp,
   setEvaluationCompositions,
   type EvaluationContext,
 } from '../../../document/evaluation/evaluation-context.ts'
 import { FrameMemory, withFrameMemory } from '../../../document/evaluation/frame-memory.ts'
 
-type Surroundings = Pick<EvaluationContext, 'comp' | 'compositions' | 'assets'>
+type Surroundings = Pick<EvaluationContext, 'compositions' | 'assets'>
 
-function setSurroundings({ comp, compositions, assets }: Surroundings) {
-  setEvaluationComp(comp)
+function setSurroundings({ compositions, assets }: Surroundings) {
   setEvaluationCompositions(compositions)
   setEvaluationAssets(assets)
 }
 
 /** Evaluates with the given document as the thread's evaluation context, which is as before afterwards. */
 export function evaluateIn<Result>(surroundings: Surroundings, work: () => Result, memory?: FrameMemory): Result {
-  const { comp, compositions, assets } = defaultEvaluationContext
+  const { compositions, assets } = evaluatedProject
   setSurroundings(surroundings)
   try {
     return withFrameMemory(work, memory)
   } finally {
-    setSurroundings({ comp, compositions, assets })
+    setSurroundings({ compositions, assets })
   }
 }
 
@@ -33,17 +31,7 @@ export function evaluateIn<Result>(surroundings: Surroundings, work: () => Resul
  */
 export function* evaluatedIn<Result>(surroundings: Surroundings, steps: Steps<Result>): Steps<Result> {
   const memory = new FrameMemory()
-  let own = surroundings
-  const run = <Outcome>(work: () => Outcome): Outcome => {
-    const keepComp = () => {
-      try {
-        return work()
-      } finally {
-        own = { ...own, comp: defaultEvaluationContext.comp }
-      }
-    }
-    return evaluateIn(own, keepComp, memory)
-  }
+  const run = <Outcome>(work: () => Outcome): Outcome => evaluateIn(surroundings, work, memory)
   try {
     for (;;) {
       const step = run(() => steps.next())

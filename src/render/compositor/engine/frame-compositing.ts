@@ -1,5 +1,4 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { defaultEvaluationContext, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import type { Rect } from '../../../document/records/value-types.ts'
 import { layerKey, type LayerFrame, type LayerJob, type LayerState } from '../../content/raster/layer-job.ts'
 import type { RenderTarget, CompositePicture } from '../../gpu/gpu-types.ts'
@@ -43,7 +42,6 @@ function* composite(
   isStraight: boolean,
 ): Steps<CompositePicture> {
   const { depth, openCompositions: open, width, height, padOffset } = engine.scope
-  const { comp: around } = defaultEvaluationContext
   const frame = yield* splicedFrameSteps({ comp, time, depth, open, compositions: engine.frame.compositions })
   // Adjustment effects may need what lies beyond the frame.
   const room = engine.parts.padding.overscan(frame)
@@ -56,7 +54,6 @@ function* composite(
   try {
     return yield* within(engine, larger ?? {}, () => compositeFrame(engine, own, frame, { shown, isStraight }))
   } finally {
-    setEvaluationComp(around)
     if (depth === 0) engine.parts.nested.releaseAll()
   }
 }
@@ -95,8 +92,6 @@ function* addLayers(engine: EngineContext, own: FrameTargets, stack: LayerStack,
     for (const { item, needed, hidden } of part) {
       yield
       const { state } = item
-      // Guides and sounds of other layers are evaluated while a layer is drawn.
-      setEvaluationComp(state.spliced?.comp ?? frame.comp)
       if (!state.layer.adjustment) yield* addLayer(engine, own, { frameJob, item, hidden, stack, pieces })
       else {
         const below = stack.look()

@@ -1,6 +1,5 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { isSameValue } from '../../../base/same-value.ts'
-import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { allPixels, movedPixels } from '../../gpu/pixel-rect.ts'
 import { currentFrame } from '../../gpu/texture-retention.ts'
@@ -35,7 +34,6 @@ function lookInStack(engine: EngineContext, frameJob: FrameJob, { item, needed }
   const { comp, time } = frameJob.frame
   const { state, cuts } = item
   if (cuts.length > 0) return null
-  setEvaluationComp(state.spliced?.comp ?? comp)
   const job = { state, comp, time }
   const look = lookOf(engine, job, routeInFrame(engine, job, frameJob.camera))
   const matte = look && lookOfMatte(engine, frameJob, job)

@@ -1,6 +1,6 @@
 import { afterAll, describe, expect, it, vi } from 'vitest'
 import { runStepsSync } from '../../../base/cooperative-tasks.ts'
-import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import { evaluatedProject } from '../../../document/evaluation/evaluation-context.ts'
 import { staticProperty } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -112,12 +112,12 @@ function failInPass(comp: Composition, failing: number): number {
 
 describe.each(Object.entries(scenes))('a frame with %s', (_name, layers) => {
   const comp = scene(8, 8, layers, blurred)
-  const context = { ...defaultEvaluationContext }
+  const context = { ...evaluatedProject }
   // The scope is compared by identity: it is never changed, only replaced for a while.
   const state = () => ({
     used: engine.targets.usedCount,
     hasOwnScope: engine.scope === topScope,
-    context: { ...defaultEvaluationContext },
+    context: { ...evaluatedProject },
   })
   const untouched = { used: 0, hasOwnScope: true, context }
 

@@ -1,7 +1,7 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
 import { getEffectDefinition } from '../../../document/effects/effect-definitions.ts'
 import { evaluateProperty } from '../../../document/evaluation/evaluate-property.ts'
-import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
+import { makeEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
 import { hasOpticalFlowAt, layerSourceTime } from '../../../document/evaluation/time-remap.ts'
 import { isContinuousRasterPrecomp, isLayerActiveAt } from '../../../document/geometry/draw-rules.ts'
 import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
@@ -77,7 +77,6 @@ function* planComposition(plan: Plan, comp: Composition, time: number, open: rea
 function* planGroup(plan: Plan, group: Group, moments: Moments): Steps<void> {
   for (const layer of shownLayers(group.owner)) {
     yield
-    setEvaluationComp(group.owner)
     if (layer.visible && layer.adjustment) addBackdrops(group, layer, moments)
     if (layer.props.type === 'video') planVideo(plan, group, layer, layer.props.video, moments)
     else if (layer.props.type === 'precomp') yield* planPrecomp(plan, group, layer, moments)
@@ -106,13 +105,14 @@ function addBackdrops(group: Group, layer: Layer, moments: Moments) {
 
 /** The times, in the composition that owns the layer, at which its content is looked up. */
 function contentTimes(group: Group, layer: Layer, moments: Moments): number[] {
+  const context = makeEvaluationContext(group.owner)
   const times: number[] = []
   const isResampled = hasTimeEffect(layer) && !layer.adjustment
   const serves = servesOtherLayers(group.owner, layer)
   for (const { time } of moments.values()) {
     const own = group.remapToFrame(time)
     if (!isLayerActiveAt(layer, own)) continue
-    if (!serves && evaluateProperty(layer.transform.opacity, own) <= 0) continue
+    if (!serves && evaluateProperty(layer.transform.opacity, own, context) <= 0) continue
     if (!isResampled || serves) times.push(own)
     if (isResampled) {
       const effects = effectsAt(group, layer, time)
@@ -131,24 +131,25 @@ function planVideo(plan: Plan, group: Group, layer: Layer, video: VideoProps, mo
       layerId: layer.id,
       time,
       assetId: video.assetId,
-      mediaTime: layerSourceTime(layer, video.startTime, time),
-      flow: flowAt(video, time, group.owner.fps),
+      mediaTime: layerSourceTime(layer, video.startTime, time, makeEvaluationContext(group.owner)),
+      flow: flowAt(video, time, group.owner),
     })
   }
 }
 
-function flowAt(video: VideoProps, time: number, fps: number): VideoSeek['flow'] {
+function flowAt(video: VideoProps, time: number, comp: Composition): VideoSeek['flow'] {
   const { opticalFlow } = video
+  const context = makeEvaluationContext(comp)
   const valueOf = (name: Exclude<keyof OpticalFlowProps, 'locked'>, unset: number) =>
-    opticalFlow?.[name] ? evaluateProperty(opticalFlow[name], time) : unset
-  const isEnabled = hasOpticalFlowAt(video, time)
+    opticalFlow?.[name] ? evaluateProperty(opticalFlow[name], time, context) : unset
+  const isEnabled = hasOpticalFlowAt(video, time, context)
   const code = isEnabled ? Math.round(valueOf('engine', 1)) : 1
   const engine = code === 2 ? 'blend' : code === 1 ? 'fast' : 'rife'
   if (!isEnabled || engine !== 'fast' || valueOf('motionBlur', 0) < 0.5) return { isEnabled, engine }
   // Formulas and overshooting keyframes can give any number.
   const shutterAngle = Math.min(3600, Math.max(0, valueOf('shutterAngle', 180) || 0))
   const quality = 2 ** Math.round(Math.log2(Math.min(32, Math.max(2, valueOf('blurQuality', 4) || 4))))
-  return { isEnabled, engine, motionBlur: { shutterAngle, quality, fps } }
+  return { isEnabled, engine, motionBlur: { shutterAngle, quality, fps: comp.fps } }
 }
 
 function* planPrecomp(plan: Plan, group: Group, layer: Layer, moments: Moments): Steps<void> {

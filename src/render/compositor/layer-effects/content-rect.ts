@@ -1,5 +1,4 @@
 import type { EffectPlace } from '../../../document/effects/effect-types.ts'
-import { defaultEvaluationContext, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import { invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
 import { type Bounds, boundsAround, mapBounds, sizeOfBounds, uniteBounds } from '../../../document/geometry/bounds.ts'
 import { heldSourceOf } from '../../../document/layers/held-source.ts'
@@ -51,10 +50,7 @@ function heldSourceState({ frame }: EngineContext, { layer, values, sourceTime }
   const child = frame.compositions.get(shownCompId(values))
   const source = heldSourceOf(layer, child)
   if (!source) return null
-  const { comp } = defaultEvaluationContext
-  const state = evaluateLayerRenderState(child!, source, sourceTime)
-  setEvaluationComp(comp)
-  return state
+  return evaluateLayerRenderState(child!, source, sourceTime)
 }
 
 /** The content's size as passes know it that count from the layer's origin. */

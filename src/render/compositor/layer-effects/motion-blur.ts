@@ -1,5 +1,4 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
 import { placeLayer } from '../../../document/layers/layer-render-state.ts'
 import type { MotionBlurSettings } from '../../../document/records/document-types.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
@@ -62,7 +61,6 @@ function standsStill({ layer, spliced }: LayerState): boolean {
 
 function matrixAt({ state, comp, time }: LayerJob, at: number): Affine2D {
   if (state.spliced) return reEval(state, comp, at, time).matrix
-  setEvaluationComp(comp)
   return placeLayer(comp, state.layer, at, time).matrix
 }
 

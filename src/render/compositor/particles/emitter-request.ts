@@ -1,4 +1,4 @@
-import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import { evaluatedProject } from '../../../document/evaluation/evaluation-context.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { EvaluatedEffect } from '../../../document/records/evaluated-types.ts'
 import type { Layer } from '../../../document/records/layer-types.ts'
@@ -27,8 +27,8 @@ export function emitterRequest({ state, comp: drawn, time }: LayerJob, effect: E
   const { layer, spliced } = state
   const { instanceId, params } = effect
   const comp = spliced?.comp ?? drawn
-  const { compositions, assets } = defaultEvaluationContext
-  const evaluate = <Result>(work: () => Result) => evaluateIn({ comp, compositions, assets }, work)
+  const surroundings = { ...evaluatedProject }
+  const evaluate = <Result>(work: () => Result) => evaluateIn(surroundings, work)
   const colliders = buildParticleColliders(comp, layer, instanceId)
   const rate = layer.effects.find(({ id }) => id === instanceId)?.params['rate']
   const { fps, duration, width, height } = comp

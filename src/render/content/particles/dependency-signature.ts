@@ -1,5 +1,5 @@
 import { COLLISION_LAYER_PARAM, layerSlotValues } from '../../../document/effects/layer-slots.ts'
-import { defaultEvaluationContext } from '../../../document/evaluation/evaluation-context.ts'
+import { evaluatedProject } from '../../../document/evaluation/evaluation-context.ts'
 import { intrinsicMediaSize, isMediaSizedLayer } from '../../../document/paths/path-guides.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import { findLayer } from '../../../document/records/layer-lookup.ts'
@@ -25,7 +25,7 @@ export function emitterDependencySignature(comp: Composition, layer: Layer, inst
   if (!signature) known.set(key, (signature = new DependencyCollector(comp, layer, instanceId).signature()))
   const { text, media } = signature
   if (media.length === 0) return text
-  const { assets, compositions } = defaultEvaluationContext
+  const { assets, compositions } = evaluatedProject
   return text + JSON.stringify(media.map((other) => intrinsicMediaSize(other, comp, assets, compositions ?? [comp])))
 }
 

@@ -1,4 +1,4 @@
-import { evaluateNotingSound, setEvaluationComp } from '../../../document/evaluation/evaluation-context.ts'
+import { evaluateNotingSound } from '../../../document/evaluation/evaluation-context.ts'
 import { applyAffine2D, applyAffineLinear2D } from '../../../document/geometry/affine-2d.ts'
 import { evaluateLayerEffects } from '../../../document/layers/layer-effects.ts'
 import { evaluateLayerRenderState } from '../../../document/layers/layer-render-state.ts'
@@ -41,10 +41,7 @@ export function buildEmitterSource(
     ...effects.find((effect) => effect.instanceId === instanceId)?.params,
   })
   if (!withOutline) {
-    const effects = withAudio(() => {
-      setEvaluationComp(comp)
-      return evaluateLayerEffects(layer, time, comp)
-    })
+    const effects = withAudio(() => evaluateLayerEffects(layer, time, comp))
     return { params: paramsOf(effects), pointAt: () => null }
   }
   const state = withAudio(() => evaluateLayerRenderState(comp, layer, time))

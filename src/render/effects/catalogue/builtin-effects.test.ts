@@ -48,11 +48,12 @@ describe('the built-in effects', () => {
 
   it('have their defaults where an older file lacks them, unless that meant something else', () => {
     installEffectCatalogue()
-    const layer = createLayer('solid', createComposition())
+    const comp = createComposition()
+    const layer = createLayer('solid', comp)
     const older = (effectId: string, id: string, value: number) =>
       ({ id: effectId, effectId, enabled: true, params: { [id]: staticProperty(value) } }) as const
     const effects = [older('levels', 'inBlack', 0.2), older('displacement-map', 'maxH', 30)]
-    const [levels, displacement] = evaluateLayerEffects({ ...layer, effects }, 0)
+    const [levels, displacement] = evaluateLayerEffects({ ...layer, effects }, 0, comp)
     expect(levels!.params).toEqual({ inBlack: 0.2, inWhite: 1, gamma: 1, outBlack: 0, outWhite: 1 })
     expect(displacement!.params).toMatchObject({ maxH: 30, mode: 0 })
     expect(displacement!.params).not.toHaveProperty('maxDisp')

@@ -1,11 +1,10 @@
+import { frameCountOf } from '../document/evaluation/frame-index.ts'
 import type { Composition, Project, WorkArea } from '../document/records/document-types.ts'
 import type { FrameRange } from './preview-protocol.ts'
 
 export function activeCompOf(project: Project): Composition | null {
   return project.compositions.find(({ id }) => id === project.activeCompId) ?? project.compositions[0] ?? null
 }
-
-const frameCountOf = ({ duration, fps }: Composition): number => Math.max(1, Math.round(duration * fps))
 
 /** The frames that play, both included; all of them without a work area. */
 export function workAreaFrames(comp: Composition, workArea: WorkArea | null | undefined): FrameRange {

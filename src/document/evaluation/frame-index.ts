@@ -34,9 +34,14 @@ export function filmFrameMiddle(film: FrameCount, frame: number): number {
   return (filmFrameStart(film, frame) + filmFrameStart(film, frame + 1)) / 2
 }
 
+/** At least one, however short a composition or a film is. */
+export function frameCountOf({ duration, fps }: { duration: number; fps: number }): number {
+  return Math.max(1, Math.round(duration * fps))
+}
+
 /** The start of a composition's last frame, beyond which the playhead never goes. */
 export function lastFrameTime(duration: number, fps: number): number {
-  return (Math.max(1, Math.round(duration * fps)) - 1) / fps
+  return (frameCountOf({ duration, fps }) - 1) / fps
 }
 
 /** Of its image sequence or its video; undefined when unknown. */

@@ -1,5 +1,6 @@
 import type { Steps } from '../../base/cooperative-tasks.ts'
 import { APP_NAME, APP_VERSION } from '../../bridge/app-config.ts'
+import { frameCountOf } from '../../document/evaluation/frame-index.ts'
 import { cameraViewMatrix } from '../../document/geometry/camera-projection.ts'
 import { invertMat4, multiplyMat4, translationMat4 } from '../../document/geometry/matrix-math.ts'
 import { withZ } from '../../document/geometry/vectors.ts'
@@ -30,7 +31,6 @@ const COORDINATE_SYSTEM = {
 }
 
 const round = (value: number) => roundTo(value, 6)
-const frameCountOf = ({ duration, fps }: Composition) => Math.max(1, Math.round(duration * fps))
 
 export const hasCameraData = ({ layers }: Composition): boolean =>
   layers.some((layer) => layer.isNull || isCameraLayer(layer))

@@ -1,4 +1,5 @@
 import { bytesToBase64 } from '../../base/base64.ts'
+import { lastFrameTime } from '../../document/evaluation/frame-index.ts'
 import type { Composition, Project } from '../../document/records/document-types.ts'
 import { RenderEngine } from '../../render/compositor/engine/render-engine.ts'
 import { createGpuContext } from '../../render/gpu/gpu-context.ts'
@@ -39,7 +40,7 @@ export async function withDrawnFrame<Result>(
       throw new Error('This composition is too large for the graphics card.')
     }
     const target = { fbo: null, width: comp.width, height: comp.height, flipY: true }
-    const lastFrame = Math.max(0, Math.ceil(comp.duration * comp.fps - 1e-6) - 1) / comp.fps
+    const lastFrame = lastFrameTime(comp.duration, comp.fps)
     const { assets, compositions } = project
     const job = { comp, compositions, assets, time: Math.min(time, lastFrame), target, mode: 'export' as const, signal }
     const isComplete = await renderUntilComplete(engine, job, CAPTURE_MS)

@@ -1,5 +1,5 @@
 import { makeEvaluationContext } from '../../document/evaluation/evaluation-context.ts'
-import { filmFrameAt, filmFrameStart } from '../../document/evaluation/frame-index.ts'
+import { filmFrameAt, filmFrameStart, frameCountOf } from '../../document/evaluation/frame-index.ts'
 import { videoSourceTime } from '../../document/evaluation/time-remap.ts'
 import type { Composition } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
@@ -31,7 +31,7 @@ export function trackingRangeOf(
     earliest = Math.min(earliest, time)
     latest = Math.max(latest, time)
   }
-  const end = Math.max(0, (source.frameTimes?.length ?? Math.round(source.duration * source.fps)) - 1)
+  const end = (source.frameTimes?.length || frameCountOf(source)) - 1
   const start = clampToRange(filmFrameAt(source, earliest), { start: 0, end })
   const last = filmFrameAt(source, latest)
   // Where Optical Flow draws what is between two frames, the later one is needed too.

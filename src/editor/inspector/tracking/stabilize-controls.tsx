@@ -1,3 +1,4 @@
+import { frameCountOf } from '../../../document/evaluation/frame-index.ts'
 import { okTrackedFrames } from '../../../document/evaluation/tracker-samples.ts'
 import type { StabilizeSettings, Tracker, VideoTracking } from '../../../document/records/tracking-types.ts'
 import { useChoiceKeys } from '../../kit/choice-keys.ts'
@@ -33,7 +34,7 @@ export function StabilizeControls({ layerId, assetId, tracking, solved }: Stabil
   const { stabilize, fps } = tracking
   const duration = useEditor(({ project }) => project.assets.find(({ id }) => id === assetId)?.duration)
   const lastFrame = duration
-    ? Math.max(0, Math.round(duration * fps) - 1)
+    ? frameCountOf({ duration, fps }) - 1
     : Math.max(...solved.map((tracker) => okTrackedFrames(tracker).at(-1)!))
   const change = (patch: Partial<StabilizeSettings>) => editorStore.getState().setStabilization(layerId, patch)
   const isEnabled = stabilize?.enabled ?? false

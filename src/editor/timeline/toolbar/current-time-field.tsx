@@ -1,3 +1,4 @@
+import { frameCountOf } from '../../../document/evaluation/frame-index.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { useEditor } from '../../kit/use-editor.ts'
 import { getActiveComp } from '../../state/document-lookups.ts'
@@ -40,7 +41,7 @@ function Timecode({ fps, duration }: { fps: number; duration: number }) {
 
 function FrameCounter({ fps, duration }: { fps: number; duration: number }) {
   const frame = useEditor((state) => Math.round(state.currentTime * fps))
-  const digits = Math.max(5, String(Math.max(1, Math.round(duration * fps))).length)
+  const digits = Math.max(5, String(frameCountOf({ duration, fps })).length)
   return (
     <span
       className={styles.frameCounter}

@@ -17,7 +17,7 @@ interface LayerWaveformStripProps {
   pxPerSec: number
 }
 
-/** The part of the bar that the canvas covers, in CSS pixels. */
+/** The part of the bar that the picture covers, in CSS pixels. */
 interface Stretch {
   from: number
   width: number
@@ -25,7 +25,7 @@ interface Stretch {
 
 /** The layer's sound, drawn inside its bar where the bar is in view. */
 export function LayerWaveformStrip({ layer, widthPx, pxPerSec }: LayerWaveformStripProps) {
-  const canvasRef = useRef<HTMLCanvasElement>(null)
+  const pictureRef = useRef<HTMLImageElement>(null)
   const isOnScreen = useOnScreen()
   const span = useTrackSpan()
   const analyses = useAudioAnalyses(isOnScreen)
@@ -36,10 +36,11 @@ export function LayerWaveformStrip({ layer, widthPx, pxPerSec }: LayerWaveformSt
   const from = Math.floor(Math.max(0, span.start - left))
   const width = Math.max(0, Math.ceil(Math.min(widthPx, span.end - left) - from))
   useLayoutEffect(() => {
-    if (isOnScreen && canvasRef.current) drawWaveform(canvasRef.current, layer, { from, width }, pxPerSec)
+    const picture = pictureRef.current
+    if (isOnScreen && picture) picture.src = drawWaveform(picture.clientHeight, layer, { from, width }, pxPerSec)
   }, [isOnScreen, layer, from, width, pxPerSec, analyses, source])
   return widthPx < 2 || width < 1 ? null : (
-    <canvas ref={canvasRef} className={styles.waveform} style={{ left: from, width }} />
+    <img ref={pictureRef} className={styles.waveform} style={{ left: from, width }} alt="" draggable={false} />
   )
 }
 
@@ -50,18 +51,26 @@ function useAudioAnalyses(isOnScreen: boolean): number {
   return count
 }
 
-function drawWaveform(canvas: HTMLCanvasElement, layer: Layer, { from, width }: Stretch, pxPerSec: number) {
+const NOTHING = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
+let sharedCanvas: HTMLCanvasElement | null = null
+
+/**
+ * The address of a picture. A canvas in each bar would make the page consist of hundreds of layers, which costs time with
+ * every step of scrolling.
+ */
+function drawWaveform(height: number, layer: Layer, { from, width }: Stretch, pxPerSec: number): string {
+  const canvas = (sharedCanvas ??= document.createElement('canvas'))
   const ratio = devicePixelRatio || 1
   canvas.width = Math.max(1, Math.round(width * ratio))
-  canvas.height = Math.max(1, Math.round(canvas.clientHeight * ratio))
-  const context = canvas.getContext('2d')
+  canvas.height = Math.max(1, Math.round(height * ratio))
+  const context = canvas.getContext('2d', { willReadFrequently: true })
   const { project } = editorStore.getState()
   const comp = getActiveComp(project)
-  if (!context || !comp) return
+  if (!context || !comp) return NOTHING
   const start = layer.inPoint + from / pxPerSec
   const times = Float64Array.from({ length: canvas.width + 1 }, (_, column) => start + column / (pxPerSec * ratio))
   const levels = layerAudioPeak(layer, times, project, comp)
-  if (!levels) return
+  if (!levels) return NOTHING
   const middle = canvas.height / 2
   const greatest = Math.max(1, middle - ratio)
   context.fillStyle = 'rgba(0, 0, 0, 0.5)'
@@ -70,4 +79,5 @@ function drawWaveform(canvas: HTMLCanvasElement, layer: Layer, { from, width }: 
     const half = Math.max(0.75 * ratio, Math.min(1, level) * greatest)
     context.fillRect(column, middle - half, 1, 2 * half)
   }
+  return canvas.toDataURL()
 }

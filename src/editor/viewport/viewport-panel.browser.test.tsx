@@ -6,7 +6,7 @@ import { SmoothZoomStore } from '../kit/zoom/smooth-zoom-preference.ts'
 import { SpacePanState } from '../kit/space-pan-state.ts'
 import { changeDocumentWithoutUndo } from '../state/document-commit.ts'
 import { editorStore } from '../state/editor-store.ts'
-import { activeComp, openTestComp, testLayer } from '../state/testing/test-store.ts'
+import { activeComp, layerNamed, openTestComp, testLayer } from '../state/testing/test-store.ts'
 import { spaceDragGuard } from '../services/viewport-input-state.ts'
 import { ViewportPanel } from './viewport-panel.tsx'
 
@@ -170,6 +170,18 @@ describe('keys', () => {
     await userEvent.keyboard('v')
     expect(state().activeTool).toBe('select')
   })
+})
+
+it('takes what is typed after a double click on a text', async () => {
+  const title = testLayer('text', 'title')
+  title.transform.position.value = { x: 400, y: 200 }
+  if (title.props.type === 'text') title.props.text.content.value = 'Word'
+  openTestComp([title], { width: 800, height: 400 })
+  await mouse.click(middle)
+  await mouse.press('left', 2)
+  await mouse.release(2)
+  await userEvent.keyboard('Other')
+  expect(layerNamed('title').props).toMatchObject({ text: { content: { value: 'Other' } } })
 })
 
 it('clears the selection beside the composition, and has a menu', async () => {

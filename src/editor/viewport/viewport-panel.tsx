@@ -61,6 +61,7 @@ function Viewport() {
           onScroll={view.onScroll}
           onPointerDownCapture={view.onPointerDownCapture}
           onPointerDown={press}
+          onMouseDown={keepFocusInText}
           {...pan.handlers}
           onContextMenu={(event: MouseEvent) => openContextMenu(event, viewportMenu(fit, chooseZoom))}
         >
@@ -82,6 +83,11 @@ function Viewport() {
       <ViewportFooter {...{ zoom, fit, isPanned, chooseZoom }} isStarting={status === 'initializing'} />
     </div>
   )
+}
+
+/** After a press that opened a text, the browser would take the focus from the field that the text is typed in. */
+function keepFocusInText(event: MouseEvent) {
+  if (editorStore.getState().textEditLayerId !== null) event.preventDefault()
 }
 
 /** A click beside the composition that no overlay has taken. */

@@ -16,6 +16,19 @@ interface LayerOnTop {
   isKept?: boolean
 }
 
+/** How the layers so far are held. `flatten` makes all of it straight. */
+type Held =
+  /** All in `#below`, which is empty before the first layer. */
+  | { kind: 'straight' }
+  /** The same in premultiplied colour. */
+  | { kind: 'premultiplied' }
+  /** An opaque picture that can be looked at where it comes from. `#below` is empty. */
+  | { kind: 'lent'; drawing: Drawing; picture: WebGLTexture; region: Rect }
+  /** Over a straight `#below`, a normal layer that isn't gathered as long as it is the only one. */
+  | { kind: 'single'; picture: RenderTarget; opacity: number }
+  /** Over a straight `#below`, several normal layers in premultiplied colour. */
+  | { kind: 'gathered'; layers: RenderTarget }
+
 /**
  * Layers drawn over each other from the bottom up. Those in normal mode are gathered in premultiplied colour, one pass
  * each, and that is converted only when something needs straight colour, and only where it isn't opaque. Only the
@@ -27,15 +40,9 @@ export class LayerStack {
   readonly #canGather: boolean
   readonly #needsStraight: boolean
   #below: RenderTarget
-  /** A picture that `#below` begins with, as long as that can be looked at where it comes from. */
-  #lent: Drawing | null = null
-  #isPremultiplied = false
+  #held: Held = { kind: 'straight' }
   /** Where `#below` is known to be opaque: there both kinds of colour are the same. */
   #opaque: Rect | null = null
-  /** Normal layers over a straight `#below`, premultiplied. */
-  #gathered: RenderTarget | null = null
-  /** A normal layer that isn't gathered as long as it is the only one. */
-  #single: { picture: RenderTarget; opacity: number } | null = null
 
   /** `needsStraight` says that `flatten` will be called, for which a lone layer is better not premultiplied. */
   constructor(engine: EngineContext, own: FrameTargets, needsStraight: boolean) {
@@ -49,17 +56,18 @@ export class LayerStack {
 
   /** Content that is one pass away, in normal mode. */
   addDrawing(drawing: Drawing, opacity: number): void {
-    if (!drawing.region) return
+    const { region, picture: source } = drawing
+    if (!region) return
     const { pass } = this.#engine
     const hides = opacity >= 1 && isSolid(drawing)
-    if (hides && drawing.picture && this.#isEmpty() && this.#engine.takesShortcuts) {
-      this.#lent = drawing
-      this.#opaque = drawing.region
+    if (hides && source && this.#isEmpty() && this.#engine.takesShortcuts) {
+      this.#held = { kind: 'lent', drawing, picture: source, region }
+      this.#opaque = region
       return
     }
-    if (this.#lent && !hides && this.#isAsLarge(this.#lent.region, drawing.region)) {
-      drawOverPicture(pass, this.#below, drawing, opacity, this.#lent.picture!)
-      this.#lent = null
+    if (this.#held.kind === 'lent' && !hides && this.#isAsLarge(this.#held.region, region)) {
+      drawOverPicture(pass, this.#below, drawing, opacity, this.#held.picture)
+      this.#held = { kind: 'straight' }
       return
     }
     this.#drawLent()
@@ -70,7 +78,7 @@ export class LayerStack {
       this.add({ picture, opacity, mode: 'normal' })
       return
     }
-    const target = drawsStraight ? this.#below : (this.#belowFor(drawing.region) ?? this.#gather())
+    const target = drawsStraight ? this.#below : (this.#belowFor(region) ?? this.#gather())
     if (drawsStraight || hides) runDrawing(pass, target, drawing, opacity)
     else stackDrawing(pass, target, drawing, opacity)
     if (target === this.#below && opacity >= 1) this.#opaque = largerPixels(this.#opaque, drawing.opaque ?? null)
@@ -79,7 +87,7 @@ export class LayerStack {
   /** Whether `addDrawing` comes to the same pixels as drawing it alone and adding that. */
   stacksAtOnce({ region }: Drawing): boolean {
     if (!region || !this.#canGather || this.#isEmpty()) return false
-    return this.#gathered !== null || this.#belowFor(region) !== null
+    return this.#held.kind === 'lent' || this.#held.kind === 'gathered' || this.#belowFor(region) !== null
   }
 
   add({ picture, opacity, mode, isKept = false }: LayerOnTop): void {
@@ -92,8 +100,8 @@ export class LayerStack {
     if (picture.drawn && opacity > 0) {
       const isStacked = isNormal && !(this.#needsStraight && this.#isEmpty())
       const below = isStacked && this.#belowFor(picture.drawn)
-      if (isStacked && !below && !this.#gathered && !this.#single && !isKept) {
-        this.#single = { picture, opacity }
+      if (isStacked && !below && this.#held.kind === 'straight' && !isKept) {
+        this.#held = { kind: 'single', picture, opacity }
         return
       }
       if (isStacked) stackDrawing(this.#engine.pass, below || this.#gather(), pictureDrawing(picture), opacity)
@@ -107,9 +115,9 @@ export class LayerStack {
 
   /** The same as `flatten`, for those who only read it. */
   look(): RenderTarget {
-    if (this.#lent) {
-      const { picture: source, region } = this.#lent
-      return new LentPicture({ source: source!, region: region!, buffer: this.#below, draw: () => this.flatten() })
+    if (this.#held.kind === 'lent') {
+      const { picture: source, region } = this.#held
+      return new LentPicture({ source, region, buffer: this.#below, draw: () => this.flatten() })
     }
     const target = this.flatten()
     target.opaque = largerPixels(target.opaque, this.#opaque)
@@ -118,33 +126,30 @@ export class LayerStack {
 
   /** The same, if that takes no pass. */
   settled(): RenderTarget | null {
-    return this.#lent || this.#isPremultiplied || this.#gathered || this.#single ? null : this.look()
+    return this.#held.kind === 'straight' ? this.look() : null
   }
 
   /** Everything so far as one picture in straight colour, which still belongs to the stack. */
   flatten(): RenderTarget {
-    this.#drawLent()
-    if (this.#isPremultiplied) this.#straighten()
-    if (this.#single) {
-      const { picture, opacity } = this.#single
-      this.#single = null
-      this.#blend(picture, opacity, 'normal')
-      this.#own.release(picture)
-    }
-    if (this.#gathered) {
-      const gathered = this.#gathered
-      this.#drawOnBelow(gathered.drawn, (backdrop, output) =>
-        runMergeStack(this.#engine.pass, gathered, backdrop, output),
+    const held = this.#held
+    this.#held = { kind: 'straight' }
+    if (held.kind === 'lent') runDrawing(this.#engine.pass, this.#below, held.drawing)
+    else if (held.kind === 'premultiplied') this.#straighten()
+    else if (held.kind === 'single') {
+      this.#blend(held.picture, held.opacity, 'normal')
+      this.#own.release(held.picture)
+    } else if (held.kind === 'gathered') {
+      this.#drawOnBelow(held.layers.drawn, (backdrop, output) =>
+        runMergeStack(this.#engine.pass, held.layers, backdrop, output),
       )
-      this.#own.release(gathered)
-      this.#gathered = null
+      this.#own.release(held.layers)
     }
     return this.#below
   }
 
   /** Everything as one picture, in the kind of colour that takes no further pass within the pixels that are shown. */
   finish(shown: Rect): { target: RenderTarget; isPremultiplied: boolean } {
-    if (this.#isPremultiplied) return { target: this.#below, isPremultiplied: true }
+    if (this.#held.kind === 'premultiplied') return { target: this.#below, isPremultiplied: true }
     const picture = this.look()
     // A copy would belong to this stack.
     const target = picture instanceof LentPicture && !picture.fillsBuffer ? this.flatten() : picture
@@ -154,19 +159,16 @@ export class LayerStack {
   /** Goes on from what an adjustment made of the flattened picture. */
   replace(picture: RenderTarget, staysOpaque = false): void {
     this.#below = this.#own.replace(this.#below, picture)
-    this.#lent = null
-    this.#isPremultiplied = false
+    this.#held = { kind: 'straight' }
     this.#opaque = largerPixels(picture.opaque, staysOpaque ? this.#opaque : null)
   }
 
   #isEmpty(): boolean {
-    return !this.#below.drawn && !this.#lent && !this.#gathered && !this.#single
+    return this.#held.kind === 'straight' && !this.#below.drawn
   }
 
   #drawLent() {
-    if (!this.#lent) return
-    runDrawing(this.#engine.pass, this.#below, this.#lent)
-    this.#lent = null
+    if (this.#held.kind === 'lent') this.flatten()
   }
 
   /** Whether both begin at the composition's corner and cover the same pixels. */
@@ -178,34 +180,34 @@ export class LayerStack {
 
   /** The lowest target, if a normal layer can be stacked right on it. */
   #belowFor(region: Rect): RenderTarget | null {
-    if (this.#gathered || this.#single) return null
-    if (this.#isPremultiplied || containsPixels(this.#opaque, region)) return this.#below
+    if (this.#held.kind === 'premultiplied') return this.#below
+    if (this.#held.kind !== 'straight') return null
+    if (containsPixels(this.#opaque, region)) return this.#below
     if (!containsPixels(this.#opaque, this.#below.drawn)) {
       if (this.#needsStraight) return null
       const layers = this.#own.next()
       stackDrawing(this.#engine.pass, layers, pictureDrawing(this.#below), 1)
       this.#below = this.#own.replace(this.#below, layers)
     }
-    this.#isPremultiplied = true
+    this.#held = { kind: 'premultiplied' }
     return this.#below
   }
 
   #gather(): RenderTarget {
-    if (this.#gathered) return this.#gathered
-    const gathered = this.#own.next()
-    this.#gathered = gathered
-    if (this.#single) {
-      stackDrawing(this.#engine.pass, gathered, pictureDrawing(this.#single.picture), this.#single.opacity)
-      this.#own.release(this.#single.picture)
-      this.#single = null
+    const held = this.#held
+    if (held.kind === 'gathered') return held.layers
+    const layers = this.#own.next()
+    this.#held = { kind: 'gathered', layers }
+    if (held.kind === 'single') {
+      stackDrawing(this.#engine.pass, layers, pictureDrawing(held.picture), held.opacity)
+      this.#own.release(held.picture)
     }
-    return gathered
+    return layers
   }
 
   #straighten() {
     const { pass } = this.#engine
     const { drawn } = this.#below
-    this.#isPremultiplied = false
     const isMostlyOpaque = 2 * pixelCount(this.#opaque) > pixelCount(drawn)
     for (const region of isMostlyOpaque ? subtractPixels(drawn, this.#opaque) : [drawn]) {
       this.#drawOnBelow(region, (layers, output) => runStraighten(pass, layers, output, region))

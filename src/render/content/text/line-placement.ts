@@ -25,8 +25,6 @@ interface LineContext {
   measure: TextMeasure
   /** Of the box, or of the widest line. */
   width: number
-  /** What lies left of that in the raster. */
-  left: number
   isBox: boolean
   align: TextAlign
 }
@@ -53,7 +51,7 @@ function trailingTrackingWidth(
 }
 
 export function placeLine(line: TextLine, context: LineContext): LinePlacement {
-  const { content, base, styleRuns, trackingBoost, measure, width, left } = context
+  const { content, base, styleRuns, trackingBoost, measure, width } = context
   const baseDir = paragraphDirectionAt(content, line.start)
   const plain = bidiRunMeasurer(line.text, line.start, measure)
   const runsBy = (mrX: RangeMeasure) =>
@@ -66,7 +64,7 @@ export function placeLine(line: TextLine, context: LineContext): LinePlacement {
   if (spaceExtra) runs = runsBy(mrX)
   const textW = endOf(runs)
   const spare = width - (textW + hyphenWidth - trailing)
-  const x = left + (spaceExtra ? 0 : spare * ALIGNED_SHARES[context.align])
+  const x = spaceExtra ? 0 : spare * ALIGNED_SHARES[context.align]
   const isRtl = baseDir === 'rtl'
   const textX = isRtl ? x + hyphenWidth : x
   return { baseDir, runs, mrX, textX, textW, hyphenX: isRtl ? x : x + textW, trailing, spaceExtra }

@@ -3,7 +3,7 @@ import type { Vec2 } from '../../../document/records/value-types.ts'
 import { caretBoundaryAfter } from './carets.ts'
 import { strokeReach } from './drawn-reach.ts'
 import { glyphsOnGuide } from './path-placements.ts'
-import type { PlacedLine, PlacedText } from './placed-text.ts'
+import type { LaidOutText, PlacedLine } from './placed-text.ts'
 import type { BidiRun } from './text-types.ts'
 
 /** Half of what a letter may be high, and what it may reach to its sides, in font sizes. */
@@ -20,7 +20,7 @@ interface MovedPiece {
 }
 
 /** How far characters that animators or a path have moved reach out of the content. */
-export function measureMovedReach(geometry: PlacedText): Vec2 {
+export function measureMovedReach(geometry: LaidOutText): Vec2 {
   const reach = { x: 0, y: 0 }
   const { contentWidth, contentHeight, guide, input } = geometry
   if (!guide && !input.charTransforms?.some((transform) => transform)) return reach
@@ -33,7 +33,7 @@ export function measureMovedReach(geometry: PlacedText): Vec2 {
   }
   for (const index of geometry.layout.lines.keys()) {
     if (geometry.isHidden(index)) continue
-    const placed = geometry.lineAt(index)
+    const placed = geometry.lineInContent(index)
     if (!guide) {
       for (const { moved, ...piece } of movedPieces(geometry, placed)) add(piece, moved)
       continue
@@ -51,7 +51,7 @@ export function measureMovedReach(geometry: PlacedText): Vec2 {
 }
 
 /** The neighbours of each line that move as one. */
-function* movedPieces({ input, styles }: PlacedText, { line, placement, y }: PlacedLine) {
+function* movedPieces({ input, styles }: LaidOutText, { line, placement, y }: PlacedLine) {
   const transformAt = (index: number) => input.charTransforms?.[line.start + index] ?? null
   for (const run of placement.runs) {
     for (let start = run.start, end = start; start < run.end; start = end) {

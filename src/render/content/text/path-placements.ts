@@ -5,7 +5,7 @@ import { caretBoundaryAfter, caretXInRun } from './carets.ts'
 import { letterMiddle } from './drawn-reach.ts'
 import { baselineBelowMiddle } from './glyph-metrics.ts'
 import { ALIGNED_SHARES } from './line-placement.ts'
-import type { PlacedLine, PlacedText } from './placed-text.ts'
+import type { LaidOutText, PlacedLine, PlacedText } from './placed-text.ts'
 import type { LinePlacement, TextLayoutInput } from './text-types.ts'
 
 /** Twice how far the path reaches from the layer's origin, its handles included. */
@@ -47,7 +47,7 @@ export function placeOnGuide(geometry: PlacedText, placed: PlacedLine, guide: Pa
 
 /** Signs without a width of their own share the place of the character before them. */
 export function* glyphsOnGuide(
-  { input }: PlacedText,
+  { input }: LaidOutText,
   { line, placement }: PlacedLine,
   guide: PathGuide,
 ): Generator<GlyphOnGuide> {

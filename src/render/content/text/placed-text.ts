@@ -10,7 +10,7 @@ import type {
 import type { TextStyles } from './character-styles.ts'
 import type { PathGuide } from '../../../document/paths/path-guides.ts'
 
-/** One line with what drawing it needs, in pixels of the raster. */
+/** One line with what drawing it needs. */
 export interface PlacedLine {
   line: TextLine
   placement: LinePlacement
@@ -24,8 +24,8 @@ export interface PlacedLine {
   clusters: readonly ArabicCluster[] | null
 }
 
-/** What measuring the reach of letters, and placing them on a path, read of a text. */
-export interface PlacedText {
+/** A text in its lines, whose reach is measured before there is room round it. */
+export interface LaidOutText {
   readonly input: TextLayoutInput
   readonly canvas: TextCanvas
   readonly styles: TextStyles
@@ -35,11 +35,20 @@ export interface PlacedText {
   readonly layout: TextLayout
   readonly contentWidth: number
   readonly contentHeight: number
+  /** Of the box, or of the widest line. */
+  readonly blockWidth: number
+  readonly content: string
+  isHidden(index: number): boolean
+  /** From the corner of the content. */
+  lineInContent(index: number): PlacedLine
+}
+
+/** The same in its raster. */
+export interface PlacedText extends LaidOutText {
   readonly marginX: number
   readonly marginY: number
   readonly width: number
   readonly height: number
-  readonly content: string
-  isHidden(index: number): boolean
+  /** In pixels of the raster. */
   lineAt(index: number): PlacedLine
 }

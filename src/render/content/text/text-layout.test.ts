@@ -61,26 +61,26 @@ describe('a line', () => {
     const style = { ...base, letterSpacing }
     const measure = measurer(undefined, style)
     const lines = wrapTextLines(measure, content, isBox ? width : undefined)
-    const context = { content, base: style, styleRuns: null, trackingBoost: 0, measure, width, left: 5, isBox, align }
+    const context = { content, base: style, styleRuns: null, trackingBoost: 0, measure, width, isBox, align }
     return placeLine(lines[line]!, context)
   }
 
   it('stands where its alignment puts it, without the spacing after its last letter', () => {
-    expect(place('abcd', 'left').textX).toBe(5)
-    expect(place('abcd', 'center').textX).toBe(35)
-    expect(place('abcd', 'right', { letterSpacing: 2 })).toMatchObject({ textX: 5 + 100 - 46, textW: 48 })
-    expect(place('שלום', 'right', { letterSpacing: 2 }).textX).toBe(5 + 100 - 48)
+    expect(place('abcd', 'left').textX).toBe(0)
+    expect(place('abcd', 'center').textX).toBe(30)
+    expect(place('abcd', 'right', { letterSpacing: 2 })).toMatchObject({ textX: 100 - 46, textW: 48 })
+    expect(place('שלום', 'right', { letterSpacing: 2 }).textX).toBe(100 - 48)
   })
 
   it('has its hyphen at the end, which may be on its left', () => {
-    expect(place('abcdefghijklmn', 'right')).toMatchObject({ textX: 5, hyphenX: 95 })
-    expect(place('אבגדהוזחטיכל', 'left')).toMatchObject({ textX: 15, hyphenX: 5 })
+    expect(place('abcdefghijklmn', 'right')).toMatchObject({ textX: 0, hyphenX: 90 })
+    expect(place('אבגדהוזחטיכל', 'left')).toMatchObject({ textX: 10, hyphenX: 0 })
   })
 
   it('is filled by wider blanks when justified, unless it is the last or too short', () => {
     const text = 'ab cd ef gh'
-    expect(place(text, 'justify-right')).toMatchObject({ textX: 5, textW: 100, spaceExtra: 10 })
-    expect(place(text, 'justify-right', { line: 1 })).toMatchObject({ textX: 85, textW: 20, spaceExtra: 0 })
+    expect(place(text, 'justify-right')).toMatchObject({ textX: 0, textW: 100, spaceExtra: 10 })
+    expect(place(text, 'justify-right', { line: 1 })).toMatchObject({ textX: 80, textW: 20, spaceExtra: 0 })
     expect(place('ab cd', 'justify-all').spaceExtra).toBe(50)
     expect(place('a b', 'justify-all').spaceExtra).toBe(0)
     expect(place('ab cd ef', 'justify-left', { isBox: false }).spaceExtra).toBe(0)

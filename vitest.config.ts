@@ -8,7 +8,6 @@ import { scriptText } from './tools/script-text.ts'
 /** Packages that are only loaded when needed: found during a test, they would reload it. */
 const lazyPackages = [
   ...['autocomplete', 'commands', 'language', 'lint', 'search', 'state', 'view'].map((name) => `@codemirror/${name}`),
-  '@floating-ui/react',
   '@mediabunny/aac-encoder',
   'ag-psd',
   'fflate',

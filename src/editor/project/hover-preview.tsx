@@ -1,7 +1,8 @@
 import { Clapperboard, ImageOff, Volume2 } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { Asset, Composition } from '../../document/records/document-types.ts'
+import { usePlaceBeside } from '../kit/place-beside.ts'
 import { useEditor } from '../kit/use-editor.ts'
 import { useStore } from '../kit/use-store.ts'
 import { editorStore } from '../state/editor-store.ts'
@@ -37,17 +38,12 @@ interface CardProps extends Place {
   facts: readonly (readonly [label: string, value: string])[]
 }
 
+/** To the pointer, both ways. */
 const GAP = 14
-const MARGIN = 8
 
 function Card({ name, picture, facts, x, y }: CardProps) {
   const ref = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => {
-    const card = ref.current!
-    const { width, height } = card.getBoundingClientRect()
-    card.style.left = `${Math.max(MARGIN, Math.min(x + GAP, innerWidth - width - MARGIN))}px`
-    card.style.top = `${Math.max(MARGIN, Math.min(y + GAP, innerHeight - height - MARGIN))}px`
-  })
+  usePlaceBeside(ref, () => ({ left: x, top: y, bottom: y }), ['below'], { gap: GAP, shift: GAP })
   return createPortal(
     <div ref={ref} role="tooltip" className={styles.card}>
       {picture && <div className={styles.picture}>{picture}</div>}

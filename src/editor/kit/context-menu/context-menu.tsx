@@ -2,13 +2,13 @@ import { useLayoutEffect, useRef, type KeyboardEvent as ReactKeyboardEvent } fro
 import { createPortal } from 'react-dom'
 import { classNames } from '../class-names.ts'
 import { useFocusReturn } from '../focus-return.ts'
+import { usePlaceBeside } from '../place-beside.ts'
 import { usePopupClosing } from '../popup-closing.ts'
 import { setPopupOwner } from '../popup-owner.ts'
 import { useStore } from '../use-store.ts'
 import { ContextMenuItemList, holdsSubmenu } from './context-menu-item-list.tsx'
 import { ContextMenuStore } from './context-menu-store.ts'
 import styles from './context-menu.module.css'
-import { MENU_MARGIN } from './submenu-panel.tsx'
 
 /** Draws the menu that `openContextMenu` asks for. Mounted once, by the editor's root. */
 export function ContextMenu() {
@@ -21,15 +21,12 @@ function OpenMenu() {
   const menuRef = useRef<HTMLDivElement>(null)
   usePopupClosing(menuRef, ContextMenuStore.hide)
   useFocusReturn(menuRef)
+  usePlaceBeside(menuRef, () => ({ left: x, top: y, bottom: y }), ['below'], { gap: 0 })
   useLayoutEffect(() => {
     const menu = menuRef.current!
-    const limit = (wanted: number, size: number, room: number) =>
-      Math.max(MENU_MARGIN, Math.min(wanted, room - size - MENU_MARGIN))
-    menu.style.left = `${limit(x, menu.offsetWidth, innerWidth)}px`
-    menu.style.top = `${limit(y, menu.offsetHeight, innerHeight)}px`
     if (owner) setPopupOwner(menu, owner)
     if (isByKey) menu.querySelector('button')?.focus()
-  }, [x, y, items, owner, isByKey])
+  }, [items, owner, isByKey])
   return (
     <div
       ref={menuRef}

@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser'
 import { LABEL_COLOR_BY_NAME } from '../../state/label-colors.ts'
 import { actions, layerNamed, openTestComp, testLayer } from '../../state/testing/test-store.ts'
 import { mount, mouse, unmount } from '../testing/browser-input.ts'
-import { LabelColorPopup, placeLabelColorPopup } from './label-color-popup.tsx'
+import { LabelColorPopup } from './label-color-popup.tsx'
 
 afterEach(unmount)
 
@@ -44,25 +44,4 @@ it('hands the colour to whoever asked, and closes alone on Escape', async () => 
   await userEvent.keyboard('{ArrowRight}{Escape}')
   expect(calls).toEqual([LABEL_COLOR_BY_NAME.Red, 'close', 'close'])
   expect(document.activeElement).toBe(swatch('Orange'))
-})
-
-it.each([
-  [
-    { left: 100, top: 40, bottom: 52 },
-    { left: 92, top: 56 },
-  ],
-  [
-    { left: 2, top: 40, bottom: 52 },
-    { left: 8, top: 56 },
-  ],
-  [
-    { left: 790, top: 40, bottom: 52 },
-    { left: 604, top: 56 },
-  ],
-  [
-    { left: 100, top: 530, bottom: 542 },
-    { left: 92, top: 470 },
-  ],
-])('stays inside the window: %o', (place, expected) => {
-  expect(placeLabelColorPopup(place, { width: 800, height: 600 })).toEqual(expected)
 })

@@ -6,15 +6,14 @@ import { LABEL_COLORS, normalizeLabelColor } from '../../state/label-colors.ts'
 import { runInUndoBatch } from '../../state/undo-history.ts'
 import { classNames } from '../class-names.ts'
 import { useFocusReturn } from '../focus-return.ts'
+import { usePlaceBeside } from '../place-beside.ts'
 import { usePopupClosing } from '../popup-closing.ts'
 import { keepPointerEvents } from '../popup-owner.ts'
 import styles from './label-color-popup.module.css'
 
 const COLUMNS = Math.ceil(LABEL_COLORS.length / 2)
-const WIDTH = 22 * COLUMNS - 4 + 16
-const HEIGHT = 56
-const MARGIN = 8
-const GAP = 4
+/** Round the swatches. */
+const PADDING = 8
 
 export interface LabelColorPopupProps {
   /** The layer whose swatch opened the popup; has no meaning with `onPick`. */
@@ -27,18 +26,6 @@ export interface LabelColorPopupProps {
   onPick?: (color: string) => void
   className?: string
   ariaLabel?: string
-}
-
-/** Under the swatch, or above it when there is no room, and always inside the window. */
-export function placeLabelColorPopup(
-  anchor: LabelColorPopupProps['anchor'],
-  view: { width: number; height: number },
-): { left: number; top: number } {
-  const below = anchor.bottom + GAP
-  return {
-    left: Math.min(Math.max(MARGIN, anchor.left - MARGIN), view.width - WIDTH - MARGIN),
-    top: below + HEIGHT > view.height ? anchor.top - HEIGHT - GAP : below,
-  }
 }
 
 /** A selected layer is labelled together with all others of the selection. */
@@ -54,6 +41,7 @@ export function LabelColorPopup(props: LabelColorPopupProps) {
   const { layerId, current, anchor, onClose, onPick, ariaLabel = 'Layer label color' } = props
   const popupRef = useRef<HTMLDivElement>(null)
   useFocusReturn(popupRef)
+  usePlaceBeside(popupRef, () => anchor, ['below', 'above'], { shift: -PADDING })
   useLayoutEffect(() => {
     // Opened by key, the popup takes the focus; otherwise it stays with the panel.
     if (!document.activeElement?.matches('button:focus-visible')) return
@@ -76,7 +64,6 @@ export function LabelColorPopup(props: LabelColorPopupProps) {
       role="menu"
       aria-label={ariaLabel}
       className={classNames(styles.popup, props.className)}
-      style={placeLabelColorPopup(anchor, { width: innerWidth, height: innerHeight })}
       data-label-color-popup=""
       data-takes-escape=""
       onKeyDown={moveFocus}

@@ -4,16 +4,20 @@ import { createPortal } from 'react-dom'
 import { classNames } from '../../kit/class-names.ts'
 import { isComposingKey } from '../../kit/key-events.ts'
 import { usePopupClosing } from '../../kit/popup-closing.ts'
+import { usePlaceBeside } from '../../kit/place-beside.ts'
 import { keepPointerEvents, setPopupOwner } from '../../kit/popup-owner.ts'
 import { holdsValue, type LinkOption } from './link-options.ts'
-import { placeLinkSubmenu, viewSize, type LinkListPlace } from './link-placement.ts'
 import styles from './link-picker.module.css'
+
+/** Round the options. */
+const PADDING = 2
 
 interface OptionListProps {
   id?: string
   options: readonly LinkOption[]
   value: string
-  place: LinkListPlace
+  /** The button that it opens under, or the line that it opens beside. */
+  anchor: () => HTMLElement
   role: 'listbox' | 'menu'
   label: string
   highlighted: number
@@ -25,9 +29,14 @@ interface OptionListProps {
 }
 
 /** One column of options, for the list and for what opens beside it. */
-function OptionList({ id, options, value, place, role, label, highlighted, ...events }: OptionListProps) {
+function OptionList({ id, options, value, anchor, role, label, highlighted, ...events }: OptionListProps) {
   const { listRef, onHighlight, onOpen, onLeft } = events
+  const isMenu = role === 'menu'
   const lineOf = (index: number) => listRef.current!.children[index] as HTMLElement
+  usePlaceBeside(listRef, () => anchor().getBoundingClientRect(), isMenu ? ['right', 'left'] : ['below', 'above'], {
+    gap: 2,
+    shift: isMenu ? -PADDING : 0,
+  })
   useLayoutEffect(() => {
     const list = listRef.current!
     list.focus({ preventScroll: true })
@@ -53,7 +62,6 @@ function OptionList({ id, options, value, place, role, label, highlighted, ...ev
       onOpen(option, lineOf(highlighted))
   }
 
-  const isMenu = role === 'menu'
   return (
     <div
       ref={listRef}
@@ -62,7 +70,6 @@ function OptionList({ id, options, value, place, role, label, highlighted, ...ev
       aria-label={label}
       tabIndex={-1}
       className={classNames(styles.list, isMenu && styles.submenu)}
-      style={place}
       onKeyDown={onKeyDown}
     >
       {options.map((option, index) => (
@@ -117,7 +124,6 @@ const indexOfValue = (options: readonly LinkOption[], value: string) =>
 interface LinkListProps {
   id: string
   buttonRef: RefObject<HTMLElement | null>
-  place: LinkListPlace
   options: readonly LinkOption[]
   value: string
   label: string
@@ -125,23 +131,18 @@ interface LinkListProps {
   onClose: () => void
 }
 
-export function LinkList({ id, buttonRef, place, options, value, label, onChoose, onClose }: LinkListProps) {
+export function LinkList({ id, buttonRef, options, value, label, onChoose, onClose }: LinkListProps) {
   const popupRef = useRef<HTMLDivElement>(null)
   const listRef = useRef<HTMLDivElement>(null)
   const submenuRef = useRef<HTMLDivElement>(null)
   const [highlighted, setHighlighted] = useState(() => indexOfValue(options, value))
-  const [submenu, setSubmenu] = useState<{ option: LinkOption; place: LinkListPlace; highlighted: number } | null>(null)
+  const [submenu, setSubmenu] = useState<{ option: LinkOption; line: HTMLElement; highlighted: number } | null>(null)
   useLayoutEffect(() => setPopupOwner(popupRef.current!, buttonRef.current!), [buttonRef])
   usePopupClosing(popupRef, onClose, buttonRef)
 
   function open(option: LinkOption, line: HTMLElement) {
     if (!option.children) return onChoose(option.value)
-    const { children } = option
-    setSubmenu({
-      option,
-      place: placeLinkSubmenu(line.getBoundingClientRect(), children.length, viewSize()),
-      highlighted: indexOfValue(children, value),
-    })
+    setSubmenu({ option, line, highlighted: indexOfValue(option.children, value) })
   }
 
   function closeSubmenu() {
@@ -152,7 +153,8 @@ export function LinkList({ id, buttonRef, place, options, value, label, onChoose
   return createPortal(
     <div {...keepPointerEvents} ref={popupRef} data-takes-escape="">
       <OptionList
-        {...{ id, options, value, place, label, highlighted, listRef }}
+        {...{ id, options, value, label, highlighted, listRef }}
+        anchor={() => buttonRef.current!}
         role="listbox"
         onHighlight={(index) => {
           setHighlighted(index)
@@ -169,7 +171,7 @@ export function LinkList({ id, buttonRef, place, options, value, label, onChoose
           key={submenu.option.value}
           options={submenu.option.children ?? []}
           value={value}
-          place={submenu.place}
+          anchor={() => submenu.line}
           label={`${submenu.option.label} options`}
           role="menu"
           highlighted={submenu.highlighted}

@@ -2,7 +2,6 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { mount, mouse, unmount } from '../../kit/testing/browser-input.ts'
 import type { LinkOption } from './link-options.ts'
-import { placeLinkList, placeLinkSubmenu } from './link-placement.ts'
 import { LinkPicker } from './link-picker.tsx'
 
 beforeAll(() => page.viewport(1000, 600))
@@ -80,13 +79,4 @@ it('chooses by keys, and closes with Escape', async () => {
   expect(document.activeElement).toBe(button())
   await userEvent.keyboard('{Enter}{Escape}')
   expect(document.querySelector('[role="listbox"]')).toBeNull()
-})
-
-it('opens inside the window', () => {
-  const view = { width: 1000, height: 600 }
-  const at = (left: number, top: number) => ({ left, top, width: 92, right: left + 92, bottom: top + 18 })
-  expect(placeLinkList(at(100, 100), 20, view)).toEqual({ left: 100, top: 120, minWidth: 140 })
-  expect(placeLinkList(at(950, 500), 20, view)).toEqual({ left: 852, top: 258, minWidth: 140 })
-  expect(placeLinkSubmenu(at(100, 100), 2, view).left).toBe(194)
-  expect(placeLinkSubmenu(at(850, 100), 2, view).left).toBe(668)
 })

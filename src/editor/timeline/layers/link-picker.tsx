@@ -4,7 +4,6 @@ import { keepPointerEvents } from '../../kit/popup-owner.ts'
 import { LinkList } from './link-list.tsx'
 import { chosenLabel, type LinkOption } from './link-options.ts'
 import styles from './link-picker.module.css'
-import { placeLinkList, viewSize, type LinkListPlace } from './link-placement.ts'
 
 interface LinkPickerProps {
   /** Empty for no link. */
@@ -26,14 +25,13 @@ export function LinkPicker(props: LinkPickerProps) {
   const { value, options, selectedLabel, placeholder, onChange, disabled, label, title } = props
   const listId = useId()
   const buttonRef = useRef<HTMLButtonElement>(null)
-  const [opened, setOpened] = useState<{ entries: readonly LinkOption[]; place: LinkListPlace } | null>(null)
+  const [opened, setOpened] = useState<readonly LinkOption[] | null>(null)
   const given = typeof options === 'function' ? [] : options
   const text = selectedLabel === undefined ? chosenLabel(given, value, placeholder) : selectedLabel || placeholder
 
   function open() {
     const found = typeof options === 'function' ? options() : options
-    const entries = [{ value: '', label: placeholder }, ...found]
-    setOpened({ entries, place: placeLinkList(buttonRef.current!.getBoundingClientRect(), entries.length, viewSize()) })
+    setOpened([{ value: '', label: placeholder }, ...found])
   }
 
   function openByKey(event: KeyboardEvent) {
@@ -73,8 +71,7 @@ export function LinkPicker(props: LinkPickerProps) {
         <LinkList
           id={listId}
           buttonRef={buttonRef}
-          options={opened.entries}
-          place={opened.place}
+          options={opened}
           value={value}
           label={label}
           onChoose={choose}

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useRef, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import type { Marker } from '../../../document/records/layer-types.ts'
 import { useFocusAfterKey, useFocusReturn } from '../../kit/focus-return.ts'
+import { usePlaceBeside } from '../../kit/place-beside.ts'
 import { containsWithPopups, keepPointerEvents } from '../../kit/popup-owner.ts'
 import { ScrubField } from '../../kit/scrub-field/scrub-field.tsx'
 import { useEditor } from '../../kit/use-editor.ts'
@@ -18,23 +19,6 @@ import { isTextEntryElement } from '../../state/text-entry.ts'
 
 const MARKER_EDITOR_COLUMNS = Math.ceil(LABEL_COLORS.length / 2)
 const MARKER_EDITOR_WIDTH = Math.max(148, 22 * MARKER_EDITOR_COLUMNS - 4 + 16)
-const HEIGHT = 88
-const MARGIN = 8
-const GAP = 4
-
-/** Under what asked for it, or above where there is no room, and inside the window. */
-function placeMarkerEditor(
-  anchor: MarkerEditorRequest['anchor'],
-  view: { width: number; height: number },
-): { left: number; top?: number; bottom?: number } {
-  const left = Math.max(
-    MARGIN,
-    Math.min(anchor.left - MARKER_EDITOR_WIDTH / 2, view.width - MARKER_EDITOR_WIDTH - MARGIN),
-  )
-  return anchor.bottom + GAP + HEIGHT > view.height
-    ? { left, bottom: view.height - anchor.top + GAP }
-    : { left, top: anchor.bottom + GAP }
-}
 
 /** Shows the editor of the marker that was asked for. The timeline has one. */
 export function MarkerEditorHost() {
@@ -62,6 +46,7 @@ interface MarkerEditorProps {
 function MarkerEditor({ request, marker }: MarkerEditorProps) {
   const { target, anchor } = request
   const editorRef = useRef<HTMLDivElement>(null)
+  usePlaceBeside(editorRef, () => anchor, ['below', 'above'], { align: 'center' })
   useClosing(editorRef)
   useFocusReturn(editorRef)
   useFocusAfterKey(editorRef)
@@ -79,7 +64,7 @@ function MarkerEditor({ request, marker }: MarkerEditorProps) {
       tabIndex={-1}
       aria-label={target.kind === 'comp' ? 'Composition marker' : 'Layer marker'}
       className={styles.editor}
-      style={{ ...placeMarkerEditor(anchor, { width: innerWidth, height: innerHeight }), width: MARKER_EDITOR_WIDTH }}
+      style={{ width: MARKER_EDITOR_WIDTH }}
       data-takes-escape=""
       data-takes-keys=""
       onKeyDown={(event) => event.stopPropagation()}

@@ -9,8 +9,6 @@ import { ToolbarPopup } from './toolbar-popup.tsx'
 import styles from './toolbar.module.css'
 import { openCompAtPlayhead } from '../open-comp-at-playhead.ts'
 
-const placeLeft = ({ left }: DOMRect, windowWidth: number) => Math.min(left, Math.max(8, windowWidth - 528))
-
 /** Leads to the compositions that show the open one. */
 export function ProjectTreeMenu() {
   const hasComp = useEditor(({ project }) => getActiveComp(project) !== null)
@@ -53,8 +51,6 @@ function ProjectTreePopup({
     <ToolbarPopup
       label={`Project Tree for ${comp.name}`}
       openerRef={openerRef}
-      placeLeft={placeLeft}
-      gap={4}
       className={styles.treePopup}
       onClose={onClose}
     >

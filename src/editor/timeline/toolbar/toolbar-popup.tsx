@@ -1,6 +1,7 @@
-import { useLayoutEffect, useRef, useState, type CSSProperties, type ReactNode, type RefObject } from 'react'
+import { useLayoutEffect, useRef, type ReactNode, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { useFocusReturn } from '../../kit/focus-return.ts'
+import { usePlaceBeside } from '../../kit/place-beside.ts'
 import { usePopupClosing } from '../../kit/popup-closing.ts'
 import { keepPointerEvents, setPopupOwner } from '../../kit/popup-owner.ts'
 import styles from './toolbar.module.css'
@@ -9,30 +10,25 @@ interface ToolbarPopupProps {
   label: string
   /** The button above which the popup stands, or below it at the top of the window. */
   openerRef: RefObject<HTMLElement | null>
-  /** Where its left edge goes. */
-  placeLeft: (opener: DOMRect, windowWidth: number) => number
-  gap: number
+  /** Which of its edges is in line with the button. */
+  align?: 'start' | 'end'
   className?: string
   onClose: () => void
   children: ReactNode
 }
 
-export function ToolbarPopup({ label, openerRef, placeLeft, gap, className, onClose, children }: ToolbarPopupProps) {
+export function ToolbarPopup({ label, openerRef, align, className, onClose, children }: ToolbarPopupProps) {
   const popupRef = useRef<HTMLDivElement>(null)
   usePopupClosing(popupRef, onClose, openerRef)
   useFocusReturn(popupRef)
-  const [place, setPlace] = useState<CSSProperties>({})
+  usePlaceBeside(popupRef, () => openerRef.current!.getBoundingClientRect(), ['above', 'below'], { align })
   useLayoutEffect(() => {
     const opener = openerRef.current!
-    const rect = opener.getBoundingClientRect()
     const popup = popupRef.current!
-    const fitsAbove = rect.top - gap - popup.offsetHeight >= 0
-    const height = fitsAbove ? { bottom: innerHeight - rect.top + gap } : { top: rect.bottom + gap }
-    setPlace({ left: placeLeft(rect, innerWidth), ...height })
     setPopupOwner(popup, opener)
     // Opened by key, the popup takes the focus.
     if (opener.matches(':focus-visible')) popup.querySelector('button')?.focus()
-  }, [openerRef, placeLeft, gap])
+  }, [openerRef])
   return createPortal(
     <div
       {...keepPointerEvents}
@@ -40,7 +36,6 @@ export function ToolbarPopup({ label, openerRef, placeLeft, gap, className, onCl
       role="menu"
       aria-label={label}
       className={`${styles.popup} ${className}`}
-      style={place}
       data-takes-escape=""
     >
       {children}

@@ -8,9 +8,6 @@ import { frameEndTime, roundToFrame } from '../../state/time-functions.ts'
 import { ToolbarPopup } from './toolbar-popup.tsx'
 import styles from './toolbar.module.css'
 
-const WIDTH = 224
-const MARGIN = 8
-
 interface WorkAreaMenuProps {
   compId: string
   fps: number
@@ -50,9 +47,6 @@ function workAreaItems({ compId, fps, hasWorkArea }: WorkAreaMenuProps, override
   ]
 }
 
-const placeLeft = ({ right }: DOMRect, windowWidth: number) =>
-  Math.max(MARGIN, Math.min(right - WIDTH, windowWidth - WIDTH - MARGIN))
-
 /** Sets the part of the composition that is played and rendered. */
 export function WorkAreaMenu(props: WorkAreaMenuProps) {
   const overrides = useShortcutOverrides()
@@ -78,8 +72,7 @@ export function WorkAreaMenu(props: WorkAreaMenuProps) {
         <ToolbarPopup
           label="Work area"
           openerRef={buttonRef}
-          placeLeft={placeLeft}
-          gap={6}
+          align="end"
           className={styles.workAreaPopup}
           onClose={close}
         >

@@ -6,8 +6,8 @@ import { ContextMenuItemList } from '../../kit/context-menu/context-menu-item-li
 import type { ContextMenuItem } from '../../kit/context-menu/context-menu-store.ts'
 import menuStyles from '../../kit/context-menu/context-menu.module.css'
 import { moveMenuFocus } from '../../kit/context-menu/context-menu.tsx'
-import { MENU_MARGIN } from '../../kit/context-menu/submenu-panel.tsx'
 import { useFocusReturn } from '../../kit/focus-return.ts'
+import { usePlaceBeside } from '../../kit/place-beside.ts'
 import { usePopupClosing } from '../../kit/popup-closing.ts'
 import { useStore } from '../../kit/use-store.ts'
 import type { View3DInput } from './input/view-3d-input.ts'
@@ -16,8 +16,6 @@ import type { SurfaceMode } from './shown-layers.ts'
 import styles from './view-3d-footer.module.css'
 import type { View3DState } from './view-3d.ts'
 import { VIEW_LABEL_NAMES, type ViewFace } from './view-navigator.ts'
-
-const GAP = 6
 
 /** Each with its key, and its outline on the cube of the icon. */
 const FACES: readonly (readonly [face: ViewFace, key: string, outline: string])[] = [
@@ -139,13 +137,10 @@ function OpenMenu({ input, buttonRef, takesFocus, onClose }: OpenMenuProps) {
   const state = useStore(input.view.state)
   usePopupClosing(menuRef, onClose, buttonRef)
   useFocusReturn(menuRef)
+  usePlaceBeside(menuRef, () => buttonRef.current!.getBoundingClientRect(), ['above', 'below'])
   useLayoutEffect(() => {
-    const menu = menuRef.current!
-    const { left, top } = buttonRef.current!.getBoundingClientRect()
-    menu.style.left = `${Math.max(MENU_MARGIN, Math.min(left, innerWidth - menu.offsetWidth - MENU_MARGIN))}px`
-    menu.style.top = `${Math.max(MENU_MARGIN, top - GAP - menu.offsetHeight)}px`
-    if (takesFocus) menu.querySelector('button')?.focus()
-  }, [buttonRef, takesFocus])
+    if (takesFocus) menuRef.current!.querySelector('button')?.focus()
+  }, [takesFocus])
   return createPortal(
     <div
       ref={menuRef}

@@ -1,11 +1,19 @@
-import { autoUpdate, flip, offset, shift, useFloating } from '@floating-ui/react'
 import { Bookmark, Check, Plus, Trash2 } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { ICON_BUTTON_CLASS } from '../../../kit/button-classes.ts'
 import { classNames } from '../../../kit/class-names.ts'
 import menuStyles from '../../../kit/context-menu/context-menu.module.css'
 import { isComposingKey } from '../../../kit/key-events.ts'
+import { usePlaceBeside } from '../../../kit/place-beside.ts'
 import styles from './formula-preset-menu.module.css'
 import {
   type FormulaPreset,
@@ -57,18 +65,18 @@ function moveFocus(event: KeyboardEvent<HTMLElement>) {
 }
 
 /** Unlike other popups it leaves Escape to its content, where it may only close the form. */
-function useClosingOutside(menu: HTMLElement | null, opener: HTMLElement, onClose: () => void) {
+function useClosingOutside(menuRef: RefObject<HTMLElement | null>, opener: HTMLElement, onClose: () => void) {
   const close = useEffectEvent(onClose)
   useEffect(() => {
     const watchers = new AbortController()
     const { signal } = watchers
     const closeOnPress = ({ target }: Event) => {
-      if (target instanceof Node && !menu?.contains(target) && !opener.contains(target)) close()
+      if (target instanceof Node && !menuRef.current?.contains(target) && !opener.contains(target)) close()
     }
     window.addEventListener('pointerdown', closeOnPress, { signal, capture: true })
     window.addEventListener('resize', () => close(), { signal })
     return () => watchers.abort()
-  }, [menu, opener])
+  }, [menuRef, opener])
 }
 
 function OpenMenu({
@@ -79,19 +87,13 @@ function OpenMenu({
 }: FormulaPresetMenuProps & { opener: HTMLElement; onClose: () => void }) {
   const presets = useSyncExternalStore(subscribeFormulaPresets, readFormulaPresets)
   const [isNaming, setNaming] = useState(false)
-  const [menu, setMenu] = useState<HTMLElement | null>(null)
-  const { floatingStyles } = useFloating({
-    elements: { reference: opener, floating: menu },
-    strategy: 'fixed',
-    placement: 'bottom-start',
-    middleware: [offset(4), flip({ flipAlignment: false, crossAxis: false }), shift({ padding: 8, crossAxis: true })],
-    whileElementsMounted: autoUpdate,
-  })
-  useClosingOutside(menu, opener, onClose)
+  const menuRef = useRef<HTMLDivElement>(null)
+  usePlaceBeside(menuRef, () => opener.getBoundingClientRect(), ['below', 'above'])
+  useClosingOutside(menuRef, opener, onClose)
   // At first, and whenever what had the focus may be gone.
   useEffect(() => {
-    if (!isNaming) (enabledButtons(menu)[0] ?? menu)?.focus({ preventScroll: true })
-  }, [menu, isNaming, presets])
+    if (!isNaming) (enabledButtons(menuRef.current)[0] ?? menuRef.current)?.focus({ preventScroll: true })
+  }, [isNaming, presets])
 
   function takeKey(event: KeyboardEvent<HTMLElement>) {
     event.stopPropagation()
@@ -109,12 +111,11 @@ function OpenMenu({
 
   return (
     <div
-      ref={setMenu}
+      ref={menuRef}
       role="menu"
       tabIndex={-1}
       aria-label="Formula presets"
       className={classNames(menuStyles.panel, menuStyles.menu, styles.menu)}
-      style={floatingStyles}
       data-takes-escape=""
       onKeyDown={takeKey}
       onContextMenu={(event) => {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Locator, Page } from 'playwright'
-import { afterAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { ApplicationBench } from './application-bench.ts'
 
 const bench = new ApplicationBench()
@@ -10,6 +10,13 @@ afterAll(() => bench.close())
 let page: Page
 const named = (label: string): Locator => page.locator(`[aria-label^="${label}"]`).first()
 const editor = () => named('Formula expression')
+
+/** In place of what is there. The caret is at the end then. */
+async function writeFormula(text: string) {
+  await editor().click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText(text)
+}
 
 /** Takes the suggestion with the keys. A list that has only just opened ignores them, lest it swallow a line break. */
 async function complete(name: string) {
@@ -46,7 +53,8 @@ async function isPurpleAt(x: number, y: number): Promise<boolean> {
   return Math.hypot(r - 139, g - 92, b - 255) < 16
 }
 
-it('moves a layer by a formula that is typed into its modifier', async () => {
+/** A rectangle with a formula for its position, which is being written. */
+beforeAll(async () => {
   page = await bench.start()
   await named('Shape tool').click()
   const [from, to] = [await placeOf(0.4, 0.4), await placeOf(0.6, 0.6)]
@@ -56,11 +64,14 @@ it('moves a layer by a formula that is typed into its modifier', async () => {
   await page.mouse.up()
   await page.keyboard.press('v')
   await page.getByRole('tab', { name: 'Rectangle' }).click()
-  await expect.poll(() => isPurpleAt(0.45, 0.45)).toBe(true)
 
   await named('Enable animation for Position').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Add Modifier' }).click()
   await page.getByRole('menuitem', { name: 'Formula', exact: true }).click()
+})
+
+it('moves a layer by a formula that is typed into its modifier', async () => {
+  await expect.poll(() => isPurpleAt(0.45, 0.45)).toBe(true)
   // A new formula is written at once, in place of the "value" that it begins with.
   await expect.poll(() => page.evaluate(() => getSelection()?.toString())).toBe('value')
   await page.keyboard.type('value + [0, thisC')
@@ -76,6 +87,8 @@ it('moves a layer by a formula that is typed into its modifier', async () => {
 })
 
 it('inserts a picked property at the caret, and undoes typing in the editor before the document', async () => {
+  await writeFormula('value + [0, thisComp.height / 3]')
+  await page.keyboard.press('ArrowLeft')
   await page.keyboard.type(' - 2 * ')
   await named('Insert a property reference').click()
   await page.getByRole('radio', { name: 'Y', exact: true }).click()
@@ -95,6 +108,7 @@ it('inserts a picked property at the caret, and undoes typing in the editor befo
 })
 
 it('has a menu of its own, which cuts and pastes the line', async () => {
+  await writeFormula('value + [0, thisComp.height / 3]')
   await chooseFromMenu(editor(), 'right', 'Cut Line')
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/^value .*\]\n$/)
   expect(await editor().textContent()).not.toContain('thisComp')

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 import { ApplicationBench } from './application-bench.ts'
 
 const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 320 180">
@@ -9,10 +9,11 @@ const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 320 180">
 </svg>`
 
 const bench = new ApplicationBench()
+beforeAll(() => bench.start())
 afterAll(() => bench.close())
 
 it('asks about picked files with layers and opens them, with nothing against the content policy', async () => {
-  const page = await bench.start()
+  const { page } = bench
   const errors: string[] = []
   page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
   const drawing = path.join(bench.folder, 'Badge.svg')

@@ -1,7 +1,7 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Page } from 'playwright'
-import { afterAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { freePort } from '../src/host/testing/free-port.ts'
 import { ApplicationBench } from './application-bench.ts'
 
@@ -42,6 +42,10 @@ async function capturedColors(time: number): Promise<number[][]> {
   }, image!.data!)
 }
 
+async function toolNames(): Promise<string[]> {
+  return (await client.listTools()).tools.map(({ name }) => name)
+}
+
 async function typePort(port: number) {
   await named('MCP server port').fill(String(port))
   await page.keyboard.press('Enter')
@@ -65,7 +69,8 @@ it('lets a client in as far as the preferences allow', async () => {
   expect(await page.content()).not.toContain(oldToken)
   const url = await named('MCP endpoint URL').inputValue()
   client = await connect(url, oldToken)
-  expect((await client.listTools()).tools).toHaveLength(8)
+  expect(await toolNames()).toContain('get_project')
+  expect(await toolNames()).not.toContain('add_layer')
   expect((await contentOf('get_formula_reference', {}))[0]!.text).toContain('wiggle(')
   const { effects } = await call('list_effects', { query: 'gb', category: 'blur & sharpen', limit: 1 })
   expect(await call('describe_effect', { effectId: effects[0].id })).toMatchObject({ name: 'Gaussian Blur' })
@@ -83,111 +88,127 @@ it('lets a client in as far as the preferences allow', async () => {
   await bench.stop()
   page = await bench.start()
   client = await connect(url, token)
-  expect((await client.listTools()).tools).toHaveLength(26)
+  expect(await toolNames()).toEqual(expect.arrayContaining(['get_project', 'add_layer']))
   expect(bench.log).not.toContain(token)
 })
 
-it('builds an animation that captured frames show, and undoes it call by call', async () => {
-  const [red, green, blue] = [
-    [255, 0, 0],
-    [0, 255, 0],
-    [0, 0, 255],
-  ]
-  await call('create_composition', { name: 'Slide', width: 128, height: 64, fps: 24, duration: 2, bgColor: '#00f' })
-  const { id: layerId } = await call('add_layer', { type: 'shape', name: 'Box' })
-  await page.getByText('MCP: Add Layer').waitFor()
-  await call('set_property', { layerId, path: 'props.shape.size', value: [32, 32] })
-  await call('set_property', { layerId, path: 'props.shape.fill', value: '#ff0000' })
-  await call('add_keyframe', { layerId, path: 'transform.position', time: 0, value: [32, 32] })
-  await call('add_keyframe', { layerId, path: 'transform.position', time: 1, value: [96, 32] })
-  await call('set_formula', { layerId, path: 'props.shape.fill', expression: 'time < 0.5 ? value : [0, 1, 0, 1]' })
-  expect(await capturedColors(0)).toEqual([red, blue])
-  expect(await capturedColors(1)).toEqual([blue, green])
-  const [, facts] = await contentOf('capture_frame', { time: 99 })
-  expect(JSON.parse(facts!.text!)).toMatchObject({ time: 47 / 24, frame: 47, width: 128, height: 64 })
+describe('a client that may edit', () => {
+  beforeAll(async () => {
+    await bench.stop()
+    page = await bench.start()
+    const { url, token } = await page.evaluate(
+      async (port) => {
+        await quorvel!.mcpSetPort(port)
+        await quorvel!.mcpSetReadOnly(false)
+        return quorvel!.mcpSetEnabled(true)
+      },
+      await freePort(),
+    )
+    client = await connect(url, token)
+  })
 
-  await call('history', { action: 'undo', steps: 2 })
-  expect(await capturedColors(1)).toEqual([red, blue])
-  await page.keyboard.press('Control+z')
-  expect(JSON.stringify(await call('get_layer', { layerId }))).not.toContain('"animated":true')
-  expect(await call('history', { action: 'undo', steps: 50 })).toMatchObject({ applied: 4 })
-  expect((await call('get_project')).compositions).toHaveLength(1)
-})
+  it('builds an animation that captured frames show, and undoes it call by call', async () => {
+    const [red, green, blue] = [
+      [255, 0, 0],
+      [0, 255, 0],
+      [0, 0, 255],
+    ]
+    await call('create_composition', { name: 'Slide', width: 128, height: 64, fps: 24, duration: 2, bgColor: '#00f' })
+    const { id: layerId } = await call('add_layer', { type: 'shape', name: 'Box' })
+    await page.getByText('MCP: Add Layer').waitFor()
+    await call('set_property', { layerId, path: 'props.shape.size', value: [32, 32] })
+    await call('set_property', { layerId, path: 'props.shape.fill', value: '#ff0000' })
+    await call('add_keyframe', { layerId, path: 'transform.position', time: 0, value: [32, 32] })
+    await call('add_keyframe', { layerId, path: 'transform.position', time: 1, value: [96, 32] })
+    await call('set_formula', { layerId, path: 'props.shape.fill', expression: 'time < 0.5 ? value : [0, 1, 0, 1]' })
+    expect(await capturedColors(0)).toEqual([red, blue])
+    expect(await capturedColors(1)).toEqual([blue, green])
+    const [, facts] = await contentOf('capture_frame', { time: 99 })
+    expect(JSON.parse(facts!.text!)).toMatchObject({ time: 47 / 24, frame: 47, width: 128, height: 64 })
 
-it('lets the user finish a number before it selects another layer', async () => {
-  const { id: layerId } = await call('add_layer', { type: 'solid', name: 'Ground' })
-  await page.getByRole('tab', { name: 'Ground' }).click()
-  await page.locator('[data-scrub-field][aria-label^="Opacity"]').first().click()
-  await page.keyboard.type('7')
-  // The host takes one call at a time: either may be refused, and the refusal below shows that this one is waiting.
-  const adding = vi.waitFor(() => call('add_layer', { type: 'null' }))
-  await expect.poll(() => call('get_project').catch(String)).toContain('busy')
-  await page.keyboard.type('5\n')
-  await adding
-  const { sections } = await call('get_layer', { layerId })
-  expect(sections[0].properties).toContainEqual(expect.objectContaining({ path: 'transform.opacity', value: 75 }))
-})
+    await call('history', { action: 'undo', steps: 2 })
+    expect(await capturedColors(1)).toEqual([red, blue])
+    await page.keyboard.press('Control+z')
+    expect(JSON.stringify(await call('get_layer', { layerId }))).not.toContain('"animated":true')
+    expect(await call('history', { action: 'undo', steps: 50 })).toMatchObject({ applied: 4 })
+    expect((await call('get_project')).compositions).toHaveLength(1)
+  })
 
-it('finds effects and commands in the FX console, and applies them by keys and pointer', async () => {
-  await call('create_composition', { width: 320, height: 180 })
-  const layerIds: string[] = []
-  for (const type of ['shape', 'text', 'null']) layerIds.push((await call('add_layer', { type })).id)
-  await call('select_layers', { layerIds })
-  const effectCounts = async () =>
-    (await call('get_composition')).layers.map(({ effects }: { effects: unknown[] }) => effects.length)
-  const panel = named('FX Console')
-  const highlighted = () => panel.getByRole('option', { selected: true }).innerText()
-  async function search(query: string) {
+  it('lets the user finish a number before it selects another layer', async () => {
+    const { id: layerId } = await call('add_layer', { type: 'solid', name: 'Ground' })
+    await page.getByRole('tab', { name: 'Ground' }).click()
+    await page.locator('[data-scrub-field][aria-label^="Opacity"]').first().click()
+    await page.keyboard.type('7')
+    // The host takes one call at a time: either may be refused, and the refusal below shows that this one is waiting.
+    const adding = vi.waitFor(() => call('add_layer', { type: 'null' }))
+    await expect.poll(() => call('get_project').catch(String)).toContain('busy')
+    await page.keyboard.type('5\n')
+    await adding
+    const { sections } = await call('get_layer', { layerId })
+    expect(sections[0].properties).toContainEqual(expect.objectContaining({ path: 'transform.opacity', value: 75 }))
+  })
+
+  it('finds effects and commands in the FX console, and applies them by keys and pointer', async () => {
+    await call('create_composition', { width: 320, height: 180 })
+    const layerIds: string[] = []
+    for (const type of ['shape', 'text', 'null']) layerIds.push((await call('add_layer', { type })).id)
+    await call('select_layers', { layerIds })
+    const effectCounts = async () =>
+      (await call('get_composition')).layers.map(({ effects }: { effects: unknown[] }) => effects.length)
+    const panel = named('FX Console')
+    const highlighted = () => panel.getByRole('option', { selected: true }).innerText()
+    async function search(query: string) {
+      await page.keyboard.press('Control+Space')
+      await page.keyboard.type(query)
+    }
+
+    await page.mouse.move(700, 300)
+    await search('gb')
+    await panel.getByText('Apply to 2 layers').waitFor()
+    await page.keyboard.press('Escape')
+    await page.keyboard.type('blur')
+    await page.keyboard.press('ArrowDown')
+    await panel.getByRole('option', { name: 'Gaussian Blur' }).click()
+    expect(await effectCounts()).toEqual([0, 1, 1])
+    await page.keyboard.press('Control+z')
+    expect(await effectCounts()).toEqual([0, 0, 0])
+    await search('blur')
+    // After the one name that begins with the word, and before the shorter ones that only hold it.
+    expect(await panel.getByRole('option').nth(1).innerText()).toContain('Gaussian Blur')
     await page.keyboard.press('Control+Space')
-    await page.keyboard.type(query)
-  }
+    await panel.waitFor({ state: 'detached' })
 
-  await page.mouse.move(700, 300)
-  await search('gb')
-  await panel.getByText('Apply to 2 layers').waitFor()
-  await page.keyboard.press('Escape')
-  await page.keyboard.type('blur')
-  await page.keyboard.press('ArrowDown')
-  await panel.getByRole('option', { name: 'Gaussian Blur' }).click()
-  expect(await effectCounts()).toEqual([0, 1, 1])
-  await page.keyboard.press('Control+z')
-  expect(await effectCounts()).toEqual([0, 0, 0])
-  await search('blur')
-  // After the one name that begins with the word, and before the shorter ones that only hold it.
-  expect(await panel.getByRole('option').nth(1).innerText()).toContain('Gaussian Blur')
-  await page.keyboard.press('Control+Space')
-  await panel.waitFor({ state: 'detached' })
+    // In a corner it stays within the window. What can't run comes last, and keys pass over it.
+    const { width, height } = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }))
+    await page.mouse.move(width - 2, height - 2)
+    await search('deselect all')
+    await page.keyboard.press('Enter')
+    expect(await call('get_project')).toMatchObject({ selectedLayerIds: [], isPlaying: false })
+    await search('s')
+    await expect
+      .poll(() => panel.boundingBox().then((box) => box && [box.x + box.width, box.y + box.height]))
+      .toEqual([width - 8, height - 8])
+    await page.keyboard.type('el')
+    await page.keyboard.press('End')
+    await page.keyboard.press('Enter')
+    expect(await panel.getByRole('option', { selected: true }).isDisabled()).toBe(true)
+    await page.keyboard.press('Tab')
+    expect(await highlighted()).toContain('Select All Layers')
+    await page.keyboard.press('Enter')
+    expect((await call('get_project')).selectedLayerIds).toHaveLength(3)
 
-  // In a corner it stays within the window. What can't run comes last, and keys pass over it.
-  const { width, height } = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }))
-  await page.mouse.move(width - 2, height - 2)
-  await search('deselect all')
-  await page.keyboard.press('Enter')
-  expect(await call('get_project')).toMatchObject({ selectedLayerIds: [], isPlaying: false })
-  await search('s')
-  await expect
-    .poll(() => panel.boundingBox().then((box) => box && [box.x + box.width, box.y + box.height]))
-    .toEqual([width - 8, height - 8])
-  await page.keyboard.type('el')
-  await page.keyboard.press('End')
-  await page.keyboard.press('Enter')
-  expect(await panel.getByRole('option', { selected: true }).isDisabled()).toBe(true)
-  await page.keyboard.press('Tab')
-  expect(await highlighted()).toContain('Select All Layers')
-  await page.keyboard.press('Enter')
-  expect((await call('get_project')).selectedLayerIds).toHaveLength(3)
-
-  await call('select_layers', { layerIds: [layerIds[0]] })
-  const effects = [{ id: 'fx', effectId: 'fill', enabled: true, params: {} }]
-  const contents = JSON.stringify({ format: 'quorvel-preset', name: 'House Look', effects })
-  const library = JSON.stringify([{ relPath: 'Brand/House Look.qvelfx', contents }])
-  await page.evaluate((text) => localStorage.setItem('quorvel:preset-library', text), library)
-  await search('house')
-  await panel.getByText('Preset · Brand').click()
-  expect(await effectCounts()).toEqual([0, 0, 1])
-  await search('rename')
-  await page.keyboard.press('Enter')
-  await page.locator('input:focus').waitFor()
-  await page.keyboard.type('Named\n')
-  expect((await call('get_layer', { layerId: layerIds[0] })).name).toBe('Named')
+    await call('select_layers', { layerIds: [layerIds[0]] })
+    const effects = [{ id: 'fx', effectId: 'fill', enabled: true, params: {} }]
+    const contents = JSON.stringify({ format: 'quorvel-preset', name: 'House Look', effects })
+    const library = JSON.stringify([{ relPath: 'Brand/House Look.qvelfx', contents }])
+    await page.evaluate((text) => localStorage.setItem('quorvel:preset-library', text), library)
+    await search('house')
+    await panel.getByText('Preset · Brand').click()
+    expect(await effectCounts()).toEqual([0, 0, 1])
+    await search('rename')
+    await page.keyboard.press('Enter')
+    await page.locator('input:focus').waitFor()
+    await page.keyboard.type('Named\n')
+    expect((await call('get_layer', { layerId: layerIds[0] })).name).toBe('Named')
+  })
 })

@@ -1,13 +1,13 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright'
-import { afterAll, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { ApplicationBench } from './application-bench.ts'
 
-const bench = new ApplicationBench()
-afterAll(() => bench.close())
-
+let bench: ApplicationBench
 let page: Page
+afterEach(() => bench.close())
+
 const named = (label: string) => page.locator(`[aria-label^="${label}"]`).first()
 const inTimeline = (name: string) =>
   page.locator('[data-dock-panel="timeline"]').getByText(name, { exact: true }).first()
@@ -19,6 +19,19 @@ async function renameLayer(name: string, newName: string) {
   await page.keyboard.press('Enter')
 }
 
+/** Each test begins with one layer, "Rectangle", which is selected. */
+beforeEach(async () => {
+  bench = new ApplicationBench()
+  page = await bench.start()
+  await named('Shape tool').click()
+  const { x, y, width, height } = (await page.locator('[data-dock-panel="viewport"]').boundingBox())!
+  await page.mouse.move(x + width * 0.45, y + height * 0.45)
+  await page.mouse.down()
+  await page.mouse.move(x + width * 0.55, y + height * 0.55, { steps: 3 })
+  await page.mouse.up()
+  await inTimeline('Rectangle').waitFor()
+})
+
 async function startWithLastSession() {
   page = await bench.start()
   await named('File menu').click()
@@ -27,13 +40,6 @@ async function startWithLastSession() {
 }
 
 it('keeps the edit that was made a moment before the terminal was closed', async () => {
-  page = await bench.start()
-  await named('Shape tool').click()
-  const { x, y, width, height } = (await page.locator('[data-dock-panel="viewport"]').boundingBox())!
-  await page.mouse.move(x + width * 0.45, y + height * 0.45)
-  await page.mouse.down()
-  await page.mouse.move(x + width * 0.55, y + height * 0.55, { steps: 3 })
-  await page.mouse.up()
   await renameLayer('Rectangle', 'Last word')
   bench.signal('SIGHUP')
   expect(await bench.ended()).toBe(0)
@@ -54,21 +60,24 @@ it('shows one file dialog at a time, and takes no input meanwhile', async () => 
   await expect.poll(() => bench.dialogs).toHaveLength(2)
   release()
   await page.getByText('Saved scene.qvel').waitFor()
-  expect([bench.dialogs.length, await inTimeline('Last word').count()]).toEqual([2, 1])
+  expect([bench.dialogs.length, await inTimeline('Rectangle').count()]).toEqual([2, 1])
 })
 
 it('asks before it replaces what somebody else has saved meanwhile', async () => {
   const file = path.join(bench.folder, 'scene.qvel')
   const question = page.getByRole('alertdialog', { name: 'Project Changed on Disk' })
+  bench.answerDialog(file)
+  await page.keyboard.press('Control+s')
+  await page.getByText('Saved scene.qvel').waitFor()
   writeFileSync(file, 'theirs')
-  await renameLayer('Last word', 'Ours')
+  await renameLayer('Rectangle', 'Ours')
   await page.keyboard.press('Control+s')
   await question.getByRole('button', { name: 'Cancel' }).click()
   expect(readFileSync(file, 'utf8')).toBe('theirs')
   await page.keyboard.press('Control+s')
   await question.getByRole('button', { name: 'Replace' }).click()
   await expect.poll(() => readFileSync(file, 'utf8')).toContain('QUORVEL')
-  await renameLayer('Ours', 'Last word')
+  await renameLayer('Ours', 'Ours again')
   await page.keyboard.press('Control+s')
   await expect.poll(() => page.title()).toBe('scene.qvel — Quorvel')
 })
@@ -82,7 +91,7 @@ async function hang() {
 }
 
 it('offers to end a page that hangs, and keeps its last edit', async () => {
-  await renameLayer('Last word', 'Before the loop')
+  await renameLayer('Rectangle', 'Before the loop')
   await hang()
   bench.agreeToQuestion()
   bench.signal('SIGINT')
@@ -93,7 +102,7 @@ it('offers to end a page that hangs, and keeps its last edit', async () => {
 })
 
 it('keeps the last edit when the page begins to hang while it stores it at log-out', async () => {
-  await renameLayer('Before the loop', 'Before the end')
+  await renameLayer('Rectangle', 'Before the end')
   await page.evaluate(() => {
     const put = Object.getOwnPropertyDescriptor(IDBObjectStore.prototype, 'put')!
     IDBObjectStore.prototype.put = () => {

@@ -1,13 +1,14 @@
 import os from 'node:os'
 import path from 'node:path'
 import type { Page } from 'playwright'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 import { ApplicationBench } from './application-bench.ts'
 
 const bench = new ApplicationBench()
+let page: Page
+beforeAll(async () => (page = await bench.start()))
 afterAll(() => bench.close())
 
-let page: Page
 const named = (label: string) => page.getByLabel(label, { exact: true }).first()
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const entry = (name: string) => page.getByRole('menuitem', { name, exact: true })
@@ -37,7 +38,6 @@ async function play(key: string) {
 }
 
 it('has each change of the preferences take effect at once, and again after a restart', async () => {
-  page = await bench.start()
   const errors: string[] = []
   page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
   page.on('pageerror', ({ message }) => errors.push(message))

@@ -3,7 +3,7 @@ import type { SequenceInfo } from '../../document/records/document-types.ts'
 import type {
   DrawableSource,
   FrameFlowOptions,
-  VideoSourceManager as VideoFrameSource,
+  VideoSources,
 } from '../../render/compositor/engine/video-source-types.ts'
 import { readContainer } from '../../sound/media-container.ts'
 import { ExrFrameCache } from '../exr/exr-frame-cache.ts'
@@ -45,7 +45,7 @@ const assetIdOf = (key: string) => key.split('::', 1)[0]!
  * Gives every reader of media one decoded frame per key, at an exact time of the medium. Each open film holds a decoder
  * with several frames, so one that is no longer asked for is closed when another opens.
  */
-export class VideoSourceManager implements VideoFrameSource {
+export class VideoSourceManager implements VideoSources {
   readonly #host: SequenceHost
   readonly #entries = new Map<string, VideoEntry | SequenceEntry>()
   readonly #idle = new IdleKeys()

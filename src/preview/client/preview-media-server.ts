@@ -2,7 +2,7 @@ import { errorMessage } from '../../base/error-message.ts'
 import { runAsTask } from '../../base/task-list.ts'
 import type { SequenceInfo } from '../../document/records/document-types.ts'
 import { LazyVideoSourceManager } from '../../render/compositor/engine/lazy-video-sources.ts'
-import type { DrawableSource, VideoSourceManager } from '../../render/compositor/engine/video-source-types.ts'
+import type { DrawableSource, VideoSources } from '../../render/compositor/engine/video-source-types.ts'
 import { rasterizeSvgImage } from '../../render/compositor/raster/svg-rasterizer.ts'
 import { decodeAudioRequest } from '../../sound/audio-analysis.ts'
 import { closeMediaResult, mediaResultTransferList } from '../media-results.ts'
@@ -21,13 +21,13 @@ const NO_PICTURE_YET: MediaResult = { kind: 'video', frame: null, stamp: null, i
  */
 export class PreviewMediaServer {
   readonly #send: Send
-  readonly #createVideos: () => VideoSourceManager
+  readonly #createVideos: () => VideoSources
   /** The image sequences that the worker needn't describe again, by key. */
   readonly #sequences = new Map<string, { url: string; sequence: SequenceInfo }>()
-  #videos: VideoSourceManager
+  #videos: VideoSources
   #isDestroyed = false
 
-  constructor(send: Send, createVideos: () => VideoSourceManager = () => new LazyVideoSourceManager()) {
+  constructor(send: Send, createVideos: () => VideoSources = () => new LazyVideoSourceManager()) {
     this.#send = send
     this.#createVideos = createVideos
     this.#videos = createVideos()

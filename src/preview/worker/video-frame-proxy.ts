@@ -4,7 +4,7 @@ import type {
   DrawableSource,
   FloatImage,
   FrameFlowOptions,
-  VideoSourceManager,
+  VideoSources,
 } from '../../render/compositor/engine/video-source-types.ts'
 import { closeMediaResult } from '../media-results.ts'
 import type { MediaResult } from '../preview-protocol.ts'
@@ -29,7 +29,7 @@ const isSamePosition = (a: Position | undefined, b: Position) =>
   isSameSource(a, b) && a?.time === b.time && a.flow === b.flow
 
 /** Decoded frames for the worker: the page decodes them, and the last one of each key in use is held here. */
-export class VideoFrameProxy implements VideoSourceManager {
+export class VideoFrameProxy implements VideoSources {
   readonly #media: MediaRequestClient
   readonly #frames = new Map<string, VideoResult>()
   readonly #positions = new Map<string, Position>()

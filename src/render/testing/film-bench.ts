@@ -2,7 +2,7 @@ import { createComposition, createLayer, staticProperty } from '../../document/l
 import type { Asset, Composition } from '../../document/records/document-types.ts'
 import type { Layer, VideoProps } from '../../document/records/layer-types.ts'
 import { setVideoSourceLoader } from '../compositor/engine/lazy-video-sources.ts'
-import type { DrawableSource, VideoSourceManager } from '../compositor/engine/video-source-types.ts'
+import type { DrawableSource, VideoSources } from '../compositor/engine/video-source-types.ts'
 
 // Films for tests of the compositor: 25 frames a second, and the red of each frame is its number.
 
@@ -48,7 +48,7 @@ export function installFakeFilms(pictureOf: (frame: number) => DrawableSource = 
 function fakeSources(
   { decoded, missing, damaged }: FakeFilms,
   pictureOf: (frame: number) => DrawableSource,
-): VideoSourceManager {
+): VideoSources {
   const shown = new Map<string, { frame: number; stamp: number; canvas: DrawableSource }>()
   let stamp = 0
   return {

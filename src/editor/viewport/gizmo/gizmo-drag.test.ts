@@ -75,8 +75,8 @@ describe('a gizmo drag', () => {
     const { x, y } = boxOf(comp).anchorComp
     const drag = dragOf(comp, { operation: 'move' })!
     const pointer = { x: x + 37, y: y - 21 }
-    expect(boxOf(applied(comp, drag(pointer, false))).anchorComp).toEqual(closeTo(pointer))
-    expect(boxOf(applied(comp, drag(pointer, true))).anchorComp).toEqual(closeTo({ x: x + 3.7, y: y - 2.1 }))
+    expect(boxOf(applied(comp, drag.editsAt(pointer, false))).anchorComp).toEqual(closeTo(pointer))
+    expect(boxOf(applied(comp, drag.editsAt(pointer, true))).anchorComp).toEqual(closeTo({ x: x + 3.7, y: y - 2.1 }))
     expect(applied(comp, drag.startEdits()).layers[0]!.transform.position.value).toEqual({ x: 30, y: 20, z: 40 })
   })
 
@@ -85,14 +85,18 @@ describe('a gizmo drag', () => {
     const move = (constraint: GizmoDragOptions['constraint'], more: Partial<GizmoDragOptions> = {}) =>
       dragOf(comp, { operation: 'move', constraint, ...more })!
     const at = { x: 224, y: 117 }
-    expect(valueOf(move(0)({ x: 224, y: 100 }, false), 'position')).toEqual({ x: expect.closeTo(224), y: 100, z: 0 })
-    expect(valueOf(move(0)(at, false, true), 'position')).toEqual({ x: 220, y: 100, z: 0 })
+    expect(valueOf(move(0).editsAt({ x: 224, y: 100 }, false), 'position')).toEqual({
+      x: expect.closeTo(224),
+      y: 100,
+      z: 0,
+    })
+    expect(valueOf(move(0).editsAt(at, false, true), 'position')).toEqual({ x: 220, y: 100, z: 0 })
     // The axes of a frame point up and towards the viewer.
-    expect(valueOf(move(1)(at, false, true, 7), 'position')).toEqual({ x: 200, y: 93, z: 0 })
+    expect(valueOf(move(1).editsAt(at, false, true, 7), 'position')).toEqual({ x: 200, y: 93, z: 0 })
     const plane = move(2, { planeLock: true })
-    expect(valueOf(plane(at, false), 'position')).toMatchObject(closeTo(at))
+    expect(valueOf(plane.editsAt(at, false), 'position')).toMatchObject(closeTo(at))
     expect(plane.feedback).toMatchObject({ constraint: 6, pointer: at })
-    expect(plane(at, false, false, NaN)).toEqual([])
+    expect(plane.editsAt(at, false, false, NaN)).toEqual([])
     // Its plane is seen from the side.
     expect(dragOf(comp, { operation: 'move', constraint: 4, start: { x: 200, y: 100 } })).toBeNull()
   })
@@ -105,7 +109,7 @@ describe('a gizmo drag', () => {
     const frame = gizmoFrame3D(comp, comp.layers[0]!, 0, cameraLayerView(comp, eye, 0), 'global')!
     const { x, y } = gizmoOriginPoint(frame)
     const drag = dragOf(comp, { operation: 'move', constraint: 5, frame })!
-    const moved = valueOf(drag({ x: x + 83, y: y - 31 }, false, true), 'position') as Vec3
+    const moved = valueOf(drag.editsAt({ x: x + 83, y: y - 31 }, false, true), 'position') as Vec3
     const toStep = (value: number) => expect.closeTo(10 * Math.round(value / 10))
     expect(moved).toEqual({ x: toStep(moved.x), y: expect.closeTo(100), z: toStep(moved.z) })
     expect(Math.hypot(moved.x - 200, moved.z)).toBeGreaterThan(50)
@@ -120,13 +124,13 @@ describe('a gizmo drag', () => {
       const angle = (degrees * Math.PI) / 180
       return { x: 200 + 50 * Math.cos(angle), y: 100 + 50 * Math.sin(angle) }
     }
-    drag(around(0), false)
+    drag.editsAt(around(0), false)
     let edits: TransformEdit[] = []
-    for (let degrees = 0; degrees <= 450; degrees += 30) edits = drag(around(degrees), false)
+    for (let degrees = 0; degrees <= 450; degrees += 30) edits = drag.editsAt(around(degrees), false)
     expect(drag.feedback.rotationDegrees).toBeCloseTo(450)
     expect(valueOf(edits, 'rotation')).toBeCloseTo(10 - 450)
     expect(valueOf(edits, 'orientation')).toMatchObject({ z: expect.closeTo(90) })
-    expect(valueOf(drag(around(457), false, true), 'rotation')).toBe(10 - 450)
+    expect(valueOf(drag.editsAt(around(457), false, true), 'rotation')).toBe(10 - 450)
     expect(valueOf(drag.startEdits(), 'rotation')).toBe(10)
   })
 
@@ -148,14 +152,14 @@ describe('a gizmo drag', () => {
     const seen = (shown: Composition) =>
       projectLayerPoint(layerWorldMatrix(shown, shown.layers[0]!, 0, null, true), camera, { x: 40, y: 0 })!
     const before = seen(comp)
-    const after = seen(applied(comp, drag({ x, y: y + 50 }, false)))
+    const after = seen(applied(comp, drag.editsAt({ x, y: y + 50 }, false)))
     expect(after).toMatchObject(closeTo({ x: x - (before.y - y), y: y + (before.x - x) }))
   })
 
   it('rolls layers in space freely', () => {
     const comp = compOf(layer('a'), flat('b'))
     const drag = dragOf(comp, { operation: 'rotate', constraint: 7, layers: comp.layers })!
-    const edits = drag({ x: 200 + 38 * Math.SQRT1_2, y: 100 }, false)
+    const edits = drag.editsAt({ x: 200 + 38 * Math.SQRT1_2, y: 100 }, false)
     expect(edits).toEqual([{ id: 'a', path: 'transform.orientation', value: expect.anything() }])
     expect(valueOf(edits, 'orientation')).toMatchObject({
       x: expect.closeTo(0),
@@ -171,18 +175,18 @@ describe('a gizmo drag', () => {
     const { x, y } = gizmoOriginPoint(frame)
     const drag = dragOf(comp, { operation: 'scale', constraint: 0, frame, start: handle!.pos })!
     const twice = { x: x + 2 * (handle!.pos.x - x), y: y + 2 * (handle!.pos.y - y) }
-    const edits = drag(twice, false)
+    const edits = drag.editsAt(twice, false)
     expect(valueOf(edits, 'scale')).toEqual({ x: expect.closeTo(200), y: expect.closeTo(-50), z: expect.closeTo(100) })
     expect(valueOf(edits, 'orientation')).toMatchObject({
       x: expect.closeTo(0),
       y: expect.closeTo(0),
       z: expect.closeTo(30),
     })
-    expect(valueOf(drag(twice, false, false, 1.5), 'scale')).toMatchObject({ x: expect.closeTo(150) })
+    expect(valueOf(drag.editsAt(twice, false, false, 1.5), 'scale')).toMatchObject({ x: expect.closeTo(150) })
     // The axis that points at the viewer has no handle.
     expect(dragOf(comp, { operation: 'scale', constraint: 2 })).toBeNull()
     const all = dragOf(comp, { operation: 'scale' })!
-    expect(valueOf(all({ x: x + 30, y: y - 20 }, false), 'scale')).toEqual({ x: 200, y: -100, z: 200 })
+    expect(valueOf(all.editsAt({ x: x + 30, y: y - 20 }, false), 'scale')).toEqual({ x: 200, y: -100, z: 200 })
   })
 
   it('of several layers, each in its own frame, is one', () => {
@@ -190,7 +194,7 @@ describe('a gizmo drag', () => {
     const frame = sharedGizmoFrame(comp, comp.layers, 0, undefined, 'global')!
     const drags = comp.layers.map((each) => dragOf(comp, { operation: 'move', layers: [each] })!)
     const both = combineGizmoDrags(drags, frame, true)
-    const edits = both({ x: 210, y: 100 }, false)
+    const edits = both.editsAt({ x: 210, y: 100 }, false)
     expect(edits.map(({ id }) => id)).toEqual(['a', 'b'])
     expect(both.feedback).toMatchObject({ frame, pointer: { x: 210, y: 100 }, guideFrames: { length: 2 } })
   })

@@ -109,29 +109,30 @@ export function createGizmoDrag(options: GizmoDragOptions): GizmoDrag | null {
   }
   const apply = MAKERS[operation](setup)
   if (!apply) return null
-  const drag = (pointer: Vec2, fine: boolean, snap = false, typed?: number) => {
-    if (typed !== undefined && !Number.isFinite(typed)) return []
-    feedback = { ...feedback, pointer }
-    const hasTyped = typed !== undefined
-    return apply(pointer, { factor: fine && !hasTyped ? 0.1 : 1, snap: snap && !hasTyped, typed })
+  return {
+    get feedback() {
+      return feedback
+    },
+    editsAt(pointer, fine, snap = false, typed) {
+      if (typed !== undefined && !Number.isFinite(typed)) return []
+      feedback = { ...feedback, pointer }
+      const hasTyped = typed !== undefined
+      return apply(pointer, { factor: fine && !hasTyped ? 0.1 : 1, snap: snap && !hasTyped, typed })
+    },
+    startEdits: () => setup.dragged.flatMap(({ startEdits }) => startEdits),
   }
-  return Object.defineProperty(
-    Object.assign(drag, { startEdits: () => setup.dragged.flatMap(({ startEdits }) => startEdits) }),
-    'feedback',
-    { get: () => feedback },
-  ) as GizmoDrag
 }
 
 /** Drags that several layers make each in its own frame, as one. */
 export function combineGizmoDrags(drags: readonly GizmoDrag[], frame: GizmoFrame, showsAllFrames: boolean): GizmoDrag {
   const guideFrames = showsAllFrames ? drags.map(({ feedback }) => feedback.frame) : undefined
-  return Object.defineProperty(
-    Object.assign((...input: Parameters<GizmoDrag>) => drags.flatMap((drag) => drag(...input)), {
-      startEdits: () => drags.flatMap((drag) => drag.startEdits()),
-    }),
-    'feedback',
-    { get: () => ({ ...drags[0]!.feedback, frame, ...(guideFrames && { guideFrames }) }) },
-  ) as GizmoDrag
+  return {
+    get feedback() {
+      return { ...drags[0]!.feedback, frame, ...(guideFrames && { guideFrames }) }
+    },
+    editsAt: (...input) => drags.flatMap((drag) => drag.editsAt(...input)),
+    startEdits: () => drags.flatMap((drag) => drag.startEdits()),
+  }
 }
 
 const MAKERS: Readonly<Record<GizmoOperation, (setup: Setup) => Apply | null>> = {

@@ -38,7 +38,7 @@ export interface GizmoDrag {
    * The edits that bring the layers from their start to where the pointer has them. `fine` makes a tenth of the way,
    * `snap` goes in steps, and a typed number stands for the pointer.
    */
-  (pointer: Vec2, fine: boolean, snap?: boolean, typed?: number): TransformEdit[]
+  editsAt(pointer: Vec2, fine: boolean, snap?: boolean, typed?: number): TransformEdit[]
   readonly feedback: GizmoDragFeedback
   /** The edits that undo the drag. */
   startEdits(): TransformEdit[]

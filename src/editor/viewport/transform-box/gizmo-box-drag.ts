@@ -33,7 +33,7 @@ export function createGizmoBoxDrag(scene: DragScene, press: GizmoPress): BoxDrag
   return {
     threshold: 0,
     update({ point, shiftKey: isFine, snapKey }) {
-      writeProperties(drag(point, isFine, snapKey), time)
+      writeProperties(drag.editsAt(point, isFine, snapKey), time)
       return { gizmo: drag.feedback }
     },
   }

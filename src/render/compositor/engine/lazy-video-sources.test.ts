@@ -1,18 +1,18 @@
 import { expect, it, vi } from 'vitest'
 import { LazyVideoSourceManager, setVideoSourceLoader, type VideoSourceLoader } from './lazy-video-sources.ts'
-import type { DrawableSource, VideoSourceManager } from './video-source-types.ts'
+import type { DrawableSource, VideoSources } from './video-source-types.ts'
 
 it('loads the decoders with the first film, again after a failure, and not for one that is gone', async () => {
   const frame = {} as DrawableSource
   const seeks: number[] = []
-  const decoders: Partial<VideoSourceManager> = {
+  const decoders: Partial<VideoSources> = {
     async seekExact(_key, _url, time) {
       seeks.push(time)
       return frame
     },
     evict() {},
   }
-  const load = vi.fn<VideoSourceLoader>(async () => () => decoders as VideoSourceManager)
+  const load = vi.fn<VideoSourceLoader>(async () => () => decoders as VideoSources)
   load.mockRejectedValueOnce(new Error('offline'))
   setVideoSourceLoader(load)
   const sources = new LazyVideoSourceManager()

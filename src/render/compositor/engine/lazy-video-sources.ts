@@ -1,10 +1,10 @@
-import type { DrawableSource, FloatImage, VideoSourceManager } from './video-source-types.ts'
+import type { DrawableSource, FloatImage, VideoSources } from './video-source-types.ts'
 
 export interface VideoSourceOptions {
   /** Also makes a picture of EXR frames that page elements can show. */
   renderExrPreview: boolean
 }
-export type VideoSourceLoader = () => Promise<(options: VideoSourceOptions) => VideoSourceManager>
+export type VideoSourceLoader = () => Promise<(options: VideoSourceOptions) => VideoSources>
 
 let loadVideoSources: VideoSourceLoader | null = null
 
@@ -14,13 +14,13 @@ export function setVideoSourceLoader(loader: VideoSourceLoader): void {
 }
 
 /** Loads the decoders with the first video, so that documents without footage never do. */
-export class LazyVideoSourceManager implements VideoSourceManager {
-  #manager: VideoSourceManager | null = null
+export class LazyVideoSourceManager implements VideoSources {
+  #manager: VideoSources | null = null
   #loading: ReturnType<VideoSourceLoader> | null = null
   /** Grows when sources are dropped, which ends the seeks that wait for the decoders. */
   #generation = 0
 
-  async seekExact(...seek: Parameters<VideoSourceManager['seekExact']>): Promise<DrawableSource | null> {
+  async seekExact(...seek: Parameters<VideoSources['seekExact']>): Promise<DrawableSource | null> {
     const generation = this.#generation
     if (!this.#manager) {
       const create = await this.#load()

@@ -36,7 +36,7 @@ export interface FrameFlowOptions {
  * Decoded frames by source key: an asset id, or an asset id followed by "::" and a suffix where one asset
  * is needed at several times.
  */
-export interface VideoSourceManager {
+export interface VideoSources {
   /** The frame at a time of the medium, or null when it was dropped meanwhile. Seeks of one key run in order. */
   seekExact(
     key: string,

@@ -8,7 +8,7 @@ import {
   isOpaqueFrame,
   uploadByteTexture,
 } from '../../gpu/texture-uploads.ts'
-import type { DrawableSource, VideoSourceManager } from '../engine/video-source-types.ts'
+import type { DrawableSource, VideoSources } from '../engine/video-source-types.ts'
 import type { MediaTexture } from '../raster/raster-types.ts'
 import type { FramePixels } from './frame-pixels.ts'
 
@@ -59,7 +59,7 @@ export class FootageTextures {
     assetId: string,
     position: string | null,
     frame: DrawableSource | FramePixels | null,
-    sources: VideoSourceManager,
+    sources: VideoSources,
   ): MediaTexture {
     const stamp = sources.frameStampOf(assetId)
     const own = this.#pictures.filter((picture) => picture.assetId === assetId)
@@ -97,7 +97,7 @@ export class FootageTextures {
     return picture
   }
 
-  #fill(picture: Picture, frame: DrawableSource | FramePixels | null, sources: VideoSourceManager) {
+  #fill(picture: Picture, frame: DrawableSource | FramePixels | null, sources: VideoSources) {
     const gl = this.#gl
     const float = sources.hdrFrameOf(picture.assetId)
     if (float) uploadFloatTexture(gl, picture.texture, float.width, float.height, float.data)

@@ -184,7 +184,7 @@ export class LiveTransform {
 
   #apply({ shiftKey, ctrlKey, metaKey }: Modifiers) {
     const typed = typedValue(this.#typed, this.#choice.operation)
-    const edits = this.#drag(this.#point, shiftKey, ctrlKey || metaKey, typed)
+    const edits = this.#drag.editsAt(this.#point, shiftKey, ctrlKey || metaKey, typed)
     // Choosing an axis alone is no edit, and makes no keyframe.
     const hasBegun =
       this.#hasWritten ||

@@ -2,6 +2,7 @@ import type { CharTransform } from '../../../document/text/char-transform.ts'
 import { keepFacesDuring } from '../fonts/instanced-faces.ts'
 import type { TextDrawing, TextPass } from './draw-glyphs.ts'
 import { drawTextLine } from './draw-line.ts'
+import { drawFaded } from './draw-faded.ts'
 import { drawTextSelection, drawTypewriterCursor } from './draw-selection.ts'
 import { pathGlyphPlacements } from './path-placements.ts'
 import { TextGeometry } from './text-geometry.ts'
@@ -35,7 +36,7 @@ function draw(input: TextLayoutInput, sink: TextRasterSink): { width: number; he
   const transforms = transformsOf(geometry)
   const drawing: TextDrawing = { geometry, paints: new TextPaints(geometry), scratch: sink.scratch, scale, transforms }
   if (!input.selectionOnly) {
-    for (const pass of passesOf(input)) drawLines(drawing, pass)
+    drawPasses(drawing)
     drawTypewriterCursor(drawing)
   }
   drawTextSelection(drawing)
@@ -50,6 +51,21 @@ function transformsOf(geometry: TextGeometry): readonly (CharTransform | null)[]
 function passesOf({ styleRuns, strokeOverFill }: TextLayoutInput): readonly TextPass[] {
   if (!styleRuns?.some(({ strokeWidth = 0 }) => strokeWidth > 0)) return ['both']
   return strokeOverFill ? ['fill', 'stroke'] : ['stroke', 'fill']
+}
+
+function drawPasses(drawing: TextDrawing): void {
+  const { geometry, paints, scale } = drawing
+  const size = { x: Math.ceil(geometry.width * scale), y: Math.ceil(geometry.height * scale) }
+  let isFirst = true
+  for (const pass of passesOf(geometry.input)) {
+    for (const alpha of paints.sharedAlphas(pass)) {
+      const draw = () => drawLines(drawing, pass)
+      if (alpha === null) draw()
+      else if (alpha === 1) paints.shareAlpha(alpha, draw)
+      else drawFaded(geometry.canvas, size, alpha, isFirst, () => paints.shareAlpha(alpha, draw))
+      isFirst = false
+    }
+  }
 }
 
 function drawLines(drawing: TextDrawing, pass: TextPass): void {

@@ -169,6 +169,28 @@ describe('drawn text', () => {
     expect(widths).toEqual([expect.closeTo(418.07, 1), expect.closeTo(463.48, 1)])
   })
 
+  it('shows no seams where its translucent letters and their strokes overlap', () => {
+    const half = (color: typeof red) => ({ ...color, a: 0.5 })
+    const tight = text('WAVE\nWAVE', { letterSpacing: -8, lineHeight: 0.6, fill: half(red) })
+    const outlined = (strokePosition: 'inside' | 'outside', strokeOverFill: boolean) => ({
+      ...tight,
+      strokeOverFill,
+      styleRuns: [run(0, 9, { strokeWidth: 6, strokePosition, strokeColor: half(blue), fillPaint: { type: 'none' } })],
+    })
+    const inputs = [tight, outlined('outside', false), outlined('outside', true), outlined('inside', true)]
+    const moved = inputs.map((input) => animated({ ...input }, 'random-letter', { rotation: 5 }))
+    for (const input of [...inputs, ...moved, { ...outlined('inside', false), content: 'WAVE' }]) {
+      const { columns, rows, pixel } = draw(input)
+      const alphas = columns.flatMap((x) => rows.map((y) => pixel(x, y)[3]!))
+      expect(alphas.reduce((most, alpha) => Math.max(most, alpha))).toBeOneOf([127, 128])
+    }
+    // What lies below a translucent fill stays as it was.
+    const styleRuns = [run(0, 1, { strokeWidth: 12, strokeColor: blue })]
+    const { columns, rows, pixel } = draw(text('I', { fontSize: 100, fill: half(red), styleRuns }))
+    const colors = columns.flatMap((x) => rows.map((y) => pixel(x, y).join()))
+    expect(colors).toContain('0,0,255,255')
+  })
+
   it('stands between its carets', () => {
     const input = text('HHHH', { letterSpacing: 10 })
     const canvas = new OffscreenCanvas(1, 1).getContext('2d')!

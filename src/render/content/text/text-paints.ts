@@ -1,10 +1,16 @@
 import { isGradientPaint } from '../../../document/records/value-predicates.ts'
 import type { Color, Paint, Rect } from '../../../document/records/value-types.ts'
 import { paintFillStyle } from '../raster/canvas-paint.ts'
+import type { TextPass } from './draw-glyphs.ts'
 import type { TextGeometry } from './text-geometry.ts'
 import type { ResolvedTextStyle } from './text-types.ts'
 
 type CanvasStyle = string | CanvasGradient | null
+
+interface Ink {
+  paint: Paint | null | undefined
+  color: Color
+}
 
 const WHITE = { r: 1, g: 1, b: 1, a: 1 }
 
@@ -12,43 +18,82 @@ const WHITE = { r: 1, g: 1, b: 1, a: 1 }
 export class TextPaints {
   readonly #geometry: TextGeometry
   readonly #rect: Rect
-  readonly #layerFill: CanvasStyle
-  /** Undefined when each style has its own colour. */
-  readonly #layerStroke: CanvasStyle | undefined
-  readonly #made = new Map<Paint, CanvasStyle>()
+  readonly #gradients = new Map<Paint, CanvasStyle>()
+  /** Only colours of this alpha are drawn, and opaque; null draws all as they are. */
+  #sharedAlpha: number | null = null
 
   constructor(geometry: TextGeometry) {
     this.#geometry = geometry
-    const { marginX, marginY, contentWidth, contentHeight, input } = geometry
+    const { marginX, marginY, contentWidth, contentHeight } = geometry
     this.#rect = { x: marginX, y: marginY, w: Math.max(1e-4, contentWidth), h: Math.max(1e-4, contentHeight) }
-    this.#layerFill = this.#make(input.fillPaint, input.fill)
-    if (input.strokePaint?.type === 'none') this.#layerStroke = null
-    else if (isGradientPaint(input.strokePaint)) this.#layerStroke = this.#make(input.strokePaint, WHITE)
   }
 
-  fillOf({ fill, fillPaint, usesLayerFill }: ResolvedTextStyle): CanvasStyle {
-    if (fillPaint) return this.#styled(fillPaint, fill)
-    return usesLayerFill ? this.#layerFill : this.#make(null, fill)
+  /**
+   * Letters that touch would show where they overlap if each let something through by itself. So those with one alpha
+   * are drawn opaque, and fade together. These are the alphas of a pass; null stands for all colours as they are.
+   */
+  sharedAlphas(pass: TextPass): readonly (number | null)[] {
+    const { fill, styleRuns, strokeOverFill, charTransforms } = this.#geometry.input
+    const runs = styleRuns ?? []
+    const colors = pass === 'stroke' ? runs.map((run) => run.strokeColor) : [fill, ...runs.map((run) => run.fill)]
+    const translucent = new Set(colors.flatMap((color) => (color && color.a > 0 && color.a < 1 ? [color.a] : [])))
+    if (translucent.size === 0) return [null]
+    const hasStrokes = !strokeOverFill && runs.some((run) => run.strokeWidth && run.strokePosition === 'inside')
+    const hasMixedFills = charTransforms?.some((transform) => transform?.fillMix)
+    return pass !== 'stroke' && (hasStrokes || hasMixedFills) ? [null] : [...translucent, 1]
+  }
+
+  /** Lets `draw` see only the colours of this alpha. */
+  shareAlpha(alpha: number, draw: () => void): void {
+    this.#sharedAlpha = alpha
+    draw()
+    this.#sharedAlpha = null
+  }
+
+  fillOf(style: ResolvedTextStyle): CanvasStyle {
+    return this.#styleOf(this.#fillInk(style))
   }
 
   /** Whether nothing shows through the style's fill. */
-  isOpaque({ fill, fillPaint, usesLayerFill }: ResolvedTextStyle): boolean {
-    const own = !fillPaint && usesLayerFill ? this.#geometry.input : { fill, fillPaint }
-    const paint = own.fillPaint ?? undefined
-    if (isGradientPaint(paint)) return paint?.stops?.every(({ color }) => color.a >= 1) ?? false
-    return paint?.type !== 'none' && own.fill.a >= 1
+  isOpaque(style: ResolvedTextStyle): boolean {
+    const { paint, color } = this.#fillInk(style)
+    if (isGradientPaint(paint ?? undefined)) return paint?.stops?.every((stop) => stop.color.a >= 1) ?? false
+    return paint?.type !== 'none' && color.a >= 1
   }
 
-  strokeOf({ strokeWidth, strokeColor, strokePaint }: ResolvedTextStyle): CanvasStyle {
-    if (strokeWidth <= 0) return null
-    if (strokePaint) return this.#styled(strokePaint, strokeColor)
-    return this.#layerStroke === undefined ? this.#make(null, strokeColor) : this.#layerStroke
+  strokeOf(style: ResolvedTextStyle): CanvasStyle {
+    return style.strokeWidth > 0 ? this.#styleOf(this.#strokeInk(style)) : null
   }
 
-  #styled(paint: Paint, color: Color): CanvasStyle {
-    if (!isGradientPaint(paint)) return this.#make(paint, color)
-    let made = this.#made.get(paint)
-    if (made === undefined) this.#made.set(paint, (made = this.#make(paint, color)))
+  /** The alpha that the style's stroke still has; gradients have their own. */
+  strokeAlphaOf(style: ResolvedTextStyle): number {
+    const { paint, color } = this.#strokeInk(style)
+    return this.#sharedAlpha === null && !isGradientPaint(paint ?? undefined) ? color.a : 1
+  }
+
+  #fillInk({ fill, fillPaint, usesLayerFill }: ResolvedTextStyle): Ink {
+    const { input } = this.#geometry
+    return !fillPaint && usesLayerFill
+      ? { paint: input.fillPaint, color: input.fill }
+      : { paint: fillPaint, color: fill }
+  }
+
+  #strokeInk({ strokeColor, strokePaint }: ResolvedTextStyle): Ink {
+    const { strokePaint: layerPaint } = this.#geometry.input
+    if (strokePaint) return { paint: strokePaint, color: strokeColor }
+    if (isGradientPaint(layerPaint)) return { paint: layerPaint, color: WHITE }
+    return { paint: layerPaint?.type === 'none' ? layerPaint : null, color: strokeColor }
+  }
+
+  #styleOf({ paint, color }: Ink): CanvasStyle {
+    const shared = this.#sharedAlpha
+    if (!paint || !isGradientPaint(paint)) {
+      if (shared !== null && shared !== color.a) return null
+      return this.#make(paint, shared === null ? color : { ...color, a: 1 })
+    }
+    if (shared !== null && shared !== 1) return null
+    let made = this.#gradients.get(paint)
+    if (made === undefined) this.#gradients.set(paint, (made = this.#make(paint, color)))
     return made
   }
 

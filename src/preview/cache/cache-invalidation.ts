@@ -1,7 +1,9 @@
+import { piecesOf } from '../../document/evaluation/cut-sounds.ts'
 import { EffectRegistry } from '../../document/effects/effect-registry.ts'
 import { isContinuousRasterPrecomp } from '../../document/geometry/draw-rules.ts'
 import type { Asset, Composition, Project } from '../../document/records/document-types.ts'
 import type { Layer } from '../../document/records/layer-types.ts'
+import { mediumOf } from '../../document/records/value-predicates.ts'
 import { layerReferences } from './layer-references.ts'
 
 /** The frame cache, or its likeness in the page. */
@@ -128,14 +130,23 @@ function showsOtherTimes({ effects }: Layer): boolean {
   return effects.some(({ effectId, enabled }) => enabled && EffectRegistry.get(effectId)?.timeEffect)
 }
 
-/** Whatever names a changed layer, as parent, matte, link, map or end, follows it; formulas may read any layer. */
+/**
+ * Whatever names a changed layer, as parent, matte, link, map or end, follows it, and so does who hears it as a piece of
+ * the sound that they name; formulas may read any layer.
+ */
 function addDependants(changed: Set<string>, layers: readonly Layer[]) {
+  const pieces = layers
+    .filter((layer) => changed.has(layer.id) && mediumOf(layer))
+    .flatMap((layer) => piecesOf(layer, layers))
+  const cutIds = new Set(pieces.map(({ id }) => id))
   for (let hasGrown = true; hasGrown;) {
     hasGrown = false
     for (const layer of layers) {
       if (changed.has(layer.id)) continue
       const { texts, hasFormula } = layerReferences(layer)
-      if (!hasFormula && !holdsAny(texts, changed)) continue
+      // A layer's own id is among the texts.
+      const hearsChange = !cutIds.has(layer.id) && holdsAny(texts, cutIds)
+      if (!hasFormula && !hearsChange && !holdsAny(texts, changed)) continue
       changed.add(layer.id)
       hasGrown = true
     }

@@ -6,6 +6,7 @@ import type { Layer } from '../../records/layer-types.ts'
 import type { AnimatedProperty, AudioModifier } from '../../records/property-types.ts'
 import { mediumOf } from '../../records/value-predicates.ts'
 import type { PropertyValue, Vec3 } from '../../records/value-types.ts'
+import { heardPieceOf, piecesOf } from '../cut-sounds.ts'
 import { type EvaluationContext, evaluationHooks, evaluationStatus } from '../evaluation-context.ts'
 import { interpolateKeyframes } from '../keyframe-interpolation.ts'
 import { layerVolumeGain } from '../layer-volume.ts'
@@ -33,9 +34,14 @@ export function applyAudioLevel(
   context: EvaluationContext,
   evaluate: Evaluate,
 ): PropertyValue {
-  const source = audioSourceOf(modifier, context, evaluate)
-  if (!source) return value
-  const level = modifier.additive ? accumulatedLevel(t, modifier, source, context) : levelNow(t, modifier, source)
+  const { comp, assets } = context
+  const named = findLayer(comp, modifier.layerId)
+  const asset = named && assets?.find(({ id }) => id === mediumOf(named)?.assetId)
+  if (!comp || !asset) return value
+  const sourceOf = (layer: Layer) => audioSourceOf(layer, asset, context, evaluate)
+  const level = modifier.additive
+    ? accumulatedLevel(t, modifier, piecesOf(named, comp.layers).map(sourceOf), startOf(named, context))
+    : levelNow(t, modifier, sourceOf(heardPieceOf(named, comp.layers, t)))
   return level === SILENCE ? value : addAmounts(value, modifier.axis, level.x, level.y, level.z)
 }
 
@@ -52,14 +58,8 @@ function retimedAt(retiming: AnimatedProperty<number>, t: number, context: Evalu
   }
 }
 
-function audioSourceOf({ layerId }: AudioModifier, context: EvaluationContext, evaluate: Evaluate): AudioSource | null {
-  const { comp, assets } = context
-  const layer = assets && findLayer(comp, layerId)
-  if (!layer) return null
-  const medium = mediumOf(layer)
-  const asset = medium && assets.find(({ id }) => id === medium.assetId)
-  if (!asset) return null
-  const { timeRemap, startTime } = medium
+function audioSourceOf(layer: Layer, asset: Asset, context: EvaluationContext, evaluate: Evaluate): AudioSource {
+  const { timeRemap, startTime } = mediumOf(layer)!
   const around = { ...context, targetLayer: layer, targetPath: `props.${layer.type}.timeRemap` }
   const mediaTimeAt = (t: number) =>
     timeRemap ? Math.max(0, retimedAt(timeRemap, t, around, evaluate)) : t - layer.inPoint + startTime
@@ -114,8 +114,7 @@ function levelNow(t: number, modifier: AudioModifier, source: AudioSource): Vec3
 
 /** What was heard from the start up to each step: x, y and z by turns. */
 interface RunningSum {
-  layer: Layer
-  asset: Asset
+  pieces: readonly AudioSource[]
   start: number
   sums: number[]
 }
@@ -125,25 +124,34 @@ const STEPS_PER_SECOND = 240
 /** A later time goes on from where an earlier one ended, until the sound or the modifier changes. */
 const runningSums = new WeakMap<AudioModifier, RunningSum>()
 
-function runningSumOf(modifier: AudioModifier, { layer, asset }: AudioSource, start: number): number[] {
+function runningSumOf(modifier: AudioModifier, pieces: readonly AudioSource[], start: number): number[] {
   const known = runningSums.get(modifier)
-  if (known && known.layer === layer && known.asset === asset && known.start === start) return known.sums
+  const isKnown = ({ layer, asset }: AudioSource, index: number) =>
+    known?.pieces[index]?.layer === layer && known.pieces[index].asset === asset
+  if (known?.start === start && known.pieces.length === pieces.length && pieces.every(isKnown)) return known.sums
   const sums = [0, 0, 0]
-  runningSums.set(modifier, { layer, asset, start, sums })
+  runningSums.set(modifier, { pieces, start, sums })
   return sums
 }
 
-function accumulatedLevel(t: number, modifier: AudioModifier, source: AudioSource, context: EvaluationContext): Vec3 {
-  const start = Math.max(0, source.layer.inPoint, context.targetLayer?.inPoint ?? 0)
-  const end = Math.min(t, source.layer.outPoint)
+const startOf = (sound: Layer, { targetLayer }: EvaluationContext) =>
+  Math.max(0, sound.inPoint, targetLayer?.inPoint ?? 0)
+
+function accumulatedLevel(t: number, modifier: AudioModifier, pieces: readonly AudioSource[], start: number): Vec3 {
+  const end = Math.min(t, Math.max(...pieces.map(({ layer }) => layer.outPoint)))
   if (end <= start) return SILENCE
-  audioLevelAt(start, modifier, source)
-  if (!isAnalysed(modifier, source)) {
+  const pieceAt = (time: number) => pieces.find(({ layer }) => isLayerActiveAt(layer, time))
+  const first = pieceAt(start) ?? pieces[0]!
+  audioLevelAt(start, modifier, first)
+  if (!isAnalysed(modifier, first)) {
     runningSums.delete(modifier)
     return SILENCE
   }
-  const levelAt = (time: number) => levelVector(audioLevelAt(time, modifier, source), time, modifier)
-  const sums = runningSumOf(modifier, source, start)
+  const levelAt = (time: number) => {
+    const piece = pieceAt(time)
+    return piece ? levelVector(audioLevelAt(time, modifier, piece), time, modifier) : SILENCE
+  }
+  const sums = runningSumOf(modifier, pieces, start)
   const steps = (end - start) * STEPS_PER_SECOND
   const whole = Math.floor(steps)
   for (let step = sums.length / 3 - 1; step < whole; step++) {

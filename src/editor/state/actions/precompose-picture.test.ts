@@ -58,6 +58,18 @@ it.each(WAYS.flatMap((options) => [{ ...options, type: 'audio' } as const, { ...
   },
 )
 
+it.each(WAYS)('keeps what all pieces of a cut sound move, whichever of them goes inside (%o)', (options) => {
+  const music = addSound('audio')
+  const dancer = addNamed('Dancer')
+  modify(dancer, ROTATION, 'audio', { layerId: music })
+  actions.splitLayers([music], 2)
+  const later = activeComp().layers.find(({ id, type }) => type === 'audio' && id !== music)!.id
+  for (const ids of [[music], [later], [music, later], [dancer]]) {
+    expect(changeOfPicture(TIMES, () => actions.precompose(ids, options))).toBeNull()
+    actions.undo()
+  }
+})
+
 it.each(WAYS.flatMap((options) => [false, true].map((isInSpace) => ({ ...options, isInSpace }))))(
   'keeps what follows the trackers of a film, whichever of the two goes inside (%o)',
   ({ isInSpace, ...options }) => {

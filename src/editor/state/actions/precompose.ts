@@ -1,4 +1,5 @@
 import { generateId } from '../../../base/ids.ts'
+import { piecesOf } from '../../../document/evaluation/cut-sounds.ts'
 import { createComposition, createLayer } from '../../../document/layers/layer-factory.ts'
 import type { Composition } from '../../../document/records/document-types.ts'
 import type { Layer, Marker } from '../../../document/records/layer-types.ts'
@@ -146,13 +147,15 @@ function moveIntoComp(draft: EditorStoreState, comp: Composition, moved: readonl
 }
 
 /** A composition has neither trackers nor a sound to follow: who takes these from a layer that becomes one gets a copy. */
-function keepServing(comp: Composition, layerId: string, servedUses: readonly LayerUse[], copy: Layer) {
+function keepServing(comp: Composition, source: Layer, servedUses: readonly LayerUse[], copy: Layer) {
+  // Who follows a sound also hears what was cut from it.
+  const pieceIds = new Set(piecesOf(source, comp.layers).map(({ id }) => id))
   let isNeeded = false
   for (const layer of comp.layers) {
     mapLayerReferences(layer, (id, _, use) => {
-      const isServed = id === layerId && use !== undefined && servedUses.includes(use)
-      isNeeded ||= isServed
-      return isServed ? copy.id : id
+      if (use === undefined || !servedUses.includes(use)) return id
+      isNeeded ||= id === source.id || (use === 'sound' && pieceIds.has(id))
+      return id === source.id ? copy.id : id
     })
   }
   if (isNeeded) comp.layers.push(copy)
@@ -170,11 +173,11 @@ function leaveOnLayer(draft: EditorStoreState, comp: Composition, source: Layer,
   const { comp: inner, changes } = wrapLayerSource(plainRecord(layer), before, plainRecord(draft.project), name)
   Object.assign(layer, copyRecord(changes))
   if (source.type === 'audio' || source.type === 'video')
-    keepServing(comp, source.id, ['sound'], mutedCopy(source, before))
+    keepServing(comp, source, ['sound'], mutedCopy(source, before))
   if (source.props.type === 'video') {
     // Lines and hulls run round the picture as it is stabilised.
     const isStabilized = source.props.video.tracking?.stabilize?.enabled === true
-    keepServing(comp, source.id, isStabilized ? ['tracker', 'outline'] : ['tracker'], trackedCopy(source))
+    keepServing(comp, source, isStabilized ? ['tracker', 'outline'] : ['tracker'], trackedCopy(source))
   }
   // It went with the source. Left on a precomp, it would collapse that when the project is opened again.
   delete layer.rasterize

@@ -15,14 +15,15 @@ import { activeComp, actions, layerNamed, openTestComp } from '../testing/test-s
 
 installEvaluation()
 
-it('keeps what adds up a sound on both sides of a cut, also when the sound is cut with it', () => {
+it('keeps what follows a sound on both sides of a cut, whether it, the sound or both are cut', () => {
   openTestComp([])
   const music = addSound('audio')
   const dancer = addNamed('Dancer')
   actions.addOrUpdateKeyframe(dancer, 'transform.rotation', 10, 1)
   actions.addOrUpdateKeyframe(dancer, 'transform.rotation', 90, 3)
   modify(dancer, 'transform.rotation', 'audio', { layerId: music, additive: true })
-  for (const cut of [[dancer], [dancer, music]]) {
+  modify(dancer, 'props.shape.strokeWidth', 'audio', { layerId: music })
+  for (const cut of [[dancer], [music], [dancer, music]]) {
     expect(changeOfPicture([1, 1.9, 2, 2.72, 3.96], () => actions.splitLayers(cut, 2), 1e-4)).toBeNull()
     actions.undo()
   }

@@ -15,7 +15,8 @@ import { createEngineContext } from './create-engine-context.ts'
 
 const { gl, read } = passBench()
 const comp = createComposition({ width: 100, height: 100, duration: 10 })
-const sound = { ...createLayer('audio', comp, { assetId: 'a' }), id: 'sound' }
+const sound = { ...createLayer('audio', comp, { assetId: 'a' }), id: 'sound', outPoint: 0.2 }
+const laterHalf = { ...sound, id: 'later half', inPoint: 0.2, outPoint: 10 }
 const mask = createMaskEffect()
 mask.params['path'] = staticProperty({
   ...primitiveShapePath('rectangle', { x: 0, y: 0 }, { x: 80, y: 0 }),
@@ -27,14 +28,14 @@ afterAll(() => {
   pruneAudioAnalysis(new Set())
 })
 
-it('draws the sound of another layer along a mask, alone or over the layer', async () => {
+it('draws the sound of another layer along a mask, also after a cut in it, alone or over the layer', async () => {
   setAudioDecoder(() => Promise.resolve({ pcm: new Float32Array(48000).fill(0), sampleRate: 48000 }))
   const engine = createEngineContext(gl)
   const asset = { id: 'a', name: '', type: 'audio' as const, objectUrl: 'blob:a' }
   engine.frame = { ...engine.frame, assets: new Map([['a', asset]]) }
   engine.scope = { ...engine.scope, width: 100, height: 100, resScale: 1 }
   const layer = { ...createLayer('solid', comp), effects: [mask] }
-  const scene = { ...comp, layers: [layer, sound] }
+  const scene = { ...comp, layers: [layer, sound, laterHalf] }
   const state = evaluateLayerRenderState(scene, layer, 0.5)
   const input = engine.targets.acquire(100, 100)
   const draw = (params: Record<string, PropertyValue>) => {

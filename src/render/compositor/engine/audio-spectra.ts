@@ -1,3 +1,4 @@
+import { heardPieceOf } from '../../../document/evaluation/cut-sounds.ts'
 import { averageAffineScale } from '../../../document/geometry/affine-2d.ts'
 import { mapPathAffine2D } from '../../../document/layers/shape-outlines.ts'
 import type { EvaluatedParams } from '../../../document/records/evaluated-types.ts'
@@ -66,9 +67,11 @@ function bandLevels({ frame }: EngineContext, { state, comp, time }: LayerJob, p
   const { spliced } = state
   const audioLayer = params['audioLayer']
   const owner = spliced?.comp ?? comp
-  const layer = findLayer(owner, typeof audioLayer === 'string' ? audioLayer : null)
+  const named = findLayer(owner, typeof audioLayer === 'string' ? audioLayer : null)
+  const ownTime = spliced ? spliced.remap(time) : time
+  const layer = named && heardPieceOf(named, owner.layers, ownTime)
   const frequencies = params['frequency']
-  return spectrumBandsOf(owner, layer, frame.assets, spliced ? spliced.remap(time) : time, {
+  return spectrumBandsOf(owner, layer, frame.assets, ownTime, {
     frequencies: isVec2(frequencies) ? frequencies : AUDIBLE,
     bandCount: Math.min(512, Math.max(1, Math.round(numberParam(params, 'frequencyBands', 64)))),
     offset: numberParam(params, 'audioOffset', 0) / 1000,

@@ -364,7 +364,10 @@ export const ARRAY_AND_GENERATE_EFFECTS: readonly EffectRecord[] = [
     inDisplayColors: true,
     reach: SPECTRUM_REACH,
     params: [
-      layer('audioLayer', 'Audio Layer', { tooltip: 'Selects the layer whose sound is shown.' }),
+      layer('audioLayer', 'Audio Layer', {
+        tooltip:
+          'Selects the layer whose sound is shown. Pieces that are cut from it are shown, too, while they have its name.',
+      }),
       other('mask', 'path', 'Path', '', { tooltip: 'Selects the mask along whose outline the spectrum is drawn.' }),
       other(
         'freqBand',

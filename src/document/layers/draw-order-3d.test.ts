@@ -32,8 +32,11 @@ describe('the order of layers in space', () => {
     expect(orderOf(states)).toEqual(['f', 'b', 'c', 'a', 'g', 'e', 'd'])
     const adjustment = { ...deep('x', 5), layer: layer('x', { adjustment: true }) }
     expect(orderOf([deep('a', 0), adjustment, deep('b', 50)])).toEqual(['a', 'x', 'b'])
-    const matte = flat('m', { isMatteSource: true })
-    expect(orderOf([deep('a', 0), matte, deep('b', 50)]).filter((id) => id !== 'm')).toEqual(['b', 'a'])
+    // Neither shows anything.
+    for (const hidden of [{ isMatteSource: true }, { layer: layer('x', { isNull: true }) }]) {
+      const order = orderOf([deep('a', 0), flat('x', hidden), deep('b', 50), deep('c', 20)])
+      expect(order.filter((id) => id !== 'x')).toEqual(['b', 'c', 'a'])
+    }
   })
 
   it('stays that of the stack within one plane, whichever side it shows', () => {

@@ -42,8 +42,9 @@ export function runsInSpace<State extends PlacedLayer>(states: readonly State[])
   const runs: State[][] = []
   let open: State[] | null = null
   for (const state of states) {
-    // What only lends its picture parts nothing.
+    // What only lends its picture, or has none, parts nothing.
     if (state.isMatteSource) runs.splice(open ? -1 : runs.length, 0, [state])
+    else if (state.layer.isNull && !state.world) runs.push([state])
     else if (!state.world || state.layer.adjustment) {
       runs.push([state])
       open = null

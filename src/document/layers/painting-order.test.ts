@@ -90,3 +90,12 @@ it('cuts only what no order would be right for', () => {
   expect(namesOf(ring).filter((name) => name === 0)).toHaveLength(1)
   expect(namesOf(ring).length).toBeGreaterThan(3)
 })
+
+it('paints what is nearer later where only soft edges meet, also when it is cut', () => {
+  const floor = cardOf(0, { x: 200, y: 300, z: 400 }, { x: 90, y: 0, z: 0 }, { x: 2000, y: 2000 })
+  const upright = { x: 0, y: 0, z: 0 }
+  const sunken = cardOf(1, { x: 100, y: 210, z: -100 }, upright, { x: 150, y: 200 })
+  const farther = cardOf(2, { x: 300, y: 200, z: 300 }, upright, { x: 150, y: 190 })
+  const order = paintingOrder([floor, sunken, farther], camera).map(({ source }) => source.name)
+  expect(order).toEqual([1, 0, 2, 1])
+})

@@ -155,6 +155,10 @@ function byMiddles(pieces: readonly Piece<unknown>[]): number[] {
   return planes.toSorted((a, b) => b.depth - a.depth).flatMap(({ members }) => members)
 }
 
+function groupsInSpace<Source>(pieces: readonly Piece<Source>[]): Piece<Source>[][] {
+  return groupsToPaint(pieces, coverInSpace).flatMap((group) => groupsToPaint(group, coverOnScreen))
+}
+
 /** Groups that can be painted over each other. Those that cover each other, be it in a ring, are in one. */
 function groupsToPaint<Source>(pieces: readonly Piece<Source>[], compare: typeof coverInSpace): Piece<Source>[][] {
   if (pieces.length === 1) return [[...pieces]]
@@ -206,12 +210,11 @@ export function paintingOrder<Source extends { readonly points: readonly Vec3[] 
   const whole = polygons.map((source) => ({ source, points: source.points, cuts: [] }))
   if (!toSpace || whole.length < 2) return whole
   const eye = transformPoint3(toSpace, { x: 0, y: 0, z: 0 })
-  const painted: PaintedPiece<Source>[] = []
+  const painted: Piece<Source>[] = []
 
   function paint(pieces: readonly Piece<Source>[]) {
     if (pieces.length === 0) return
-    const groups = groupsToPaint(pieces, coverInSpace).flatMap((group) => groupsToPaint(group, coverOnScreen))
-    for (const group of groups) {
+    for (const group of groupsInSpace(pieces)) {
       if (group.length === 1) painted.push(group[0]!)
       else paintDivided(group, group[0]!.plane!)
     }
@@ -246,5 +249,6 @@ export function paintingOrder<Source extends { readonly points: readonly Vec3[] 
       return { ...piece, plane, sight: lookAt(piece.points, plane, camera) }
     }),
   )
-  return painted
+  // What was cut lies where its group was. Of pieces that don't cover each other, the nearer ones come later here, too.
+  return painted.length > whole.length ? groupsInSpace(painted).flat() : painted
 }

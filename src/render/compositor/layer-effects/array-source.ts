@@ -7,7 +7,7 @@ import type { LayerState } from '../../content/raster/layer-job.ts'
 // Effects that repeat or move a layer's content can show what lies far outside of the buffer. When such an effect comes
 // first, the content is drawn in the middle of the buffer and read from there.
 
-const ARRAY_EFFECTS = new Set(['linear-array', 'radial-array', 'path-array', 'transform-fx', 'tile-edges'])
+export const ARRAY_EFFECTS = new Set(['linear-array', 'radial-array', 'path-array', 'transform-fx', 'tile-edges'])
 const COLOR_EFFECTS = new Set(['exposure', 'brightness-contrast', 'hue-saturation'])
 /** Between the content and each side of the buffer. */
 const MARGIN = 2

@@ -127,6 +127,16 @@ describe('particles of a layer', () => {
     expect(alphas.slice(18, 32).every((alpha) => alpha > 0)).toBe(true)
   })
 
+  it('cover what is farther away than they are, and are covered by what is nearer', async () => {
+    // It runs away from the camera to the right, through the particle's plane.
+    const wall = box(size, { at: { x: 15, y: 1 }, size: { x: 14, y: 14 }, color: red })
+    const cloud = dot({ effects: [emitter({ size: 40, colorMode: 1, color: blue })] }, { x: 6, y: 8 })
+    const image = await drawLayers([inSpace(wall, { yRotation: -45 }), inSpace(cloud, { z: 0.5 })])
+    expect([12, 19, 24].map((x) => bytesAt(image, x, 8))).toEqual(
+      [blue, red, blue].map(({ r, b }) => [255 * r, 0, 255 * b, 255]),
+    )
+  })
+
   it('move with the composition that they are nested in', async () => {
     const child = scene(size.width, size.height, [dot({ effects: [emitter()] })])
     const shown = nested(size, child, { continuousRaster: true })

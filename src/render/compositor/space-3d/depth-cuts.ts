@@ -1,6 +1,16 @@
 import type { Steps } from '../../../base/cooperative-tasks.ts'
-import { IDENTITY_AFFINE } from '../../../document/geometry/affine-2d.ts'
-import { type Bounds, boundsOfPoints, boundsOfRect, cornersOf } from '../../../document/geometry/bounds.ts'
+import { IDENTITY_AFFINE, invertLayerMatrix } from '../../../document/geometry/affine-2d.ts'
+import {
+  type Bounds,
+  boundsAround,
+  boundsOfPoints,
+  boundsOfRect,
+  centerOfBounds,
+  cornersOf,
+  mapBounds,
+  sizeOfBounds,
+  uniteBounds,
+} from '../../../document/geometry/bounds.ts'
 import { layerPlaneHomography } from '../../../document/geometry/camera-projection.ts'
 import { clipPolygon } from '../../../document/geometry/clip-polygon.ts'
 import { affine2DToMat3, dot, invertMat3, multiplyMat3 } from '../../../document/geometry/matrix-math.ts'
@@ -9,12 +19,14 @@ import type { CenteredRect } from '../../../document/layers/layer-planes.ts'
 import type { CutPlane } from '../../../document/layers/painting-order.ts'
 import type { CameraView, Mat3, Mat4 } from '../../../document/records/geometry-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
-import type { LayerFrame, LayerState } from '../../content/raster/layer-job.ts'
+import type { LayerFrame, LayerJob, LayerState } from '../../content/raster/layer-job.ts'
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { intersectPixels } from '../../gpu/pixel-rect.ts'
 import { bufferMatrix } from '../engine/buffer-space.ts'
 import { type EngineContext, withTargets } from '../engine/engine-context.ts'
 import type { DepthCuts, DrawItem } from '../engine/engine-parts.ts'
+import { ARRAY_EFFECTS } from '../layer-effects/array-source.ts'
+import { shownThroughEffects } from '../layer-effects/effect-reach.ts'
 import { CUTS_PER_PASS, type PixelCut, runDepthCut } from '../passes/depth-cut-pass.ts'
 
 /**
@@ -33,10 +45,27 @@ export function createDepthCuts(engine: EngineContext): DepthCuts {
   }
 }
 
+/**
+ * The content with its copies and particles, which cover others and are covered wherever they are. Shadows and glows
+ * don't count: what stands on a floor would lose them at its foot.
+ */
+function drawnRect(engine: EngineContext, { comp, time }: LayerFrame, state: LayerState): CenteredRect {
+  const content = ownRect(engine, { state, comp, time })
+  const placing = state.effects.filter(({ effectId }) => ARRAY_EFFECTS.has(effectId))
+  const particles = engine.parts.particles.bounds({ state, comp, time })
+  if (placing.length === 0 && !particles) return content
+  const own = boundsAround(content.center, content.size.x, content.size.y)
+  const place = { matrix: IDENTITY_AFFINE, scale: 1, content: own, effects: placing }
+  let drawn = shownThroughEffects(own, place, own)
+  const toLayer = particles && invertLayerMatrix(state.matrix)
+  if (toLayer) drawn = uniteBounds(drawn, mapBounds(toLayer, particles))
+  return { center: centerOfBounds(drawn), size: sizeOfBounds(drawn) }
+}
+
 /** For its effects, a text fills the composition; in space it would then cut through all others. */
-function drawnRect({ parts }: EngineContext, { comp, time }: LayerFrame, state: LayerState): CenteredRect {
-  const text = state.layer.type === 'text' ? parts.texts.sizeOf({ state, comp, time }) : null
-  if (!text) return parts.padding.localContentRect(state, comp)
+function ownRect({ parts }: EngineContext, job: LayerJob): CenteredRect {
+  const text = job.state.layer.type === 'text' ? parts.texts.sizeOf(job) : null
+  if (!text) return parts.padding.localContentRect(job.state, job.comp)
   return { center: { x: 0, y: 0 }, size: { x: text.width, y: text.height } }
 }
 

@@ -88,6 +88,18 @@ it('farther layers lie behind nearer ones, whatever their order in the stack', a
   ])
 })
 
+it('copies lie in front of what is farther away than they are', async () => {
+  // The wall runs away from the camera to the right, where the copy stands.
+  const wall = square(16, { x: 26, yRotation: -45 })
+  const effects = [effect('linear-array', { copies: 2, offset: { x: 25, y: 0 } })]
+  const post = square(5, { x: 4, z: 0.5 }, { color: blue, effects })
+  const image = await renderScene(scene(36, 36, [wall, post]))
+  expect([24, 28].map((x) => bytesAt(image, x, 18))).toEqual([
+    [255, 0, 0, 255],
+    [0, 0, 255, 255],
+  ])
+})
+
 describe('a camera with depth of field', () => {
   /** So wide open that the radius is 2 pixels at twice the focus distance. */
   const fStop = staticProperty((2500 * (36 / 1920)) / (2 * 2 * 2 * ZOOM))

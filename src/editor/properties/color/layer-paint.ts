@@ -9,7 +9,11 @@ import { paintOfSlot } from '../../state/actions/paint.ts'
 import { findActiveLayer } from '../../state/document-lookups.ts'
 import { editorStore } from '../../state/editor-store.ts'
 import type { PaintSlot } from '../../state/editor-store-types.ts'
-import { setPaintColorOnSelection, setPaintOnSelection } from '../../state/multi-edit/paint-edits.ts'
+import {
+  endGradientsOnSelection,
+  setPaintColorOnSelection,
+  setPaintOnSelection,
+} from '../../state/multi-edit/paint-edits.ts'
 import { setTextStyleOnSelection } from '../../state/multi-edit/text-edits.ts'
 import { PAINT_SLOT_PATHS } from '../../state/properties/matching-properties.ts'
 import { getPropertyAtPath } from '../../state/properties/property-access.ts'
@@ -19,6 +23,8 @@ import { panelTime } from '../rows/panel-time.ts'
 export type TextSlot = 'textFill' | 'textStroke'
 
 const WHITE: Color = { r: 1, g: 1, b: 1, a: 1 }
+/** With it, characters that had a colour of their own take that of their text. */
+const NO_OWN_FILL = { fill: null }
 
 export const isTextSlot = (slot: PaintSlot): slot is TextSlot => slot === 'textFill' || slot === 'textStroke'
 /** What the characters of a text keep the slot's paint in. */
@@ -87,15 +93,27 @@ export function setLayerPaintColor({ layerId, prop, color, time, forceSolid = fa
   if (!layer) return
   const text = isTextSlot(prop) ? textAt(layer, time) : null
   runInUndoBatch(() => {
-    if (forceSolid && paintTypeOf(layer, prop) !== 'solid') {
-      setPaintOnSelection(layerId, prop, null)
-      if (text && isTextSlot(prop)) {
-        setTextStyleOnSelection(layerId, { [runPaintKey(prop)]: null }, textRange(layer, text, time))
-      }
-    }
+    if (forceSolid) makeSolid(layer, prop, text)
     if (text && isTextSlot(prop)) colorText(layer, text, prop, color, time)
-    else setPaintColorOnSelection(layerId, prop, color, time)
+    else {
+      setPaintColorOnSelection(layerId, prop, color, time)
+      if (prop !== 'stroke') setTextStyleOnSelection(layerId, NO_OWN_FILL)
+    }
   })
+}
+
+/** Also of the other selected layers, those with a gradient show the plain colour then. */
+function makeSolid(layer: Layer, slot: PaintSlot, text: TextProps | null) {
+  const key = slot === 'stroke' || slot === 'textStroke' ? 'strokePaint' : 'fillPaint'
+  const selected = text && selectedTextRange(layer.id)
+  if (selected) {
+    // The other characters keep the paint of the text.
+    const paint: Paint | null = text[key] ? { type: 'solid' } : null
+    return editorStore.getState().setTextRangeStyle(layer.id, { [key]: paint }, selected)
+  }
+  if (paintTypeOf(layer, slot) === 'solid') endGradientsOnSelection(layer.id, slot)
+  else setPaintOnSelection(layer.id, slot, null)
+  setTextStyleOnSelection(layer.id, { [key]: null })
 }
 
 function colorText(layer: Layer, text: TextProps, slot: TextSlot, color: Color, time: number) {
@@ -106,7 +124,6 @@ function colorText(layer: Layer, text: TextProps, slot: TextSlot, color: Color, 
   else if (slot === 'textStroke') setTextStyleOnSelection(layer.id, { strokeColor: color }, range)
   else {
     setPaintColorOnSelection(layer.id, slot, color, time)
-    // Characters with a colour of their own take the new one as well.
-    setTextStyleOnSelection(layer.id, { fill: null }, range)
+    setTextStyleOnSelection(layer.id, NO_OWN_FILL, range)
   }
 }

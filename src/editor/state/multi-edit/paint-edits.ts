@@ -30,6 +30,15 @@ export function setPaintOnSelection(layerId: string, slot: PaintSlot, paint: Pai
   })
 }
 
+/** Layers without the paint stay without it. */
+export function endGradientsOnSelection(layerId: string, slot: PaintSlot): void {
+  editTargets(layerId, (target) => {
+    const ownSlot = equivalentPaintSlot(slot, target)
+    const isGradient = ownSlot && isGradientPaint(paintOfSlot(target, ownSlot) ?? undefined)
+    return isGradient ? () => paintActions.setLayerPaint(target.id, ownSlot, null) : null
+  })
+}
+
 export function setPaintColorOnSelection(layerId: string, slot: PaintSlot, color: Color, time: number): void {
   editTargets(layerId, (target, edited) => {
     const ownSlot = equivalentPaintSlot(slot, target)

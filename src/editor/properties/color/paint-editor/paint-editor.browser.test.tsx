@@ -4,6 +4,7 @@ import { colorToHex } from '../../../../document/color/color-conversions.ts'
 import { defaultEffectParams } from '../../../../document/effects/effect-definitions.ts'
 import { EffectRegistry } from '../../../../document/effects/effect-registry.ts'
 import { shapePropsOf } from '../../../../document/records/value-predicates.ts'
+import type { Paint } from '../../../../document/records/value-types.ts'
 import { installEffectCatalogue } from '../../../../render/effects/catalogue/builtin-effects.ts'
 import { centerOf, mount, mouse, unmount } from '../../../kit/testing/browser-input.ts'
 import { findActiveLayer } from '../../../state/document-lookups.ts'
@@ -11,6 +12,8 @@ import { editorStore } from '../../../state/editor-store.ts'
 import { setLayerPaintColor } from '../layer-paint.ts'
 import { PaintEditor } from './paint-editor.tsx'
 
+const red = { r: 1, g: 0, b: 0, a: 1 }
+const gradient: Paint = { type: 'linear', stops: [] }
 const store = () => editorStore.getState()
 const layerOf = (id: string) => findActiveLayer(store().project, id)!
 const fillOf = (id: string) => shapePropsOf(layerOf(id))!
@@ -66,11 +69,30 @@ it('turns a fill into a gradient and back, and remembers it', async () => {
 it('colours the selected characters of an edited text, and nothing else', () => {
   const text = store().addLayer('text')!
   store().setPropertyValue(text, 'props.text.content', 'Quorvel', 0)
+  store().setLayerPaint(text, 'textFill', gradient)
   store().enterTextEdit(text, { start: 0, end: 2 })
-  const red = { r: 1, g: 0, b: 0, a: 1 }
   setLayerPaintColor({ layerId: text, prop: 'textFill', color: red, time: 0, forceSolid: true })
-  const { props } = layerOf(text)
-  expect(props.type === 'text' && props.text.styleRuns).toMatchObject([{ start: 0, end: 2, fill: red }])
+  expect(layerOf(text).props).toMatchObject({
+    text: { fillPaint: gradient, styleRuns: [{ start: 0, end: 2, fill: red, fillPaint: { type: 'solid' } }] },
+  })
+})
+
+it('colours all that is selected, whichever layer was selected last', () => {
+  const ids = (['text', 'shape', 'shape', 'shape'] as const).map((kind) => store().addLayer(kind)!)
+  const [title, faded, ring, bar] = ids as [string, string, string, string]
+  store().setPropertyValue(title, 'props.text.content', 'Quorvel', 0)
+  store().setTextRangeStyle(title, { fill: { r: 0, g: 0, b: 1, a: 1 } }, { start: 0, end: 2 })
+  store().setTextRangeStyle(title, { fillPaint: gradient }, { start: 3, end: 5 })
+  store().setLayerPaint(faded, 'fill', gradient)
+  store().setLayerPaint(ring, 'fill', { type: 'none' })
+  store().selectLayers(ids)
+  setLayerPaintColor({ layerId: bar, prop: 'fill', color: red, time: 0, forceSolid: true })
+  expect(layerOf(title).props).toMatchObject({ text: { fill: { value: red }, styleRuns: [] } })
+  expect([faded, ring, bar].map((id) => [fillOf(id).fill.value, fillOf(id).fillPaint?.type])).toEqual([
+    [red, undefined],
+    [red, 'none'],
+    [red, undefined],
+  ])
 })
 
 it('makes a gradient of the colour of an effect', async () => {

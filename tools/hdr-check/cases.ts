@@ -2,7 +2,6 @@ import type { EffectPass } from '../../src/document/effects/effect-types.ts'
 import type { EvaluatedParams } from '../../src/document/records/evaluated-types.ts'
 import { texturedDrawing } from '../../src/render/compositor/passes/textured-passes.ts'
 import { BUILTIN_EFFECTS } from '../../src/render/effects/catalogue/builtin-effects.ts'
-import { packSlots } from '../../src/render/gpu/pass-uniforms.ts'
 import { COLOR_CASES, type ColorCase } from '../../src/render/testing/color-cases.ts'
 import type { HdrCheckCase } from './check-types.ts'
 
@@ -28,12 +27,17 @@ const UNTOUCHED = {
 const ALPHAS = [1, 0.6, 0.25, 0]
 
 /** A premultiplied picture in linear light over the four pixels. */
-export const SOURCE_DRAWING = texturedDrawing({}, packSlots({ 0: [1, 0, 0, 1, -1, -1], 8: [2, 2], 20: [1, 1] }), {
-  x: 0,
-  y: 0,
-  w: 2,
-  h: 2,
-})
+export const SOURCE_DRAWING = texturedDrawing(
+  {},
+  {
+    toLayer: [1, 0, 0, 1, -1, -1],
+    width: 2,
+    height: 2,
+    region: { x: 0, y: 0, w: 2, h: 2 },
+    isPremultiplied: true,
+    isLinear: true,
+  },
+)
 /** Halfway opaque. */
 const SOURCE_CASE: HdrCheckCase = {
   name: 'source, linear light to display values',

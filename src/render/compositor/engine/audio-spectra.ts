@@ -12,10 +12,11 @@ import { spectrumHeight, spectrumPath, spectrumThickness } from '../../effects/c
 import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import { unitePixels } from '../../gpu/pixel-rect.ts'
 import { runComposite } from '../passes/composite-pass.ts'
-import { runTextured } from '../passes/textured-passes.ts'
+import { runDrawing } from '../passes/drawing.ts'
+import { texturedDrawing } from '../passes/textured-passes.ts'
 import type { ContentRaster } from '../raster/raster-types.ts'
 import { AudioSpectrumRenderer, type SpectrumSpec } from '../raster/spectrum-painter.ts'
-import { baseUniforms, bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
+import { bufferMatrix, footprintOf, inverseForPass } from './buffer-space.ts'
 import { type EngineContext, withTargets } from './engine-context.ts'
 import type { AudioSpectra } from './engine-parts.ts'
 import { rasterKey } from './layer-space.ts'
@@ -43,7 +44,7 @@ export function createAudioSpectra(engine: EngineContext): AudioSpectra {
         // Alone, the spectrum takes the place of the layer, also when it is silent.
         if (!raster) return isOverLayer ? null : own.next()
         const spectrum = own.next()
-        drawInBuffer(engine, spectrum, raster, job)
+        drawInBuffer(engine, spectrum, raster)
         if (!isOverLayer) return spectrum
         const output = own.next()
         const all = unitePixels(input.drawn, spectrum.drawn)
@@ -54,13 +55,12 @@ export function createAudioSpectra(engine: EngineContext): AudioSpectra {
 }
 
 /** A picture whose place is given in pixels of the buffer. */
-function drawInBuffer(engine: EngineContext, output: RenderTarget, raster: ContentRaster, { comp }: LayerJob): void {
+function drawInBuffer(engine: EngineContext, output: RenderTarget, raster: ContentRaster): void {
   const { texture, width, height, center = ORIGIN } = raster
   const toBuffer = [1, 0, 0, 1, center.x, center.y] as const
-  const uniforms = baseUniforms(inverseForPass(toBuffer), width, height, comp)
-  uniforms[20] = 1
   const region = footprintOf(engine.scope, toBuffer, { center: ORIGIN, width, height })
-  runTextured(engine.pass, output, texture, uniforms, region)
+  const content = { toLayer: inverseForPass(toBuffer), width, height, region, isPremultiplied: true }
+  if (region) runDrawing(engine.pass, output, texturedDrawing(texture, content))
 }
 
 function bandLevels({ frame }: EngineContext, { state, comp, time }: LayerJob, params: EvaluatedParams): BandLevels {

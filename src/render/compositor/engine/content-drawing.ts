@@ -6,7 +6,7 @@ import { setTextureFilter } from '../../gpu/texture-filter.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing } from '../passes/textured-passes.ts'
 import type { ContentRaster, Loadable } from '../raster/raster-types.ts'
-import { baseUniforms, bufferMatrix, footprintOf, inverseForPass, quadOf } from './buffer-space.ts'
+import { bufferMatrix, footprintOf, inverseForPass, quadOf } from './buffer-space.ts'
 import type { EngineContext } from './engine-context.ts'
 
 const ORIGIN: Vec2 = { x: 0, y: 0 }
@@ -25,16 +25,21 @@ interface RasterOptions {
 /** A picture of a layer's content, where the layer lies. */
 export function contentDrawing(
   engine: EngineContext,
-  { state, comp }: LayerJob,
+  { state }: LayerJob,
   { texture, width, height, center = ORIGIN }: ContentRaster,
   filter: RasterOptions = {},
 ): Drawing {
   const toBuffer = bufferMatrix(engine.scope, movedTo(state.matrix, center))
   const region = footprintOf(engine.scope, toBuffer, { center: ORIGIN, width, height })
-  const uniforms = baseUniforms(inverseForPass(toBuffer), width, height, comp)
-  uniforms[20] = 1
   setTextureFilter(engine.gl, texture, filter)
-  return { ...texturedDrawing(texture, uniforms, region), quad: quadOf(toBuffer, { width, height }) }
+  const drawing = texturedDrawing(texture, {
+    toLayer: inverseForPass(toBuffer),
+    width,
+    height,
+    region,
+    isPremultiplied: true,
+  })
+  return { ...drawing, quad: quadOf(toBuffer, { width, height }) }
 }
 
 /** The same matrix with a point of the layer as its origin. */

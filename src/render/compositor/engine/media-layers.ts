@@ -8,7 +8,7 @@ import { setTextureFilter } from '../../gpu/texture-filter.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
 import type { MediaTexture, Loadable, ImageRaster } from '../raster/raster-types.ts'
-import { baseUniforms, bufferMatrix, inverseForPass, opaqueFootprint, alignedCorner, quadOf } from './buffer-space.ts'
+import { bufferMatrix, inverseForPass, opaqueFootprint, alignedCorner, quadOf } from './buffer-space.ts'
 import { contentDrawing, readyRaster } from './content-drawing.ts'
 import type { EngineContext } from './engine-context.ts'
 import { rasterKey } from './layer-space.ts'
@@ -71,7 +71,7 @@ interface MediaLook {
 
 function mediaDrawing(
   { gl, scope }: EngineContext,
-  { state, comp }: LayerJob,
+  { state }: LayerJob,
   { texture, texels, isOpaque }: MediaTexture,
   { width, height, isNearest, isLinear }: MediaLook,
 ): Drawing {
@@ -89,10 +89,15 @@ function mediaDrawing(
     const picture = isOpaque && isWhole && !isNearest ? texture : undefined
     return { ...alignedDrawing(texture, corner, region, !isOpaque), ...known, picture }
   }
-  const uniforms = baseUniforms(inverseForPass(toBuffer), width, height, comp)
-  uniforms.set([1, isLinear ? 1 : 0, squeezed?.span ?? 0, squeezed?.level ?? 0], 20)
-  if (moved) uniforms.set([...inverseForPass(moved), 1], 24)
-  return { ...texturedDrawing(texture, uniforms, region), ...known, quad: quadOf(toBuffer, { width, height }) }
+  const drawing = texturedDrawing(texture, {
+    ...{ width, height, region, isLinear },
+    isPremultiplied: true,
+    toLayer: inverseForPass(toBuffer),
+    toSource: moved && inverseForPass(moved),
+    span: squeezed?.span,
+    level: squeezed?.level,
+  })
+  return { ...drawing, ...known, quad: quadOf(toBuffer, { width, height }) }
 }
 
 function isShrunk(texelToBuffer: Affine2D): boolean {

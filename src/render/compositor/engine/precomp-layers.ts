@@ -9,15 +9,7 @@ import { allPixels, intersectPixels, movedPixels } from '../../gpu/pixel-rect.ts
 import type { OwnedTargets } from '../../gpu/scratch-targets.ts'
 import type { Drawing } from '../passes/drawing.ts'
 import { texturedDrawing, alignedDrawing } from '../passes/textured-passes.ts'
-import {
-  baseUniforms,
-  bufferMatrix,
-  footprintOf,
-  inverseForPass,
-  scaledSize,
-  alignedCorner,
-  quadOf,
-} from './buffer-space.ts'
+import { bufferMatrix, footprintOf, inverseForPass, scaledSize, alignedCorner, quadOf } from './buffer-space.ts'
 import { croppedComposite } from './cropped-composite.ts'
 import { type DrawScope, type EngineContext, type FrameTargets, within } from './engine-context.ts'
 import { NestedPicture, type PictureLevel } from './nested-pictures.ts'
@@ -171,9 +163,6 @@ function placeNested(engine: EngineContext, picture: NestedPicture, nested: Nest
   const toLayer = multiplyAffine2D(pictureToLayer(nested), [2 ** halvings.x, 0, 0, 2 ** halvings.y, 0, 0])
   const levelToBuffer = multiplyAffine2D(toBuffer, toLayer)
   const [a, b, c, d] = inverseForPass(levelToBuffer)
-  const uniforms = baseUniforms(inverseForPass(toBuffer), child.width, child.height, job.comp)
-  uniforms[20] = isPremultiplied ? 1 : 0
-  uniforms[22] = Math.min(scale.x, scale.y) < 1 ? Math.max(1, Math.hypot(a, c), Math.hypot(b, d)) : 0
   // The pass takes its texture to be as large as the composition.
   const stretched: Affine2D = [
     child.width / target.width,
@@ -183,14 +172,21 @@ function placeNested(engine: EngineContext, picture: NestedPicture, nested: Nest
     -child.width / 2,
     -child.height / 2,
   ]
-  uniforms.set([...multiplyAffine2D(stretched, inverseForPass(toLayer)), 1], 24)
   // Smoothing carries half a texel further.
   const covered = {
     center: { x: drawn.x + drawn.w / 2, y: drawn.y + drawn.h / 2 },
     width: drawn.w + 1,
     height: drawn.h + 1,
   }
-  const drawing = texturedDrawing(target.texture, uniforms, footprintOf(scope, levelToBuffer, covered))
+  const drawing = texturedDrawing(target.texture, {
+    toLayer: inverseForPass(toBuffer),
+    toSource: multiplyAffine2D(stretched, inverseForPass(toLayer)),
+    width: child.width,
+    height: child.height,
+    region: footprintOf(scope, levelToBuffer, covered),
+    isPremultiplied,
+    span: Math.min(scale.x, scale.y) < 1 ? Math.max(1, Math.hypot(a, c), Math.hypot(b, d)) : 0,
+  })
   return { ...drawing, quad: quadOf(levelToBuffer, covered) }
 }
 

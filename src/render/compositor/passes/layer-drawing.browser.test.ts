@@ -8,14 +8,14 @@ import { runDrawing } from './drawing.ts'
 import { presentFrame } from './present-passes.ts'
 import { runProject3D } from './project-3d-pass.ts'
 import { type PlainShapeKind, shapeDrawing } from './shape-pass.ts'
-import { runTextured } from './textured-passes.ts'
+import { texturedDrawing } from './textured-passes.ts'
 
 const { pass, read, target, upload } = passBench()
 
 const alphas = (image: Picture, y: number) =>
   Array.from({ length: image.width }, (_unused, x) => Number(pixelAt(image, x, y)[3]!.toFixed(2)))
 /** From a buffer to a layer whose middle lies at (x, y), at a scale. */
-const centeredAt = (x: number, y: number, scale = 1) => [1 / scale, 0, 0, 1 / scale, -x / scale, -y / scale]
+const centeredAt = (x: number, y: number, scale = 1) => [1 / scale, 0, 0, 1 / scale, -x / scale, -y / scale] as const
 
 function shape(
   width: number,
@@ -72,27 +72,29 @@ describe('a shape', () => {
 
 describe('a picture on a layer', () => {
   const halfRed = upload(picture(2, 2, () => [0.5, 0, 0, 0.5]))
-  const draw = (uniforms: Float32Array) => {
+  const draw = (kind: { isPremultiplied: boolean; isLinear?: boolean }) => {
     const output = target(6, 6, 'rgba32f')
-    runTextured(pass, output, halfRed.texture, uniforms, { x: 0, y: 0, w: 6, h: 6 })
+    const place = { toLayer: centeredAt(3, 3), width: 4, height: 4, region: { x: 0, y: 0, w: 6, h: 6 } }
+    runDrawing(pass, output, texturedDrawing(halfRed.texture, { ...place, ...kind }))
     return read(output)
   }
 
   it('comes back to straight alpha after smoothing, and brings linear light to gamma 2.2', () => {
-    const image = draw(packSlots({ 0: centeredAt(3, 3), 8: [4, 4], 20: 1 }))
+    const image = draw({ isPremultiplied: true })
     expect([bytesAt(image, 0, 3), bytesAt(image, 1, 3)]).toEqual([
       [0, 0, 0, 0],
       [255, 0, 0, 128],
     ])
-    const gamma = draw(packSlots({ 0: centeredAt(3, 3), 8: [4, 4], 20: [0, 1] }))
+    const gamma = draw({ isPremultiplied: false, isLinear: true })
     expect(pixelAt(gamma, 2, 2)[0]).toBeCloseTo(0.5 ** (1 / 2.2), 2)
   })
 
   it('reads stabilised footage elsewhere, within the same borders', () => {
     const frame = upload(picture(4, 1, (x) => [x / 4, 0, 0, 1]))
     const output = target(4, 1, 'rgba32f')
-    const uniforms = packSlots({ 0: centeredAt(2, 0.5), 8: [4, 1], 20: 1, 24: [1, 0, 0, 1, 1, 0, 1] })
-    runTextured(pass, output, frame.texture, uniforms, { x: 0, y: 0, w: 4, h: 1 })
+    const place = { toLayer: centeredAt(2, 0.5), width: 4, height: 1, region: { x: 0, y: 0, w: 4, h: 1 } }
+    const toSource = [1, 0, 0, 1, 1, 0] as const
+    runDrawing(pass, output, texturedDrawing(frame.texture, { ...place, toSource, isPremultiplied: true }))
     const shifted = read(output)
     expect([0, 1, 2, 3].map((x) => Number(pixelAt(shifted, x, 0)[0]!.toFixed(2)))).toEqual([0.25, 0.5, 0.75, 0.75])
   })

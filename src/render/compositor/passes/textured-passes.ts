@@ -2,7 +2,7 @@ import type { PassUniforms } from '../../../document/effects/effect-types.ts'
 import { multiplyAffine2D } from '../../../document/geometry/affine-2d.ts'
 import type { Affine2D } from '../../../document/records/geometry-types.ts'
 import type { Rect, Vec2 } from '../../../document/records/value-types.ts'
-import type { RenderTarget, RunPass } from '../../gpu/gpu-types.ts'
+import type { RenderTarget } from '../../gpu/gpu-types.ts'
 import {
   PASS_HEAD_GLSL,
   SAMPLE_STRAIGHT_GLSL,
@@ -12,7 +12,7 @@ import {
 } from '../../gpu/pass-glsl.ts'
 import { packSlots } from '../../gpu/pass-uniforms.ts'
 import { touchedPixels } from '../../gpu/pixel-rect.ts'
-import { type Drawing, runDrawing, SHOWN_GLSL } from './drawing.ts'
+import { type Drawing, SHOWN_GLSL } from './drawing.ts'
 
 /** What a texture holds. */
 interface ContentKind {
@@ -127,37 +127,44 @@ function contentGlsl({ isPremultiplied, shrunk }: ContentKind): string {
 
 const programs = new Map<string, Pick<Drawing, 'key' | 'source' | 'vertexSource'>>()
 
-/**
- * A picture over its rectangle on the layer, for the uniforms of `baseUniforms`. Their slot 20 is 1 for premultiplied
- * pictures, 21 for linear light, and 30 for content that is read through the affine in 24 to 29, within the same
- * borders. Slot 22 says for pictures that are shown smaller how many texels a pixel spans, if their mean is wanted, and 23
- * of which mipmap.
- */
-export function texturedDrawing(texture: WebGLTexture, uniforms: PassUniforms, region: Rect | null): Drawing {
-  const isPremultiplied = uniforms[20]! > 0.5
-  const isLinear = uniforms[21]! > 0.5
-  const span = uniforms[22]!
+interface PlacedContent {
+  /** From pixels of the target to those of the layer, whose origin is the middle of the content. */
+  toLayer: Affine2D
+  /** Of the content on the layer. */
+  width: number
+  height: number
+  /** The pixels that it touches. */
+  region: Rect | null
+  isPremultiplied: boolean
+  isLinear?: boolean
+  /** Where in the content each of the layer's pixels is read, if that isn't in its own place; the borders stay. */
+  toSource?: Affine2D | undefined
+  /** Of content that is shown smaller: how many texels a pixel spans, if their mean is wanted, and of which mipmap. */
+  span?: number | undefined
+  level?: number | undefined
+}
+
+/** A picture over its rectangle on the layer. */
+export function texturedDrawing(texture: WebGLTexture, content: PlacedContent): Drawing {
+  const { region, isPremultiplied, isLinear = false, span = 0 } = content
   const shrunk = span === 0 ? '' : span > 3 ? ':shrunk' : ':slightly-shrunk'
   const kind = { isPremultiplied, isLinear, shrunk } as const
   const key = `textured${isPremultiplied ? '' : ':straight'}${isLinear ? ':linear' : ''}${shrunk}`
   let program = programs.get(key)
   if (!program) programs.set(key, (program = { key, source: texturedFrag(kind), vertexSource: vertexSource(kind) }))
-  return { ...program, uniforms: mappingSlots(uniforms), inputs: [texture], region }
+  return { ...program, uniforms: mappingSlots(content), inputs: [texture], region }
 }
 
 /** What is the same for all pixels is worked out once. */
-function mappingSlots(uniforms: PassUniforms): PassUniforms {
-  const affineAt = (slot: number) => [...uniforms.subarray(slot, slot + 6)] as unknown as Affine2D
-  const toLayer = affineAt(0)
-  const [width, height] = [uniforms[8]!, uniforms[9]!]
+function mappingSlots({ toLayer, width, height, toSource, level = 0 }: PlacedContent): PassUniforms {
   const [a, b, c, d] = toLayer
   const pixel = { x: Math.max(1e-6, Math.hypot(a, c)), y: Math.max(1e-6, Math.hypot(b, d)) }
-  const toSource = uniforms[30]! > 0.5 ? multiplyAffine2D(affineAt(24), toLayer) : toLayer
+  const read = toSource ? multiplyAffine2D(toSource, toLayer) : toLayer
   return packSlots({
     0: multiplyAffine2D([1 / pixel.x, 0, 0, 1 / pixel.y, 0, 0], toLayer),
     8: [width / pixel.x / 2, height / pixel.y / 2],
-    20: [uniforms[23]!],
-    24: multiplyAffine2D([1 / width, 0, 0, 1 / height, 0.5, 0.5], toSource),
+    20: level,
+    24: multiplyAffine2D([1 / width, 0, 0, 1 / height, 0.5, 0.5], read),
   })
 }
 
@@ -208,15 +215,4 @@ export function movedDrawing(
   if (Number.isInteger(x) && Number.isInteger(y)) return alignedDrawing(texture, corner, region, isPremultiplied)
   const program = isPremultiplied ? MOVED_PREMULTIPLIED : MOVED_STRAIGHT
   return { ...program, uniforms: packSlots({ 20: [x, y] }), inputs: [texture], region }
-}
-
-/** Draws a picture at once, on a target of its own. */
-export function runTextured(
-  pass: RunPass,
-  output: RenderTarget,
-  texture: WebGLTexture,
-  uniforms: PassUniforms,
-  region: Rect | null,
-): void {
-  if (region) runDrawing(pass, output, texturedDrawing(texture, uniforms, region))
 }

@@ -16,7 +16,7 @@ import {
   GLARE_UPSAMPLE_FRAG,
 } from './shaders/glow-shaders.ts'
 import { LENS_BLUR_SUMS_FRAG, LENS_BLUR_WIDER_SUMS_FRAG } from './shaders/lens-blur-rows.ts'
-import { LENS_BLUR_UNIFORM_FRAG } from './shaders/lens-blur-shaders.ts'
+import { LENS_BLUR_SHORT_FRAG, LENS_BLUR_UNIFORM_FRAG } from './shaders/lens-blur-shaders.ts'
 import { opaqueProgram, type PassProgram, passProgram, toHdrVariant } from './shaders/pass-conventions.ts'
 import { TEMPORAL_BLUR_ANALYSIS_FRAG, TEMPORAL_BLUR_APPLY_FRAG } from './shaders/temporal-blur-shaders.ts'
 
@@ -28,6 +28,7 @@ const lensBlur = (isFloat: boolean): PassProgram[] => [
   { key: 'lens-blur-sums', glsl: LENS_BLUR_SUMS_FRAG },
   { key: 'lens-blur-wider-sums', glsl: LENS_BLUR_WIDER_SUMS_FRAG },
   variant('lens-blur-uniform', LENS_BLUR_UNIFORM_FRAG, isFloat),
+  ...(isFloat ? [] : [{ key: 'lens-blur-short', glsl: LENS_BLUR_SHORT_FRAG }]),
 ]
 
 /** Effects that have renderers name their programs themselves. These are the ones that every use of them needs. */

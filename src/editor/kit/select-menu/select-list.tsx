@@ -1,6 +1,5 @@
 import { Check } from 'lucide-react'
 import {
-  Fragment,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -149,38 +148,66 @@ export function SelectList<Value extends string | number>(props: Props<Value>) {
       >
         {shown.slice(rows.first, rows.end).map((option, offset) => {
           const index = rows.first + offset
-          const top = rows.tops[index]!
-          const isSelected = option.value === props.selectedValue
           return (
-            <Fragment key={option.value}>
-              {index > 0 && option.separatorBefore && (
-                <div className={styles.separator} style={{ top: top - SEPARATOR_HEIGHT }} aria-hidden />
-              )}
-              <div
-                id={optionId(index)}
-                role="option"
-                aria-selected={isSelected}
-                aria-posinset={index + 1}
-                aria-setsize={shown.length}
-                data-index={index}
-                data-highlighted={index === highlighted || undefined}
-                className={classNames(styles.option, props.optionClassName)}
-                style={{ top }}
-                onClick={() => onChoose(option.value)}
-              >
-                <span className={styles.check}>{isSelected && <Check aria-hidden />}</span>
-                {option.icon && <span className={styles.icon}>{option.icon}</span>}
-                <span className={styles.label} style={option.style}>
-                  {option.label}
-                </span>
-              </div>
-            </Fragment>
+            <OptionRow
+              key={option.value}
+              id={optionId(index)}
+              option={option}
+              index={index}
+              count={shown.length}
+              top={rows.tops[index]!}
+              isSelected={option.value === props.selectedValue}
+              isHighlighted={index === highlighted}
+              className={props.optionClassName}
+              onChoose={() => onChoose(option.value)}
+            />
           )
         })}
       </div>
       {shown.length === 0 && <div className={styles.empty}>No matches</div>}
     </div>,
     document.body,
+  )
+}
+
+interface OptionRowProps {
+  id: string
+  option: SelectOption<string | number>
+  index: number
+  /** Of all rows, most of which may not be drawn. */
+  count: number
+  top: number
+  isSelected: boolean
+  isHighlighted: boolean
+  className: string | undefined
+  onChoose: () => void
+}
+
+function OptionRow({ id, option, index, count, top, isSelected, isHighlighted, className, onChoose }: OptionRowProps) {
+  return (
+    <>
+      {index > 0 && option.separatorBefore && (
+        <div className={styles.separator} style={{ top: top - SEPARATOR_HEIGHT }} aria-hidden />
+      )}
+      <div
+        id={id}
+        role="option"
+        aria-selected={isSelected}
+        aria-posinset={index + 1}
+        aria-setsize={count}
+        data-index={index}
+        data-highlighted={isHighlighted || undefined}
+        className={classNames(styles.option, className)}
+        style={{ top }}
+        onClick={onChoose}
+      >
+        <span className={styles.check}>{isSelected && <Check aria-hidden />}</span>
+        {option.icon && <span className={styles.icon}>{option.icon}</span>}
+        <span className={styles.label} style={option.style}>
+          {option.label}
+        </span>
+      </div>
+    </>
   )
 }
 

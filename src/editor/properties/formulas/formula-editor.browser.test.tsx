@@ -62,6 +62,18 @@ it('stores what compiles at once and the rest on leaving, as one undo step', asy
   expect([...stored(), shown()]).toEqual(['value', 'time', 'value'])
 })
 
+it('says under the pointer what is wrong, which Escape takes away before it takes back what was typed', async () => {
+  await userEvent.keyboard('*')
+  const badge = labelled('1 formula issue')
+  await expect.element(badge).toBeVisible()
+  await mouse.moveTo(badge.element())
+  const issue = () => document.querySelector('[role="tooltip"]')
+  await expect.poll(() => issue()?.textContent).toMatch(/^Formula issues 1./)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(issue).toBeNull()
+  expect(shown()).toBe('value*')
+})
+
 it('gives each selected layer its own formula back on Escape, as if nothing had been typed', async () => {
   await userEvent.keyboard(' + 1 *{Escape}')
   expect([...stored(), shown()]).toEqual(['value', 'time', 'value'])

@@ -53,7 +53,7 @@ export function tiltCanvas(canvas: TextCanvas, tilt: number, x: number): void {
 
 /** At their own size, letters that keep it stand on whole pixels already, and are sharper there. */
 export function isLevel({ scale, geometry: { input } }: TextDrawing): boolean {
-  return scale === 1 && !input.isResizing
+  return scale === 1 && !input.isResizing && !input.hasMovingLetters
 }
 
 /** Draws on the given canvas, whose state changes but for transforms and clips. */

@@ -1,9 +1,16 @@
 import type { LayerRenderState } from '../../../document/layers/layer-state.ts'
-import type { TextProps, TextStyleSnapshot } from '../../../document/records/layer-types.ts'
+import type { EffectInstance, TextProps, TextStyleSnapshot } from '../../../document/records/layer-types.ts'
 import type { AnimatedProperty } from '../../../document/records/property-types.ts'
 import type { TextSelection } from '../../../document/text/text-selection.ts'
 import { rawRangeToDisplay } from '../../../document/text/text-variable-map.ts'
 import type { TextLayoutInput } from './text-types.ts'
+
+const LETTER_MOVERS: ReadonlySet<string> = new Set([
+  'text-transform-letter',
+  'text-transform-word',
+  'text-random-letter',
+  'text-random-word',
+])
 
 /** A text layer's layout before any animator. The selection is one of the text as it is stored. */
 export function textLayoutInput(
@@ -33,12 +40,17 @@ export function textLayoutInput(
     selection: selection && (values.textVarMap ? rawRangeToDisplay(values.textVarMap, selection) : selection),
     selectionOnly,
     isResizing: state.layer.props.type === 'text' && isResizing(state.layer.props.text),
+    hasMovingLetters: state.layer.effects.some(movesLetters),
     styleRuns: values.styleRuns ?? null,
   }
 }
 
 function isResizing({ fontSize, boxSize }: TextProps): boolean {
   return changes(fontSize) || (boxSize != null && changes(boxSize))
+}
+
+function movesLetters({ enabled, effectId, params }: EffectInstance): boolean {
+  return enabled && LETTER_MOVERS.has(effectId) && Object.values(params).some(changes)
 }
 
 function changes({ keyframes, modifiers }: AnimatedProperty): boolean {

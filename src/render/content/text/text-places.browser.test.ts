@@ -75,6 +75,15 @@ it('moves its letters by less than a pixel at a time', async () => {
   expect(longestStep(heights)).toBeLessThan(0.35)
 })
 
+it('keeps the shape of its letters as they arrive', async () => {
+  const arrival = effect('text-transform-letter', { opacity: 100, position: { x: 0, y: -9 } })
+  const effects = [{ ...arrival, params: { ...arrival.params, completion: ramp(0, 100, 1) } }]
+  const title = text('HH', { fontSize: staticProperty(48), fontWeight: 600 }, effects)
+  const heights: number[] = []
+  for (const time of [0, 1]) heights.push((await drawn(title, size.width, time)).rows.reduce((sum, row) => sum + row))
+  expect(longestStep(heights)).toBeLessThan(0.3)
+})
+
 it('is as sharp in lines of any height', async () => {
   for (const lineHeight of [1.2, 1.24]) {
     const { rows } = await drawn(text('HH', { lineHeight }))

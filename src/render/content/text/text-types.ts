@@ -75,6 +75,8 @@ export interface TextLayoutInput extends TextBaseStyle, TextAnimation {
   selectionOnly: boolean
   /** The size changes with time: letters glide then, instead of keeping to whole pixels. */
   isResizing?: boolean
+  /** Some letters move or turn with time: all have the shape that these have, so that none changes it as it arrives. */
+  hasMovingLetters?: boolean
   styleRuns: readonly StyleRun[] | null
 }
 

@@ -7,6 +7,7 @@ interface DiskFrame {
   readonly width: number
   readonly height: number
   readonly bytes: number
+  readonly lacksMedia: boolean
 }
 
 interface StoredFrame extends DiskFrame {

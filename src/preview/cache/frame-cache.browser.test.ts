@@ -33,13 +33,13 @@ afterEach(() => cache.destroy())
 afterAll(() => gl.getExtension('WEBGL_lose_context')!.loseContext())
 
 /** A frame of one colour, whose red is the frame's number. */
-function draw(frame: number) {
+function draw(frame: number, lacksMedia = false) {
   const target = cache.alloc(SIZE, SIZE)
   gl.bindFramebuffer(gl.FRAMEBUFFER, target.fbo)
   gl.clearColor(frame / 255, 0, 1, 1)
   gl.clear(gl.COLOR_BUFFER_BIT)
   gl.bindFramebuffer(gl.FRAMEBUFFER, null)
-  cache.put('c', frame, target)
+  cache.put('c', frame, target, lacksMedia)
 }
 
 const redOf = async (frame: number) => (await cache.readFrame('c', frame, SIZE, SIZE))?.[0]
@@ -61,6 +61,17 @@ it('keeps the frames that were used last, in the memory that others leave', asyn
   expect(await Promise.all([redOf(1), redOf(200), redOf(2)])).toEqual([1, 200, undefined])
   expect(cache.gpuUsedBytes).toBe(fit * FRAME_BYTES)
   expect(await cache.readFrame('c', 1, SIZE, 8)).toBeNull()
+})
+
+it('gives a render no frame that lacks media, wherever that has been meanwhile, until it is drawn whole', async () => {
+  cache.setDiskCache(100 * FRAME_BYTES)
+  draw(250, true)
+  overfill()
+  expect([cache.hasOnDisk('c', 250), await redOf(250)]).toEqual([true, undefined])
+  expect(await cache.load('c', 250)).not.toBeNull()
+  expect(await redOf(250)).toBeUndefined()
+  draw(250)
+  expect(await redOf(250)).toBe(250)
 })
 
 it('moves frames to disk and back, and writes each only once', async () => {

@@ -13,6 +13,8 @@ interface GpuFrame {
   compId: string
   frame: number
   target: GpuRenderTarget
+  /** Such a frame is shown, but a render draws it itself, to say what it lacks. */
+  lacksMedia: boolean
 }
 
 const LEAST_BUDGET = 64 * 2 ** 20
@@ -42,8 +44,6 @@ export class FrameCache implements FrameCacheReader {
   readonly #gl: WebGL2RenderingContext
   readonly #isCurrent: () => boolean
   readonly #frames = new Map<string, GpuFrame>()
-  /** Frames drawn without some of their media. They are shown, but a render draws them itself, to say what they lack. */
-  readonly #lacking = new Set<string>()
   readonly #disk: DiskFrames
   readonly #loads = new Map<string, Promise<WebGLTexture | null>>()
   readonly #allowed = new Map<string, FrameRange>()
@@ -139,10 +139,11 @@ export class FrameCache implements FrameCacheReader {
   async readFrame(compId: string, frame: number, width: number, height: number): Promise<Pixels | null> {
     if (!this.#isCurrent() || this.#gl.isContextLost()) return null
     const key = keyOf(compId, frame)
-    if (this.#lacking.has(key)) return null
     const { generation } = this
     const onDisk = this.#disk.get(key)
-    const held = this.#touch(key)?.target
+    const inMemory = this.#touch(key)
+    if ((inMemory ?? onDisk)?.lacksMedia) return null
+    const held = inMemory?.target
     const found = held ?? onDisk
     if (!found || found.width !== width || found.height !== height) return null
     const pixels = held ? await readTargetPixels(this.#gl, held) : await this.#disk.read(key)
@@ -163,14 +164,12 @@ export class FrameCache implements FrameCacheReader {
 
   /** Takes the target over. */
   put(compId: string, frame: number, target: GpuRenderTarget, lacksMedia = false): void {
-    if (lacksMedia) this.#lacking.add(keyOf(compId, frame))
-    else this.#lacking.delete(keyOf(compId, frame))
     const allowed = this.#allowed.get(compId)
     if (allowed && (frame < allowed[0] || frame > allowed[1])) return this.discard(target)
     const key = keyOf(compId, frame)
     this.#disk.drop(key)
     this.#delete(key)
-    this.#insert(key, { compId, frame, target })
+    this.#insert(key, { compId, frame, target, lacksMedia })
   }
 
   discard(target: GpuRenderTarget): void {
@@ -295,13 +294,13 @@ export class FrameCache implements FrameCacheReader {
     return reused
   }
 
-  #demote(key: string, { compId, frame, target }: GpuFrame, isOutOfMemory: boolean) {
+  #demote(key: string, { target, ...shown }: GpuFrame, isOutOfMemory: boolean) {
     const bytes = bytesOf(target)
     if (this.#disk.has(key) || !this.#disk.canTake(bytes)) return
     const read = isOutOfMemory
       ? Promise.resolve(readTargetPixelsNow(this.#gl, target))
       : readTargetPixels(this.#gl, target)
-    this.#disk.add(key, { compId, frame, width: target.width, height: target.height, bytes }, read)
+    this.#disk.add(key, { ...shown, width: target.width, height: target.height, bytes }, read)
   }
 
   async #loadFromDisk(key: string): Promise<WebGLTexture | null> {
@@ -314,11 +313,11 @@ export class FrameCache implements FrameCacheReader {
       if (!pixels) throw new Error('The cached frame could not be read.')
       const meanwhile = this.get(record.compId, record.frame)
       if (meanwhile) return meanwhile
-      const { width, height } = record
+      const { compId, frame, width, height, lacksMedia } = record
       const target = this.#takeEvicted(width, height) ?? createRenderTarget(this.#gl, width, height, 'rgba8', false)
       writeTargetPixels(this.#gl, target, pixels)
       this.#disk.touch(key)
-      this.#insert(key, { compId: record.compId, frame: record.frame, target })
+      this.#insert(key, { compId, frame, target, lacksMedia })
       return target.texture
     } catch {
       if (isGone()) return null

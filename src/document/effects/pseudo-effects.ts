@@ -39,19 +39,6 @@ export const PSEUDO_COLOR_KINDS: readonly { kind: PseudoColorKind; label: string
   { kind: 'radial', label: 'Radial', index: 3 },
 ]
 
-export const PSEUDO_LAYER_TYPES = [
-  { type: 'shape', label: 'Shape' },
-  { type: 'solid', label: 'Solid' },
-  { type: 'text', label: 'Text' },
-  { type: 'image', label: 'Image' },
-  { type: 'video', label: 'Video' },
-  { type: 'precomp', label: 'Precomp' },
-  { type: 'audio', label: 'Audio' },
-  { type: 'camera', label: 'Camera' },
-  { type: 'connector', label: 'Connector' },
-  { type: 'convexHull', label: 'Convex Hull' },
-] as const
-
 const PSEUDO_CONTROL_TOOLTIPS: Readonly<Record<PseudoControlType, string>> = {
   number: 'Sets a custom numeric value for linked formulas. This control does not change the image on its own.',
   angle: 'Sets a custom angle in degrees for linked formulas. This control does not rotate the image on its own.',

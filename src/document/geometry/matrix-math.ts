@@ -228,11 +228,11 @@ export function cross(a: Vec3, b: Vec3): Vec3 {
   return { x: a.y * b.z - a.z * b.y, y: a.z * b.x - a.x * b.z, z: a.x * b.y - a.y * b.x }
 }
 
-function plus(a: Vec3, b: Vec3): Vec3 {
+export function plus(a: Vec3, b: Vec3): Vec3 {
   return { x: a.x + b.x, y: a.y + b.y, z: a.z + b.z }
 }
 
-function scaled(vector: Vec3, factor: number): Vec3 {
+export function scaled(vector: Vec3, factor: number): Vec3 {
   return { x: vector.x * factor, y: vector.y * factor, z: vector.z * factor }
 }
 

@@ -267,10 +267,9 @@ const PROPS_OF_TYPE: { [Type in LayerType]: (comp: Composition, options: NewLaye
   camera: (comp) => ({ type: 'camera', camera: defaultCameraProps(comp.width) }),
 }
 
-const NAME_OF_TYPE: Record<LayerType, string> = {
+/** In the order in which they are offered. */
+export const LAYER_TYPE_NAMES: Readonly<Record<LayerType, string>> = {
   shape: 'Shape',
-  connector: 'Connector',
-  convexHull: 'Convex Hull',
   solid: 'Solid',
   text: 'Text',
   image: 'Image',
@@ -278,14 +277,16 @@ const NAME_OF_TYPE: Record<LayerType, string> = {
   precomp: 'Precomp',
   audio: 'Audio',
   camera: 'Camera',
+  connector: 'Connector',
+  convexHull: 'Convex Hull',
 }
 
 export function isLayerType(name: unknown): name is LayerType {
-  return typeof name === 'string' && Object.hasOwn(NAME_OF_TYPE, name)
+  return typeof name === 'string' && Object.hasOwn(LAYER_TYPE_NAMES, name)
 }
 
 function defaultLayerName(type: LayerType, options: NewLayerOptions): string {
-  if (type !== 'shape') return NAME_OF_TYPE[type]
+  if (type !== 'shape') return LAYER_TYPE_NAMES[type]
   if (options.nullLayer) return 'Null'
   if (options.adjustment) return 'Adjustment Layer'
   const kind = options.shapeKind ?? 'rectangle'

@@ -1,7 +1,7 @@
 import { avoidDeviceName } from '../../base/device-names.ts'
 import { isSequenceFormat, type OutputFormat } from './output-formats.ts'
 
-// eslint-disable-next-line no-control-regex
+// oxlint-disable-next-line no-control-regex
 const CONTROL_CHARACTERS = /[\u0000-\u001f]/g
 
 /** Most systems take 255 bytes, of which endings, and numbers of frames, need some. */

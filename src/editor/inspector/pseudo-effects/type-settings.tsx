@@ -5,11 +5,11 @@ import {
   defaultPseudoColorKind,
   PSEUDO_COLOR_KINDS,
   PSEUDO_DEFAULT_COLOR,
-  PSEUDO_LAYER_TYPES,
   pseudoColorKinds,
   pseudoControlRange,
 } from '../../../document/effects/pseudo-effects.ts'
-import type { PseudoControl, PseudoControlType } from '../../../document/records/layer-types.ts'
+import { LAYER_TYPE_NAMES } from '../../../document/layers/layer-factory.ts'
+import type { LayerType, PseudoControl, PseudoControlType } from '../../../document/records/layer-types.ts'
 import { BUTTON_CLASS, ICON_BUTTON_CLASS } from '../../kit/button-classes.ts'
 import { RadioDot } from '../../kit/panel/check-marks.tsx'
 import { SelectMenu } from '../../kit/select-menu/select-menu.tsx'
@@ -305,7 +305,10 @@ function PopupItem({ control, change, index }: TypeSettingsProps & { index: numb
   )
 }
 
-const LAYER_TYPES = PSEUDO_LAYER_TYPES.map(({ type, label }) => ({ value: type, label }))
+const LAYER_TYPES = (Object.keys(LAYER_TYPE_NAMES) as LayerType[]).map((value) => ({
+  value,
+  label: LAYER_TYPE_NAMES[value],
+}))
 
 function LayerSettings({ control: { layerTypes }, change }: TypeSettingsProps) {
   const chosen = LAYER_TYPES.map(({ value }) => value).filter(

@@ -5,6 +5,8 @@ import {
   invertMat4,
   mat4ToEulerXYZ,
   multiplyMat4,
+  plus,
+  scaled,
   transformVector3,
 } from '../../../document/geometry/matrix-math.ts'
 import { axisDragDistance, rotationSweepFrame } from '../../../document/layers/gizmo-drag.ts'
@@ -141,8 +143,6 @@ const MAKERS: Readonly<Record<GizmoOperation, (setup: Setup) => Apply | null>> =
   scale: makeScale,
 }
 
-const times = ({ x, y, z }: Vec3, factor: number): Vec3 => ({ x: x * factor, y: y * factor, z: z * factor })
-const plus = (a: Vec3, b: Vec3): Vec3 => ({ x: a.x + b.x, y: a.y + b.y, z: a.z + b.z })
 const toStep = (value: number, step: number) => step * Math.round(value / step)
 
 /** Where the line of sight through a screen point meets the plane through the gizmo; null beside and behind it. */
@@ -151,7 +151,7 @@ function planeHit({ camera, originView }: GizmoFrame, normal: Vec3, point: Vec2)
   const slope = dot(normal, sight)
   if (Math.abs(slope) < 1e-8) return null
   const depth = dot(normal, originView) / slope
-  return depth > camera.near ? times(sight, depth) : null
+  return depth > camera.near ? scaled(sight, depth) : null
 }
 
 function makeMove({ frame, constraint, start, scale, axes, viewToWorld, dragged }: Setup): Apply | null {
@@ -165,16 +165,16 @@ function makeMove({ frame, constraint, start, scale, axes, viewToWorld, dragged 
   function displacement(pointer: Vec2, { factor, snap, typed }: Movement): Vec3 | null {
     if (typed !== undefined) {
       const along = constraint === 3 ? [UNIT_AXES[0]] : constrainedAxes(constraint).map((axis) => axes[axis])
-      return times(along.reduce(plus), typed)
+      return scaled(along.reduce(plus), typed)
     }
     if (isAxisConstraint(constraint)) {
       const distance = axisDragDistance(frame, constraint, start, pointer, scale) * factor
-      return times(axes[constraint], snap ? toStep(distance, SNAP.move) : distance)
+      return scaled(axes[constraint], snap ? toStep(distance, SNAP.move) : distance)
     }
     const to = normal && planeHit(frame, normal, pointer)
     if (!to || !from) return null
-    const way = times(plus(to, times(from, -1)), factor)
-    return snap ? steps.map((axis) => times(axis, toStep(dot(axis, way), SNAP.move))).reduce(plus) : way
+    const way = scaled(plus(to, scaled(from, -1)), factor)
+    return snap ? steps.map((axis) => scaled(axis, toStep(dot(axis, way), SNAP.move))).reduce(plus) : way
   }
 
   return (pointer, movement) => {
@@ -256,7 +256,7 @@ function makeScale(setup: Setup): Apply | null {
     const grown = typed ?? 1 + growth(pointer) * factor
     const by = snap ? Math.round(grown / SNAP.scale) * SNAP.scale : grown
     if (!Number.isFinite(by)) return []
-    if (constraint === 3) return dragged.map((each) => scaleEdit(each, times(each.scale, by)))
+    if (constraint === 3) return dragged.map((each) => scaleEdit(each, scaled(each.scale, by)))
     const stretch = stretchAlong(worldAxes, by)
     return dragged.flatMap((each) => stretchLayer(each, stretch))
   }
@@ -291,10 +291,10 @@ function stretchLayer(each: GizmoDragLayer, stretch: Mat4): TransformEdit[] {
   // What remains is a turn, which mirrors nothing.
   if (!each.isFlat && sides[0] * sides[1] * sides[2] * handedness(inParent) < 0) sides[0] = -sides[0]
   if (!sides.every(Number.isFinite)) return []
-  const edit = scaleEdit(each, times({ x: sides[0], y: sides[1], z: sides[2] }, 100))
+  const edit = scaleEdit(each, scaled({ x: sides[0], y: sides[1], z: sides[2] }, 100))
   if (each.isFlat) return [edit]
   const [x, y, z] = columns.map((column, index) =>
-    sides[index] === 0 ? UNIT_AXES[index as 0 | 1 | 2] : times(column, 1 / sides[index]!),
+    sides[index] === 0 ? UNIT_AXES[index as 0 | 1 | 2] : scaled(column, 1 / sides[index]!),
   ) as [Vec3, Vec3, Vec3]
   const rotation: Mat4 = [x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, 0, 0, 0, 1]
   const value = mat4ToEulerXYZ(multiplyMat4(rotation, each.ownTurnsInverse))

@@ -1,5 +1,5 @@
 /** What file systems refuse in names. */
-// eslint-disable-next-line no-control-regex
+// oxlint-disable-next-line no-control-regex
 const FORBIDDEN = /[\\/:*?"<>|\u0000-\u001f]/g
 
 /** "Title_25": the composition's name, as far as files may have it, and the frame. */

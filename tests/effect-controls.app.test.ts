@@ -179,6 +179,11 @@ it('builds a pseudo effect, saves it as a preset, and finds it beside a damaged 
   await page.keyboard.press('Control+Enter')
   await named('Enable animation for Speed').click()
 
+  await exactly('Save effects as preset').click()
+  bench.answerDialog(bench.folder)
+  await page.keyboard.press('Enter')
+  await page.getByText('lists it once its folder is set').waitFor()
+
   const folder = path.join(bench.folder, 'presets')
   mkdirSync(folder)
   writeFileSync(path.join(folder, 'Damaged rig.qvelfx'), '{"format":"quorvel-preset","name":"rig","effects":[null]}')

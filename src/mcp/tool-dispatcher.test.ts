@@ -140,7 +140,8 @@ it('makes one undo step of a call with many changes, and tells how many steps th
 it('changes only the keyframe that is meant, whatever the user has selected', async () => {
   const opacity = (more: object = {}) => star('transform.opacity', more)
   await call('add_keyframe', opacity({ time: 0 }))
-  const { keyframes } = await call('add_keyframe', opacity({ time: 1, value: 50 }))
+  const { keyframes, valueAtPlayhead } = await call('add_keyframe', opacity({ time: 1, value: 50 }))
+  expect(valueAtPlayhead).toBe(100)
   actions.selectKeyframes(keyframes.map(({ id }: { id: string }) => ({ ...opacity(), kfId: id })))
   expect((await call('set_property', opacity({ time: 1, value: 0 }))).keyframes).toMatchObject([
     { value: 100 },

@@ -14,7 +14,7 @@ export function editableProperty(args: PropertyTarget) {
   return { comp, layer, path, property: requirePropertyPath(layer, path) }
 }
 
-export function propertyAfterChange(args: PropertyTarget, time = editorStore.getState().currentTime) {
+export function propertyAfterChange(args: PropertyTarget) {
   const { path, property } = editableProperty(args)
-  return { path, ...summarizeProperty(property, time) }
+  return { path, ...summarizeProperty(property, editorStore.getState().currentTime) }
 }

@@ -57,7 +57,7 @@ export const setProperty = mcpTool({
       store.clearKeyframeSelection()
     }
     store.setPropertyValue(layer.id, path, value, time)
-    return { ...propertyAfterChange(args, time), ...remark }
+    return { ...propertyAfterChange(args), ...remark }
   },
 })
 
@@ -78,7 +78,7 @@ export const addKeyframe = mcpTool({
     if (!canKeyframePath(layer, path)) throw new McpToolError(`"${path}" cannot be animated.`)
     const given = args.value === undefined ? null : readValue(args, time)
     editorStore.getState().addOrUpdateKeyframe(layer.id, path, time, given?.value)
-    return { ...propertyAfterChange(args, time), ...given?.remark }
+    return { ...propertyAfterChange(args), ...given?.remark }
   },
 })
 

@@ -41,10 +41,16 @@ function destinationText(): string {
   return folder ? shortenHomePath(folder) : "No presets folder set in Preferences, you'll be asked where to save."
 }
 
+function tellSaved(fileName: string) {
+  if (!hasDesktopPresets() || getPresetsDir()) return showStatusMessage(`Saved preset ${fileName}`)
+  const hint = 'The Effects panel lists it once its folder is set in Preferences › File Paths'
+  showStatusMessage(`Saved preset ${fileName}. ${hint}`, 'info', 12_000)
+}
+
 /** Tells the user how it went, and answers whether the preset was saved. */
 async function saveAndReport({ effects }: Layer, name: string, contents: PresetContents): Promise<boolean> {
   const result = await saveEffectsPreset(effects, { name, ...contents })
-  if (result.ok) showStatusMessage(`Saved preset ${baseNameOfPath(result.path) || name}`)
+  if (result.ok) tellSaved(baseNameOfPath(result.path) || name)
   else if (result.reason === 'failed') {
     showErrorDialog('Could not save preset', 'The preset file could not be written to that location.')
   }
